@@ -1,0 +1,19 @@
+import { area, request } from './table';
+
+/** The keyed store: one JSON file a key, written whole. */
+export interface StorageArea {
+  get(key: string): Promise<unknown>;
+  /** True only when the record is on disk. */
+  set(key: string, value: unknown): Promise<boolean>;
+  delete(key: string): Promise<boolean>;
+  clearAll(): Promise<boolean>;
+  dataPath(): Promise<string>;
+}
+
+export const storage = area<StorageArea>()({
+  get: request('storage:get'),
+  set: request('storage:set'),
+  delete: request('storage:delete'),
+  clearAll: request('storage:clear-all'),
+  dataPath: request('storage:data-path'),
+});
