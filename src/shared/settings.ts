@@ -1,0 +1,39 @@
+// Every address, domain and id that belongs to a build of the app rather than to a family. A build sets them here;
+// tests and the demo override any of them by name (`KINHAVEN_SETTINGS`, a JSON record).
+
+export interface Settings {
+  applicationId: string;
+  /** The relay that a new family registers with; blank: a development build, which asks for one. */
+  defaultRelay: string;
+  /** Where the relay receives the families' mail: `kinhaven-<account>@<inboundMailDomain>`. */
+  inboundMailDomain: string;
+  /** The domain of the service's own mail and pages. */
+  serviceDomain: string;
+  /** Serves the pages of shared recipes and lists. */
+  shareHost: string;
+  webSite: string;
+  supportAddress: string;
+  /** The page that a phone's camera opens from a pairing code; blank: the code holds the app's own link. */
+  pairingLandingPage: string;
+}
+
+export const defaultSettings: Settings = {
+  applicationId: 'example.kinhaven.desktop',
+  defaultRelay: '',
+  inboundMailDomain: 'in.kinhaven.example',
+  serviceDomain: 'kinhaven.example',
+  shareHost: 'https://share.kinhaven.example',
+  webSite: 'https://kinhaven.example',
+  supportAddress: 'support@kinhaven.example',
+  pairingLandingPage: '',
+};
+
+/** The build's settings with the overrides of a JSON text on top; a text that can't be read changes nothing. */
+export function readSettings(overrides: string | undefined): Settings {
+  if (!overrides) return defaultSettings;
+  try {
+    return { ...defaultSettings, ...(JSON.parse(overrides) as Partial<Settings>) };
+  } catch {
+    return defaultSettings;
+  }
+}
