@@ -1,0 +1,188 @@
+// The project's commands. Each does its own set-up on a bare machine, so nothing but Node is used until the
+// packages are there.
+import { spawn, spawnSync } from 'node:child_process';
+import { accessSync, constants, existsSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { delimiter, dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+const root = join(dirname(fileURLToPath(import.meta.url)), '..');
+const [command = '', ...rest] = process.argv.slice(2);
+
+const commands = {
+  async start() {
+    needDisplay();
+    needBrowser();
+    await built();
+    return run(process.execPath, ['dist/main.js', ...rest]);
+  },
+  async demo() {
+    needDisplay();
+    needBrowser();
+    await built();
+    return run(process.execPath, [await tool('demo'), ...rest]);
+  },
+  async dev() {
+    needDisplay();
+    needBrowser();
+    return develop();
+  },
+  async build() {
+    await built();
+    return 0;
+  },
+  async test() {
+    needBrowser();
+    const bin = (name) => join('node_modules', '.bin', process.platform === 'win32' ? `${name}.cmd` : name);
+    const steps = [
+      ['formatting', bin('oxfmt'), ['--check', 'src', 'test', 'tools', 'vitest.config.ts']],
+      ['lint', bin('oxlint'), ['--type-aware', 'src', 'test', 'tools']],
+      ['types', process.execPath, ['tools/types.mjs']],
+      ['tests', bin('vitest'), ['run', ...rest]],
+    ];
+    for (const [what, file, args] of steps) {
+      console.log(`\n${what}`);
+      const code = await run(file, args);
+      if (code !== 0) return code;
+    }
+    return 0;
+  },
+  async bench() {
+    needBrowser();
+    return run(process.execPath, [await tool('bench'), ...rest]);
+  },
+};
+
+if (!Object.hasOwn(commands, command)) {
+  console.error(`Say what to run: ${Object.keys(commands).join(', ')}.`);
+  process.exit(2);
+}
+process.chdir(root);
+needPackages();
+process.exitCode = await commands[command]();
+
+/** Installs the packages when they are missing or belong to another lock file. */
+function needPackages() {
+  const mark = join(root, 'node_modules', '.kinhaven-lock');
+  const lock = readFileSync(join(root, 'package-lock.json'), 'utf8');
+  if (existsSync(mark) && readFileSync(mark, 'utf8') === lock) return;
+  console.log('Installing the packages that the project is built with (npm ci) …');
+  const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm';
+  const done = spawnSync(npm, ['ci', '--no-audit', '--no-fund'], {
+    cwd: root,
+    stdio: ['ignore', 'inherit', 'inherit'],
+    shell: process.platform === 'win32',
+  });
+  if (done.status !== 0) fail('The packages could not be installed; npm says why above.');
+  writeFileSync(mark, lock);
+}
+
+/** The window is a Chromium browser's. Debian gets one installed; elsewhere one sentence says what to install. */
+function needBrowser() {
+  if (findBrowser()) return;
+  const missing =
+    'Kinhaven opens its window with an installed browser: install Chromium, Google Chrome or Microsoft Edge.';
+  if (process.platform !== 'linux' || !onPath('apt-get')) fail(missing);
+  const sudo = process.getuid?.() === 0 ? [] : onPath('sudo') ? ['sudo'] : fail(missing);
+  console.log(
+    'Installing a browser for the window, and its fonts (apt-get install chromium fonts-noto-color-emoji) …',
+  );
+  for (const args of [
+    ['update', '-q'],
+    ['install', '-y', '-q', '--no-install-recommends', 'chromium', 'fonts-noto-color-emoji', 'openssl'],
+  ]) {
+    const [file, ...before] = [...sudo, 'apt-get'];
+    const done = spawnSync(file, [...before, ...args], {
+      stdio: ['ignore', 'ignore', 'inherit'],
+      env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
+    });
+    if (done.status !== 0 && args[0] === 'install') fail(missing);
+  }
+}
+
+function findBrowser() {
+  const named = process.env.KINHAVEN_BROWSER;
+  if (named) return existsSync(named);
+  if (process.platform === 'darwin') {
+    const apps = ['Google Chrome', 'Microsoft Edge', 'Chromium'];
+    return apps.some((app) =>
+      ['/Applications', join(process.env.HOME ?? '', 'Applications')].some((dir) =>
+        existsSync(join(dir, `${app}.app`)),
+      ),
+    );
+  }
+  if (process.platform === 'win32') {
+    const places = ['ProgramFiles', 'ProgramFiles(x86)', 'LocalAppData'].map(
+      (name) => process.env[name] ?? '',
+    );
+    const files = [
+      'Google/Chrome/Application/chrome.exe',
+      'Microsoft/Edge/Application/msedge.exe',
+      'Chromium/Application/chrome.exe',
+    ];
+    return places.some((place) => place && files.some((file) => existsSync(join(place, file))));
+  }
+  return ['google-chrome-stable', 'google-chrome', 'chromium', 'chromium-browser', 'microsoft-edge'].some(
+    onPath,
+  );
+}
+
+function onPath(name) {
+  return (process.env.PATH ?? '').split(delimiter).some((dir) => {
+    try {
+      accessSync(join(dir, name), constants.X_OK);
+      return statSync(join(dir, name)).isFile();
+    } catch {
+      return false;
+    }
+  });
+}
+
+function needDisplay() {
+  const { DISPLAY, WAYLAND_DISPLAY, KINHAVEN_HEADLESS } = process.env;
+  if (process.platform !== 'linux' || DISPLAY || WAYLAND_DISPLAY || KINHAVEN_HEADLESS) return;
+  fail('There is no display to open a window on. Set KINHAVEN_HEADLESS=1 to run the app without one.');
+}
+
+async function built() {
+  const { build } = await import('./build.mjs');
+  await build();
+}
+
+async function tool(name) {
+  const { buildTool } = await import('./build.mjs');
+  return buildTool(name);
+}
+
+/** Runs the app and starts it again after each change of its source. */
+async function develop() {
+  const { watch } = await import('./build.mjs');
+  let app = null;
+  let pending = null;
+  const restart = () => {
+    clearTimeout(pending);
+    pending = setTimeout(() => {
+      const start = () => {
+        app = spawn(process.execPath, ['dist/main.js', ...rest], { cwd: root, stdio: 'inherit' });
+      };
+      if (!app || app.exitCode !== null || app.signalCode !== null) return start();
+      app.once('exit', start);
+      app.kill('SIGTERM');
+    }, 150);
+  };
+  await watch(restart);
+  return new Promise(() => undefined);
+}
+
+function run(file, args) {
+  return new Promise((done) => {
+    const child = spawn(file, args, { cwd: root, stdio: 'inherit', shell: file.endsWith('.cmd') });
+    for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => child.kill(signal));
+    child.on('error', (error) => fail(error.message));
+    child.on('exit', (code) => done(code ?? 1));
+  });
+}
+
+function fail(sentence) {
+  console.error(sentence);
+  process.exit(1);
+}
