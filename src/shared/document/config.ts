@@ -1,0 +1,142 @@
+import type { Milliseconds, Scope, TimeText } from './common';
+import type { BinEntry, Folder, FolderVisibility } from './folder';
+import type { TriageEntry } from './inbox';
+import type { FilingMeta } from './moment';
+
+/** Things that happened to records, by their id. */
+export type Times = { [id: string]: Milliseconds };
+
+/**
+ * The family's settings record. What says "shared" reaches the family's other devices, and only through its own op;
+ * everything else belongs to this computer.
+ */
+export interface Config {
+  /** This computer belongs to a family. */
+  setupComplete?: boolean;
+  /** The family's account on the relay. */
+  accountId?: string;
+  /** Where the family forwards its mail to. */
+  inboxAddress?: string;
+  isCoParent?: boolean;
+  /** Joined by an archive invite. */
+  archiveMachine?: boolean;
+  /** What the invite granted that this computer joined with. */
+  coParentAccess?: CoParentAccess | null;
+  /** Written by earlier versions and only read. */
+  admin?: { name?: string; email?: string };
+  /** The parent's own address, trusted for forwarded mail. */
+  parentEmail?: string;
+
+  /** Shared. */
+  parentNames?: { admin?: string; coparent?: string };
+  /** Shared; at most 60 characters. */
+  familyName?: string;
+  /** Shared: default scope of new health records, by child's id, `adult:admin`, `adult:coparent` or `_family`. */
+  healthShare?: { [person: string]: Scope };
+  /** Shared: blank when never asked, `none` when turned off, else a region such as `AU-QLD`. */
+  holidayRegion?: string;
+  holidayRegionAt?: Milliseconds;
+
+  /** Shared, like the four maps below. */
+  folders?: Folder[];
+  folderVisibility?: { [folderId: string]: FolderVisibility };
+  /** Folders whose media stay on this computer. */
+  folderReach?: { [folderId: string]: 'local' };
+  deletedFolders?: Times;
+  deletedPeople?: Times;
+  /** Shared; the newest 400. */
+  deletedMoments?: Times;
+  /** Shared: how each e-mail was dealt with, by its relay id. */
+  emailTriage?: { [relayId: string]: TriageEntry };
+
+  /** What the co-parent had and no longer may have. */
+  cpWithdrawn?: Times;
+  cpWithdrawnFolders?: Times;
+  /** The admin's bin, kept only on a hub that asks for one. */
+  recentlyDeleted?: { [key: string]: BinEntry };
+  /** Deletes and filings that arrived before their moment. */
+  _pendingCpDeletes?: Times;
+  _pendingFolderFiles?: { [momentId: string]: { folderId: string | null; meta: FilingMeta | null } };
+
+  notify?: NotifySettings;
+
+  tourSeen?: boolean;
+  /** ISO times at which nudges were used. */
+  dismissedNudges?: { [nudge: string]: string };
+  /** The checklist: `true`, `auto`, `invited` or `skipped` for a step that is done; `hidden` ends it. */
+  onboard?: { hidden?: boolean; [step: string]: string | boolean | undefined };
+  _obDeviceBaseline?: string[];
+  _obPhoneFix?: boolean;
+
+  newsletterCadence?: 'monthly' | 'fortnightly' | 'weekly' | 'off';
+  lastNewsletterAt?: Milliseconds;
+  referralCode?: string;
+  /** Addresses that are left out of the next sends. */
+  disabledNewsletterSubscribers?: string[];
+  /** Folded into the contacts at load, then empty. */
+  newsletterSubscribers?: { email?: string; name?: string; subscribed?: boolean }[];
+
+  /** As the relay last answered it. */
+  emailAllowlist?: string[];
+  /** What a parent chose to remember about a child, by the child's id. */
+  childProfiles?: { [kidId: string]: { facts: ChildFact[] } };
+
+  photoFolder?: string;
+  photoCount?: number;
+  lastBackupAt?: Milliseconds;
+
+  recipesSeeded?: boolean;
+  wishlistSeeded?: boolean;
+  recipesIntroSeen?: boolean;
+  wishlistIntroSeen?: boolean;
+
+  /** A removed co-parent's computer still holds the family's access code. */
+  cpKeyExposed?: boolean;
+  /** When each co-parent machine was last sent the full copy, by device id. */
+  coParentSeeded?: Times;
+  /** Media that phones asked for. */
+  mediaRequests?: Times;
+  mvisRatchet?: Milliseconds;
+  _snapLast?: { at: Milliseconds; ok: boolean; error?: string; bytes?: number };
+  _snapShed?: { at: Milliseconds; counts: { [what: string]: number }; bytes: number };
+  _namesOpV?: number;
+  /** The last five pulls that brought something. */
+  _notifDebug?: PullRecord[];
+}
+
+export interface CoParentAccess {
+  folders?: Pick<Folder, 'id' | 'name' | 'icon' | 'type'>[];
+}
+
+export interface NotifySettings {
+  /** Any notification about the family's activity at all. */
+  master: boolean;
+  moments: boolean;
+  calendar: boolean;
+  todos: boolean;
+  /** Moments of the family's own phone landing here. */
+  ownUploads: boolean;
+  quiet: boolean;
+  /** Quiet hours that start later than they end run past midnight. */
+  quietStart: TimeText;
+  quietEnd: TimeText;
+}
+
+export interface ChildFact {
+  text: string;
+  source: string;
+  /** ISO. */
+  ts: string;
+}
+
+export interface PullRecord {
+  at: string;
+  pulled: number;
+  roles: string[];
+  kinds: string[];
+  my: string;
+  nf: unknown;
+  focus: boolean;
+  master: boolean;
+  quiet: boolean;
+}

@@ -1,0 +1,12 @@
+import type { DayText } from './common';
+
+export interface Child {
+  id: string;
+  name?: string;
+  dob?: DayText;
+  notes?: string;
+  /** The avatar as a data URL; it wins over `photo`. */
+  photoData?: string;
+  /** The avatar as a file of the archive. */
+  photo?: string;
+}

@@ -1,0 +1,123 @@
+import type { DayText, Milliseconds, Role, TimeText } from './common';
+
+export interface InboxItem {
+  /** This computer's own id; other devices know the e-mail by `relayId`. */
+  id: string;
+  relayId?: string;
+  /** `email`, or `letter` once the sender may contribute. */
+  kind?: string;
+  from?: string;
+  fromName?: string;
+  subject?: string;
+  /** ISO time at which the relay received it. */
+  date?: string;
+  text?: string;
+  html?: string;
+  attachments?: EmailAttachment[];
+  proposals?: Proposal[];
+  /** Version of the date reading that made the proposals. */
+  _propsV?: number;
+  /** The provider's Message-ID; may be blank. */
+  messageId?: string;
+  kidId?: string | null;
+  isReply?: boolean;
+  /** Text read out of the attachments, and 1 once reading them came to a verdict. */
+  attText?: string;
+  _attTried?: number;
+  /** Text of a recipe's share page that the e-mail links to. */
+  shareText?: string;
+  shareId?: string;
+  _shareTried?: number;
+  read?: boolean;
+  filed?: boolean;
+  /** `actioned`: marked done. */
+  status?: 'filed' | 'actioned' | null;
+  folderName?: string;
+  folderId?: string | null;
+  filedAt?: Milliseconds;
+  calendarAdded?: boolean;
+  calendarBannerDismissed?: boolean;
+  suggestion?: Suggestion | null;
+}
+
+export interface EmailAttachment {
+  id?: string;
+  name?: string;
+  /** MIME type. */
+  type?: string;
+  size?: number;
+  // Mail that this computer fetched from a mailbox itself.
+  path?: string;
+  filename?: string;
+  contentType?: string;
+  kind?: string;
+}
+
+/** A date that an e-mail names, offered for the calendar. */
+export interface Proposal {
+  date: DayText;
+  dateEnd?: DayText | null;
+  time?: TimeText | null;
+  timeEnd?: TimeText | null;
+  title: string;
+  /** The words around the date. */
+  ctx?: string;
+  /** The text names a weekday that the date doesn't fall on. */
+  weekdayMismatch?: boolean;
+  recurring?: string;
+  byWeekday?: number[] | null;
+  recEvery?: number;
+  /** On the calendar already. */
+  added?: boolean;
+}
+
+/** What the analysis made of an e-mail. One with `empty` set had nothing to read. */
+export interface Suggestion {
+  empty?: boolean;
+  tldr?: string;
+  dates?: SuggestionDate[];
+  relatedTo?: string;
+  /** A folder's name, `rcp:` and a recipe folder's id, or blank. */
+  folder?: string;
+  folderReason?: string;
+  location?: string;
+  cost?: string;
+  rsvp?: string;
+  origSender?: { name: string; email: string } | null;
+  learn?: string[];
+  keepWorthwhile?: boolean;
+  safeToDelete?: boolean;
+  analyzedAt?: Milliseconds;
+  _v?: number;
+  // Older names of `tldr` and `folder`.
+  reasoning?: string;
+  category?: string;
+}
+
+export interface SuggestionDate {
+  date: DayText;
+  time?: TimeText | null;
+  timeEnd?: TimeText | null;
+  title: string;
+  ctx?: string;
+  relatedChild?: string;
+  recurring?: string;
+  byWeekday?: number[] | null;
+  recEvery?: number;
+  added?: boolean;
+  dismissed?: boolean;
+}
+
+/** How the family dealt with one e-mail, the same on every device. Each part has a last writer of its own. */
+export interface TriageEntry {
+  /** Filed: the folder's name and when. */
+  f?: { n: string; t: Milliseconds };
+  /** When a filing was taken back. */
+  ft?: Milliseconds;
+  /** Deleted. */
+  d?: Milliseconds;
+  /** Read, for each parent. */
+  r?: { [who in Role]?: Milliseconds };
+  /** Marked unread, for each parent. */
+  ur?: { [who in Role]?: Milliseconds };
+}

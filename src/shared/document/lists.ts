@@ -1,0 +1,99 @@
+import type { DayText, Milliseconds, PhotoField, SenderRole, Scope, TimeText } from './common';
+
+interface Item {
+  id: string;
+  createdAt?: Milliseconds;
+  /** The latest writer wins. */
+  updatedAt?: Milliseconds;
+  /** Stamped by the reducer on what arrives; never written here. */
+  owner?: SenderRole;
+  scope?: Scope;
+}
+
+/** A to-do list, shopping category, recipe folder or wishlist. */
+export interface ListContainer {
+  id: string;
+  name?: string;
+  icon?: string;
+  purpose?: string;
+  /** A private list keeps its items on this computer, whatever their own scope. */
+  scope?: Scope;
+  createdAt?: Milliseconds;
+  updatedAt?: Milliseconds;
+  owner?: SenderRole;
+}
+
+export interface TodoItem extends Item {
+  listId?: string;
+  text?: string;
+  /** Blank for none, like `time`. */
+  due?: DayText;
+  time?: TimeText;
+  /** Blank for anyone, `admin`, `coparent` or `kid:` and a child's id. */
+  who?: string;
+  /** `red`, `yellow`, `green` or `white`, from important to not urgent. */
+  color?: string;
+  done?: boolean;
+  doneAt?: Milliseconds;
+  /** The calendar event that stands for the due date. */
+  calEventId?: string | null;
+}
+
+export interface ShoppingItem extends Item {
+  catId?: string;
+  text?: string;
+  /** In the basket. */
+  done?: boolean;
+  doneAt?: Milliseconds;
+}
+
+export interface NoteItem extends Item {
+  text?: string;
+  photo?: PhotoField;
+}
+
+export interface RecipeItem extends Item {
+  listId?: string;
+  text?: string;
+  /** One ingredient a line. */
+  ingredients?: string;
+  /** One step a line. */
+  method?: string;
+  photo?: PhotoField;
+  /** The photo's focal point in percent. */
+  photoPos?: { x?: number; y?: number };
+}
+
+export interface WishlistItem extends Item {
+  listId?: string;
+  text?: string;
+  note?: string;
+  /** Bought. */
+  done?: boolean;
+  doneAt?: Milliseconds;
+}
+
+/** A list that stays on this computer. Its id is `custom-` and the time of its making. */
+export interface CustomList {
+  name: string;
+  items: { id: string; text: string; createdAt?: Milliseconds; updatedAt?: Milliseconds }[];
+  createdAt?: Milliseconds;
+}
+
+export interface Lists {
+  todo: { lists: ListContainer[]; items: TodoItem[] };
+  shopping: { cats: ListContainer[]; items: ShoppingItem[] };
+  notes: { items: NoteItem[] };
+  recipes: { lists: ListContainer[]; items: RecipeItem[] };
+  wishlist: { lists: ListContainer[]; items: WishlistItem[] };
+  custom: { [id: string]: CustomList };
+}
+
+/** The lists whose changes travel to the family's other devices. */
+export interface SharedListItems {
+  todo: TodoItem;
+  shopping: ShoppingItem;
+  notes: NoteItem;
+  recipes: RecipeItem;
+  wishlist: WishlistItem;
+}

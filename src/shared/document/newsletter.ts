@@ -1,0 +1,33 @@
+import type { Milliseconds } from './common';
+
+/** One issue: sent, received from another family, or a phone's draft. */
+export interface Newsletter {
+  id: string;
+  sentAt?: Milliseconds;
+  title?: string;
+  /** English name. */
+  month?: string;
+  year?: number | string;
+  items?: NewsletterItem[];
+  html?: string;
+  /** Ids of the moments that it shows. */
+  publishedEventIds?: string[];
+  sent?: boolean;
+  received?: boolean;
+  fromFamily?: string;
+}
+
+export interface NewsletterItem {
+  /** The moment's id; none on blocks that a parent added. Phones write it as `eventId`. */
+  id?: string;
+  eventId?: string;
+  kidId?: string | null;
+  /** The name shown below the caption. */
+  kid?: string;
+  /** ISO once stored. */
+  when?: string | Date;
+  text?: string;
+  /** Data URLs; `img` is the first of `imgs`. */
+  img?: string;
+  imgs?: string[];
+}
