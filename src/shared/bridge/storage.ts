@@ -8,6 +8,11 @@ export interface StorageArea {
   delete(key: string): Promise<boolean>;
   clearAll(): Promise<boolean>;
   dataPath(): Promise<string>;
+  /**
+   * The keys whose record couldn't be read since the app started. While there is one, what the page holds is less
+   * than what the family has: tell the parent, and publish nothing that stands for the whole.
+   */
+  damaged(): Promise<string[]>;
 }
 
 export const storage = area<StorageArea>()({
@@ -16,4 +21,5 @@ export const storage = area<StorageArea>()({
   delete: request('storage:delete'),
   clearAll: request('storage:clear-all'),
   dataPath: request('storage:data-path'),
+  damaged: request('storage:damaged'),
 });

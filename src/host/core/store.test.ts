@@ -1,0 +1,90 @@
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createStore, ensureDataDir, removeStaleTwins } from './store';
+
+let dataDir: string;
+const log = vi.fn<(kind: string, detail: unknown) => void>();
+const open = () => createStore({ dataDir, log, now: () => 1000 });
+const files = () => readdirSync(dataDir).toSorted();
+
+beforeEach(() => {
+  dataDir = join(mkdtempSync(join(tmpdir(), 'kh-store-')), 'kinhaven-data');
+  log.mockClear();
+});
+afterEach(() => rmSync(join(dataDir, '..'), { recursive: true, force: true }));
+
+test('keeps each record as one indented file inside the data folder', () => {
+  const store = open();
+  expect(store.get('events')).toBeNull();
+  expect(store.set('a/b', { b: 'é', a: [1] })).toBe(true);
+  expect(readFileSync(join(dataDir, 'a_b.json'), 'utf8')).toBe('{\n  "b": "é",\n  "a": [\n    1\n  ]\n}');
+  expect(store.get('a.b')).toEqual({ b: 'é', a: [1] });
+  expect([store.set('../config', 1), store.set('none', null), store.get('none')]).toEqual([true, true, null]);
+  expect(files()).toEqual(['___config.json', 'a_b.json', 'logs', 'none.json']);
+  expect([store.delete('none'), store.delete('none')]).toEqual([true, true]);
+  expect(() => store.get(7 as unknown as string)).toThrow(TypeError);
+});
+
+test('a save that fails answers false and leaves the old record', () => {
+  vi.spyOn(console, 'error').mockReturnValue();
+  const store = open();
+  store.set('events', ['kept']);
+  const cycle: unknown[] = [];
+  cycle.push(cycle);
+  expect([store.set('events', cycle), store.set('events', undefined)]).toEqual([false, false]);
+  mkdirSync(join(dataDir, 'lists.json'));
+  expect(store.set('lists', [])).toBe(false);
+  expect(store.get('events')).toEqual(['kept']);
+  expect(files()).toEqual(['events.json', 'lists.json', 'logs']);
+  vi.mocked(console.error).mockRestore();
+});
+
+test('a damaged record is set aside before anything takes its place', () => {
+  ensureDataDir(dataDir);
+  writeFileSync(join(dataDir, 'events.json'), '[{"id":"cut sho');
+  writeFileSync(join(dataDir, 'config.json'), '');
+  const store = open();
+  expect([store.get('events'), store.get('config'), store.get('events')]).toEqual([null, null, null]);
+  expect(store.set('events', [])).toBe(true);
+  expect(readFileSync(join(dataDir, 'events.json.unreadable-1000'), 'utf8')).toBe('[{"id":"cut sho');
+  expect(files()).toEqual([
+    'config.json.unreadable-1000',
+    'events.json',
+    'events.json.unreadable-1000',
+    'logs',
+  ]);
+  expect(store.damaged()).toEqual(['events', 'config']);
+  expect(log).toHaveBeenCalledTimes(2);
+});
+
+test('a record that the disk refuses to read stays until something is saved in its place', () => {
+  ensureDataDir(dataDir);
+  const store = open();
+  // A folder in the record's place can't be read, on any system and as any user.
+  mkdirSync(join(dataDir, 'events.json'));
+  expect([store.get('events'), existsSync(join(dataDir, 'events.json'))]).toEqual([null, true]);
+  expect([store.set('events', [1]), store.get('events')]).toEqual([true, [1]]);
+  expect(files()).toEqual(['events.json', 'events.json.unreadable-1000', 'logs']);
+});
+
+test('clearing removes the records and nothing else', () => {
+  const store = open();
+  store.set('events', []);
+  for (const name of ['calendar.json', '_secrets.enc', `events.json.tmp-${process.pid}`])
+    writeFileSync(join(dataDir, name), 'x');
+  expect(store.clearAll()).toBe(true);
+  expect(files()).toEqual(['_secrets.enc', `events.json.tmp-${process.pid}`, 'logs']);
+  writeFileSync(join(dataDir, 'events.json.tmp-999999999'), 'x');
+  removeStaleTwins(dataDir);
+  expect(files()).toEqual(['_secrets.enc', `events.json.tmp-${process.pid}`, 'logs']);
+});

@@ -1,0 +1,147 @@
+// The keyed store: the page's records, one JSON file each, read and written whole.
+
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, unlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import type { storage } from '../../shared/bridge/storage';
+import type { Handlers } from '../../shared/bridge/table';
+import { _atomicWriteSync } from './atomic-write';
+import type { Host } from './host';
+
+export interface Store {
+  /** The record; null when there is none or it can't be read. */
+  get(key: string): unknown;
+  /** True only when the record is on disk. */
+  set(key: string, value: unknown): boolean;
+  delete(key: string): boolean;
+  clearAll(): boolean;
+  /** The keys whose record couldn't be read since the app started. */
+  damaged(): string[];
+}
+
+/** The file of a record. No key can name a file outside the data folder. */
+export function keyToFile(dataDir: string, key: string): string {
+  if (typeof key !== 'string') throw new TypeError('A record is asked for by its name.');
+  return join(dataDir, `${key.replace(/[^A-Za-z0-9_-]/g, '_')}.json`);
+}
+
+/** Makes the data folder and its `logs`; throws when that can't be done. */
+export function ensureDataDir(dataDir: string): void {
+  mkdirSync(join(dataDir, 'logs'), { recursive: true });
+}
+
+/** Removes what writes of earlier runs left when they were cut off; another running copy keeps its own. */
+export function removeStaleTwins(dataDir: string): void {
+  try {
+    for (const name of readdirSync(dataDir)) {
+      const pid = Number(/\.tmp-(\d+)$/.exec(name)?.[1]);
+      if (pid && pid !== process.pid && !isRunning(pid)) rmSync(join(dataDir, name), { force: true });
+    }
+  } catch {
+    // They only cost room; the next start tries again.
+  }
+}
+
+export function createStore({ dataDir, log, now }: Pick<Host, 'dataDir' | 'log' | 'now'>): Store {
+  const damaged = new Set<string>();
+  /** Records that can't be read and still stand in their place. Nothing is written over one. */
+  const inTheWay = new Set<string>();
+
+  function setAside(key: string, file: string): void {
+    const aside = `${file}.unreadable-${now()}`;
+    renameSync(file, aside);
+    inTheWay.delete(file);
+    log('store', `The record "${key}" can't be read. It is kept as ${aside}.`);
+  }
+
+  return {
+    get(key) {
+      const file = keyToFile(dataDir, key);
+      let text: string;
+      try {
+        text = readFileSync(file, 'utf8');
+      } catch (error) {
+        if (isMissing(error)) return null;
+        // The disk may be well again at the next start, so the file moves only when something is to take its place.
+        damaged.add(key);
+        inTheWay.add(file);
+        log('store', error);
+        return null;
+      }
+      try {
+        const value: unknown = JSON.parse(text);
+        inTheWay.delete(file);
+        return value;
+      } catch {
+        damaged.add(key);
+        inTheWay.add(file);
+        try {
+          setAside(key, file);
+        } catch (error) {
+          log('store', error);
+        }
+        return null;
+      }
+    },
+
+    set(key, value) {
+      const file = keyToFile(dataDir, key);
+      ensureDataDir(dataDir);
+      try {
+        const text = JSON.stringify(value, null, 2) as string | undefined;
+        if (text === undefined) throw new TypeError('There is nothing to save.');
+        if (inTheWay.has(file) && existsSync(file)) setAside(key, file);
+        _atomicWriteSync(file, text);
+        return true;
+      } catch (error) {
+        console.error(`Saving the record "${key}" failed:`, error);
+        return false;
+      }
+    },
+
+    delete(key) {
+      const file = keyToFile(dataDir, key);
+      try {
+        unlinkSync(file);
+        return true;
+      } catch (error) {
+        return isMissing(error);
+      }
+    },
+
+    clearAll() {
+      try {
+        for (const name of readdirSync(dataDir)) if (name.endsWith('.json')) unlinkSync(join(dataDir, name));
+        return true;
+      } catch {
+        return false;
+      }
+    },
+
+    damaged: () => [...damaged],
+  };
+}
+
+export function storageChannels(host: Pick<Host, 'dataDir' | 'log' | 'now'>): Handlers<typeof storage> {
+  const store = createStore(host);
+  return {
+    'storage:get': (key) => store.get(key),
+    'storage:set': (key, value) => store.set(key, value),
+    'storage:delete': (key) => store.delete(key),
+    'storage:clear-all': () => store.clearAll(),
+    'storage:data-path': () => host.dataDir,
+    'storage:damaged': () => store.damaged(),
+  };
+}
+
+function isMissing(error: unknown): boolean {
+  return (error as NodeJS.ErrnoException).code === 'ENOENT';
+}
+
+function isRunning(pid: number): boolean {
+  try {
+    process.kill(pid, 0);
+    return true;
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'EPERM';
+  }
+}
