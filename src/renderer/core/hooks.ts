@@ -1,0 +1,58 @@
+// How features reach each other by name. The page's spine, or a feature, calls what another feature brings without
+// importing its screens: `provide({ openPeople })` there, `call('openPeople')` here. What no feature brings yet is
+// simply absent: the call answers undefined and does nothing.
+//
+// A feature adds the names that it brings to the list in its own file:
+//
+//   declare module '../core/hooks' {
+//     interface Hooks { openPeople(): void }
+//   }
+
+import type { Folder, Moment } from '../../shared/document/index';
+
+export interface Hooks {
+  // Sidebar and views
+  renderSidebar(): void;
+  renderFolderTabs(): void;
+  ensureFolderView(folder: Folder): void;
+  renderFolderView(folderId: string): void;
+  updateInboxBadge(): void;
+  showNudge(view: string): Promise<void>;
+  // Start
+  buildWelcomeDeck(): void;
+  /** The morning briefing; done once it has hidden itself. */
+  showWakeUpNudge(): Promise<void>;
+  warmVoice(): void;
+  rereadImportCaptions(): Promise<void>;
+  processInboxAnalysisQueue(): Promise<void>;
+  fetchInboxBlockedDesk(): Promise<void>;
+  checkEmail(silent: boolean): Promise<void>;
+  addEvent(fields: Partial<Moment>): Promise<Moment>;
+  // Sync
+  refreshSyncStatus(): Promise<{ active: 'relay' | 'folder' | null }>;
+  activeTransport(): 'relay' | 'folder' | null;
+  syncNow(loud: boolean): Promise<void>;
+  syncPushSoon(): void;
+}
+
+type Provided = { [Name in keyof Hooks]?: Hooks[Name] };
+
+const provided: Provided = {};
+
+export function provide(hooks: Provided): void {
+  for (const name of Object.keys(hooks))
+    if (name in provided) throw new Error(`Two features bring "${name}"`);
+  Object.assign(provided, hooks);
+}
+
+export function call<Name extends keyof Hooks>(
+  name: Name,
+  ...args: Parameters<Hooks[Name]>
+): ReturnType<Hooks[Name]> | undefined {
+  const hook = provided[name] as ((...args: unknown[]) => ReturnType<Hooks[Name]>) | undefined;
+  return hook?.(...args);
+}
+
+export function isProvided(name: keyof Hooks): boolean {
+  return name in provided;
+}

@@ -1,0 +1,9 @@
+// What the window has put on the page before its first script runs: the way to the host and the build's settings.
+
+import type { Kinhaven } from '../../shared/bridge/index';
+import type { Settings } from '../../shared/settings';
+
+declare global {
+  const kinhaven: Kinhaven;
+  const kinhavenSettings: Settings;
+}

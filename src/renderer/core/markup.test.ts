@@ -1,0 +1,83 @@
+// @vitest-environment happy-dom
+import { describe, expect, test } from 'vitest';
+import { esc, html, lines, render, update } from './markup';
+
+test('html escapes what it is given, nests its own output and leaves absent values out', () => {
+  const name = `<img src=x onerror="alert('1')"> & co`;
+  const rows = [1, 2].map((n) => html`<i>${n}</i>`);
+  expect(html`<b title="${name}">${name}</b>`.markup).not.toContain('<img');
+  expect(html`<b>${rows}${null}${undefined}${false}${0}${'&amp;'}</b>`.markup).toBe(
+    '<b><i>1</i><i>2</i>0&amp;amp;</b>',
+  );
+  expect([esc(null), esc(undefined), esc(0), esc(`&<>"'`)]).toEqual([
+    '',
+    '',
+    '0',
+    '&amp;&lt;&gt;&quot;&#39;',
+  ]);
+  expect(lines('<a>\r\nb\n').markup).toBe('&lt;a&gt;<br>b<br>');
+});
+
+function box(): HTMLElement {
+  document.body.innerHTML = '<div id="box"></div>';
+  return document.getElementById('box') as HTMLElement;
+}
+
+describe('update', () => {
+  test('keeps the nodes of rows that stay, in the order asked', () => {
+    const element = box();
+    const rows = (keys: string): void =>
+      update(
+        element,
+        html`<b>${keys}</b>${Array.from(keys, (key) => html`<i data-key="${key}">${key}${keys}</i>`)}`,
+      );
+    rows('abcd');
+    const held = new Map([...element.querySelectorAll('i')].map((row) => [row.dataset['key'], row]));
+    rows('xdbe');
+    const now = [...element.querySelectorAll('i')];
+    expect(element.innerHTML).toBe(
+      '<b>xdbe</b><i data-key="x">xxdbe</i><i data-key="d">dxdbe</i><i data-key="b">bxdbe</i><i data-key="e">exdbe</i>',
+    );
+    expect([now[1] === held.get('d'), now[2] === held.get('b')]).toEqual([true, true]);
+  });
+
+  test('leaves alone what a person is typing, and takes over what the records say', () => {
+    const element = box();
+    const form = (value: string, done: boolean, chosen: string): void =>
+      update(
+        element,
+        html`<p>${value}</p>
+          <input id="name" value="${value}" /><textarea>${value}</textarea>
+          <input type="checkbox" ${done && 'checked'} />
+          <select>
+            ${['a', 'b'].map((each) => html`<option ${each === chosen && 'selected'}>${each}</option>`)}
+          </select>`,
+      );
+    form('Ava', false, 'a');
+    const [name, box1] = element.querySelectorAll('input') as unknown as [HTMLInputElement, HTMLInputElement];
+    const text = element.querySelector('textarea') as HTMLTextAreaElement;
+    const select = element.querySelector('select') as HTMLSelectElement;
+    name.focus();
+    name.value = text.value = 'half a sent';
+    box1.checked = true;
+    form('Ava', false, 'a');
+    expect([name.value, text.value, box1.checked, document.activeElement]).toEqual([
+      'half a sent',
+      'half a sent',
+      false,
+      name,
+    ]);
+    form('Theo', true, 'b');
+    expect([name.value, text.value, box1.checked, select.value]).toEqual(['Theo', 'Theo', true, 'b']);
+  });
+});
+
+test('render gives the focus back to the same control', () => {
+  const element = box();
+  const rows = html`<button data-do="tick" data-id="1">1</button
+    ><button data-do="tick" data-id="2">2</button>`;
+  render(element, rows);
+  element.querySelectorAll('button')[1]?.focus();
+  render(element, rows);
+  expect(document.activeElement?.textContent).toBe('2');
+});
