@@ -1,0 +1,158 @@
+// The outbox: every change that the family's other devices must learn waits here as one op. A sync pass hands the
+// whole outbox to its transport each time, which leaves out what it has sent before.
+
+import type {
+  DocumentOp,
+  LettersItem,
+  ListChange,
+  ListContainer,
+  PhotoField,
+  QueuedOp,
+  Scope,
+} from '../../shared/document';
+import { call } from './hooks';
+import type {} from './kinhaven';
+import { state } from './state';
+
+declare module './hooks' {
+  interface Hooks {
+    /** The file that a phone's photo or video was stored under when it came home; blank when none did. */
+    _drainedItemPath(id: string): string;
+  }
+}
+
+/** How many ops stay in the outbox after a push took them, so that a device which was away still finds them. */
+const KEPT = 600;
+/** So many that no push has taken are worth a line in the log. */
+const MANY_WAITING = 20_000;
+/** Letters folders that are followed upwards; a damaged tree may go round in circles. */
+const DEEPEST_FOLDER = 50;
+
+const taken = new WeakSet<QueuedOp>();
+let toldOfMany = false;
+
+/** Queues a change of lists, letters or sender rules, unless it shows something private. */
+export function emitListOp(change: ListChange & { id?: string }): void {
+  if (_opIsPrivate(change)) return;
+  queue(Object.assign(change, { kind: 'list-op' as const }));
+}
+
+/** Queues an op of any other kind. */
+export function emitSyncOp(op: DocumentOp): void {
+  queue(op);
+}
+
+/**
+ * A sync pass says that its transport took these ops of the outbox. Only such ops ever leave it: what no push has
+ * taken yet waits, however long the computer is offline.
+ */
+export function outboxTaken(ops: readonly QueuedOp[]): void {
+  for (const op of ops) taken.add(op);
+}
+
+/** Whether an op would show the family's other devices something private. Deletes never do. */
+export function _opIsPrivate(op: ListChange | null | undefined): boolean {
+  if (!op) return false;
+  if (op.domain === 'letters') {
+    if (op.op === 'item') return !!op.item && (_lcFolderPrivate(op.item.folderId) || isPrivate(op.item));
+    if (op.op === 'folder')
+      return !!op.folder && (isPrivate(op.folder) || _lcFolderPrivate(op.folder.parentId));
+    return false;
+  }
+  if (!state.lists) return false;
+  if (op.op === 'container') return isPrivate(op.container);
+  if (op.op !== 'item') return false;
+  if (op.domain === 'notes') return isPrivate(op.item);
+  return isPrivate(containerOf(op));
+}
+
+/** Whether a letters folder or one above it is private. */
+export function _lcFolderPrivate(folderId: string | null | undefined): boolean {
+  const folders = state.lettersCards?.folders ?? {};
+  let id = folderId;
+  for (let looked = 0; id && looked < DEEPEST_FOLDER; looked++) {
+    const folder = folders[id];
+    if (!folder) return false;
+    if (isPrivate(folder)) return true;
+    id = folder.parentId;
+  }
+  return false;
+}
+
+/** A letters item as other devices get it: a photo that is on the relay is named by its flag, never by a path here. */
+export function _lcWireItem(item: LettersItem): LettersItem {
+  if (!_photoFlag(item.photo) && !item._photoRef && !call('_drainedItemPath', item.id)) return item;
+  const { _photoRef, ...wire } = item;
+  return { ...wire, photo: 1 };
+}
+
+/** A new record id: `td-mb1x2y3z-0f3a9c`. */
+export function _lid(prefix: string): string {
+  const random = Math.floor(Math.random() * 0x1000000);
+  return `${prefix}-${Date.now().toString(36)}-${random.toString(16).padStart(6, '0')}`;
+}
+
+/** Whether a photo field only says that the picture is on the relay. */
+export function _photoFlag(photo: unknown): boolean {
+  return photo === 1 || photo === true || photo === '1';
+}
+
+/** A photo field as a picture that can be shown, a path or a data URL; blank when there is none here. */
+export function _photoSrc(photo: PhotoField | undefined): string {
+  return !photo || _photoFlag(photo) ? '' : String(photo);
+}
+
+/** The outbox takes a copy: what happens to the record later belongs to a later op. */
+function queue(op: { id?: string }): void {
+  Object.assign(op, { id: op.id || _lid('op'), ts: Date.now() });
+  state.listOps.push(structuredClone(op) as QueuedOp);
+  dropOldest();
+  saveOutbox();
+}
+
+function dropOldest(): void {
+  const sent = state.listOps.reduce((count, op) => count + (taken.has(op) ? 1 : 0), 0);
+  let excess = sent - KEPT;
+  if (excess > 0) state.listOps = state.listOps.filter((op) => !(taken.has(op) && excess-- > 0));
+  const waiting = state.listOps.length - sent;
+  if (waiting <= MANY_WAITING || toldOfMany) return;
+  toldOfMany = true;
+  void kinhaven.relay.diagLogError('outbox', `${waiting} changes are waiting for a sync that takes them.`);
+}
+
+let saving = false;
+let changedMeanwhile = false;
+
+/** One write at a time: a burst of ops ends in one more write, not in one for each. */
+function saveOutbox(): void {
+  changedMeanwhile = true;
+  if (saving) return;
+  saving = true;
+  void writeOutbox();
+}
+
+async function writeOutbox(): Promise<void> {
+  try {
+    while (changedMeanwhile) {
+      changedMeanwhile = false;
+      await kinhaven.storage.set('listOps', state.listOps);
+    }
+  } catch (error) {
+    // The op still travels from memory, and the next one writes it with its own.
+    console.error('Saving the outbox failed:', error);
+  } finally {
+    saving = false;
+  }
+}
+
+function isPrivate(record: { scope?: Scope } | null | undefined): boolean {
+  return !!record?.scope && record.scope !== 'shared';
+}
+
+/** The list that an item stands in; its scope decides for all its items. */
+function containerOf(op: ListChange & { op: 'item' }): ListContainer | undefined {
+  if (op.domain === 'shopping') return state.lists.shopping?.cats?.find((each) => each.id === op.item?.catId);
+  if (op.domain === 'todo' || op.domain === 'recipes' || op.domain === 'wishlist')
+    return state.lists[op.domain]?.lists?.find((each) => each.id === op.item?.listId);
+  return undefined;
+}

@@ -1,0 +1,165 @@
+// @vitest-environment happy-dom
+import { beforeEach, expect, test, vi } from 'vitest';
+import { fakeBridge } from './fake-bridge';
+import { provide } from './hooks';
+import * as page from './state';
+import { state } from './state';
+
+let disk: Record<string, unknown>;
+let calls: string[];
+
+beforeEach(() => {
+  disk = {};
+  calls = [];
+  fakeBridge({
+    'storage:get': (key) => {
+      calls.push(`get ${key}`);
+      return disk[key] ?? null;
+    },
+    'storage:set': (key, value) => {
+      calls.push(`set ${key}`);
+      disk[key] = structuredClone(value);
+      return true;
+    },
+    'storage:delete': (key) => {
+      calls.push(`delete ${key}`);
+      return false;
+    },
+  });
+});
+
+test('a computer without any record starts with the built-in folders and empty members', async () => {
+  await page.loadAll();
+  const read = 'config family events people inbox dismissedEmails newsletters'.split(' ');
+  expect(calls).toEqual([
+    ...read.map((key) => `get ${key}`),
+    'delete chat_sessions',
+    'delete chat_history',
+    'get lists',
+    'get listOps',
+    'get lettersCards',
+    'get memory',
+    'set config',
+  ]);
+  const folders = (disk['config'] as typeof state.config).folders;
+  expect(folders?.map(({ id, name, type }) => [id, name, type])).toEqual([
+    ['health', 'Health', 'health'],
+    ['gallery', 'Gallery', 'gallery'],
+    ['timeline', 'Timeline', 'timeline'],
+    ['letters', 'Letters & Cards', 'letters'],
+  ]);
+  expect(state).toMatchObject({
+    calendar: { events: [], deleted: [] },
+    lists: {
+      todo: { lists: [], items: [] },
+      shopping: { cats: [], items: [] },
+      notes: { items: [] },
+      recipes: { lists: [], items: [] },
+      wishlist: { lists: [], items: [] },
+      custom: {},
+    },
+    lettersCards: { folders: {}, items: {} },
+    memory: { senderRules: {} },
+  });
+
+  calls.length = 0;
+  await page.loadAll();
+  expect(calls.filter((call) => call.startsWith('set'))).toEqual([]);
+});
+
+test('what is stored stays as it is; only missing containers are added', async () => {
+  const todo = { lists: [{ id: 'tl-1' }], items: [{ id: 'td-1', text: 'Milk' }] };
+  disk = { lists: { todo }, lettersCards: 7, events: [{ id: 'm1' }] };
+  await page.loadAll();
+  expect(state.events).toEqual([{ id: 'm1' }]);
+  expect(state.lists.todo).toEqual(todo);
+  expect(state.lists.shopping).toEqual({ cats: [], items: [] });
+  expect(state.lettersCards).toEqual({ folders: {}, items: {} });
+});
+
+test('a folder that the outbox remembers as deleted gets its tombstone', async () => {
+  await page.loadAll();
+  disk['listOps'] = [
+    { kind: 'folder-op', id: 'op-1', ts: 5, folder: { id: 'f_gone', _deleted: true } },
+    { kind: 'folder-op', id: 'op-2', ts: 6, folder: { id: 'health', _deleted: true } },
+  ];
+  await page.loadAll();
+  expect((disk['config'] as typeof state.config).deletedFolders).toEqual({ f_gone: 5 });
+});
+
+test('letters of the older form become a folder for each sender', async () => {
+  disk['lettersCards'] = {
+    letters: {
+      'nan@example.com': { name: 'Nan', items: [{ id: 'l1', subject: 'Happy birthday', createdAt: 3 }] },
+      'joe@example.com': {},
+    },
+  };
+  await page.loadAll();
+  const folders = Object.values(state.lettersCards.folders);
+  expect(folders.map(({ name, parentId, scope }) => [name, parentId, scope])).toEqual([
+    ['Nan', null, 'shared'],
+    ['joe@example.com', null, 'shared'],
+  ]);
+  expect(folders[0]?.id).toMatch(/^lcf-[0-9a-z]{8}-[0-9a-f]{4}$/);
+  expect(state.lettersCards.items['l1']).toMatchObject({
+    kind: 'letter',
+    folderId: folders[0]?.id,
+    from: 'nan@example.com',
+    subject: 'Happy birthday',
+    createdAt: 3,
+  });
+  expect(state.lettersCards).toMatchObject({ _migrated: true });
+  expect('letters' in state.lettersCards).toBe(false);
+});
+
+test('a save that did not reach the disk answers false', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => undefined);
+  fakeBridge({
+    'storage:set': (key) => {
+      if (key === 'events') throw new Error('The window is closing');
+      return key !== 'lettersCards';
+    },
+  });
+  const answers = [page.saveConfig(), page.saveEvents(), page.saveLetttersCards(), page.saveInbox()];
+  expect(await Promise.all(answers)).toEqual([true, false, false, true]);
+});
+
+test('a failure of the subscriber fold does not stop loading', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => undefined);
+  provide({
+    migrateSubscribersToContacts: () => {
+      throw new Error('broken');
+    },
+  });
+  await page.loadAll();
+  expect(state.config.folders).toHaveLength(4);
+});
+
+test('notification settings of an earlier version read own uploads as on', () => {
+  state.config = { notify: { master: false } as never };
+  expect(page._notifyCfg()).toEqual({ master: false, ownUploads: true });
+});
+
+test('the page names the computer that it runs on', () => {
+  document.body.innerHTML = '<b class="kh-host">Mac</b><div id="phoneInstallStep"></div>';
+  page.startPage();
+  expect([page.HOST, document.documentElement.className]).toEqual(['Mac', '']);
+  fakeBridge({}, { platform: 'win32' });
+  page.startPage();
+  expect([page.HOST, document.documentElement.className]).toEqual(['PC', 'kh-win']);
+  expect(document.querySelector('.kh-host')?.textContent).toBe('PC');
+
+  const words = (mode: 'testflight' | 'appstore', url: string) => {
+    const step = document.createElement('div');
+    step.innerHTML = page.phoneInstallStep({ mode, url }).markup;
+    return step.textContent.replace(/\s+/g, ' ').trim();
+  };
+  const android =
+    'Android: coming soon — it is being built. Add your email at kinhaven.example and we will tell you the day it lands.';
+  expect(words('appstore', '')).toBe(
+    `iPhone: install Kinhaven from the App Store (search “Kinhaven”).${android}`,
+  );
+  expect(words('testflight', 'https://invite.example')).toBe(
+    `iPhone (beta): install the free TestFlight app from the App Store, then open the Kinhaven beta invite we send you and tap Install.Open the beta invite${android}`,
+  );
+});

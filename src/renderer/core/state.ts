@@ -1,0 +1,267 @@
+// The family document in the page: loaded once when the page starts, changed in place by the features and saved by
+// them, one storage key at a time. The calendar alone is kept by the host.
+
+import type {
+  CalendarStore,
+  Config,
+  FamilyDocument,
+  LettersCards,
+  Lists,
+  NotifySettings,
+  StoredDocument,
+} from '../../shared/document';
+import { _backfillFolderTombstones, ensureFolders } from '../folders/ensure';
+import { call } from './hooks';
+import type {} from './kinhaven';
+import { html, render, type Html } from './markup';
+
+declare module './hooks' {
+  interface Hooks {
+    /** Folds the retired list of newsletter subscribers into the contacts. */
+    migrateSubscribersToContacts(): void | Promise<void>;
+  }
+}
+
+/** Whether this computer runs Windows, and the word for it in every message. Set by `startPage`, before any use. */
+export let KH_WIN = false;
+export let HOST: 'Mac' | 'PC' = 'Mac';
+
+/** How parents get the phone app: `testflight` while it is in beta, then `appstore`. The link may be blank. */
+export const PHONE_APP: { mode: 'testflight' | 'appstore'; url: string } = { mode: 'testflight', url: '' };
+
+/** What the views remember until the page ends. Never saved. */
+export interface ViewState {
+  view: string;
+  /** `all` or a child's id. */
+  tlFilter: string;
+  galleryKid: string | null;
+  listsTab?: string;
+  todoListId?: string;
+  shopCatId?: string;
+  recipeListId?: string;
+  recipeAll?: boolean;
+  wishlistListId?: string;
+  letterFolderId?: string | null;
+  inboxSearch?: string;
+  inboxFilter?: string;
+}
+
+export const state: FamilyDocument & ViewState = {
+  // Nothing reads the settings before `loadAll` is done, and a save before it must not empty them.
+  config: null as unknown as Config,
+  family: [],
+  events: [],
+  people: [],
+  inbox: [],
+  dismissedEmails: [],
+  newsletters: [],
+  calendar: { events: [], deleted: [] },
+  lists: null as unknown as Lists,
+  listOps: [],
+  lettersCards: null as unknown as LettersCards,
+  memory: { senderRules: {} },
+  view: 'timeline',
+  tlFilter: 'all',
+  galleryKid: null,
+};
+
+/** The page's first step: names this computer in the page's own markup. */
+export function startPage(page: Document = document): void {
+  KH_WIN = kinhaven.platform === 'win32';
+  HOST = KH_WIN ? 'PC' : 'Mac';
+  if (KH_WIN) {
+    page.documentElement.classList.add('kh-win');
+    for (const word of page.querySelectorAll('.kh-host')) word.textContent = HOST;
+  }
+  render(page.getElementById('phoneInstallStep'), phoneInstallStep());
+}
+
+/** "Get the app on the phone", the first step of connecting one. */
+export function phoneInstallStep({ mode, url } = PHONE_APP, webSite = kinhavenSettings.webSite): Html {
+  const button = (label: string): Html =>
+    html`<a class="button" href="${url}" target="_blank" rel="noopener">${label}</a>`;
+  const iPhone =
+    mode === 'appstore'
+      ? html`${url && html`${button('Download on the App Store')}<br />`}<b>iPhone:</b> install
+          <b>Kinhaven</b> from the App Store${url ? '' : ' (search “Kinhaven”)'}.`
+      : html`<b>iPhone (beta):</b> install the free <b>TestFlight</b> app from the App Store, then open the
+          Kinhaven beta invite we send you and tap <b>Install</b>.${
+            url && html`<br />${button('Open the beta invite')}`
+          }`;
+  return html`${iPhone}<br /><b>Android:</b> coming soon — it is being built. Add your email at
+    <b>${webSite.replace(/^https?:\/\//, '')}</b> and we will tell you the day it lands.`;
+}
+
+/** Reads the whole document from disk, one record after the other. Nothing reads `state` before it is done. */
+export async function loadAll(): Promise<void> {
+  const read = async <K extends keyof StoredDocument>(key: K) =>
+    (await kinhaven.storage.get(key)) as StoredDocument[K] | null;
+
+  const config = await read('config');
+  state.family = (await read('family')) ?? [];
+  state.events = (await read('events')) ?? [];
+  state.people = (await read('people')) ?? [];
+  state.inbox = (await read('inbox')) ?? [];
+  state.dismissedEmails = (await read('dismissedEmails')) ?? [];
+  state.newsletters = (await read('newsletters')) ?? [];
+  for (const retired of ['chat_sessions', 'chat_history'])
+    await kinhaven.storage.delete(retired).catch(() => false);
+  state.calendar = await readCalendar();
+  state.lists = (await read('lists')) as Lists;
+  state.listOps = (await read('listOps')) ?? [];
+  ensureLists();
+  state.lettersCards = (await read('lettersCards')) as LettersCards;
+  ensureLettersCards();
+  state.memory = (await read('memory')) as FamilyDocument['memory'];
+  ensureMemory();
+  state.config = config ?? {};
+  try {
+    await call('migrateSubscribersToContacts');
+  } catch (error) {
+    console.error('The old list of newsletter subscribers stays as it is:', error);
+  }
+  const before = state.config.folders?.length ?? 0;
+  const remembered = _backfillFolderTombstones(state);
+  if (ensureFolders(state.config).length > before || remembered) await saveConfig();
+}
+
+async function readCalendar(): Promise<CalendarStore> {
+  const area = kinhaven.calendar as { get?: () => Promise<Partial<CalendarStore> | null> };
+  const stored = await area.get?.();
+  return { ...stored, events: stored?.events ?? [], deleted: stored?.deleted ?? [] };
+}
+
+/** Gives `lists` whichever of its containers are missing. */
+export function ensureLists(): void {
+  const lists: Lists = isRecord(state.lists) ? state.lists : (state.lists = {} as Lists);
+  lists.todo ??= { lists: [], items: [] };
+  lists.shopping ??= { cats: [], items: [] };
+  lists.notes ??= { items: [] };
+  lists.recipes ??= { lists: [], items: [] };
+  lists.wishlist ??= { lists: [], items: [] };
+  lists.custom ??= {};
+}
+
+/** Gives `lettersCards` its two maps and turns the older letters, grouped by sender, into folders of letters. */
+export function ensureLettersCards(now: () => number = Date.now): void {
+  const box = isRecord(state.lettersCards) ? state.lettersCards : (state.lettersCards = {} as LettersCards);
+  if (!isRecord(box.folders)) box.folders = {};
+  if (!isRecord(box.items)) box.items = {};
+  if (!isRecord(box.letters) || box._migrated) return;
+
+  for (const [sender, group] of Object.entries(box.letters)) {
+    const at = now();
+    const folderId = lettersFolderId(at);
+    box.folders[folderId] = {
+      id: folderId,
+      name: group?.name || sender,
+      parentId: null,
+      scope: 'shared',
+      createdAt: at,
+      updatedAt: at,
+    };
+    for (const old of group?.items ?? []) {
+      box.items[old.id] = {
+        id: old.id,
+        kind: 'letter',
+        folderId,
+        from: old.senderId || sender,
+        kidId: old.kidId || null,
+        occasion: '',
+        subject: old.subject || '',
+        text: old.text || '',
+        photo: old.photo || '',
+        scope: old.scope || 'shared',
+        createdAt: old.createdAt || at,
+        updatedAt: old.updatedAt || at,
+      };
+    }
+  }
+  box._migrated = true;
+  delete box.letters;
+}
+
+/** A new id for a folder of letters and cards. */
+export function lettersFolderId(now = Date.now()): string {
+  const random = Math.floor(Math.random() * 0x10000);
+  return `lcf-${now.toString(36)}-${random.toString(16).padStart(4, '0')}`;
+}
+
+export function ensureMemory(): void {
+  if (!isRecord(state.memory)) state.memory = { senderRules: {} };
+  state.memory.senderRules ??= {};
+}
+
+/** The notification settings, made with their defaults on first use. They are saved with the next save of `config`. */
+export function _notifyCfg(): NotifySettings {
+  state.config ??= {};
+  const settings = (state.config.notify ??= {
+    master: true,
+    moments: true,
+    calendar: true,
+    todos: true,
+    ownUploads: true,
+    quiet: false,
+    quietStart: '21:00',
+    quietEnd: '07:00',
+  });
+  // Records of earlier versions lack this one.
+  settings.ownUploads ??= true;
+  return settings;
+}
+
+// Each saver writes its member whole, as it is at the call, and answers true only when it is on disk.
+
+export function saveConfig(): Promise<boolean> {
+  return save('config', state.config);
+}
+
+export function saveFamilyList(): Promise<boolean> {
+  return save('family', state.family);
+}
+
+export const _saveFamilyToStorage = saveFamilyList;
+
+export function saveEvents(): Promise<boolean> {
+  return save('events', state.events);
+}
+
+export function savePeople(): Promise<boolean> {
+  return save('people', state.people);
+}
+
+/** Saves the keys of dismissed e-mails beside the inbox; the answer is the inbox's. */
+export function saveInbox(): Promise<boolean> {
+  void save('dismissedEmails', state.dismissedEmails ?? []);
+  return save('inbox', state.inbox);
+}
+
+export function saveNewsletters(): Promise<boolean> {
+  return save('newsletters', state.newsletters ?? []);
+}
+
+export function saveLists(): Promise<boolean> {
+  return save('lists', state.lists);
+}
+
+export function saveLetttersCards(): Promise<boolean> {
+  return save('lettersCards', state.lettersCards);
+}
+
+export function saveMemory(): Promise<boolean> {
+  ensureMemory();
+  return save('memory', state.memory);
+}
+
+async function save<K extends keyof StoredDocument>(key: K, value: StoredDocument[K]): Promise<boolean> {
+  try {
+    return (await kinhaven.storage.set(key, value)) === true;
+  } catch (error) {
+    console.error(`Saving "${key}" failed:`, error);
+    return false;
+  }
+}
+
+function isRecord(value: unknown): value is object {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}

@@ -1,0 +1,44 @@
+// The folders that every family has, and the deletes that an older outbox still remembers.
+
+import type { Config, Folder, FamilyDocument } from '../../shared/document';
+
+/** The folders that always exist, in their order. A built-in folder's type is its id. */
+const systemFolders = [
+  { id: 'health', name: 'Health', icon: '❤️' },
+  { id: 'gallery', name: 'Gallery', icon: '🖼️' },
+  { id: 'timeline', name: 'Timeline', icon: '📊' },
+  { id: 'letters', name: 'Letters & Cards', icon: '✉️' },
+];
+
+export const SYSTEM_FOLDER_IDS: readonly string[] = systemFolders.map((folder) => folder.id);
+
+/** The family's folders, with any missing built-in one added. */
+export function ensureFolders(config: Config, now: () => Date = () => new Date()): Folder[] {
+  const folders = (config.folders ??= []);
+  for (const { id, name, icon } of systemFolders) {
+    if (folders.some((folder) => folder.id === id)) continue;
+    folders.push({ id, name, type: id, icon, isSystem: true, createdAt: now().toISOString() });
+  }
+  return folders;
+}
+
+/**
+ * Remembers each folder delete that the outbox holds and the tombstones lack, so that the folder can't come back.
+ * Answers whether there was one.
+ */
+export function _backfillFolderTombstones(
+  { config, listOps }: Pick<FamilyDocument, 'config' | 'listOps'>,
+  now: () => number = Date.now,
+): boolean {
+  const deleted = (config.deletedFolders ??= {});
+  let added = false;
+  for (const op of listOps) {
+    if (op.kind !== 'folder-op' || !op.folder?._deleted) continue;
+    const { id } = op.folder;
+    if (!id || Object.hasOwn(deleted, id) || config.folders?.some((folder) => folder.id === id)) continue;
+    deleted[id] = op.ts || now();
+    if (config.folderVisibility) delete config.folderVisibility[id];
+    added = true;
+  }
+  return added;
+}
