@@ -1,0 +1,106 @@
+// @vitest-environment happy-dom
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { listenForActions } from './actions';
+import {
+  askText,
+  keepDialog,
+  listenForDialogs,
+  openConfirm,
+  openDialog,
+  openMiniForm,
+  showDialog,
+} from './dialogs';
+import { html } from './markup';
+
+beforeAll(() => {
+  listenForActions();
+  listenForDialogs();
+});
+beforeEach(() => {
+  document.body.innerHTML = '';
+});
+
+const open = (): string[] =>
+  [...document.querySelectorAll('.show')].map((veil) => veil.querySelector('h2, p')?.textContent ?? '');
+
+function press(key: string, on: Element | null = document.activeElement): void {
+  (on ?? document.body).dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }));
+}
+
+function button(label: string): HTMLButtonElement {
+  const all = [...document.querySelectorAll('button')].filter((each) => each.textContent?.trim() === label);
+  return all.at(-1) as HTMLButtonElement;
+}
+
+test('Escape closes the top-most dialog only, by its own way of closing', async () => {
+  const composerCloses = vi.fn();
+  keepDialog('composer', html`<h2>Composer</h2>`, { onClose: composerCloses });
+  showDialog('composer');
+  const answer = askText('Name?', '', 'Ava');
+  openDialog(html`<h2>Picker</h2>`);
+  expect(open()).toEqual(['Composer', 'Name?', 'Picker']);
+  press('Escape', document.querySelector('input'));
+  expect([open(), await answer]).toEqual([['Composer', 'Picker'], null]);
+  press('Escape');
+  expect([open(), composerCloses.mock.calls.length]).toEqual([['Composer'], 0]);
+  press('Escape');
+  expect([open(), composerCloses.mock.calls.length]).toEqual([[], 1]);
+  showDialog('composer');
+  press('a');
+  expect(open()).toEqual(['Composer']);
+});
+
+test('Escape never reaches past a question that only its buttons answer', () => {
+  openDialog(html`<h2>People</h2>`);
+  const yes = vi.fn();
+  openConfirm('Delete Nana?', yes);
+  press('Escape');
+  press('Enter');
+  expect([open(), yes.mock.calls.length]).toEqual([['People', 'Delete Nana?'], 0]);
+  button('Delete').click();
+  expect([open(), yes.mock.calls.length]).toEqual([['People'], 1]);
+  openConfirm('Delete Nana?', yes);
+  button('Cancel').click();
+  expect([open(), yes.mock.calls.length]).toEqual([['People'], 1]);
+});
+
+test('askText answers once, with the text as typed', async () => {
+  const answers = ['  Ava ', ''].map((typed, i) => {
+    const answer = askText('Name?');
+    const field = document.querySelector('.show:last-child input') as HTMLInputElement;
+    field.value = typed;
+    if (i) button('OK').click();
+    else press('Enter', field);
+    return answer;
+  });
+  const cancelled = askText('Name?');
+  document.querySelector<HTMLElement>('.show')?.click();
+  expect([await Promise.all(answers), await cancelled, open()]).toEqual([['  Ava ', ''], null, []]);
+});
+
+test('a small form hands over trimmed values and insists on its first field', () => {
+  const onSave = vi.fn();
+  const form = (required: boolean): HTMLInputElement => {
+    openMiniForm({
+      title: 'Add to the calendar',
+      rows: [
+        { key: 'title', label: 'What <b>?', required },
+        { key: 'notes', type: 'textarea', value: ' bring a hat\n' },
+      ],
+      onSave,
+    });
+    return document.querySelector('input') as HTMLInputElement;
+  };
+  const title = form(true);
+  expect(document.activeElement).toBe(title);
+  title.value = '  ';
+  button('Save').click();
+  expect([open(), onSave.mock.calls]).toEqual([['Add to the calendar'], []]);
+  title.value = ' Swimming ';
+  press('Enter', title);
+  press('Enter', form(false));
+  expect([open(), onSave.mock.calls]).toEqual([
+    [],
+    [[{ title: 'Swimming', notes: 'bring a hat' }], [{ title: '', notes: 'bring a hat' }]],
+  ]);
+});

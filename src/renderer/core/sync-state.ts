@@ -1,0 +1,31 @@
+// What the page last heard from the host about syncing. The sync engine writes it; everybody may read it.
+
+export interface SyncState {
+  /** The pane that the sync sheet shows. */
+  mode: 'relay' | 'folder';
+  folder: { paired: boolean; folder: string; lastPull?: string | null };
+  relay: RelayState;
+}
+
+export interface RelayState {
+  paired: boolean;
+  url: string;
+  account: string;
+  /** ISO time since which the relay refuses this computer; null while all is well. */
+  authLost?: string | null;
+  /** Whether the relay can wake this computer. */
+  realtime?: boolean;
+  deviceId?: string;
+  defaultUrl?: string;
+  coParent?: boolean;
+  archiveOnly?: boolean;
+  flippedAt?: string | number | null;
+  lastPush?: string | null;
+  lastPull?: string | null;
+}
+
+export const _sync: SyncState = {
+  mode: 'relay',
+  folder: { paired: false, folder: '' },
+  relay: { paired: false, url: '', account: '' },
+};
