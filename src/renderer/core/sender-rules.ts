@@ -1,0 +1,72 @@
+// Where the family files mail: one rule for each sender, learned when a parent files an e-mail, stronger each time the
+// same sender goes into the same folder, and forgotten with one tap.
+
+import type { InboxItem, SenderRule } from '../../shared/document';
+import { toast } from './basics';
+import { call } from './hooks';
+import { _lid, emitListOp } from './outbox';
+import { ensureMemory, saveMemory, state } from './state';
+
+declare module './hooks' {
+  interface Hooks {
+    /** The e-mail that the reading dialog shows; nothing when it is closed. */
+    openInboxItem(): InboxItem | undefined;
+    /** Draws the suggestions of the open e-mail again. */
+    renderSuggestion(item: InboxItem): void;
+  }
+}
+
+/** Mail from this sender goes into this folder and, unless it was for everybody, is about this child. */
+export function learnSenderFolder(
+  from: string,
+  folderId: string,
+  folderName: string,
+  child?: string | null,
+): void {
+  const email = _senderEmail(from);
+  if (!email || !folderId || !folderName) return;
+  ensureMemory();
+  const known = state.memory.senderRules[email];
+  const now = Date.now();
+  const rule: SenderRule = {
+    id: known?.id || _lid('rule'),
+    email,
+    folderId,
+    folderName,
+    child: child && !/^(everyone|family|all)$/i.test(child) ? child : null,
+    hitCount: known?.folderId === folderId ? (known.hitCount || 1) + 1 : 1,
+    source: 'learned',
+    createdAt: known?.createdAt || now,
+    updatedAt: now,
+    lastUsed: now,
+  };
+  state.memory.senderRules[email] = rule;
+  void saveMemory();
+  emitListOp({ domain: 'memory', op: 'memrule', rule });
+}
+
+export function forgetSenderRule(email: string): void {
+  ensureMemory();
+  if (!Object.hasOwn(state.memory.senderRules, email)) return;
+  delete state.memory.senderRules[email];
+  void saveMemory();
+  emitListOp({ domain: 'memory', op: 'memdel', email });
+  toast('Forgotten — I won’t assume that folder for this sender again');
+  const open = call('openInboxItem');
+  if (!open?.suggestion) return;
+  open.suggestion.folderReason = '';
+  call('renderSuggestion', open);
+}
+
+/** The sender's rule, while its folder exists. A rule outlives its folder and matches again when that comes back. */
+export function matchSenderRule(from: string): SenderRule | null {
+  const rule = state.memory?.senderRules?.[_senderEmail(from)];
+  return rule && state.config.folders?.some((folder) => folder.id === rule.folderId) ? rule : null;
+}
+
+/** The first address in a From text, in lower case; blank when there is none. */
+export function _senderEmail(from: string | null | undefined): string {
+  // The look behind keeps a long text without an address from being searched again from each of its letters.
+  const address = /(?<![a-z0-9._%+-])[a-z0-9._%+-]+@[a-z0-9.-]+\.[a-z]{2,}/i;
+  return address.exec(from ?? '')?.[0].toLowerCase() ?? '';
+}
