@@ -21,7 +21,7 @@ const page = {
 
 const bridge = {
   absWorkingDir: root,
-  entryPoints: { preload: 'src/preload.ts' },
+  entryPoints: { preload: 'src/preload.ts', guards: 'src/shell/page/guards.ts' },
   outdir: 'dist',
   bundle: true,
   format: 'iife',

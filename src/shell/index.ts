@@ -1,5 +1,6 @@
 // What the app asks of a desktop. The host sees the desktop only through this interface; tests give it a fake.
 
+/** All that crosses between page and host. */
 export type Plain =
   | null
   | boolean
@@ -8,38 +9,41 @@ export type Plain =
   | Uint8Array
   | Plain[]
   | { [k: string]: Plain | undefined };
+
 export interface Shell {
   readonly userDataDir: string;
   readonly packaged: boolean;
   readonly development: boolean;
+
+  /** False when another copy runs with the same user data; it then gets this process's command line. */
   claimSingleInstance(onSecond: (argv: string[]) => void): Promise<boolean>;
   registerUrlScheme(scheme: string, command: string[]): Promise<void>;
-  onLink(cb: (url: string) => void): void; // link from the system (macOS)
-  onActivate(cb: () => void): void; // dock click (macOS)
-  onSessionEnding(cb: () => void): void; // Windows log-off
-  onQuitBegin(cb: () => void): void; // in order, before windows close
-  onAllWindowsClosed(cb: () => void): void;
+  /** A link that the system hands to the running app (macOS). */
+  onLink(callback: (url: string) => void): void;
+  /** A click in the dock (macOS). */
+  onActivate(callback: () => void): void;
+  /** The person logs off or the computer ends (Windows). */
+  onSessionEnding(callback: () => void): void;
+  /** Called in order, before any window is asked to close. */
+  onQuitBegin(callback: () => void): void;
+  onAllWindowsClosed(callback: () => void): void;
   quit(): void;
   relaunchAfterExit(): void;
-  openMainWindow(o: MainWindowOptions): Promise<MainWindow>;
-  openSiteWindow(o: SiteWindowOptions): Promise<SiteWindow>;
-  createTray(o: {
-    icon: string;
-    tooltip: string;
-    menu: ({ label: string; run(): void } | 'separator')[];
-    onDoubleClick(): void;
-  }): Promise<Tray>;
-  notify(o: {
-    title: string;
-    body: string;
-    urgency?: 'low' | 'normal' | 'critical';
-    onClick(): void;
-    onFail(e: Error): void;
-  }): void;
-  pickFiles(o: { accept?: string[]; multiple?: boolean }): Promise<string[]>; // [] = cancelled
+
+  openMainWindow(options: MainWindowOptions): Promise<MainWindow>;
+  openSiteWindow(options: SiteWindowOptions): Promise<SiteWindow>;
+  createTray(options: TrayOptions): Promise<Tray>;
+  notify(options: NoticeOptions): void;
+
+  /** An empty list when the person chose nothing. */
+  pickFiles(options: { accept?: string[]; multiple?: boolean }): Promise<string[]>;
   pickFolder(): Promise<string | null>;
-  pickSavePath(o: { defaultPath: string; filter: { name: string; ext: string } }): Promise<string | null>;
-  ask(o: {
+  pickSavePath(options: {
+    defaultPath: string;
+    filter: { name: string; ext: string };
+  }): Promise<string | null>;
+  /** The number of the button that was pressed. */
+  ask(options: {
     title?: string;
     message: string;
     detail?: string;
@@ -47,23 +51,31 @@ export interface Shell {
     default: number;
     cancel: number;
   }): Promise<number>;
-  htmlToPdf(html: string, o: PdfOptions): Promise<Uint8Array>;
-  htmlToPng(html: string, o: { width: number; minHeight: number; maxHeight: number }): Promise<Uint8Array>;
+
+  htmlToPdf(html: string, options: PdfOptions): Promise<Uint8Array>;
+  htmlToPng(
+    html: string,
+    options: { width: number; minHeight: number; maxHeight: number },
+  ): Promise<Uint8Array>;
+
   openExternal(url: string): Promise<void>;
-  openPath(p: string): Promise<string>;
-  showInFolder(p: string): Promise<void>;
-  clipboard: {
+  /** An empty text, or why the system could not open it. */
+  openPath(path: string): Promise<string>;
+  showInFolder(path: string): Promise<void>;
+  readonly clipboard: {
     readText(): Promise<string>;
-    writeText(t: string): Promise<void>;
+    writeText(text: string): Promise<void>;
     readImage(): Promise<Uint8Array | null>;
   };
-  keystore: {
+  readonly keystore: {
     available(): Promise<boolean>;
     get(name: string): Promise<string | null>;
-    set(name: string, v: string): Promise<void>;
+    set(name: string, value: string): Promise<void>;
   };
 }
+
 export interface MainWindowOptions {
+  /** The address of the app's own page, and of an empty one in its colour that shows until it paints. */
   page: string;
   start: string;
   width: number;
@@ -71,36 +83,50 @@ export interface MainWindowOptions {
   minWidth: number;
   minHeight: number;
   bridge: {
+    /** What the page knows from its first moment. */
     values: Record<string, Plain>;
     script: string;
-    handle(channel: string, args: Plain[]): Promise<Plain>;
+    handle: (channel: string, args: Plain[]) => Promise<Plain>;
   };
-  onConsole(level: string, text: string, source: string, line: number): void;
-  onNewWindow(url: string): void; // always refused; the host may open it outside
-  onCloseRequest(): 'close' | 'hide';
-  onLoaded(): void;
-  onGone(): void;
+  onConsole: (level: string, text: string, source: string, line: number) => void;
+  /** The window is never opened; the host may open the address outside the app. */
+  onNewWindow: (url: string) => void;
+  /** Asked before a person's close goes through; null lets every close through. */
+  onCloseRequest: (() => 'close' | 'hide') | null;
+  onLoaded: () => void;
+  onGone: () => void;
 }
+
 export interface MainWindow {
-  emit(channel: string, value: Plain): void;
+  emit: (channel: string, value: Plain) => void;
   show(): Promise<void>;
   hide(): Promise<void>;
   isVisible(): boolean;
+  /** True until the page and its scripts have loaded, and again while it reloads. */
+  isLoading(): boolean;
   openDevTools(): Promise<void>;
   close(): void;
 }
+
 export interface SiteWindowOptions {
-  storageDir: string | null; // null = in memory
+  /** Where the site's sign-in is kept; null keeps it in memory. */
+  storageDir: string | null;
   width: number;
   height: number;
   title: string;
   url: string;
-  allowNavigation(url: string, kind: 'navigation' | 'redirect' | 'new-window', topFrame: boolean): boolean;
-  onDownload(d: { url: string; chain: string[]; name: string; mime: string; total: number }): void; // already cancelled
-  onTopResponse(url: string, status: number): void;
-  onLoad(): void;
-  onClosed(): void;
+  allowNavigation: (
+    url: string,
+    kind: 'navigation' | 'redirect' | 'new-window',
+    topFrame: boolean,
+  ) => boolean;
+  /** Told of a download that has already been cancelled. */
+  onDownload: (download: { url: string; chain: string[]; name: string; mime: string; total: number }) => void;
+  onTopResponse: (url: string, status: number) => void;
+  onLoad: () => void;
+  onClosed: () => void;
 }
+
 export interface SiteWindow {
   url(): string;
   run(script: string): Promise<unknown>;
@@ -110,7 +136,7 @@ export interface SiteWindow {
   close(): void;
   request(
     url: string,
-    o: { range?: number; signal?: AbortSignal },
+    options: { range?: number; signal?: AbortSignal },
   ): Promise<{
     status: number;
     headers: Record<string, string>;
@@ -121,10 +147,25 @@ export interface SiteWindow {
   }>;
 }
 
+export interface TrayOptions {
+  icon: string;
+  tooltip: string;
+  menu: ({ label: string; run: () => void } | 'separator')[];
+  onDoubleClick: () => void;
+}
+
 export interface Tray {
   /** Shows a balloon where the system has one. */
   balloon(title: string, body: string): void;
   close(): void;
+}
+
+export interface NoticeOptions {
+  title: string;
+  body: string;
+  urgency?: 'low' | 'normal' | 'critical';
+  onClick: () => void;
+  onFail: (error: Error) => void;
 }
 
 /** Millimetres; A4 with the background printed where nothing else is said. */

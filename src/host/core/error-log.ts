@@ -12,7 +12,7 @@ const LOG_MAX = 10 * 1024 * 1024;
 
 export interface ErrorLog {
   /** Writes one entry; never throws. */
-  _logMainError(kind: string, error: unknown): void;
+  readonly _logMainError: (kind: string, error: unknown) => void;
   clear(): void;
   /** How many entries the log holds, and its end. */
   summary(): { errorCount: number; logTail: string };
@@ -85,6 +85,14 @@ export function createErrorLog(
       };
     },
   };
+}
+
+/** Nothing that goes wrong in the host ends it or shows a dialog. Called before anything else runs. */
+export function catchStrayErrors(errors: ErrorLog): void {
+  // A broken stream must not count as a stray error: logging it would write to the same stream again.
+  for (const stream of [process.stdout, process.stderr]) stream.on('error', () => undefined);
+  process.on('uncaughtException', (error) => errors._logMainError('uncaughtException', error));
+  process.on('unhandledRejection', (reason) => errors._logMainError('unhandledRejection', reason));
 }
 
 /** `live` is what only the relay client knows: this computer's id and the state of its wake socket. */

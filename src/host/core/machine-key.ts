@@ -1,0 +1,246 @@
+// The key that seals the vault. It lies beside the vault, itself sealed under a key that only the system's keystore
+// holds, so that a copy of the data folder opens nothing. Whatever becomes of either key, the vault's bytes are kept.
+
+import { randomBytes, timingSafeEqual } from 'node:crypto';
+import { existsSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Shell } from '../../shell/index';
+import { _blobKeyId, _decBlob, _encBlob } from './envelope';
+import type { Host } from './host';
+import { _chmod600, _quarantine, _writePrivate, exclusively, readText } from './private-file';
+
+export interface MachineKey {
+  /** Throws "VAULT_LOCKED" while the keystore can't be used; nothing on disk changes then. */
+  _getMachineKey(): Buffer;
+  _keychainReady(): boolean;
+  /** Settled once the keystore has answered, or has had its time. Never rejects. */
+  opened(): Promise<void>;
+}
+
+export interface MachineKeyOptions extends Pick<Host, 'dataDir' | 'log' | 'now'> {
+  keystore: Shell['keystore'];
+}
+
+export const VAULT_FILE = '_secrets.enc';
+export const VAULT_LOCK = '_secrets.lock';
+
+/** How long a request waits for the keystore; a parent may still be typing the keyring's password. */
+const OPENING_LIMIT = 8_000;
+
+export function createMachineKey(options: MachineKeyOptions): MachineKey {
+  const { dataDir, log, keystore } = options;
+  const [wrappedFile, plainFile, vault] = ['_machine.key.enc', '_machine.key', VAULT_FILE].map((name) =>
+    join(dataDir, name),
+  ) as [string, string, string];
+  const wrapping = createWrapping(keystore, () => readText(wrappedFile), options);
+  let held: Buffer | null = null;
+
+  function _getMachineKey(): Buffer {
+    held ??= openWrapped() ?? exclusively(join(dataDir, VAULT_LOCK), () => openWrapped() ?? findOrMake());
+    return held;
+  }
+
+  /** Null when there is no wrapped key or it can never be opened again. */
+  function openWrapped(): Buffer | null {
+    const sealed = readText(wrappedFile);
+    const key = sealed === null ? null : keyFrom(wrapping.open(sealed));
+    if (!key) return null;
+    _chmod600(wrappedFile);
+    // A move into the keystore that was cut off before its last step.
+    const plain = plainKey();
+    if (plain && timingSafeEqual(plain, key)) quietly(() => rmSync(plainFile, { force: true }));
+    return key;
+  }
+
+  function findOrMake(): Buffer {
+    const plain = plainKey();
+    if (existsSync(wrappedFile)) {
+      _quarantine(wrappedFile, 'the Keychain no longer holds this app’s key', options);
+      // A plain key that is still here may be the vault's.
+      if (!plain) setVaultAside('its key is gone');
+    }
+    if (plain) {
+      _chmod600(plainFile);
+      _migrateMachineKey(plain);
+      return plain;
+    }
+    if (wrapping.state() === 'waiting') throw new Error('VAULT_LOCKED');
+    if (existsSync(plainFile)) {
+      _quarantine(plainFile, 'it is not a 32-byte key', options);
+      setVaultAside('its key is unusable');
+    }
+    setVaultAside('no machine key exists for it');
+    const key = randomBytes(32);
+    if (_keychainReady()) wrap(key);
+    else {
+      log('vault', 'This computer has no keystore: the key of its secrets is kept in a file for its owner only.');
+      _writePrivate(plainFile, key.toString('hex'));
+    }
+    return key;
+  }
+
+  function plainKey(): Buffer | null {
+    const text = readText(plainFile);
+    return text === null ? null : keyFrom(text.trim());
+  }
+
+  function setVaultAside(why: string): void {
+    if (existsSync(vault)) _quarantine(vault, why, options);
+  }
+
+  /** Moves a key that still lies in a plain file into the keystore. */
+  function _migrateMachineKey(key: Buffer): boolean {
+    if (!_keychainReady()) return false;
+    try {
+      wrap(key);
+    } catch (error) {
+      const { message } = error as Error;
+      log('vault', `could not move the machine key into the Keychain, keeping the file: ${message}`);
+      return false;
+    }
+    quietly(() => rmSync(plainFile, { force: true }));
+    console.log('[vault] machine key moved into the Keychain; plaintext copy removed');
+    return true;
+  }
+
+  /** Only a key that was read back from disk counts as kept. */
+  function wrap(key: Buffer): void {
+    try {
+      _writePrivate(wrappedFile, wrapping.seal(key.toString('hex')));
+      const back = keyFrom(wrapping.open(readText(wrappedFile) ?? ''));
+      if (!back || !timingSafeEqual(back, key)) throw new Error('round-trip mismatch');
+    } catch (error) {
+      quietly(() => rmSync(wrappedFile, { force: true }));
+      throw error;
+    }
+  }
+
+  function _keychainReady(): boolean {
+    return wrapping.state() === 'ready';
+  }
+
+  async function opened(): Promise<void> {
+    if (held) return;
+    await Promise.race([wrapping.reach(), pause(OPENING_LIMIT)]);
+    // The keystore's new key is of use only once a file names it, and a plain key moves as early as it can.
+    if (_keychainReady()) quietly(_getMachineKey);
+  }
+
+  return { _getMachineKey, _keychainReady, opened };
+}
+
+interface Wrapping {
+  /** "none": this system has no keystore. "waiting": it has one that can't be used now, or hasn't answered yet. */
+  state(): 'none' | 'waiting' | 'ready';
+  /** Asks the keystore, once at a time and not again right after an answer. Never rejects. */
+  reach(): Promise<void>;
+  seal(text: string): string;
+  /** Null when the keystore no longer holds the key, or the bytes are damaged. Throws while that can't be told. */
+  open(sealed: string): string | null;
+}
+
+/** Between two questions to a keystore that didn't help. */
+const REACH_PAUSE = 5_000;
+
+/**
+ * The keystore is slow and may ask the parent for a password, while the vault is read in one step. So one key of the
+ * keystore is fetched ahead and does the sealing here. Each has a name of its own that stands in what it sealed: a new
+ * one never replaces an old one that the keystore only didn't show.
+ */
+function createWrapping(
+  keystore: Shell['keystore'],
+  sealedNow: () => string | null,
+  { log, now }: Pick<Host, 'log' | 'now'>,
+): Wrapping {
+  const keys = new Map<string, Buffer | null>();
+  let current = '';
+  let state: 'none' | 'waiting' | 'ready' = 'waiting';
+  let reaching: Promise<void> | null = null;
+  let reachedAt = -Infinity;
+  let lastFailure = '';
+
+  async function fetch(name: string): Promise<boolean> {
+    const value = await keystore.get(name);
+    keys.set(name, value === null ? null : Buffer.from(value, 'base64'));
+    if (value !== null) current = name;
+    return value !== null;
+  }
+
+  async function ask(): Promise<void> {
+    if (!(await keystore.available())) {
+      state = 'none';
+      return;
+    }
+    const wanted = nameIn(sealedNow());
+    if (!wanted || !(await fetch(wanted))) {
+      const made = `machine-key-${randomBytes(6).toString('hex')}`;
+      const value = randomBytes(32).toString('base64');
+      await keystore.set(made, value);
+      if (!(await fetch(made)) || keys.get(made)!.toString('base64') !== value)
+        throw new Error('The keystore did not keep the key that it was given.');
+      // Storing may have unlocked it: only now does its silence about the old key count.
+      if (wanted) await fetch(wanted);
+    }
+    state = 'ready';
+  }
+
+  function reach(): Promise<void> {
+    if (!reaching && now() - reachedAt < REACH_PAUSE) return Promise.resolve();
+    reaching ??= ask()
+      .catch((error: unknown) => {
+        const { message } = error as Error;
+        if (message !== lastFailure) log('vault', `The keystore can't be used now: ${message}`);
+        lastFailure = message;
+      })
+      .finally(() => {
+        reaching = null;
+        reachedAt = now();
+      });
+    return reaching;
+  }
+
+  return {
+    state: () => state,
+    reach,
+    seal: (text) => JSON.stringify(_encBlob(text, keys.get(current)!, current)),
+    open(sealed) {
+      const name = nameIn(sealed);
+      const key = name === null ? null : keys.get(name);
+      if (state !== 'ready' || key === undefined) {
+        void reach();
+        throw new Error('VAULT_LOCKED');
+      }
+      if (!key) return null;
+      try {
+        return _decBlob(JSON.parse(sealed), key, name!);
+      } catch {
+        return null;
+      }
+    },
+  };
+}
+
+/** Which key of the keystore sealed this text; null when it is no envelope. */
+function nameIn(sealed: string | null): string | null {
+  try {
+    return _blobKeyId(JSON.parse(sealed ?? ''));
+  } catch {
+    return null;
+  }
+}
+
+function keyFrom(hex: string | null): Buffer | null {
+  return hex !== null && /^[0-9a-f]{64}$/i.test(hex) ? Buffer.from(hex, 'hex') : null;
+}
+
+function pause(milliseconds: number): Promise<void> {
+  return new Promise((done) => setTimeout(done, milliseconds).unref());
+}
+
+function quietly(act: () => unknown): void {
+  try {
+    act();
+  } catch {
+    // What is left undone here is tried again at the next use.
+  }
+}

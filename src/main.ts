@@ -1,0 +1,64 @@
+// The host's entry: what starts, in which order, and how it ends.
+
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { version } from '../package.json';
+import { catchStrayErrors, createErrorLog } from './host/core/error-log';
+import type { Host } from './host/core/host';
+import { _linkFromArgv, createAppWindow } from './host/core/main-window';
+import { ensureDataDir, removeStaleTwins } from './host/core/store';
+import { createDispatch } from './host/dispatch';
+import { features } from './host/features';
+import { readSettings } from './shared/settings';
+import { createDesktop } from './shell/desktop';
+
+const appDir = import.meta.dirname;
+const { platform } = process;
+const shell = createDesktop({ appDir });
+const dataDir = join(shell.userDataDir, 'kinhaven-data');
+const errors = createErrorLog(join(dataDir, 'logs'));
+catchStrayErrors(errors);
+
+const settings = readSettings(process.env.KINHAVEN_SETTINGS);
+const preload = readFileSync(join(appDir, 'preload.js'), 'utf8');
+const window = createAppWindow({ shell, platform, version, settings, appDir, preload });
+const host: Host = {
+  dataDir,
+  userDataDir: shell.userDataDir,
+  platform,
+  version,
+  settings,
+  shell,
+  now: Date.now,
+  log: errors._logMainError,
+  emit: window.emit,
+};
+
+shell.onLink(window._deliverLink);
+shell.onActivate(window._showMain);
+shell.onAllWindowsClosed(() => {
+  if (platform !== 'darwin') shell.quit();
+});
+for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => shell.quit());
+
+try {
+  await start();
+} catch (error) {
+  errors._logMainError('start', error);
+  process.exit(1);
+}
+
+async function start(): Promise<void> {
+  // macOS keeps one copy of each app bundle by itself, and there an installed copy may start while this one still runs.
+  if (platform !== 'darwin' && !(await shell.claimSingleInstance(onSecondLaunch))) return shell.quit();
+  window._deliverLink(_linkFromArgv(process.argv));
+  ensureDataDir(dataDir);
+  removeStaleTwins(dataDir);
+  await window.createWindow(createDispatch(features(host, errors)));
+}
+
+function onSecondLaunch(argv: string[]): void {
+  const link = _linkFromArgv(argv);
+  if (link) window._deliverLink(link);
+  else window._showMain();
+}

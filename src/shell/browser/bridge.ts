@@ -1,0 +1,154 @@
+// The host's end of the bridge: answers the calls of the app's own page and hands it events.
+
+import { randomBytes, randomUUID } from 'node:crypto';
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import type { MainWindowOptions, Plain } from '../index';
+import { packMessage, unpackMessage } from '../message';
+import type { PageStart } from '../page-start';
+import type { Session } from './devtools';
+
+export interface Bridge {
+  readonly emit: (channel: string, payload: unknown) => void;
+  /** Settles once the page's script and its way to the host are in place. */
+  readonly ready: Promise<unknown>;
+  /** Tells the bridge's own line among the page's console messages. */
+  isOwnLine(text: unknown): boolean;
+}
+
+/** Above this a message crosses as a file, at a sixth of the time and without a copy in the pipe. */
+const LARGE = 64 * 1024;
+
+/** The page's side of one load: its script context and the two objects that it handed over. */
+interface Page {
+  context: number;
+  deliver: string;
+  files: string;
+  /** Calls that have begun to arrive, by their number. */
+  parts: Map<string, Buffer[]>;
+}
+
+export function openBridge(
+  session: Session,
+  mainFrame: string,
+  { page: ownPage, bridge }: Pick<MainWindowOptions, 'page' | 'bridge'>,
+  transferDir: string,
+): Bridge {
+  const start: PageStart = {
+    page: ownPage,
+    binding: `send${randomBytes(8).toString('hex')}`,
+    token: randomUUID(),
+    values: bridge.values,
+  };
+  let mainContext = 0;
+  let address = '';
+  let current: Page | null = null;
+  let lastFile = 0;
+  rmSync(transferDir, { recursive: true, force: true });
+
+  // Bindings reach every frame and every page of the window. Only the main frame is answered, only in the context
+  // that the app's own script connected, and only while it shows the app's own page.
+  session.on('Page.frameNavigated', ({ frame }) => {
+    if (!frame.parentId) address = frame.url;
+  });
+  session.on('Runtime.executionContextCreated', ({ context }) => {
+    const { isDefault, frameId } = context.auxData as { isDefault: boolean; frameId: string };
+    if (!isDefault || frameId !== mainFrame) return;
+    mainContext = context.id;
+    current = null;
+  });
+  session.on('Runtime.consoleAPICalled', ({ args, executionContextId }) => {
+    const [token, deliver, files] = args;
+    if (token?.value !== start.token || executionContextId !== mainContext) return;
+    current = {
+      context: executionContextId,
+      deliver: deliver!.objectId!,
+      files: files!.objectId!,
+      parts: new Map(),
+    };
+  });
+  session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
+    if (name !== start.binding || executionContextId !== current?.context) return;
+    if (!isSameFile(address, ownPage)) return;
+    takePart(current, payload);
+  });
+
+  /** `<number>+<base64>` while more follows, `<number>.<base64>` at the end of a call. */
+  function takePart(page: Page, payload: string): void {
+    const [head, id, end] = /^(\d+)([+.])/.exec(payload) ?? [];
+    if (!head || !id) return;
+    const parts = page.parts.get(id) ?? [];
+    parts.push(Buffer.from(payload.slice(head.length), 'base64'));
+    if (end === '+') return void page.parts.set(id, parts);
+    page.parts.delete(id);
+    void answer(page, Number(id), parts.length === 1 ? parts[0]! : Buffer.concat(parts));
+  }
+
+  async function answer(page: Page, id: number, packed: Buffer): Promise<void> {
+    let message: Uint8Array;
+    try {
+      const [channel, args] = unpackMessage(packed) as [string, Plain[]];
+      message = packMessage([id, true, await bridge.handle(channel, args)]);
+    } catch (error) {
+      message = packMessage([id, false, error instanceof Error ? error.message : String(error)]);
+    }
+    await deliver(page, message);
+  }
+
+  async function deliver(page: Page, message: Uint8Array): Promise<void> {
+    if (message.length > LARGE && (await deliverFile(page, message))) return;
+    await call(page, Buffer.from(message).toString('base64'));
+  }
+
+  /** False when there is no room for the file, say; the message then takes the slow way. */
+  async function deliverFile(page: Page, message: Uint8Array): Promise<boolean> {
+    const file = join(transferDir, String(++lastFile));
+    try {
+      mkdirSync(transferDir, { recursive: true, mode: 0o700 });
+      writeFileSync(file, message, { mode: 0o600 });
+      const put = session.send('DOM.setFileInputFiles', { objectId: page.files, files: [file] });
+      const [done] = await Promise.all([call(page, null), put]);
+      return done;
+    } catch {
+      return false;
+    } finally {
+      rmSync(file, { force: true });
+    }
+  }
+
+  /** False when the page could not take the message. A page that is gone has nothing left to take. */
+  async function call(page: Page, text: string | null): Promise<boolean> {
+    try {
+      const { exceptionDetails } = await session.send('Runtime.callFunctionOn', {
+        objectId: page.deliver,
+        functionDeclaration: 'function (message) { return this(message) }',
+        arguments: [{ value: text }],
+        awaitPromise: true,
+        returnByValue: true,
+      });
+      return !exceptionDetails;
+    } catch {
+      return true;
+    }
+  }
+
+  const source = `(function (pageStart) {${bridge.script}\n})(${JSON.stringify(start)});`;
+  return {
+    emit: (channel, payload) => void (current && deliver(current, packMessage([channel, payload]))),
+    ready: Promise.all([
+      session.send('Runtime.addBinding', { name: start.binding }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', { source }),
+    ]),
+    isOwnLine: (text) => text === start.token,
+  };
+}
+
+/** Compares as files, because browser and host don't encode every character of an address alike. */
+function isSameFile(address: string, page: string): boolean {
+  try {
+    return fileURLToPath(address) === fileURLToPath(page);
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,38 @@
+import type { Protocol } from 'devtools-protocol';
+import type { MainWindowOptions } from '../index';
+import type { Session } from './devtools';
+
+const levels: Partial<Record<Protocol.Runtime.ConsoleAPICalledEvent['type'], string>> = {
+  debug: 'verbose',
+  warning: 'warn',
+  error: 'error',
+  assert: 'error',
+};
+
+/** Hands on what the page writes to its console, and its uncaught errors. */
+export function forwardConsole(
+  page: Session,
+  onConsole: MainWindowOptions['onConsole'],
+  isOwnLine: (text: unknown) => boolean,
+): void {
+  page.on('Runtime.consoleAPICalled', ({ type, args, stackTrace }) => {
+    if (isOwnLine(args[0]?.value)) return;
+    const from = stackTrace?.callFrames[0];
+    onConsole(
+      levels[type] ?? 'info',
+      args.map(textOf).join(' '),
+      from?.url ?? '',
+      (from?.lineNumber ?? -1) + 1,
+    );
+  });
+  page.on('Runtime.exceptionThrown', ({ exceptionDetails: { exception, text, url, lineNumber } }) =>
+    onConsole('error', exception?.description ?? text, url ?? '', lineNumber + 1),
+  );
+}
+
+function textOf({ type, value, description, preview }: Protocol.Runtime.RemoteObject): string {
+  if (type === 'string') return String(value);
+  if (!preview || preview.subtype === 'error') return description ?? String(value);
+  const fields = preview.properties.map((each) => `${each.name}: ${each.value ?? each.type}`).join(', ');
+  return `${preview.subtype === 'array' ? 'Array' : (description ?? '')} {${fields}}`;
+}

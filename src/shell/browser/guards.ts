@@ -1,0 +1,61 @@
+// Keeps the window on the app's pages, hands addresses that want a window of their own to the host, and decides what
+// a page may ask of the system.
+
+import { randomBytes } from 'node:crypto';
+import { mayNavigateTo } from '../navigation';
+import type { GuardNote, GuardStart } from '../page-start';
+import type { Browser } from './launch';
+
+const WORLD = 'kinhaven-guards';
+
+export interface GuardOptions {
+  /** The built script of `shell/page/guards.ts`. */
+  script: string;
+  holdClose: boolean;
+  onNewWindow: (url: string) => void;
+  onVisible: (visible: boolean) => void;
+}
+
+export async function guardWindow(
+  { devtools, page, pageId }: Browser,
+  { script, holdClose, onNewWindow, onVisible }: GuardOptions,
+): Promise<void> {
+  const start: GuardStart = { binding: `tell${randomBytes(8).toString('hex')}`, holdClose };
+  page.on('Runtime.bindingCalled', ({ name, payload }) => {
+    if (name !== start.binding) return;
+    const note = JSON.parse(payload) as GuardNote;
+    if ('newWindow' in note) onNewWindow(note.newWindow);
+    else onVisible(note.visible);
+  });
+
+  page.on('Fetch.requestPaused', ({ requestId, frameId, request }) => {
+    const refused = frameId === pageId && !mayNavigateTo(request.url);
+    const decided = refused
+      ? page.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+      : page.send('Fetch.continueRequest', { requestId });
+    decided.catch(() => undefined);
+  });
+
+  // The guards' script refuses new windows before they open; this catches what got past it, and the windows that the
+  // browser's own keys open.
+  page.on('Page.windowOpen', ({ url }) => onNewWindow(url));
+  devtools.on('Target.attachedToTarget', ({ sessionId, targetInfo, waitingForDebugger }) => {
+    const { type, url, targetId } = targetInfo;
+    if (type === 'page' && targetId !== pageId && !/^(devtools|chrome):/.test(url))
+      devtools.send('Target.closeTarget', { targetId }).catch(() => undefined);
+    if (waitingForDebugger)
+      devtools
+        .session(sessionId)
+        .send('Runtime.runIfWaitingForDebugger')
+        .catch(() => undefined);
+  });
+
+  const source = `(function (guardStart) {${script}\n})(${JSON.stringify(start)});`;
+  await Promise.all([
+    page.send('Runtime.addBinding', { name: start.binding, executionContextName: WORLD }),
+    page.send('Page.addScriptToEvaluateOnNewDocument', { source, worldName: WORLD }),
+    page.send('Fetch.enable', { patterns: [{ urlPattern: 'http*', resourceType: 'Document' }] }),
+    // Grants these everywhere and refuses everything else without asking.
+    devtools.send('Browser.grantPermissions', { permissions: ['audioCapture', 'videoCapture'] }),
+  ]);
+}

@@ -1,0 +1,103 @@
+// Starts the installed browser as the app's window: its own profile, no browser frame, and a pipe that only this
+// process holds.
+
+import { spawn, type ChildProcess } from 'node:child_process';
+import { mkdirSync } from 'node:fs';
+import { setTimeout as wait } from 'node:timers/promises';
+import type { Readable, Writable } from 'node:stream';
+import { connectDevTools, type DevTools, type Session } from './devtools';
+
+export interface LaunchOptions {
+  program: string;
+  profileDir: string;
+  /** The first page's address. */
+  start: string;
+  width: number;
+  height: number;
+  platform: NodeJS.Platform;
+  headless: boolean;
+  /** Opens a port beside the pipe, through which any program of this computer can drive the page: for tests only. */
+  testPort: boolean;
+}
+
+export interface Browser {
+  readonly devtools: DevTools;
+  readonly page: Session;
+  /** The first page's target; its main frame carries the same id. */
+  readonly pageId: string;
+  /** Ends the browser as a person would, so that it keeps what the page stored. */
+  readonly end: () => Promise<void>;
+}
+
+/** How often a browser that ends at once is started again: the one before it may still hold the profile. */
+const TRIES = 10;
+
+export async function launchBrowser(options: LaunchOptions): Promise<Browser> {
+  mkdirSync(options.profileDir, { recursive: true });
+  for (let left = TRIES; ; left--) {
+    const browser = await tryLaunch(options);
+    if (browser) return browser;
+    if (left <= 1) throw new Error(`${options.program} ended before it showed a window.`);
+    await wait(200);
+  }
+}
+
+async function tryLaunch(options: LaunchOptions): Promise<Browser | null> {
+  const child = spawn(options.program, flags(options), {
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+    // The frame takes the system theme's colour until the page paints; this one is not white.
+    env: { ...process.env, ...(options.platform === 'linux' && { GTK_THEME: 'Adwaita:dark' }) },
+  });
+  const failed = new Promise<never>((_, reject) => child.once('error', reject));
+  const devtools = connectDevTools(child.stdio[3] as Writable, child.stdio[4] as Readable);
+  const firstPage = new Promise<{ id: string; session: Session }>((found) =>
+    devtools.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+      if (targetInfo.type === 'page')
+        found({ id: targetInfo.targetId, session: devtools.session(sessionId) });
+    }),
+  );
+  devtools
+    .send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true })
+    .catch(() => undefined);
+  const page = await Promise.race([firstPage, devtools.closed, failed]);
+  if (!page) return null;
+  return { devtools, page: page.session, pageId: page.id, end: () => end(child, devtools) };
+}
+
+async function end(child: ChildProcess, devtools: DevTools): Promise<void> {
+  const ended = new Promise((done) => (hasEnded(child) ? done(null) : child.once('exit', done)));
+  devtools.send('Browser.close').catch(() => undefined);
+  const timer = setTimeout(() => child.kill('SIGKILL'), 5000);
+  await ended;
+  clearTimeout(timer);
+}
+
+function hasEnded(child: ChildProcess): boolean {
+  return child.exitCode !== null || child.signalCode !== null;
+}
+
+function flags({ profileDir, start, width, height, platform, headless, testPort }: LaunchOptions): string[] {
+  return [
+    '--remote-debugging-pipe',
+    `--user-data-dir=${profileDir}`,
+    `--app=${start}`,
+    `--window-size=${width},${height}`,
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--disable-background-networking',
+    '--disable-component-update',
+    '--disable-sync',
+    '--disable-quic',
+    '--hide-crash-restore-bubble',
+    // Sync and imports go on while the window is out of sight.
+    '--disable-background-timer-throttling',
+    '--disable-backgrounding-occluded-windows',
+    '--disable-renderer-backgrounding',
+    '--disable-features=IntensiveWakeUpThrottling,CalculateNativeWinOcclusion,Translate',
+    ...(platform === 'linux' ? ['--class=Kinhaven'] : []),
+    // The browser's sandbox refuses to run for root.
+    ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+    ...(headless ? ['--headless=new', '--disable-gpu', '--password-store=basic'] : []),
+    ...(testPort ? ['--remote-debugging-port=0'] : []),
+  ];
+}

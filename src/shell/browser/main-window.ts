@@ -1,0 +1,127 @@
+// The app's one window: its page, bridge and guards, and what happens when it is closed, hidden or made too small.
+
+import type { MainWindow, MainWindowOptions } from '../index';
+import { openBridge } from './bridge';
+import { forwardConsole } from './console';
+import { guardWindow } from './guards';
+import type { Browser } from './launch';
+
+export interface WindowParts {
+  /** The built script of `shell/page/guards.ts`. */
+  guards: string;
+  /** A folder that large messages to the page pass through. */
+  transferDir: string;
+}
+
+/** A navigation that asks whether the page may go has begun at most this long before. */
+const JUST_BEFORE = 1000;
+
+export async function openMainWindow(
+  browser: Browser,
+  options: MainWindowOptions,
+  { guards, transferDir }: WindowParts,
+): Promise<MainWindow> {
+  const { devtools, page, pageId } = browser;
+  let visible = true;
+  let leavingAt = -Infinity;
+  let loading = true;
+  let gone = false;
+
+  const bridge = openBridge(page, pageId, options, transferDir);
+  forwardConsole(page, options.onConsole, (text) => bridge.isOwnLine(text));
+
+  const isGone = (): void => {
+    if (gone) return;
+    gone = true;
+    options.onGone();
+  };
+  devtools.on('Target.detachedFromTarget', ({ targetId }) => {
+    if (targetId === pageId) isGone();
+  });
+  void devtools.closed.then(isGone);
+
+  // A reload asks the same question as a close; only the navigation that came just before tells them apart.
+  page.on('Page.frameRequestedNavigation', ({ frameId }) => {
+    if (frameId === pageId) leavingAt = performance.now();
+  });
+  page.on('Page.frameStartedNavigating', ({ frameId }) => {
+    if (frameId === pageId) leavingAt = performance.now();
+  });
+  page.on('Page.javascriptDialogOpening', ({ type, hasBrowserHandler }) => {
+    if (type !== 'beforeunload' && hasBrowserHandler) return;
+    const leaving = performance.now() - leavingAt < JUST_BEFORE;
+    const hide = type === 'beforeunload' && !leaving && options.onCloseRequest?.() === 'hide';
+    page.send('Page.handleJavaScriptDialog', { accept: !hide }).catch(() => undefined);
+    if (hide) void window.hide();
+  });
+
+  page.on('Page.frameStartedLoading', ({ frameId }) => {
+    if (frameId === pageId) loading = true;
+  });
+  let first = true;
+  page.on('Page.loadEventFired', () => {
+    loading = false;
+    // The page before this one was empty; going back to it would show nothing.
+    if (first) page.send('Page.resetNavigationHistory').catch(() => undefined);
+    first = false;
+    // The browser only asks before closing once a person has used the page.
+    page.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(() => undefined);
+    options.onLoaded();
+  });
+
+  let checking = false;
+  page.on('Page.frameResized', () => {
+    if (checking) return;
+    checking = true;
+    keepSize()
+      .catch(() => undefined)
+      .finally(() => void (checking = false));
+  });
+  async function keepSize(): Promise<void> {
+    const { windowId, bounds } = await devtools.send('Browser.getWindowForTarget', { targetId: pageId });
+    if (bounds.windowState !== 'normal') return;
+    const width = Math.max(bounds.width ?? 0, options.minWidth);
+    const height = Math.max(bounds.height ?? 0, options.minHeight);
+    if (width === bounds.width && height === bounds.height) return;
+    await devtools.send('Browser.setWindowBounds', { windowId, bounds: { width, height } });
+  }
+
+  async function setState(state: 'normal' | 'minimized'): Promise<void> {
+    const { windowId, bounds } = await devtools.send('Browser.getWindowForTarget', { targetId: pageId });
+    const change = state === 'minimized' || bounds.windowState === 'minimized';
+    if (change) await devtools.send('Browser.setWindowBounds', { windowId, bounds: { windowState: state } });
+  }
+
+  const window: MainWindow = {
+    emit: bridge.emit,
+    async show() {
+      await setState('normal');
+      await page.send('Page.bringToFront');
+      visible = true;
+    },
+    async hide() {
+      visible = false;
+      await setState('minimized');
+    },
+    isVisible: () => visible && !gone,
+    isLoading: () => loading,
+    async openDevTools() {
+      await devtools.send('Target.openDevTools', { targetId: pageId });
+    },
+    close: () => void browser.end(),
+  };
+
+  await Promise.all([
+    page.send('Page.enable'),
+    page.send('Runtime.enable'),
+    bridge.ready,
+    guardWindow(browser, {
+      script: guards,
+      holdClose: options.onCloseRequest !== null,
+      onNewWindow: options.onNewWindow,
+      onVisible: (now) => void (visible = now),
+    }),
+  ]);
+  await page.send('Page.navigate', { url: options.page });
+  return window;
+}

@@ -1,0 +1,108 @@
+// The desktop as this computer offers it: an installed browser for the window, the system's own programs for the rest.
+
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { NoticeOptions, Shell } from './index';
+import { findBrowser } from './browser/find';
+import { launchBrowser } from './browser/launch';
+import { openMainWindow } from './browser/main-window';
+import { claimSingleInstance } from './instance';
+import { createLifecycle } from './lifecycle';
+import { openExternal } from './openers';
+import { userDataFolder } from './user-data';
+
+export interface DesktopOptions {
+  /** The folder of the built app. */
+  appDir: string;
+  platform?: NodeJS.Platform;
+  env?: Readonly<Record<string, string | undefined>>;
+  exit?: () => void;
+}
+
+export function createDesktop({
+  appDir,
+  platform = process.platform,
+  env = process.env,
+  exit,
+}: DesktopOptions): Shell {
+  const userDataDir = userDataFolder(platform, env);
+  const { opened, ...lifecycle } = createLifecycle(exit);
+
+  return {
+    userDataDir,
+    packaged: !existsSync(join(appDir, '..', 'src')),
+    development: env.KINHAVEN_DEV === '1',
+    ...lifecycle,
+    claimSingleInstance: (onSecond) => claimSingleInstance(userDataDir, process.argv, onSecond, platform),
+
+    async openMainWindow(options) {
+      const program = findBrowser(platform, env);
+      if (!program)
+        throw new Error(
+          'Kinhaven opens its window with an installed browser: install Chromium, Google Chrome or Microsoft Edge.',
+        );
+      const browser = await launchBrowser({
+        program,
+        profileDir: join(userDataDir, 'window'),
+        start: options.start,
+        width: options.width,
+        height: options.height,
+        platform,
+        headless: env.KINHAVEN_HEADLESS === '1',
+        testPort: env.KINHAVEN_TEST_PORT === '1',
+      });
+      const closed = opened(browser.end);
+      return openMainWindow(
+        browser,
+        {
+          ...options,
+          onGone() {
+            options.onGone();
+            // The browser can outlive its last window.
+            void browser.end().then(closed);
+          },
+        },
+        {
+          guards: readFileSync(join(appDir, 'guards.js'), 'utf8'),
+          transferDir: join(userDataDir, 'to-page'),
+        },
+      );
+    },
+
+    openExternal: (url) => openExternal(url, platform),
+    ...notYetHere,
+  };
+}
+
+/** What this desktop can't do. Each says so to whoever asks, and none stops the app. */
+const notYetHere = {
+  registerUrlScheme: missing('Registering links'),
+  relaunchAfterExit: () => {
+    throw new Error('Starting afresh is not available on this computer.');
+  },
+  openSiteWindow: missing('A window for other sites'),
+  createTray: missing('An icon beside the clock'),
+  notify: ({ onFail }: NoticeOptions) => onFail(new Error('A notice is not available on this computer.')),
+  pickFiles: missing('Choosing files'),
+  pickFolder: missing('Choosing a folder'),
+  pickSavePath: missing('Choosing a place to save'),
+  ask: missing('A question'),
+  htmlToPdf: missing('Printing to a file'),
+  htmlToPng: missing('Making a picture of a page'),
+  openPath: missing('Opening a file'),
+  showInFolder: missing('Showing a file in its folder'),
+  clipboard: {
+    readText: missing('The clipboard'),
+    writeText: missing('The clipboard'),
+    readImage: missing('The clipboard'),
+  },
+  keystore: {
+    available: () => Promise.resolve(false),
+    get: () => Promise.resolve(null),
+    set: missing("The system's keystore"),
+  },
+} satisfies Partial<Shell>;
+
+function missing(what: string): () => Promise<never> {
+  return () => Promise.reject(new Error(`${what} is not available on this computer.`));
+}

@@ -1,0 +1,85 @@
+// One running copy for each user-data folder: the first listens, a later one hands its command line over and ends.
+
+import { createHash } from 'node:crypto';
+import { mkdirSync, rmSync } from 'node:fs';
+import { connect, createServer, type Server } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+
+/** A command line longer than this comes from no launch of the app. */
+const LONGEST = 1024 * 1024;
+/** How long a later copy waits for the first one to take its command line. */
+const PATIENCE = 5000;
+
+/** True when this process is the one copy; `onSecond` then gets the command line of each later launch. */
+export async function claimSingleInstance(
+  userDataDir: string,
+  argv: string[],
+  onSecond: (argv: string[]) => void,
+  platform: NodeJS.Platform = process.platform,
+): Promise<boolean> {
+  const address = addressOf(userDataDir, platform);
+  if (platform !== 'win32') mkdirSync(userDataDir, { recursive: true });
+  for (let tries = 0; tries < 3; tries++) {
+    if (await listen(address, onSecond)) return true;
+    if (await handOver(address, argv)) return false;
+    // Nobody answers: a copy that was killed left its socket behind.
+    if (platform !== 'win32') rmSync(address, { force: true });
+  }
+  return false;
+}
+
+function addressOf(userDataDir: string, platform: NodeJS.Platform): string {
+  const name = `kinhaven-${createHash('sha256').update(userDataDir).digest('hex').slice(0, 16)}`;
+  if (platform === 'win32') return `\\\\.\\pipe\\${name}`;
+  const socket = join(userDataDir, 'instance.sock');
+  // Systems cut the address of a socket off after about 100 bytes.
+  return Buffer.byteLength(socket) < 100 ? socket : join(tmpdir(), `${name}.sock`);
+}
+
+function listen(address: string, onSecond: (argv: string[]) => void): Promise<Server | null> {
+  return new Promise((resolve, reject) => {
+    const server = createServer((socket) => {
+      let text = '';
+      socket.setEncoding('utf8');
+      socket.on('error', () => undefined);
+      socket.on('data', (piece: string) => {
+        text += piece;
+        if (text.length > LONGEST) return void socket.destroy();
+        if (!text.endsWith('\n')) return;
+        socket.end('taken');
+        const argv = readArgv(text);
+        if (argv) onSecond(argv);
+      });
+    });
+    server.once('error', (error: NodeJS.ErrnoException) =>
+      error.code === 'EADDRINUSE' ? resolve(null) : reject(error),
+    );
+    server.listen(address, () => resolve(server.unref()));
+  });
+}
+
+function handOver(address: string, argv: string[]): Promise<boolean> {
+  return new Promise((resolve) => {
+    const socket = connect(address);
+    socket.setTimeout(PATIENCE, () => socket.destroy());
+    let reached = false;
+    socket.on('connect', () => {
+      reached = true;
+      socket.write(`${JSON.stringify(argv)}\n`);
+    });
+    socket.on('error', () => undefined);
+    socket.on('data', () => undefined);
+    // A copy that listens but is too busy to answer still is the one copy.
+    socket.on('close', () => resolve(reached));
+  });
+}
+
+function readArgv(text: string): string[] | null {
+  try {
+    const argv: unknown = JSON.parse(text);
+    return Array.isArray(argv) && argv.every((each) => typeof each === 'string') ? argv : null;
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,196 @@
+// The system's keystore, reached through the program that the system has for it. That runs in a child process with a
+// time limit, because a call that waits for a locked keyring may wait for ever. Values travel over standard input and
+// output only: a command line can be read by every program of the computer.
+
+import { spawn } from 'node:child_process';
+import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Shell } from './index';
+
+export type Keystore = Shell['keystore'];
+
+export interface Command {
+  file: string;
+  args: string[];
+  input?: string;
+  /** Milliseconds until the program is killed. */
+  limit: number;
+}
+export interface Outcome {
+  /** Null when the program was killed. */
+  code: number | null;
+  stdout: string;
+  stderr: string;
+}
+/** Runs a program to its end; rejects when there is no such program. */
+export type Run = (command: Command) => Promise<Outcome>;
+
+export interface KeystoreOptions {
+  userDataDir: string;
+  platform?: NodeJS.Platform;
+  env?: Readonly<Record<string, string | undefined>>;
+  run?: Run;
+  now?: () => number;
+}
+
+const APPLICATION = 'kinhaven';
+const QUICK = 15_000;
+/** Long enough for a parent to find and type the password of a keyring. */
+const WITH_QUESTION = 120_000;
+/** A parent who closed the keyring's question isn't asked again for this long. */
+const QUESTION_PAUSE = 5 * 60_000;
+
+/**
+ * `available` answers false only where the system has no keystore at all. `get` answers null only when the keystore
+ * surely has no such entry, and rejects while it can't tell: locked, busy, or not answering.
+ */
+export function createKeystore({
+  userDataDir,
+  platform = process.platform,
+  env = process.env,
+  run = runProgram,
+  now = Date.now,
+}: KeystoreOptions): Keystore {
+  if (platform === 'darwin') return keychain(run);
+  if (platform === 'win32') return dataProtection(run, join(userDataDir, 'keystore'));
+  return secretService(run, env, now);
+}
+
+/** Linux: whichever keyring answers on the session bus, through `secret-tool`. */
+function secretService(
+  run: Run,
+  env: Readonly<Record<string, string | undefined>>,
+  now: () => number,
+): Keystore {
+  let refusedAt = -Infinity;
+  const entry = (name: string) => ['application', APPLICATION, 'name', name];
+
+  /** Never opens a question: it lists what is there, and the secret only when the keyring is unlocked. */
+  const search = (name: string) =>
+    run({ file: 'secret-tool', args: ['search', ...entry(name)], limit: QUICK });
+
+  /** For commands on which the keyring may ask for its password. */
+  async function withQuestion(args: string[], input?: string): Promise<Outcome> {
+    if (now() - refusedAt < QUESTION_PAUSE) throw new Error('The keyring is locked.');
+    const outcome = await run({ file: 'secret-tool', args, input, limit: WITH_QUESTION });
+    if (outcome.code === 0) return outcome;
+    refusedAt = now();
+    throw failure('The keyring stayed locked', outcome);
+  }
+
+  return {
+    async available() {
+      const bus = env.DBUS_SESSION_BUS_ADDRESS || existsSync(join(env.XDG_RUNTIME_DIR ?? '', 'bus'));
+      if (!bus) return false;
+      try {
+        return !/not provided by any/.test((await search('')).stderr);
+      } catch (error) {
+        if ((error as NodeJS.ErrnoException).code === 'ENOENT') return false;
+        throw error;
+      }
+    },
+    async get(name) {
+      const found = await search(name);
+      if (found.code !== 0) throw failure('The keyring did not answer', found);
+      if (!found.stdout.trim()) return null;
+      const secret = /^secret = (.*)$/m.exec(found.stdout)?.[1];
+      return secret ?? (await withQuestion(['lookup', ...entry(name)])).stdout;
+    },
+    async set(name, value) {
+      await withQuestion(['store', '--label=Kinhaven', ...entry(name)], value);
+    },
+  };
+}
+
+/** macOS: the login keychain, through `security`. */
+function keychain(run: Run): Keystore {
+  return {
+    available: () => Promise.resolve(true),
+    async get(name) {
+      const args = ['find-generic-password', '-s', APPLICATION, '-a', name, '-w'];
+      const found = await run({ file: '/usr/bin/security', args, limit: WITH_QUESTION });
+      if (found.code === 44) return null;
+      if (found.code !== 0) throw failure('The keychain did not answer', found);
+      return found.stdout.trimEnd();
+    },
+    async set(name, value) {
+      if (/["\\\s]/.test(name + value)) throw new TypeError('The keychain takes one plain word.');
+      // The program reads its commands from standard input and ends well whatever became of them.
+      const input = `add-generic-password -U -s ${APPLICATION} -a "${name}" -w "${value}"\n`;
+      const kept = await run({ file: '/usr/bin/security', args: ['-i'], input, limit: WITH_QUESTION });
+      if (kept.code !== 0 || kept.stderr.trim()) throw failure('The keychain did not take the key', kept);
+    },
+  };
+}
+
+/** Exit code of the script below when what it was given can never be opened again by this account. */
+const UNREADABLE = 44;
+
+/** Windows: one file an entry, which only this account on this computer can open. */
+function dataProtection(run: Run, folder: string): Keystore {
+  const fileOf = (name: string) => join(folder, `${name.replace(/[^A-Za-z0-9-]/g, '_')}.dpapi`);
+  const protect = (method: 'Protect' | 'Unprotect', input: string) =>
+    run({
+      file: 'powershell.exe',
+      args: ['-NoProfile', '-NonInteractive', '-Command', protectionScript(method)],
+      input,
+      limit: QUICK * 2,
+    });
+
+  return {
+    available: () => Promise.resolve(true),
+    async get(name) {
+      if (!existsSync(fileOf(name))) return null;
+      const opened = await protect('Unprotect', readFileSync(fileOf(name), 'utf8'));
+      if (opened.code === UNREADABLE) return null;
+      if (opened.code !== 0) throw failure('Windows did not open the key', opened);
+      return Buffer.from(opened.stdout, 'base64').toString('utf8');
+    },
+    async set(name, value) {
+      const sealed = await protect('Protect', Buffer.from(value).toString('base64'));
+      if (sealed.code !== 0 || !sealed.stdout) throw failure('Windows did not seal the key', sealed);
+      mkdirSync(folder, { recursive: true });
+      const twin = `${fileOf(name)}.tmp-${process.pid}`;
+      writeFileSync(twin, sealed.stdout, { flush: true });
+      renameSync(twin, fileOf(name));
+    },
+  };
+}
+
+/** Base64 in, base64 out. The two codes say "wrong key" and "damaged"; every other failure may pass. */
+function protectionScript(method: 'Protect' | 'Unprotect'): string {
+  return [
+    `$ErrorActionPreference = 'Stop'`,
+    `Add-Type -AssemblyName System.Security`,
+    `$bytes = [Convert]::FromBase64String([Console]::In.ReadToEnd())`,
+    `try { $made = [Security.Cryptography.ProtectedData]::${method}($bytes, $null, 'CurrentUser') }`,
+    `catch { if (-2146893813, -2147024883 -contains $_.Exception.InnerException.HResult) { exit ${UNREADABLE} }; throw }`,
+    `[Console]::Out.Write([Convert]::ToBase64String($made))`,
+  ].join('; ');
+}
+
+/** What the program said goes into the error; it never repeats the secret that it was handed. */
+function failure(what: string, { code, stderr }: Outcome): Error {
+  return new Error(`${what} (${stderr.trim() || (code === null ? 'no answer in time' : `code ${code}`)}).`);
+}
+
+function runProgram({ file, args, input, limit }: Command): Promise<Outcome> {
+  return new Promise((resolve, reject) => {
+    const child = spawn(file, args, {
+      env: { ...process.env, LC_ALL: 'C' },
+      windowsHide: true,
+      timeout: limit,
+      killSignal: 'SIGKILL',
+    });
+    const [stdout, stderr] = [child.stdout, child.stderr].map((stream) => {
+      const pieces: Buffer[] = [];
+      stream.on('data', (piece: Buffer) => pieces.push(piece));
+      return () => Buffer.concat(pieces).toString('utf8');
+    }) as [() => string, () => string];
+    child.on('error', reject);
+    child.on('close', (code) => resolve({ code, stdout: stdout(), stderr: stderr() }));
+    // A program that ended without reading says why on its own.
+    child.stdin.on('error', () => undefined);
+    child.stdin.end(input);
+  });
+}

@@ -1,0 +1,43 @@
+// Quitting, and what the system tells the app about its own life.
+
+import type { Shell } from './index';
+
+type Lifecycle = Pick<
+  Shell,
+  'onLink' | 'onActivate' | 'onSessionEnding' | 'onQuitBegin' | 'onAllWindowsClosed' | 'quit'
+>;
+
+export interface WindowLife {
+  /** Called with each window that opens; the answer tells that it has closed. */
+  readonly opened: (close: () => Promise<void>) => () => void;
+}
+
+export function createLifecycle(exit: () => void = () => process.exit(0)): Lifecycle & WindowLife {
+  const quitBegin: (() => void)[] = [];
+  const allClosed: (() => void)[] = [];
+  const windows = new Set<() => Promise<void>>();
+  let quitting = false;
+
+  return {
+    // A dock click, a link handed to the running app and the end of a log-on reach only an installed app bundle or a
+    // native helper; a plain process is never told of them.
+    onLink: () => undefined,
+    onActivate: () => undefined,
+    onSessionEnding: () => undefined,
+    onQuitBegin: (callback) => void quitBegin.push(callback),
+    onAllWindowsClosed: (callback) => void allClosed.push(callback),
+    quit() {
+      if (quitting) return;
+      quitting = true;
+      for (const callback of quitBegin) callback();
+      void Promise.allSettled([...windows].map((close) => close())).then(exit);
+    },
+    opened(close) {
+      windows.add(close);
+      return () => {
+        if (windows.delete(close) && windows.size === 0 && !quitting)
+          for (const callback of allClosed) callback();
+      };
+    },
+  };
+}

@@ -1,0 +1,22 @@
+// What the host and its two scripts in the window agree on.
+
+/** Written into the start of the bridge's script, which runs in the page's own world. */
+export interface PageStart<Values = unknown> {
+  /** The address of the app's own page. */
+  page: string;
+  /** The name of the function that carries texts to the host. */
+  binding: string;
+  /** Shows the host that a console call came from the bridge's script. */
+  token: string;
+  values: Values;
+}
+
+/** Written into the start of the guards' script, which runs in a world of its own. */
+export interface GuardStart {
+  binding: string;
+  /** Ask before the window closes. */
+  holdClose: boolean;
+}
+
+/** What the guards tell the host. */
+export type GuardNote = { newWindow: string } | { visible: boolean };

@@ -1,0 +1,43 @@
+// Runs beside every document of the window in a world of its own, which the document's scripts can't reach: keeps the
+// page where it is, refuses new windows and holds up the closing of a window that is only to be hidden.
+
+import { mayNavigateTo } from '../navigation';
+import type { GuardNote, GuardStart } from '../page-start';
+
+declare const guardStart: GuardStart;
+
+interface NavigateEvent extends Event {
+  destination: { url: string };
+  downloadRequest: string | null;
+}
+
+const send = (globalThis as unknown as Record<string, (text: string) => void>)[guardStart.binding]!;
+const tell = (note: GuardNote): void => send(JSON.stringify(note));
+
+for (const kind of ['click', 'auxclick']) addEventListener(kind, refuseNewWindow as EventListener, true);
+
+if (window === window.top) {
+  const { navigation } = globalThis as unknown as { navigation?: EventTarget };
+  navigation?.addEventListener('navigate', (event) => {
+    const { destination, downloadRequest } = event as NavigateEvent;
+    if (downloadRequest === null && !mayNavigateTo(destination.url)) event.preventDefault();
+  });
+  document.addEventListener('visibilitychange', () => tell({ visible: !document.hidden }));
+  if (guardStart.holdClose)
+    addEventListener('beforeunload', (event) => {
+      event.preventDefault();
+      event.returnValue = 'hide';
+    });
+}
+
+function refuseNewWindow(event: MouseEvent): void {
+  const from = event.composedPath()[0];
+  const link = from instanceof Element ? from.closest<HTMLAnchorElement>('a[href], area[href]') : null;
+  if (!link) return;
+  const target = (link.target || document.querySelector<HTMLBaseElement>('base[target]')?.target) ?? '';
+  const stays = /^(_self|_parent|_top|)$/i.test(target);
+  const asked = event.ctrlKey || event.metaKey || event.shiftKey || event.button === 1;
+  if (stays && !asked) return;
+  event.preventDefault();
+  tell({ newWindow: new URL(link.getAttribute('href')!, document.baseURI).href });
+}

@@ -1,0 +1,105 @@
+// The page's end of the bridge. It runs before any script of the page, in every document of the window, and leaves
+// nothing behind that a page could use: only the app's own page, on top, gets a transport.
+
+import type { Transport } from '../../shared/bridge/table';
+import { packMessage, unpackMessage } from '../message';
+import type { PageStart } from '../page-start';
+
+type FromHost = [id: number, ok: boolean, answer: unknown] | [channel: string, payload: unknown];
+
+/** The most bytes that one call carries: a whole number of base64 groups. */
+const PART = 768 * 1024;
+
+export function connectToHost({ page, binding, token }: PageStart): Transport | null {
+  const globals = globalThis as unknown as Record<string, unknown>;
+  const send = globals[binding] as ((text: string) => void) | undefined;
+  delete globals[binding];
+  if (!send || window !== window.top || location.href.replace(/#.*$/s, '') !== new URL(page).href)
+    return null;
+
+  const calls = new Map<number, { resolve: (answer: unknown) => void; reject: (error: Error) => void }>();
+  const listeners = new Map<string, (payload: unknown) => void>();
+  let lastId = 0;
+
+  const receive = (message: FromHost): void => {
+    if (typeof message[0] === 'string') {
+      try {
+        listeners.get(message[0])?.(message[1]);
+      } catch (error) {
+        // The host called this, so nobody else would report it.
+        reportError(error);
+      }
+      return;
+    }
+    const [id, ok, answer] = message as [number, boolean, unknown];
+    const call = calls.get(id);
+    calls.delete(id);
+    if (ok) call?.resolve(answer);
+    else call?.reject(new Error(String(answer)));
+  };
+
+  // The host calls `deliver` with a message, or with null when it put a large one as a file into `files`.
+  const files = Object.assign(document.createElement('input'), { type: 'file' });
+  let arrived = Promise.resolve();
+  const deliver = async (text: string | null): Promise<void> => {
+    const file = files.files?.[0];
+    const earlier = arrived;
+    let done = (): void => undefined;
+    arrived = new Promise((resolve) => void (done = resolve));
+    try {
+      const packed = text === null ? new Uint8Array(await file!.arrayBuffer()) : fromBase64(text);
+      const message = unpackMessage(packed) as FromHost;
+      await earlier;
+      receive(message);
+    } finally {
+      done();
+    }
+  };
+  console.debug(token, deliver, files);
+
+  return {
+    request: (channel, args) =>
+      new Promise((resolve, reject) => {
+        const packed = packMessage([channel, args]);
+        const id = ++lastId;
+        calls.set(id, { resolve, reject });
+        for (let at = 0; at < packed.length; at += PART) {
+          const end = at + PART < packed.length ? '+' : '.';
+          send(`${id}${end}${toBase64(packed.subarray(at, at + PART))}`);
+        }
+      }),
+    listen: (channel, listener) => void listeners.set(channel, listener),
+  };
+}
+
+/**
+ * Asked by a script, a new window takes the same way as a link to one: it is refused, and its address may open
+ * outside the app.
+ */
+export function refuseOpenedWindows(): void {
+  window.open = (address) => {
+    if (address) {
+      const link = Object.assign(document.createElement('a'), { href: String(address), target: '_blank' });
+      document.documentElement.append(link);
+      link.click();
+      link.remove();
+    }
+    return null;
+  };
+}
+
+// Current browsers turn bytes into base64 by themselves; older ones take the long way.
+
+function toBase64(bytes: Uint8Array): string {
+  const current = bytes as { toBase64?: () => string };
+  if (current.toBase64) return current.toBase64();
+  let text = '';
+  for (let at = 0; at < bytes.length; at += 0x8000)
+    text += String.fromCharCode(...bytes.subarray(at, at + 0x8000));
+  return btoa(text);
+}
+
+function fromBase64(text: string): Uint8Array {
+  const current = Uint8Array as { fromBase64?: (text: string) => Uint8Array };
+  return current.fromBase64?.(text) ?? Uint8Array.from(atob(text), (each) => each.charCodeAt(0));
+}
