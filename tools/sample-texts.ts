@@ -1,0 +1,432 @@
+// What the sample family wrote and received.
+
+import type { Drawing, Scene } from './sample-photos';
+
+export interface SampleMoment {
+  who: 'ava' | 'theo' | 'june' | null;
+  type: string;
+  text: string;
+  photo?: Scene;
+  drawing?: Drawing;
+  folder?: 'beach' | 'words';
+  tags?: ('nana' | 'grandad' | 'pete')[];
+  /** Captured by the co-parent. */
+  byBen?: true;
+}
+
+/** Two years in sixty moments, oldest first. */
+export const moments: SampleMoment[] = [
+  {
+    who: 'june',
+    type: 'first',
+    photo: 'garden',
+    text: 'Let go of the fence, took four steps and sat down as if that had been the plan.',
+  },
+  {
+    who: 'theo',
+    type: 'quote',
+    text: '“When I’m big you can be the little one, and I’ll carry you.”',
+    folder: 'words',
+  },
+  {
+    who: 'ava',
+    type: 'moment',
+    photo: 'forest',
+    text: 'Found the creek behind the oval. One shoe lost, three frogs met.',
+  },
+  { who: 'theo', type: 'school', photo: 'table', text: 'First morning at kindy. He waved before I did.' },
+  {
+    who: null,
+    type: 'moment',
+    photo: 'sea',
+    text: 'First weekend at the beach house. There will be sand in every bag for a month.',
+    folder: 'beach',
+  },
+  { who: 'june', type: 'first', text: 'First word that wasn’t “no”. It was “more”.', folder: 'words' },
+  {
+    who: 'ava',
+    type: 'milestone',
+    photo: 'hills',
+    text: 'Her first proper hill, and she still had breath to argue about lunch.',
+  },
+  { who: 'theo', type: 'drawing', drawing: 'house', text: 'Our house, with everybody outside' },
+  { who: 'ava', type: 'quote', text: '“I don’t need a plan. I have a torch.”' },
+  {
+    who: 'theo',
+    type: 'moment',
+    photo: 'rain',
+    text: 'Forty minutes in one puddle. We were late for everything and nobody minded.',
+    byBen: true,
+  },
+  { who: 'june', type: 'photo', photo: 'meadow', text: '' },
+  {
+    who: null,
+    type: 'first',
+    photo: 'night',
+    text: 'First night in the tent. Theo heard a bear. It was Ben.',
+  },
+  {
+    who: 'ava',
+    type: 'school',
+    text: 'Read a whole chapter aloud without stopping, then asked who was going to read to her.',
+  },
+  {
+    who: 'ava',
+    type: 'milestone',
+    photo: 'party',
+    text: 'Eight! Nine girls, one cake and a treasure hunt that ended on the roof of the shed.',
+  },
+  {
+    who: 'theo',
+    type: 'quote',
+    text: '“The moon is following us because it likes our car.”',
+    folder: 'words',
+  },
+  {
+    who: 'june',
+    type: 'moment',
+    photo: 'lake',
+    text: 'Threw every stone she could lift into the lake and thanked it each time.',
+  },
+  { who: 'ava', type: 'drawing', drawing: 'cat', text: 'Biscuit, who would not sit still' },
+  {
+    who: 'june',
+    type: 'milestone',
+    photo: 'party',
+    text: 'Two today. Blew at the candles, the plates and Grandad.',
+    tags: ['nana', 'grandad'],
+  },
+  {
+    who: null,
+    type: 'moment',
+    photo: 'hills',
+    text: 'Up to the lookout before breakfast. Everyone complained until the top.',
+    byBen: true,
+  },
+  {
+    who: 'theo',
+    type: 'first',
+    photo: 'sea',
+    text: 'Swam from Ben to me with his face in the water.',
+    folder: 'beach',
+  },
+  {
+    who: 'ava',
+    type: 'moment',
+    photo: 'kite',
+    text: 'Built it from a broom handle and a shower curtain. It flew.',
+  },
+  { who: 'june', type: 'quote', text: '“Don’t help me. I’m doing it wrong by myself.”', folder: 'words' },
+  {
+    who: 'theo',
+    type: 'milestone',
+    photo: 'party',
+    text: 'Six. He asked for a cake shaped like a six, “so everyone knows”.',
+  },
+  { who: null, type: 'photo', photo: 'sea', text: '', folder: 'beach' },
+  {
+    who: 'ava',
+    type: 'school',
+    text: 'Came home with the class snail for the weekend. Its name is Express.',
+  },
+  {
+    who: 'theo',
+    type: 'moment',
+    photo: 'garden',
+    text: 'Measured himself against the sunflowers. They won.',
+  },
+  {
+    who: 'june',
+    type: 'moment',
+    photo: 'forest',
+    text: 'Carried the same stick the whole way and wept when it had to stay outside.',
+  },
+  {
+    who: 'ava',
+    type: 'first',
+    photo: 'table',
+    text: 'Made pancakes from start to finish, including the smoke.',
+  },
+  {
+    who: 'theo',
+    type: 'drawing',
+    drawing: 'family',
+    text: 'All of us. June is small because she is far away',
+  },
+  {
+    who: 'theo',
+    type: 'moment',
+    photo: 'rain',
+    text: 'Walked to school under one umbrella. He held it over his shoes.',
+    byBen: true,
+  },
+  {
+    who: null,
+    type: 'moment',
+    photo: 'lake',
+    text: 'Last swim before the drive home. Nobody wanted to be the first one out.',
+  },
+  { who: 'june', type: 'first', text: 'Used the potty, bowed, and asked where everybody was.' },
+  { who: 'ava', type: 'quote', text: '“I’m not tired, my eyes are just resting from looking.”' },
+  {
+    who: 'theo',
+    type: 'first',
+    photo: 'table',
+    text: 'Lost his first tooth in an apple, and the apple in the garden.',
+  },
+  {
+    who: 'ava',
+    type: 'milestone',
+    photo: 'meadow',
+    text: 'Scored her first goal and looked round to see whether it counted.',
+    byBen: true,
+  },
+  { who: null, type: 'photo', photo: 'meadow', text: '' },
+  {
+    who: 'june',
+    type: 'moment',
+    photo: 'night',
+    text: 'Said good night to every star she could see. We were out there a while.',
+  },
+  {
+    who: 'theo',
+    type: 'school',
+    text: 'Can write his name. It is now on the wall, the cat’s bowl and the car.',
+  },
+  {
+    who: 'ava',
+    type: 'moment',
+    photo: 'sea',
+    text: 'She and Nana walked to the rocks and back and won’t say what they talked about.',
+    folder: 'beach',
+    tags: ['nana'],
+  },
+  { who: 'june', type: 'drawing', drawing: 'rainbow', text: 'Rainbow for Nana' },
+  {
+    who: 'ava',
+    type: 'milestone',
+    photo: 'party',
+    text: 'Nine. Four friends slept over. “Slept.”',
+  },
+  { who: 'theo', type: 'quote', text: '“If you eat breakfast for dinner, is it tomorrow?”', folder: 'words' },
+  {
+    who: null,
+    type: 'moment',
+    photo: 'kite',
+    text: 'Too much wind for a picnic, exactly enough for the kite.',
+  },
+  { who: 'june', type: 'first', text: 'Put on her own shoes. Wrong feet; the whole street was told.' },
+  {
+    who: 'theo',
+    type: 'moment',
+    photo: 'forest',
+    text: 'Built a bridge over the creek that held everybody but Uncle Pete.',
+    tags: ['pete'],
+  },
+  {
+    who: 'ava',
+    type: 'school',
+    photo: 'garden',
+    text: 'Her sunflower came second at the school fair. She has asked for the names of the judges.',
+  },
+  { who: 'june', type: 'photo', photo: 'garden', text: '' },
+  {
+    who: null,
+    type: 'moment',
+    photo: 'party',
+    text: 'Grandad’s seventieth. Three generations, one very long photo, nobody looking at the camera.',
+    tags: ['nana', 'grandad', 'pete'],
+  },
+  {
+    who: 'june',
+    type: 'milestone',
+    photo: 'party',
+    text: 'Three! She has been telling people that she is “three and everything”.',
+    tags: ['nana'],
+  },
+  {
+    who: 'theo',
+    type: 'milestone',
+    photo: 'meadow',
+    text: 'Rode without the little wheels. He let go of me first.',
+  },
+  {
+    who: 'ava',
+    type: 'moment',
+    photo: 'table',
+    text: 'Baked bread with Ben. It is a heavy bread.',
+    byBen: true,
+  },
+  { who: 'june', type: 'quote', text: '“I love you even when you’re on the phone.”', folder: 'words' },
+  { who: null, type: 'photo', photo: 'sea', text: '', folder: 'beach' },
+  {
+    who: 'theo',
+    type: 'school',
+    photo: 'table',
+    text: 'Read the whole back of the cereal box. There were facts.',
+  },
+  {
+    who: 'ava',
+    type: 'first',
+    photo: 'hills',
+    text: 'Walked to the corner shop and back on her own. Six minutes. I counted.',
+  },
+  { who: 'june', type: 'moment', photo: 'rain', text: 'Found out that umbrellas are also boats.' },
+  {
+    who: null,
+    type: 'moment',
+    photo: 'night',
+    text: 'Marshmallows in the back yard, because the forest was too far for a school night.',
+    byBen: true,
+  },
+  {
+    who: 'ava',
+    type: 'milestone',
+    photo: 'sea',
+    text: 'Caught a wave all the way to the sand, stood up and looked for us.',
+    folder: 'beach',
+  },
+  { who: 'june', type: 'quote', text: '“The wind is just the sky running.”', folder: 'words' },
+  {
+    who: 'theo',
+    type: 'milestone',
+    photo: 'lake',
+    text: 'Rode to the end of the jetty and back without stopping once. He told everyone he met.',
+    tags: ['nana', 'pete'],
+  },
+];
+
+export const recipes = [
+  {
+    list: 'rl-seed-cooking',
+    text: 'Nana’s chicken soup',
+    photo: true,
+    ingredients:
+      '1 whole chicken\n3 carrots\n2 sticks celery\n1 onion, halved\n1 bay leaf\n250 g small pasta\nSalt, pepper, parsley',
+    method:
+      'Cover the chicken, onion, celery and bay leaf with cold water and bring to a simmer.\nSkim, then leave it alone for an hour and a half.\nTake the meat off the bones.\nCook the carrots and the pasta in the broth, then put the meat back.\nParsley at the end, and somebody with a cold at the table.',
+  },
+  {
+    list: 'rl-seed-cooking',
+    text: 'Friday pizza',
+    ingredients:
+      '500 g flour\n7 g dry yeast\n320 ml warm water\n2 tbsp olive oil\n2 tsp salt\nTomato passata\nMozzarella\nWhatever each child accepts this week',
+    method:
+      'Mix and knead for eight minutes, then let it rise for an hour.\nOven as hot as it goes.\nRoll out, top lightly, bake ten minutes.',
+  },
+  {
+    list: 'rl-seed-baking',
+    text: 'Ava’s pancakes',
+    photo: true,
+    ingredients: '2 cups self-raising flour\n2 eggs\n1¾ cups milk\n1 tbsp sugar\nButter for the pan',
+    method: 'Whisk everything but the butter.\nMedium heat. Turn when the bubbles stay open.\nOpen a window.',
+  },
+  {
+    list: 'rl-seed-baking',
+    text: 'Banana bread',
+    ingredients:
+      '3 very ripe bananas\n125 g butter, melted\n¾ cup brown sugar\n2 eggs\n1¾ cups self-raising flour\n1 tsp cinnamon',
+    method:
+      'Mash the bananas, stir in butter, sugar and eggs.\nFold in flour and cinnamon.\n50 minutes at 175 °C.',
+  },
+  {
+    list: 'rl-seed-your',
+    text: 'Beach house fish',
+    ingredients: '4 fillets of whatever is fresh\n1 lemon\nButter\nCapers\nNew potatoes',
+    method:
+      'Potatoes on first.\nHot pan, butter, three minutes a side.\nLemon and capers into the pan juices.',
+  },
+];
+
+export interface SampleMail {
+  from: string;
+  subject: string;
+  /** Days ago. */
+  age: number;
+  /** `{14}` stands for the weekday two weeks after the mail came, `{14 sat}` for the Saturday after that. */
+  text: string;
+  state?: 'read' | 'filed' | 'done';
+  reply?: true;
+}
+
+export const mails: SampleMail[] = [
+  {
+    from: 'office@hillview-primary.example',
+    subject: 'Swimming carnival',
+    age: 0.1,
+    text: 'Dear families,\n\nour swimming carnival is on {9} from 9:00 am to 2:30 pm at the Aquatic Centre, 14 Weir Road.\n\nPlease pack a towel, a hat, sunscreen and a drink bottle. The cost is $12 per child; please return the permission slip by {5}.\n\nKind regards\nHillview Primary School',
+  },
+  {
+    from: 'ms.okafor@hillview-primary.example',
+    subject: 'Year 3 excursion to the museum',
+    age: 0.6,
+    text: 'Hello everyone,\n\nYear 3 visits the museum on {12}. The bus leaves at 8:45 am sharp and we are back by 3 pm. Children need a packed lunch and their hat.\n\nCould two parents come along? Reply to me by {6}.\n\nThank you\nMs Okafor',
+  },
+  {
+    from: 'reception@weirstreetdental.example',
+    subject: 'Appointment reminder for Theo',
+    age: 1.2,
+    text: 'Hi Hannah,\n\nthis is a reminder of Theo’s check-up on {8} at 3:15 pm with Dr Lindqvist.\n\nPlease call us if you need another time.\n\nWeir Street Dental',
+  },
+  {
+    from: 'rosemary.marlow@mail.example',
+    subject: 'Re: The Marlows in spring',
+    age: 1.8,
+    reply: true,
+    text: 'Oh, the picture on the jetty! I have it on the fridge already. Tell Theo that I want to hear the whole story on Sunday.\n\nLove, Nana',
+  },
+  {
+    from: 'coach@riversidefc.example',
+    subject: 'Training moves to Thursday',
+    age: 2.4,
+    state: 'read',
+    text: 'Hi all,\n\nfrom next week the under 10s train every Thursday from 4:30 pm to 5:45 pm on the lower oval. Shin pads, please, every time.\n\nFirst game: {18 sat}, 8:30 am, away at Northgate.\n\nCoach Marta',
+  },
+  {
+    from: 'hello@littleacorns.example',
+    subject: 'Playgroup picnic',
+    age: 3.1,
+    text: 'Hello acorns,\n\nwe meet for our picnic on {10} at 10 am under the big fig in Botanic Park. Bring a blanket and something to share. If it rains we move to the hall.\n\nBea',
+  },
+  {
+    from: 'pete.marlow@mail.example',
+    subject: 'Fwd: That lentil thing',
+    age: 4.5,
+    state: 'read',
+    text: 'You asked.\n\nLentil and tomato stew\n\nIngredients\n1 cup red lentils\n1 tin chopped tomatoes\n1 onion\n2 cloves garlic\n1 tsp cumin\n3 cups stock\n\nMethod\n1. Soften the onion and garlic.\n2. Add cumin, then everything else.\n3. Simmer for 25 minutes.\n\nP.',
+  },
+  {
+    from: 'library@rivertown.example',
+    subject: 'Three items are due soon',
+    age: 5,
+    text: 'Dear member,\n\nthese items are due on {7}:\n\n- The Lighthouse Cat\n- All About Sharks\n- Knots for Beginners\n\nYou can renew them online or at the desk.',
+  },
+  {
+    from: 'office@hillview-primary.example',
+    subject: 'Parents’ evening',
+    age: 8,
+    state: 'filed',
+    text: 'Dear families,\n\nparents’ evening is on {17} from 5:30 pm to 8:00 pm in the hall. Book your ten minutes with each teacher through the office.\n\nHillview Primary School',
+  },
+  {
+    from: 'accounts@riversidefc.example',
+    subject: 'Season fees',
+    age: 11,
+    state: 'done',
+    text: 'Hi Ben,\n\nthe season fee for Ava is $145, due by {14}. Thank you for helping at the canteen!\n\nRiverside FC',
+  },
+  {
+    from: 'office@hillview-primary.example',
+    subject: 'Head lice, again',
+    age: 13,
+    state: 'filed',
+    text: 'Dear families,\n\nthere are head lice in Years 1 and 3. Please check your child’s hair tonight and treat it if needed.\n\nHillview Primary School',
+  },
+  {
+    from: 'bookings@lakesidecamp.example',
+    subject: 'Your booking at Lakeside Camp',
+    age: 16,
+    state: 'done',
+    text: 'Hello Hannah,\n\nyour site 14 is booked from {32} to {34}. Check-in is from 2 pm. Firewood is sold at the office; no fires on days of total fire ban.\n\nSee you at the lake!',
+  },
+];
