@@ -1,0 +1,126 @@
+// Finding, replacing and removing records of a list by their ids at a cost that doesn't grow with the list.
+// The places are remembered beside each long list, never in the document. The page changes the same lists, so what
+// is remembered is checked at every use and thrown away once the list has changed behind it.
+
+import { asId, isRecord, type Fields } from './foreign';
+
+/** Lists up to this length are simply searched. */
+const SHORT = 32;
+
+interface Places {
+  /** Where the first record with an id stood; removals since have moved it towards the front by `removed` at most. */
+  at: Map<string, number>;
+  removed: number;
+  /** Ids that more than one record has. */
+  repeated: Set<string>;
+  length: number;
+  first: string;
+  last: string;
+}
+
+const remembered = new WeakMap<unknown[], Places>();
+
+/** The first record with the id. */
+export function find(list: unknown[], id: string): Fields | undefined {
+  return list[indexOf(list, id)] as Fields | undefined;
+}
+
+export function append(list: unknown[], record: object): void {
+  const places = valid(list);
+  list.push(record);
+  if (!places) return;
+  const id = idAt(list, list.length - 1);
+  if (places.at.has(id)) places.repeated.add(id);
+  else places.at.set(id, list.length - 1);
+  measure(places, list);
+}
+
+/** Puts the record in the place of the first one with the id. It must have that id too. */
+export function replace(list: unknown[], id: string, record: object): void {
+  const index = indexOf(list, id);
+  if (index >= 0) list[index] = record;
+}
+
+/** Removes every record with the id; false when there was none. */
+export function remove(list: unknown[], id: string): boolean {
+  const index = indexOf(list, id);
+  if (index < 0) return false;
+  const places = valid(list);
+  if (!places || places.repeated.has(id)) return removeWhere(list, (record) => asId(record.id) === id) > 0;
+  list.splice(index, 1);
+  places.at.delete(id);
+  places.removed++;
+  measure(places, list);
+  // Starting over now and then keeps the searches around remembered places short.
+  if (places.removed * places.removed > list.length) remembered.delete(list);
+  return true;
+}
+
+/** Removes the records that the test picks, in place; answers how many. */
+export function removeWhere(list: unknown[], picks: (record: Fields) => boolean): number {
+  const kept = list.filter((entry) => !(isRecord(entry) && picks(entry)));
+  const removed = list.length - kept.length;
+  if (removed === 0) return 0;
+  kept.forEach((entry, index) => (list[index] = entry));
+  list.length = kept.length;
+  remembered.delete(list);
+  return removed;
+}
+
+function indexOf(list: unknown[], id: string): number {
+  if (id === '') return -1;
+  if (list.length <= SHORT) return search(list, id, 0, list.length - 1);
+  const places = valid(list) ?? remember(list);
+  const place = places.at.get(id);
+  if (place === undefined) return -1;
+  const index = search(list, id, place - places.removed, place);
+  return index >= 0 ? index : (remember(list).at.get(id) ?? -1);
+}
+
+/** The first index from `from` to `to` that holds the id. */
+function search(list: unknown[], id: string, from: number, to: number): number {
+  const end = Math.min(to, list.length - 1);
+  for (let index = Math.max(from, 0); index <= end; index++) if (idAt(list, index) === id) return index;
+  return -1;
+}
+
+function idAt(list: unknown[], index: number): string {
+  const record = list[index];
+  return isRecord(record) ? asId(record.id) : '';
+}
+
+/** What is remembered of the list, unless somebody else has added, removed or moved records since. */
+function valid(list: unknown[]): Places | undefined {
+  const places = remembered.get(list);
+  if (!places) return undefined;
+  const same =
+    places.length === list.length &&
+    places.first === idAt(list, 0) &&
+    places.last === idAt(list, list.length - 1);
+  return same ? places : undefined;
+}
+
+function remember(list: unknown[]): Places {
+  const places: Places = {
+    at: new Map(),
+    removed: 0,
+    repeated: new Set(),
+    length: 0,
+    first: '',
+    last: '',
+  };
+  for (let index = 0; index < list.length; index++) {
+    const id = idAt(list, index);
+    if (places.at.has(id)) places.repeated.add(id);
+    else places.at.set(id, index);
+  }
+  measure(places, list);
+  remembered.set(list, places);
+  return places;
+}
+
+function measure(places: Places, list: unknown[]): void {
+  places.length = list.length;
+  places.first = idAt(list, 0);
+  places.last = idAt(list, list.length - 1);
+}
