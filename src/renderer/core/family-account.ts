@@ -1,0 +1,36 @@
+// The family's account on the relay, and the e-mail address that goes with it.
+
+import type { Result } from '../../shared/result';
+import { saveConfig, state } from './state';
+import { _sync } from './sync-state';
+
+interface Registering {
+  register(relay?: string): Promise<Result<{ account?: string }>>;
+}
+
+/** Makes sure that the family has a relay account. Without one this time, the next start tries again. */
+export async function ensureRelayAccount(): Promise<void> {
+  if (isRegistered(state.config.accountId)) return;
+  const relay = kinhaven.relay as Partial<Registering>;
+  const answer = await relay.register?.();
+  if (!answer?.ok || !answer.account) return;
+  state.config.accountId = answer.account;
+  state.config.inboxAddress = addressOf(answer.account);
+  await saveConfig();
+}
+
+/** Where the family forwards its mail to; null before it is registered. The account in use wins over what is stored. */
+export function inboxAddress(): string | null {
+  const { inboxAddress: stored, accountId } = state.config;
+  if (isRegistered(_sync.relay.account)) return addressOf(_sync.relay.account);
+  return stored || (isRegistered(accountId) ? addressOf(accountId) : null);
+}
+
+/** The address under which the relay receives a family's mail. */
+export function addressOf(account: string): string {
+  return `kinhaven-${account}@${kinhavenSettings.inboundMailDomain}`;
+}
+
+function isRegistered(account: string | undefined): account is string {
+  return (account?.length ?? 0) > 8;
+}

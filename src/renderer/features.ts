@@ -1,0 +1,4 @@
+// Every feature of the page joins here with one line. Its function registers what the feature brings: its view, its
+// actions, what others call by name. It runs once, before the family's records are loaded.
+
+export const features: readonly (() => void)[] = [];

@@ -1,0 +1,22 @@
+// The page's start: styles, the ground that every screen stands on, the features, and then the family's records.
+
+import './core/fonts.css';
+import './core/look.css';
+import './core/frame.css';
+import { listenForActions } from './core/actions';
+import { captureErrors } from './core/basics';
+import { boot } from './core/boot';
+import { watchDay } from './core/day-watch';
+import { listenForDialogs } from './core/dialogs';
+import { startPage } from './core/state';
+import { navigation } from './core/views';
+import { features } from './features';
+
+captureErrors();
+startPage();
+listenForActions();
+listenForDialogs();
+navigation();
+for (const join of features) join();
+watchDay();
+void boot();
