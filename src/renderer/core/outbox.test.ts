@@ -117,8 +117,14 @@ test('a photo that lives on the relay travels as its flag, one picked here as it
   const here = { id: 'here', photo: '/archive/here.jpg' };
   expect(_lcWireItem(here)).toBe(here);
   expect(_lcWireItem({ id: 'home', photo: '/archive/home.jpg' })).toEqual({ id: 'home', photo: 1 });
-  expect(_lcWireItem({ id: 'x', _photoRef: { n: 1 } })).toEqual({ id: 'x', photo: 1 });
+  expect(_lcWireItem({ id: 'x', _photoRef: { mediaId: 'x' } })).toEqual({ id: 'x', photo: 1 });
   expect([1, true, '1', null, '', undefined].map((photo) => _photoSrc(photo as never)).join('')).toBe('');
   expect(_photoSrc('data:image/png;base64,AA')).toBe('data:image/png;base64,AA');
-  expect(_lid('td')).toMatch(/^td-[0-9a-z]{8}-[0-9a-f]{6}$/);
+});
+
+test('ids made in the same millisecond never meet', () => {
+  const now = Date.now();
+  const ids = Array.from({ length: 20_000 }, () => _lid('td', now));
+  expect(ids[0]).toMatch(/^td-[0-9a-z]{8}-[0-9a-f]{6}$/);
+  expect(new Set(ids).size).toBe(ids.length);
 });

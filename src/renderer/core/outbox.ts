@@ -87,10 +87,14 @@ export function _lcWireItem(item: LettersItem): LettersItem {
 }
 
 /** A new record id: `td-mb1x2y3z-0f3a9c`. */
-export function _lid(prefix: string): string {
-  const random = Math.floor(Math.random() * 0x1000000);
-  return `${prefix}-${Date.now().toString(36)}-${random.toString(16).padStart(6, '0')}`;
+export function _lid(prefix: string, now = Date.now()): string {
+  // Steps through all six-digit numbers before one returns. The relay takes each op id once, so two ops of one burst
+  // that happened to draw the same number would be one op too few.
+  drawn = (drawn + 0x9e3779) % 0x1000000;
+  return `${prefix}-${now.toString(36)}-${drawn.toString(16).padStart(6, '0')}`;
 }
+
+let drawn = Math.floor(Math.random() * 0x1000000);
 
 /** Whether a photo field only says that the picture is on the relay. */
 export function _photoFlag(photo: unknown): boolean {

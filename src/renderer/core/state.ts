@@ -183,8 +183,11 @@ export function ensureLettersCards(now: () => number = Date.now): void {
 
 /** A new id for a folder of letters and cards. */
 export function lettersFolderId(now = Date.now()): string {
-  const random = Math.floor(Math.random() * 0x10000);
-  return `lcf-${now.toString(36)}-${random.toString(16).padStart(4, '0')}`;
+  for (;;) {
+    const random = Math.floor(Math.random() * 0x10000);
+    const id = `lcf-${now.toString(36)}-${random.toString(16).padStart(4, '0')}`;
+    if (!Object.hasOwn(state.lettersCards.folders, id)) return id;
+  }
 }
 
 export function ensureMemory(): void {

@@ -1,4 +1,5 @@
 import type { Milliseconds, PhotoField, SenderRole, Scope } from './common';
+import type { Moment } from './moment';
 
 /** Folders of letters form a tree. One that is private keeps everything below it private. */
 export interface LettersFolder {
@@ -23,7 +24,7 @@ export interface LettersItem {
   text?: string;
   photo?: PhotoField;
   /** A phone's photo that is on the relay and hasn't come home yet. */
-  _photoRef?: unknown;
+  _photoRef?: Moment['_photoRef'];
   scope?: Scope;
   createdAt?: Milliseconds;
   updatedAt?: Milliseconds;

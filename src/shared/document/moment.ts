@@ -60,6 +60,8 @@ export interface Moment {
   lcItemId?: string;
   /** Letters: false until it was opened. */
   read?: boolean;
+  /** Appointments that a phone noted: `HH:MM`. */
+  time?: string;
 
   /** A dose (`type` `medicine`). */
   med?: { name: string; dose: string };
@@ -72,9 +74,14 @@ export interface Moment {
   tsSrc?: string;
   ov?: string;
 
+  /** A phone's photo on the relay, with its smaller preview. */
+  _photoRef?: { mediaId: string; proxyId?: string; mime?: string };
   /** A phone's video that arrives in `n` parts, and the mark that they aren't joined yet. */
-  _videoRef?: { mediaId: string; n: number; name?: string };
+  _videoRef?: { mediaId: string; n: number; name?: string; mime?: string };
   _videoPending?: boolean;
+  /** Media that travel inside the record. Never stored. */
+  _photo?: PackedFile;
+  _video?: PackedFile;
 
   /** The role of the device that added it; none on a moment made here. */
   _role?: SenderRole;
@@ -91,6 +98,11 @@ export interface Moment {
   severity?: string;
   /** Time of the last edit that a phone made; its last writer wins. */
   _healthUpdatedAt?: Milliseconds;
+}
+
+export interface PackedFile {
+  name?: string;
+  b64?: string;
 }
 
 export interface HealthAttachment {
