@@ -17,16 +17,18 @@ export interface Bridge {
   isOwnLine(text: unknown): boolean;
 }
 
-/** Above this a message crosses as a file, at a sixth of the time and without a copy in the pipe. */
+/** Above this a message to the page crosses as a file, in a sixth of the time that the pipe takes. */
 const LARGE = 64 * 1024;
+/** How much of a message from the page one read asks for. */
+const PART = 1024 * 1024;
 
 /** The page's side of one load: its script context and the two objects that it handed over. */
 interface Page {
   context: number;
   deliver: string;
   files: string;
-  /** Calls that have begun to arrive, by their number. */
-  parts: Map<string, Buffer[]>;
+  /** Calls are taken in the order in which they were made, however long each takes to arrive. */
+  turn: Promise<unknown>;
 }
 
 export function openBridge(
@@ -58,34 +60,49 @@ export function openBridge(
     mainContext = context.id;
     current = null;
   });
-  session.on('Runtime.consoleAPICalled', ({ args, executionContextId }) => {
-    const [token, deliver, files] = args;
+  session.on('Runtime.consoleAPICalled', ({ args: [token, ...rest], executionContextId }) => {
     if (token?.value !== start.token || executionContextId !== mainContext) return;
-    current = {
-      context: executionContextId,
-      deliver: deliver!.objectId!,
-      files: files!.objectId!,
-      parts: new Map(),
-    };
+    if (current) {
+      const [id, size, blob] = rest;
+      take(current, Number(id!.value), readBlob(blob!.objectId!, Number(size!.value)));
+    } else {
+      const [deliver, files] = rest;
+      current = {
+        context: executionContextId,
+        deliver: deliver!.objectId!,
+        files: files!.objectId!,
+        turn: Promise.resolve(),
+      };
+    }
   });
   session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
     if (name !== start.binding || executionContextId !== current?.context) return;
-    if (!isSameFile(address, ownPage)) return;
-    takePart(current, payload);
+    const [id, message] = payload.split(' ', 2);
+    take(current, Number(id), Buffer.from(message!, 'base64'));
   });
 
-  /** `<number>+<base64>` while more follows, `<number>.<base64>` at the end of a call. */
-  function takePart(page: Page, payload: string): void {
-    const [head, id, end] = /^(\d+)([+.])/.exec(payload) ?? [];
-    if (!head || !id) return;
-    const parts = page.parts.get(id) ?? [];
-    parts.push(Buffer.from(payload.slice(head.length), 'base64'));
-    if (end === '+') return void page.parts.set(id, parts);
-    page.parts.delete(id);
-    void answer(page, Number(id), parts.length === 1 ? parts[0]! : Buffer.concat(parts));
+  function take(page: Page, id: number, packed: Uint8Array | Promise<Uint8Array>): void {
+    if (!isSameFile(address, ownPage)) return;
+    page.turn = Promise.all([packed, page.turn]).then(
+      ([message]) => void answer(page, id, message),
+      // The page went while it was being read.
+      () => undefined,
+    );
   }
 
-  async function answer(page: Page, id: number, packed: Buffer): Promise<void> {
+  async function readBlob(objectId: string, size: number): Promise<Uint8Array> {
+    const { uuid } = await session.send('IO.resolveBlob', { objectId });
+    const handle = `blob:${uuid}`;
+    const reads = Array.from({ length: Math.ceil(size / PART) }, () =>
+      session.send('IO.read', { handle, size: PART }),
+    );
+    const parts = await Promise.all(reads);
+    session.send('IO.close', { handle }).catch(() => undefined);
+    session.send('Runtime.releaseObject', { objectId }).catch(() => undefined);
+    return Buffer.concat(parts.map(({ data }) => Buffer.from(data, 'base64')));
+  }
+
+  async function answer(page: Page, id: number, packed: Uint8Array): Promise<void> {
     let message: Uint8Array;
     try {
       const [channel, args] = unpackMessage(packed) as [string, Plain[]];

@@ -7,8 +7,8 @@ import type { PageStart } from '../page-start';
 
 type FromHost = [id: number, ok: boolean, answer: unknown] | [channel: string, payload: unknown];
 
-/** The most bytes that one call carries: a whole number of base64 groups. */
-const PART = 768 * 1024;
+/** Above this a message goes as a blob, which the host reads without keeping the page from its work. */
+const LARGE = 64 * 1024;
 
 export function connectToHost({ page, binding, token }: PageStart): Transport | null {
   const globals = globalThis as unknown as Record<string, unknown>;
@@ -63,10 +63,8 @@ export function connectToHost({ page, binding, token }: PageStart): Transport | 
         const packed = packMessage([channel, args]);
         const id = ++lastId;
         calls.set(id, { resolve, reject });
-        for (let at = 0; at < packed.length; at += PART) {
-          const end = at + PART < packed.length ? '+' : '.';
-          send(`${id}${end}${toBase64(packed.subarray(at, at + PART))}`);
-        }
+        if (packed.length > LARGE) console.debug(token, id, packed.length, new Blob([packed as BlobPart]));
+        else send(`${id} ${toBase64(packed)}`);
       }),
     listen: (channel, listener) => void listeners.set(channel, listener),
   };
