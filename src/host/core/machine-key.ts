@@ -8,6 +8,7 @@ import type { Shell } from '../../shell/index';
 import { _blobKeyId, _decBlob, _encBlob } from './envelope';
 import type { Host } from './host';
 import { _chmod600, _quarantine, _writePrivate, exclusively, readText } from './private-file';
+import { ensureDataDir } from './store';
 
 export interface MachineKey {
   /** Throws "VAULT_LOCKED" while the keystore can't be used; nothing on disk changes then. */
@@ -36,8 +37,13 @@ export function createMachineKey(options: MachineKeyOptions): MachineKey {
   let held: Buffer | null = null;
 
   function _getMachineKey(): Buffer {
-    held ??= openWrapped() ?? exclusively(join(dataDir, VAULT_LOCK), () => openWrapped() ?? findOrMake());
+    held ??= openWrapped() ?? alone(() => openWrapped() ?? findOrMake());
     return held;
+  }
+
+  function alone<T>(act: () => T): T {
+    ensureDataDir(dataDir);
+    return exclusively(join(dataDir, VAULT_LOCK), act);
   }
 
   /** Null when there is no wrapped key or it can never be opened again. */
@@ -73,7 +79,10 @@ export function createMachineKey(options: MachineKeyOptions): MachineKey {
     const key = randomBytes(32);
     if (_keychainReady()) wrap(key);
     else {
-      log('vault', 'This computer has no keystore: the key of its secrets is kept in a file for its owner only.');
+      log(
+        'vault',
+        'This computer has no keystore: the key of its secrets is kept in a file for its owner only.',
+      );
       _writePrivate(plainFile, key.toString('hex'));
     }
     return key;
@@ -120,10 +129,18 @@ export function createMachineKey(options: MachineKeyOptions): MachineKey {
   }
 
   async function opened(): Promise<void> {
-    if (held) return;
-    await Promise.race([wrapping.reach(), pause(OPENING_LIMIT)]);
-    // The keystore's new key is of use only once a file names it, and a plain key moves as early as it can.
-    if (_keychainReady()) quietly(_getMachineKey);
+    if (held && wrapping.state() !== 'waiting') return;
+    // A second turn where another copy of the app has just made the key, under a key of the keystore new to this one.
+    const limit = pause(OPENING_LIMIT);
+    for (let turn = 0; turn < 2; turn++) {
+      await Promise.race([wrapping.reach(), limit]);
+      if (!_keychainReady()) continue;
+      const key = held;
+      // The keystore's new key is of use only once a file names it, and a plain one moves as early as it can.
+      if (!key) quietly(_getMachineKey);
+      else if (existsSync(plainFile)) quietly(() => alone(() => _migrateMachineKey(key)));
+      if (held) return;
+    }
   }
 
   return { _getMachineKey, _keychainReady, opened };
@@ -171,6 +188,7 @@ function createWrapping(
       state = 'none';
       return;
     }
+    if (state === 'none') state = 'waiting';
     const wanted = nameIn(sealedNow());
     if (!wanted || !(await fetch(wanted))) {
       const made = `machine-key-${randomBytes(6).toString('hex')}`;
@@ -207,6 +225,7 @@ function createWrapping(
       const name = nameIn(sealed);
       const key = name === null ? null : keys.get(name);
       if (state !== 'ready' || key === undefined) {
+        if (state === 'ready') reachedAt = -Infinity;
         void reach();
         throw new Error('VAULT_LOCKED');
       }

@@ -1,6 +1,27 @@
-import { area } from './table';
+import { area, request } from './table';
 
-// oxlint-disable-next-line typescript/no-empty-object-type
-export interface SecretsArea {}
+/** A secret of this computer as the vault lists it. */
+export interface SecretEntry {
+  service: string;
+  label: string;
+  /** The account that the secret belongs to. */
+  username: string;
+  /** ISO time of the last write. */
+  updatedAt: string;
+}
 
-export const secrets = area<SecretsArea>()({});
+export interface SecretsArea {
+  /** Rejects when the vault can't be written. */
+  set(params: { service: string; label?: string; username: string; password: string }): Promise<{ ok: true }>;
+  /** Null when there is no such entry or it can't be opened now. */
+  get(params: { service: string }): Promise<(SecretEntry & { password: string }) | null>;
+  list(): Promise<SecretEntry[]>;
+  delete(params: { service: string }): Promise<{ ok: true }>;
+}
+
+export const secrets = area<SecretsArea>()({
+  set: request('secrets:set'),
+  get: request('secrets:get'),
+  list: request('secrets:list'),
+  delete: request('secrets:delete'),
+});
