@@ -5,7 +5,7 @@
 // any button in them with data-do="closeDialog".
 
 import { actions, onBareVeil } from './actions';
-import { html, type Html } from './markup';
+import { html, lines, type Html } from './markup';
 
 export interface DialogOptions {
   /** In layout pixels. */
@@ -135,7 +135,7 @@ export function askText(title: string, placeholder = '', def = ''): Promise<stri
 /** Asks before something is done. Only its own buttons and a click beside it answer. */
 export function openConfirm(message: string, onYes: () => unknown, yesLabel = 'Delete'): void {
   const { card, close } = openDialog(
-    html`<p class="question">${message}</p>
+    html`<p class="question">${lines(message)}</p>
       ${buttons(html`<button class="button danger" data-ok>${yesLabel}</button>`)}`,
     { width: 410, level: 210, ignoresEscape: true },
   );
