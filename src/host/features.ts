@@ -4,10 +4,13 @@ import type { AnyHandlers } from '../shared/bridge/table';
 import { diagnosticsChannels, type ErrorLog } from './core/error-log';
 import type { Host } from './core/host';
 import { storageChannels } from './core/store';
+import { createVault, secretsChannels } from './core/vault';
 
 export function features(host: Host, errors: ErrorLog): AnyHandlers[] {
+  const vault = createVault({ ...host, keystore: host.shell.keystore });
   return [
     storageChannels(host),
+    secretsChannels(vault),
     diagnosticsChannels(host, errors, { deviceId: () => '', wsState: () => 'idle' }),
   ];
 }

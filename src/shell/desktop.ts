@@ -7,6 +7,7 @@ import { findBrowser } from './browser/find';
 import { launchBrowser } from './browser/launch';
 import { openMainWindow } from './browser/main-window';
 import { claimSingleInstance } from './instance';
+import { createKeystore } from './keystore';
 import { createLifecycle } from './lifecycle';
 import { openExternal } from './openers';
 import { userDataFolder } from './user-data';
@@ -70,6 +71,7 @@ export function createDesktop({
     },
 
     openExternal: (url) => openExternal(url, platform),
+    keystore: createKeystore({ userDataDir, platform, env }),
     ...notYetHere,
   };
 }
@@ -95,11 +97,6 @@ const notYetHere = {
     readText: missing('The clipboard'),
     writeText: missing('The clipboard'),
     readImage: missing('The clipboard'),
-  },
-  keystore: {
-    available: () => Promise.resolve(false),
-    get: () => Promise.resolve(null),
-    set: missing("The system's keystore"),
   },
 } satisfies Partial<Shell>;
 

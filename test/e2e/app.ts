@@ -1,0 +1,132 @@
+// Drives the running app as a person would: the built host with a real browser, without a display.
+
+import { spawn, type ChildProcess } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { chromium, type Browser, type Page } from 'playwright-core';
+import { onTestFinished } from 'vitest';
+import type { Settings } from '../../src/shared/settings';
+import { root } from '../../tools/build.mjs';
+
+export interface LaunchOptions {
+  /** Records by storage key (`config`, `events`, …), written before the app starts. */
+  data?: Record<string, unknown>;
+  /** An existing folder to start on; else the app gets a fresh one, removed after the test. */
+  userData?: string;
+  env?: Record<string, string>;
+  settings?: Partial<Settings>;
+  /** More of the command line, a link for instance. */
+  args?: string[];
+}
+
+export interface App {
+  /** The app's page; a new one after each `restart`. */
+  readonly page: Page;
+  readonly userData: string;
+  readonly dataDir: string;
+  /** All lines that the host has printed, the page's console among them. */
+  readonly logs: string[];
+  /** Ends the app as a person would and starts it again on the same data. */
+  restart(): Promise<void>;
+  /** Ends the host at once, as a power cut would. */
+  kill(): Promise<void>;
+  /** Settles with the exit code once the app has ended. */
+  close(): Promise<number | null>;
+}
+
+/** Starts the app and waits for its page. It ends with the test at the latest. */
+export async function launch(options: LaunchOptions = {}): Promise<App> {
+  const userData = options.userData ?? mkdtempSync(join(tmpdir(), 'kh-app-'));
+  const dataDir = join(userData, 'kinhaven-data');
+  const logs: string[] = [];
+  mkdirSync(dataDir, { recursive: true });
+  for (const [key, value] of Object.entries(options.data ?? {}))
+    writeFileSync(join(dataDir, `${key}.json`), JSON.stringify(value, null, 2));
+
+  let running = await start(userData, options, logs);
+  const end = async (signal: NodeJS.Signals): Promise<number | null> => {
+    const { host, browser } = running;
+    if (!hasEnded(host)) {
+      const ended = once(host, 'exit');
+      host.kill(signal);
+      await ended;
+    }
+    await browser.close().catch(() => undefined);
+    return host.exitCode;
+  };
+  onTestFinished(async () => {
+    await end('SIGTERM');
+    if (!options.userData) rmSync(userData, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 });
+  });
+
+  return {
+    get page() {
+      return running.page;
+    },
+    userData,
+    dataDir,
+    logs,
+    async restart() {
+      await end('SIGTERM');
+      running = await start(userData, options, logs);
+    },
+    async kill() {
+      await end('SIGKILL');
+    },
+    close: () => end('SIGTERM'),
+  };
+}
+
+interface Running {
+  host: ChildProcess;
+  browser: Browser;
+  page: Page;
+}
+
+async function start(userData: string, options: LaunchOptions, logs: string[]): Promise<Running> {
+  const portFile = join(userData, 'window', 'DevToolsActivePort');
+  rmSync(portFile, { force: true });
+  const host = spawnHost(userData, options, logs);
+  const port = await waitFor(host, logs, () => existsSync(portFile) && readFileSync(portFile, 'utf8').split('\n')[0]);
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+  const page = await waitFor(host, logs, () =>
+    browser.contexts()[0]?.pages().find((each) => each.url().includes('/renderer/index.html')),
+  );
+  await page.waitForLoadState('load');
+  return { host, browser, page };
+}
+
+/** Starts the built host and nothing else, for launches that never show a window. */
+export function spawnHost(userData: string, options: LaunchOptions = {}, logs: string[] = []): ChildProcess {
+  const host = spawn(process.execPath, [join(root, 'dist', 'main.js'), ...(options.args ?? [])], {
+    stdio: ['ignore', 'pipe', 'pipe'],
+    env: {
+      ...process.env,
+      KINHAVEN_USER_DATA: userData,
+      KINHAVEN_HEADLESS: '1',
+      KINHAVEN_TEST_PORT: '1',
+      KINHAVEN_SETTINGS: JSON.stringify(options.settings ?? {}),
+      ...options.env,
+    },
+  });
+  for (const stream of [host.stdout, host.stderr])
+    stream.setEncoding('utf8').on('data', (text: string) => logs.push(...text.trimEnd().split('\n')));
+  return host;
+}
+
+async function waitFor<T>(host: ChildProcess, logs: string[], look: () => T): Promise<NonNullable<Exclude<T, false>>> {
+  for (let left = 600; left > 0; left--) {
+    const found = look();
+    if (found) return found as NonNullable<Exclude<T, false>>;
+    if (hasEnded(host)) break;
+    await wait(25);
+  }
+  throw new Error(`The app showed no page. It printed:\n${logs.join('\n')}`);
+}
+
+function hasEnded(host: ChildProcess): boolean {
+  return host.exitCode !== null || host.signalCode !== null;
+}
