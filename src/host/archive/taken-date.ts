@@ -1,0 +1,196 @@
+// When a photo or video was taken, and the words that came with it. Every road into the archive files by this date, never
+// by the day on which a file arrived. No function here throws: what can't be read gives way to the next source.
+
+import { readFileSync, statSync } from 'node:fs';
+import { basename, extname } from 'node:path';
+import { clamp } from './taken-date-bounds';
+import { exifDates, heicDates, mp4TakenMs } from './taken-date-embedded';
+
+export { clamp, FLOOR_MS } from './taken-date-bounds';
+export { boxes, exifDates, heicDates, mp4TakenMs, tiffDateAt } from './taken-date-embedded';
+export type { ExifDates } from './taken-date-embedded';
+
+export interface Taken {
+  takenMs: number;
+  precision: 'second' | 'minute' | 'day' | 'unknown';
+  from: 'embedded' | 'sidecar' | 'manifest' | 'exif-modify' | 'filename' | 'stat';
+  caption: string;
+  captionFrom: 'sidecar' | 'manifest' | null;
+}
+
+/** What an export's own list says of a file. */
+export type ManifestLookup = (path: string) => { takenMs: number | null; caption: string } | null;
+
+export interface TakenOptions {
+  /** False when only the time is wanted, which saves looking for a sidecar. */
+  caption?: boolean;
+  manifest?: ManifestLookup;
+  now?: Clock;
+}
+
+export interface Sidecar {
+  takenMs: number | null;
+  caption: string;
+}
+
+export interface NameDate {
+  takenMs: number | null;
+  precision: 'second' | 'minute' | 'day' | null;
+}
+
+type Clock = () => number;
+
+/** A sidecar is a few lines; whatever else bears its name isn't read into memory. */
+const SIDECAR_BYTES = 1024 * 1024;
+
+export function takenMeta(path: string, options: TakenOptions = {}): Taken {
+  const { now = Date.now } = options;
+  const { shutter, modified } = embeddedDates(path, now);
+  const needsSidecar = shutter === null || options.caption !== false;
+  const sidecar = needsSidecar ? sidecarMeta(path, now) : { takenMs: null, caption: '' };
+  const entry = options.manifest?.(path) ?? { takenMs: null, caption: '' };
+
+  const caption = sidecar.caption || entry.caption;
+  const captionFrom = sidecar.caption ? 'sidecar' : caption ? 'manifest' : null;
+  const taken = (takenMs: number, precision: Taken['precision'], from: Taken['from']): Taken => ({
+    takenMs,
+    precision,
+    from,
+    caption,
+    captionFrom,
+  });
+
+  if (shutter !== null) return taken(shutter, 'second', 'embedded');
+  // A file with nothing but a modify date was rewritten by some program; the sidecar beside it knows better.
+  if (sidecar.takenMs !== null) return taken(sidecar.takenMs, 'second', 'sidecar');
+  const listed = clamp(entry.takenMs, now);
+  if (listed !== null) return taken(listed, 'second', 'manifest');
+  if (modified !== null) return taken(modified, 'second', 'exif-modify');
+  const named = filenameDate(basename(path), now);
+  if (named.takenMs !== null) return taken(named.takenMs, named.precision!, 'filename');
+  return taken(statFallbackMs(path, now), 'unknown', 'stat');
+}
+
+export function takenMs(path: string, now?: Clock): number {
+  return takenMeta(path, { caption: false, now }).takenMs;
+}
+
+/** When the shutter fired, as the file itself tells it; never the time of a later change. */
+export function embeddedTakenMs(path: string, now?: Clock): number | null {
+  return embeddedDates(path, now).shutter;
+}
+
+export function exifTakenMs(path: string, now?: Clock): number | null {
+  const { dto, dt } = exifDates(path, now);
+  return dto ?? dt;
+}
+
+/** What the record says that photo services export beside each file. */
+export function sidecarMeta(path: string, now: Clock = Date.now): Sidecar {
+  const stem = path.slice(0, path.length - extname(path).length);
+  // The services cut long names short, the extension of the photo first.
+  for (const ending of ['.json', '.supplemental-metadata.json'])
+    for (const name of [path, stem]) {
+      const record = readSidecar(name + ending);
+      if (!record) continue;
+      const found = { takenMs: sidecarTime(record, now), caption: sidecarCaption(record) };
+      if (found.takenMs !== null || found.caption) return found;
+    }
+  return { takenMs: null, caption: '' };
+}
+
+export function sidecarTakenMs(path: string, now?: Clock): number | null {
+  return sidecarMeta(path, now).takenMs;
+}
+
+const NAMED_DAY = /((?:19|20)\d\d)[-_.]?(0[1-9]|1[0-2])[-_.]?(0[1-9]|[12]\d|3[01])/;
+/** Hour, minute, perhaps a second, a fraction that is read over, and a half of the day. */
+const NAMED_TIME =
+  /[-_.\sT]{0,4}(?:at[\s_-]{0,2})?([01]\d|2[0-3])[-_.:]?([0-5]\d)(?:[-_.:]?([0-5]\d))?(?:[-_.]?\d{1,3})?(?:\s?([AP]M)\b)?/;
+const NAMED_DATE = new RegExp(`${NAMED_DAY.source}(?:${NAMED_TIME.source})?`, 'g');
+
+/** The date that cameras, phones and screenshots write into a file's name, on their own clock. */
+export function filenameDate(name: string, now: Clock = Date.now): NameDate {
+  for (const match of name.matchAll(NAMED_DATE)) {
+    const [whole, year, month, day, hour, minute, second, half] = match;
+    // Inside a longer run of digits it's a piece of an id, of a hash or of a time counted in seconds.
+    if (isDigit(name[match.index - 1]) || isDigit(name[match.index + whole.length])) continue;
+    // Noon keeps a photo without a time on its day when the family moves to another time zone.
+    const time = hour
+      ? new Date(+year!, +month! - 1, +day!, hourOfDay(+hour, half), +minute!, +(second ?? 0))
+      : new Date(+year!, +month! - 1, +day!, 12);
+    const takenMs = clamp(time.getTime(), now);
+    if (takenMs !== null) return { takenMs, precision: second ? 'second' : hour ? 'minute' : 'day' };
+  }
+  return { takenMs: null, precision: null };
+}
+
+export function filenameDateMs(name: string, now?: Clock): number | null {
+  return filenameDate(name, now).takenMs;
+}
+
+/**
+ * The file's own age, when nothing else tells a date. A copy is born on the day it was made and keeps the older time of
+ * its last change, so the earlier of the two is nearer to the photo.
+ */
+export function statFallbackMs(path: string, now: Clock = Date.now): number {
+  try {
+    const { birthtimeMs, mtimeMs } = statSync(path);
+    // File systems that keep no time of birth answer 0.
+    const times = [birthtimeMs, mtimeMs].filter((time) => time !== 0 && clamp(time, now) !== null);
+    if (times.length) return Math.round(Math.min(...times));
+  } catch {
+    // The file went away meanwhile.
+  }
+  return now();
+}
+
+function embeddedDates(path: string, now?: Clock): { shutter: number | null; modified: number | null } {
+  const jpeg = exifDates(path, now);
+  const heic = heicDates(path, now);
+  return { shutter: jpeg.dto ?? heic.dto ?? mp4TakenMs(path, now), modified: jpeg.dt ?? heic.dt };
+}
+
+function readSidecar(file: string): Record<string, unknown> | null {
+  try {
+    const found = statSync(file, { throwIfNoEntry: false });
+    if (!found?.isFile() || found.size > SIDECAR_BYTES) return null;
+    const record: unknown = JSON.parse(readFileSync(file, 'utf8'));
+    return isRecord(record) ? record : null;
+  } catch {
+    return null;
+  }
+}
+
+function sidecarTime(record: Record<string, unknown>, now: Clock): number | null {
+  const [stamp] = [record.photoTakenTime, record.creationTime]
+    .map((time) => (isRecord(time) ? time.timestamp : null))
+    .filter(Boolean);
+  const count = typeof stamp === 'string' || typeof stamp === 'number' ? Number(stamp) : 0;
+  // So large a count of seconds lies three thousand years ahead: it counts milliseconds.
+  const stamped = count > 0 ? clamp(count > 1e11 ? count : count * 1000, now) : null;
+  if (stamped !== null || typeof record.date !== 'string') return stamped;
+  const day = record.date.trim();
+  // Without a time it's a day of the family's own calendar, not midnight in Greenwich.
+  return clamp(Date.parse(/^\d{4}-\d\d-\d\d$/.test(day) ? `${day}T12:00` : day), now);
+}
+
+function sidecarCaption({ description, title }: Record<string, unknown>): string {
+  const said = typeof description === 'string' ? description.trim() : '';
+  if (said || typeof title !== 'string') return said;
+  // Most titles are but the file's name.
+  return /\.[a-z\d]{2,5}$/i.test(title.trim()) ? '' : title.trim();
+}
+
+/** Screenshots of some computers are named in the twelve hours of a clock face. */
+function hourOfDay(hour: number, half: string | undefined): number {
+  return half && hour <= 12 ? (hour % 12) + (half === 'PM' ? 12 : 0) : hour;
+}
+
+function isDigit(character: string | undefined): boolean {
+  return character !== undefined && character >= '0' && character <= '9';
+}
+
+function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null;
+}
