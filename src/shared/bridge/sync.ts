@@ -1,6 +1,37 @@
-import { area } from './table';
+import type { Result } from '../result';
+import { area, request } from './table';
 
-// oxlint-disable-next-line typescript/no-empty-object-type
-export interface SyncArea {}
+/** Sync through a folder that both parents' computers keep in step by a cloud drive of their own. */
+export interface SyncArea {
+  status(): Promise<{
+    ok: true;
+    /** This computer holds a family key. */
+    paired: boolean;
+    deviceId: string;
+    /** The empty text when none is chosen. */
+    folder: string;
+    /** ISO times; null when never. */
+    lastPush: string | null;
+    lastPull: string | null;
+  }>;
+  /** The code of the family key, made when there is none. */
+  pairGenerate(): Promise<Result<{ code: string; qr: string | null }>>;
+  /** The error is "VAULT_LOCKED" while the system's keystore can't be used. */
+  pairAccept(code: string): Promise<Result>;
+  unpair(): Promise<{ ok: true }>;
+  pickFolder(): Promise<Result<{ folder: string }>>;
+  /** Everything that this computer shares. */
+  push(events: readonly object[]): Promise<Result<{ count: number }>>;
+  /** Everything that the other computers share, every time. */
+  pull(): Promise<Result<{ events: Record<string, unknown>[]; peers: number; undecryptable: number }>>;
+}
 
-export const sync = area<SyncArea>()({});
+export const sync = area<SyncArea>()({
+  status: request('sync:status'),
+  pairGenerate: request('sync:pair-generate'),
+  pairAccept: request('sync:pair-accept', (code: string) => [{ code }]),
+  unpair: request('sync:unpair'),
+  pickFolder: request('sync:pick-folder'),
+  push: request('sync:push', (events: readonly object[]) => [{ events }]),
+  pull: request('sync:pull'),
+});

@@ -1,0 +1,107 @@
+// What this computer knows of its place in the family's sync: one small record that the shared folder and the relay
+// client both write, each only its own fields.
+
+import { randomBytes } from 'node:crypto';
+import { join } from 'node:path';
+import { _atomicWriteSync } from '../core/atomic-write';
+import type { Host } from '../core/host';
+import { _quarantine, readText } from '../core/private-file';
+import { ensureDataDir } from '../core/store';
+
+export interface SyncMeta {
+  /** 12 lower-case hex digits, made once and kept for good. */
+  deviceId?: string;
+
+  /** The shared folder and the ISO times of the last push and pull through it. */
+  folder?: string;
+  lastPush?: string;
+  lastPull?: string;
+
+  /** The relay account: its address without a slash at the end, and its id. */
+  relayUrl?: string;
+  relayAccount?: string;
+  /** Keys of what was sent or received, oldest first. */
+  relayPushed?: string[];
+  relayLastPush?: string;
+  relayLastPull?: string;
+  /** ISO time at which this computer was judged locked out. */
+  relayAuthLost?: string;
+  joinedViaInvite?: boolean;
+  /** What the inviter granted; only the page reads into it. */
+  coParentAccess?: object;
+  /** Whether this computer holds the co-parent's secret; absent on computers that joined before this was kept. */
+  coParentDevice?: boolean;
+  archiveOnly?: boolean;
+  /** The stamp under which this computer handed the family over to the phones. */
+  flippedAt?: string | number;
+  /** The last projection of the phones that the page has taken in. */
+  hubSnapTag?: string;
+}
+
+export interface SyncMetaFile {
+  /** Fresh from disk; empty when there is none or it can't be read. */
+  _syncMeta(): Readonly<SyncMeta>;
+  /**
+   * Applies a change to the record as it stands on disk at that moment. False when it isn't on disk: whoever tells a
+   * parent that something is done must look.
+   */
+  updateSyncMeta(change: (meta: SyncMeta) => void): boolean;
+  _deviceId(): string;
+}
+
+export function createSyncMeta(host: Pick<Host, 'dataDir' | 'log' | 'now'>): SyncMetaFile {
+  const { dataDir, log } = host;
+  const file = join(dataDir, 'sync-meta.json');
+  let minted = '';
+
+  /** Throws when a record is there that can neither be read nor set aside; nothing may be written then. */
+  function read(): SyncMeta {
+    const text = readText(file);
+    if (text === null) return {};
+    const found = parse(text);
+    if (!found) _quarantine(file, 'it is damaged', host);
+    return found ?? {};
+  }
+
+  function _syncMeta(): SyncMeta {
+    try {
+      return read();
+    } catch (error) {
+      log('sync', error);
+      return {};
+    }
+  }
+
+  function updateSyncMeta(change: (meta: SyncMeta) => void): boolean {
+    try {
+      const meta = read();
+      change(meta);
+      ensureDataDir(dataDir);
+      _atomicWriteSync(file, JSON.stringify(meta, null, 2));
+      return true;
+    } catch (error) {
+      log('sync', error);
+      return false;
+    }
+  }
+
+  function _deviceId(): string {
+    const known = _syncMeta().deviceId;
+    if (known) return known;
+    // Held as well, so that it stays the same for as long as the disk refuses it.
+    minted ||= randomBytes(6).toString('hex');
+    updateSyncMeta((meta) => void (meta.deviceId = minted));
+    return minted;
+  }
+
+  return { _syncMeta, updateSyncMeta, _deviceId };
+}
+
+function parse(text: string): SyncMeta | null {
+  try {
+    const found: unknown = JSON.parse(text);
+    return typeof found === 'object' && !Array.isArray(found) ? found : null;
+  } catch {
+    return null;
+  }
+}

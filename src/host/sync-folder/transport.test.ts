@@ -1,0 +1,213 @@
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { createFakeKeystore } from '../../shell/keystore-fake';
+import { _encBlob } from '../core/envelope';
+import { createVault } from '../core/vault';
+import { _packForSync, _unpackFromSync, type MediaStore } from './packing';
+import { createSyncMeta } from './sync-meta';
+import { syncChannels } from './transport';
+
+let dir: string;
+let shared: string;
+beforeEach(() => {
+  dir = mkdtempSync(join(tmpdir(), 'kh-folder-'));
+  shared = join(dir, 'shared');
+  mkdirSync(shared);
+});
+afterEach(() => rmSync(dir, { recursive: true, force: true }));
+
+/** One parent's computer, with an archive of real files. */
+function computer(name: string) {
+  const dataDir = join(dir, name);
+  const photos = join(dataDir, 'archive', 'photos');
+  mkdirSync(photos, { recursive: true });
+  const state = { full: false, log: [] as unknown[] };
+  const save = (bytes: Uint8Array, wanted: string) => {
+    if (state.full) throw new Error('no space left on device');
+    let path = join(photos, wanted);
+    for (let more = 1; existsSync(path); more++) path = join(photos, `${more}-${wanted}`);
+    writeFileSync(path, bytes);
+    return path;
+  };
+  const media: MediaStore = {
+    savePhoto: save,
+    saveVideo: save,
+    findTwin: (_kind, bytes, wanted) => {
+      const names = readdirSync(photos).filter((each) => each.endsWith(wanted));
+      return names.map((each) => join(photos, each)).find((each) => readFileSync(each).equals(bytes)) ?? '';
+    },
+    _makeVideoPoster: (video) => `${video}.poster.jpg`,
+  };
+  const host = {
+    dataDir,
+    now: () => 1_700_000_000_000,
+    log: (...entry: unknown[]) => void state.log.push(entry),
+  };
+  const keystore = createFakeKeystore(join(dir, `${name}-keystore`));
+  const vault = createVault({ ...host, keystore });
+  const meta = createSyncMeta(host);
+  const ask = syncChannels({ ...host, vault, meta, media, pickFolder: () => Promise.resolve(shared) });
+  return { dataDir, photos, state, media, keystore, vault, meta, ask };
+}
+
+async function pair(one: ReturnType<typeof computer>, other: ReturnType<typeof computer>) {
+  const made = await one.ask['sync:pair-generate']();
+  if (!made.ok) throw new Error(made.error);
+  expect(await other.ask['sync:pair-accept']({ code: ` kinhaven-sync:${made.code}\n` })).toEqual({
+    ok: true,
+  });
+  for (const each of [one, other])
+    expect(await each.ask['sync:pick-folder']()).toEqual({ ok: true, folder: shared });
+  return made;
+}
+
+test('what one computer shares arrives at the other, its photos once however often it is read', async () => {
+  const [mum, dad] = [computer('mum'), computer('dad')];
+  expect(await mum.ask['sync:push']({ events: [] })).toEqual({ ok: false, error: 'Not paired' });
+  await pair(mum, dad);
+  expect(await dad.ask['sync:pull']()).toEqual({ ok: true, events: [], peers: 0, undecryptable: 0 });
+
+  writeFileSync(join(mum.photos, 'beach.jpg'), 'sand and sea');
+  const moments = [
+    { id: 'm1', text: 'At the beach', photo: join(mum.photos, 'beach.jpg') },
+    { id: 'm2', text: 'On the relay', photo: 1 },
+  ];
+  expect(await mum.ask['sync:push']({ events: moments })).toEqual({ ok: true, count: 2 });
+  expect(readFileSync(join(shared, readdirSync(shared)[0]!), 'utf8')).not.toMatch(/beach/i);
+  const stored = join(dad.photos, 'beach.jpg');
+  const arrived = [{ ...moments[0], photo: stored }, moments[1]];
+  const answer = { ok: true, events: arrived, peers: 1, undecryptable: 0 };
+  for (let pass = 0; pass < 3; pass++) expect(await dad.ask['sync:pull']()).toEqual(answer);
+  expect([readFileSync(stored, 'utf8'), readdirSync(dad.photos)]).toEqual(['sand and sea', ['beach.jpg']]);
+
+  const times = { lastPush: null, lastPull: new Date(1_700_000_000_000).toISOString() };
+  const deviceId = expect.stringMatching(/^[0-9a-f]{12}$/) as string;
+  expect(await dad.ask['sync:status']()).toEqual({
+    ok: true,
+    paired: true,
+    deviceId,
+    folder: shared,
+    ...times,
+  });
+
+  rmSync(shared, { recursive: true });
+  expect(await mum.ask['sync:push']({ events: [] })).toEqual({
+    ok: false,
+    error: 'Sync folder not found (is it still syncing?)',
+  });
+  expect(await mum.ask['sync:pull']()).toEqual({ ok: false, error: 'Sync folder not found' });
+});
+
+test("reads past outboxes that are cut short, half written or another family's", async () => {
+  const [mum, dad] = [computer('mum'), computer('dad')];
+  await pair(mum, dad);
+  await mum.ask['sync:push']({ events: [{ id: 'm1' }] });
+  const files = {
+    'outbox-1.khbox': '{"v":1,"k":"fam"',
+    'outbox-2.khbox': JSON.stringify(_encBlob('{"events":[{"id":"foreign"}]}', Buffer.alloc(32))),
+    'outbox-3.khbox.tmp-77': '{}',
+    'holiday.jpg': '',
+  };
+  for (const [name, content] of Object.entries(files)) writeFileSync(join(shared, name), content);
+  expect(await dad.ask['sync:pull']()).toEqual({
+    ok: true,
+    events: [{ id: 'm1' }],
+    peers: 3,
+    undecryptable: 1,
+  });
+});
+
+test('a photo that the full disk refuses comes again with its moment', async () => {
+  const [mum, dad] = [computer('mum'), computer('dad')];
+  await pair(mum, dad);
+  writeFileSync(join(mum.photos, 'a.jpg'), 'a');
+  await mum.ask['sync:push']({ events: [{ id: 'm1', photo: join(mum.photos, 'a.jpg') }, { id: 'm2' }] });
+  dad.state.full = true;
+  expect(await dad.ask['sync:pull']()).toMatchObject({ ok: true, events: [{ id: 'm2' }] });
+  dad.state.full = false;
+  expect(await dad.ask['sync:pull']()).toMatchObject({
+    events: [{ id: 'm1', photo: join(dad.photos, 'a.jpg') }, { id: 'm2' }],
+  });
+});
+
+test('pairing never costs a family its key', async () => {
+  const [mum, dad] = [computer('mum'), computer('dad')];
+  const { code, qr } = await pair(mum, dad);
+  expect([code.length, qr?.slice(0, 22)]).toEqual([43, 'data:image/png;base64,']);
+  expect(await mum.ask['sync:pair-generate']()).toMatchObject({ code });
+  expect(await dad.ask['sync:pair-accept']({ code: code.slice(1) })).toEqual({
+    ok: false,
+    error: "That code doesn't look right (wrong length).",
+  });
+
+  dad.meta.updateSyncMeta((meta) => Object.assign(meta, { relayUrl: 'https://relay', relayAccount: 'a1' }));
+  const other = Buffer.alloc(32, 9).toString('base64url');
+  expect(await dad.ask['sync:pair-accept']({ code: other })).toMatchObject({ ok: false });
+  expect(await dad.ask['sync:pair-accept']({ code })).toEqual({ ok: true });
+  expect(dad.vault._syncKey()?.toString('base64url')).toBe(code);
+  await dad.ask['sync:unpair']();
+  expect(await dad.ask['sync:pair-generate']()).toMatchObject({ ok: false });
+  expect(await dad.ask['sync:status']()).toMatchObject({ paired: false, folder: shared });
+
+  const locked = computer('locked');
+  locked.keystore.mode = 'locked';
+  expect(await locked.ask['sync:pair-accept']({ code })).toEqual({ ok: false, error: 'VAULT_LOCKED' });
+});
+
+test('only files of the archive leave with an item', () => {
+  const { dataDir, photos } = computer('mum');
+  const outside = join(dir, 'library.jpg');
+  for (const file of [outside, join(dataDir, '_machine.key')]) writeFileSync(file, 'x');
+  symlinkSync(outside, join(photos, 'linked.jpg'));
+  const stay = [
+    1,
+    'data:image/png;base64,eA==',
+    join(photos, 'gone.jpg'),
+    photos,
+    outside,
+    join(dataDir, '_machine.key'),
+    join(photos, '..', '..', '_machine.key'),
+    join(photos, '..', '..', '..', 'library.jpg'),
+  ].map((photo) => ({ photo }));
+  expect(_packForSync(stay, dataDir)).toEqual(stay);
+  expect(_packForSync([{ id: 'm', photo: join(photos, 'linked.jpg') }], dataDir)).toEqual([
+    { id: 'm', photo: null, _photo: { name: 'library.jpg', b64: 'eA==' } },
+  ]);
+  expect(_packForSync(null, dataDir)).toEqual([]);
+});
+
+test('received items keep no path of another computer, and no file gets the ending of a program', async () => {
+  const { photos, media } = computer('dad');
+  const b64 = Buffer.from('x').toString('base64');
+  const items = [
+    { id: 1, photo: '/home/mum/a.jpg', video: 'C:\\a.mp4', poster: '/etc/passwd', origPhoto: '/x' },
+    { id: 2, photo: 'data:image/png;base64,eA==', video: true, origPhoto: '1' },
+    { id: 3, photo: null, _photo: { name: '../../run me.exe', b64 } },
+    { id: 4, photo: null, _photo: { b64 } },
+    { id: 5, photo: null, _photo: { name: 'report.PDF', b64 } },
+    { id: 6, _video: { b64 } },
+    { id: 7, type: 'drawing', _video: { name: 'a.mov', b64 } },
+    'no item',
+  ];
+  const video = (name: string) => ({ video: join(photos, name), poster: join(photos, `${name}.poster.jpg`) });
+  expect(await _unpackFromSync(items, media, () => 5)).toEqual([
+    { id: 1 },
+    items[1],
+    { id: 3, photo: join(photos, 'run me.exe.jpg') },
+    { id: 4, photo: join(photos, 'shared.jpg') },
+    { id: 5, photo: join(photos, 'report.PDF') },
+    { id: 6, type: 'video', ...video('phone-5.mp4') },
+    { id: 7, type: 'drawing', ...video('a.mov') },
+  ]);
+});

@@ -1,0 +1,164 @@
+// Two computers in step through a folder that a cloud drive copies between them. Each writes one outbox file, sealed
+// under the family key, and reads the others'.
+
+import { existsSync, readdirSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { sync } from '../../shared/bridge/sync';
+import type { Handlers } from '../../shared/bridge/table';
+import type { Failure, Result } from '../../shared/result';
+import { _atomicWriteSync } from '../core/atomic-write';
+import { _decBlob, _encBlob } from '../core/envelope';
+import type { Host } from '../core/host';
+import type { Vault } from '../core/vault';
+import {
+  _packForSync,
+  _photoFile,
+  _unpackItem,
+  rememberFiled,
+  type MediaStore,
+  type SyncItem,
+} from './packing';
+import { acceptPairingCode, generatePairingCode } from './pairing';
+import type { SyncMetaFile } from './sync-meta';
+
+export interface FolderSyncOptions extends Pick<Host, 'dataDir' | 'log' | 'now'> {
+  vault: Vault;
+  meta: SyncMetaFile;
+  media: MediaStore;
+  /** Null when the parent closed the chooser. */
+  pickFolder(message: string): Promise<string | null>;
+}
+
+/**
+ * Photos lie in the outbox as text within sealed text, and a text can't be longer than half a gigabyte. This many bytes
+ * of photos come out just below that.
+ */
+const PHOTOS_MAX = 300_000_000;
+const TOO_MUCH = 'Your photos have become too many for a shared folder. Use "Sync anywhere" instead.';
+
+export function syncChannels(options: FolderSyncOptions): Handlers<typeof sync> {
+  const { dataDir, log, now, vault, meta } = options;
+  const media = rememberFiled(options.media);
+  const time = () => new Date(now()).toISOString();
+
+  function push(events: readonly object[]): Result<{ count: number }> {
+    const key = vault._syncKey();
+    if (!key) return failed('Not paired');
+    const { folder } = meta._syncMeta();
+    if (!folder) return failed('No sync folder');
+    if (!existsSync(folder)) return failed('Sync folder not found (is it still syncing?)');
+    const photos = events.reduce((sum, item) => sum + (_photoFile({ ...item }, dataDir)?.size ?? 0), 0);
+    if (photos > PHOTOS_MAX) return failed(TOO_MUCH);
+
+    const deviceId = meta._deviceId();
+    const payload = { deviceId, updatedAt: now(), events: _packForSync(events, dataDir) };
+    const sealed = JSON.stringify(_encBlob(JSON.stringify(payload), key));
+    _atomicWriteSync(join(folder, outboxOf(deviceId)), sealed);
+    meta.updateSyncMeta((record) => void (record.lastPush = time()));
+    return { ok: true, count: payload.events.length };
+  }
+
+  async function pull(): Promise<Result<{ events: SyncItem[]; peers: number; undecryptable: number }>> {
+    const key = vault._syncKey();
+    if (!key) return failed('Not paired');
+    const { folder } = meta._syncMeta();
+    if (!folder || !existsSync(folder)) return failed('Sync folder not found');
+    const own = outboxOf(meta._deviceId());
+    const others = readdirSync(folder).filter((name) => /^outbox-.+\.khbox$/.test(name) && name !== own);
+
+    const events: SyncItem[] = [];
+    let undecryptable = 0;
+    for (const name of others) {
+      const envelope = await readJson(join(folder, name));
+      if (envelope === undefined) continue;
+      const items = openOutbox(envelope, key);
+      if (items) events.push(...(await unpack(items)));
+      else undecryptable++;
+    }
+    meta.updateSyncMeta((record) => void (record.lastPull = time()));
+    return { ok: true, events, peers: others.length, undecryptable };
+  }
+
+  /** An item whose photo the disk refuses stays out: once the page knows its id, the photo would never come again. */
+  async function unpack(items: unknown[]): Promise<SyncItem[]> {
+    const unpacked: SyncItem[] = [];
+    for (const item of items) {
+      if (typeof item !== 'object' || item === null) continue;
+      try {
+        unpacked.push(await _unpackItem(item as SyncItem, media, now));
+      } catch (error) {
+        log('sync', error);
+      }
+    }
+    return unpacked;
+  }
+
+  async function pickFolder(): Promise<Result<{ folder: string }>> {
+    const folder = await options.pickFolder(
+      'Choose a folder you BOTH sync (e.g. inside iCloud Drive or Dropbox)',
+    );
+    if (!folder) return { ok: false, canceled: true };
+    if (!meta.updateSyncMeta((record) => void (record.folder = folder)))
+      return failed("The folder couldn't be saved. Is the disk full?");
+    return { ok: true, folder };
+  }
+
+  /** Every request that reads the family key gives the keystore its time first. */
+  async function answer<T extends object>(act: () => Result<T> | Promise<Result<T>>): Promise<Result<T>> {
+    try {
+      await vault.opened();
+      return await act();
+    } catch (error) {
+      const { code, message } = error as NodeJS.ErrnoException;
+      return failed(
+        code === 'ERR_STRING_TOO_LONG' || message === 'Invalid string length' ? TOO_MUCH : message,
+      );
+    }
+  }
+
+  return {
+    'sync:status': async () => {
+      await vault.opened();
+      const deviceId = meta._deviceId();
+      const { folder = '', lastPush = null, lastPull = null } = meta._syncMeta();
+      return { ok: true, paired: vault._syncKey() !== null, deviceId, folder, lastPush, lastPull };
+    },
+    'sync:pair-generate': () => answer(() => generatePairingCode(vault, meta)),
+    'sync:pair-accept': ({ code }) => answer(() => acceptPairingCode(code ?? '', vault, meta)),
+    'sync:unpair': () => {
+      vault.deleteSecret('sync-key');
+      return { ok: true };
+    },
+    'sync:pick-folder': () => answer(pickFolder),
+    'sync:push': ({ events }) => answer(() => push(events ?? [])),
+    'sync:pull': () => answer(pull),
+  };
+}
+
+function outboxOf(deviceId: string): string {
+  return `outbox-${deviceId}.khbox`;
+}
+
+/** Undefined for what isn't JSON: the drive may still be bringing the file. */
+async function readJson(file: string): Promise<unknown> {
+  try {
+    return JSON.parse(await readFile(file, 'utf8'));
+  } catch {
+    return undefined;
+  }
+}
+
+/** Null when the family key doesn't open it. */
+function openOutbox(envelope: unknown, key: Uint8Array): unknown[] | null {
+  try {
+    const { events } = JSON.parse(_decBlob(envelope, key)) as { events?: unknown };
+    return Array.isArray(events) ? events : [];
+  } catch {
+    return null;
+  }
+}
+
+function failed(error: string): Failure {
+  return { ok: false, error };
+}
