@@ -5,12 +5,31 @@ import { diagnosticsChannels, type ErrorLog } from './core/error-log';
 import type { Host } from './core/host';
 import { storageChannels } from './core/store';
 import { createVault, secretsChannels } from './core/vault';
+import type { MediaStore } from './sync-folder/packing';
+import { createSyncMeta } from './sync-folder/sync-meta';
+import { syncChannels } from './sync-folder/transport';
 
 export function features(host: Host, errors: ErrorLog): AnyHandlers[] {
   const vault = createVault({ ...host, keystore: host.shell.keystore });
+  // The keystore is slow on some systems: it answers while the window opens.
+  void vault.opened();
+  const meta = createSyncMeta(host);
   return [
     storageChannels(host),
     secretsChannels(vault),
-    diagnosticsChannels(host, errors, { deviceId: () => '', wsState: () => 'idle' }),
+    syncChannels({ ...host, vault, meta, media: noArchiveYet, pickFolder: () => host.shell.pickFolder() }),
+    diagnosticsChannels(host, errors, { deviceId: () => meta._deviceId(), wsState: () => 'idle' }),
   ];
+}
+
+/** Until there is an archive to file them in, received photos stay where they are and come again. */
+const noArchiveYet: MediaStore = {
+  savePhoto: missing,
+  saveVideo: missing,
+  findTwin: missing,
+  _makeVideoPoster: missing,
+};
+
+function missing(): never {
+  throw new Error('There is no archive for photos yet.');
 }
