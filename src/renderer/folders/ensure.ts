@@ -1,22 +1,14 @@
 // The folders that every family has, and the deletes that an older outbox still remembers.
 
 import type { Config, Folder, FamilyDocument } from '../../shared/document';
+import { FOLDER_TYPES, SYSTEM_FOLDER_IDS } from './types';
 
-/** The folders that always exist, in their order. A built-in folder's type is its id. */
-const systemFolders = [
-  { id: 'health', name: 'Health', icon: '❤️' },
-  { id: 'gallery', name: 'Gallery', icon: '🖼️' },
-  { id: 'timeline', name: 'Timeline', icon: '📊' },
-  { id: 'letters', name: 'Letters & Cards', icon: '✉️' },
-];
-
-export const SYSTEM_FOLDER_IDS: readonly string[] = systemFolders.map((folder) => folder.id);
-
-/** The family's folders, with any missing built-in one added. */
+/** The family's folders, with any missing built-in one added. The caller saves the settings when there was one. */
 export function ensureFolders(config: Config, now: () => Date = () => new Date()): Folder[] {
   const folders = (config.folders ??= []);
-  for (const { id, name, icon } of systemFolders) {
+  for (const id of SYSTEM_FOLDER_IDS) {
     if (folders.some((folder) => folder.id === id)) continue;
+    const { label: name, icon } = FOLDER_TYPES[id]!;
     folders.push({ id, name, type: id, icon, isSystem: true, createdAt: now().toISOString() });
   }
   return folders;
