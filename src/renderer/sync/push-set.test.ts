@@ -1,0 +1,97 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { TriageEntry } from '../../shared/document';
+import { provide } from '../core/hooks';
+import { ensureLists, state } from '../core/state';
+import { _sync } from '../core/sync-state';
+import {
+  _momentOpMayTravel,
+  _snapDirty,
+  _triageForWireDesk,
+  setSnapDirty,
+  sharedCalendarForSync,
+  sharedEvents,
+  syncPushSoon,
+} from './push-set';
+
+const day = 24 * 60 * 60 * 1000;
+const passes: number[] = [];
+provide({ syncNow: async () => void passes.push(Date.now()) });
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: 0 });
+  state.config = {};
+  state.family = [{ id: 'ava' }, { id: 'theo' }];
+  passes.length = 0;
+});
+afterEach(() => {
+  _sync.relay.paired = false;
+  vi.useRealTimers();
+});
+
+test('only what concerns somebody’s health can be kept from the other parent', () => {
+  state.config.healthShare = { theo: 'private', 'adult:admin': 'shared' };
+  state.events = [
+    { id: 'an old private moment', type: 'moment', scope: 'private' },
+    { id: 'shared record', type: 'health-record', scope: 'shared', kidId: 'theo' },
+    { id: '- record', type: 'health-record' },
+    { id: 'dose of a child', type: 'medicine', kidId: 'ava' },
+    { id: '- dose of a private child', type: 'medicine', kidId: 'theo' },
+    { id: 'photo in health of a parent who shares', folderId: 'health', kidId: 'adult:admin' },
+    { id: '- photo in health of one who never said', folderId: 'health', kidId: 'adult:coparent' },
+    { id: '- dose of nobody', type: 'medicine' },
+  ];
+  expect(sharedEvents().map(({ id }) => id)).toEqual(
+    state.events.map(({ id }) => id).filter((id) => !id.startsWith('-')),
+  );
+  const [moment, , record] = state.events;
+  expect([moment, record, { ...moment, id: 'gone' }, null].map((each) => _momentOpMayTravel(each))).toEqual([
+    true,
+    false,
+    false,
+    false,
+  ]);
+});
+
+test('the calendar goes without what is private, and with what was deleted', () => {
+  ensureLists();
+  state.lists.todo = {
+    lists: [{ id: 'ours' }, { id: 'mine', scope: 'private' }],
+    items: [
+      { id: '1', listId: 'ours', calEventId: 'due' },
+      { id: '2', listId: 'mine', calEventId: 'secret' },
+    ],
+  };
+  const event = { id: 'due', title: 'Swim' };
+  state.calendar = {
+    events: [event, { id: 'secret' }, { id: 'own', scope: 'private' }],
+    deleted: [{ id: 'gone', at: 7 }],
+  };
+  expect(sharedCalendarForSync()).toEqual([
+    { ...event, kind: 'calendar' },
+    { id: 'gone', kind: 'calendar', _deleted: true, updatedAt: 7 },
+  ]);
+  expect(event).not.toHaveProperty('kind');
+});
+
+test('the phones get the newest triage of the last ninety days', () => {
+  const now = 100 * day;
+  const triage: Record<string, TriageEntry> = { old: { d: 9 * day }, just: { ft: 10 * day } };
+  expect(Object.keys(_triageForWireDesk(triage, now))).toEqual(['just']);
+  for (let i = 0; i < 500; i++) triage[`m${i}`] = { r: { admin: now - i } };
+  const kept = Object.keys(_triageForWireDesk(triage, now));
+  expect([kept.length, kept[0], kept.at(-1), _triageForWireDesk(null, now)]).toEqual([400, 'm0', 'm399', {}]);
+});
+
+test('a burst of changes ends in one pass, and in none without a family to sync with', () => {
+  setSnapDirty(false);
+  syncPushSoon();
+  vi.advanceTimersByTime(5000);
+  expect([passes, _snapDirty]).toEqual([[], false]);
+  _sync.relay.paired = true;
+  for (let i = 0; i < 10; i++) {
+    syncPushSoon();
+    vi.advanceTimersByTime(100);
+  }
+  vi.advanceTimersByTime(5000);
+  expect([passes, _snapDirty]).toEqual([[5000 + 900 + 1500], true]);
+});

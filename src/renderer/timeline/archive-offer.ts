@@ -1,0 +1,107 @@
+// On an archive machine, which keeps the family's media and sends nothing by itself: offers what a parent adds here by
+// hand to the host's outbox, and says each time what went to the phones and what stayed.
+
+import type { Moment } from '../../shared/document';
+import { toast } from '../core/basics';
+import type {} from '../core/kinhaven';
+import { _sync } from '../core/sync-state';
+import { _folderIsAdminOnly, _folderIsLocalOnly } from '../folders/rules';
+
+export const ARCHIVE_PUBLISH_TYPES: readonly (string | undefined)[] = ['moment', 'photo', 'drawing'];
+
+const FLUSH_WAIT = 1500;
+
+/** What the relay area offers once the archive's outbox is there. */
+interface ArchiveOutbox {
+  archiveMomentEnqueue(event: Moment & { movedByUser?: true }): Promise<QueueAnswer>;
+  archiveMomentFlush(): Promise<FlushAnswer>;
+  archiveMomentRetract(id: string): Promise<QueueAnswer>;
+}
+
+interface QueueAnswer {
+  ok: boolean;
+  /** The host's own reason for leaving it out. */
+  skipped?: string;
+  queued?: boolean;
+}
+
+interface FlushAnswer {
+  ok: boolean;
+  sent?: string[];
+  parked?: { id: string; reason: string }[];
+}
+
+let flushTimer: ReturnType<typeof setTimeout> | undefined;
+
+/** `moved`: a person moved an imported moment into a folder, which is the one way for an import to the phones. */
+export async function _archiveOfferMoment(
+  moment: Moment | undefined,
+  { moved = false }: { moved?: boolean } = {},
+): Promise<void> {
+  if (!_sync.relay.archiveOnly || !moment) return;
+  if (moment.source === 'import' && !moved) return;
+  if (_folderIsLocalOnly(moment.folderId)) return;
+  if (moment.video) {
+    toast(
+      '🎬 Saved on this computer. Videos added here stay on it for now — they won’t appear on your phones.',
+    );
+    return;
+  }
+  if (!moment.photo || moment.scope === 'private' || !ARCHIVE_PUBLISH_TYPES.includes(moment.type)) return;
+  if (!moved && _folderIsAdminOnly(moment.folderId)) {
+    toast(
+      '🔒 Saved on this computer. That folder is admin-only, so photos added to it here stay on this computer.',
+    );
+    return;
+  }
+  const answer = await outbox()
+    .archiveMomentEnqueue?.(moved ? { ...moment, movedByUser: true } : moment)
+    .catch(() => undefined);
+  if (answer?.queued) {
+    toast('📱 Sending to your phones…');
+    _archiveFlushSoon(0);
+  } else if (!answer?.ok && !answer?.skipped) {
+    toast('⚠️ Saved on this computer, but it couldn’t be queued for your phones.');
+  }
+}
+
+/** Takes a deleted moment back from the phones, or out of the queue when it never went. */
+export async function retractFromPhones(id: string): Promise<void> {
+  if (!_sync.relay.archiveOnly) return;
+  const answer = await outbox().archiveMomentRetract?.(id);
+  if (answer?.queued) _archiveFlushSoon(0);
+}
+
+/** One flush for a burst: each call puts the pending one off. */
+export function _archiveFlushSoon(wait = FLUSH_WAIT): void {
+  clearTimeout(flushTimer);
+  flushTimer = setTimeout(() => void _archiveFlushNow(), wait);
+}
+
+export async function _archiveFlushNow(): Promise<void> {
+  const { archiveMomentFlush } = outbox();
+  if (!_sync.relay.archiveOnly || !archiveMomentFlush) return;
+  const answer = await archiveMomentFlush().catch(() => undefined);
+  if (!answer?.ok) return;
+  const photos = (answer.sent ?? []).filter((id) => !isDelete(id)).length;
+  if (photos === 1) toast('📱 Sent to your phones ✓');
+  if (photos > 1) toast(`📱 ${photos} photos sent to your phones ✓`);
+  for (const item of answer.parked ?? []) toast(whyParked(item));
+}
+
+function whyParked({ id, reason }: { id: string; reason: string }): string {
+  if (isDelete(id)) return '⚠️ That delete couldn’t reach your phones — delete it there too.';
+  if (reason === 'folder-not-on-phones')
+    return '💻 Saved on this computer. That folder isn’t on your phones, so the photo stays here — add it to the timeline or a shared folder to send it.';
+  if (reason === 'file-missing')
+    return '⚠️ A photo couldn’t be sent to your phones — its file is no longer on this computer.';
+  return '⚠️ A photo couldn’t be sent to your phones (the family server refused it). It’s still safe on this computer.';
+}
+
+function isDelete(id: string): boolean {
+  return id.startsWith('del-');
+}
+
+function outbox(): Partial<ArchiveOutbox> {
+  return kinhaven.relay as Partial<ArchiveOutbox>;
+}

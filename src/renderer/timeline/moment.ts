@@ -1,0 +1,46 @@
+// What every feature knows of a moment: its kinds, who gets it, and whether it has a home besides the timeline.
+
+import type { Moment, Scope } from '../../shared/document';
+import { state } from '../core/state';
+import { BUILT_IN_PLACES } from '../folders/types';
+
+export { addedAt as _addedAt, isMedia } from '../../shared/ops-reducer/moments';
+
+/** The kinds that the composer offers, in its order. */
+export const EVENT_TYPES = [
+  { id: 'moment', label: 'Moment' },
+  { id: 'milestone', label: 'Milestone' },
+  { id: 'first', label: 'A first' },
+  { id: 'quote', label: 'Quote' },
+  { id: 'school', label: 'School' },
+  { id: 'letter', label: 'Letter' },
+  { id: 'drawing', label: 'Drawing' },
+  { id: 'health-record', label: 'Health record' },
+] as const;
+
+/** The kinds whose own scope decides whether they leave this computer. Every other moment is shared. */
+export const HEALTH_SCOPED: readonly (string | undefined)[] = ['health-record', 'health'];
+
+export function typeLabel(type: string | undefined): string {
+  return EVENT_TYPES.find(({ id }) => id === type)?.label ?? type ?? '';
+}
+
+export function defaultScope(type: string | undefined): Scope {
+  return HEALTH_SCOPED.includes(type) ? 'private' : 'shared';
+}
+
+/** For what a parent files into a folder instead of capturing it: there it stays, off the timeline. */
+export function filedInto(folderId?: string | null): { folderId: string | null; folderOnly: boolean } {
+  return { folderId: folderId || null, folderOnly: !!folderId };
+}
+
+/** Whether a moment that lives only in its folder has lost it, and must show on the timeline. */
+export function _folderOnlyHomeless({ folderId }: Pick<Moment, 'folderId'>): boolean {
+  if (!folderId) return true;
+  if (BUILT_IN_PLACES.has(folderId)) return false;
+  const { deletedFolders, folders, isCoParent } = state.config;
+  if (deletedFolders && Object.hasOwn(deletedFolders, folderId)) return true;
+  // A folder unknown here may be one that the admin keeps to herself, and its moments with it.
+  if (isCoParent) return false;
+  return !folders?.some(({ id }) => id === folderId);
+}

@@ -1,0 +1,73 @@
+// The one door through which a single moment enters the archive, and the edit of its caption.
+
+import type { Moment } from '../../shared/document';
+import { toast, uid } from '../core/basics';
+import { emitSyncOp } from '../core/outbox';
+import { saveEvents, state } from '../core/state';
+import { refresh } from '../core/views';
+import { _momentOpMayTravel, syncPushSoon } from '../sync/push-set';
+import { _archiveOfferMoment } from './archive-offer';
+import { defaultScope } from './moment';
+
+/** What a parent is told in place of "saved" when the disk took nothing. */
+export const NOT_SAVED =
+  '⚠️ Couldn’t write to this computer’s disk. Make some room, then save anything else: it all goes in together.';
+
+/** What only the page's memory holds. The next save that succeeds writes it too. */
+const unsaved = new WeakSet<Moment>();
+
+/**
+ * Completes the record, stores it, shows it and lets it travel. `received`: it repeats another device's work, so this
+ * computer has nothing to offer on. Bulk imports append to the store themselves and save it once.
+ */
+export async function addEvent(
+  fields: Partial<Moment>,
+  { received = false }: { received?: boolean } = {},
+): Promise<Moment> {
+  const moment = fields as Moment;
+  moment.id ||= uid();
+  moment.ts ||= new Date().toISOString();
+  moment.addedAt ||= Date.now();
+  moment.type ||= 'moment';
+  moment.scope ||= defaultScope(moment.type);
+  state.events.push(moment);
+  if (!(await saveEvents())) unsaved.add(moment);
+  redrawMoments();
+  syncPushSoon();
+  if (!received) void _archiveOfferMoment(moment).catch(() => undefined);
+  return moment;
+}
+
+/** What to say after `addEvent`: the message, or the truth when the disk refused the moment. */
+export function saidOf(moment: Moment, message: string): string {
+  return unsaved.has(moment) ? NOT_SAVED : message;
+}
+
+export async function updateEventText(id: string, text: string): Promise<void> {
+  const moment = momentById(id);
+  if (!moment) return;
+  moment.text = text;
+  moment.editedTs = new Date().toISOString();
+  const saved = await saveEvents();
+  tellCaption(moment);
+  redrawMoments();
+  if (!saved) toast(NOT_SAVED);
+  else if (text) toast('Context added ✓');
+}
+
+/** The moment itself travels only once, so the family's other devices learn its new caption by an op. */
+export function tellCaption(moment: Moment): void {
+  if (moment.scope !== 'shared' || !_momentOpMayTravel(moment)) return;
+  emitSyncOp({ kind: 'event-cap', eventId: moment.id, text: moment.text ?? '' });
+  syncPushSoon();
+}
+
+export function momentById(id: string | undefined): Moment | undefined {
+  return state.events.find((moment) => moment.id === id);
+}
+
+/** Draws the visible view again if it shows moments; the others are drawn when they are opened. */
+export function redrawMoments(): void {
+  const { view } = state;
+  if (['timeline', 'health', 'gallery'].includes(view) || view.startsWith('folder-')) refresh(view);
+}
