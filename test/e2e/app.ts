@@ -59,7 +59,8 @@ export async function launch(options: LaunchOptions = {}): Promise<App> {
   };
   onTestFinished(async () => {
     await end('SIGTERM');
-    if (!options.userData) rmSync(userData, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 });
+    if (!options.userData)
+      rmSync(userData, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 });
   });
 
   return {
@@ -90,10 +91,17 @@ async function start(userData: string, options: LaunchOptions, logs: string[]): 
   const portFile = join(userData, 'window', 'DevToolsActivePort');
   rmSync(portFile, { force: true });
   const host = spawnHost(userData, options, logs);
-  const port = await waitFor(host, logs, () => existsSync(portFile) && readFileSync(portFile, 'utf8').split('\n')[0]);
+  const port = await waitFor(
+    host,
+    logs,
+    () => existsSync(portFile) && readFileSync(portFile, 'utf8').split('\n')[0],
+  );
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
   const page = await waitFor(host, logs, () =>
-    browser.contexts()[0]?.pages().find((each) => each.url().includes('/renderer/index.html')),
+    browser
+      .contexts()[0]
+      ?.pages()
+      .find((each) => each.url().includes('/renderer/index.html')),
   );
   await page.waitForLoadState('load');
   return { host, browser, page };
@@ -117,7 +125,11 @@ export function spawnHost(userData: string, options: LaunchOptions = {}, logs: s
   return host;
 }
 
-async function waitFor<T>(host: ChildProcess, logs: string[], look: () => T): Promise<NonNullable<Exclude<T, false>>> {
+async function waitFor<T>(
+  host: ChildProcess,
+  logs: string[],
+  look: () => T,
+): Promise<NonNullable<Exclude<T, false>>> {
   for (let left = 600; left > 0; left--) {
     const found = look();
     if (found) return found as NonNullable<Exclude<T, false>>;

@@ -4,6 +4,7 @@
 import { randomBytes } from 'node:crypto';
 import { mayNavigateTo } from '../navigation';
 import type { GuardNote, GuardStart } from '../page-start';
+import type { Session } from './devtools';
 import type { Browser } from './launch';
 
 const WORLD = 'kinhaven-guards';
@@ -21,12 +22,42 @@ export async function guardWindow(
   { script, holdClose, onNewWindow, onVisible }: GuardOptions,
 ): Promise<void> {
   const start: GuardStart = { binding: `tell${randomBytes(8).toString('hex')}`, holdClose };
-  page.on('Runtime.bindingCalled', ({ name, payload }) => {
-    if (name !== start.binding) return;
-    const note = JSON.parse(payload) as GuardNote;
-    if ('newWindow' in note) onNewWindow(note.newWindow);
-    else onVisible(note.visible);
-  });
+  const source = `(function (guardStart) {${script}\n})(${JSON.stringify(start)});`;
+
+  /** Sandboxed frames (the body of a mail) run in processes of their own, each with its own session. */
+  async function watchFrames(session: Session): Promise<void> {
+    session.on('Runtime.bindingCalled', ({ name, payload }) => {
+      if (name !== start.binding) return;
+      const note = JSON.parse(payload) as GuardNote;
+      if ('newWindow' in note) onNewWindow(note.newWindow);
+      else onVisible(note.visible);
+    });
+    session.on('Target.attachedToTarget', ({ sessionId }) => {
+      const frame = devtools.session(sessionId);
+      watchFrames(frame)
+        .then(() => frame.send('Runtime.runIfWaitingForDebugger'))
+        .catch(() => undefined);
+    });
+    // The guards' script refuses new windows before they open; this tells of those that got past it.
+    session.on('Page.windowOpen', ({ url }) => onNewWindow(url));
+    await Promise.all([
+      session.send('Page.enable'),
+      session.send('Runtime.enable'),
+      session.send('Runtime.addBinding', { name: start.binding, executionContextName: WORLD }),
+      // A frame whose content came with its markup has begun before anybody could attach to it.
+      session.send('Page.addScriptToEvaluateOnNewDocument', {
+        source,
+        worldName: WORLD,
+        runImmediately: session !== page,
+      }),
+      session.send('Target.setAutoAttach', {
+        autoAttach: true,
+        waitForDebuggerOnStart: true,
+        flatten: true,
+        filter: [{ type: 'iframe' }],
+      }),
+    ]);
+  }
 
   page.on('Fetch.requestPaused', ({ requestId, frameId, request }) => {
     const refused = frameId === pageId && !mayNavigateTo(request.url);
@@ -36,9 +67,7 @@ export async function guardWindow(
     decided.catch(() => undefined);
   });
 
-  // The guards' script refuses new windows before they open; this catches what got past it, and the windows that the
-  // browser's own keys open.
-  page.on('Page.windowOpen', ({ url }) => onNewWindow(url));
+  // Windows that got past the guards' script, and those that the browser's own keys open.
   devtools.on('Target.attachedToTarget', ({ sessionId, targetInfo, waitingForDebugger }) => {
     const { type, url, targetId } = targetInfo;
     if (type === 'page' && targetId !== pageId && !/^(devtools|chrome):/.test(url))
@@ -50,10 +79,8 @@ export async function guardWindow(
         .catch(() => undefined);
   });
 
-  const source = `(function (guardStart) {${script}\n})(${JSON.stringify(start)});`;
   await Promise.all([
-    page.send('Runtime.addBinding', { name: start.binding, executionContextName: WORLD }),
-    page.send('Page.addScriptToEvaluateOnNewDocument', { source, worldName: WORLD }),
+    watchFrames(page),
     page.send('Fetch.enable', { patterns: [{ urlPattern: 'http*', resourceType: 'Document' }] }),
     // Grants these everywhere and refuses everything else without asking.
     devtools.send('Browser.grantPermissions', { permissions: ['audioCapture', 'videoCapture'] }),

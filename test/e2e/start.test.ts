@@ -1,0 +1,44 @@
+import { expect, test } from 'vitest';
+import { launch, spawnHost } from './app';
+import { once } from 'node:events';
+
+const family = {
+  config: { setupComplete: true },
+  family: [{ id: 'k1', name: 'Mia', dob: '2019-04-02' }],
+  events: [],
+};
+
+test('an empty data folder greets; saved records open the main screen, after a reload and a fresh start too', async () => {
+  const app = await launch();
+  const shown = (id: string) => app.page.locator(`#${id}.active`).waitFor({ timeout: 20_000 });
+  await shown('s-welcome');
+  await app.page.evaluate(async (records) => {
+    for (const [key, value] of Object.entries(records))
+      if (!(await kinhaven.storage.set(key, value))) throw new Error(`${key} was not saved`);
+  }, family);
+  await app.page.reload();
+  await shown('s-main');
+  await app.restart();
+  await shown('s-main');
+  expect(await app.page.evaluate(() => kinhaven.storage.get('family'))).toEqual(family.family);
+  expect(await app.close()).toBe(0);
+});
+
+test('a second launch hands its link to the running app and ends', async () => {
+  const app = await launch({ data: family });
+  await app.page.evaluate(() => {
+    const links: string[] = [];
+    Object.assign(globalThis, { links });
+    kinhaven.onProtocolLink((link) => links.push(link));
+  });
+  const second = spawnHost(app.userData, { args: ['kinhaven://join?invite=AbC'] });
+  expect(await once(second, 'exit')).toEqual([0, null]);
+  await app.page.waitForFunction(() => (globalThis as unknown as { links: string[] }).links.length > 0);
+  expect(await app.page.evaluate(() => (globalThis as unknown as { links: string[] }).links)).toEqual([
+    'kinhaven://join?invite=AbC',
+  ]);
+  // A copy that was killed leaves its mark behind; the next start must not take it for a running one.
+  await app.kill();
+  await app.restart();
+  expect(await app.page.evaluate(() => kinhaven.platform)).toBe(process.platform);
+});
