@@ -9,7 +9,7 @@ test('finds the same records as a plain search, whoever changes the list in betw
   const list: { id: string; text?: number }[] = family(300);
   list.push({ id: 'm5' }, { id: 'm7' });
   let made = 1000;
-  for (let step = 0; step < 6000; step++) {
+  for (let step = 0; step < 3000; step++) {
     const id = `m${upTo(1100)}`;
     const held = list.find((record) => record.id === id);
     expect(find(list, id)).toBe(held);

@@ -8,9 +8,10 @@ import { asId, isRecord, type Fields } from './foreign';
 const SHORT = 32;
 
 interface Places {
-  /** Where the first record with an id stood; removals since have moved it towards the front by `removed` at most. */
+  /** The place of the first record with an id, counted as if none had been removed since. */
   at: Map<string, number>;
-  removed: number;
+  /** The places of what was removed since, ascending. */
+  gone: number[];
   /** Ids that more than one record has. */
   repeated: Set<string>;
   length: number;
@@ -31,7 +32,7 @@ export function append(list: unknown[], record: object): void {
   if (!places) return;
   const id = idAt(list, list.length - 1);
   if (places.at.has(id)) places.repeated.add(id);
-  else places.at.set(id, list.length - 1);
+  else places.at.set(id, list.length - 1 + places.gone.length);
   measure(places, list);
 }
 
@@ -46,13 +47,15 @@ export function remove(list: unknown[], id: string): boolean {
   const index = indexOf(list, id);
   if (index < 0) return false;
   const places = valid(list);
-  if (!places || places.repeated.has(id)) return removeWhere(list, (record) => asId(record.id) === id) > 0;
+  const place = places?.at.get(id);
+  if (!places || place === undefined || places.repeated.has(id)) {
+    return removeWhere(list, (record) => asId(record.id) === id) > 0;
+  }
   list.splice(index, 1);
+  places.gone.splice(countBelow(places.gone, place), 0, place);
   places.at.delete(id);
-  places.removed++;
   measure(places, list);
-  // Starting over now and then keeps the searches around remembered places short.
-  if (places.removed * places.removed > list.length) remembered.delete(list);
+  if (places.gone.length > list.length / 4) remembered.delete(list);
   return true;
 }
 
@@ -69,19 +72,24 @@ export function removeWhere(list: unknown[], picks: (record: Fields) => boolean)
 
 function indexOf(list: unknown[], id: string): number {
   if (id === '') return -1;
-  if (list.length <= SHORT) return search(list, id, 0, list.length - 1);
+  if (list.length <= SHORT) return list.findIndex((_, index) => idAt(list, index) === id);
   const places = valid(list) ?? remember(list);
   const place = places.at.get(id);
   if (place === undefined) return -1;
-  const index = search(list, id, place - places.removed, place);
-  return index >= 0 ? index : (remember(list).at.get(id) ?? -1);
+  const index = place - countBelow(places.gone, place);
+  return idAt(list, index) === id ? index : (remember(list).at.get(id) ?? -1);
 }
 
-/** The first index from `from` to `to` that holds the id. */
-function search(list: unknown[], id: string, from: number, to: number): number {
-  const end = Math.min(to, list.length - 1);
-  for (let index = Math.max(from, 0); index <= end; index++) if (idAt(list, index) === id) return index;
-  return -1;
+/** How many of the ascending numbers are below the limit. */
+function countBelow(ascending: number[], limit: number): number {
+  let from = 0;
+  let to = ascending.length;
+  while (from < to) {
+    const middle = (from + to) >> 1;
+    if (ascending[middle]! < limit) from = middle + 1;
+    else to = middle;
+  }
+  return from;
 }
 
 function idAt(list: unknown[], index: number): string {
@@ -103,7 +111,7 @@ function valid(list: unknown[]): Places | undefined {
 function remember(list: unknown[]): Places {
   const places: Places = {
     at: new Map(),
-    removed: 0,
+    gone: [],
     repeated: new Set(),
     length: 0,
     first: '',

@@ -112,7 +112,7 @@ const anyOrder: Case[] = [
     ],
   },
   {
-    name: 'so do letters, learned senders, health records and the holiday region',
+    name: 'so it does for letters and learned senders',
     ops: [
       { kind: 'list-op', domain: 'letters', op: 'item', item: { id: 'c1', text: 'Dear Mia', updatedAt: 6 } },
       { kind: 'list-op', domain: 'letters', op: 'item', item: { id: 'c1', text: 'Dear', updatedAt: 5 } },
