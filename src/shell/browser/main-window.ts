@@ -47,6 +47,9 @@ export async function openMainWindow(
   page.on('Page.frameStartedNavigating', ({ frameId }) => {
     if (frameId === pageId) leavingAt = performance.now();
   });
+  page.on('Page.frameNavigated', ({ frame }) => {
+    if (frame.id === pageId) leavingAt = -Infinity;
+  });
   page.on('Page.javascriptDialogOpening', ({ type, hasBrowserHandler }) => {
     if (type !== 'beforeunload' && hasBrowserHandler) return;
     const leaving = performance.now() - leavingAt < JUST_BEFORE;

@@ -1,0 +1,132 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { expect, onTestFinished, test } from 'vitest';
+import { findBrowser } from '../../src/shell/browser/find';
+import { launchBrowser } from '../../src/shell/browser/launch';
+import { openMainWindow } from '../../src/shell/browser/main-window';
+import type { Plain } from '../../src/shell/index';
+import { root } from '../../tools/build.mjs';
+
+/** The window by itself, with the test in the place of the host. */
+async function open(
+  handle: (channel: string, args: Plain[]) => Promise<Plain> = () => Promise.resolve(null),
+) {
+  const dir = mkdtempSync(join(tmpdir(), 'kh-window-'));
+  const pageOf = (name: string) => pathToFileURL(join(root, 'dist', 'renderer', name)).href;
+  const browser = await launchBrowser({
+    program: findBrowser()!,
+    profileDir: join(dir, 'window'),
+    start: pageOf('start.html'),
+    width: 1200,
+    height: 800,
+    platform: process.platform,
+    headless: true,
+    testPort: false,
+  });
+  onTestFinished(async () => {
+    await browser.end();
+    rmSync(dir, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 });
+  });
+  const asked = { loads: 0, closes: 0, gone: 0, answer: 'hide' as 'hide' | 'close' };
+  const window = await openMainWindow(
+    browser,
+    {
+      page: pageOf('index.html'),
+      start: pageOf('start.html'),
+      width: 1200,
+      height: 800,
+      minWidth: 900,
+      minHeight: 600,
+      bridge: {
+        values: { platform: 'win32', version: '1.2.3', settings: {} },
+        script: readFileSync(join(root, 'dist', 'preload.js'), 'utf8'),
+        handle,
+      },
+      onConsole: () => undefined,
+      onNewWindow: () => undefined,
+      onCloseRequest: () => {
+        asked.closes++;
+        return asked.answer;
+      },
+      onLoaded: () => void asked.loads++,
+      onGone: () => void asked.gone++,
+    },
+    { guards: readFileSync(join(root, 'dist', 'guards.js'), 'utf8'), transferDir: join(dir, 'to-page') },
+  );
+  await expect.poll(() => asked.loads).toBe(1);
+  const evaluate = async (expression: string): Promise<unknown> => {
+    const answer = await browser.page.send('Runtime.evaluate', {
+      expression,
+      awaitPromise: true,
+      returnByValue: true,
+    });
+    return answer.exceptionDetails?.exception?.description ?? answer.result.value;
+  };
+  return { browser, window, asked, evaluate, dir };
+}
+
+test('a refused close hides the window and the page goes on; a reload is no close', async () => {
+  const { browser, window, asked, evaluate } = await open();
+  await evaluate('document.title = "before"');
+  await browser.page.send('Page.close');
+  await expect.poll(() => [asked.closes, window.isVisible()]).toEqual([1, false]);
+  expect([await evaluate('document.title'), asked.gone]).toEqual(['before', 0]);
+  await window.show();
+  expect(window.isVisible()).toBe(true);
+
+  await evaluate('location.reload()');
+  await expect.poll(() => asked.loads).toBe(2);
+  expect([asked.closes, await evaluate('document.title')]).toEqual([1, 'Kinhaven']);
+
+  asked.answer = 'close';
+  await browser.page.send('Page.close');
+  await expect.poll(() => [asked.closes, asked.gone]).toEqual([2, 1]);
+});
+
+test('the window never stays smaller than it may be', async () => {
+  const { browser } = await open();
+  const { windowId } = await browser.devtools.send('Browser.getWindowForTarget', {
+    targetId: browser.pageId,
+  });
+  const size = async () => {
+    const { bounds } = await browser.devtools.send('Browser.getWindowBounds', { windowId });
+    return [bounds.width, bounds.height];
+  };
+  await browser.devtools.send('Browser.setWindowBounds', { windowId, bounds: { width: 1000, height: 400 } });
+  await expect.poll(size).toEqual([1000, 600]);
+  await browser.devtools.send('Browser.setWindowBounds', { windowId, bounds: { width: 500, height: 700 } });
+  await expect.poll(size).toEqual([900, 700]);
+});
+
+test('bytes and large records cross in both directions, in the order in which they were sent', async () => {
+  const order: string[] = [];
+  const { window, evaluate, dir } = await open((channel, args) => {
+    if (channel === 'storage:set') {
+      order.push(args[0] as string);
+      return Promise.resolve((args[1] as Uint8Array | string).length);
+    }
+    if (channel === 'storage:get') return Promise.resolve(new Uint8Array(3_000_000).fill(7));
+    return Promise.reject(new Error('The disk is full.'));
+  });
+  expect(
+    await evaluate(`(async () => {
+      const sizes = await Promise.all([
+        kinhaven.storage.set('large', 'é'.repeat(2_000_000)),
+        kinhaven.storage.set('bytes', new Uint8Array(5_000_000)),
+        kinhaven.storage.set('small', 'x'),
+      ]);
+      const bytes = await kinhaven.storage.get('any');
+      const sum = bytes.reduce((all, each) => all + each, 0);
+      return [...sizes, bytes instanceof Uint8Array, sum, await kinhaven.storage.clearAll().catch((e) => e.message)];
+    })()`),
+  ).toEqual([2_000_000, 5_000_000, 1, true, 21_000_000, 'The disk is full.']);
+  expect(order).toEqual(['large', 'bytes', 'small']);
+
+  await evaluate('globalThis.heard = []; kinhaven.onProtocolLink((link) => heard.push(link.length))');
+  for (const length of [1_000_000, 5]) window.emit('app:link', 'x'.repeat(length));
+  await expect.poll(() => evaluate('heard.join()')).toBe('1000000,5');
+  // Nothing of the family stays behind in the folder that large messages pass through.
+  expect(readdirSync(join(dir, 'to-page'))).toEqual([]);
+});
