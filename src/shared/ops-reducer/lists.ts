@@ -146,7 +146,8 @@ function recipesOfDeletedList(state: Fields, op: Fields): string[] {
   if (op.domain !== 'recipes' || op.op !== 'delContainer' || !id) return [];
   return listIn(heldDomain(state, 'recipes'), 'items')
     .filter((item): item is Fields => isRecord(item) && asId(item.listId) === id)
-    .map((item) => asId(item.id));
+    .map((item) => asId(item.id))
+    .filter(Boolean);
 }
 
 function tellRecipePhotos(op: Fields, ofDeletedList: string[], effect: AddEffect): void {
