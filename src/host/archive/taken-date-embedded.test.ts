@@ -64,6 +64,15 @@ test('a date that is missing, unset or beyond belief is none', () => {
   expect(mp4TakenMs(join(dir, 'missing.mp4'))).toBeNull();
 });
 
+test('a video whose recorder counted from 1970 instead of 1904 is still of its own year', () => {
+  const read = (created: Date) =>
+    mp4TakenMs(file('a.mp4', mp4Bytes({ created })), () => Date.UTC(2026, 0, 1));
+  const since1904 = (time: number) => new Date(time - 2_082_844_800_000);
+  expect(read(since1904(Date.UTC(2019, 6, 4)))).toBe(Date.UTC(2019, 6, 4));
+  // A film of the grandparents, dated by hand.
+  expect(read(new Date('1962-05-06'))).toBe(Date.UTC(1962, 4, 6));
+});
+
 test('damaged files, cut anywhere, give the right dates or none', () => {
   const whole = { dto: +new Date(2014, 2, 1, 23, 30), dt: +new Date(2015, 0, 2, 0, 10, 5) };
   const created = new Date('2020-05-06T07:08:09Z');

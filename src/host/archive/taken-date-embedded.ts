@@ -22,13 +22,14 @@ const MOOV_BYTES = 1024 * 1024;
 const MAX_TOP_BOXES = 10_000;
 /** Seconds from 1904-01-01, where movie time begins, to 1970-01-01. */
 const MOVIE_EPOCH = 2_082_844_800;
+const FIRST_VIDEO_FILES = Date.UTC(1990);
 
 const EXIF_DIRECTORY = 0x8769;
 const DATE_TIME_ORIGINAL = 0x9003;
 const DATE_TIME = 0x0132;
 
 export function exifDates(path: string, now: Clock = Date.now): ExifDates {
-  return readFile(path, ['.jpg', '.jpeg'], noDates(), (file) => {
+  return readKind(path, ['.jpg', '.jpeg'], noDates(), (file) => {
     const head = file.bytes(0, HEAD_BYTES);
     if (head.readUInt16BE(0) !== 0xffd8) return noDates();
     let at = 2;
@@ -49,7 +50,7 @@ export function exifDates(path: string, now: Clock = Date.now): ExifDates {
 }
 
 export function heicDates(path: string, now: Clock = Date.now): ExifDates {
-  return readFile(path, ['.heic', '.heif', '.avif'], noDates(), (file) => {
+  return readKind(path, ['.heic', '.heif', '.avif'], noDates(), (file) => {
     const head = file.bytes(0, HEAD_BYTES);
     if (head.toString('latin1', 4, 8) !== 'ftyp') return noDates();
     const meta = boxesOf(head, 'meta')[0]?.subarray(4);
@@ -73,13 +74,20 @@ export function heicDates(path: string, now: Clock = Date.now): ExifDates {
 }
 
 export function mp4TakenMs(path: string, now: Clock = Date.now): number | null {
-  return readFile(path, ['.mp4', '.mov', '.m4v'], null, (file) => {
+  return readKind(path, ['.mp4', '.mov', '.m4v'], null, (file) => {
     const movie = findMovie(file);
     const header = movie && boxesOf(movie, 'mvhd')[0];
     if (!header) return null;
     const seconds = header[0] === 1 ? Number(header.readBigUInt64BE(4)) : header.readUInt32BE(4);
-    return seconds ? clamp((seconds - MOVIE_EPOCH) * 1000, now) : null;
+    return seconds ? movieTime(seconds, now) : null;
   });
+}
+
+/** Many recorders count from 1970: by the rule their videos would be older than video itself. */
+function movieTime(seconds: number, now: Clock): number | null {
+  const isMiscounted = seconds < MOVIE_EPOCH && seconds * 1000 >= FIRST_VIDEO_FILES;
+  const counted = isMiscounted ? clamp(seconds * 1000, now) : null;
+  return counted ?? clamp((seconds - MOVIE_EPOCH) * 1000, now);
 }
 
 /** The dates of the TIFF structure that begins at `start` and ends before `end`. */
@@ -226,20 +234,23 @@ function noDates(): ExifDates {
   return { dto: null, dt: null };
 }
 
-interface OpenFile {
-  size: number;
-  /** At most `length` bytes; fewer at the file's end. */
-  bytes(from: number, length: number): Buffer;
-}
-
-/** What `read` finds in a file of one of these kinds, or `nothing`, also when anything in it can't be read. */
-function readFile<T>(
+function readKind<T>(
   path: string,
   extensions: readonly string[],
   nothing: T,
   read: (file: OpenFile) => T,
 ): T {
-  if (!extensions.includes(extname(path).toLowerCase())) return nothing;
+  return extensions.includes(extname(path).toLowerCase()) ? readPieces(path, nothing, read) : nothing;
+}
+
+export interface OpenFile {
+  size: number;
+  /** At most `length` bytes; fewer at the file's end. */
+  bytes(from: number, length: number): Buffer;
+}
+
+/** What `read` finds in pieces of a file, or `nothing`, also when any of them can't be read or is damaged. */
+export function readPieces<T>(path: string, nothing: T, read: (file: OpenFile) => T): T {
   let open: number | null = null;
   try {
     const file = (open = openSync(path, 'r'));

@@ -1,0 +1,178 @@
+// What the lists in the exports of Snapchat, Facebook and Instagram say of each photo: its time, its words and its name.
+// Only keys that are known to tell when a photo was taken or posted are read.
+
+import { clamp } from '../archive/taken-date';
+
+export type MediaType = 'image' | 'video';
+
+/** One photo or video that a list tells of. */
+export interface ExportRow {
+  /** The path of the file, as the list names it. */
+  uri: string | null;
+  /** Snapchat names its files by an id that is part of the download link. */
+  snapId: string | null;
+  timeMs: number | null;
+  caption: string;
+  mediaType: MediaType | null;
+  /** What the list itself says, to show a parent which entry is meant. */
+  raw: string;
+}
+
+type Clock = () => number;
+type Fields = Record<string, unknown>;
+
+/** A caption longer than this is a story, and no card has room for it. */
+const CAPTION_LENGTH = 300;
+/** Exports nest a handful of levels; what goes deeper was made to break its reader. */
+const MAX_DEPTH = 200;
+
+/** Titles that Facebook gives by itself. */
+const AUTO_ALBUMS = new Set([
+  'timeline photos',
+  'mobile uploads',
+  'ios photos',
+  'android photos',
+  'profile pictures',
+  'cover photos',
+  'instagram photos',
+  'untitled album',
+]);
+
+const SNAP_ID = /(?:[?&][sm]id=|\/)([\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12})/i;
+
+/** Every photo and video in a parsed list. Throws when it is nested beyond reason. */
+export function readRows(list: unknown, now: Clock = Date.now): ExportRow[] {
+  const rows: ExportRow[] = [];
+
+  function walk(value: unknown, post: Post, depth: number): void {
+    if (typeof value !== 'object' || value === null) return;
+    if (depth > MAX_DEPTH) throw new RangeError('The list is nested too deeply.');
+    if (Array.isArray(value)) {
+      for (const element of value) walk(element, post, depth + 1);
+      return;
+    }
+    const record = value as Fields;
+    const uri = text(record.uri) || text(record.path);
+    const link = text(record['Download Link']) || text(record['Media Download Url']);
+    if (uri)
+      rows.push({
+        uri,
+        snapId: null,
+        timeMs: rowTimeMs(record, now) ?? post.timeMs,
+        caption: rowCaption(record, post.text),
+        mediaType: null,
+        raw: uri,
+      });
+    else if (link || record.Date)
+      rows.push({
+        uri: null,
+        snapId: SNAP_ID.exec(link)?.[1]?.toLowerCase() ?? null,
+        timeMs: rowTimeMs(record, now),
+        caption: '',
+        mediaType: snapMediaType(record['Media Type']),
+        raw: link || text(record.Date),
+      });
+
+    const inner = postOf(record, uri !== '', post, now);
+    for (const child of Object.values(record)) walk(child, inner, depth + 1);
+  }
+
+  walk(list, { text: '', timeMs: null }, 0);
+  return rows;
+}
+
+/** When a photo was taken, else posted. */
+export function rowTimeMs(record: Fields, now: Clock = Date.now): number | null {
+  const media = fields(record.media_metadata);
+  const block = fields(media.photo_metadata ?? media.video_metadata);
+  for (const exif of Array.isArray(block.exif_data) ? block.exif_data : [block]) {
+    const taken = epochMs(fields(exif).taken_timestamp, now);
+    if (taken !== null) return taken;
+  }
+  return (
+    snapDateMs(record.Date, now) ??
+    isoUtcMs(record.taken_at, now) ??
+    epochMs(record.taken_at, now) ??
+    epochMs(record.creation_timestamp, now)
+  );
+}
+
+/** `2023-07-14 09:15:33 UTC`, as Snapchat writes it. */
+export function snapDateMs(value: unknown, now: Clock = Date.now): number | null {
+  const parts = /^(\d{4}-\d\d-\d\d)[ T](\d\d:\d\d:\d\d)(?:\s*UTC)?$/.exec(text(value).trim());
+  return parts && clamp(Date.parse(`${parts[1]}T${parts[2]}Z`), now);
+}
+
+/** A time without a zone is the service's, never this computer's. */
+export function isoUtcMs(value: unknown, now: Clock = Date.now): number | null {
+  const written = text(value).trim();
+  if (!/^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d/.test(written)) return null;
+  return clamp(Date.parse(/(?:Z|[+-]\d\d:?\d\d)$/.test(written) ? written : `${written}Z`), now);
+}
+
+/** Seconds since 1970, or milliseconds when the number is too large for seconds. */
+export function epochMs(value: unknown, now: Clock = Date.now): number | null {
+  const count = typeof value === 'number' || typeof value === 'string' ? Number(value) : 0;
+  return count > 0 ? clamp(count > 1e11 ? count : count * 1000, now) : null;
+}
+
+export function snapMediaType(value: unknown): MediaType | null {
+  const kind = text(value).trim().toLowerCase();
+  return kind === 'image' || kind === 'photo' ? 'image' : kind === 'video' ? 'video' : null;
+}
+
+/** Facebook and Instagram write each byte of an accented letter as a character of its own. */
+export function fixMojibake(written: string): string {
+  if (!/[\u00c2-\u00f4][\u0080-\u00bf]/.test(written)) return written;
+  const bytes = Buffer.from(written, 'latin1');
+  // A character that is no byte shows that the rest isn't made of bytes either.
+  if (bytes.toString('latin1') !== written) return written;
+  const repaired = bytes.toString('utf8');
+  return repaired.includes('\ufffd') ? written : repaired;
+}
+
+/** The post around a photo, which speaks for it when it has no words or time of its own. */
+interface Post {
+  text: string;
+  timeMs: number | null;
+}
+
+function postOf(record: Fields, isMedia: boolean, outer: Post, now: Clock): Post {
+  const data = Array.isArray(record.data) ? record.data : null;
+  const words = data?.map((element) => text(fields(element).post)).find((said) => said.trim());
+  const post = { text: words ?? outer.text, timeMs: outer.timeMs };
+  if (isMedia) return post;
+  post.text ||= ownWords(record.title);
+  const isPost = data !== null || Array.isArray(record.attachments);
+  post.timeMs =
+    epochMs(record.creation_timestamp, now) ??
+    (isPost ? epochMs(record.timestamp, now) : null) ??
+    outer.timeMs;
+  return post;
+}
+
+function rowCaption(record: Fields, post: string): string {
+  const own = [record.description, record.caption, record.title]
+    .map((said) => ownWords(said) || text(fields(said).text).trim())
+    .find(Boolean);
+  const caption = own ?? post.trim();
+  if (/^[\w-]+\.[a-z\d]{2,5}$/i.test(caption)) return '';
+  // The cut may fall into the middle of an emoji.
+  return fixMojibake(caption)
+    .slice(0, CAPTION_LENGTH)
+    .replace(/[\ud800-\udbff]$/, '');
+}
+
+/** Trimmed text that a person wrote, else nothing. */
+function ownWords(value: unknown): string {
+  const said = text(value).trim();
+  return AUTO_ALBUMS.has(said.toLowerCase()) ? '' : said;
+}
+
+function text(value: unknown): string {
+  return typeof value === 'string' ? value : '';
+}
+
+function fields(value: unknown): Fields {
+  return typeof value === 'object' && value !== null ? (value as Fields) : {};
+}

@@ -1,0 +1,126 @@
+// Tells the photos of an export from the transparent pictures that hold only the caption, sticker or drawing which lay over
+// one. Names nominate a pair; only an alpha channel decides, and every doubt keeps a file as a photo.
+
+import { basename, dirname } from 'node:path';
+import { setImmediate as breathe } from 'node:timers/promises';
+import type { OpenFile } from '../archive/taken-date-embedded';
+import { readPieces } from '../archive/taken-date-embedded';
+
+/** A photo or video that was found in an import. */
+export interface WalkedMedia {
+  /** Its absolute path. */
+  full: string;
+  /** Its extension, in lower case and with the dot. */
+  ext: string;
+  isVideo: boolean;
+}
+
+export interface Pairing<Media extends WalkedMedia> {
+  /** What becomes a moment. */
+  primaries: Media[];
+  /** What is kept beside its photo or video. */
+  accessories: Media[];
+  /** The path of each photo that has one, to the path of its accessory. */
+  pairs: Record<string, string>;
+}
+
+const HEAD_BYTES = 64;
+const MAX_CHUNKS = 64;
+/** The disk may be slow: the window must stay alive while thousands of heads are read. */
+const PAIRS_AT_ONCE = 16;
+
+export async function classify<Media extends WalkedMedia>(media: readonly Media[]): Promise<Pairing<Media>> {
+  const folders = new Map<string, Media[]>();
+  for (const item of media) {
+    const folder = dirname(item.full);
+    const inside = folders.get(folder);
+    if (inside) inside.push(item);
+    else folders.set(folder, [item]);
+  }
+
+  const pairs: Record<string, string> = {};
+  const overlays = new Set<string>();
+  let read = 0;
+  for (const [one, other] of [...folders.values()].flatMap(twosomes)) {
+    if (++read % PAIRS_AT_ONCE === 0) await breathe();
+    const [oneClear, otherClear] = [one, other].map((item) => (item.isVideo ? false : hasAlpha(item.full)));
+    if (oneClear === null || otherClear === null || oneClear === otherClear) continue;
+    const [primary, overlay] = oneClear ? [other, one] : [one, other];
+    pairs[primary.full] = overlay.full;
+    overlays.add(overlay.full);
+  }
+  return {
+    primaries: media.filter(({ full }) => !overlays.has(full)),
+    accessories: media.filter(({ full }) => overlays.has(full)),
+    pairs,
+  };
+}
+
+/** Whether a picture has transparent parts, told by its first bytes; null when they don't tell. */
+export function hasAlpha(path: string): boolean | null {
+  return readPieces(path, null, (file) => {
+    const head = file.bytes(0, HEAD_BYTES);
+    if (head.length < 16) return null;
+    const name = (at: number, length = 4) => head.toString('latin1', at, at + length);
+    const bit = (at: number) => (at < head.length ? (head[at]! & 0x10) !== 0 : null);
+
+    if (name(0, 8) === '\x89PNG\r\n\x1a\n') {
+      if (name(12) !== 'IHDR' || head.length < 26) return null;
+      const colours = head[25];
+      return colours === 3 ? hasClearColour(file) : colours === 4 || colours === 6;
+    }
+    if (name(0) === 'RIFF' && name(8) === 'WEBP') {
+      if (name(12) === 'VP8X') return bit(20);
+      if (name(12) === 'VP8L') return bit(24);
+      return name(12) === 'VP8 ' ? false : null;
+    }
+    return name(0, 3) === 'GIF' ? null : false;
+  });
+}
+
+/** What two names begin with, up to the last mark that parts words. */
+export function sharedStem(one: string, other: string): string {
+  let length = 0;
+  while (length < one.length && one[length] === other[length]) length++;
+  const shared = one.slice(0, length);
+  const end = Math.max(...['-', '_', '.', '~'].map((mark) => shared.lastIndexOf(mark)));
+  return end < 0 ? shared : shared.slice(0, end);
+}
+
+/** Whether a stem is an id, a hash or a full time stamp; words and plain dates are shared by files that aren't a pair. */
+export function isOpaqueToken(stem: string): boolean {
+  const token = stem.replace(/[^a-z\d]/gi, '');
+  if (token.length < 8) return false;
+  return /^(?:\d{14,}|[a-f]+)$/i.test(token) || (/\d/.test(token) && /[a-z]/i.test(token));
+}
+
+/** The pairs of files in a folder that share an id with each other and with no third file. */
+function twosomes<Media extends WalkedMedia>(folder: Media[]): [Media, Media][] {
+  // In order of their names all files with one beginning stand together, so that only neighbours can be a pair.
+  const files = folder
+    .map((item) => ({ item, name: basename(item.full) }))
+    .toSorted((a, b) => (a.name < b.name ? -1 : 1));
+  const found: [Media, Media][] = [];
+  for (let at = 1; at < files.length; at++) {
+    const [one, other] = [files[at - 1]!, files[at]!];
+    const stem = sharedStem(one.name, other.name);
+    if (!isOpaqueToken(stem)) continue;
+    const isCrowd = [files[at - 2], files[at + 1]].some((next) => next?.name.startsWith(stem));
+    if (!isCrowd) found.push([one.item, other.item]);
+  }
+  return found;
+}
+
+/** A picture with a table of colours is transparent when a chunk before the pixels says so. */
+function hasClearColour(file: OpenFile): boolean {
+  let at = 8;
+  for (let count = 0; count < MAX_CHUNKS && at + 8 <= file.size; count++) {
+    const header = file.bytes(at, 8);
+    const length = header.readUInt32BE(0);
+    const type = header.toString('latin1', 4, 8);
+    if (type === 'tRNS') return true;
+    if (type === 'IDAT' || type === 'IEND' || length > file.size) return false;
+    at += 12 + length;
+  }
+  return false;
+}
