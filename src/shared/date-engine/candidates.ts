@@ -1,0 +1,281 @@
+// Every date that a text states. The phones read the same mail with the same rules: where a rule looks odd, changing it
+// here alone would put an event on the family's calendar twice.
+import { dayNumber, dayOfNumber, dayParts, weekdayOf } from '../days';
+import { daysInMonth } from '../recur';
+import { remember, type Layout, type Span } from './layout';
+import { getMonthIndex, getWeekdayIndex, MONTH, WEEKDAY } from './words';
+import type { DayText, TimeText } from '../document/common';
+
+/** A date and the words that state it. */
+export interface DateCandidate {
+  /** The day; of a range the first. */
+  date: DayText;
+  time: TimeText | null;
+  timeEnd: TimeText | null;
+  /** The words as they stand in the text, where they start, and where they end. */
+  raw: string;
+  index: number;
+  end: number;
+  /** How much the words say: 40 for a bare weekday, 80 and more for an explicit date. */
+  specificity: number;
+  /** The words name a weekday on which the date doesn't fall. */
+  weekdayMismatch: boolean;
+  /** Of a range: its last day. */
+  dateEnd?: DayText;
+  /** Stretches of the text that belong to the schedule and not to the event's name. */
+  cutSpans?: Span[];
+  // A series without an end.
+  recurring?: 'weekdays';
+  byWeekday?: number[];
+  recEvery?: number;
+}
+
+/** The day from which a text is read. Days are counted as `dayNumber` counts them. */
+export interface Reference {
+  day: number;
+  year: number;
+  month: number;
+}
+
+export const EXPLICIT = 80;
+
+/** A date without a year is read as past when it lies at most so many days back. */
+const YEAR_GRACE_DAYS = 45;
+const LONGEST_RANGE_DAYS = 120;
+
+export function referenceOf(day: DayText): Reference {
+  const { year, month, date } = dayParts(day);
+  return { day: dayNumber(year, month, date), year, month };
+}
+
+/** The dates that count, the most specific first. */
+export function findDates(layout: Layout, reference: Reference): DateCandidate[] {
+  return withoutNoise(layout, mostSpecific(layout.text, statedDates(layout.text, reference)));
+}
+
+interface Statement {
+  day: number;
+  lastDay?: number;
+  specificity: number;
+  weekdayMismatch?: boolean;
+}
+
+type Read = (match: RegExpExecArray, reference: Reference) => Statement | null;
+
+const LEAD = `(?:${WEEKDAY}(?:\\s*,)?\\s+)?`;
+const NAMED_LEAD = `(?:(${WEEKDAY})(?:\\s*,)?\\s+)?`;
+const DAY = '(\\d{1,2})(?:st|nd|rd|th)?';
+const DAY_MONTH = `${DAY}\\s+(?:of\\s+)?(${MONTH})`;
+const MONTH_DAY = `(${MONTH})\\s+${DAY}`;
+const YEAR = '(?:,?\\s+(\\d{4}))?';
+const TO = '\\s*(?:-|–|—|to|until|till|through|thru)\\s*';
+const HALF = `${LEAD}(?:${DAY_MONTH}|${MONTH_DAY})${YEAR}`;
+
+/** The forms of a date in the order in which they are looked for, which decides between equals. */
+const forms: readonly [pattern: RegExp, read: Read][] = [
+  [
+    wholeWords(`${LEAD}${DAY}${TO}${LEAD}${DAY_MONTH}${YEAR}`),
+    ([, first, last, monthWord, yearText], reference) => {
+      const month = getMonthIndex(monthWord!);
+      const year = Number(yearText ?? inferYear(reference, month, Number(last)));
+      return range(dayIn(year, month, Number(first)), dayIn(year, month, Number(last)));
+    },
+  ],
+  [
+    wholeWords(`${HALF}${TO}${HALF}`),
+    ([, date, month, monthFirst, dateSecond, year, ...to], reference) => {
+      const [toDate, toMonth, toMonthFirst, toDateSecond, toYear] = to;
+      const first = { month: getMonthIndex((month ?? monthFirst)!), date: Number(date ?? dateSecond) };
+      const last = { month: getMonthIndex((toMonth ?? toMonthFirst)!), date: Number(toDate ?? toDateSecond) };
+      const firstYear = Number(year ?? inferYear(reference, first.month, first.date));
+      const lastYear = Number(toYear ?? firstYear + (last.month < first.month ? 1 : 0));
+      return range(dayIn(firstYear, first.month, first.date), dayIn(lastYear, last.month, last.date));
+    },
+  ],
+  [
+    wholeWords(`${NAMED_LEAD}${DAY_MONTH}${YEAR}`),
+    ([, weekday, date, month, year], reference) => named(reference, month!, date!, year, weekday),
+  ],
+  [
+    wholeWords(`${NAMED_LEAD}${MONTH_DAY}${YEAR}`),
+    ([, weekday, month, date, year], reference) => named(reference, month!, date!, year, weekday),
+  ],
+  [wholeWords('(\\d{1,2})/(\\d{1,2})(?:/(\\d{4}|\\d{2}))?'), slashed],
+  [
+    wholeWords('(\\d{4})-(\\d{1,2})-(\\d{1,2})'),
+    ([, year, month, date]) =>
+      Number(year) >= 2000 && Number(year) <= 2100
+        ? on(dayIn(Number(year), Number(month) - 1, Number(date)), 88)
+        : null,
+  ],
+  [
+    wholeWords('(\\d{1,2})-(\\d{1,2})-(\\d{4})'),
+    ([, date, month, year]) => on(dayIn(Number(year), Number(month) - 1, Number(date)), 86),
+  ],
+  [
+    wholeWords('(\\d{1,2})\\.(\\d{1,2})\\.(\\d{2,4})'),
+    ([, date, month, year]) => on(dayIn(fullYear(year!), Number(month) - 1, Number(date)), 86),
+  ],
+  [wholeWords(`next\\s+(${WEEKDAY})`), ([, weekday], { day }) => on(nextWeekday(weekday!, day + 1), 70)],
+  [
+    wholeWords(`next\\s+week(?:\\s*(?:,\\s*)?on)?\\s+(${WEEKDAY})`),
+    ([, weekday], { day }) => on(nextWeekday(weekday!, day + 7), 72),
+  ],
+  [
+    wholeWords(`(${WEEKDAY})\\s+next\\s+week`),
+    ([, weekday], { day }) => on(nextWeekday(weekday!, day + 7), 72),
+  ],
+  [wholeWords(`by\\s+(${WEEKDAY})`), ([, weekday], { day }) => on(nextWeekday(weekday!, day), 70)],
+  [wholeWords(`this\\s+(${WEEKDAY})`), ([, weekday], { day }) => on(nextWeekday(weekday!, day), 65)],
+  [wholeWords(`(${WEEKDAY})`), ([, weekday], { day }) => on(nextWeekday(weekday!, day), 40)],
+  [wholeWords('today'), (_, { day }) => on(day, 60)],
+  [wholeWords('tomorrow'), (_, { day }) => on(day + 1, 60)],
+  [wholeWords('tonight|this\\s+(?:morning|afternoon|evening|night)'), (_, { day }) => on(day, 60)],
+];
+
+function wholeWords(source: string): RegExp {
+  return new RegExp(`\\b(?:${source})\\b`, 'gi');
+}
+
+function statedDates(text: string, reference: Reference): DateCandidate[] {
+  const found: DateCandidate[] = [];
+  for (const [pattern, read] of forms) {
+    for (const match of text.matchAll(pattern)) {
+      const statement = read(match, reference);
+      if (!statement) continue;
+      const { day, lastDay, specificity, weekdayMismatch = false } = statement;
+      found.push({
+        date: dayOfNumber(day),
+        time: null,
+        timeEnd: null,
+        raw: match[0],
+        index: match.index,
+        end: match.index + match[0].length,
+        specificity,
+        weekdayMismatch,
+        ...(lastDay !== undefined && { dateEnd: dayOfNumber(lastDay) }),
+      });
+    }
+  }
+  return found;
+}
+
+function on(day: number | null, specificity: number): Statement | null {
+  return day === null ? null : { day, specificity };
+}
+
+function range(day: number | null, lastDay: number | null): Statement | null {
+  if (day === null || lastDay === null || lastDay < day || lastDay - day > LONGEST_RANGE_DAYS) return null;
+  return { day, lastDay, specificity: 108 };
+}
+
+/** A day and the name of its month. A weekday that doesn't fit is told, and the day stands as written. */
+function named(
+  reference: Reference,
+  monthWord: string,
+  dateText: string,
+  yearText?: string,
+  weekdayWord?: string,
+): Statement | null {
+  const month = getMonthIndex(monthWord);
+  const date = Number(dateText);
+  const weekday = weekdayWord === undefined ? undefined : getWeekdayIndex(weekdayWord);
+  const day = dayIn(Number(yearText ?? inferYear(reference, month, date, weekday)), month, date);
+  if (day === null) return null;
+  if (weekday === undefined) return { day, specificity: 90 };
+  return { day, specificity: 100, weekdayMismatch: weekdayOf(day) !== weekday };
+}
+
+const UNIT = '(?:cup|teaspoon|tablespoon|tsp|tbsp|hour|litre|liter|metre|meter|kilo|pound|lb)';
+/** `Year 3/4`, `Room 1/2`, `#3/4` … */
+const NUM_LABEL_BEFORE =
+  /(?:\b(?:years?|yr|grade|room|rm|class|classes|level|stage|unit|group|team|page|pp?|question|qu?|option|part|step|size|scale|band|channel|version|v|lot|no|number)|#)\s*$/i;
+/** … and `3/4 of the class`, `1/2 an hour`, `1/2 cup` are no dates. */
+const NUM_FRACTION_AFTER = new RegExp(
+  `^\\s*(?:of\\b|(?:an?|the)\\s+(?:${UNIT}|kg)|${UNIT}|kg\\b|inch|mile)`,
+  'i',
+);
+
+/** The day comes first: `4/3` is in March. */
+function slashed(match: RegExpExecArray, reference: Reference): Statement | null {
+  const [{ length }, dateText, monthText, yearText] = match;
+  const date = Number(dateText);
+  const month = Number(monthText) - 1;
+  if (yearText) return on(dayIn(fullYear(yearText), month, date), 86);
+  const end = match.index + length;
+  if (NUM_LABEL_BEFORE.test(before(match.input, match.index, 24))) return null;
+  if (NUM_FRACTION_AFTER.test(match.input.slice(end, end + 24))) return null;
+  return on(dayIn(inferYear(reference, month, date), month, date), 80);
+}
+
+function fullYear(text: string): number {
+  const year = Number(text);
+  return year < 100 ? 2000 + year : year;
+}
+
+/**
+ * The year of a date that names none: the coming one, unless the date has just passed. When that is next year and the
+ * named weekday fits only this year, it is this year.
+ */
+function inferYear({ day, year }: Reference, month: number, date: number, weekday?: number): number {
+  if (dayNumber(year, month, date) >= day - YEAR_GRACE_DAYS) return year;
+  const fits = (other: number) => {
+    const there = dayIn(other, month, date);
+    return there !== null && weekdayOf(there) === weekday;
+  };
+  return weekday !== undefined && !fits(year + 1) && fits(year) ? year : year + 1;
+}
+
+/** Null for a day that doesn't exist. */
+function dayIn(year: number, month: number, date: number): number | null {
+  const exists = month >= 0 && month <= 11 && date >= 1 && date <= daysInMonth(year, month);
+  return exists ? dayNumber(year, month, date) : null;
+}
+
+/** The first such weekday from `day` on, which may be `day` itself. */
+export function nextWeekday(weekday: string | number, day: number): number {
+  const index = typeof weekday === 'string' ? getWeekdayIndex(weekday) : weekday;
+  return day + ((index - weekdayOf(day) + 7) % 7);
+}
+
+/** Where statements share words, the most specific one counts: `Friday 13 March` and not the `Friday` in it. */
+function mostSpecific(text: string, found: DateCandidate[]): DateCandidate[] {
+  const taken = new Uint8Array(text.length);
+  return found.toSorted(bySpecificity).filter(({ index, end }) => {
+    if (taken.subarray(index, end).includes(1)) return false;
+    taken.fill(1, index, end);
+    return true;
+  });
+}
+
+export function bySpecificity(a: DateCandidate, b: DateCandidate): number {
+  return b.specificity - a.specificity || b.end - b.index - (a.end - a.index) || a.index - b.index;
+}
+
+/** Drops the dates of forwarded headers, and vague words that no parent would read as a date. */
+function withoutNoise({ text, lineAt }: Layout, found: DateCandidate[]): DateCandidate[] {
+  const lineOf = ({ index }: DateCandidate) => lineAt(index).start;
+  const explicitLines = new Set(
+    found.filter(({ specificity }) => specificity >= EXPLICIT).map((candidate) => lineOf(candidate)),
+  );
+  const labelEnd = remember((lineStart: number) => {
+    const label = /[^\S\n]*(?:sent|date|received)[^\S\n]*:[^\S\n]*/iy;
+    label.lastIndex = lineStart;
+    return label.test(text) ? label.lastIndex : -1;
+  });
+  return found.filter((candidate) => {
+    const { index, specificity } = candidate;
+    if (labelEnd(lineOf(candidate)) === index) return false;
+    if (specificity >= EXPLICIT) return true;
+    return !(
+      explicitLines.has(lineOf(candidate)) ||
+      /\blast\s*$/i.test(before(text, index, 12)) ||
+      /\b(?:first|second|third|fourth|fifth|1st|2nd|3rd|4th|5th)\s+$/i.test(before(text, index, 14))
+    );
+  });
+}
+
+/** Up to `length` characters that stand before a position. */
+export function before(text: string, position: number, length: number): string {
+  return text.slice(Math.max(0, position - length), position);
+}

@@ -1,0 +1,95 @@
+import { datesOf } from './dates';
+import { groupBy, layoutOf, remember } from './layout';
+import { titleReader, withoutReplyPrefixes } from './titles';
+import type { DateCandidate } from './candidates';
+import type { DayText, TimeText } from '../document/common';
+
+/** A date of an e-mail with a name, offered for the calendar. */
+export interface DateProposal {
+  /** Of a range or a series: its first day. */
+  date: DayText;
+  dateEnd: DayText | null;
+  time: TimeText | null;
+  timeEnd: TimeText | null;
+  title: string;
+  /** What the e-mail says there, for a parent to check. */
+  context: string;
+  raw: string;
+  index: number;
+  weekdayMismatch: boolean;
+  // A series without an end.
+  recurring?: 'weekdays';
+  byWeekday?: number[];
+  recEvery?: number;
+}
+
+const QUOTE_LENGTH = 260;
+const QUOTE_LINES = 3;
+/** How far behind its date a quote may run. */
+const QUOTE_REACH = 220;
+/** More than a quote needs of a line without end. */
+const QUOTE_SOURCE = 1000;
+
+/**
+ * The calendar entries that a text proposes, read from the day `todayISO`. `fallbackTitle`, as a rule the e-mail's subject,
+ * names the dates that nothing in the text names.
+ */
+export function proposalsFromText(
+  text: string | null | undefined,
+  todayISO: DayText,
+  fallbackTitle?: string | null,
+): DateProposal[] {
+  const layout = layoutOf(String(text ?? ''));
+  const fallback = withoutReplyPrefixes(String(fallbackTitle ?? '')).trim() || 'Event';
+  const dates = datesOf(layout, todayISO);
+  const titleOf = titleReader(layout, dates, fallback);
+  const rows = [...groupBy(dates, ({ index }) => layout.lineAt(index).start)];
+
+  const proposals = new Map<string, DateProposal>();
+  for (const [place, [rowStart, datesInRow]] of rows.entries()) {
+    const nextRow = rows[place + 1]?.[0] ?? layout.text.length;
+    const quote = remember((end: number) => quoteOf(layout.text.slice(rowStart, end)));
+    for (const date of datesInRow) {
+      const title = titleOf(date).trim() || fallback;
+      const key = `${date.date}|${date.time ?? ''}|${title.toLowerCase()}`;
+      // Subject and body often state the same event.
+      if (proposals.has(key)) continue;
+      const quoteEnd = Math.min(
+        nextRow > date.end ? nextRow : layout.text.length,
+        date.end + QUOTE_REACH,
+        rowStart + QUOTE_SOURCE,
+      );
+      proposals.set(key, proposalOf(date, title, quote(quoteEnd)));
+    }
+  }
+  return [...proposals.values()];
+}
+
+function proposalOf(candidate: DateCandidate, title: string, context: string): DateProposal {
+  const { date, dateEnd = null, time, timeEnd, raw, index, weekdayMismatch } = candidate;
+  const { recurring, byWeekday, recEvery } = candidate;
+  return {
+    date,
+    dateEnd,
+    time,
+    timeEnd,
+    title,
+    context,
+    raw,
+    index,
+    weekdayMismatch,
+    ...(recurring && { recurring, byWeekday, recEvery }),
+  };
+}
+
+/** Up to three lines in one. */
+function quoteOf(source: string): string {
+  const words = source
+    .split('\n')
+    .map((line) => line.trim())
+    .filter(Boolean)
+    .slice(0, QUOTE_LINES)
+    .join(' · ')
+    .replace(/\s+/g, ' ');
+  return words.length > QUOTE_LENGTH ? `${words.slice(0, QUOTE_LENGTH - 1)}…` : words;
+}

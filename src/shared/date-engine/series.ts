@@ -1,0 +1,261 @@
+// Repetitions: `every Monday`, `Tuesdays for six weeks`. A series whose end is stated becomes its days, one without an end
+// becomes one repeating event. What the letter doesn't say is never made up.
+import { dayNumber, dayOfNumber, dayParts, WEEKDAYS, weekdayOf } from '../days';
+import { daysInMonth } from '../recur';
+import { before, EXPLICIT, nextWeekday, type DateCandidate, type Reference } from './candidates';
+import { groupBy, remember, type Layout, type Span } from './layout';
+import { getMonthIndex, getWeekdayIndex, MONTH, WEEKDAY } from './words';
+import type { TimeToken } from './times';
+import type { DayText } from '../document/common';
+
+/** The words of a repetition. `end` takes in a stated count or month. */
+export interface RecurrencePhrase extends Span {
+  /** 0 (Sunday) to 6, ascending. */
+  byWeekday: number[];
+  /** Every Nth week. */
+  recEvery: number;
+  count: number | null;
+  countUnit: 'weeks' | 'occurrences' | null;
+  /** The last day that a stated month allows. */
+  untilISO?: DayText;
+}
+
+const MAX_OCCURRENCES = 26;
+const LONGEST_SERIES_DAYS = 370;
+/** How far behind a phrase its count or its month may begin, in characters. */
+const TAIL_REACH = 47;
+
+// prettier-ignore
+const ORD_EVERY = new Map([
+  ['second', 2], ['other', 2], ['2nd', 2], ['third', 3], ['3rd', 3], ['fourth', 4], ['4th', 4],
+]);
+// prettier-ignore
+const WORDNUM = [
+  'one', 'two', 'three', 'four', 'five', 'six', 'seven', 'eight', 'nine', 'ten', 'eleven', 'twelve',
+];
+
+const FULL_WEEKDAY = `(?:${WEEKDAYS.join('|')})`;
+const EVERY = new RegExp(
+  `\\b(?:every|each)\\s+(?:(${[...ORD_EVERY.keys()].join('|')})\\s+)?(${WEEKDAY}(?:\\s*(?:,|and|&)\\s*${WEEKDAY})*)`,
+  'gi',
+);
+const PLURAL = new RegExp(`\\b(${FULL_WEEKDAY})s\\b`, 'gi');
+const LOOKS_BACK = /(?:\b(?:few|last|past|previous|several|couple\s+of)|\d)\s*$/i;
+const COUNT_TAIL = new RegExp(
+  `^[^]{0,${TAIL_REACH}}?\\bfor\\s+(?:the\\s+(?:next|first)\\s+)?(\\d{1,2}|${WORDNUM.join('|')})\\s+(?:consecutive\\s+)?(?:(weeks?)|sessions?|times|${FULL_WEEKDAY}s)\\b`,
+  'i',
+);
+const FORTNIGHT = /\b(?:fortnight(?:ly)?|bi-?weekly|every\s+other\s+week|alternate\s+weeks?)\b/i;
+const MONTH_TAIL = new RegExp(
+  `^[^]{0,${TAIL_REACH}}?\\b(until|till|thru|through|up\\s+to|ending(?:\\s+in)?)\\s+(?:((?:the\\s+)?end\\s+of|mid)[\\s-]*)?(${MONTH})(?:\\s+(\\d{4}))?\\b(?!\\s+\\d)`,
+  'i',
+);
+
+export function findPhrases(layout: Layout, reference: Reference): RecurrencePhrase[] {
+  const { text, segments, segmentAt } = layout;
+  const phrases = [...everyPhrases(text), ...pluralPhrases(text)];
+  const isFortnightly = remember((segment: number) => {
+    const { start, end } = segments[segment]!;
+    return FORTNIGHT.test(text.slice(start, end));
+  });
+  for (const phrase of phrases) {
+    const segment = segmentAt(phrase.start);
+    const tail = () => text.slice(phrase.end, segments[segment]!.end);
+    readCount(phrase, tail());
+    if (phrase.recEvery === 1 && isFortnightly(segment)) phrase.recEvery = 2;
+    readMonth(phrase, tail(), reference);
+  }
+  return phrases;
+}
+
+function everyPhrases(text: string): RecurrencePhrase[] {
+  return Array.from(text.matchAll(EVERY), ({ 0: { length }, 1: ordinal, 2: days, index }) => {
+    const weekdays = Array.from(days!.matchAll(new RegExp(WEEKDAY, 'gi')), ([day]) => getWeekdayIndex(day));
+    return {
+      start: index,
+      end: index + length,
+      byWeekday: [...new Set(weekdays)].toSorted((a, b) => a - b),
+      recEvery: ORD_EVERY.get(ordinal?.toLowerCase() ?? '') ?? 1,
+      count: null,
+      countUnit: null,
+    };
+  });
+}
+
+/** `Mondays`, but not `the last few Mondays` or `two Mondays ago`. */
+function pluralPhrases(text: string): RecurrencePhrase[] {
+  const phrases: RecurrencePhrase[] = [];
+  for (const { 0: word, 1: weekday, index: start } of text.matchAll(PLURAL)) {
+    const end = start + word.length;
+    if (LOOKS_BACK.test(before(text, start, 16)) || /^\s*ago\b/i.test(text.slice(end, end + 8))) continue;
+    const byWeekday = [getWeekdayIndex(weekday!)];
+    phrases.push({ start, end, byWeekday, recEvery: 1, count: null, countUnit: null });
+  }
+  return phrases;
+}
+
+/** `for the next six weeks`, `for 8 sessions`. */
+function readCount(phrase: RecurrencePhrase, tail: string): void {
+  const match = COUNT_TAIL.exec(tail);
+  if (!match) return;
+  const [{ length }, number = '', weeks] = match;
+  const count = Number(number) || WORDNUM.indexOf(number.toLowerCase()) + 1;
+  if (count < 1 || count > MAX_OCCURRENCES) return;
+  phrase.count = count;
+  phrase.countUnit = weeks ? 'weeks' : 'occurrences';
+  phrase.end += length;
+}
+
+/** `until April` stops before April begins, `through April` and `until the end of April` with its last day. */
+function readMonth(phrase: RecurrencePhrase, tail: string, reference: Reference): void {
+  const match = MONTH_TAIL.exec(tail);
+  if (!match) return;
+  const [{ length }, keyword = '', part, monthWord = '', yearText] = match;
+  const month = getMonthIndex(monthWord);
+  const year = Number(yearText ?? reference.year + (month < reference.month ? 1 : 0));
+  const stopsBefore = !part && /^(?:until|till|up)/i.test(keyword);
+  const lastDate = part?.toLowerCase() === 'mid' ? 15 : daysInMonth(year, month);
+  phrase.untilISO = dayOfNumber(dayNumber(year, month, stopsBefore ? 0 : lastDate));
+  phrase.end += length;
+}
+
+/** Words in front of a date that make it the end or the start of a series. */
+const UNTIL_RE = /\b(?:until|through|thru|till|up\s+to|ending(?:\s+(?:on|by))?)$/i;
+const START_RE = /\b(?:start|starts|starting|commences|commencing|begins?|beginning|from)(?:\s+on)?$/i;
+
+/** A date as a phrase nearby sees it. */
+interface Neighbour {
+  date: DateCandidate;
+  day: number;
+  segment: number;
+  /** Where the word stands that makes it an end, or -1. */
+  untilStart: number;
+  isStart: boolean;
+  consumed: boolean;
+}
+
+/**
+ * The dates of a text with its repetitions: the days or the one event of each series come in, the dates that only say
+ * where a series starts or ends go out.
+ */
+export function resolvePhrases(
+  layout: Layout,
+  reference: Reference,
+  phrases: readonly RecurrencePhrase[],
+  times: readonly TimeToken[],
+  dates: readonly DateCandidate[],
+): DateCandidate[] {
+  if (phrases.length === 0) return [...dates];
+  const neighbours = dates.map((date) => neighbourOf(layout, date));
+  const endings = neighbours.filter(({ untilStart }) => untilStart >= 0);
+  const explicitOn = groupBy(
+    neighbours.filter(({ date }) => date.specificity >= EXPLICIT),
+    ({ date }) => date.date,
+  );
+  const clocks = times.map((token) => ({ token, segment: layout.segmentAt(token.start) }));
+  const series: DateCandidate[] = [];
+
+  for (const phrase of phrases) {
+    const segment = layout.segmentAt(phrase.start);
+    const isNearby = (each: Neighbour) => !each.consumed && Math.abs(each.segment - segment) <= 1;
+    const until = endings.find(isNearby);
+    const anchor = anchorOf(phrase, neighbours, (each) => each !== until && isNearby(each));
+    const base = anchor?.day ?? Math.min(...phrase.byWeekday.map((day) => nextWeekday(day, reference.day)));
+    const days = seriesDates(phrase, base, until?.date.date ?? phrase.untilISO);
+    // A letter that lists the days of a series has said it all.
+    const listed = days
+      .slice(0, 8)
+      .flatMap((day) => explicitOn.get(day) ?? [])
+      .filter((each) => !each.consumed && each !== anchor);
+    if (days.length === 0 || listed.length >= 2) continue;
+    for (const used of [until, anchor]) if (used) used.consumed = true;
+
+    const time = anchor?.date.time;
+    const clock = clocks.find((each) =>
+      time
+        ? each.token.time === time && (each.segment === segment || each.segment === anchor.segment)
+        : each.segment === segment,
+    )?.token;
+    const cutSpans: Span[] = [];
+    if (anchor) cutSpans.push({ start: phrase.start, end: phrase.end });
+    if (until) cutSpans.push({ start: until.untilStart, end: until.date.end });
+    if (clock) cutSpans.push({ start: clock.start, end: clock.end });
+
+    const isBounded = phrase.count !== null || until !== undefined || phrase.untilISO !== undefined;
+    for (const day of isBounded ? days : days.slice(0, 1)) {
+      series.push({
+        date: day,
+        time: (time ? time : clock?.time) ?? null,
+        timeEnd: (time ? anchor.date.timeEnd : clock?.timeEnd) ?? null,
+        raw: layout.text.slice(phrase.start, phrase.end),
+        index: anchor?.date.index ?? phrase.start,
+        end: anchor?.date.end ?? phrase.end,
+        specificity: 75,
+        weekdayMismatch: false,
+        cutSpans,
+        ...(!isBounded && {
+          recurring: 'weekdays',
+          byWeekday: [...phrase.byWeekday],
+          recEvery: phrase.recEvery,
+        }),
+      });
+    }
+  }
+  const alone = neighbours.filter(({ consumed }) => !consumed).map(({ date }) => date);
+  return [...alone, ...series].toSorted((a, b) => a.index - b.index);
+}
+
+function neighbourOf({ text, lineAt, segmentAt }: Layout, date: DateCandidate): Neighbour {
+  const lineStart = lineAt(date.index).start;
+  const line = text.slice(lineStart, date.index).trimEnd();
+  const words = line.slice(-30);
+  const until = UNTIL_RE.exec(words);
+  return {
+    date,
+    day: numberOf(date.date),
+    segment: segmentAt(date.index),
+    untilStart: until ? lineStart + line.length - until[0].length : -1,
+    isStart: START_RE.test(words),
+    consumed: false,
+  };
+}
+
+/** The date that a series starts from: one on its weekdays, best with `starting` before it. */
+function anchorOf(
+  phrase: RecurrencePhrase,
+  neighbours: readonly Neighbour[],
+  mayBe: (neighbour: Neighbour) => boolean,
+): Neighbour | undefined {
+  const distance = ({ date }: Neighbour) => Math.abs(date.index - phrase.start);
+  let best: Neighbour | undefined;
+  for (const each of neighbours) {
+    if (!phrase.byWeekday.includes(weekdayOf(each.day)) || !mayBe(each)) continue;
+    const order = best
+      ? Number(each.isStart) - Number(best.isStart) ||
+        each.date.specificity - best.date.specificity ||
+        distance(best) - distance(each)
+      : 1;
+    if (order > 0) best = each;
+  }
+  return best;
+}
+
+/** The days of a phrase from its first day on. Weeks begin on Sunday, as in the calendar's own series. */
+function seriesDates(phrase: RecurrencePhrase, base: number, untilISO?: DayText): DayText[] {
+  const { byWeekday, recEvery, count, countUnit } = phrase;
+  const sunday = base - weekdayOf(base);
+  const last = Math.min(base + LONGEST_SERIES_DAYS, untilISO ? numberOf(untilISO) : Infinity);
+  const most = countUnit === 'occurrences' && count ? count : MAX_OCCURRENCES;
+  const days: DayText[] = [];
+  for (let day = base; day <= last && days.length < most; day++) {
+    const week = Math.floor((day - sunday) / 7);
+    if (countUnit === 'weeks' && count && week >= count * recEvery) break;
+    if (byWeekday.includes(weekdayOf(day)) && week % recEvery === 0) days.push(dayOfNumber(day));
+  }
+  return days;
+}
+
+function numberOf(day: DayText): number {
+  const { year, month, date } = dayParts(day);
+  return dayNumber(year, month, date);
+}

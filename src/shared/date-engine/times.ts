@@ -1,0 +1,236 @@
+// The clock times of a text, and the dates that they belong to. No time is better than a doubtful one, so a time reaches
+// only the nearest date of its own sentence or line, or the date just above it.
+import { bySpecificity, before, type DateCandidate } from './candidates';
+import { placeOf, remember, type Layout, type Span } from './layout';
+import type { TimeText } from '../document/common';
+
+export interface TimeToken extends Span {
+  time: TimeText;
+  timeEnd: TimeText | null;
+  /** Written so that the rest of its line is schedule too and no part of the event's name. */
+  bare: boolean;
+}
+
+interface Clock {
+  time: TimeText | null;
+  timeEnd?: TimeText | null;
+}
+
+/** `evening` says whether the sentence speaks of one: `at 8:00` is then eight at night. */
+type Read = (match: RegExpExecArray, evening: () => boolean) => Clock | null;
+
+const MINUTES = '(?:[:.](\\d{2}))?';
+const TO = '\\s*(?:-|–|—|to|until|till|til)\\s*';
+const HALF = '\\s*(am|pm)';
+const NOT_HALF = '(?!\\s*(?:am|pm))';
+const LATE_HOUR = '(1[3-9]|2[0-3])';
+const ANY_HOUR = '([01]?\\d|2[0-3])';
+const FULL_MINUTES = '([0-5]\\d)';
+const CUED_CLOCK = `(\\d{1,2})[:.]${FULL_MINUTES}(?![./]\\d)`;
+const TIME_CUE =
+  '(?:at|from|between|until|till|by|(?:starts?|begins?|commences|commencing|opens?|opening)(?:\\s+at)?|doors?(?:\\s+open)?(?:\\s+at)?)';
+const EVENING_RE =
+  /\b(?:evening|tonight|night|dinner|drinks|party|bbq|barbecue|concert|disco|dance|sunset|supper)\b/i;
+const EVENT =
+  '(?:party|dinner|lunch|breakfast|meeting|event|drinks|bbq|barbecue|catch[-\\s]?up|drop[-\\s]?off|pick[-\\s]?up|starts?|begins?)';
+
+/** The forms of a time in the order of their priority. */
+const forms: readonly { pattern: RegExp; bare: boolean; read: Read }[] = [
+  {
+    pattern: new RegExp(`\\b(\\d{1,2})${MINUTES}(?:${HALF})?${TO}(\\d{1,2})${MINUTES}${HALF}\\b`, 'gi'),
+    bare: false,
+    read: ([, hour, minute, half, endHour, endMinute, endHalf]) => ({
+      time: parseTimeToken(hour!, minute, half ?? endHalf),
+      timeEnd: parseTimeToken(endHour!, endMinute, endHalf),
+    }),
+  },
+  {
+    pattern: new RegExp(`\\b(\\d{1,2})${MINUTES}${HALF}\\b`, 'gi'),
+    bare: false,
+    read: ([, hour, minute, half]) => ({ time: parseTimeToken(hour!, minute, half) }),
+  },
+  {
+    pattern: /\b(?:12\s*)?(noon|midday|midnight)\b/gi,
+    bare: true,
+    read: ([, word]) => ({ time: word!.toLowerCase() === 'midnight' ? '00:00' : '12:00' }),
+  },
+  {
+    // `9p`, and slips of the finger such as `9:00an`.
+    pattern: new RegExp(`\\b(\\d{1,2})${MINUTES}([ap])m?[a-z]?\\b`, 'gi'),
+    bare: false,
+    read: ([, hour, minute, letter]) => ({ time: parseTimeToken(hour!, minute, `${letter}m`) }),
+  },
+  {
+    pattern: new RegExp(`\\b${LATE_HOUR}:${FULL_MINUTES}${TO}${ANY_HOUR}:${FULL_MINUTES}\\b`, 'g'),
+    bare: true,
+    read: ([, hour, minute, endHour, endMinute]) => ({
+      time: clock(Number(hour), Number(minute)),
+      timeEnd: clock(Number(endHour), Number(endMinute)),
+    }),
+  },
+  {
+    pattern: new RegExp(`\\b${LATE_HOUR}:${FULL_MINUTES}\\b`, 'g'),
+    bare: true,
+    read: ([, hour, minute]) => ({ time: clock(Number(hour), Number(minute)) }),
+  },
+  {
+    pattern: new RegExp(
+      `\\b${LATE_HOUR}\\.${FULL_MINUTES}${TO}${ANY_HOUR}\\.${FULL_MINUTES}\\b${NOT_HALF}`,
+      'gi',
+    ),
+    bare: true,
+    read: (match) => {
+      const [, hour, minute, endHour, endMinute] = match;
+      if (mayBeDate(match, minute!)) return null;
+      return inOrder(clock(Number(hour), Number(minute)), clock(Number(endHour), Number(endMinute)));
+    },
+  },
+  {
+    pattern: new RegExp(`\\b${LATE_HOUR}\\.${FULL_MINUTES}\\b${NOT_HALF}`, 'g'),
+    bare: true,
+    read: (match) =>
+      mayBeDate(match, match[2]!) ? null : { time: clock(Number(match[1]), Number(match[2])) },
+  },
+  {
+    pattern: new RegExp(`\\b${TIME_CUE}\\s+${CUED_CLOCK}${TO}${CUED_CLOCK}${NOT_HALF}`, 'gi'),
+    bare: true,
+    read: ([, hour, minute, endHour, endMinute], evening) =>
+      inOrder(
+        bareHourTo24(Number(hour), Number(minute), evening),
+        bareHourTo24(Number(endHour), Number(endMinute), evening),
+      ),
+  },
+  {
+    pattern: new RegExp(`\\b${TIME_CUE}\\s+${CUED_CLOCK}${NOT_HALF}`, 'gi'),
+    bare: true,
+    read: ([, hour, minute], evening) => ({ time: bareHourTo24(Number(hour), Number(minute), evening) }),
+  },
+  {
+    pattern: /\b(\d{1,2})\s*o\s*(?:['’]\s*)?clock\b/gi,
+    bare: true,
+    read: ([, hour], evening) => ({ time: bareHourTo24(Number(hour), 0, evening) }),
+  },
+  {
+    // `party at 3`: nobody holds these at three in the morning.
+    pattern: new RegExp(`\\b${EVENT}\\b[^]{0,40}?\\bat\\s+(\\d{1,2})\\b(?!\\s*(?:am|pm|:))`, 'gi'),
+    bare: false,
+    read: ([, hour]) => ({
+      time: Number(hour) >= 1 && Number(hour) <= 7 ? clock(Number(hour) + 12, 0) : null,
+    }),
+  },
+];
+
+/** All times, by priority: a token of an earlier form goes before a later one that covers the same words. */
+export function findTimes({ text, segments, segmentAt }: Layout): TimeToken[] {
+  const isEvening = remember((segment: number) => {
+    const { start, end } = segments[segment] ?? { start: 0, end: 0 };
+    return EVENING_RE.test(text.slice(start, end));
+  });
+  return forms.flatMap(({ pattern, bare, read }) => {
+    const tokens: TimeToken[] = [];
+    for (const match of text.matchAll(pattern)) {
+      const { time, timeEnd = null } = read(match, () => isEvening(segmentAt(match.index))) ?? {};
+      if (time) tokens.push({ start: match.index, end: match.index + match[0].length, time, timeEnd, bare });
+    }
+    return tokens;
+  });
+}
+
+/** A written hour and minute with `am`, `pm` or neither. */
+export function parseTimeToken(hourStr: string, minStr?: string, ampm?: string): TimeText | null {
+  const hour = Number(hourStr);
+  const minute = Number(minStr ?? 0);
+  if (!ampm) return clock(hour, minute);
+  if (hour < 1 || hour > 12) return null;
+  return clock((hour % 12) + (ampm.toLowerCase() === 'pm' ? 12 : 0), minute);
+}
+
+/** An hour that says neither `am` nor `pm`: 1 to 6 are in the afternoon, 7 to 11 in the morning unless it is an evening. */
+function bareHourTo24(hour: number, minute: number, evening: () => boolean): TimeText | null {
+  const isLater = (hour >= 1 && hour <= 6) || (hour >= 7 && hour <= 11 && evening());
+  return clock(isLater ? hour + 12 : hour, minute);
+}
+
+function clock(hour: number, minute: number): TimeText | null {
+  if (hour > 23 || minute > 59) return null;
+  return `${String(hour).padStart(2, '0')}:${String(minute).padStart(2, '0')}`;
+}
+
+/** `14.30 - 4.00` ends at 16:00. */
+function inOrder(time: TimeText | null, timeEnd: TimeText | null): Clock {
+  if (!time || !timeEnd || timeEnd >= time) return { time, timeEnd };
+  const [hour, minute] = timeEnd.split(':').map(Number);
+  return { time, timeEnd: clock(hour! + 12, minute!) ?? timeEnd };
+}
+
+/** `19.07` may be the 19th of July; `14.30` can't, unless it is a piece of a longer date. */
+function mayBeDate({ 0: { length }, index, input }: RegExpExecArray, minute: string): boolean {
+  const end = index + length;
+  return (
+    (minute !== '00' && Number(minute) <= 12) ||
+    /\d[./]$/.test(before(input, index, 2)) ||
+    /^[./]\d/.test(input.slice(end, end + 2))
+  );
+}
+
+/** Gives each time to the nearest date of its segment. When that has one already, the time goes to none. */
+export function attachTimes(
+  layout: Layout,
+  times: readonly TimeToken[],
+  dates: readonly DateCandidate[],
+): void {
+  const { text, segmentAt } = layout;
+  const ascending = dates.toSorted((a, b) => a.index - b.index);
+  const starts = ascending.map(({ index }) => index);
+  const cellEnds = Array.from(text.matchAll(/[\n|\t]/g), ({ index }) => index);
+
+  for (const { start, end, time, timeEnd, bare } of times) {
+    const segment = segmentAt(start);
+    const place = placeOf(starts, start);
+    const distance = ({ index }: DateCandidate) => Math.abs(index - start);
+    const [date] = ascending
+      .slice(Math.max(0, place), place + 2)
+      .filter(({ index }) => segmentAt(index) === segment)
+      .toSorted((a, b) => distance(a) - distance(b) || bySpecificity(a, b));
+    if (!date || date.time) continue;
+    date.time = time;
+    date.timeEnd = timeEnd;
+    if (start < date.index) date.cutSpans = [{ start, end }];
+    else if (bare) {
+      const cellEnd = cellEnds[placeOf(cellEnds, start) + 1] ?? text.length;
+      date.cutSpans = [{ start, end: cellEnd }];
+    }
+  }
+}
+
+/** A cell of a table: short, and no sentence. */
+const LONGEST_CELL = 60;
+
+/**
+ * A date without a time takes the one on the next line, or the one after a single short cell. `taken` names the segments
+ * that belong to something else.
+ */
+export function attachTimesBelow(
+  { text, segments, segmentAt }: Layout,
+  times: readonly TimeToken[],
+  dates: readonly DateCandidate[],
+  taken: ReadonlySet<number>,
+): void {
+  const firstTime = new Map(times.toReversed().map((token) => [segmentAt(token.start), token]));
+  for (const date of dates) {
+    if (date.time) continue;
+    const own = segmentAt(date.index);
+    for (const next of [own + 1, own + 2]) {
+      const segment = segments[next];
+      if (!segment || taken.has(next)) break;
+      const token = firstTime.get(next);
+      if (token) {
+        date.time = token.time;
+        date.timeEnd = token.timeEnd;
+        break;
+      }
+      const cell = text.slice(segment.start, segment.end).trim();
+      if (cell.length > LONGEST_CELL || /[.!?]$/.test(cell)) break;
+    }
+  }
+}

@@ -1,0 +1,130 @@
+// Turns an e-mail into the plain lines that the date engine and the extractors read, and finds the day it speaks from.
+import type { DayText, InboxItem } from '../document';
+
+/** What an e-mail brings: its text, its HTML for when there is no text, and the text read from its attachments. */
+export interface EmailSource {
+  text?: string | null;
+  html?: string | null;
+  extra?: string | null;
+}
+
+const CLEAN_LENGTH = 4000;
+const PARSE_LENGTH = 20_000;
+
+/** The readable lines of an e-mail: no tags, forwarded headers, quoted replies, disclaimers or repeated blocks. */
+export function cleanEmailText({ text, html, extra }: EmailSource, { limit = 0 } = {}): string {
+  const body = text?.trim() || !html ? (text ?? '') : textOfHtml(html);
+  const raw = decodeEntities(extra ? `${body}\n${extra}` : body).replace(/data:[^\s"')]+/g, ' ');
+  const length = limit || CLEAN_LENGTH;
+  const seen = new Set<string>();
+  const kept: string[] = [];
+  let total = 0;
+  for (const rawLine of raw.split('\n')) {
+    // Zero-width blanks and the places of embedded objects count as blanks.
+    const line = rawLine.replace(/[\s\u200b\ufffc]+/g, ' ').trim();
+    if (/^disclaimer\b/i.test(line) || total > length) break;
+    if (!line || NOT_CONTENT.test(line) || seen.has(line.toLowerCase())) continue;
+    seen.add(line.toLowerCase());
+    kept.push(line);
+    total += line.length + 1;
+  }
+  return kept.join('\n').slice(0, length);
+}
+
+/** Headers and marks of forwarded and quoted mail, and the signatures that phones add. */
+const NOT_CONTENT =
+  /^(?:sent from my (?:iphone|ipad|mobile)|begin forwarded message:?$|-+\s*forwarded message\s*-|(?:from|to|date|subject|reply-to|b?cc|sent)\s*:|>)/i;
+
+/** Styles, scripts and heads go with what they hold, before their tags would leave it behind. */
+function textOfHtml(html: string): string {
+  return replaceBetween(replaceBetween(withoutElements(html), '<!--', '-->', ' '), '<', '>', '\n');
+}
+
+// Written without patterns such as /<style[\s\S]*?<\/style>/, which take the square of the length of an e-mail that
+// opens thousands of elements and closes none.
+
+function withoutElements(html: string): string {
+  const opening = /<(style|script|head)(?![\w-])/gi;
+  const closings = new Map(
+    ['style', 'script', 'head'].map((name) => [name, new RegExp(`</${name}\\s*>`, 'gi')]),
+  );
+  const kept: string[] = [];
+  let from = 0;
+  for (let match; (match = opening.exec(html));) {
+    const name = match[1]!.toLowerCase();
+    const closing = closings.get(name);
+    if (!closing) continue;
+    closing.lastIndex = opening.lastIndex;
+    if (closing.test(html)) {
+      kept.push(html.slice(from, match.index));
+      from = opening.lastIndex = closing.lastIndex;
+    } else closings.delete(name);
+  }
+  return [...kept, html.slice(from)].join(' ');
+}
+
+function replaceBetween(text: string, open: string, close: string, by: string): string {
+  const kept: string[] = [];
+  let from = 0;
+  for (;;) {
+    const start = text.indexOf(open, from);
+    const end = start < 0 ? -1 : text.indexOf(close, start + open.length);
+    if (end < 0) break;
+    kept.push(text.slice(from, start));
+    from = end + close.length;
+  }
+  return [...kept, text.slice(from)].join(by);
+}
+
+// prettier-ignore
+const ENTS = new Map([
+  ['nbsp', ' '], ['#160', ' '], ['#xa0', ' '], ['lt', '<'], ['gt', '>'],
+  ['quot', '"'], ['ldquo', '"'], ['rdquo', '"'], ['#8220', '"'], ['#8221', '"'],
+  ['apos', "'"], ['rsquo', "'"], ['lsquo', "'"], ['#39', "'"], ['#8217', "'"], ['#8216', "'"],
+  ['ndash', '-'], ['#8211', '-'], ['mdash', '—'], ['#8212', '—'], ['hellip', '…'], ['#8230', '…'],
+  ['bull', '·'], ['#8226', '·'], ['deg', '°'], ['#176', '°'],
+]);
+const NAMED = new RegExp(`&(${[...ENTS.keys()].join('|')});`, 'gi');
+
+/** Curly quotes and dashes come out plain. `&amp;` is last, so that nothing is decoded twice. */
+export function decodeEntities(str: string | null | undefined): string {
+  return String(str ?? '')
+    .replace(NAMED, (_, name: string) => ENTS.get(name.toLowerCase())!)
+    .replace(/&#(\d{1,7});/g, (_, code: string) => character(Number(code)))
+    .replace(/&#x([\da-f]{1,5});/gi, (_, code: string) => character(Number.parseInt(code, 16)))
+    .replace(/&amp;/gi, '&');
+}
+
+/** A blank for a number that names no character. */
+function character(code: number): string {
+  const isHalf = code >= 0xd800 && code <= 0xdfff;
+  return code > 0 && code <= 0x10ffff && !isHalf ? String.fromCodePoint(code) : ' ';
+}
+
+/** Joins parts of an e-mail, each on lines of its own. */
+export function parseSourceText(parts: readonly (string | null | undefined)[] | null | undefined): string {
+  return (parts ?? [])
+    .map((part) => String(part ?? '').trim())
+    .filter(Boolean)
+    .join('\n');
+}
+
+/** An inbox item's readable text with that of its attachments. */
+export function cleanEmailContent({ text, html, attText }: InboxItem, limit?: number): string {
+  return cleanEmailText({ text, html, extra: attText }, { limit });
+}
+
+/** The text in which an inbox item's dates are looked for. Every place that shows them reads this one. */
+export function emailParseText(it: InboxItem): string {
+  return parseSourceText([it.subject, cleanEmailContent(it, PARSE_LENGTH)]);
+}
+
+/**
+ * The day from which an e-mail's `tomorrow` is counted: the UTC day on which it came, which the phones use too. A wrong
+ * clock never moves it past today.
+ */
+export function refDayFor(emailDate: string | null | undefined, now: Date = new Date()): DayText {
+  const received = Date.parse(emailDate ?? '');
+  const moment = received < now.getTime() ? received : now.getTime();
+  return new Date(moment).toISOString().slice(0, 10);
+}

@@ -1,0 +1,20 @@
+// What a family's mail says in words: its clean text, its place, cost and reply-by line, its folder, and whether its dates
+// are on the calendar.
+export { calendarMatch, type CalendarMatch } from './calendar-match';
+export { categorizeEmail, isClearMapping, type Categorized } from './categorize';
+export {
+  cleanEmailContent,
+  cleanEmailText,
+  decodeEntities,
+  emailParseText,
+  parseSourceText,
+  refDayFor,
+} from './clean';
+export {
+  composeSummary,
+  extractCost,
+  extractEventNotes,
+  extractLocation,
+  extractOriginalSender,
+  extractRsvp,
+} from './extractors';
