@@ -38,10 +38,6 @@ export interface ExportReport {
   any: boolean;
 }
 
-interface Row extends ExportRow {
-  used: boolean;
-}
-
 const MAX_BYTES = 256 * 1024 * 1024;
 const MAX_LEVELS = 8;
 
@@ -49,7 +45,8 @@ export async function buildExportIndex(
   roots: string | readonly string[],
   now: () => number = Date.now,
 ): Promise<ExportIndex> {
-  const rows: Row[] = [];
+  const rows: ExportRow[] = [];
+  const used = new Set<ExportRow>();
   const manifests: ExportReport['manifests'] = [];
   const unparseable: ExportReport['unparseable'] = [];
   const asHtml = new Set<ExportSource>();
@@ -72,7 +69,7 @@ export async function buildExportIndex(
       try {
         const read = readRows(JSON.parse(await readFile(path, 'utf8')), now);
         manifests.push({ rel, source, entries: read.length });
-        for (const row of read) rows.push({ ...row, used: false });
+        for (const row of read) rows.push(row);
       } catch {
         unparseable.push({ rel, why: 'not readable as JSON' });
       }
@@ -84,7 +81,7 @@ export async function buildExportIndex(
   const byName = new Map<string, string | null>();
   for (const uri of byUri.keys()) byName.set(nameOf(uri), byName.has(nameOf(uri)) ? null : uri);
 
-  function rowsOf(path: string): Row[] | undefined {
+  function rowsOf(path: string): ExportRow[] | undefined {
     const full = plainPath(path);
     for (let slash = full.indexOf('/'); slash >= 0; slash = full.indexOf('/', slash + 1)) {
       const found = byUri.get(full.slice(slash + 1));
@@ -92,6 +89,13 @@ export async function buildExportIndex(
     }
     // A part of the export that was moved: its name alone must do, when only one file bears it.
     return byUri.get(byName.get(nameOf(full)) ?? '');
+  }
+
+  /** What the lists say of a file. Once it's found, so are all its entries. */
+  function claim(found: ExportRow[] | undefined): ExportRow | null {
+    if (!found) return null;
+    if (!used.has(found[0]!)) for (const row of found) used.add(row);
+    return found[0]!;
   }
 
   function lookupSnapId(id: string): ExportAnswer | null {
@@ -111,13 +115,13 @@ export async function buildExportIndex(
     },
     lookupSnapId,
     report() {
-      const unmatched = rows.filter((row) => !row.used && (row.timeMs !== null || row.caption));
+      const unmatched = rows.filter((row) => !used.has(row) && (row.timeMs !== null || row.caption));
       const jsonSources = new Set(manifests.map(({ source }) => source));
       const htmlOnly = [...asHtml].filter((source) => !jsonSources.has(source));
       return {
         manifests,
         entries: rows.length,
-        matched: rows.filter((row) => row.used).length,
+        matched: used.size,
         unmatchedEntries: unmatched.length,
         unmatchedSample: unmatched.slice(0, 3).map(({ uri, raw }) => (uri ? nameOf(uri) : raw.slice(0, 60))),
         unparseable,
@@ -127,13 +131,6 @@ export async function buildExportIndex(
     },
     size: rows.length,
   };
-}
-
-/** What the lists say of a file. Once it's found, so are all its entries. */
-function claim(rows: Row[] | undefined): Row | null {
-  if (!rows) return null;
-  if (!rows[0]!.used) for (const row of rows) row.used = true;
-  return rows[0]!;
 }
 
 interface Manifest {
@@ -174,8 +171,8 @@ function manifestKind(name: string, folder: string): Pick<Manifest, 'source' | '
  * The rows that tell of the same file, the first of them with what the others know besides: the words of a post stand in
  * one list, its album in another.
  */
-function groupBy(rows: Row[], keyOf: (row: Row) => string | null): Map<string, Row[]> {
-  const groups = new Map<string, Row[]>();
+function groupBy(rows: ExportRow[], keyOf: (row: ExportRow) => string | null): Map<string, ExportRow[]> {
+  const groups = new Map<string, ExportRow[]>();
   for (const row of rows) {
     const key = keyOf(row);
     const group = key && groups.get(key);
