@@ -23,7 +23,7 @@ export const TAG_LENGTH = 16;
 export function _encBlob(text: string, key: Uint8Array, keyId: string = KEYID_FAM): Envelope {
   const iv = randomBytes(12);
   const cipher = createCipheriv('aes-256-gcm', key, iv);
-  const data = cipher.update(text, 'utf8');
+  const data = cipher.update(Buffer.from(text, 'utf8'));
   cipher.final();
   return {
     v: 1,

@@ -18,11 +18,17 @@ export interface MediaStore {
   _makeVideoPoster(video: string): string | null | Promise<string | null>;
 }
 
+export interface PhotoFile {
+  path: string;
+  size: number;
+  changedAt: number;
+}
+
 /**
  * The file that an item's photo names, links followed. Only what lies in one of the data folder's folders may leave:
  * an item can have come from elsewhere with any path in it, and beside the folders lie records and keys.
  */
-export function _photoFile(item: SyncItem, dataDir: string): { path: string; size: number } | null {
+export function _photoFile(item: SyncItem, dataDir: string): PhotoFile | null {
   const { photo } = item;
   if (typeof photo !== 'string' || !isAbsolute(photo)) return null;
   const within = relative(dataDir, photo);
@@ -30,7 +36,7 @@ export function _photoFile(item: SyncItem, dataDir: string): { path: string; siz
   try {
     const path = realpathSync(photo);
     const found = statSync(path);
-    return found.isFile() ? { path, size: found.size } : null;
+    return found.isFile() ? { path, size: found.size, changedAt: found.mtimeMs } : null;
   } catch {
     return null;
   }

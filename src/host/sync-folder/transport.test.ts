@@ -86,10 +86,19 @@ test('what one computer shares arrives at the other, its photos once however oft
   expect(await mum.ask['sync:push']({ events: moments })).toEqual({ ok: true, count: 2 });
   expect(readFileSync(join(shared, readdirSync(shared)[0]!), 'utf8')).not.toMatch(/beach/i);
   const stored = join(dad.photos, 'beach.jpg');
-  const arrived = [{ ...moments[0], photo: stored }, moments[1]];
+  const arrived: object[] = [{ ...moments[0], photo: stored }, moments[1]!];
   const answer = { ok: true, events: arrived, peers: 1, undecryptable: 0 };
-  for (let pass = 0; pass < 3; pass++) expect(await dad.ask['sync:pull']()).toEqual(answer);
+  for (let pass = 0; pass < 2; pass++) expect(await dad.ask['sync:pull']()).toEqual(answer);
+  // Read anew: after a change, and after a restart.
+  await mum.ask['sync:push']({ events: [...moments, { id: 'm3', text: '', photo: null }] });
+  answer.events.push({ id: 'm3', text: '', photo: null });
+  for (const each of [dad, computer('dad')]) expect(await each.ask['sync:pull']()).toEqual(answer);
   expect([readFileSync(stored, 'utf8'), readdirSync(dad.photos)]).toEqual(['sand and sea', ['beach.jpg']]);
+
+  // An outbox that the drive lost is written again, though nothing else has changed.
+  rmSync(join(shared, `outbox-${mum.meta._deviceId()}.khbox`));
+  await mum.ask['sync:push']({ events: moments });
+  expect(await dad.ask['sync:pull']()).toMatchObject({ events: arrived.slice(0, 2) });
 
   const times = { lastPush: null, lastPull: new Date(1_700_000_000_000).toISOString() };
   const deviceId = expect.stringMatching(/^[0-9a-f]{12}$/) as string;

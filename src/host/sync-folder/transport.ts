@@ -1,7 +1,8 @@
 // Two computers in step through a folder that a cloud drive copies between them. Each writes one outbox file, sealed
 // under the family key, and reads the others'.
 
-import { existsSync, readdirSync } from 'node:fs';
+import { createHash } from 'node:crypto';
+import { existsSync, readdirSync, statSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { sync } from '../../shared/bridge/sync';
@@ -19,7 +20,7 @@ import {
   type MediaStore,
   type SyncItem,
 } from './packing';
-import { acceptPairingCode, generatePairingCode } from './pairing';
+import { _b64url, acceptPairingCode, generatePairingCode } from './pairing';
 import type { SyncMetaFile } from './sync-meta';
 
 export interface FolderSyncOptions extends Pick<Host, 'dataDir' | 'log' | 'now'> {
@@ -41,6 +42,10 @@ export function syncChannels(options: FolderSyncOptions): Handlers<typeof sync> 
   const { dataDir, log, now, vault, meta } = options;
   const media = rememberFiled(options.media);
   const time = () => new Date(now()).toISOString();
+  // A pass comes every half minute and an outbox can be huge. One that would say the same again is neither written, which
+  // would keep the cloud drive busy for good, nor read.
+  let written = '';
+  const read = new Map<string, { mark: string; items: SyncItem[] }>();
 
   function push(events: readonly object[]): Result<{ count: number }> {
     const key = vault._syncKey();
@@ -48,15 +53,22 @@ export function syncChannels(options: FolderSyncOptions): Handlers<typeof sync> 
     const { folder } = meta._syncMeta();
     if (!folder) return failed('No sync folder');
     if (!existsSync(folder)) return failed('Sync folder not found (is it still syncing?)');
-    const photos = events.reduce((sum, item) => sum + (_photoFile({ ...item }, dataDir)?.size ?? 0), 0);
-    if (photos > PHOTOS_MAX) return failed(TOO_MUCH);
+    const photos = events.map((item) => _photoFile({ ...item }, dataDir));
+    if (photos.reduce((sum, photo) => sum + (photo?.size ?? 0), 0) > PHOTOS_MAX) return failed(TOO_MUCH);
 
     const deviceId = meta._deviceId();
-    const payload = { deviceId, updatedAt: now(), events: _packForSync(events, dataDir) };
-    const sealed = JSON.stringify(_encBlob(JSON.stringify(payload), key));
-    _atomicWriteSync(join(folder, outboxOf(deviceId)), sealed);
+    const outbox = join(folder, outboxOf(deviceId));
+    const content = createHash('sha256')
+      .update(key)
+      .update(JSON.stringify([events, photos]))
+      .digest('hex');
+    if (written !== `${content} ${markOf(outbox)}`) {
+      const payload = { deviceId, updatedAt: now(), events: _packForSync(events, dataDir) };
+      _atomicWriteSync(outbox, JSON.stringify(_encBlob(JSON.stringify(payload), key)));
+      written = `${content} ${markOf(outbox)}`;
+    }
     meta.updateSyncMeta((record) => void (record.lastPush = time()));
-    return { ok: true, count: payload.events.length };
+    return { ok: true, count: events.length };
   }
 
   async function pull(): Promise<Result<{ events: SyncItem[]; peers: number; undecryptable: number }>> {
@@ -67,17 +79,29 @@ export function syncChannels(options: FolderSyncOptions): Handlers<typeof sync> 
     const own = outboxOf(meta._deviceId());
     const others = readdirSync(folder).filter((name) => /^outbox-.+\.khbox$/.test(name) && name !== own);
 
-    const events: SyncItem[] = [];
+    const shared: SyncItem[][] = [];
     let undecryptable = 0;
     for (const name of others) {
-      const envelope = await readJson(join(folder, name));
+      const file = join(folder, name);
+      const mark = `${_b64url(key)} ${markOf(file)}`;
+      const known = read.get(file);
+      if (known?.mark === mark) {
+        shared.push(known.items);
+        continue;
+      }
+      const envelope = await readJson(file);
       if (envelope === undefined) continue;
-      const items = openOutbox(envelope, key);
-      if (items) events.push(...(await unpack(items)));
-      else undecryptable++;
+      const sent = openOutbox(envelope, key);
+      if (!sent) {
+        undecryptable++;
+        continue;
+      }
+      const items = await unpack(sent);
+      if (items.length === sent.length) read.set(file, { mark, items });
+      shared.push(items);
     }
     meta.updateSyncMeta((record) => void (record.lastPull = time()));
-    return { ok: true, events, peers: others.length, undecryptable };
+    return { ok: true, events: shared.flat(), peers: others.length, undecryptable };
   }
 
   /** An item whose photo the disk refuses stays out: once the page knows its id, the photo would never come again. */
@@ -140,10 +164,16 @@ function outboxOf(deviceId: string): string {
   return `outbox-${deviceId}.khbox`;
 }
 
-/** Undefined for what isn't JSON: the drive may still be bringing the file. */
+/** Changes with every write of the file. */
+function markOf(file: string): string {
+  const found = statSync(file, { throwIfNoEntry: false });
+  return found ? `${found.size} ${found.mtimeMs} ${found.ino}` : 'none';
+}
+
+/** Undefined for what isn't JSON: the drive may still be bringing the file. An envelope is plain ASCII. */
 async function readJson(file: string): Promise<unknown> {
   try {
-    return JSON.parse(await readFile(file, 'utf8'));
+    return JSON.parse(await readFile(file, 'latin1'));
   } catch {
     return undefined;
   }
