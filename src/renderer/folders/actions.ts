@@ -1,0 +1,135 @@
+// Changes to folders: making one, saying who sees it and where it lives, deleting it. Each is saved and told to the
+// family's other devices.
+
+import type { Folder, FolderVisibility } from '../../shared/document';
+import { call } from '../core/hooks';
+import { emitSyncOp } from '../core/outbox';
+import { saveConfig, saveEvents, state } from '../core/state';
+import { syncPushSoon } from '../sync/push-set';
+import { ensureFolders } from './ensure';
+import type {} from './hooks';
+import { folderById, folderItemCount, isKeptToAdmin } from './rules';
+import { guessFolderIcon } from './types';
+
+/** Makes a folder, or answers the one that has this name already; null for a blank name and for a full disk. */
+export async function createCustomFolder(name: string, icon = '', kind?: 'gallery'): Promise<Folder | null> {
+  const { config } = state;
+  const wanted = name.trim();
+  if (!wanted) return null;
+  const folders = ensureFolders(config);
+  const held = folders.find((folder) => folder.name?.toLowerCase() === wanted.toLowerCase());
+  if (held) {
+    if (kind && held.kind !== kind) {
+      held.kind = kind;
+      call('renderFolderTabs');
+      await saveConfig();
+    }
+    return held;
+  }
+
+  const folder: Folder = {
+    id: newFolderId(),
+    name: wanted,
+    type: 'custom',
+    icon: icon || guessFolderIcon(wanted),
+    createdAt: new Date().toISOString(),
+    ...(kind && { kind }),
+  };
+  folders.push(folder);
+  // The co-parent has no sharing controls, so all that she makes is the family's. Elsewhere sharing is a choice.
+  const visibilities = (config.folderVisibility ??= {});
+  visibilities[folder.id] = { visibility: config.isCoParent ? 'family' : 'custom' };
+  if (!(await saveConfig())) {
+    folders.splice(folders.indexOf(folder), 1);
+    delete visibilities[folder.id];
+    return null;
+  }
+  if (config.isCoParent) {
+    tellFolder(folder);
+    syncPushSoon();
+  }
+  if (kind !== 'gallery') {
+    call('ensureFolderView', folder);
+    call('renderFolderTabs');
+  }
+  return folder;
+}
+
+/** Answers whether the disk took it. */
+export async function setFolderVisibility(folderId: string, visibility: FolderVisibility): Promise<boolean> {
+  (state.config.folderVisibility ??= {})[folderId] = visibility;
+  const saved = await saveConfig();
+  _emitFolderVis(folderId);
+  syncPushSoon();
+  return saved;
+}
+
+/** Tells the other computer who sees a folder; and what the folder is, for it may never have heard of it. */
+export function _emitFolderVis(folderId: string): void {
+  if (state.config.isCoParent) return;
+  const isFamily = !isKeptToAdmin(folderId);
+  emitSyncOp({ kind: 'folder-vis-op', folderId, visibility: isFamily ? 'family' : 'custom' });
+  const folder = folderById(folderId);
+  if (isFamily && folder) tellFolder(folder);
+}
+
+/** Says whether a folder's moments may leave this computer. The caller saves the settings. */
+export function _setFolderReach(
+  folderId: string | null | undefined,
+  reach: 'local' | 'cloud',
+  { emit = true }: { emit?: boolean } = {},
+): void {
+  if (!folderId) return;
+  const reaches = (state.config.folderReach ??= {});
+  if (reach === 'local') reaches[folderId] = 'local';
+  else delete reaches[folderId];
+  if (emit) emitSyncOp({ kind: 'folder-reach-op', folderId, reach });
+}
+
+/**
+ * Deletes a folder; its moments stay. Those of a folder that was kept to the admin stay under its id, and so out of the
+ * co-parent's sight. Answers whether the disk took it.
+ */
+export async function deleteFolder(folderId: string): Promise<boolean> {
+  if (!isKeptToAdmin(folderId)) {
+    for (const moment of state.events) if (moment.folderId === folderId) moment.folderId = null;
+  }
+  buryFolder(folderId);
+  const saved = await Promise.all([saveConfig(), saveEvents()]);
+  syncPushSoon();
+  return saved.every(Boolean);
+}
+
+/** Takes back a folder that an import made and then had nothing to put into. */
+export async function _removeEmptyImportFolder(folderId: string): Promise<void> {
+  if (!folderById(folderId) || folderItemCount(folderId) > 0) return;
+  buryFolder(folderId);
+  await saveConfig();
+  syncPushSoon();
+  call('folderRemoved', folderId);
+}
+
+/** Remembers that a folder is dead, so that no late change of another device brings it back. */
+export function _tombstoneFolder(folderId: string): void {
+  const { config } = state;
+  (config.deletedFolders ??= {})[folderId] = Date.now();
+  if (!isKeptToAdmin(folderId)) delete config.folderVisibility?.[folderId];
+  delete config.folderReach?.[folderId];
+}
+
+function buryFolder(folderId: string): void {
+  const folders = ensureFolders(state.config);
+  const at = folders.findIndex((folder) => folder.id === folderId);
+  if (at >= 0) folders.splice(at, 1);
+  _tombstoneFolder(folderId);
+  emitSyncOp({ kind: 'folder-op', folder: { id: folderId, _deleted: true } });
+}
+
+function tellFolder({ id, name = '', icon }: Folder): void {
+  emitSyncOp({ kind: 'folder-op', folder: { id, name, icon: icon || '📁', visibility: 'family' } });
+}
+
+function newFolderId(): string {
+  const random = Math.floor(Math.random() * 36 ** 4);
+  return `f_${Date.now().toString(36)}${random.toString(36).padStart(4, '0')}`;
+}

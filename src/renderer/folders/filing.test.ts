@@ -1,0 +1,71 @@
+import { beforeEach, expect, test } from 'vitest';
+import type { Moment, QueuedOp } from '../../shared/document';
+import { applyOp } from '../../shared/ops-reducer';
+import { fakeBridge } from '../core/fake-bridge';
+import { state } from '../core/state';
+import { fileMomentToFolder } from './filing';
+
+const card: Moment = {
+  id: 'm1',
+  addedAt: 1000,
+  scope: 'shared',
+  from: 'Nana',
+  text: 'Happy birthday, my big girl!\nWith love from all of us',
+  photo: '/here/card.jpg',
+};
+
+beforeEach(() => {
+  fakeBridge({ 'storage:set': () => true });
+  state.listOps = [];
+  state.lettersCards = { folders: {}, items: {} };
+});
+
+const told = () => state.listOps.map((op) => op.kind === 'list-op' && [op.domain, op.op]);
+
+test('a moment filed into the letters is one card there until it leaves', async () => {
+  const moment = { ...card };
+  await fileMomentToFolder(moment, 'letters', { received: false });
+  await fileMomentToFolder(moment, 'letters', { received: false });
+  expect(Object.values(state.lettersCards.items)).toEqual([
+    expect.objectContaining({
+      id: moment.lcItemId,
+      kind: 'card',
+      from: 'Nana',
+      subject: 'Happy birthday, my big girl!',
+      photo: '/here/card.jpg',
+      scope: 'shared',
+    }),
+  ]);
+  await fileMomentToFolder(moment, 'f_school', { received: false });
+  expect([state.lettersCards.items, moment.lcItemId, moment.folderId]).toEqual([{}, undefined, 'f_school']);
+  expect(told()).toEqual([
+    ['letters', 'item'],
+    ['letters', 'item'],
+    ['letters', 'del'],
+  ]);
+});
+
+test('the other computer makes the same card of it, with its own copy of the picture, and tells nobody', async () => {
+  const moment = { ...card };
+  await fileMomentToFolder(moment, 'letters', { received: false });
+  const [op] = state.listOps;
+  const edited = structuredClone(op) as QueuedOp & { item: { subject: string; updatedAt: number } };
+  Object.assign(edited, { id: 'op-later' });
+  Object.assign(edited.item, { subject: 'From Nana', updatedAt: edited.item.updatedAt + 1 });
+
+  // There the card's op comes first, or, when a phone filed the moment, none at all.
+  for (const ops of [[op], []]) {
+    const there = { ...card, photo: '/there/card.jpg' };
+    state.lettersCards = { folders: {}, items: {} };
+    state.listOps = [];
+    const context = { now: Date.now, uid: () => 'x', myRole: 'coparent' as const, mediaLockMs: 0 };
+    for (const each of ops) applyOp(state, each!, context);
+    await fileMomentToFolder(there, 'letters', { received: true });
+    const only = { id: moment.lcItemId, subject: 'Happy birthday, my big girl!', photo: '/there/card.jpg' };
+    expect(Object.values(state.lettersCards.items)).toEqual([expect.objectContaining(only)]);
+    // A later edit holds, also where the filing arrived after it was made.
+    applyOp(state, edited, context);
+    expect(state.lettersCards.items[only.id!]?.subject).toBe('From Nana');
+    expect(state.listOps).toEqual([]);
+  }
+});

@@ -1,0 +1,76 @@
+// Filing a moment into a folder: one rule, for a parent's move here and for one that another device made.
+
+import type { LettersItem, Moment } from '../../shared/document';
+import { _lcWireItem, _photoSrc, emitListOp } from '../core/outbox';
+import { ensureLettersCards, saveLetttersCards, state } from '../core/state';
+import { _addedAt } from '../timeline/moment';
+
+const SUBJECT_LENGTH = 60;
+
+/**
+ * Moves a moment into a folder, or out of all of them. In Letters & Cards it becomes a card, which goes again when the
+ * moment leaves. The caller saves the moments; the answer says whether the cards were saved.
+ *
+ * `received`: another device filed it. Every computer then makes the same card by itself, so nothing is told.
+ */
+export async function fileMomentToFolder(
+  moment: Moment,
+  folderId: string | null | undefined,
+  { received }: { received: boolean },
+): Promise<boolean> {
+  const cards = folderId === 'letters' ? fileAsCard(moment, received) : dropCard(moment, received);
+  moment.folderId = folderId || null;
+  moment.updatedAt = Date.now();
+  return cards;
+}
+
+async function fileAsCard(moment: Moment, received: boolean): Promise<boolean> {
+  ensureLettersCards();
+  const { items } = state.lettersCards;
+  const id = moment.lcItemId || letterCardId(moment);
+  const held = Object.hasOwn(items, id) ? items[id] : undefined;
+  moment.lcItemId = id;
+  const photo = _photoSrc(moment.photo);
+  if (received && held) {
+    // The card came with the words that its parent gave it, but with a picture that is on the parent's disk.
+    if (photo) held.photo = photo;
+    return saveLetttersCards();
+  }
+  const now = Date.now();
+  const card: LettersItem = {
+    kind: 'card',
+    folderId: null,
+    scope: moment.scope === 'private' ? 'private' : 'shared',
+    createdAt: now,
+    ...held,
+    id,
+    from: moment.from || '',
+    kidId: moment.kidId || null,
+    occasion: moment.occasion || '',
+    subject: moment.subject || (moment.text ?? '').trim().split('\n', 1)[0]!.slice(0, SUBJECT_LENGTH),
+    text: moment.text || '',
+    photo: photo || held?.photo || '',
+    // Older than any edit of the card that a parent makes elsewhere, so that the edit holds whenever it arrives.
+    updatedAt: received ? _addedAt(moment) : now,
+  };
+  items[id] = card;
+  const saved = saveLetttersCards();
+  if (!received) emitListOp({ domain: 'letters', op: 'item', item: _lcWireItem(card) });
+  return saved;
+}
+
+async function dropCard(moment: Moment, received: boolean): Promise<boolean> {
+  const itemId = moment.lcItemId;
+  delete moment.lcItemId;
+  const items = state.lettersCards?.items;
+  if (!itemId || !items || !Object.hasOwn(items, itemId)) return true;
+  delete items[itemId];
+  const saved = saveLetttersCards();
+  if (!received) emitListOp({ domain: 'letters', op: 'del', itemId });
+  return saved;
+}
+
+/** The same on every computer that files the moment: one card in the family, not one for each. */
+function letterCardId({ id }: Moment): string {
+  return `lc-${id}`;
+}
