@@ -70,13 +70,18 @@ test("tells a missing key from one that can't be had now", async () => {
 });
 
 test("a parent who closed the keyring's question is left in peace for a while", async () => {
-  const { keystore, asked, wait } = recorded('linux', { code: 1 }, {});
-  await expect(keystore.set('k', 'v')).rejects.toThrow();
-  await expect(keystore.set('k', 'v')).rejects.toThrow('locked');
-  expect(asked.length).toBe(1);
-  wait(5 * 60_000);
-  await keystore.set('k', 'v');
-  expect(asked.length).toBe(2);
+  for (const [platform, refused] of [
+    ['linux', { code: 1 }],
+    ['darwin', { code: 128 }],
+  ] as const) {
+    const { keystore, asked, wait } = recorded(platform, refused, {});
+    await expect(keystore.set('k', 'v')).rejects.toThrow();
+    await expect(keystore.set('k', 'v')).rejects.toThrow('locked');
+    expect(asked.length).toBe(1);
+    wait(5 * 60_000);
+    await keystore.set('k', 'v');
+    expect(asked.length).toBe(2);
+  }
 });
 
 test('Windows keeps each key in a file that only its account can open', async () => {

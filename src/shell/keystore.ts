@@ -51,7 +51,7 @@ export function createKeystore({
   run = runProgram,
   now = Date.now,
 }: KeystoreOptions): Keystore {
-  if (platform === 'darwin') return keychain(run);
+  if (platform === 'darwin') return keychain(run, now);
   if (platform === 'win32') return dataProtection(run, join(userDataDir, 'keystore'));
   return secretService(run, env, now);
 }
@@ -102,14 +102,25 @@ function secretService(
   };
 }
 
+/** What `security` ends with when there is no such entry, and when the parent closed its question. */
+const NOT_FOUND = 44;
+const CANCELED = 128;
+
 /** macOS: the login keychain, through `security`. */
-function keychain(run: Run): Keystore {
+function keychain(run: Run, now: () => number): Keystore {
+  let refusedAt = -Infinity;
+  async function security(args: string[], input?: string): Promise<Outcome> {
+    if (now() - refusedAt < QUESTION_PAUSE) throw new Error('The keychain is locked.');
+    const outcome = await run({ file: '/usr/bin/security', args, input, limit: WITH_QUESTION });
+    if (outcome.code === CANCELED || outcome.code === null) refusedAt = now();
+    return outcome;
+  }
+
   return {
     available: () => Promise.resolve(true),
     async get(name) {
-      const args = ['find-generic-password', '-s', APPLICATION, '-a', name, '-w'];
-      const found = await run({ file: '/usr/bin/security', args, limit: WITH_QUESTION });
-      if (found.code === 44) return null;
+      const found = await security(['find-generic-password', '-s', APPLICATION, '-a', name, '-w']);
+      if (found.code === NOT_FOUND) return null;
       if (found.code !== 0) throw failure('The keychain did not answer', found);
       return found.stdout.trimEnd();
     },
@@ -117,7 +128,7 @@ function keychain(run: Run): Keystore {
       if (/["\\\s]/.test(name + value)) throw new TypeError('The keychain takes one plain word.');
       // The program reads its commands from standard input and ends well whatever became of them.
       const input = `add-generic-password -U -s ${APPLICATION} -a "${name}" -w "${value}"\n`;
-      const kept = await run({ file: '/usr/bin/security', args: ['-i'], input, limit: WITH_QUESTION });
+      const kept = await security(['-i'], input);
       if (kept.code !== 0 || kept.stderr.trim()) throw failure('The keychain did not take the key', kept);
     },
   };

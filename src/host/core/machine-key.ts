@@ -25,9 +25,6 @@ export interface MachineKeyOptions extends Pick<Host, 'dataDir' | 'log' | 'now'>
 export const VAULT_FILE = '_secrets.enc';
 export const VAULT_LOCK = '_secrets.lock';
 
-/** How long a request waits for the keystore; a parent may still be typing the keyring's password. */
-const OPENING_LIMIT = 8_000;
-
 export function createMachineKey(options: MachineKeyOptions): MachineKey {
   const { dataDir, log, keystore } = options;
   const [wrappedFile, plainFile, vault] = ['_machine.key.enc', '_machine.key', VAULT_FILE].map((name) =>
@@ -131,9 +128,8 @@ export function createMachineKey(options: MachineKeyOptions): MachineKey {
   async function opened(): Promise<void> {
     if (held && wrapping.state() !== 'waiting') return;
     // A second turn where another copy of the app has just made the key, under a key of the keystore new to this one.
-    const limit = pause(OPENING_LIMIT);
     for (let turn = 0; turn < 2; turn++) {
-      await Promise.race([wrapping.reach(), limit]);
+      await wrapping.reach();
       if (!_keychainReady()) continue;
       const key = held;
       // The keystore's new key is of use only once a file names it, and a plain one moves as early as it can.
@@ -149,14 +145,18 @@ export function createMachineKey(options: MachineKeyOptions): MachineKey {
 interface Wrapping {
   /** "none": this system has no keystore. "waiting": it has one that can't be used now, or hasn't answered yet. */
   state(): 'none' | 'waiting' | 'ready';
-  /** Asks the keystore, once at a time and not again right after an answer. Never rejects. */
+  /**
+   * Asks the keystore, once at a time and not again right after an answer. Settled when it has answered, or has had its
+   * time: it may be waiting for a parent to type a password. Never rejects.
+   */
   reach(): Promise<void>;
   seal(text: string): string;
   /** Null when the keystore no longer holds the key, or the bytes are damaged. Throws while that can't be told. */
   open(sealed: string): string | null;
 }
 
-/** Between two questions to a keystore that didn't help. */
+/** How long requests wait for one question to the keystore, and the pause before the next. */
+const REACH_LIMIT = 8_000;
 const REACH_PAUSE = 5_000;
 
 /**
@@ -203,8 +203,9 @@ function createWrapping(
   }
 
   function reach(): Promise<void> {
-    if (!reaching && now() - reachedAt < REACH_PAUSE) return Promise.resolve();
-    reaching ??= ask()
+    if (reaching) return reaching;
+    if (now() - reachedAt < REACH_PAUSE) return Promise.resolve();
+    const answered = ask()
       .catch((error: unknown) => {
         const { message } = error as Error;
         if (message !== lastFailure) log('vault', `The keystore can't be used now: ${message}`);
@@ -214,6 +215,7 @@ function createWrapping(
         reaching = null;
         reachedAt = now();
       });
+    reaching = Promise.race([answered, pause(REACH_LIMIT)]);
     return reaching;
   }
 
