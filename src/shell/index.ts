@@ -10,6 +10,17 @@ export type Plain =
   | Plain[]
   | { [k: string]: Plain | undefined };
 
+/**
+ * An answer to the page whose JSON text is at hand: it crosses without being read by the host. `read` gives the value
+ * when the page finds that it can't read the text.
+ */
+export class Written {
+  constructor(
+    readonly json: Uint8Array,
+    readonly read: () => unknown,
+  ) {}
+}
+
 export interface Shell {
   readonly userDataDir: string;
   readonly packaged: boolean;
@@ -86,7 +97,7 @@ export interface MainWindowOptions {
     /** What the page knows from its first moment. */
     values: Record<string, Plain>;
     script: string;
-    handle: (channel: string, args: Plain[]) => Promise<Plain>;
+    handle: (channel: string, args: Plain[]) => Promise<Plain | Written>;
   };
   onConsole: (level: string, text: string, source: string, line: number) => void;
   /** The window is never opened; the host may open the address outside the app. */

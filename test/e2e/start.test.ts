@@ -1,6 +1,8 @@
+import { once } from 'node:events';
+import { readdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { launch, spawnHost } from './app';
-import { once } from 'node:events';
 
 const family = {
   config: { setupComplete: true },
@@ -21,6 +23,18 @@ test('an empty data folder greets; saved records open the main screen, after a r
   await app.restart();
   await shown('s-main');
   expect(await app.page.evaluate(() => kinhaven.storage.get('family'))).toEqual(family.family);
+
+  // A damaged record reads as none, whatever its size, and is kept.
+  writeFileSync(join(app.dataDir, 'people.json'), '[{"id":"cut');
+  writeFileSync(join(app.dataDir, 'events.json'), `["${'x'.repeat(200_000)}`);
+  expect(
+    await app.page.evaluate(async () => [
+      await kinhaven.storage.get('people'),
+      await kinhaven.storage.get('events'),
+      await kinhaven.storage.damaged(),
+    ]),
+  ).toEqual([null, null, ['people', 'events']]);
+  expect(readdirSync(app.dataDir).filter((name) => name.includes('.unreadable-')).length).toBe(2);
   expect(await app.close()).toBe(0);
 });
 

@@ -3,7 +3,7 @@
 import { pathToFileURL } from 'node:url';
 import { join } from 'node:path';
 import type { Emit } from '../../shared/bridge/index';
-import type { MainWindow, Plain, Shell } from '../../shell/index';
+import type { MainWindow, Plain, Shell, Written } from '../../shell/index';
 import type { Dispatch } from '../dispatch';
 import type { Host } from './host';
 
@@ -76,7 +76,7 @@ export function createAppWindow({
         bridge: {
           values: { platform, version, settings: { ...settings } },
           script: preload,
-          handle: (channel, args) => handle(channel, args) as Promise<Plain>,
+          handle: (channel, args) => handle(channel, args) as Promise<Plain | Written>,
         },
         onConsole: (level, text, source, line) => print(`[RENDERER ${level}] ${text} (${source}:${line})`),
         onNewWindow(url) {

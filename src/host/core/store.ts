@@ -4,6 +4,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, u
 import { join } from 'node:path';
 import type { storage } from '../../shared/bridge/storage';
 import type { Handlers } from '../../shared/bridge/table';
+import { Written } from '../../shell/index';
 import { _atomicWriteSync } from './atomic-write';
 import type { Host } from './host';
 
@@ -124,13 +125,22 @@ export function createStore({ dataDir, log, now }: Pick<Host, 'dataDir' | 'log' 
 export function storageChannels(host: Pick<Host, 'dataDir' | 'log' | 'now'>): Handlers<typeof storage> {
   const store = createStore(host);
   return {
-    'storage:get': (key) => store.get(key),
+    'storage:get': (key) => asWritten(keyToFile(host.dataDir, key), () => store.get(key)),
     'storage:set': (key, value) => store.set(key, value),
     'storage:delete': (key) => store.delete(key),
     'storage:clear-all': () => store.clearAll(),
     'storage:data-path': () => host.dataDir,
     'storage:damaged': () => store.damaged(),
   };
+}
+
+/** A whole timeline is parsed once, by the page; only a record that it can't read is looked at here. */
+function asWritten(file: string, read: () => unknown): unknown {
+  try {
+    return new Written(readFileSync(file), read);
+  } catch {
+    return read();
+  }
 }
 
 function isMissing(error: unknown): boolean {

@@ -4,8 +4,8 @@ import { randomBytes, randomUUID } from 'node:crypto';
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import type { MainWindowOptions, Plain } from '../index';
-import { packMessage, unpackMessage } from '../message';
+import { Written, type MainWindowOptions, type Plain } from '../index';
+import { packMessage, packWritten, unpackMessage } from '../message';
 import type { PageStart } from '../page-start';
 import type { Session } from './devtools';
 
@@ -103,19 +103,23 @@ export function openBridge(
   }
 
   async function answer(page: Page, id: number, packed: Uint8Array): Promise<void> {
-    let message: Uint8Array;
     try {
       const [channel, args] = unpackMessage(packed) as [string, Plain[]];
-      message = packMessage([id, true, await bridge.handle(channel, args)]);
+      let answer: unknown = await bridge.handle(channel, args);
+      if (answer instanceof Written) {
+        if (await deliver(page, packWritten([id, true], answer.json))) return;
+        answer = answer.read();
+      }
+      await deliver(page, packMessage([id, true, answer]));
     } catch (error) {
-      message = packMessage([id, false, error instanceof Error ? error.message : String(error)]);
+      await deliver(page, packMessage([id, false, error instanceof Error ? error.message : String(error)]));
     }
-    await deliver(page, message);
   }
 
-  async function deliver(page: Page, message: Uint8Array): Promise<void> {
-    if (message.length > LARGE && (await deliverFile(page, message))) return;
-    await call(page, Buffer.from(message).toString('base64'));
+  /** False when the page can't read the message. */
+  async function deliver(page: Page, message: Uint8Array): Promise<boolean> {
+    if (message.length > LARGE && (await deliverFile(page, message))) return true;
+    return call(page, Buffer.from(message).toString('base64'));
   }
 
   /** False when there is no room for the file, say; the message then takes the slow way. */
