@@ -144,7 +144,7 @@ function statedDates(text: string, reference: Reference): DateCandidate[] {
       const statement = read(match, reference);
       if (!statement) continue;
       const { day, lastDay, specificity, weekdayMismatch = false } = statement;
-      found.push({
+      const candidate: DateCandidate = {
         date: dayOfNumber(day),
         time: null,
         timeEnd: null,
@@ -153,8 +153,9 @@ function statedDates(text: string, reference: Reference): DateCandidate[] {
         end: match.index + match[0].length,
         specificity,
         weekdayMismatch,
-        ...(lastDay !== undefined && { dateEnd: dayOfNumber(lastDay) }),
-      });
+      };
+      if (lastDay !== undefined) candidate.dateEnd = dayOfNumber(lastDay);
+      found.push(candidate);
     }
   }
   return found;

@@ -90,7 +90,10 @@ test('a series without an end is proposed as one repeating event', () => {
   ]);
 });
 
-test('a line crowded with dates gives them one title', () => {
+test('a line crowded with dates gives them one title, a long series is no crowd', () => {
+  const series = proposalsFromText('4pm every Monday for 26 weeks: choir practice', TUESDAY);
+  expect(series.map(({ title }) => title)).toEqual(Array.from({ length: 26 }, () => 'choir practice'));
+
   const days = Array.from({ length: 40 }, (_, place) => `${(place % 28) + 1}/${place < 28 ? 5 : 6}/26`);
   const proposals = proposalsFromText(`Pool open on ${days.join(', ')}`, TUESDAY);
   expect(proposals).toHaveLength(40);

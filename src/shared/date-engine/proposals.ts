@@ -67,19 +67,9 @@ export function proposalsFromText(
 
 function proposalOf(candidate: DateCandidate, title: string, context: string): DateProposal {
   const { date, dateEnd = null, time, timeEnd, raw, index, weekdayMismatch } = candidate;
+  const proposal = { date, dateEnd, time, timeEnd, title, context, raw, index, weekdayMismatch };
   const { recurring, byWeekday, recEvery } = candidate;
-  return {
-    date,
-    dateEnd,
-    time,
-    timeEnd,
-    title,
-    context,
-    raw,
-    index,
-    weekdayMismatch,
-    ...(recurring && { recurring, byWeekday, recEvery }),
-  };
+  return recurring ? { ...proposal, recurring, byWeekday, recEvery } : proposal;
 }
 
 /** Up to three lines in one. */

@@ -1,8 +1,8 @@
 // Repetitions: `every Monday`, `Tuesdays for six weeks`. A series whose end is stated becomes its days, one without an end
 // becomes one repeating event. What the letter doesn't say is never made up.
-import { dayNumber, dayOfNumber, dayParts, WEEKDAYS, weekdayOf } from '../days';
+import { dayNumber, dayOfNumber, WEEKDAYS, weekdayOf } from '../days';
 import { daysInMonth } from '../recur';
-import { before, EXPLICIT, nextWeekday, type DateCandidate, type Reference } from './candidates';
+import { before, EXPLICIT, nextWeekday, referenceOf, type DateCandidate, type Reference } from './candidates';
 import { groupBy, remember, type Layout, type Span } from './layout';
 import { getMonthIndex, getWeekdayIndex, MONTH, WEEKDAY } from './words';
 import type { TimeToken } from './times';
@@ -127,6 +127,7 @@ const START_RE = /\b(?:start|starts|starting|commences|commencing|begins?|beginn
 interface Neighbour {
   date: DateCandidate;
   day: number;
+  weekday: number;
   segment: number;
   /** Where the word stands that makes it an end, or -1. */
   untilStart: number;
@@ -210,9 +211,11 @@ function neighbourOf({ text, lineAt, segmentAt }: Layout, date: DateCandidate): 
   const line = text.slice(lineStart, date.index).trimEnd();
   const words = line.slice(-30);
   const until = UNTIL_RE.exec(words);
+  const { day } = referenceOf(date.date);
   return {
     date,
-    day: numberOf(date.date),
+    day,
+    weekday: weekdayOf(day),
     segment: segmentAt(date.index),
     untilStart: until ? lineStart + line.length - until[0].length : -1,
     isStart: START_RE.test(words),
@@ -229,7 +232,7 @@ function anchorOf(
   const distance = ({ date }: Neighbour) => Math.abs(date.index - phrase.start);
   let best: Neighbour | undefined;
   for (const each of neighbours) {
-    if (!phrase.byWeekday.includes(weekdayOf(each.day)) || !mayBe(each)) continue;
+    if (!phrase.byWeekday.includes(each.weekday) || !mayBe(each)) continue;
     const order = best
       ? Number(each.isStart) - Number(best.isStart) ||
         each.date.specificity - best.date.specificity ||
@@ -244,7 +247,7 @@ function anchorOf(
 function seriesDates(phrase: RecurrencePhrase, base: number, untilISO?: DayText): DayText[] {
   const { byWeekday, recEvery, count, countUnit } = phrase;
   const sunday = base - weekdayOf(base);
-  const last = Math.min(base + LONGEST_SERIES_DAYS, untilISO ? numberOf(untilISO) : Infinity);
+  const last = Math.min(base + LONGEST_SERIES_DAYS, untilISO ? referenceOf(untilISO).day : Infinity);
   const most = countUnit === 'occurrences' && count ? count : MAX_OCCURRENCES;
   const days: DayText[] = [];
   for (let day = base; day <= last && days.length < most; day++) {
@@ -253,9 +256,4 @@ function seriesDates(phrase: RecurrencePhrase, base: number, untilISO?: DayText)
     if (byWeekday.includes(weekdayOf(day)) && week % recEvery === 0) days.push(dayOfNumber(day));
   }
   return days;
-}
-
-function numberOf(day: DayText): number {
-  const { year, month, date } = dayParts(day);
-  return dayNumber(year, month, date);
 }

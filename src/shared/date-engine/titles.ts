@@ -38,18 +38,19 @@ export function titleReader(
   const lines = writtenLines(text);
   const lineStarts = lines.map(({ start }) => start);
   const lineReading = remember((place: number) => readLine(lines[place]!.text));
-  const datesOnLine = groupBy(dates, ({ index }) => lineAt(index).start);
-  const crowdedTitle = remember((lineStart: number) => {
-    const spans = datesOnLine.get(lineStart)!.map(({ index, end }) => ({ start: index, end }));
-    return titleOnOwnLine('', withoutSpans(text, lineAt(lineStart), spans));
-  });
+  // The days of one series stand in the same place.
+  const spans = new Map(dates.map(({ index, end }) => [index, { start: index, end }]));
+  const spansOnLine = groupBy(spans.values(), ({ start }) => lineAt(start).start);
+  const crowdedTitle = remember((lineStart: number) =>
+    titleOnOwnLine('', withoutSpans(text, lineAt(lineStart), spansOnLine.get(lineStart)!)),
+  );
 
   return (date) => {
     const start = lineAt(date.index).start;
     const end = lineAt(date.end).end;
     const cuts = date.cutSpans ?? [];
     let title: string | null;
-    if (datesOnLine.get(start)!.length > CROWDED_LINE) title = crowdedTitle(start);
+    if (spansOnLine.get(start)!.length > CROWDED_LINE) title = crowdedTitle(start);
     else {
       const before = withoutSpans(text, { start, end: date.index }, cuts);
       if (isReplyLine(before)) return replyTitle(fallback);

@@ -1,6 +1,6 @@
 // What an e-mail says beside its dates: who really sent it, where, what to bring, what it costs, by when to answer. Each
 // reader answers nothing rather than a doubtful guess, and reads a long e-mail in one go.
-import { dayNumber, dayParts, MONTHS, WEEKDAYS, weekdayOf } from '../days';
+import { fmtDate } from '../days';
 import { MONTH } from '../date-engine/words';
 import { trimEndOf, trimStartOf } from '../date-engine/wording';
 import type { DayText, TimeText } from '../document';
@@ -132,13 +132,9 @@ export function composeSummary(
   return oneLine(end < 0 ? words : words.slice(0, end)).slice(0, SUMMARY_LENGTH);
 }
 
-/** `Fri, 21 Aug`. */
+/** `Fri, 21 Aug`; a text that is no day comes back as it is. */
 function dayWords(day: DayText): string {
-  const { year, month, date } = dayParts(day);
-  const monthName = MONTHS[month];
-  if (!monthName || !date) return day;
-  const weekday = WEEKDAYS[weekdayOf(dayNumber(year, month, date))]!;
-  return `${weekday.slice(0, 3)}, ${date} ${monthName.slice(0, 3)}`;
+  return fmtDate(day).replace(/^(\w{3})\w*, (\d+) (\w{3})\w*$/, '$1, $2 $3');
 }
 
 function oneLine(text: string): string {

@@ -44,6 +44,8 @@ function dayOf(place: number): string {
 /** Everything that is read out of an e-mail when it arrives. */
 export default async function bench(): Promise<{ name: string; value: string }[]> {
   const letter = filled(NEWSLETTER);
+  // The first runs are those of a cold engine.
+  time(letter);
   const ordinary = { text: time(letter), html: time(letter, true) };
   const rows = [
     { name: `a letter of ${LENGTH} characters`, value: `${ordinary.text.toFixed(1)} ms` },
