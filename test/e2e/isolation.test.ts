@@ -44,15 +44,15 @@ test('only the app’s own page reaches the host', async () => {
   expect(
     await page.evaluate(() => {
       const mine = kinhaven;
-      for (const change of ['kinhaven = null', 'delete globalThis.kinhaven', 'kinhaven.storage = null'])
-        try {
-          new Function(change)();
-        } catch {
-          // Strict or not, it must not go through.
-        }
-      return kinhaven === mine && typeof kinhaven.storage.get === 'function';
+      const changed = [
+        Reflect.set(globalThis, 'kinhaven', null),
+        Reflect.deleteProperty(globalThis, 'kinhaven'),
+        Reflect.set(kinhaven, 'storage', null),
+        Reflect.set(kinhaven.storage, 'get', null),
+      ];
+      return [...changed, kinhaven === mine];
     }),
-  ).toBe(true);
+  ).toEqual([false, false, false, false, true]);
 
   for (const sandbox of ['', 'allow-scripts']) {
     await page.evaluate((allowed) => {

@@ -50,8 +50,12 @@ async function open(
         asked.closes++;
         return asked.answer;
       },
-      onLoaded: () => void asked.loads++,
-      onGone: () => void asked.gone++,
+      onLoaded: () => {
+        asked.loads++;
+      },
+      onGone: () => {
+        asked.gone++;
+      },
     },
     { guards: readFileSync(join(root, 'dist', 'guards.js'), 'utf8'), transferDir: join(dir, 'to-page') },
   );
