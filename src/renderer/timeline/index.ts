@@ -1,8 +1,84 @@
 // What the family's moments bring to the page.
 
-import { provide } from '../core/hooks';
+import { actions, type Action } from '../core/actions';
+import { call, provide } from '../core/hooks';
+import { refresh, view } from '../core/views';
+import { addContext, closeEditEventModal, editEvent, saveEventEdit } from './captions';
+import * as composer from './composer';
+import { deleteEventConfirm } from './delete';
+import { canDictate, dictate, warmVoice } from './dictation';
+import { toggleNewsletterReady } from './newsletter';
+import * as context from './photo-context';
+import { pictureArrived, pictureFailed } from './picture';
 import { addEvent } from './store';
+import { filterTimeline, renderTimeline, showMoment } from './view';
+
+declare module '../core/hooks' {
+  interface Hooks {
+    startPhotoContext(): Promise<void>;
+    /** Opens the timeline on a moment's card; false when the timeline doesn't list it. */
+    showMoment(id: string): boolean;
+  }
+}
 
 export function timeline(): void {
-  provide({ addEvent });
+  view('timeline', renderTimeline);
+  provide({
+    addEvent,
+    warmVoice,
+    showMoment,
+    openComposer: composer.openComposer,
+    startPhotoContext: context.startPhotoContext,
+  });
+  actions({
+    filterTimeline: withId(filterTimeline),
+    pictureArrived,
+    pictureFailed,
+    addContext: withId(addContext),
+    editEvent: withId(editEvent),
+    saveEventEdit,
+    closeEditEventModal,
+    deleteEventConfirm: withId(deleteEventConfirm),
+    toggleNewsletterReady: withId(toggleNewsletterReady),
+  });
+  actions({
+    openComposer: () => composer.openComposer(),
+    closeComposer: composer.closeComposer,
+    setCompKid: withId(composer.setCompKid),
+    setCompType: withId(composer.setCompType),
+    toggleCompTag: withId(composer.toggleCompTag),
+    compAddPhoto: composer.compAddPhoto,
+    compAddVideo: composer.compAddVideo,
+    compEditPhoto: composer.compEditPhoto,
+    compDrop: (_, event) => composer.compDrop(event as DragEvent),
+    saveMoment: composer.saveMoment,
+  });
+  actions({
+    startPhotoContext: context.startPhotoContext,
+    closePhotoContext: context.closePhotoContext,
+    pickPcKid: withId(context.pickPcKid),
+    pcSave: context.pcSave,
+    pcSkip: context.pcSkip,
+  });
+  // A field's microphone shows once there is something that understands it.
+  if (canDictate()) actions({ dictate: (button) => dictate(button.dataset['field'] ?? '', button.id) });
+  actions({
+    editFocusEvent: withId((eventId) => call('openCalEventModal', { eventId })),
+    deleteFocusEvent: withId((id) => call('dashDeleteCalEvent', id)),
+    tickFocusTodo: withTodo('toggleTodoItem'),
+    editFocusTodo: withTodo('editTodoItem'),
+    deleteFocusTodo: withTodo('deleteTodoItem'),
+  });
+}
+
+/** The action of a control that names its record in `data-id`. */
+function withId(run: (id: string) => unknown): Action {
+  return (element) => run(element.dataset['id'] ?? '');
+}
+
+function withTodo(name: 'toggleTodoItem' | 'editTodoItem' | 'deleteTodoItem'): Action {
+  return async ({ dataset }) => {
+    await call(name, dataset['list'] ?? '', dataset['id'] ?? '');
+    refresh('timeline');
+  };
 }

@@ -4,7 +4,7 @@ import type { Moment } from '../../shared/document';
 import { toast, uid } from '../core/basics';
 import { emitSyncOp } from '../core/outbox';
 import { saveEvents, state } from '../core/state';
-import { refresh } from '../core/views';
+import { refreshCurrentView } from '../core/views';
 import { _momentOpMayTravel, syncPushSoon } from '../sync/push-set';
 import { _archiveOfferMoment } from './archive-offer';
 import { defaultScope } from './moment';
@@ -69,5 +69,5 @@ export function momentById(id: string | undefined): Moment | undefined {
 /** Draws the visible view again if it shows moments; the others are drawn when they are opened. */
 export function redrawMoments(): void {
   const { view } = state;
-  if (['timeline', 'health', 'gallery'].includes(view) || view.startsWith('folder-')) refresh(view);
+  if (['timeline', 'health', 'gallery'].includes(view) || view.startsWith('folder-')) refreshCurrentView();
 }

@@ -1,0 +1,137 @@
+// One moment as a card of the timeline.
+
+import type { Moment } from '../../shared/document';
+import { kidById } from '../core/basics';
+import { hasAction } from '../core/actions';
+import { fmtWhen } from '../core/dates';
+import { html, lines, type Html } from '../core/markup';
+import { mediaUrl } from '../core/media-url';
+import { _photoSrc } from '../core/outbox';
+import { state } from '../core/state';
+import { folderById } from '../folders/rules';
+import { typeLabel } from './moment';
+import { fileName, isPicture, pictureOf } from './picture';
+import { hasWords } from './readiness';
+import { _clipWaiting, _clipWaitingTile } from './waiting-clip';
+
+export function momentCard(moment: Moment): Html {
+  const person = kidById(moment.kidId);
+  const there = (moment.tags ?? []).flatMap((tag) => state.people.find(({ id }) => id === tag)?.name || []);
+  return html`${media(moment)}
+    <div class="body">
+      <div class="who">
+        ${avatar(moment.kidId)}<b>${person?.name || 'Family'}</b
+        ><span class="tag">${typeLabel(moment.type)}</span>
+        <time>${fmtWhen(moment.ts ?? '')}</time>
+      </div>
+      ${hasWords(moment) && html`<p class="caption ${moment.type === 'quote' && 'said'}">${lines(moment.text?.trim())}</p>`}
+      ${!!there.length && html`<p class="with">with ${there.join(', ')}</p>`}
+      <div class="acts">${actionsOf(moment)}</div>
+    </div>`;
+}
+
+const colours = ['#e8a765', '#7fb98a', '#d98fc0', '#5fb8a6', '#b39ddb', '#e0c068'];
+
+/** A child's picture or initial; parents and the family have colours of their own. */
+function avatar(kidId: string | null | undefined): Html {
+  const person = kidById(kidId);
+  const picture = person?.photoData || person?.photo;
+  if (picture) return html`<img class="avatar" src="${mediaUrl(picture)}" alt="" />`;
+  const place = state.family.findIndex(({ id }) => id === kidId);
+  const colour =
+    place < 0
+      ? kidId === 'adult:coparent'
+        ? 'var(--other)'
+        : 'var(--gold)'
+      : colours[place % colours.length];
+  return html`<span class="avatar" style="--dot: ${colour}" aria-hidden="true"
+    >${(person?.name || 'Family').slice(0, 1)}</span
+  >`;
+}
+
+function media(moment: Moment): Html | null {
+  const { video, poster } = moment;
+  if (typeof video === 'string' && video)
+    return html`<video
+      class="media"
+      controls
+      preload="metadata"
+      src="${mediaUrl(video)}"
+      poster="${mediaUrl(poster)}"
+    ></video>`;
+  if (_clipWaiting(moment)) return html`<div class="media">${_clipWaitingTile(moment)}</div>`;
+  const photo = _photoSrc(moment.photo);
+  if (!photo) return null;
+  if (!isPicture(photo)) return html`<p class="document">📄 ${fileName(photo)}</p>`;
+  return html`<div class="media">${pictureOf(photo, moment.text?.trim() || 'Photo')}</div>`;
+}
+
+function actionsOf(moment: Moment): Html {
+  const { id, photo, video, photoEdited, origPhoto } = moment;
+  const folder = folderById(moment.folderId);
+  const isPhoto = !!photo && !video;
+  return html`${!!photo && newsletterAction(moment)}
+  ${
+    (!!photo || !!video) &&
+    hasAction('openSaveToFolder') &&
+    act(
+      'openSaveToFolder',
+      id,
+      folder ? `📁 In: ${folder.name}` : '📁 Save to…',
+      'File this into a folder (it can still go in the newsletter)',
+    )
+  }
+  ${
+    isPhoto &&
+    hasAction('editMomentPhoto') &&
+    act(
+      'editMomentPhoto',
+      id,
+      '🎨 photo',
+      'Crop, brighten, or enhance this photo — the untouched original is kept',
+    )
+  }
+  ${
+    isPhoto &&
+    photoEdited &&
+    origPhoto &&
+    hasAction('revertMomentPhoto') &&
+    act('revertMomentPhoto', id, '↩ original', 'Put back the untouched original photo — everywhere')
+  }
+  ${act('editEvent', id, 'edit')} ${act('deleteEventConfirm', id, 'delete', '', 'delete')}`;
+}
+
+function newsletterAction(moment: Moment): Html {
+  const { id, newsletterPublished, newsletterExclude } = moment;
+  if (newsletterPublished)
+    return html`<span title="This photo already went out in a newsletter — it won't be reused"
+      >✅ Sent in a newsletter</span
+    >`;
+  if (!hasWords(moment))
+    return act(
+      'addContext',
+      id,
+      '+ caption for newsletter',
+      'Add a caption — then it can go in the newsletter',
+    );
+  if (newsletterExclude)
+    return act(
+      'toggleNewsletterReady',
+      id,
+      '🚫 Not in newsletter',
+      'Currently NOT in the newsletter — tap to include it',
+    );
+  return act(
+    'toggleNewsletterReady',
+    id,
+    '📬 In newsletter',
+    'In the next newsletter — tap to leave it out',
+    'is',
+  );
+}
+
+function act(action: string, id: string, label: string, hint = '', className = ''): Html {
+  return html`<button class="${className}" data-do="${action}" data-id="${id}" title="${hint}">
+    ${label}
+  </button>`;
+}

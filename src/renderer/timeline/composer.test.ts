@@ -1,0 +1,130 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { fakeBridge } from '../core/fake-bridge';
+import { provide } from '../core/hooks';
+import { state } from '../core/state';
+import {
+  compAddPhoto,
+  compAddVideo,
+  compEditPhoto,
+  openComposer,
+  saveMoment,
+  setCompKid,
+  setCompType,
+  toggleCompTag,
+} from './composer';
+import { _downsampleInt16 } from './downsample';
+
+const taken = Date.parse('2019-05-06T07:08:09Z');
+let picked: string[];
+let disk: boolean;
+provide({ openPhotoEditor: async () => ({ dataUrl: 'data:image/jpeg;base64,AA' }) });
+
+beforeEach(() => {
+  document.body.innerHTML = '<i id="toast"></i>';
+  disk = true;
+  const { kinhaven } = fakeBridge({ 'storage:set': () => disk });
+  const imported = () => picked.map((name) => ({ path: `/archive/${name}`, name, takenAt: taken }));
+  vi.stubGlobal('kinhaven', {
+    ...kinhaven,
+    photos: {
+      pickAndImport: async () => ({ ok: true, photos: imported(), errors: [] }),
+      saveDataUrl: async () => ({ ok: true, path: '/archive/edited.jpg' }),
+    },
+    videos: { pickAndImport: async () => ({ ok: true, videos: imported(), errors: [] }) },
+    imageDataUrl: async () => ({ ok: true, dataUrl: 'data:image/jpeg;base64,BB' }),
+  });
+  Object.assign(state, {
+    config: {},
+    view: 'settings',
+    events: [],
+    family: [{ id: 'ava', name: 'Ava' }, { id: 'theo' }],
+    people: [{ id: 'nana', name: 'Nana' }],
+  });
+  openComposer();
+});
+afterEach(() => vi.unstubAllGlobals());
+
+const toast = (): string | null | undefined => document.getElementById('toast')?.textContent;
+const isOpen = (): boolean => !!document.getElementById('compText');
+
+function say(text: string): void {
+  (document.getElementById('compText') as HTMLTextAreaElement).value = text;
+}
+
+test('each photo of a pick becomes a moment, dated when it was taken', async () => {
+  picked = ['a.jpg', 'b.jpg'];
+  await compAddPhoto();
+  say(' By the sea ');
+  setCompKid('theo');
+  setCompType('milestone');
+  toggleCompTag('nana');
+  await Promise.all([saveMoment(), saveMoment()]);
+  const moment = {
+    kidId: 'theo',
+    text: 'By the sea',
+    type: 'milestone',
+    tags: ['nana'],
+    folderId: null,
+    ts: new Date(taken).toISOString(),
+  };
+  expect(state.events).toEqual(
+    picked.map((name) => expect.objectContaining({ ...moment, photo: `/archive/${name}` })),
+  );
+  expect(state.events[0]).not.toHaveProperty('folderOnly');
+  expect([isOpen(), toast()]).toEqual([false, 'Filed to the archive ✓']);
+});
+
+test('a new pick replaces what was staged, and an edited photo keeps its date', async () => {
+  picked = ['clip.mp4'];
+  await compAddVideo();
+  picked = ['a.jpg', 'b.jpg'];
+  await compAddPhoto();
+  picked = ['c.jpg'];
+  await compAddPhoto();
+  await compEditPhoto();
+  await saveMoment();
+  expect(state.events).toEqual([
+    expect.objectContaining({
+      type: 'moment',
+      photo: '/archive/edited.jpg',
+      ts: new Date(taken).toISOString(),
+    }),
+  ]);
+  expect(toast()).toBe("Filed to Ava's archive ✓");
+
+  openComposer('f1');
+  setCompType('quote');
+  await compAddPhoto();
+  picked = ['clip.mp4'];
+  await compAddVideo();
+  await saveMoment();
+  expect(state.events.slice(1)).toEqual([
+    expect.objectContaining({ type: 'video', video: '/archive/clip.mp4', poster: null, folderId: 'f1' }),
+  ]);
+  expect(state.events[1]).not.toHaveProperty('photo');
+});
+
+test('nothing is saved of nothing, and nothing is called saved that the disk refused', async () => {
+  await saveMoment();
+  expect([state.events, isOpen(), toast()]).toEqual([
+    [],
+    true,
+    'Tell me what happened, or add a photo or video',
+  ]);
+  say('Words alone');
+  disk = false;
+  await saveMoment();
+  expect(state.events).toEqual([
+    expect.objectContaining({ text: 'Words alone', photo: null, type: 'moment' }),
+  ]);
+  expect(toast()).toContain('Couldn’t write to this computer’s disk');
+});
+
+test('sound reaches the recogniser at its own rate', () => {
+  expect(_downsampleInt16([new Float32Array(40_000), new Float32Array(8_000)], 48_000)).toHaveLength(16_000);
+  expect(_downsampleInt16([new Float32Array(2)], 48_000)).toHaveLength(0);
+  const ramp = [new Float32Array([0, 0.5]), new Float32Array([1, -1, -2])];
+  expect([..._downsampleInt16(ramp, 24_000)]).toEqual([0, 24_576, -32_768]);
+  expect([..._downsampleInt16(ramp, 8_000)].slice(0, 3)).toEqual([0, 8_192, 16_384]);
+});

@@ -1,0 +1,303 @@
+// The dialog in which a parent captures a moment: who and what it is about, its words, photos or a video, and who was
+// there. Each photo becomes a moment of its own.
+
+import type { Moment } from '../../shared/document';
+import type { Failure } from '../../shared/result';
+import { $, kidById, toast } from '../core/basics';
+import { openDialog, type Dialog } from '../core/dialogs';
+import { call, isProvided } from '../core/hooks';
+import type {} from '../core/kinhaven';
+import { html, render, update, type Html } from '../core/markup';
+import { state } from '../core/state';
+import { chip, dictated } from './fields';
+import { EVENT_TYPES } from './moment';
+import { fileName, pictureOf } from './picture';
+import { addEvent, saidOf } from './store';
+
+declare module '../core/hooks' {
+  interface Hooks {
+    openComposer(folderId?: string | null): void;
+    /** Answers the edited picture; null when it was cancelled or left as it was. */
+    openPhotoEditor(source: string): Promise<{ dataUrl: string } | null>;
+  }
+}
+
+interface Composer {
+  kidId: string | null;
+  type: string;
+  photo: string | null;
+  /** The other photos of the same pick. */
+  extraPhotos: string[];
+  video: string | null;
+  poster: string | null;
+  tags: string[];
+  /** When each staged file was taken, by its path. */
+  taken: Map<string, number>;
+  folderId: string | null;
+  saving: boolean;
+}
+
+interface Imported {
+  path: string;
+  name: string;
+  takenAt?: number | null;
+  poster?: string | null;
+}
+
+type Import<What extends string> =
+  | ({ ok: true; errors?: { error: string }[] } & { [W in What]?: Imported[] })
+  | Failure;
+
+/** What the host offers once it keeps the archive. */
+interface Files {
+  photos: {
+    pickAndImport?(): Promise<Import<'photos'>>;
+    importPaths?(paths: string[]): Promise<Import<'photos' | 'videos'>>;
+    saveDataUrl?(dataUrl: string, name: string): Promise<{ ok: true; path: string } | Failure>;
+  };
+  videos: { pickAndImport?(): Promise<Import<'videos'>> };
+  imageDataUrl?(path: string): Promise<{ ok: true; dataUrl: string } | Failure>;
+}
+
+let comp: Composer = emptied();
+let dialog: Dialog | null = null;
+
+export function openComposer(folderId: string | null = null): void {
+  closeComposer();
+  comp = emptied(folderId);
+  dialog = openDialog(frame(), { width: 560, className: 'composer', onClose: () => (dialog = null) });
+  renderComposer();
+}
+
+export function closeComposer(): void {
+  dialog?.close();
+}
+
+export function setCompKid(id: string): void {
+  comp.kidId = id;
+  renderCompChips();
+}
+
+export function setCompType(type: string): void {
+  comp.type = type;
+  renderCompChips();
+}
+
+export function toggleCompTag(id: string): void {
+  comp.tags = comp.tags.includes(id) ? comp.tags.filter((tag) => tag !== id) : [...comp.tags, id];
+  renderCompTags();
+}
+
+export async function compAddPhoto(): Promise<void> {
+  const chosenFor = comp;
+  const answer = await files().photos.pickAndImport?.();
+  if (comp === chosenFor && answer) stagePhotos(told(answer)?.photos);
+}
+
+export async function compAddVideo(): Promise<void> {
+  const chosenFor = comp;
+  const answer = await files().videos.pickAndImport?.();
+  if (comp === chosenFor && answer) stageVideo(told(answer)?.videos?.[0]);
+}
+
+/** Files dropped on the dialog are staged like picked ones; the window tells where each lies. */
+export async function compDrop(event: DragEvent): Promise<void> {
+  event.preventDefault();
+  const paths = [...(event.dataTransfer?.files ?? [])].flatMap(
+    (file) => (file as File & { path?: string }).path || [],
+  );
+  const chosenFor = comp;
+  const answer = paths.length ? await files().photos.importPaths?.(paths) : undefined;
+  if (comp !== chosenFor || !answer) return;
+  const taken = told(answer);
+  if (taken?.photos?.length) stagePhotos(taken.photos);
+  else stageVideo(taken?.videos?.[0]);
+}
+
+export async function compEditPhoto(): Promise<void> {
+  const { photo } = comp;
+  const editedFor = comp;
+  if (!photo) return;
+  const read = await files().imageDataUrl?.(photo);
+  if (!read?.ok) return toast('Could not read that photo');
+  const edited = await call('openPhotoEditor', read.dataUrl);
+  if (!edited || comp !== editedFor) return;
+  const saved = await files().photos.saveDataUrl?.(edited.dataUrl, `edited-comp-${Date.now()}`);
+  if (!saved?.ok) return toast(`Could not save the edit: ${saved?.error ?? ''}`);
+  if (comp !== editedFor) return;
+  const taken = comp.taken.get(photo);
+  if (taken) comp.taken.set(saved.path, taken);
+  comp.photo = saved.path;
+  renderStaged(fileName(saved.path));
+  toast('Photo updated ✓');
+}
+
+export async function saveMoment(): Promise<void> {
+  const { kidId, type, photo, extraPhotos, video, poster, folderId, taken } = comp;
+  const text = field()?.value.trim() ?? '';
+  if (comp.saving) return;
+  if (!text && !photo && !video) return toast('Tell me what happened, or add a photo or video');
+  comp.saving = true;
+  const button = dialog?.card.querySelector<HTMLButtonElement>('[data-do="saveMoment"]');
+  if (button) button.disabled = true;
+
+  const about = (path: string | null): Partial<Moment> => {
+    const takenAt = path && taken.get(path);
+    return {
+      kidId,
+      text,
+      tags: [...comp.tags],
+      folderId,
+      ...(takenAt && { ts: new Date(takenAt).toISOString() }),
+    };
+  };
+  let last: Moment | undefined;
+  if (video) last = await addEvent({ ...about(video), type: 'video', video, poster });
+  else
+    for (const each of [photo, ...extraPhotos]) last = await addEvent({ ...about(each), type, photo: each });
+  closeComposer();
+  const name = kidById(kidId)?.name;
+  if (last) toast(saidOf(last, name ? `Filed to ${name}'s archive ✓` : 'Filed to the archive ✓'));
+}
+
+function stagePhotos(photos: Imported[] = []): void {
+  const [first, ...rest] = photos;
+  if (!first) return;
+  comp.video = comp.poster = null;
+  comp.photo = first.path;
+  comp.extraPhotos = rest.map(({ path }) => path);
+  for (const { path, takenAt } of photos) if (takenAt) comp.taken.set(path, takenAt);
+  renderStaged(rest.length ? `${photos.length} photos` : first.name);
+  field()?.focus();
+  toast('Nice — now add a caption or context so it counts 📝');
+}
+
+function stageVideo(video: Imported | undefined): void {
+  if (!video) return;
+  comp.photo = null;
+  comp.extraPhotos = [];
+  comp.video = video.path;
+  comp.poster = video.poster ?? null;
+  if (video.takenAt) comp.taken.set(video.path, video.takenAt);
+  renderStaged(`🎬 ${video.name}`);
+  field()?.focus();
+  toast('Video added 🎬 — add a caption for the archive (videos aren’t used in the newsletter)');
+}
+
+/** A file that couldn't be taken in is named to the parent; the others are there all the same. */
+function told<Answer extends { ok: true; errors?: { error: string }[] }>(
+  answer: Answer | Failure,
+): Answer | undefined {
+  const error = answer.ok ? answer.errors?.[0]?.error : answer.error;
+  if (error) toast(error);
+  return answer.ok ? answer : undefined;
+}
+
+function emptied(folderId: string | null = null): Composer {
+  return {
+    kidId: state.family[0]?.id ?? null,
+    type: 'moment',
+    photo: null,
+    extraPhotos: [],
+    video: null,
+    poster: null,
+    tags: [],
+    taken: new Map(),
+    folderId,
+    saving: false,
+  };
+}
+
+function frame(): Html {
+  const { photos, videos } = files();
+  return html`<h2>Capture the moment</h2>
+    <div id="compChips" class="choices"></div>
+    <div>
+      <label class="field-label" for="compText">
+        Add caption or context
+        <span class="faint">— what's happening? it feeds the newsletter &amp; the archive</span>
+      </label>
+      ${dictated('compText', 'e.g. She rode to the end of the jetty and back, and told everyone she met.')}
+    </div>
+    <div class="staged">
+      <span id="compStaged"></span>
+      ${photos.pickAndImport && html`<button class="button" data-do="compAddPhoto">Add photo</button>`}
+      ${
+        videos.pickAndImport &&
+        html`<button
+          class="button"
+          data-do="compAddVideo"
+          title="Add a video — plays on the timeline, never in the newsletter"
+        >
+          🎬 Add video
+        </button>`
+      }
+    </div>
+    <div id="compTags"></div>
+    <div class="end">
+      <button class="button bare" data-do="closeComposer">Cancel</button>
+      <button class="button gold" data-do="saveMoment">Save to the archive</button>
+    </div>`;
+}
+
+function renderComposer(): void {
+  renderCompChips();
+  renderCompTags();
+  renderStaged('');
+}
+
+export function renderCompChips(): void {
+  update(
+    $('compChips'),
+    html`${
+        !!state.family.length &&
+        html`<div class="chips" role="group" aria-label="Who is it about?">
+          ${state.family.map(({ id, name }) => chip('setCompKid', id, name, id === comp.kidId))}
+        </div>`
+      }
+      <div class="chips" role="group" aria-label="What kind of moment?">
+        ${EVENT_TYPES.map(({ id, label }) => chip('setCompType', id, label, id === comp.type))}
+      </div>`,
+  );
+}
+
+export function renderCompTags(): void {
+  if (!state.people.length) return;
+  update(
+    $('compTags'),
+    html`<p class="field-label">
+        Who was there? <span class="faint">— tag friends &amp; family so it shows on their page</span>
+      </p>
+      <div class="chips tags" role="group" aria-label="Who was there?">
+        ${state.people.map(({ id, name }) => chip('toggleCompTag', id, name, comp.tags.includes(id)))}
+      </div>`,
+  );
+}
+
+function renderStaged(name: string): void {
+  const { photo, poster, extraPhotos } = comp;
+  const picture = photo ?? poster;
+  render(
+    $('compStaged'),
+    html`${picture && pictureOf(picture, '')} <span class="name">${name}</span> ${
+        photo &&
+        !extraPhotos.length &&
+        isProvided('openPhotoEditor') &&
+        html`<button
+          class="button bare small"
+          data-do="compEditPhoto"
+          title="Crop, rotate, brighten — before it's saved"
+        >
+          ✏️ Edit
+        </button>`
+      }`,
+  );
+}
+
+function field(): HTMLTextAreaElement | null {
+  return $<HTMLTextAreaElement>('compText');
+}
+
+function files(): Files {
+  return kinhaven as unknown as Files;
+}

@@ -1,0 +1,112 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { Moment } from '../../shared/document';
+import { fakeBridge } from '../core/fake-bridge';
+import { provide } from '../core/hooks';
+import { state } from '../core/state';
+import { _sync } from '../core/sync-state';
+import { canDeleteEvent, deleteEventConfirm } from './delete';
+
+const hour = 3_600_000;
+let done: string[];
+let disk: { works: boolean };
+let ledger: Record<string, string>;
+provide({
+  _drainedItemPath: (id) => ledger[id] ?? '',
+  _drainLedger: () => ({ ...ledger }),
+  _saveDrainLedger: (left) => (ledger = left),
+});
+
+beforeEach(() => {
+  document.body.innerHTML = '<i id="toast"></i>';
+  done = [];
+  disk = { works: true };
+  ledger = {};
+  const answers = fakeBridge({ 'storage:set': (key) => (done.push(`save ${key}`), disk.works) });
+  const relay = {
+    purgeDeletedMedia: async (id: string, paths: string[]) =>
+      void done.push(`purge ${id}: ${paths.join(' ')}`),
+    archiveMomentRetract: async (id: string) => void done.push(`retract ${id}`),
+  };
+  vi.stubGlobal('kinhaven', { ...answers.kinhaven, relay });
+  vi.stubGlobal('alert', (text: string) => done.push(`told: ${text}`));
+  vi.stubGlobal('confirm', (text: string) => done.push(`asked: ${text}`) > 0);
+  Object.assign(state, { config: {}, listOps: [], view: 'settings' });
+});
+afterEach(() => {
+  vi.unstubAllGlobals();
+  Object.assign(_sync.relay, { coParent: false, archiveOnly: false });
+});
+
+const toast = (): string | null | undefined => document.getElementById('toast')?.textContent;
+
+test('a computer that joined may delete photos for a day after they were added, whenever they were taken', () => {
+  const now = Date.parse('2026-06-01T12:00:00Z');
+  const iso = (ago: number): string => new Date(now - ago * hour).toISOString();
+  const cases: [Partial<Moment>, boolean][] = [
+    [{ text: 'only words', addedAt: 1 }, true],
+    [{ photo: 1, addedAt: now - 24 * hour, ts: iso(9999) }, true],
+    [{ photo: 'a.jpg', addedAt: now - 24 * hour - 1, ts: iso(0) }, false],
+    [{ video: 'a.mp4', created_ts: iso(25), ts: iso(0) }, false],
+    [{ photo: 'a.jpg', ts: iso(1) }, true],
+    [{ photo: 'a.jpg' }, false],
+  ];
+  const verdicts = (): boolean[] => cases.map(([moment]) => canDeleteEvent({ id: 'm', ...moment }, now).ok);
+  expect(verdicts()).toEqual(cases.map(() => true));
+  _sync.relay.coParent = true;
+  expect(verdicts()).toEqual(cases.map(([, ok]) => ok));
+});
+
+test('a moment goes with its files, leaves its tombstone and takes itself back from the phones', async () => {
+  _sync.relay.archiveOnly = true;
+  state.events = [
+    { id: 'a', photo: '/edited.jpg', origPhoto: '/taken.jpg', video: 1, poster: 'data:x' },
+    { id: 'b' },
+  ];
+  ledger = { a: '/taken.jpg', 'a-px': '/small.jpg', b: '/b.jpg' };
+  state.config.deletedMoments = Object.fromEntries(Array.from({ length: 400 }, (_, i) => [`old-${i}`, i]));
+  await deleteEventConfirm('a');
+  expect(done).toEqual([
+    'asked: Delete this entry? This cannot be undone.',
+    'save events',
+    'save config',
+    'purge a: /edited.jpg /taken.jpg',
+    expect.stringContaining('save listOps'),
+    'retract a',
+  ]);
+  const deleted = state.config.deletedMoments;
+  expect([Object.keys(deleted).length, 'old-0' in deleted, 'a' in deleted]).toEqual([400, false, true]);
+  expect([state.events, ledger, toast()]).toEqual([[{ id: 'b' }], { b: '/b.jpg' }, 'Deleted ✓']);
+  expect(state.listOps).toEqual([expect.objectContaining({ kind: 'event-del', eventId: 'a' })]);
+});
+
+test('a disk that takes nothing leaves everything as it was', async () => {
+  disk.works = false;
+  const events = [{ id: 'a' }, { id: 'b', photo: '/b.jpg' }, { id: 'c' }];
+  state.events = [...events];
+  await deleteEventConfirm('b');
+  expect([state.events, state.config.deletedMoments, state.listOps, done.slice(1)]).toEqual([
+    events,
+    {},
+    [],
+    ['save events'],
+  ]);
+  expect(toast()).toContain('Couldn’t delete');
+});
+
+test('a private moment goes quietly, an old photo stays, and a film on its way is named', async () => {
+  _sync.relay.coParent = true;
+  state.config.parentNames = { admin: 'Mia' };
+  state.events = [
+    { id: 'private', scope: 'private' },
+    { id: 'old', photo: 1, addedAt: 1 },
+    { id: 'film', _videoPending: true, _role: 'admin' },
+  ];
+  for (const id of ['private', 'old', 'film', 'gone']) await deleteEventConfirm(id);
+  expect(state.events.map(({ id }) => id)).toEqual(['old']);
+  expect(state.listOps).toEqual([expect.objectContaining({ eventId: 'film' })]);
+  expect(done.filter((each) => /^(told|asked)/.test(each)).slice(1)).toEqual([
+    expect.stringMatching(/^told: Only Mia can delete photos and videos after 24 hours\.\n\n/),
+    expect.stringMatching(/^asked: This video is still arriving from Mia’s phone\.\n\n/),
+  ]);
+});

@@ -1,0 +1,81 @@
+// Which moments the timeline lists and in which order. A family may have tens of thousands: what was sorted stays
+// sorted between two draws, and only as many are looked at as get a card.
+
+import type { Moment } from '../../shared/document';
+import { _folderOnlyHomeless } from './moment';
+import { isNewsletterReady } from './readiness';
+
+/** More newcomers than this are sorted together with the rest. */
+const FEW = 50;
+const DAY = 86_400_000;
+
+let stored: Moment[] = [];
+let sorted: Moment[] = [];
+
+/** All moments, newest added first: a flashback that was added today leads, whenever it happened. */
+export function newestFirst(events: readonly Moment[]): readonly Moment[] {
+  const known = stored.length;
+  const grewOnly = stored.every((moment, i) => moment === events[i]);
+  if (!grewOnly || events.length > known + FEW)
+    sorted = events.toSorted((a, b) => enteredAt(b) - enteredAt(a));
+  else for (const moment of events.slice(known)) sorted.splice(placeFor(enteredAt(moment)), 0, moment);
+  stored = [...events];
+  return sorted;
+}
+
+/** Up to `count` of the timeline's moments from a place in that order on, towards older ones or back to newer ones. */
+export function listed(
+  order: readonly Moment[],
+  {
+    from = 0,
+    count,
+    kidId = 'all',
+    back = false,
+  }: { from?: number; count: number; kidId?: string; back?: boolean },
+): Moment[] {
+  const found: Moment[] = [];
+  for (let i = from; found.length < count && order[i]; i += back ? -1 : 1)
+    if (isListed(order[i]!, kidId)) found.push(order[i]!);
+  return back ? found.reverse() : found;
+}
+
+/** How many moments of the current month could go into a newsletter. */
+export function readyThisMonth(events: readonly Moment[], now = new Date()): number {
+  const from = new Date(now.getFullYear(), now.getMonth(), 1).getTime();
+  const to = new Date(now.getFullYear(), now.getMonth() + 1, 1).getTime();
+  // Written in another time zone, a moment of this month is at most a day outside of it.
+  const [earliest, latest] = [from - DAY, to + DAY].map((time) => new Date(time).toISOString()) as [
+    string,
+    string,
+  ];
+  const isOfMonth = ({ ts = '' }: Moment): boolean =>
+    ts >= earliest && ts <= latest && Date.parse(ts) >= from && Date.parse(ts) < to;
+  return events.reduce(
+    (count, moment) => count + (isOfMonth(moment) && isNewsletterReady(moment) ? 1 : 0),
+    0,
+  );
+}
+
+/** `kidId`: a child's id, or `all`. */
+function isListed(moment: Moment, kidId: string): boolean {
+  if (moment.type === 'health-record' || (moment.type === 'drawing' && moment.dest !== 'timeline'))
+    return false;
+  if (kidId !== 'all' && moment.kidId !== kidId) return false;
+  return !moment.folderOnly || _folderOnlyHomeless(moment);
+}
+
+/** Behind everything that came in no earlier. */
+function placeFor(time: number): number {
+  let from = 0;
+  let to = sorted.length;
+  while (from < to) {
+    const middle = (from + to) >> 1;
+    if (enteredAt(sorted[middle]!) >= time) from = middle + 1;
+    else to = middle;
+  }
+  return from;
+}
+
+function enteredAt({ addedAt, ts = '' }: Moment): number {
+  return addedAt ?? (Date.parse(ts) || 0);
+}

@@ -1,0 +1,148 @@
+// "Today's Focus" beside the timeline: what the calendar holds for today, and the to-dos that are marked important.
+
+import { getTodayStr } from '../../shared/days';
+import type { CalendarEvent, TodoItem } from '../../shared/document';
+import { call, isProvided } from '../core/hooks';
+import { writeDate } from '../core/dates';
+import { html, type Html } from '../core/markup';
+import { state } from '../core/state';
+
+declare module '../core/hooks' {
+  interface Hooks {
+    /** The calendar between two points in time, recurring events unfolded. */
+    expandCalEvents(from: Date, to: Date): CalendarEvent[];
+    /** The stored event behind an occurrence; none for birthdays and holidays. */
+    _calEventById(occurrenceId: string): CalendarEvent | null | undefined;
+    /** Whether the calendar's owner filter lets it through. */
+    _calWhoVisible(occurrence: CalendarEvent): boolean;
+    openCalEventModal(options: { eventId: string }): unknown;
+    dashDeleteCalEvent(id: string): unknown;
+    toggleTodoItem(listId: string, itemId: string): unknown;
+    editTodoItem(listId: string, itemId: string): unknown;
+    deleteTodoItem(listId: string, itemId: string): unknown;
+  }
+}
+
+const MOST_TODOS = 6;
+
+export function focusPanel(now = new Date()): Html {
+  const today = getTodayStr(now);
+  const events = isProvided('expandCalEvents') ? eventsOf(today) : null;
+  const todos = importantTodos(state.lists.todo.items, today);
+  return html`<section class="card panel">
+    <h3>
+      📌 Today's Focus <small>${writeDate(now, { weekday: 'short', day: 'numeric', month: 'short' })}</small>
+    </h3>
+    ${
+      events &&
+      html`<div>
+        <h4>📅 Calendar</h4>
+        ${events.length ? events.map(eventRow) : html`<p class="faint small">No events today</p>`}
+      </div>`
+    }
+    <div>
+      <h4>🔴 Important TODOs</h4>
+      ${
+        todos.length
+          ? todos.map((todo) => todoRow(todo, today))
+          : html`<p class="faint small">
+              None — mark a to-do 🔴 red and it shows here, same as on the phones' Today.
+            </p>`
+      }
+    </div>
+  </section>`;
+}
+
+/** Overdue ones and today's first; each group in the order of its lists. */
+export function importantTodos(items: readonly TodoItem[], today: string): TodoItem[] {
+  const open = items.filter(({ done, color }) => !done && color === 'red');
+  const isPressing = (item: TodoItem): boolean => !!dayOf(item) && dayOf(item) <= today;
+  return [...open.filter(isPressing), ...open.filter((item) => !isPressing(item))].slice(0, MOST_TODOS);
+}
+
+function eventsOf(today: string): CalendarEvent[] {
+  const [from, to] = [new Date(`${today}T00:00:00`), new Date(`${today}T23:59:59`)];
+  try {
+    return (call('expandCalEvents', from, to) ?? [])
+      .filter((event) => event.date === today && call('_calWhoVisible', event) !== false)
+      .toSorted((a, b) => compare(a.time ?? '', b.time ?? ''));
+  } catch (error) {
+    console.error('The calendar for today:', error);
+    return [];
+  }
+}
+
+function eventRow(event: CalendarEvent): Html {
+  const id = call('_calEventById', event.id)?.id;
+  return html`<div class="today-row" data-key="${event.id}">
+    <time>${clock(event.time)}</time>
+    <b>${event.title || '(untitled)'}</b>
+    ${
+      id &&
+      html`<span class="tools">
+        ${isProvided('openCalEventModal') && tool('editFocusEvent', '✏️', 'Edit event', id)}
+        ${isProvided('dashDeleteCalEvent') && tool('deleteFocusEvent', '🗑', 'Delete event', id)}
+      </span>`
+    }
+  </div>`;
+}
+
+function todoRow(todo: TodoItem, today: string): Html {
+  const { id, listId = '' } = todo;
+  return html`<div class="today-row todo" data-key="${id}">
+    ${
+      isProvided('toggleTodoItem')
+        ? html`<input
+            type="checkbox"
+            data-on-change="tickFocusTodo"
+            data-id="${id}"
+            data-list="${listId}"
+            title="Mark as done"
+            aria-label="Mark as done"
+          />`
+        : html`<span class="dot"></span>`
+    }
+    <span><b>${todo.text || '(untitled)'}</b>${dueLine(todo, today)}</span>
+    <span class="tools">
+      ${isProvided('editTodoItem') && tool('editFocusTodo', '✏️', 'Edit todo', id, listId)}
+      ${isProvided('deleteTodoItem') && tool('deleteFocusTodo', '🗑', 'Delete todo', id, listId)}
+    </span>
+  </div>`;
+}
+
+function tool(action: string, sign: string, what: string, id: string, listId?: string): Html {
+  return html`<button
+    class="sign"
+    data-do="${action}"
+    data-id="${id}"
+    data-list="${listId}"
+    title="${what}"
+    aria-label="${what}"
+  >
+    ${sign}
+  </button>`;
+}
+
+function dueLine(todo: TodoItem, today: string): Html | null {
+  const day = dayOf(todo);
+  if (!day) return null;
+  if (day < today) return html`<small class="bad">Overdue</small>`;
+  if (day === today) return html`<small>Today</small>`;
+  const written = writeDate(day, { weekday: 'short', day: 'numeric', month: 'short' });
+  return html`<small>${written}${todo.time && ` · ${todo.time}`}</small>`;
+}
+
+function dayOf({ due }: TodoItem): string {
+  return (due ?? '').slice(0, 10);
+}
+
+/** "9:30am", "3:00pm" */
+function clock(time: string | null | undefined): string {
+  if (!time) return 'All day';
+  const [hours = 0, minutes = 0] = time.split(':').map(Number);
+  return `${hours % 12 || 12}:${String(minutes).padStart(2, '0')}${hours < 12 ? 'am' : 'pm'}`;
+}
+
+function compare(a: string, b: string): number {
+  return a < b ? -1 : a > b ? 1 : 0;
+}

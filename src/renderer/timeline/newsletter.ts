@@ -1,0 +1,64 @@
+// What a parent decides about a moment and the newsletter, and what stays once an issue has gone out.
+
+import type { Newsletter, NewsletterItem } from '../../shared/document';
+import { toast } from '../core/basics';
+import { emitSyncOp } from '../core/outbox';
+import { saveConfig, saveEvents, saveNewsletters, state } from '../core/state';
+import { refresh } from '../core/views';
+import { _momentOpMayTravel, syncPushSoon } from '../sync/push-set';
+import { hasWords } from './readiness';
+import { momentById } from './store';
+
+/** The issue as it went out; one without its page or head is remembered only by its moments. */
+export interface SentIssue {
+  items: readonly NewsletterItem[];
+  html?: string;
+  meta?: Pick<Newsletter, 'title' | 'month' | 'year'> | null;
+}
+
+export function toggleNewsletterReady(id: string): void {
+  const moment = momentById(id);
+  if (!moment) return;
+  if (!moment.photo) return toast('Need a photo for the newsletter');
+  if (!hasWords(moment)) return toast("Add a caption first — that's what goes in the newsletter");
+  if (moment.newsletterPublished) return toast('This already went out in a newsletter');
+  moment.newsletterExclude = !moment.newsletterExclude;
+  void saveEvents();
+  if (moment.scope === 'shared' && _momentOpMayTravel(moment)) {
+    emitSyncOp({ kind: 'event-nl', eventId: id, exclude: moment.newsletterExclude });
+    syncPushSoon();
+  }
+  refresh('timeline');
+  toast(moment.newsletterExclude ? 'Left out of the newsletter' : 'Back in the newsletter ✓');
+}
+
+/** Called once an issue has really gone out, never for a preview: its moments are used, and the next one is timed. */
+export async function markNewsletterSent({ items, html, meta }: SentIssue): Promise<void> {
+  const now = Date.now();
+  state.config.lastNewsletterAt = now;
+  const published = new Set(items.flatMap(({ id }) => id || []));
+  const used = state.events.filter(
+    ({ id, newsletterPublished }) => published.has(id) && !newsletterPublished,
+  );
+  for (const moment of used) moment.newsletterPublished = true;
+  if (used.length) {
+    await saveEvents();
+    refresh('timeline');
+  }
+  if (html && items.length && meta) {
+    const { title, month, year } = meta;
+    (state.newsletters ??= []).push({
+      id: `nl-${now}`,
+      sentAt: now,
+      title,
+      month,
+      year,
+      publishedEventIds: [...published],
+      items: JSON.parse(JSON.stringify(items)) as NewsletterItem[],
+      html,
+      sent: true,
+    });
+    await saveNewsletters();
+  }
+  await saveConfig();
+}

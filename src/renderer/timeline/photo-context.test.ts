@@ -1,0 +1,69 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { fakeBridge } from '../core/fake-bridge';
+import { state } from '../core/state';
+import { pcSave, pcSkip, pickPcKid, startPhotoContext } from './photo-context';
+
+beforeEach(() => {
+  document.body.innerHTML = '<i id="toast"></i>';
+  const { kinhaven } = fakeBridge({ 'storage:set': () => true });
+  const photos = ['/used.jpg', '/stray.jpg'].map((path) => ({ path, ts: 1 }));
+  vi.stubGlobal('kinhaven', { ...kinhaven, archive: { list: async () => ({ ok: true, photos }) } });
+  Object.assign(state, {
+    config: {},
+    view: 'settings',
+    listOps: [],
+    family: [
+      { id: 'ava', name: 'Ava' },
+      { id: 'theo', name: 'Theo' },
+    ],
+    events: [
+      { id: 'wordless', photo: '/used.jpg', text: ' ', kidId: 'theo', scope: 'shared' },
+      { id: 'on the relay', photo: 1 },
+      { id: 'told', photo: '/told.jpg', text: 'Words' },
+      { id: 'letter', type: 'document', photo: '/letter.pdf' },
+      { id: 'next', photo: 'data:image/png;base64,AA' },
+    ],
+  });
+});
+afterEach(() => vi.unstubAllGlobals());
+
+const shown = (): string => document.getElementById('pcPosition')?.textContent ?? 'closed';
+
+async function write(text: string): Promise<void> {
+  (document.getElementById('pcText') as HTMLTextAreaElement).value = text;
+  await pcSave();
+}
+
+test('moments get their caption in place, and a photo that is no moment becomes one', async () => {
+  await startPhotoContext();
+  expect(shown()).toBe('1 of 3');
+  pickPcKid('ava');
+  await write('First slide');
+  expect(state.events[0]).toMatchObject({ text: 'First slide', kidId: 'ava', updatedAt: expect.any(Number) });
+  expect(state.listOps).toEqual([
+    expect.objectContaining({ kind: 'event-cap', eventId: 'wordless', text: 'First slide' }),
+  ]);
+  await write('   ');
+  expect([shown(), state.events[4]]).toEqual(['3 of 3', { id: 'next', photo: 'data:image/png;base64,AA' }]);
+  await write('Found in the archive');
+  expect(state.events.slice(5)).toEqual([
+    expect.objectContaining({
+      photo: '/stray.jpg',
+      text: 'Found in the archive',
+      type: 'moment',
+      kidId: 'ava',
+    }),
+  ]);
+  expect([shown(), document.getElementById('toast')?.textContent]).toEqual([
+    'closed',
+    'All caught up — lovely work 💛',
+  ]);
+
+  await startPhotoContext();
+  expect(shown()).toBe('1 of 1');
+  pcSkip();
+  state.events = state.events.filter(({ id }) => id !== 'next');
+  await startPhotoContext();
+  expect(document.querySelector('h2')?.textContent).toBe('Capture the moment');
+});

@@ -1,0 +1,152 @@
+// Walks a parent through the photos that have no story yet, one at a time: first those of moments, whose caption it
+// writes, then photos of the archive that are no moment at all, which a sentence turns into one.
+
+import type { Moment } from '../../shared/document';
+import type { Failure } from '../../shared/result';
+import { $, toast } from '../core/basics';
+import { openDialog, type Dialog } from '../core/dialogs';
+import type {} from '../core/kinhaven';
+import { html, render } from '../core/markup';
+import { _photoSrc } from '../core/outbox';
+import { saveEvents, state } from '../core/state';
+import { openComposer } from './composer';
+import { chip, dictated } from './fields';
+import { isPicture, pictureOf } from './picture';
+import { hasWords } from './readiness';
+import { addEvent, momentById, NOT_SAVED, redrawMoments, saidOf, tellCaption } from './store';
+
+interface Wordless {
+  path: string;
+  /** The moment to caption; none for a photo that is no moment. */
+  eventId: string | null;
+  kidId: string | null;
+}
+
+const pc = { queue: [] as Wordless[], i: 0, kidId: null as string | null, saving: false };
+const FROM_ARCHIVE = 500;
+
+interface ArchivedPhotos {
+  list(options: { limit: number }): Promise<{ ok: true; photos: { path: string }[] } | Failure>;
+}
+
+let dialog: Dialog | null = null;
+
+export async function startPhotoContext(): Promise<void> {
+  const wordless = state.events.flatMap(wordlessOf);
+  pc.queue = [...wordless, ...(await strayPhotos())];
+  pc.i = 0;
+  pc.kidId = state.family[0]?.id ?? null;
+  pc.saving = false;
+  if (!pc.queue.length) {
+    toast('No un-captioned photos — add one from the timeline instead');
+    openComposer();
+    return;
+  }
+  dialog?.close();
+  dialog = openDialog(
+    html`<div class="row">
+        <h2>Add the story</h2>
+        <span id="pcPosition" class="faint"></span>
+        <button class="sign" data-do="closePhotoContext" aria-label="Close">×</button>
+      </div>
+      <p class="quiet">
+        A sentence now is a memory saved. Years from now you'll be glad you noted what was happening.
+      </p>
+      <div id="pcPhoto"></div>
+      <div id="pcKids" class="chips" role="group" aria-label="Who is it about?"></div>
+      ${dictated('pcText', "What's happening here? e.g. First time on the big slide, and straight back up again.")}
+      <div class="end">
+        <button class="button bare" data-do="pcSkip">Skip</button>
+        <button class="button gold" data-do="pcSave">Save &amp; next</button>
+      </div>`,
+    { width: 540, className: 'photo-context', onClose: closed },
+  );
+  pcShow();
+}
+
+export function pcShow(): void {
+  const item = pc.queue[pc.i];
+  if (!item) {
+    closePhotoContext();
+    toast('All caught up — lovely work 💛');
+    return;
+  }
+  render($('pcPosition'), html`${pc.i + 1} of ${pc.queue.length}`);
+  render($('pcPhoto'), pictureOf(item.path, 'The photo without a story'));
+  pc.kidId = item.kidId ?? pc.kidId;
+  renderPcKids();
+  const field = $<HTMLTextAreaElement>('pcText');
+  if (!field) return;
+  field.value = '';
+  field.focus();
+}
+
+export async function pcSave(): Promise<void> {
+  const item = pc.queue[pc.i];
+  const text = $<HTMLTextAreaElement>('pcText')?.value.trim();
+  if (!item || pc.saving) return;
+  if (!text) return pcSkip();
+  pc.saving = true;
+  const walk = pc.queue;
+  const failure = item.eventId ? await caption(item.eventId, text) : await turnIntoMoment(item.path, text);
+  if (pc.queue !== walk) return;
+  pc.saving = false;
+  if (dialog) pcSkip();
+  if (failure) toast(failure);
+}
+
+export function pcSkip(): void {
+  pc.i++;
+  pcShow();
+}
+
+export function pickPcKid(id: string): void {
+  pc.kidId = id;
+  renderPcKids();
+}
+
+export function renderPcKids(): void {
+  render(
+    $('pcKids'),
+    html`${state.family.map(({ id, name }) => chip('pickPcKid', id, name, id === pc.kidId))}`,
+  );
+}
+
+export function closePhotoContext(): void {
+  dialog?.close();
+}
+
+function closed(): void {
+  dialog = null;
+  redrawMoments();
+}
+
+/** Answers what to tell the parent when the disk refused it. */
+async function caption(eventId: string, text: string): Promise<string> {
+  const moment = momentById(eventId);
+  if (!moment) return '';
+  moment.text = text;
+  moment.kidId = pc.kidId ?? moment.kidId ?? null;
+  moment.updatedAt = Date.now();
+  const saved = await saveEvents();
+  tellCaption(moment);
+  return saved ? '' : NOT_SAVED;
+}
+
+async function turnIntoMoment(path: string, text: string): Promise<string> {
+  return saidOf(await addEvent({ kidId: pc.kidId, type: 'moment', text, photo: path }), '');
+}
+
+function wordlessOf(moment: Moment): Wordless[] {
+  const path = _photoSrc(moment.photo);
+  if (!path || hasWords(moment) || !isPicture(path)) return [];
+  return [{ path, eventId: moment.id, kidId: moment.kidId ?? null }];
+}
+
+async function strayPhotos(): Promise<Wordless[]> {
+  const archive = kinhaven.archive as Partial<ArchivedPhotos>;
+  const answer = await archive.list?.({ limit: FROM_ARCHIVE }).catch(() => undefined);
+  if (!answer?.ok) return [];
+  const used = new Set(state.events.map(({ photo }) => photo));
+  return answer.photos.flatMap(({ path }) => (used.has(path) ? [] : { path, eventId: null, kidId: null }));
+}

@@ -1,0 +1,101 @@
+// @vitest-environment happy-dom
+import { beforeAll, beforeEach, expect, test } from 'vitest';
+import type { Moment } from '../../shared/document';
+import { actions } from '../core/actions';
+import { ensureLists, state } from '../core/state';
+import { renderTimeline } from './view';
+
+beforeAll(() => {
+  actions({ openSaveToFolder() {}, editMomentPhoto() {}, revertMomentPhoto() {} });
+});
+beforeEach(() => {
+  document.body.innerHTML = '<main id="mainview"><section id="view-timeline"></section></main>';
+  Object.assign(state, {
+    config: { folders: [{ id: 'f1', name: 'School' }] },
+    family: [{ id: 'ava', name: 'Ava' }],
+    people: [{ id: 'nana', name: 'Nana <3' }],
+    tlFilter: 'all',
+    events: [],
+  });
+  ensureLists();
+});
+
+const card = (id: string): HTMLElement => document.getElementById(`ev-${id}`) as HTMLElement;
+
+function controls(moment: Partial<Moment>): string[] {
+  state.events = [{ id: 'm', ...moment }];
+  renderTimeline();
+  const all = card('m').querySelectorAll('.acts > *');
+  return [...all].map((each) => each.textContent?.trim() ?? '');
+}
+
+test('a card offers what its moment allows', () => {
+  const photo = { photo: '/a.jpg', text: 'Words' };
+  expect(controls({ text: 'Words' })).toEqual(['edit', 'delete']);
+  expect(controls({ ...photo, text: ' ' })).toEqual([
+    '+ caption for newsletter',
+    '📁 Save to…',
+    '🎨 photo',
+    'edit',
+    'delete',
+  ]);
+  expect(controls({ ...photo, folderId: 'f1', photoEdited: true, origPhoto: '/o.jpg' })).toEqual([
+    '📬 In newsletter',
+    '📁 In: School',
+    '🎨 photo',
+    '↩ original',
+    'edit',
+    'delete',
+  ]);
+  expect(controls({ ...photo, newsletterExclude: true })[0]).toBe('🚫 Not in newsletter');
+  expect(controls({ ...photo, newsletterPublished: true })[0]).toBe('✅ Sent in a newsletter');
+  expect(controls({ video: '/a.mp4' })).toEqual(['📁 Save to…', 'edit', 'delete']);
+});
+
+test('a card shows what is here: a film, a film on its way, a picture, or none of what is still on the relay', () => {
+  state.events = [
+    { id: 'film', video: '/my clip#1.mp4', poster: '/p.jpg' },
+    { id: 'coming', _videoPending: true, _role: 'coparent', addedAt: Date.now() },
+    { id: 'photo', photo: '/a.jpg', text: '<b>bold</b>\nwords', tags: ['nana', 'gone'], kidId: 'ava' },
+    { id: 'flag', photo: 1 },
+    { id: 'letter', photo: '/docs/letter.pdf', type: 'document' },
+  ];
+  renderTimeline();
+  const film = card('film').querySelector('video') as HTMLVideoElement;
+  expect([film.getAttribute('src'), film.getAttribute('preload')]).toEqual([
+    'file:///my%20clip%231.mp4',
+    'metadata',
+  ]);
+  expect(card('coming').textContent).toContain('⏳ arriving from Co-parent’s phone');
+  expect(card('photo').querySelector('.media img')?.getAttribute('src')).toBe('file:///a.jpg');
+  expect(card('photo').querySelector('.caption')?.innerHTML).toBe('&lt;b&gt;bold&lt;/b&gt;<br>words');
+  expect(card('photo').querySelector('.with')?.textContent).toBe('with Nana <3');
+  expect([card('flag'), card('letter')].map((each) => each.querySelector('img'))).toEqual([null, null]);
+  expect(card('letter').textContent).toContain('📄 letter.pdf');
+});
+
+test('a redraw touches only what changed, and an empty timeline invites', () => {
+  renderTimeline();
+  expect(document.getElementById('tlEmpty')?.textContent).toContain('The archive starts here');
+  state.events = Array.from({ length: 30 }, (_, i) => ({ id: `m${i}`, addedAt: i + 1, text: `${i}` }));
+  renderTimeline();
+  const [held, words] = [card('m28'), card('m28').firstElementChild];
+  expect([
+    document.querySelectorAll('.moment').length,
+    document.getElementById('tlEmpty')?.textContent,
+  ]).toEqual([24, '']);
+  state.events.push({ id: 'new', addedAt: 99 });
+  state.events.splice(29, 1);
+  state.events[27]!.text = 'changed';
+  renderTimeline();
+  expect([...document.querySelectorAll('.moment')].slice(0, 3).map(({ id }) => id)).toEqual([
+    'ev-new',
+    'ev-m28',
+    'ev-m27',
+  ]);
+  expect([
+    card('m28') === held,
+    held.firstElementChild === words,
+    card('m27').querySelector('.caption')?.textContent,
+  ]).toEqual([true, true, 'changed']);
+});

@@ -1,0 +1,188 @@
+// The timeline: Today's Focus, then the family's moments as cards, newest added first. Cards are drawn in steps as they
+// are scrolled to, and a redraw touches only the cards that changed: a playing video plays on.
+
+import type { Moment } from '../../shared/document';
+import { $ } from '../core/basics';
+import { html, render, update, type Html } from '../core/markup';
+import { state } from '../core/state';
+import { switchView } from '../core/views';
+import { momentCard } from './card';
+import { listed, newestFirst, readyThisMonth } from './feed';
+import { chip } from './fields';
+import { focusPanel } from './focus';
+import { momentById } from './store';
+import './timeline.css';
+
+const STEP = 24;
+/** How far from the window's edge the next cards are drawn. */
+const AHEAD = '1200px';
+
+/** The stretch of the timeline that has cards: from one moment on, or from the newest. */
+const stretch = { first: null as Moment | null, size: STEP };
+
+export function renderTimeline(): void {
+  const section = $('view-timeline');
+  if (!section) return;
+  if (!$('tlFeed')) open(section);
+  const ready = readyThisMonth(state.events);
+  update(
+    $('tlHint'),
+    html`${ready > 0 && `${ready} moment${ready > 1 ? 's' : ''} ready for this month's newsletter`}`,
+  );
+  update($('tlChips'), chips());
+  update($('tlFocus'), focusPanel());
+  // A reader who is down among older moments stays there; at the top the feed begins with the newest.
+  if (!$('mainview')?.scrollTop) begin();
+  const isEmpty = !drawCards();
+  $('tlCapture')!.hidden = isEmpty;
+  update($('tlEmpty'), isEmpty ? nothingYet() : html``);
+}
+
+export function filterTimeline(kidId: string): void {
+  state.tlFilter = kidId;
+  begin();
+  renderTimeline();
+}
+
+/** Opens the timeline on one moment, however far back it was added. False when the timeline doesn't list it. */
+export function showMoment(id: string): boolean {
+  switchView('timeline');
+  const moment = momentById(id);
+  if (!moment) return false;
+  if (!isOn(moment, state.tlFilter) && isOn(moment, 'all')) filterTimeline('all');
+  if (!isOn(moment, state.tlFilter)) return false;
+  if (!$(cardId(id))) {
+    const order = newestFirst(state.events);
+    const above = listed(order, { from: order.indexOf(moment), count: 4, kidId: state.tlFilter, back: true });
+    begin(above[0]);
+    drawCards();
+  }
+  $(cardId(id))?.scrollIntoView({ block: 'center' });
+  return true;
+}
+
+function begin(first: Moment | null = null): void {
+  stretch.first = first;
+  stretch.size = STEP;
+}
+
+function isOn(moment: Moment, kidId: string): boolean {
+  return listed([moment], { count: 1, kidId }).length > 0;
+}
+
+function open(section: HTMLElement): void {
+  render(
+    section,
+    html`<header class="head">
+        <div>
+          <h1>Timeline</h1>
+          <p id="tlHint"></p>
+        </div>
+        <div class="go">
+          <button id="tlCapture" class="button gold" data-do="openComposer">+ Capture a moment</button>
+        </div>
+      </header>
+      <div id="tlChips" class="chips" role="group" aria-label="Whose moments?"></div>
+      <div class="timeline">
+        <aside id="tlFocus" aria-label="Today's Focus"></aside>
+        <div>
+          <div id="tlEmpty"></div>
+          <div id="tlNewer"></div>
+          <div id="tlFeed"></div>
+          <div id="tlOlder"></div>
+        </div>
+      </div>`,
+  );
+  const sight = new IntersectionObserver(
+    (entries) => {
+      for (const { isIntersecting, target } of entries) if (isIntersecting) drawMore(target.id === 'tlNewer');
+    },
+    { root: $('mainview'), rootMargin: AHEAD },
+  );
+  for (const id of ['tlNewer', 'tlOlder']) sight.observe($(id)!);
+  edges = sight;
+}
+
+let edges: IntersectionObserver | null = null;
+
+function drawMore(newer: boolean): void {
+  const { first, size } = stretch;
+  if (newer) {
+    if (!first) return;
+    const order = newestFirst(state.events);
+    const above = listed(order, {
+      from: order.indexOf(first) - 1,
+      count: STEP,
+      kidId: state.tlFilter,
+      back: true,
+    });
+    stretch.first = above[0] ?? null;
+    stretch.size += above.length;
+  } else if ($('tlFeed')!.childElementCount < size) return;
+  else stretch.size += STEP;
+  drawCards();
+  // Asked anew, it answers at once when the edge is still in sight.
+  const edge = $(newer ? 'tlNewer' : 'tlOlder')!;
+  edges?.unobserve(edge);
+  edges?.observe(edge);
+}
+
+const lastMarkup = new WeakMap<Element, string>();
+
+/** Answers how many there are. */
+function drawCards(): number {
+  const feed = $('tlFeed')!;
+  const order = newestFirst(state.events);
+  const from = stretch.first ? Math.max(0, order.indexOf(stretch.first)) : 0;
+  const wanted = listed(order, { from, count: stretch.size, kidId: state.tlFilter });
+  const held = new Map([...feed.children].map((card) => [card.id, card]));
+  const coming = new Set(wanted.map(({ id }) => cardId(id)));
+  for (const [id, card] of held) if (!coming.has(id)) card.remove();
+  let next = feed.firstElementChild;
+  for (const moment of wanted) {
+    const id = cardId(moment.id);
+    const card = held.get(id) ?? newCard(id);
+    held.delete(id);
+    if (card === next) next = card.nextElementSibling;
+    else feed.insertBefore(card, next);
+    const content = momentCard(moment);
+    if (lastMarkup.get(card) === content.markup) continue;
+    lastMarkup.set(card, content.markup);
+    update(card, content);
+  }
+  while (next) {
+    const surplus = next;
+    next = next.nextElementSibling;
+    surplus.remove();
+  }
+  return wanted.length;
+}
+
+function newCard(id: string): Element {
+  const card = document.createElement('article');
+  card.id = id;
+  card.className = 'card moment';
+  return card;
+}
+
+function cardId(momentId: string): string {
+  return `ev-${momentId}`;
+}
+
+function chips(): Html {
+  const everybody = [{ id: 'all', name: 'All' }, ...state.family];
+  return html`${everybody.map(({ id, name }) => chip('filterTimeline', id, name, id === state.tlFilter))}`;
+}
+
+function nothingYet(): Html {
+  return html`<div class="empty">
+    <h2>The archive starts here</h2>
+    <p>Capture the small things. They are what you will want back.</p>
+    <ul>
+      <li>the word she says wrong and you hope she never corrects</li>
+      <li>the drawing that has been on the fridge since winter</li>
+      <li>what he said in the car, just before he fell asleep</li>
+    </ul>
+    <button class="button gold" data-do="openComposer">+ Capture the first moment</button>
+  </div>`;
+}
