@@ -1,6 +1,7 @@
 // Everything that the page can ask of the host. A feature joins with one import and one line.
 
 import type { AnyHandlers } from '../shared/bridge/table';
+import { calendarChannels } from './calendar/store';
 import { diagnosticsChannels, type ErrorLog } from './core/error-log';
 import type { Host } from './core/host';
 import { storageChannels } from './core/store';
@@ -16,6 +17,7 @@ export function features(host: Host, errors: ErrorLog): AnyHandlers[] {
   const meta = createSyncMeta(host);
   return [
     storageChannels(host),
+    calendarChannels(host),
     secretsChannels(vault),
     syncChannels({ ...host, vault, meta, media: noArchiveYet, pickFolder: () => host.shell.pickFolder() }),
     diagnosticsChannels(host, errors, { deviceId: () => meta._deviceId(), wsState: () => 'idle' }),

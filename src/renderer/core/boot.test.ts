@@ -18,6 +18,7 @@ async function page(records: Record<string, unknown>, answers: Answers = {}, are
     'storage:get': (key) => records[key] ?? null,
     'storage:set': () => true,
     'storage:delete': () => true,
+    'calendar:get': () => ({ events: [], deleted: [] }),
     ...answers,
   });
   // Areas whose features the bridge doesn't carry yet.

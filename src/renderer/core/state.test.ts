@@ -25,6 +25,7 @@ beforeEach(() => {
       calls.push(`delete ${key}`);
       return false;
     },
+    'calendar:get': () => ({ events: [], deleted: [] }),
   });
 });
 

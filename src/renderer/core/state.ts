@@ -126,8 +126,7 @@ export async function loadAll(): Promise<void> {
 }
 
 async function readCalendar(): Promise<CalendarStore> {
-  const area = kinhaven.calendar as { get?: () => Promise<Partial<CalendarStore> | null> };
-  const stored = await area.get?.();
+  const stored = (await kinhaven.calendar.get()) as Partial<CalendarStore> | null;
   return { ...stored, events: stored?.events ?? [], deleted: stored?.deleted ?? [] };
 }
 
