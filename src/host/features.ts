@@ -1,12 +1,12 @@
 // Everything that the page can ask of the host. A feature joins with one import and one line.
 
 import type { AnyHandlers } from '../shared/bridge/table';
+import { createArchive } from './archive/archive';
 import { calendarChannels } from './calendar/store';
 import { diagnosticsChannels, type ErrorLog } from './core/error-log';
 import type { Host } from './core/host';
 import { storageChannels } from './core/store';
 import { createVault, secretsChannels } from './core/vault';
-import type { MediaStore } from './sync-folder/packing';
 import { createSyncMeta } from './sync-folder/sync-meta';
 import { syncChannels } from './sync-folder/transport';
 
@@ -15,23 +15,13 @@ export function features(host: Host, errors: ErrorLog): AnyHandlers[] {
   // The keystore is slow on some systems: it answers while the window opens.
   void vault.opened();
   const meta = createSyncMeta(host);
+  const archive = createArchive(host);
   return [
     storageChannels(host),
     calendarChannels(host),
+    archive.channels,
     secretsChannels(vault),
-    syncChannels({ ...host, vault, meta, media: noArchiveYet, pickFolder: () => host.shell.pickFolder() }),
+    syncChannels({ ...host, vault, meta, media: archive, pickFolder: () => host.shell.pickFolder() }),
     diagnosticsChannels(host, errors, { deviceId: () => meta._deviceId(), wsState: () => 'idle' }),
   ];
-}
-
-/** Until there is an archive to file them in, received photos stay where they are and come again. */
-const noArchiveYet: MediaStore = {
-  savePhoto: missing,
-  saveVideo: missing,
-  findTwin: missing,
-  _makeVideoPoster: missing,
-};
-
-function missing(): never {
-  throw new Error('There is no archive for photos yet.');
 }

@@ -1,6 +1,19 @@
-import { area } from './table';
+import type { Result } from '../result';
+import { area, request } from './table';
 
-// oxlint-disable-next-line typescript/no-empty-object-type
-export interface MediaArea {}
+export interface MediaArea {
+  /** How large the files are together, and which of them aren't on this computer. */
+  statPaths(paths: string[]): Promise<
+    Result<{
+      totalBytes: number;
+      present: number;
+      missingCount: number;
+      /** The names of a few. */
+      missingSample: string[];
+    }>
+  >;
+}
 
-export const media = area<MediaArea>()({});
+export const media = area<MediaArea>()({
+  statPaths: request('media:stat-paths', (paths: string[]) => [{ paths }]),
+});

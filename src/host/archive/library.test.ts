@@ -1,0 +1,148 @@
+import {
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
+import { join, relative } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { testArchive, type TestArchive } from './test-archive';
+import { jpegBytes } from './testing/media-files';
+
+let computer: TestArchive;
+let index: string;
+beforeEach(() => {
+  computer = testArchive();
+  index = join(computer.host.dataDir, 'archive-index.json');
+  computer.archive.rememberPhotoFolder(computer.outside);
+});
+afterEach(() => computer.remove());
+
+function photo(name: string, year = 2014, text = name): string {
+  const path = join(computer.outside, name);
+  mkdirSync(join(path, '..'), { recursive: true });
+  writeFileSync(path, Buffer.concat([jpegBytes({ dto: `${year}:03:01 12:00:00` }), Buffer.from(text)]));
+  return path;
+}
+
+/** Copied, skipped and archived photos of a run. */
+async function run(options = {}): Promise<unknown> {
+  const answer = await computer.ask['archive:index-folder']({ folder: computer.outside, ...options });
+  return answer.ok ? [answer.copied, answer.skipped, answer.archived] : answer.error;
+}
+
+const imported = () => {
+  const root = join(computer.archive.ARCHIVE_DIR, 'imported');
+  const files = readdirSync(root, { recursive: true, encoding: 'utf8' });
+  return files.filter((file) => file.includes('.')).toSorted();
+};
+
+test('links each photo of the chosen folder once, by the year in which it was taken', async () => {
+  const { ask, archive, outside, events, host } = computer;
+  const beach = photo('beach.jpg');
+  photo('2015/beach.jpg', 2014);
+  photo('a/b/c/d/e/f/deep.HEIC');
+  photo('a/b/c/d/e/f/g/too deep.jpg');
+  photo('.hidden/x.jpg');
+  photo('notes.txt');
+  symlinkSync(outside, join(outside, 'round.jpg'));
+  expect(await run()).toEqual([3, 0, 3]);
+  expect(events).toEqual([
+    ['archive:progress', { phase: 'start', total: 3 }],
+    ['archive:progress', { phase: 'progress', done: 1, total: 3, copied: 1, skipped: 0 }],
+    ['archive:progress', { phase: 'done', total: 3, copied: 3, skipped: 0 }],
+  ]);
+  expect(imported().filter((file) => file.endsWith('.jpg'))).toEqual(['2014/beach-1.jpg', '2014/beach.jpg']);
+  const links = imported().map((file) => readlinkSync(join(archive.ARCHIVE_DIR, 'imported', file)));
+  expect(links).toContain(beach);
+  expect(await run()).toEqual([0, 3, 3]);
+
+  utimesSync(beach, 5, 5);
+  photo('new.png');
+  expect([await run(), imported().filter((file) => file.includes('beach'))]).toEqual([
+    [2, 2, 5],
+    ['2014/beach-1.jpg', '2014/beach-2.jpg', '2014/beach.jpg'],
+  ]);
+  expect(await ask['archive:count']()).toEqual({ ok: true, count: 5 });
+  const list = await ask['archive:list']({ limit: 4 });
+  const times = list.ok ? list.photos.map(({ ts }) => ts) : [];
+  expect([times.length, times]).toEqual([4, times.toSorted((a, b) => b - a)]);
+  expect(list.ok && archive.insideData(list.photos[0]!.path)).toBe(true);
+
+  const row = Object.entries(JSON.parse(readFileSync(index, 'utf8')) as object).find(([key]) =>
+    key.startsWith(`${beach}::`),
+  );
+  expect(row).toEqual([
+    expect.stringMatching(/::\d+::\d+$/),
+    {
+      src: beach,
+      dest: expect.stringContaining(host.dataDir) as string,
+      ts: +new Date(2014, 2, 1, 12),
+      linked: true,
+    },
+  ]);
+});
+
+test('a library larger than one run comes in over several', async () => {
+  for (let at = 0; at < 7; at++) photo(`${at}.jpg`);
+  const runs = [await run({ batchCap: 3 }), await run({ batchCap: 3 }), await run({ batchCap: 3 })];
+  expect(runs.map((counts) => (counts as number[])[2])).toEqual([3, 6, 7]);
+});
+
+test('takes in no folder but one that a parent chose, one at a time', async () => {
+  const other = join(computer.outside, 'other');
+  mkdirSync(other);
+  expect(await run({ folder: other })).toBe('folder missing');
+  computer.archive.rememberPhotoFolder(other);
+  const restarted = testArchive({ root: join(computer.host.userDataDir, '..') });
+  const [first, second] = [other, computer.outside].map((folder) =>
+    restarted.ask['archive:index-folder']({ folder }),
+  );
+  expect(await second).toEqual({ ok: false, error: 'already running' });
+  expect(await first).toMatchObject({ ok: true });
+  rmSync(other, { recursive: true });
+  expect(await run({ folder: other })).toBe('folder missing');
+});
+
+test('photos that were linked before their record was lost are known again', async () => {
+  const beach = photo('beach.jpg');
+  photo('b/beach.jpg', 2014, 'another');
+  photo('other.jpg');
+  expect(await run()).toEqual([3, 0, 3]);
+  const before = imported();
+  // Where no links could be made there is a copy.
+  const copy = join(computer.archive.ARCHIVE_DIR, 'imported', '2014', 'other.jpg');
+  rmSync(copy);
+  writeFileSync(copy, readFileSync(join(computer.outside, 'other.jpg')));
+  for (const damaged of ['', '[]', '{"cut']) {
+    writeFileSync(index, damaged);
+    expect([await run(), imported()]).toEqual([[3, 0, 3], before]);
+  }
+  const aside = readdirSync(computer.host.dataDir).filter((name) => name.includes('.unreadable-'));
+  expect([aside.length, computer.log.length]).toEqual([3, 3]);
+  const rows = Object.values(
+    JSON.parse(readFileSync(index, 'utf8')) as Record<string, { src: string; linked: boolean }>,
+  );
+  expect(rows.filter(({ linked }) => !linked).map(({ src }) => relative(computer.outside, src))).toEqual([
+    'other.jpg',
+  ]);
+  expect(existsSync(beach)).toBe(true);
+});
+
+test('the archive below the chosen folder isn’t taken into itself', async () => {
+  const root = join(computer.host.userDataDir, '..');
+  computer.archive.savePhoto(jpegBytes(), 'own.jpg');
+  photo('beach.jpg');
+  computer.archive.rememberPhotoFolder(root);
+  expect([await run({ folder: root }), await run({ folder: root })]).toEqual([
+    [1, 0, 1],
+    [0, 1, 1],
+  ]);
+  expect(lstatSync(join(computer.archive.ARCHIVE_DIR, 'imported')).isDirectory()).toBe(true);
+});

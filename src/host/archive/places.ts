@@ -1,0 +1,146 @@
+// Where each file of the archive lies and under which name. A name is chosen and taken in one step without waiting in
+// between, so that two files never meet on one.
+
+import { randomUUID } from 'node:crypto';
+import { lstatSync, mkdirSync, renameSync, rmSync } from 'node:fs';
+import { basename, dirname, join, resolve, sep } from 'node:path';
+import type { Host } from '../core/host';
+import { removeStaleTwins } from '../core/store';
+import { safeSegment, safeStem } from '../core/win-names';
+
+export interface Places {
+  readonly ARCHIVE_DIR: string;
+  readonly VIDEO_DIR: string;
+  /** Parts of phones' videos that are still arriving. */
+  readonly PENDING_MEDIA_DIR: string;
+  /** Attachments that the mailbox check has fetched. */
+  readonly attachmentsDir: string;
+  /** Whether a path that came from elsewhere may be read or sent. Links inside may lead out of the data folder. */
+  insideData(path: unknown): path is string;
+  /** A free path for a photo, a video, or a file of a category; its folder is made. Write there before anything else. */
+  _uniqueArchivePath(name: string): string;
+  _uniqueVideoPath(name: string): string;
+  _uniqueCategoryPath(name: string, category: string): string;
+  /** Makes a folder of the archive and answers its path. */
+  folder(...names: string[]): string;
+}
+
+export function createPlaces({ dataDir, now }: Pick<Host, 'dataDir' | 'now'>): Places {
+  const archive = join(resolve(dataDir), 'archive');
+  const swept = new Set<string>();
+  const year = () => String(new Date(now()).getFullYear());
+
+  function folder(...names: string[]): string {
+    const path = join(archive, ...names);
+    mkdirSync(path, { recursive: true });
+    if (!swept.has(path)) removeStaleTwins(path);
+    swept.add(path);
+    return path;
+  }
+
+  return {
+    ARCHIVE_DIR: join(archive, 'photos'),
+    VIDEO_DIR: join(archive, 'videos'),
+    PENDING_MEDIA_DIR: join(archive, 'videos', '.pending'),
+    attachmentsDir: join(archive, 'photos', 'pending'),
+    folder,
+    insideData(path): path is string {
+      if (typeof path !== 'string' || !path || !isInside(dataDir, path)) return false;
+      // Directly in the data folder lie records and keys, never pictures.
+      return dirname(resolve(path)) !== resolve(dataDir);
+    },
+    _uniqueArchivePath(name) {
+      return freePath(folder('photos', year()), photoStem(name), split(name)[1] || '.jpg');
+    },
+    _uniqueVideoPath(name) {
+      return freePath(folder('videos', year()), videoStem(name), split(name)[1].toLowerCase() || '.mp4');
+    },
+    _uniqueCategoryPath(name, category) {
+      const [stem, extension] = split(name);
+      const names = (_sanitizeCategory(category) || 'misc').split('/');
+      return freePath(folder(...names, year()), cleaned(stem, 60) || 'file', extension);
+    },
+  };
+}
+
+/** Whether a path lies below a folder, `..` and doubled slashes resolved. */
+export function isInside(folder: string, path: string): boolean {
+  return resolve(path).startsWith(resolve(folder) + sep);
+}
+
+/** The first name under which nothing stands, not even a link to a photo that has gone. */
+export function freePath(folder: string, stem: string, extension: string): string {
+  for (let more = 0; ; more++) {
+    const path = join(folder, `${stem}${more ? `-${more}` : ''}${extension}`);
+    if (!lstatSync(path, { throwIfNoEntry: false })) return path;
+  }
+}
+
+/**
+ * Adds a file that takes time to write. It gets its name when it is whole: `fill` writes to a path beside it, and nobody
+ * ever finds half a video.
+ */
+export async function storeWhole(
+  choosePath: () => string,
+  fill: (path: string) => Promise<unknown>,
+): Promise<string> {
+  const twin = join(dirname(choosePath()), `${randomUUID()}.tmp-${process.pid}`);
+  try {
+    await fill(twin);
+    const path = choosePath();
+    renameSync(twin, path);
+    return path;
+  } catch (error) {
+    rmSync(twin, { force: true });
+    throw error;
+  }
+}
+
+/** A category as folders within folders: "documents/misc". Empty when nothing of it can name a folder. */
+export function _sanitizeCategory(category: string): string {
+  return String(category ?? '')
+    .split('/')
+    .map((piece) => cleaned(piece, 40))
+    .filter(Boolean)
+    .join('/');
+}
+
+/** The name of a file without its extension, in letters of any script and fit for every file system. */
+export function _importBaseName(path: string): string {
+  return importStem(path) || 'file';
+}
+
+/** What a photo or a video of that name is called in the archive, but for its extension and a number at the end. */
+export function photoStem(name: string): string {
+  return cleaned(split(name)[0], 60) || 'photo';
+}
+
+export function videoStem(name: string): string {
+  return importStem(name) || 'video';
+}
+
+function importStem(path: string): string {
+  const stem = split(basename(path))[0]
+    .normalize('NFC')
+    .replace(/\p{Cc}/gu, ' ')
+    .replace(/[\\/:*?"<>|]/g, '-')
+    .replace(/\s+/g, ' ')
+    .trim()
+    .replace(/^[. ]+/, '')
+    .slice(0, 60)
+    // Half of a sign that the cut went through.
+    .replace(/[\ud800-\udbff]$/, '');
+  return safeStem(stem);
+}
+
+function cleaned(stem: string, length: number): string {
+  return safeStem(stem.replace(/[^A-Za-z0-9_-]/g, '_').slice(0, length));
+}
+
+/** Stem and extension. Some mail programs send names that are an extension alone. */
+function split(name: string): [stem: string, extension: string] {
+  const dot = name.trimEnd().lastIndexOf('.');
+  if (dot < 0) return [name, ''];
+  const extension = safeSegment(name.slice(dot));
+  return [name.slice(0, dot), extension.length > 1 ? extension : ''];
+}
