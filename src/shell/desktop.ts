@@ -51,6 +51,7 @@ export function createDesktop({
         platform,
         headless: env.KINHAVEN_HEADLESS === '1',
         testPort: env.KINHAVEN_TEST_PORT === '1',
+        moreFlags: env.KINHAVEN_BROWSER_FLAGS?.split(/\s+/).filter((flag) => !!flag) ?? [],
       });
       const closed = opened(browser.end);
       return openMainWindow(

@@ -18,6 +18,8 @@ export interface LaunchOptions {
   userData?: string;
   env?: Record<string, string>;
   settings?: Partial<Settings>;
+  /** A local relay (`tools/relay/server.ts`) that host and page trust, and that new families register with. */
+  relay?: { url: string; certificateFile: string; spki: string };
   /** More of the command line, a link for instance. */
   args?: string[];
 }
@@ -109,6 +111,8 @@ async function start(userData: string, options: LaunchOptions, logs: string[]): 
 
 /** Starts the built host and nothing else, for launches that never show a window. */
 export function spawnHost(userData: string, options: LaunchOptions = {}, logs: string[] = []): ChildProcess {
+  const { relay } = options;
+  const settings = { ...(relay && { defaultRelay: relay.url, shareHost: relay.url }), ...options.settings };
   const host = spawn(process.execPath, [join(root, 'dist', 'main.js'), ...(options.args ?? [])], {
     stdio: ['ignore', 'pipe', 'pipe'],
     env: {
@@ -116,7 +120,11 @@ export function spawnHost(userData: string, options: LaunchOptions = {}, logs: s
       KINHAVEN_USER_DATA: userData,
       KINHAVEN_HEADLESS: '1',
       KINHAVEN_TEST_PORT: '1',
-      KINHAVEN_SETTINGS: JSON.stringify(options.settings ?? {}),
+      KINHAVEN_SETTINGS: JSON.stringify(settings),
+      ...(relay && {
+        NODE_EXTRA_CA_CERTS: relay.certificateFile,
+        KINHAVEN_BROWSER_FLAGS: `--ignore-certificate-errors-spki-list=${relay.spki}`,
+      }),
       ...options.env,
     },
   });

@@ -1,7 +1,8 @@
 import { once } from 'node:events';
 import { readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
+import { startRelay } from '../../tools/relay/server';
 import { launch, spawnHost } from './app';
 
 const family = {
@@ -14,6 +15,8 @@ test('an empty data folder greets; saved records open the main screen, after a r
   const app = await launch();
   const shown = (id: string) => app.page.locator(`#${id}.active`).waitFor({ timeout: 20_000 });
   await shown('s-welcome');
+  // The page saves its first settings as it starts; what the test saves must come after them.
+  await expect.poll(() => app.page.evaluate(() => kinhaven.storage.get('config'))).not.toBeNull();
   await app.page.evaluate(async (records) => {
     for (const [key, value] of Object.entries(records))
       if (!(await kinhaven.storage.set(key, value))) throw new Error(`${key} was not saved`);
@@ -55,4 +58,16 @@ test('a second launch hands its link to the running app and ends', async () => {
   await app.kill();
   await app.restart();
   expect(await app.page.evaluate(() => kinhaven.platform)).toBe(process.platform);
+});
+
+test('the page can ask the family’s relay', async () => {
+  const relay = await startRelay();
+  onTestFinished(() => relay.close());
+  const { page } = await launch({ relay });
+  expect(
+    await page.evaluate(async () => {
+      const headers = { authorization: 'Bearer nobody' };
+      return (await fetch(`${kinhavenSettings.defaultRelay}/v1/email/inbox`, { headers })).status;
+    }),
+  ).toBe(401);
 });

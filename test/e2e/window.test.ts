@@ -24,6 +24,7 @@ async function open(
     platform: process.platform,
     headless: true,
     testPort: false,
+    moreFlags: [],
   });
   onTestFinished(async () => {
     await browser.end();

@@ -1,10 +1,11 @@
 // Keeps the window on the app's pages, hands addresses that want a window of their own to the host, and decides what
 // a page may ask of the system.
 
+import type { Protocol } from 'devtools-protocol';
 import { randomBytes } from 'node:crypto';
 import { mayNavigateTo } from '../navigation';
 import type { GuardNote, GuardStart } from '../page-start';
-import type { Session } from './devtools';
+import type { DevTools, Session } from './devtools';
 import type { Browser } from './launch';
 
 const WORLD = 'kinhaven-guards';
@@ -82,7 +83,18 @@ export async function guardWindow(
   await Promise.all([
     watchFrames(page),
     page.send('Fetch.enable', { patterns: [{ urlPattern: 'http*', resourceType: 'Document' }] }),
-    // Grants these everywhere and refuses everything else without asking.
-    devtools.send('Browser.grantPermissions', { permissions: ['audioCapture', 'videoCapture'] }),
+    grantPermissions(devtools),
   ]);
+}
+
+/** Grants these everywhere and refuses everything else without asking. */
+async function grantPermissions(devtools: DevTools): Promise<void> {
+  const capture: Protocol.Browser.PermissionType[] = ['audioCapture', 'videoCapture'];
+  try {
+    // A family's relay may stand on this computer or in the house; recent browsers ask before a page reaches there.
+    const permissions = [...capture, 'localNetwork', 'loopbackNetwork'] as typeof capture;
+    await devtools.send('Browser.grantPermissions', { permissions });
+  } catch {
+    await devtools.send('Browser.grantPermissions', { permissions: capture });
+  }
 }

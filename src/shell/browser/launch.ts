@@ -18,6 +18,7 @@ export interface LaunchOptions {
   headless: boolean;
   /** Opens a port beside the pipe, through which any program of this computer can drive the page: for tests only. */
   testPort: boolean;
+  moreFlags: string[];
 }
 
 export interface Browser {
@@ -76,7 +77,16 @@ function hasEnded(child: ChildProcess): boolean {
   return child.exitCode !== null || child.signalCode !== null;
 }
 
-function flags({ profileDir, start, width, height, platform, headless, testPort }: LaunchOptions): string[] {
+function flags({
+  profileDir,
+  start,
+  width,
+  height,
+  platform,
+  headless,
+  testPort,
+  moreFlags,
+}: LaunchOptions): string[] {
   return [
     '--remote-debugging-pipe',
     `--user-data-dir=${profileDir}`,
@@ -99,5 +109,6 @@ function flags({ profileDir, start, width, height, platform, headless, testPort 
     ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
     ...(headless ? ['--headless=new', '--disable-gpu', '--password-store=basic'] : []),
     ...(testPort ? ['--remote-debugging-port=0'] : []),
+    ...moreFlags,
   ];
 }
