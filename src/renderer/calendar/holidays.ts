@@ -1,0 +1,20 @@
+// The public holidays of the family's region, as the calendar shows them.
+
+import type { DayText } from '../../shared/document';
+import { clean, guessRegion, holidayEntries, type HolidayEntry } from '../../shared/holidays';
+import { state } from '../core/state';
+
+/** A region's code, `none` when the family wants no holidays, blank when nobody was asked. */
+export function holidayRegion(): string {
+  return clean(state.config?.holidayRegion);
+}
+
+/** From one day to another, both included. */
+export function holidayCalendarEvents(startYmd: DayText, endYmd: DayText): HolidayEntry[] {
+  return holidayEntries(holidayRegion(), startYmd, endYmd);
+}
+
+/** Where this computer seems to be: the region that a picker offers first. Blank when there is no telling. */
+export function guessHolidayRegion(): string {
+  return guessRegion(Intl.DateTimeFormat().resolvedOptions().timeZone, navigator.language);
+}

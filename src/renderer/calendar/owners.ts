@@ -1,0 +1,79 @@
+// Whose events they are: names, colours, and the filter above the calendar.
+
+import type { CalendarEvent, Child } from '../../shared/document';
+import { $, _whoName, kidById } from '../core/basics';
+import { html, render, type Html } from '../core/markup';
+import { state } from '../core/state';
+import { refreshCurrentView } from '../core/views';
+
+/** The phones give a child the same colour, so neither these nor their order may change. */
+// prettier-ignore
+export const _KID_COLORS = [
+  '#e8899b', '#5fb8a6', '#b48ae0', '#e89a5f', '#6cc5d6', '#9fc45f', '#d98fc0', '#7fb26f',
+] as const;
+
+/** `all`, `admin`, `coparent` or `kid:` and a child's id. Each start of the app begins with all. */
+export let _calWhoFilter = 'all';
+
+/** An event without an owner is both parents', so that no filter makes an older one vanish. */
+export function _calWhoVisible({ who, kidId }: Pick<CalendarEvent, 'who' | 'kidId'>): boolean {
+  const owner = who || 'both';
+  return (
+    _calWhoFilter === 'all' || owner === 'both' || owner === _calWhoFilter || `kid:${kidId}` === _calWhoFilter
+  );
+}
+
+export function setCalWhoFilter(who: string): void {
+  _calWhoFilter = who;
+  _paintWhoNames();
+  refreshCurrentView();
+}
+
+/** Draws the filter's chips with everybody's current names. */
+export function _paintWhoNames(): void {
+  const chip = (who: string, label: Html): Html =>
+    html`<button
+      class="chip ${who === _calWhoFilter && 'on'}"
+      data-do="setCalWhoFilter"
+      data-key="${who}"
+      aria-pressed="${who === _calWhoFilter ? 'true' : 'false'}"
+    >
+      ${label}
+    </button>`;
+  render(
+    $('calWhoViews'),
+    html`${chip('all', html`👪 All`)} ${chip('admin', html`${dot('var(--gold)')}${_whoName('admin')}`)}
+    ${chip('coparent', html`${dot('var(--other)')}${_whoName('coparent')}`)}
+    ${state.family.map((child) => chip(`kid:${child.id}`, kidLabel(child)))}`,
+  );
+}
+
+/** A child's dot and first name. */
+export function kidLabel({ id, name }: Child): Html {
+  return html`${dot(_kidColor(id) ?? '')}${name?.trim().split(/\s/)[0] || 'Child'}`;
+}
+
+/** The owner in words; nothing for an event without one. */
+export function calWhoLabel({ who }: Pick<CalendarEvent, 'who'>): string {
+  if (!who) return '';
+  if (who === 'both') return 'Both parents';
+  if (who.startsWith('kid:')) return kidById(who.slice(4))?.name ?? '';
+  return _whoName(who === 'coparent' ? 'coparent' : 'admin');
+}
+
+export function _kidColor(id: string | null | undefined): string | null {
+  if (!id) return null;
+  let hash = 0;
+  for (let i = 0; i < id.length; i++) hash = (Math.imul(hash, 31) + id.charCodeAt(i)) >>> 0;
+  return _KID_COLORS[hash % _KID_COLORS.length] ?? null;
+}
+
+/** The colour of the child whose event it is; null for the parents' own. */
+export function _evKidColor({ who, kidId }: Pick<CalendarEvent, 'who' | 'kidId'>): string | null {
+  if (who?.startsWith('kid:')) return _kidColor(who.slice(4));
+  return state.family.some(({ id }) => id === kidId) ? _kidColor(kidId) : null;
+}
+
+function dot(colour: string): Html {
+  return html`<span class="dot" style="--dot: ${colour}"></span>`;
+}

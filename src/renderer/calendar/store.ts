@@ -1,0 +1,116 @@
+// The page's mirror of the family calendar and the ways to change it. The host has the calendar on disk; the mirror
+// follows each of its answers.
+
+import type { CalendarEvent, Milliseconds } from '../../shared/document';
+import { toast } from '../core/basics';
+import { openConfirm } from '../core/dialogs';
+import type {} from '../core/kinhaven';
+import { state } from '../core/state';
+import { refreshCurrentView } from '../core/views';
+import { syncPushSoon } from '../sync/push-set';
+
+type Change = (event: Readonly<CalendarEvent>) => Partial<CalendarEvent> | null;
+
+/**
+ * Adds an event and answers it as stored; rejects when the disk refuses. Two mails may tell of the same date: then the
+ * event that is there already is the answer. What a parent adds by hand is always added.
+ */
+export async function addCalendarEvent(event: Partial<CalendarEvent>): Promise<CalendarEvent> {
+  const held = event.source === 'email' && state.calendar.events.find((each) => isSameEntry(each, event));
+  if (held) {
+    console.warn('Already on the calendar, not added again:', held.id);
+    return held;
+  }
+  const stored = await kinhaven.calendar.addEvent(event);
+  state.calendar.events.push(stored);
+  return stored;
+}
+
+/**
+ * Deletes an event, a series with all its days; rejects when the disk refuses. `at` is the time of a deletion that was
+ * made on another device.
+ */
+export async function deleteCalendarEvent(id: string, at?: Milliseconds): Promise<void> {
+  const answer = await kinhaven.calendar.deleteEvent(id, at);
+  const { calendar } = state;
+  calendar.events = calendar.events.filter((event) => event.id !== id);
+  if (answer?.tombstone)
+    calendar.deleted = [...calendar.deleted.filter((held) => held.id !== id), answer.tombstone];
+}
+
+/** Puts an event into the mirror as the host stored it, in its old place when it has one. */
+export function mirrorCalEvent(stored: CalendarEvent): void {
+  const { events, deleted } = state.calendar;
+  const at = events.findIndex(({ id }) => id === stored.id);
+  if (at < 0) events.push(stored);
+  else events[at] = stored;
+  // An event that is back must not be followed by its old deletion to the other devices.
+  state.calendar.deleted = deleted.filter(({ id }) => id !== stored.id);
+}
+
+/**
+ * Changes some fields of a stored event at once, here and on disk. When the disk refuses, the old fields return, the
+ * view is drawn again and a parent is told; the answer is null then, and when the event is gone or `change` gives null.
+ */
+export function changeCalEvent(id: string, change: Change): Promise<CalendarEvent | null> {
+  // One after the other: each begins with what the one before has left, also with what it had to put back.
+  const changed = lastChange.then(() => changeNow(id, change));
+  lastChange = changed.catch(() => null);
+  return changed;
+}
+
+let lastChange: Promise<unknown> = Promise.resolve();
+
+async function changeNow(id: string, change: Change): Promise<CalendarEvent | null> {
+  const event = state.calendar.events.find((each) => each.id === id);
+  const fields = event && change(event);
+  if (!fields) return null;
+  const before = { ...event };
+  // Stamped before it is on disk, so that an older revision that arrives meanwhile doesn't win.
+  Object.assign(event, fields, { updatedAt: Date.now() });
+  try {
+    await kinhaven.calendar.upsertEvent(event);
+    return event;
+  } catch (error) {
+    console.error('Changing a calendar event:', error);
+    const { events } = state.calendar;
+    const at = events.indexOf(event);
+    if (at >= 0) events[at] = before;
+    refreshCurrentView();
+    toast('That couldn’t be saved, so nothing was changed. Please try again.');
+    return null;
+  }
+}
+
+/** Tells the family's other devices soon, unless the event is this computer's own. */
+export function shareCalEvent({ scope }: Pick<CalendarEvent, 'scope'>): void {
+  if ((scope || 'shared') === 'shared') syncPushSoon();
+}
+
+/** Deletes an event for a parent: on the screen, on disk and on the other devices. */
+export async function removeCalEvent(id: string): Promise<boolean> {
+  try {
+    await deleteCalendarEvent(id);
+  } catch (error) {
+    console.error('Deleting a calendar event:', error);
+    toast('That couldn’t be deleted. Please try again.');
+    return false;
+  }
+  refreshCurrentView();
+  syncPushSoon();
+  return true;
+}
+
+/** The delete button of the events in "Today's Focus". */
+export function dashDeleteCalEvent(id: string): void {
+  openConfirm('Delete this event?', () => removeCalEvent(id));
+}
+
+function isSameEntry(a: Partial<CalendarEvent>, b: Partial<CalendarEvent>): boolean {
+  return a.date === b.date && (a.time || '') === (b.time || '') && titleKey(a) === titleKey(b);
+}
+
+/** Titles that differ only in letter case or surrounding blanks are the same title. */
+export function titleKey({ title }: Pick<CalendarEvent, 'title'>): string {
+  return `${title ?? ''}`.trim().toLowerCase();
+}
