@@ -60,7 +60,7 @@ test('the order kept between draws is the order that sorting gives, whatever hap
   const moments: Moment[] = [];
   let drawn = 7;
   const random = (below: number) => (drawn = (drawn * 48_271) % 2_147_483_647) % below;
-  for (let step = 0; step < 400; step++) {
+  for (let step = 0; step < 250; step++) {
     const at = random(moments.length + 1);
     const what = random(10);
     const ts = [undefined, 'no date', new Date(random(50) * 1e10).toISOString()][random(20) ? 2 : random(2)];

@@ -1,0 +1,127 @@
+// The cards of a folder's moments, drawn so that only what changed is touched: a video plays on and the reader keeps
+// the place, however many cards there are.
+
+import type { Moment } from '../../shared/document';
+import { kidById, toast } from '../core/basics';
+import { fmtWhen } from '../core/dates';
+import type {} from '../core/kinhaven';
+import { html, ownMarkup, update, type Html } from '../core/markup';
+import { mediaUrl } from '../core/media-url';
+import { _photoSrc } from '../core/outbox';
+import { fileName, pictureOf } from '../timeline/picture';
+import { momentById } from '../timeline/store';
+import { _clipWaiting, _clipWaitingTile } from '../timeline/waiting-clip';
+
+export function _folderCardHtml(moment: Moment): Html {
+  const { id, ts, kidId, text } = moment;
+  return html`<article class="card folder-card" data-key="${id}">
+    ${mediaOf(moment)}
+    <div class="about">
+      <p><b>${kidById(kidId)?.name || 'family'}</b><time>${ts && fmtWhen(ts)}</time></p>
+      ${text?.trim() && html`<p class="caption">${text.trim()}</p>`}
+      <div class="deeds">
+        <button data-do="openSaveToFolder" data-id="${id}" title="Mis-filed? Move it to another folder">
+          📁 Move to…
+        </button>
+        <button class="delete" data-do="deleteEventConfirm" data-id="${id}">delete</button>
+      </div>
+    </div>
+  </article>`;
+}
+
+function mediaOf(moment: Moment): Html | null {
+  const { id, video, poster, photo } = moment;
+  if (_clipWaiting(moment)) return _clipWaitingTile(moment);
+  const film = _photoSrc(video);
+  if (film)
+    return html`<video
+      class="media"
+      controls
+      preload="${poster ? 'none' : 'metadata'}"
+      src="${mediaUrl(film)}"
+      ${poster && html`poster="${mediaUrl(poster)}"`}
+    ></video>`;
+  const file = _photoSrc(photo);
+  if (!file) return null;
+  const isData = file.startsWith('data:');
+  if (isData ? file.startsWith('data:image/') : PICTURES.test(file)) {
+    const picture = pictureOf(file, '');
+    // Only a file can be handed to the system.
+    if (isData || !canOpenFiles()) return html`<div class="media">${picture}</div>`;
+    return html`<button class="media" data-do="openFolderFile" data-id="${id}" title="Open full size">
+      ${picture}
+    </button>`;
+  }
+  if (isData) return null;
+  const name = html`📄 <span>${fileName(file)}</span>`;
+  if (!canOpenFiles()) return html`<p class="document">${name}</p>`;
+  return html`<button class="document" data-do="openFolderFile" data-id="${id}" title="Open file">
+    ${name}
+  </button>`;
+}
+
+/** What a page can draw; any other file opens outside. */
+const PICTURES = /\.(jpe?g|png|gif|webp|heic)$/i;
+
+interface Opener {
+  /** Blank when it opened, else why not. */
+  openPath(path: string): Promise<string>;
+}
+
+function canOpenFiles(): boolean {
+  return 'openPath' in kinhaven;
+}
+
+export async function openFolderFile(momentId: string): Promise<void> {
+  const file = _photoSrc(momentById(momentId)?.photo);
+  const problem = file && (await (kinhaven as Partial<Opener>).openPath?.(file));
+  if (problem) toast(problem);
+}
+
+/** The markup that each card was drawn from. */
+const drawn = new WeakMap<Element, string>();
+
+/** Makes `grid` show exactly these moments in this order. */
+export function drawCards(grid: Element, moments: readonly Moment[]): void {
+  const held = new Map([...grid.children].map((card) => [card.getAttribute('data-key'), card]));
+  const wanted = new Set(moments.map(({ id }) => id));
+  for (const [id, card] of held) if (!wanted.has(id ?? '')) card.remove();
+  if (!grid.firstElementChild) {
+    appendCards(grid, moments);
+    return;
+  }
+  let next = grid.firstElementChild as Element | null;
+  for (const moment of moments) {
+    const { markup } = _folderCardHtml(moment);
+    const card = held.get(moment.id);
+    if (!card) {
+      grid.insertBefore(made(markup), next);
+      continue;
+    }
+    if (drawn.get(card) !== markup) {
+      update(card, ownMarkup(made(markup).innerHTML));
+      drawn.set(card, markup);
+    }
+    if (card === next) next = next.nextElementSibling;
+    else grid.insertBefore(card, next);
+  }
+}
+
+export function appendCards(grid: Element, moments: readonly Moment[]): void {
+  const markups = moments.map((moment) => _folderCardHtml(moment).markup);
+  const cards = parsed(markups.join(''));
+  [...cards.children].forEach((card, i) => drawn.set(card, markups[i]!));
+  grid.append(cards);
+}
+
+function made(markup: string): Element {
+  const card = parsed(markup).firstElementChild!;
+  drawn.set(card, markup);
+  return card;
+}
+
+function parsed(markup: string): DocumentFragment {
+  const template = document.createElement('template');
+  template.innerHTML = markup;
+  return template.content;
+}

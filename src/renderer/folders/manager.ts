@@ -1,0 +1,96 @@
+// The list of all folders, with who sees each and where it lives.
+
+import type { Folder } from '../../shared/document';
+import { toast } from '../core/basics';
+import { askText, openDialog, type Dialog } from '../core/dialogs';
+import { call } from '../core/hooks';
+import { html, update, type Html } from '../core/markup';
+import { state } from '../core/state';
+import { NOT_SAVED } from '../timeline/store';
+import { createCustomFolder, deleteFolder } from './actions';
+import { titled } from './dialog-title';
+import { ensureFolders } from './ensure';
+import type {} from './hooks';
+import { _folderIsLocalOnly, folderById, folderVisibility, isCustomFolder, isKeptToAdmin } from './rules';
+import { FOLDER_TYPES, guessFolderIcon } from './types';
+
+let manager: Dialog | null = null;
+
+export function openFolderManager(): void {
+  closeFolderManager();
+  manager = openDialog(
+    html`${titled('Manage Folders')}
+      <div class="folder-list"></div>
+      <div class="end"><button class="button" data-do="addNewFolder">+ Add new folder</button></div>`,
+    { width: 560, onClose: () => (manager = null) },
+  );
+  renderFolderList();
+}
+
+export function closeFolderManager(): void {
+  manager?.close();
+}
+
+export function isManagerOpen(): boolean {
+  return !!manager;
+}
+
+export function renderFolderList(): void {
+  if (!manager) return;
+  const folders = ensureFolders(state.config);
+  const custom = folders.filter(isCustomFolder);
+  const system = folders.filter((folder) => !isCustomFolder(folder));
+  update(
+    manager.card.querySelector('.folder-list'),
+    html`<h3 data-key="system">System Folders</h3>
+      ${system.map((folder) => html`<section data-key="${folder.id}">${nameAndKind(folder)}</section>`)}
+      ${custom.length > 0 && html`<h3 data-key="custom">Custom Folders (${custom.length})</h3>`}
+      ${custom.map(customRow)}`,
+  );
+}
+
+export async function deleteFolderDirect(folderId: string): Promise<void> {
+  const folder = folderById(folderId);
+  if (!folder) return;
+  const question = `Delete "${folder.name}" folder? Events will stay in your archive, just not grouped here.`;
+  if (!confirm(question)) return;
+  const saved = await deleteFolder(folderId);
+  call('folderRemoved', folderId);
+  toast(saved ? 'Folder deleted ✓' : NOT_SAVED);
+}
+
+export async function addNewFolder(): Promise<void> {
+  const name = (await askText('Folder name', 'e.g. Holidays, School, Grandma’s house'))?.trim();
+  if (!name) return;
+  const folder = await createCustomFolder(name, guessFolderIcon(name));
+  renderFolderList();
+  toast(folder ? `${folder.name} folder created ✓` : 'Could not create that folder');
+}
+
+function customRow(folder: Folder): Html {
+  const { id } = folder;
+  return html`<section data-key="${id}">
+    ${nameAndKind(folder)}
+    <button class="button small bad" data-do="deleteFolderDirect" data-folder="${id}">Delete</button>
+    <p>
+      ${visibilityWords(id)}
+      <button class="button small" data-do="editFolderVisibility" data-folder="${id}">Edit</button>
+    </p>
+    <p>
+      ${_folderIsLocalOnly(id) ? '💻 On this computer only' : '☁️ Syncs to phones'}
+      <button class="button small" data-do="openFolderReachModal" data-folder="${id}">Change</button>
+    </p>
+  </section>`;
+}
+
+function nameAndKind({ icon, name, type = '' }: Folder): Html {
+  const { description } = (Object.hasOwn(FOLDER_TYPES, type) && FOLDER_TYPES[type]) || { description: type };
+  return html`<span class="folder-sign">${icon || '📁'}</span>
+    <div><b>${name}</b><small>${description}</small></div>`;
+}
+
+function visibilityWords(folderId: string): string {
+  if (!isKeptToAdmin(folderId)) return '👪 Both parents';
+  const allowed = folderVisibility(folderId).parentIds?.length ?? 0;
+  return `🔒 ${allowed} ${allowed === 1 ? 'parent' : 'parents'}`;
+}

@@ -1,0 +1,115 @@
+// "Save to…": the picker that files a moment into a folder, or takes it out again.
+
+import type { Folder, Moment } from '../../shared/document';
+import { toast } from '../core/basics';
+import { openDialog, openMiniForm, type Dialog } from '../core/dialogs';
+import { call } from '../core/hooks';
+import { html } from '../core/markup';
+import { emitSyncOp } from '../core/outbox';
+import { saveEvents, state } from '../core/state';
+import { refresh } from '../core/views';
+import { syncPushSoon } from '../sync/push-set';
+import { _archiveOfferMoment } from '../timeline/archive-offer';
+import { isNewsletterReady } from '../timeline/readiness';
+import { momentById, NOT_SAVED, redrawMoments } from '../timeline/store';
+import { createCustomFolder } from './actions';
+import { titled } from './dialog-title';
+import { ensureFolders } from './ensure';
+import { fileMomentToFolder } from './filing';
+import type {} from './hooks';
+import { folderById } from './rules';
+import { guessFolderIcon } from './types';
+
+let filing: { id: string; dialog: Dialog } | null = null;
+
+export function openSaveToFolder(id: string): void {
+  const moment = momentById(id);
+  if (!moment) return;
+  closeSaveToFolder();
+  const choices = ensureFolders(state.config).filter((folder) => folder.id !== 'timeline');
+  const dialog = openDialog(
+    html`${titled('📁 Save to a folder')}
+      <p class="quiet">
+        Filing a moment in a folder keeps it organised — it can still appear in your newsletter.
+      </p>
+      <div class="folder-choices">${choices.map((folder) => choiceOf(folder, moment))}</div>
+      <div class="row">
+        <button class="button" data-do="_newFolderFromSaveTo">＋ Create new folder…</button>
+        ${
+          moment.folderId &&
+          html`<button class="button bare" data-do="saveEventToFolder" data-folder="">
+            ✕ Remove from folder
+          </button>`
+        }
+      </div>`,
+    { width: 460, onClose: () => (filing = null) },
+  );
+  filing = { id, dialog };
+}
+
+export function closeSaveToFolder(): void {
+  filing?.dialog.close();
+}
+
+/** Files the moment that the picker is open for; the blank id takes it out of its folder. */
+export async function saveEventToFolder(folderId: string): Promise<void> {
+  const moment = momentById(filing?.id);
+  closeSaveToFolder();
+  if (moment) await fileByHand(moment, folderId);
+}
+
+export function _newFolderFromSaveTo(): void {
+  const id = filing?.id;
+  closeSaveToFolder();
+  openMiniForm({
+    title: 'New folder',
+    rows: [{ key: 'name', label: 'Folder name', placeholder: "Sports, Medical, Grandma's house…" }] as const,
+    okLabel: 'Create & file here',
+    async onSave({ name }) {
+      const folder = await createCustomFolder(name, guessFolderIcon(name));
+      const moment = momentById(id);
+      if (!folder) toast('Could not create that folder');
+      else if (moment) await fileByHand(moment, folder.id);
+    },
+  });
+}
+
+export function _folderDestinationLabel(folderId: string): string {
+  if (folderId === 'letters') return '✉ Letters & Cards — it’s there now as a card';
+  if (folderId === 'health') return '❤️ Health — it’s in the health notes now';
+  if (folderId === 'gallery') return '🖼️ Gallery';
+  const folder = folderById(folderId);
+  return folder ? `${folder.icon || '📁'} ${folder.name}` : 'folder';
+}
+
+async function fileByHand(moment: Moment, folderId: string): Promise<void> {
+  const cards = fileMomentToFolder(moment, folderId, { received: false });
+  const saved = await Promise.all([cards, saveEvents()]);
+  if (moment.source === 'import' && folderId !== 'letters')
+    void _archiveOfferMoment(moment, { moved: true }).catch(() => undefined);
+  // Told even of a folder that the co-parent never sees: it is how the moment leaves her view.
+  if ((moment.scope || 'shared') === 'shared')
+    emitSyncOp({ kind: 'event-folder', eventId: moment.id, folderId });
+  redrawMoments();
+  refresh('letters');
+  call('renderFolderStrip');
+  syncPushSoon();
+  toast(saved.every(Boolean) ? filedWords(moment, folderId) : NOT_SAVED);
+}
+
+function filedWords(moment: Moment, folderId: string): string {
+  if (!folderId) return 'Removed from folder';
+  const newsletter = isNewsletterReady(moment) ? ' · still in the newsletter' : '';
+  return `Saved to ${_folderDestinationLabel(folderId)} ✓${newsletter}`;
+}
+
+function choiceOf({ id, icon, name }: Folder, { folderId }: Moment) {
+  const current = id === folderId;
+  return html`<button
+    ${current && html`class="on" aria-current="true"`}
+    data-do="saveEventToFolder"
+    data-folder="${id}"
+  >
+    ${icon || '📁'} ${name}${current && ' ✓'}
+  </button>`;
+}

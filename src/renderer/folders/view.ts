@@ -1,0 +1,186 @@
+// A folder's own view: its moments as cards, newest first, and above them the years and months of a big folder.
+
+import type { Folder } from '../../shared/document';
+import { MONTHS } from '../../shared/days';
+import { $, toast } from '../core/basics';
+import { call } from '../core/hooks';
+import { html, render, update, type Html } from '../core/markup';
+import { NOT_SAVED } from '../timeline/store';
+import { deleteFolder } from './actions';
+import { appendCards, drawCards } from './cards';
+import type {} from './hooks';
+import { _folderYM, folderNewestFirst, type Drill, type Level, type Year } from './order';
+import { folderById } from './rules';
+
+/** Cards drawn at once. */
+const FOLDER_VIEW_CHUNK = 300;
+/** The next ones are drawn when the reader comes so close to the end, in pixels. */
+const NEAR_END = 600;
+
+/** How many cards each folder shows, so that a redraw keeps the reader's place. */
+const _folderViewShown = new Map<string, number>();
+const drills = new Map<string, Drill>();
+
+/** Makes the folder's place in the page; it is drawn when it is opened. */
+export function ensureFolderView({ id }: Folder): void {
+  if ($(`view-folder-${id}`)) return;
+  $('mainview')?.insertAdjacentHTML(
+    'beforeend',
+    html`<section class="view" id="view-folder-${id}">
+      <header class="head"></header>
+      <div id="folder-content-${id}"></div>
+    </section>`.markup,
+  );
+}
+
+export function renderFolderView(folderId: string): void {
+  const folder = folderById(folderId);
+  const content = $(`folder-content-${folderId}`);
+  if (!folder || !content) return;
+  const level = openLevel(folderId);
+  const isEmpty = level.mode === 'flat' && !level.items.length;
+  update(content.previousElementSibling, headOf(folder, isEmpty));
+  if (isEmpty) {
+    if (!content.querySelector('.empty')) render(content, html`<div class="empty"></div>`);
+    update(content.firstElementChild, emptyFolder(folder));
+    return;
+  }
+  if (!content.querySelector('.folder-cards'))
+    render(
+      content,
+      html`<nav class="folder-levels" aria-label="Years and months"></nav>
+        <div class="cards folder-cards"></div>`,
+    );
+  const [levels, cards] = content.children as unknown as [HTMLElement, HTMLElement];
+  levels.hidden = level.mode === 'flat';
+  update(levels, levels.hidden ? html`` : _folderYMHtmlDesk(folder, level));
+  const shown = Math.min(
+    level.items.length,
+    Math.max(FOLDER_VIEW_CHUNK, _folderViewShown.get(folderId) ?? 0),
+  );
+  _folderViewShown.set(folderId, shown);
+  drawCards(cards, level.items.slice(0, shown));
+  drawMore(folderId, cards, shown, level.items.length);
+}
+
+/** Opens a year or a month of a folder, or with nulls its top. */
+export function folderDrillDesk(folderId: string, y: Year, m: number | null): void {
+  drills.set(folderId, { y, m });
+  _folderViewShown.delete(folderId);
+  $('mainview')?.scrollTo(0, 0);
+  renderFolderView(folderId);
+  // The tile that was pressed is gone; from here the keyboard goes on.
+  $(`folder-content-${folderId}`)?.querySelector<HTMLElement>('[aria-current]')?.focus();
+}
+
+export async function deleteFolderRequest(folderId: string): Promise<void> {
+  const folder = folderById(folderId);
+  if (!folder) return;
+  if (!confirm(`Delete "${folder.name}" folder? Events will not be deleted, just the folder.`)) return;
+  const saved = await deleteFolder(folderId);
+  call('folderRemoved', folderId);
+  toast(saved ? 'Folder deleted ✓' : NOT_SAVED);
+}
+
+function openLevel(folderId: string): Level {
+  return _folderYM(folderNewestFirst(folderId), drills.get(folderId) ?? { y: null, m: null });
+}
+
+/** An empty folder has its button where its moments will be. */
+function headOf({ id, icon, name }: Folder, isEmpty: boolean): Html {
+  return html`<h1>${icon || '📁'} ${name}</h1>
+    <div class="go">
+      <button class="button bare" data-do="deleteFolderRequest" data-folder="${id}">Delete</button>
+      ${!isEmpty && addButton(id, '+ Add')}
+    </div>`;
+}
+
+function emptyFolder({ id, icon, name }: Folder): Html {
+  return html`<span class="folder-sign">${icon || '📁'}</span>
+    <p class="caption">${name} is empty</p>
+    <p>Add a photo, document, or a quick note to start filling it.</p>
+    ${addButton(id, '＋ Add the first thing')}`;
+}
+
+function addButton(folderId: string, label: string): Html {
+  return html`<button class="button gold" data-do="openFolderComposer" data-folder="${folderId}">
+    ${label}
+  </button>`;
+}
+
+/** Where the reader is in a big folder, and the ways on. */
+export function _folderYMHtmlDesk({ id, name }: Folder, { y, m, oneYear, tiles }: Level): Html {
+  const crumbs: { label: string | undefined; to: Drill }[] = [{ label: name, to: { y: null, m: null } }];
+  if (y !== null && !oneYear) crumbs.push({ label: labelOf(y, null, false), to: { y, m: null } });
+  if (m !== null) crumbs.push({ label: labelOf(y, m, oneYear), to: { y, m } });
+  const last = crumbs.length - 1;
+  const drill = ({ y, m }: Drill): Html =>
+    html`data-do="folderDrillDesk" data-folder="${id}" data-year="${y}" data-month="${m}"`;
+  return html`<p class="crumbs">
+      ${crumbs.map(({ label, to }, i) =>
+        i === last
+          ? html`<b tabindex="-1" aria-current="page">${label}</b>`
+          : html`<button ${drill(to)}>${label}</button><span aria-hidden="true">›</span>`,
+      )}
+    </p>
+    ${
+      tiles.length > 0 &&
+      html`<div class="tiles ${tiles[0]?.m === null && 'years'}">
+        ${tiles.map(
+          (tile) =>
+            html`<button class="card" ${drill(tile)}>
+              <b>${labelOf(tile.y, tile.m, oneYear)}</b>${itemsOf(tile.n)}
+            </button>`,
+        )}
+      </div>`
+    }`;
+}
+
+function labelOf(y: Year, m: number | null, withYear: boolean): string {
+  if (m === null) return y === 'u' ? 'Undated' : String(y);
+  return withYear ? `${MONTHS[m]} ${y}` : (MONTHS[m] ?? '');
+}
+
+/** "1 item", "12,480 items" */
+export function itemsOf(count: number): string {
+  return `${count.toLocaleString('en')} ${count === 1 ? 'item' : 'items'}`;
+}
+
+export function _folderMoreHtml(folderId: string, shown: number, total: number): Html | null {
+  if (shown >= total) return null;
+  const [some, all] = [shown, total].map((count) => count.toLocaleString('en'));
+  return html`<p class="folder-more" id="folder-more-${folderId}" data-folder="${folderId}">
+    Showing the newest ${some} of ${all} — scroll for more
+  </p>`;
+}
+
+let watcher: IntersectionObserver | undefined;
+
+/** A fresh line each time: the watcher then looks again whether the reader is still near the end. */
+function drawMore(folderId: string, cards: Element, shown: number, total: number): void {
+  $(`folder-more-${folderId}`)?.remove();
+  const more = _folderMoreHtml(folderId, shown, total);
+  if (!more) return;
+  cards.insertAdjacentHTML('afterend', more.markup);
+  watcher ??= new IntersectionObserver(
+    (seen) => {
+      for (const { isIntersecting, target } of seen)
+        if (isIntersecting && target.isConnected) showMore((target as HTMLElement).dataset['folder'] ?? '');
+    },
+    { root: $('mainview'), rootMargin: `0px 0px ${NEAR_END}px` },
+  );
+  // One folder shows at a time.
+  watcher.disconnect();
+  watcher.observe(cards.nextElementSibling!);
+}
+
+/** Adds the next cards below those that are there, which stay as they are. */
+export function showMore(folderId: string): void {
+  const cards = $(`folder-content-${folderId}`)?.querySelector('.folder-cards');
+  if (!cards) return;
+  const { items } = openLevel(folderId);
+  const shown = cards.childElementCount;
+  appendCards(cards, items.slice(shown, shown + FOLDER_VIEW_CHUNK));
+  _folderViewShown.set(folderId, cards.childElementCount);
+  drawMore(folderId, cards, cards.childElementCount, items.length);
+}

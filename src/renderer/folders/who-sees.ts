@@ -1,0 +1,146 @@
+// "Who sees this?": the dialog in which the admin shares a folder or keeps it. Others are told who decides.
+
+import type { FolderVisibility, Person } from '../../shared/document';
+import { toast } from '../core/basics';
+import { openDialog, type Dialog } from '../core/dialogs';
+import { html, update, type Html } from '../core/markup';
+import { state } from '../core/state';
+import { refresh } from '../core/views';
+import { NOT_SAVED } from '../timeline/store';
+import { setFolderVisibility } from './actions';
+import { titled } from './dialog-title';
+import { isManagerOpen, renderFolderList } from './manager';
+import { folderById, folderVisibility, isKeptToAdmin } from './rules';
+
+let open: { folderId: string; choice: FolderVisibility; dialog: Dialog } | null = null;
+
+export function editFolderVisibility(folderId: string): void {
+  const folder = folderById(folderId);
+  if (!folder) return;
+  closeFolderVisModal();
+  const fromManager = isManagerOpen();
+  const manages = managedElsewhere();
+  const dialog = openDialog(
+    html`${titled(`${folder.name} — who sees this?`)}
+      <div class="stack">${manages}</div>
+      <div class="end">
+        ${
+          manages
+            ? html`<button class="button" data-do="closeDialog">Close</button>`
+            : html`<button class="button bare" data-do="closeDialog">Cancel</button>
+                <button class="button gold" data-do="saveFolderVisModal" data-folder="${folderId}">
+                  Save
+                </button>`
+        }
+      </div>`,
+    {
+      width: 480,
+      onClose() {
+        open = null;
+        if (fromManager) renderFolderList();
+        else refresh('settings');
+      },
+    },
+  );
+  if (manages) return;
+  const kept = isKeptToAdmin(folderId);
+  const choice: FolderVisibility = {
+    ...folderVisibility(folderId),
+    visibility: kept ? 'custom' : 'family',
+  };
+  open = { folderId, choice, dialog };
+  drawChoices();
+}
+
+export function closeFolderVisModal(): void {
+  open?.dialog.close();
+}
+
+export function setFolderVisModal(visibility: string): void {
+  if (!open) return;
+  const parentIds = open.choice.parentIds ?? contributors().map(({ id }) => id);
+  open.choice = visibility === 'family' ? { visibility } : { visibility: 'custom', parentIds };
+  drawChoices();
+}
+
+export function toggleFolderVisPerson(personId: string): void {
+  if (!open) return;
+  const { parentIds = [] } = open.choice;
+  open.choice.parentIds = parentIds.includes(personId)
+    ? parentIds.filter((id) => id !== personId)
+    : [...parentIds, personId];
+  drawChoices();
+}
+
+export async function saveFolderVisModal(): Promise<void> {
+  if (!open) return;
+  const { folderId, choice, dialog } = open;
+  const saving = setFolderVisibility(folderId, choice);
+  dialog.close();
+  toast((await saving) ? 'Folder visibility updated ✓' : NOT_SAVED);
+}
+
+function managedElsewhere(): Html | null {
+  if (state.config.isCoParent)
+    return html`<p>
+      Folder sharing is managed by the family admin.<br />Folders they share with both parents sync here
+      automatically.
+    </p>`;
+  if (state.config.archiveMachine) return html`<p>Folder sharing is managed from your phone.</p>`;
+  return null;
+}
+
+function drawChoices(): void {
+  if (!open) return;
+  const { choice, dialog } = open;
+  const isFamily = choice.visibility === 'family';
+  const option = (visibility: string, label: string, on: boolean): Html =>
+    html`<button
+      class="chip ${on && 'on'}"
+      aria-pressed="${String(on)}"
+      data-do="setFolderVisModal"
+      data-visibility="${visibility}"
+    >
+      ${label}
+    </button>`;
+  update(
+    dialog.card.querySelector('.stack'),
+    html`<p class="field-label">Who can access this folder?</p>
+      <div class="chips">
+        ${option('family', '👪 Both parents', isFamily)}${option('custom', '🔒 Admin only', !isFamily)}
+      </div>
+      <p class="quiet small">
+        👪 Both parents = synced to your co-parent's machine too. 🔒 Admin only = stays on this computer,
+        never sent to them.
+      </p>
+      ${!isFamily && people(choice)}`,
+  );
+}
+
+function people({ parentIds = [] }: FolderVisibility): Html {
+  const allowed = contributors();
+  if (!allowed.length)
+    return html`<p class="quiet small">
+      Just you for now. (You can also allow specific people here once you've added contacts marked “✉️ can
+      reply by email”.)
+    </p>`;
+  return html`<p class="field-label">Optionally, allow specific people:</p>
+    <div class="chips">
+      ${allowed.map(({ id, name }) => {
+        const on = parentIds.includes(id);
+        return html`<button
+          class="chip ${on && 'on'}"
+          aria-pressed="${String(on)}"
+          data-do="toggleFolderVisPerson"
+          data-id="${id}"
+        >
+          ${name}
+        </button>`;
+      })}
+    </div>`;
+}
+
+/** Contacts who can answer the family by e-mail. */
+function contributors(): Person[] {
+  return state.people.filter(({ canContribute }) => canContribute);
+}

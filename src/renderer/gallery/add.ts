@@ -1,0 +1,110 @@
+// How pictures get into the gallery: picked, or dropped onto it. The host has copied each into the archive by then.
+
+import type { Moment } from '../../shared/document';
+import type { ImportedPhoto, ImportError } from '../../shared/bridge/photos';
+import type { ImportedVideo } from '../../shared/bridge/videos';
+import type { Result } from '../../shared/result';
+import { kidById, toast } from '../core/basics';
+import type {} from '../core/kinhaven';
+import { KH_WIN } from '../core/state';
+import { refresh } from '../core/views';
+import { defaultScope } from '../timeline/moment';
+import { addEvent, saidOf } from '../timeline/store';
+import { openDrawing } from './lightbox';
+import { galleryTab, placeForNew } from './rules';
+
+/** More dropped at once than this, and nobody is asked for a title. */
+const FEW = 3;
+
+let picking = false;
+
+export async function addDrawings(): Promise<void> {
+  if (picking) return;
+  const tab = galleryTab();
+  picking = true;
+  try {
+    const answer = await kinhaven.photos.pickAndImport();
+    if (answer.ok && answer.photos.length) await fileDrawings(answer.photos, placeForNew(tab), true);
+    else tellFailure(answer);
+  } finally {
+    picking = false;
+  }
+}
+
+/** One drawing for each photo. `offerTitle` opens the first, so that its title can be typed at once. */
+export async function fileDrawings(
+  photos: readonly ImportedPhoto[],
+  { kidId, folderId }: { kidId: string | null; folderId: string | null },
+  offerTitle: boolean,
+): Promise<void> {
+  const filed: Moment[] = [];
+  for (const { path } of photos)
+    filed.push(await addEvent({ kidId, folderId, type: 'drawing', text: '', photo: path }));
+  refresh('gallery');
+  const [first] = filed;
+  if (!first) return;
+  const child = kidById(kidId)?.name;
+  const count = `${filed.length} drawing${filed.length === 1 ? '' : 's'}`;
+  toast(saidOf(filed.at(-1)!, `${count} filed to ${child ? `${child}'s` : 'the'} gallery ✓`));
+  if (offerTitle) openDrawing(first.id);
+}
+
+export function galDragOver(grid: HTMLElement, event: Event): void {
+  event.preventDefault();
+  grid.classList.add('dragging');
+}
+
+export function galDragLeave(grid: HTMLElement, event: Event): void {
+  const to = (event as DragEvent).relatedTarget;
+  if (!(to instanceof Node && grid.contains(to))) grid.classList.remove('dragging');
+}
+
+export async function galDrop(grid: HTMLElement, event: Event): Promise<void> {
+  event.preventDefault();
+  grid.classList.remove('dragging');
+  // The window tells where each dropped file lies.
+  const files = [...((event as DragEvent).dataTransfer?.files ?? [])] as (File & { path?: string })[];
+  const paths = files.flatMap(({ path }) => path || []);
+  if (!paths.length) {
+    toast(`Drop image files (from ${KH_WIN ? 'File Explorer' : 'Finder'}, Downloads or Photos)`);
+    return;
+  }
+  const place = placeForNew(galleryTab());
+  const answer = await kinhaven.photos.importPaths(paths).catch(() => undefined);
+  if (!answer?.ok) {
+    toast("Couldn't read those files");
+    return;
+  }
+  const { photos, videos, errors } = answer;
+  const last = await addVideos(videos, place);
+  if (photos.length) await fileDrawings(photos, place, photos.length <= FEW);
+  else if (last) {
+    refresh('gallery');
+    toast(saidOf(last, `Added ${videos.length} video${videos.length > 1 ? 's' : ''} 🎬`));
+  } else if (errors.length) tellFailure(answer);
+  else toast("Those didn't look like photos or videos");
+}
+
+async function addVideos(
+  videos: readonly ImportedVideo[],
+  place: { kidId: string | null; folderId: string | null },
+): Promise<Moment | undefined> {
+  let last: Moment | undefined;
+  for (const { path, poster, takenAt } of videos)
+    last = await addEvent({
+      ...place,
+      type: 'video',
+      text: '',
+      video: path,
+      poster,
+      scope: defaultScope('drawing'),
+      ...(takenAt && { ts: new Date(takenAt).toISOString() }),
+    });
+  return last;
+}
+
+/** A picker that was closed is no failure. */
+function tellFailure(answer: Result<{ errors: ImportError[] }>): void {
+  const error = answer.ok ? answer.errors[0]?.error : answer.error;
+  if (error) toast(error);
+}

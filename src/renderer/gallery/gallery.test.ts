@@ -1,0 +1,92 @@
+// @vitest-environment happy-dom
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { Moment } from '../../shared/document';
+import { listenForActions } from '../core/actions';
+import { listenForDialogs } from '../core/dialogs';
+import { fakeBridge } from '../core/fake-bridge';
+import { state } from '../core/state';
+import { gallery } from '.';
+import { galleryEvents } from './rules';
+import { renderGallery } from './view';
+
+let dropped: { photos: string[]; videos: string[] };
+
+beforeAll(() => {
+  listenForActions();
+  listenForDialogs();
+  gallery();
+});
+beforeEach(() => {
+  dropped = { photos: [], videos: [] };
+  const stored = (name: string) => ({ path: `/archive/${name}`, name, takenAt: Date.UTC(2020, 1, 2) });
+  fakeBridge({
+    'storage:set': () => true,
+    'photos:import-paths': () => ({
+      ok: true,
+      photos: dropped.photos.map(stored),
+      videos: dropped.videos.map((name) => ({ ...stored(name), poster: null, kind: 'video' as const })),
+      errors: [],
+    }),
+  });
+  document.body.innerHTML = '<section id="view-gallery"></section><p id="toast"></p>';
+  state.config = { folders: [{ id: 'f_art', name: "Nana's art", kind: 'gallery' }, { id: 'f_school' }] };
+  state.family = [
+    { id: 'mia', name: 'Mia' },
+    { id: 'leo', name: 'Leo' },
+  ];
+  state.events = [];
+  state.view = 'gallery';
+  state.galleryKid = null;
+});
+
+test('a tab shows its child’s drawings or whatever a collection holds, and only pictures that are here', () => {
+  const moments: Partial<Moment>[] = [
+    { id: 'old', type: 'drawing', kidId: 'mia', ts: '2020-01-01' },
+    { id: 'new', type: 'drawing', kidId: 'mia', folderId: 'f_school', ts: '2021-01-01' },
+    { id: 'coming', type: 'drawing', kidId: 'mia', photo: 1 },
+    { id: 'painting', type: 'moment', kidId: 'mia', folderId: 'f_art', ts: '2020-06-01' },
+    { id: 'lunch', type: 'moment', kidId: 'mia', folderId: 'f_school' },
+  ];
+  state.events = moments.map((moment) => ({ photo: '/a.jpg', ...moment }) as Moment);
+  const shown = (tab: string) => galleryEvents(tab).map(({ id }) => id);
+  expect(['mia', 'leo', 'f_art', 'all'].map(shown)).toEqual([
+    ['new', 'old'],
+    [],
+    ['painting'],
+    ['new', 'painting', 'old'],
+  ]);
+  state.galleryKid = 'f_gone';
+  renderGallery();
+  expect(state.galleryKid).toBe('all');
+});
+
+test.each([
+  [
+    'leo',
+    ['a.jpg', 'b.jpg'],
+    ['c.mp4'],
+    "2 drawings filed to Leo's gallery ✓",
+    { kidId: 'leo', folderId: null },
+  ],
+  ['f_art', ['a.jpg'], [], '1 drawing filed to the gallery ✓', { kidId: null, folderId: 'f_art' }],
+  ['all', ['1.jpg', '2.jpg', '3.jpg', '4.jpg'], [], '4 drawings filed', { kidId: 'mia', folderId: null }],
+  ['mia', [], ['a.mp4', 'b.mp4'], 'Added 2 videos 🎬', { kidId: 'mia', folderId: null }],
+  ['mia', [], [], "Those didn't look like photos or videos", null],
+])('files dropped on tab %s are filed there', async (tab, photos, videos, words, place) => {
+  state.galleryKid = tab;
+  dropped = { photos, videos };
+  renderGallery();
+  const event = new Event('drop', { bubbles: true, cancelable: true });
+  Object.assign(event, { dataTransfer: { files: [{ path: '/desk/file' }] } });
+  document.querySelector('#galleryGrid .empty')?.dispatchEvent(event);
+  await vi.waitFor(() => expect(document.getElementById('toast')?.textContent).toContain(words));
+  expect(event.defaultPrevented).toBe(true);
+  expect(state.events.map(({ type, photo, video }) => [type, photo ?? video])).toEqual([
+    ...videos.map((name) => ['video', `/archive/${name}`]),
+    ...photos.map((name) => ['drawing', `/archive/${name}`]),
+  ]);
+  if (place) for (const moment of state.events) expect(moment).toMatchObject(place);
+  // A few ask for a title at once; a pile doesn't.
+  const asks = !!document.getElementById('drawTitle');
+  expect(asks).toBe(photos.length > 0 && photos.length <= 3);
+});

@@ -1,0 +1,34 @@
+// What the drawings gallery brings to the page.
+
+import { actions } from '../core/actions';
+import { provide } from '../core/hooks';
+import { view } from '../core/views';
+import { openNewGalleryFolder } from '../folders/new-folder';
+import { addDrawings, galDragLeave, galDragOver, galDrop } from './add';
+import './gallery.css';
+import { deleteDrawing, moveDrawingToFolder, openDrawing, saveDrawing } from './lightbox';
+import { chooseGalleryTab, renderGallery } from './view';
+
+declare module '../core/hooks' {
+  interface Hooks {
+    addDrawings(): Promise<void>;
+    openDrawing(momentId: string): void;
+  }
+}
+
+export function gallery(): void {
+  view('gallery', renderGallery);
+  provide({ addDrawings, openDrawing });
+  actions({
+    chooseGalleryTab: ({ dataset }) => chooseGalleryTab(dataset['id'] ?? 'all'),
+    openNewGalleryFolder,
+    addDrawings,
+    galDragOver,
+    galDragLeave,
+    galDrop,
+    openDrawing: ({ dataset }) => openDrawing(dataset['id'] ?? ''),
+    saveDrawing,
+    moveDrawingToFolder,
+    deleteDrawing,
+  });
+}

@@ -1,0 +1,112 @@
+// The gallery's screen: a tab for each child and each collection, and a wall of pictures that takes dropped files.
+
+import type { Folder, Moment } from '../../shared/document';
+import { hasAction } from '../core/actions';
+import { $, kidById } from '../core/basics';
+import { writeDate } from '../core/dates';
+import { html, update, type Html } from '../core/markup';
+import { _photoSrc } from '../core/outbox';
+import { state } from '../core/state';
+import { galleryFolders } from '../folders/rules';
+import { pictureOf } from '../timeline/picture';
+import { galleryEvents, galleryTab } from './rules';
+
+export function renderGallery(): void {
+  const tab = (state.galleryKid = galleryTab());
+  const pictures = galleryEvents(tab);
+  const collections = galleryFolders();
+  const collection = collections.find(({ id }) => id === tab);
+  update(
+    $('view-gallery'),
+    html`<header class="head">
+        <h1>Gallery</h1>
+        <div class="go">
+          <span class="faint" id="galleryCount">${countOf(pictures.length)}</span>
+          ${hasAction('openPhone') && html`<button class="button" data-do="openPhone">📱 From phone</button>`}
+          ${(pictures.length > 0 || collection) && addButton()}
+        </div>
+      </header>
+      <div class="chips" id="galleryTabs" role="group" aria-label="Whose pictures">
+        ${tabButton('all', 'All', tab)}${state.family.map(({ id, name }) => tabButton(id, name, tab))}
+        ${collections.map(({ id, icon, name }) => tabButton(id, `${icon || '🎨'} ${name}`, tab))}
+        <button
+          class="chip new"
+          data-do="openNewGalleryFolder"
+          title="Add a folder — a parent's art, another child, a project"
+        >
+          ＋ New folder
+        </button>
+      </div>
+      <div
+        id="galleryGrid"
+        data-on-dragover="galDragOver"
+        data-on-dragleave="galDragLeave"
+        data-on-drop="galDrop"
+      >
+        <p class="drop-hint">Drop photos here to add them ✨</p>
+        ${
+          pictures.length
+            ? html`<div class="photos">${pictures.map(tileOf)}</div>`
+            : emptyTab(tab, collection)
+        }
+      </div>`,
+  );
+}
+
+export function chooseGalleryTab(id: string): void {
+  state.galleryKid = id;
+  renderGallery();
+}
+
+function tileOf({ id, ts, text, photo }: Moment): Html {
+  const title = text?.trim();
+  return html`<button data-key="${id}" data-do="openDrawing" data-id="${id}">
+    ${pictureOf(_photoSrc(photo), title ?? '')}
+    <span>
+      <time>${ts && writeDate(ts, { month: 'short', year: '2-digit' })}</time>
+      ${title ? html`<b>${title}</b>` : html`<i>+ add title</i>`}
+    </span>
+  </button>`;
+}
+
+function emptyTab(tab: string, collection: Folder | undefined): Html {
+  if (collection) {
+    const { name } = collection;
+    return html`<div class="empty">
+      <p class="caption">${name || 'This folder'} is empty</p>
+      <p>
+        On any timeline moment, tap Save to… and choose ${name || 'this folder'} to collect it here — a
+        parent's artwork, another child's masterpieces, a whole project.
+      </p>
+    </div>`;
+  }
+  const who = tab === 'all' ? 'your kids' : kidById(tab)?.name || 'this child';
+  return html`<div class="empty">
+    <p class="caption">${who}'s gallery is empty</p>
+    <p>
+      Photograph the fridge art and the drawing pile — I'll file each one here by date. Then you can recycle
+      the paper mountain, guilt-free. The masterpieces live forever.
+    </p>
+    ${addButton()}
+  </div>`;
+}
+
+function addButton(): Html {
+  return html`<button class="button gold" data-do="addDrawings">+ Add drawings</button>`;
+}
+
+function tabButton(id: string, label: string | undefined, tab: string): Html {
+  const on = id === tab;
+  return html`<button
+    class="chip ${on && 'on'}"
+    aria-pressed="${String(on)}"
+    data-do="chooseGalleryTab"
+    data-id="${id}"
+  >
+    ${label}
+  </button>`;
+}
+
+function countOf(count: number): string {
+  return count ? `${count} item${count === 1 ? '' : 's'}` : '';
+}
