@@ -3,11 +3,11 @@ import { _encMediaChunk } from '../relay/media/chunk-format';
 import { _decMediaChunk } from './envelope';
 
 const SIZE = 8 * 1024 * 1024;
-const ROUNDS = 60;
+const ROUNDS = 150;
 
 /**
- * Media chunks beside the bare cipher on the same bytes, in turns, so that both meet the same machine. Where the system
- * hands out memory slowly, that costs more than the encryption; sealing then gains from the one buffer that it reuses.
+ * Media chunks beside the bare cipher on the same bytes, in turns. The fastest turn of each counts: the others mostly
+ * measure how slowly a busy machine hands out memory for the results.
  */
 export default function bench(): Promise<{ name: string; value: string }[]> {
   const [key, iv, raw] = [randomBytes(32), randomBytes(12), randomBytes(SIZE)];
@@ -18,40 +18,37 @@ export default function bench(): Promise<{ name: string; value: string }[]> {
   const tag = cipher.getAuthTag();
   const chunk = Buffer.from(_encMediaChunk(raw, key, 0));
 
-  const steps = {
-    rawSeal: () => {
-      const each = createCipheriv('aes-256-gcm', key, iv);
-      each.update(raw);
-      each.final();
-      each.getAuthTag();
-    },
-    seal: () => void _encMediaChunk(raw, key, 0, room),
-    rawOpen: () => {
-      const each = createDecipheriv('aes-256-gcm', key, iv, { authTagLength: 16 });
-      each.setAuthTag(tag);
-      each.update(data);
-      each.final();
-    },
-    open: () => void _decMediaChunk(chunk, key, 0),
+  const bareSeal = () => {
+    const each = createCipheriv('aes-256-gcm', key, iv);
+    each.update(raw);
+    each.final();
+    each.getAuthTag();
   };
-  const times = { rawSeal: [0], seal: [0], rawOpen: [0], open: [0] };
+  const bareOpen = () => {
+    const each = createDecipheriv('aes-256-gcm', key, iv, { authTagLength: 16 });
+    each.setAuthTag(tag);
+    each.update(data);
+    each.final();
+  };
+  return Promise.resolve([
+    compare('sealing media chunks of 8 MiB', () => _encMediaChunk(raw, key, 0, room), bareSeal),
+    compare('opening media chunks of 8 MiB', () => _decMediaChunk(chunk, key, 0), bareOpen),
+  ]);
+}
+
+function compare(name: string, ours: () => unknown, bare: () => unknown): { name: string; value: string } {
+  const best = [Infinity, Infinity];
   for (let round = 0; round < ROUNDS; round++) {
-    for (const [name, step] of Object.entries(steps)) {
+    for (const [which, step] of [ours, bare].entries()) {
       const start = performance.now();
       step();
-      times[name as keyof typeof times].push(performance.now() - start);
+      best[which] = Math.min(best[which]!, performance.now() - start);
     }
   }
-  const speed = (name: keyof typeof times) => {
-    const middle = times[name].toSorted((a, b) => a - b)[ROUNDS >> 1]!;
-    return SIZE / 1e6 / (middle / 1000);
-  };
-  const row = (name: string, ours: number, bare: number) => ({
+  const [speed, bareSpeed] = best.map((time) => SIZE / 1e6 / (time / 1000)) as [number, number];
+  const share = ((speed / bareSpeed) * 100).toFixed(0);
+  return {
     name,
-    value: `${ours.toFixed(0)} MB/s, ${((ours / bare) * 100).toFixed(0)}% of the bare cipher (${bare.toFixed(0)} MB/s)`,
-  });
-  return Promise.resolve([
-    row('sealing media chunks of 8 MiB', speed('seal'), speed('rawSeal')),
-    row('opening media chunks of 8 MiB', speed('open'), speed('rawOpen')),
-  ]);
+    value: `${speed.toFixed(0)} MB/s, ${share}% of the bare cipher (${bareSpeed.toFixed(0)} MB/s)`,
+  };
 }
