@@ -1,6 +1,7 @@
 // One moment as a card of the timeline.
 
 import type { Moment } from '../../shared/document';
+import { _kidColor } from '../calendar/owners';
 import { kidById } from '../core/basics';
 import { hasAction } from '../core/actions';
 import { fmtWhen } from '../core/dates';
@@ -24,27 +25,24 @@ export function momentCard(moment: Moment): Html {
         ><span class="tag">${typeLabel(moment.type)}</span>
         <time>${fmtWhen(moment.ts ?? '')}</time>
       </div>
-      ${hasWords(moment) && html`<p class="caption ${moment.type === 'quote' && 'said'}">${lines(moment.text?.trim())}</p>`}
+      ${hasWords(moment) && html`<p class="caption ${isBareQuote(moment) && 'said'}">${lines(moment.text?.trim())}</p>`}
       ${!!there.length && html`<p class="with">with ${there.join(', ')}</p>`}
       <div class="acts">${actionsOf(moment)}</div>
     </div>`;
 }
 
-const colours = ['#e8a765', '#7fb98a', '#d98fc0', '#5fb8a6', '#b39ddb', '#e0c068'];
+/** Most parents write the quotation marks themselves. */
+function isBareQuote({ type, text = '' }: Moment): boolean {
+  return type === 'quote' && !/^\s*[“"„«‘']/.test(text);
+}
 
 /** A child's picture or initial; parents and the family have colours of their own. */
 function avatar(kidId: string | null | undefined): Html {
   const person = kidById(kidId);
   const picture = person?.photoData || person?.photo;
   if (picture) return html`<img class="avatar" src="${mediaUrl(picture)}" alt="" />`;
-  const place = state.family.findIndex(({ id }) => id === kidId);
-  const colour =
-    place < 0
-      ? kidId === 'adult:coparent'
-        ? 'var(--other)'
-        : 'var(--gold)'
-      : colours[place % colours.length];
-  return html`<span class="avatar" style="--dot: ${colour}" aria-hidden="true"
+  const colour = kidId === 'adult:coparent' ? 'var(--other)' : person?.adult ? null : _kidColor(person?.id);
+  return html`<span class="avatar" style="--dot: ${colour ?? 'var(--gold)'}" aria-hidden="true"
     >${(person?.name || 'Family').slice(0, 1)}</span
   >`;
 }

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { fakeBridge } from '../core/fake-bridge';
 import { provide } from '../core/hooks';
 import { state } from '../core/state';
@@ -23,16 +23,17 @@ provide({ openPhotoEditor: async () => ({ dataUrl: 'data:image/jpeg;base64,AA' }
 beforeEach(() => {
   document.body.innerHTML = '<i id="toast"></i>';
   disk = true;
-  const { kinhaven } = fakeBridge({ 'storage:set': () => disk });
   const imported = () => picked.map((name) => ({ path: `/archive/${name}`, name, takenAt: taken }));
-  vi.stubGlobal('kinhaven', {
-    ...kinhaven,
-    photos: {
-      pickAndImport: async () => ({ ok: true, photos: imported(), errors: [] }),
-      saveDataUrl: async () => ({ ok: true, path: '/archive/edited.jpg' }),
-    },
-    videos: { pickAndImport: async () => ({ ok: true, videos: imported(), errors: [] }) },
-    imageDataUrl: async () => ({ ok: true, dataUrl: 'data:image/jpeg;base64,BB' }),
+  fakeBridge({
+    'storage:set': () => disk,
+    'photos:pick-and-import': () => ({ ok: true, photos: imported(), errors: [] }),
+    'photos:save-data-url': () => ({ ok: true, path: '/archive/edited.jpg' }),
+    'videos:pick-and-import': () => ({
+      ok: true,
+      videos: imported().map((video) => ({ ...video, poster: null, kind: 'video' })),
+      errors: [],
+    }),
+    'image:data-url': () => ({ ok: true, dataUrl: 'data:image/jpeg;base64,BB' }),
   });
   Object.assign(state, {
     config: {},
@@ -43,7 +44,6 @@ beforeEach(() => {
   });
   openComposer();
 });
-afterEach(() => vi.unstubAllGlobals());
 
 const toast = (): string | null | undefined => document.getElementById('toast')?.textContent;
 const isOpen = (): boolean => !!document.getElementById('compText');

@@ -1,8 +1,10 @@
 // The dialog in which a parent captures a moment: who and what it is about, its words, photos or a video, and who was
 // there. Each photo becomes a moment of its own.
 
+import type { ImportedPhoto, ImportError } from '../../shared/bridge/photos';
+import type { ImportedVideo } from '../../shared/bridge/videos';
 import type { Moment } from '../../shared/document';
-import type { Failure } from '../../shared/result';
+import type { Result } from '../../shared/result';
 import { $, kidById, toast } from '../core/basics';
 import { openDialog, type Dialog } from '../core/dialogs';
 import { call, isProvided } from '../core/hooks';
@@ -37,28 +39,6 @@ interface Composer {
   saving: boolean;
 }
 
-interface Imported {
-  path: string;
-  name: string;
-  takenAt?: number | null;
-  poster?: string | null;
-}
-
-type Import<What extends string> =
-  | ({ ok: true; errors?: { error: string }[] } & { [W in What]?: Imported[] })
-  | Failure;
-
-/** What the host offers once it keeps the archive. */
-interface Files {
-  photos: {
-    pickAndImport?(): Promise<Import<'photos'>>;
-    importPaths?(paths: string[]): Promise<Import<'photos' | 'videos'>>;
-    saveDataUrl?(dataUrl: string, name: string): Promise<{ ok: true; path: string } | Failure>;
-  };
-  videos: { pickAndImport?(): Promise<Import<'videos'>> };
-  imageDataUrl?(path: string): Promise<{ ok: true; dataUrl: string } | Failure>;
-}
-
 let comp: Composer = emptied();
 let dialog: Dialog | null = null;
 
@@ -66,7 +46,15 @@ export function openComposer(folderId: string | null = null): void {
   closeComposer();
   comp = emptied(folderId);
   dialog = openDialog(frame(), { width: 560, className: 'composer', onClose: () => (dialog = null) });
+  Object.assign(dialog.card.dataset, { onDragover: 'compDragOver', onDrop: 'compDrop' });
+  dialog.veil.addEventListener('click', keepWork, true);
   renderComposer();
+}
+
+/** A click that misses the dialog must not throw away what is in it. Cancel and Escape do. */
+function keepWork(event: MouseEvent): void {
+  const hasWork = !!field()?.value.trim() || !!comp.photo || !!comp.video;
+  if (event.isTrusted && event.target === event.currentTarget && hasWork) event.stopImmediatePropagation();
 }
 
 export function closeComposer(): void {
@@ -90,40 +78,44 @@ export function toggleCompTag(id: string): void {
 
 export async function compAddPhoto(): Promise<void> {
   const chosenFor = comp;
-  const answer = await files().photos.pickAndImport?.();
-  if (comp === chosenFor && answer) stagePhotos(told(answer)?.photos);
+  const answer = await kinhaven.photos.pickAndImport();
+  if (comp !== chosenFor) return;
+  if (answer.ok) stagePhotos(answer.photos);
+  tellFailure(answer);
 }
 
 export async function compAddVideo(): Promise<void> {
   const chosenFor = comp;
-  const answer = await files().videos.pickAndImport?.();
-  if (comp === chosenFor && answer) stageVideo(told(answer)?.videos?.[0]);
+  const answer = await kinhaven.videos.pickAndImport();
+  if (comp !== chosenFor) return;
+  if (answer.ok) stageVideo(answer.videos[0]);
+  tellFailure(answer);
 }
 
 /** Files dropped on the dialog are staged like picked ones; the window tells where each lies. */
 export async function compDrop(event: DragEvent): Promise<void> {
   event.preventDefault();
-  const paths = [...(event.dataTransfer?.files ?? [])].flatMap(
-    (file) => (file as File & { path?: string }).path || [],
-  );
+  const files = [...(event.dataTransfer?.files ?? [])] as (File & { path?: string })[];
+  const paths = files.flatMap(({ path }) => path || []);
+  if (!paths.length) return;
   const chosenFor = comp;
-  const answer = paths.length ? await files().photos.importPaths?.(paths) : undefined;
-  if (comp !== chosenFor || !answer) return;
-  const taken = told(answer);
-  if (taken?.photos?.length) stagePhotos(taken.photos);
-  else stageVideo(taken?.videos?.[0]);
+  const answer = await kinhaven.photos.importPaths(paths);
+  if (comp !== chosenFor) return;
+  if (answer.ok && answer.photos.length) stagePhotos(answer.photos);
+  else if (answer.ok) stageVideo(answer.videos[0]);
+  tellFailure(answer);
 }
 
 export async function compEditPhoto(): Promise<void> {
   const { photo } = comp;
   const editedFor = comp;
   if (!photo) return;
-  const read = await files().imageDataUrl?.(photo);
-  if (!read?.ok) return toast('Could not read that photo');
+  const read = await kinhaven.imageDataUrl(photo);
+  if (!read.ok) return toast('Could not read that photo');
   const edited = await call('openPhotoEditor', read.dataUrl);
   if (!edited || comp !== editedFor) return;
-  const saved = await files().photos.saveDataUrl?.(edited.dataUrl, `edited-comp-${Date.now()}`);
-  if (!saved?.ok) return toast(`Could not save the edit: ${saved?.error ?? ''}`);
+  const saved = await kinhaven.photos.saveDataUrl(edited.dataUrl, `edited-comp-${Date.now()}`);
+  if (!saved.ok) return toast(`Could not save the edit: ${saved.error ?? ''}`);
   if (comp !== editedFor) return;
   const taken = comp.taken.get(photo);
   if (taken) comp.taken.set(saved.path, taken);
@@ -160,7 +152,7 @@ export async function saveMoment(): Promise<void> {
   if (last) toast(saidOf(last, name ? `Filed to ${name}'s archive ✓` : 'Filed to the archive ✓'));
 }
 
-function stagePhotos(photos: Imported[] = []): void {
+function stagePhotos(photos: readonly ImportedPhoto[] = []): void {
   const [first, ...rest] = photos;
   if (!first) return;
   comp.video = comp.poster = null;
@@ -172,25 +164,22 @@ function stagePhotos(photos: Imported[] = []): void {
   toast('Nice — now add a caption or context so it counts 📝');
 }
 
-function stageVideo(video: Imported | undefined): void {
+function stageVideo(video: ImportedVideo | undefined): void {
   if (!video) return;
   comp.photo = null;
   comp.extraPhotos = [];
   comp.video = video.path;
-  comp.poster = video.poster ?? null;
+  comp.poster = video.poster;
   if (video.takenAt) comp.taken.set(video.path, video.takenAt);
   renderStaged(`🎬 ${video.name}`);
   field()?.focus();
   toast('Video added 🎬 — add a caption for the archive (videos aren’t used in the newsletter)');
 }
 
-/** A file that couldn't be taken in is named to the parent; the others are there all the same. */
-function told<Answer extends { ok: true; errors?: { error: string }[] }>(
-  answer: Answer | Failure,
-): Answer | undefined {
-  const error = answer.ok ? answer.errors?.[0]?.error : answer.error;
+/** A file that couldn't be taken in is named to the parent; the others are staged all the same. */
+function tellFailure(answer: Result<{ errors: ImportError[] }>): void {
+  const error = answer.ok ? answer.errors[0]?.error : answer.error;
   if (error) toast(error);
-  return answer.ok ? answer : undefined;
 }
 
 function emptied(folderId: string | null = null): Composer {
@@ -209,7 +198,6 @@ function emptied(folderId: string | null = null): Composer {
 }
 
 function frame(): Html {
-  const { photos, videos } = files();
   return html`<h2>Capture the moment</h2>
     <div id="compChips" class="choices"></div>
     <div>
@@ -221,17 +209,14 @@ function frame(): Html {
     </div>
     <div class="staged">
       <span id="compStaged"></span>
-      ${photos.pickAndImport && html`<button class="button" data-do="compAddPhoto">Add photo</button>`}
-      ${
-        videos.pickAndImport &&
-        html`<button
-          class="button"
-          data-do="compAddVideo"
-          title="Add a video — plays on the timeline, never in the newsletter"
-        >
-          🎬 Add video
-        </button>`
-      }
+      <button class="button" data-do="compAddPhoto">Add photo</button>
+      <button
+        class="button"
+        data-do="compAddVideo"
+        title="Add a video — plays on the timeline, never in the newsletter"
+      >
+        🎬 Add video
+      </button>
     </div>
     <div id="compTags"></div>
     <div class="end">
@@ -296,8 +281,4 @@ function renderStaged(name: string): void {
 
 function field(): HTMLTextAreaElement | null {
   return $<HTMLTextAreaElement>('compText');
-}
-
-function files(): Files {
-  return kinhaven as unknown as Files;
 }

@@ -50,9 +50,8 @@ export async function dictate(fieldId: string, buttonId: string): Promise<void> 
   try {
     const microphone = await navigator.mediaDevices.getUserMedia({ audio: true });
     _rec = record(microphone, fieldId, buttonId);
-  } catch {
-    const where = KH_WIN ? 'Settings → Privacy & security → Microphone' : 'System Settings';
-    toast(`Microphone permission was blocked — allow it in ${where}`);
+  } catch (error) {
+    toast(whyNot(error));
     return;
   } finally {
     asking = false;
@@ -90,6 +89,13 @@ export async function stopDictation(): Promise<void> {
   // Behind what the field holds by now: recognising may take a while, and typing goes on.
   field.value = `${field.value.trim()} ${answer.text}`.trim();
   field.focus();
+}
+
+function whyNot(error: unknown): string {
+  if (error instanceof DOMException && error.name === 'NotFoundError')
+    return 'This computer has no microphone';
+  const where = KH_WIN ? 'Settings → Privacy & security → Microphone' : 'System Settings';
+  return `Microphone permission was blocked — allow it in ${where}`;
 }
 
 function record(microphone: MediaStream, fieldId: string, buttonId: string): Recording {

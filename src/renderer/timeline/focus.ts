@@ -1,22 +1,17 @@
 // "Today's Focus" beside the timeline: what the calendar holds for today, and the to-dos that are marked important.
 
 import { getTodayStr } from '../../shared/days';
-import type { CalendarEvent, TodoItem } from '../../shared/document';
-import { call, isProvided } from '../core/hooks';
+import type { TodoItem } from '../../shared/document';
+import { _calEventById, expandCalEvents, type Occurrence } from '../calendar/occurrences';
+import { _calWhoVisible } from '../calendar/owners';
+import { isProvided } from '../core/hooks';
 import { writeDate } from '../core/dates';
 import { html, type Html } from '../core/markup';
 import { state } from '../core/state';
 
 declare module '../core/hooks' {
   interface Hooks {
-    /** The calendar between two points in time, recurring events unfolded. */
-    expandCalEvents(from: Date, to: Date): CalendarEvent[];
-    /** The stored event behind an occurrence; none for birthdays and holidays. */
-    _calEventById(occurrenceId: string): CalendarEvent | null | undefined;
-    /** Whether the calendar's owner filter lets it through. */
-    _calWhoVisible(occurrence: CalendarEvent): boolean;
     openCalEventModal(options: { eventId: string }): unknown;
-    dashDeleteCalEvent(id: string): unknown;
     toggleTodoItem(listId: string, itemId: string): unknown;
     editTodoItem(listId: string, itemId: string): unknown;
     deleteTodoItem(listId: string, itemId: string): unknown;
@@ -27,19 +22,16 @@ const MOST_TODOS = 6;
 
 export function focusPanel(now = new Date()): Html {
   const today = getTodayStr(now);
-  const events = isProvided('expandCalEvents') ? eventsOf(today) : null;
+  const events = eventsOf(today);
   const todos = importantTodos(state.lists.todo.items, today);
   return html`<section class="card panel">
     <h3>
       📌 Today's Focus <small>${writeDate(now, { weekday: 'short', day: 'numeric', month: 'short' })}</small>
     </h3>
-    ${
-      events &&
-      html`<div>
-        <h4>📅 Calendar</h4>
-        ${events.length ? events.map(eventRow) : html`<p class="faint small">No events today</p>`}
-      </div>`
-    }
+    <div>
+      <h4>📅 Calendar</h4>
+      ${events.length ? events.map(eventRow) : html`<p class="faint small">No events today</p>`}
+    </div>
     <div>
       <h4>🔴 Important TODOs</h4>
       ${
@@ -60,20 +52,19 @@ export function importantTodos(items: readonly TodoItem[], today: string): TodoI
   return [...open.filter(isPressing), ...open.filter((item) => !isPressing(item))].slice(0, MOST_TODOS);
 }
 
-function eventsOf(today: string): CalendarEvent[] {
-  const [from, to] = [new Date(`${today}T00:00:00`), new Date(`${today}T23:59:59`)];
+function eventsOf(today: string): Occurrence[] {
   try {
-    return (call('expandCalEvents', from, to) ?? [])
-      .filter((event) => event.date === today && call('_calWhoVisible', event) !== false)
-      .toSorted((a, b) => compare(a.time ?? '', b.time ?? ''));
+    return expandCalEvents(new Date(`${today}T00:00:00`), new Date(`${today}T23:59:59`)).filter(
+      (event) => event.date === today && _calWhoVisible(event),
+    );
   } catch (error) {
     console.error('The calendar for today:', error);
     return [];
   }
 }
 
-function eventRow(event: CalendarEvent): Html {
-  const id = call('_calEventById', event.id)?.id;
+function eventRow(event: Occurrence): Html {
+  const id = _calEventById(event.id)?.id;
   return html`<div class="today-row" data-key="${event.id}">
     <time>${clock(event.time)}</time>
     <b>${event.title || '(untitled)'}</b>
@@ -81,7 +72,7 @@ function eventRow(event: CalendarEvent): Html {
       id &&
       html`<span class="tools">
         ${isProvided('openCalEventModal') && tool('editFocusEvent', '✏️', 'Edit event', id)}
-        ${isProvided('dashDeleteCalEvent') && tool('deleteFocusEvent', '🗑', 'Delete event', id)}
+        ${tool('deleteFocusEvent', '🗑', 'Delete event', id)}
       </span>`
     }
   </div>`;
@@ -141,8 +132,4 @@ function clock(time: string | null | undefined): string {
   if (!time) return 'All day';
   const [hours = 0, minutes = 0] = time.split(':').map(Number);
   return `${hours % 12 || 12}:${String(minutes).padStart(2, '0')}${hours < 12 ? 'am' : 'pm'}`;
-}
-
-function compare(a: string, b: string): number {
-  return a < b ? -1 : a > b ? 1 : 0;
 }

@@ -1,5 +1,6 @@
 // What the family's moments bring to the page.
 
+import { dashDeleteCalEvent } from '../calendar/store';
 import { actions, type Action } from '../core/actions';
 import { call, provide } from '../core/hooks';
 import { refresh, view } from '../core/views';
@@ -50,6 +51,7 @@ export function timeline(): void {
     compAddPhoto: composer.compAddPhoto,
     compAddVideo: composer.compAddVideo,
     compEditPhoto: composer.compEditPhoto,
+    compDragOver: (_, event) => event.preventDefault(),
     compDrop: (_, event) => composer.compDrop(event as DragEvent),
     saveMoment: composer.saveMoment,
   });
@@ -64,7 +66,7 @@ export function timeline(): void {
   if (canDictate()) actions({ dictate: (button) => dictate(button.dataset['field'] ?? '', button.id) });
   actions({
     editFocusEvent: withId((eventId) => call('openCalEventModal', { eventId })),
-    deleteFocusEvent: withId((id) => call('dashDeleteCalEvent', id)),
+    deleteFocusEvent: withId(dashDeleteCalEvent),
     tickFocusTodo: withTodo('toggleTodoItem'),
     editFocusTodo: withTodo('editTodoItem'),
     deleteFocusTodo: withTodo('deleteTodoItem'),

@@ -1,14 +1,13 @@
 // @vitest-environment happy-dom
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { fakeBridge } from '../core/fake-bridge';
 import { state } from '../core/state';
 import { pcSave, pcSkip, pickPcKid, startPhotoContext } from './photo-context';
 
 beforeEach(() => {
   document.body.innerHTML = '<i id="toast"></i>';
-  const { kinhaven } = fakeBridge({ 'storage:set': () => true });
   const photos = ['/used.jpg', '/stray.jpg'].map((path) => ({ path, ts: 1 }));
-  vi.stubGlobal('kinhaven', { ...kinhaven, archive: { list: async () => ({ ok: true, photos }) } });
+  fakeBridge({ 'storage:set': () => true, 'archive:list': () => ({ ok: true, photos }) });
   Object.assign(state, {
     config: {},
     view: 'settings',
@@ -26,7 +25,6 @@ beforeEach(() => {
     ],
   });
 });
-afterEach(() => vi.unstubAllGlobals());
 
 const shown = (): string => document.getElementById('pcPosition')?.textContent ?? 'closed';
 

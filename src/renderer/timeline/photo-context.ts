@@ -2,7 +2,6 @@
 // writes, then photos of the archive that are no moment at all, which a sentence turns into one.
 
 import type { Moment } from '../../shared/document';
-import type { Failure } from '../../shared/result';
 import { $, toast } from '../core/basics';
 import { openDialog, type Dialog } from '../core/dialogs';
 import type {} from '../core/kinhaven';
@@ -24,10 +23,6 @@ interface Wordless {
 
 const pc = { queue: [] as Wordless[], i: 0, kidId: null as string | null, saving: false };
 const FROM_ARCHIVE = 500;
-
-interface ArchivedPhotos {
-  list(options: { limit: number }): Promise<{ ok: true; photos: { path: string }[] } | Failure>;
-}
 
 let dialog: Dialog | null = null;
 
@@ -144,8 +139,7 @@ function wordlessOf(moment: Moment): Wordless[] {
 }
 
 async function strayPhotos(): Promise<Wordless[]> {
-  const archive = kinhaven.archive as Partial<ArchivedPhotos>;
-  const answer = await archive.list?.({ limit: FROM_ARCHIVE }).catch(() => undefined);
+  const answer = await kinhaven.archive.list({ limit: FROM_ARCHIVE }).catch(() => undefined);
   if (!answer?.ok) return [];
   const used = new Set(state.events.map(({ photo }) => photo));
   return answer.photos.flatMap(({ path }) => (used.has(path) ? [] : { path, eventId: null, kidId: null }));
