@@ -8,7 +8,7 @@ import type { Handlers } from '../../shared/bridge/table';
 import type { Host } from '../core/host';
 import { attachmentChannels, type AttachmentChannels } from './attachments';
 import { mediaChannels, type MediaChannels } from './channels';
-import { createLibrary, type Library } from './library';
+import { createLibrary, linkFile, type Library, type Link } from './library';
 import { runProgram, type Run } from './mac-tools';
 import { createMedia, type Media } from './media';
 import { createPhoneClips, type PhoneClips } from './phone-clips';
@@ -20,21 +20,22 @@ export interface Archive extends Places, Pictures, Media, PhoneClips, Library {
   readonly channels: MediaChannels & AttachmentChannels & Handlers<typeof archive>;
 }
 
-/** What tests replace: macOS' programs, and the folder in which documents are shown. */
+/** What tests replace: macOS' programs, links, and the folder in which documents are shown. */
 export interface System {
   run?: Run;
+  link?: Link;
   previews?: string;
 }
 
 export function createArchive(
   host: Host,
-  { run = runProgram, previews = join(tmpdir(), 'kinhaven-view') }: System = {},
+  { run = runProgram, link = linkFile, previews = join(tmpdir(), 'kinhaven-view') }: System = {},
 ): Archive {
   const places = createPlaces(host);
   const pictures = createPictures(host, run);
   const media = createMedia(host, places, pictures, run);
   const clips = createPhoneClips(host, places, media);
-  const { library, channels } = createLibrary(host, places, media);
+  const { library, channels } = createLibrary(host, places, media, link);
   return {
     ...places,
     ...pictures,

@@ -1,6 +1,6 @@
 // What the archive has taken from the family's photo folder: one row a photo, in `archive-index.json`.
 
-import { renameSync } from 'node:fs';
+import { renameSync, statSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { _atomicWriteSync } from '../core/atomic-write';
 import type { Host } from '../core/host';
@@ -19,33 +19,62 @@ export interface LibraryRow {
 /** By path, size and time of the last change: the same file as last time, or another. */
 export type LibraryIndex = Record<string, LibraryRow>;
 
-/** Empty when there is none. A damaged one is set aside; throws when the disk doesn't give it. */
-export function readIndex({ dataDir, now, log }: Pick<Host, 'dataDir' | 'now' | 'log'>): LibraryIndex {
-  const file = indexFile(dataDir);
-  const text = readText(file);
-  if (text === null) return {};
+export interface LibraryIndexFile {
+  /** Empty when there is none. A damaged one is set aside; throws when the disk doesn't give it. */
+  read(): LibraryIndex;
+  /** When the disk refuses, the next run finds by themselves the photos that this one took. */
+  save(index: LibraryIndex): void;
+}
+
+export function createLibraryIndex({
+  dataDir,
+  now,
+  log,
+}: Pick<Host, 'dataDir' | 'now' | 'log'>): LibraryIndexFile {
+  const file = join(dataDir, 'archive-index.json');
+  /** That of a large library takes long to read, and the start of the app asks for it twice. */
+  let last: { stamp: string; index: WeakRef<LibraryIndex> } | null = null;
+
+  function hold(index: LibraryIndex): LibraryIndex {
+    last = { stamp: stampOf(file), index: new WeakRef(index) };
+    return index;
+  }
+
+  return {
+    read() {
+      const known = last && last.stamp === stampOf(file) && last.index.deref();
+      if (known) return known;
+      const text = readText(file);
+      if (text === null) return {};
+      const index = parse(text);
+      if (index) return hold(index);
+      const aside = asideName(file, now());
+      renameSync(file, aside);
+      log('archive', `The archive's index can't be read. It is kept as ${basename(aside)}.`);
+      return {};
+    },
+    save(index) {
+      try {
+        _atomicWriteSync(file, JSON.stringify(index));
+        hold(index);
+      } catch {
+        // The photos themselves are in place.
+      }
+    },
+  };
+}
+
+function parse(text: string): LibraryIndex | null {
   try {
     const index: unknown = JSON.parse(text);
-    if (typeof index === 'object' && index && !Array.isArray(index)) return index as LibraryIndex;
+    return typeof index === 'object' && !Array.isArray(index) ? (index as LibraryIndex | null) : null;
   } catch {
-    // Told below.
-  }
-  const aside = asideName(file, now());
-  renameSync(file, aside);
-  log('archive', `The archive's index can't be read. It is kept as ${basename(aside)}.`);
-  return {};
-}
-
-/** False when the disk refuses; the next run then finds by themselves the photos that it had taken. */
-export function saveIndex(dataDir: string, index: LibraryIndex): boolean {
-  try {
-    _atomicWriteSync(indexFile(dataDir), JSON.stringify(index));
-    return true;
-  } catch {
-    return false;
+    return null;
   }
 }
 
-function indexFile(dataDir: string): string {
-  return join(dataDir, 'archive-index.json');
+/** Changes with every writing of the file. */
+function stampOf(file: string): string {
+  const found = statSync(file, { throwIfNoEntry: false });
+  return found ? `${found.ino} ${found.size} ${found.mtimeMs}` : '';
 }

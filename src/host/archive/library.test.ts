@@ -1,5 +1,4 @@
 import {
-  existsSync,
   lstatSync,
   mkdirSync,
   readdirSync,
@@ -110,16 +109,18 @@ test('takes in no folder but one that a parent chose, one at a time', async () =
   expect(await run({ folder: other })).toBe('folder missing');
 });
 
-test('photos that were linked before their record was lost are known again', async () => {
-  const beach = photo('beach.jpg');
+test('photos that were taken in before their record was lost are known again', async () => {
+  photo('beach.jpg');
   photo('b/beach.jpg', 2014, 'another');
-  photo('other.jpg');
-  expect(await run()).toEqual([3, 0, 3]);
-  const before = imported();
-  // Where no links could be made there is a copy.
+  expect(await run()).toEqual([2, 0, 2]);
+  // The drive takes no links from now on.
+  const other = photo('other.jpg');
+  const root = join(computer.host.userDataDir, '..');
+  computer = testArchive({ root, link: () => false });
+  expect(await run()).toEqual([1, 2, 3]);
   const copy = join(computer.archive.ARCHIVE_DIR, 'imported', '2014', 'other.jpg');
-  rmSync(copy);
-  writeFileSync(copy, readFileSync(join(computer.outside, 'other.jpg')));
+  expect([lstatSync(copy).isFile(), readFileSync(copy)]).toEqual([true, readFileSync(other)]);
+  const before = imported();
   for (const damaged of ['', '[]', '{"cut']) {
     writeFileSync(index, damaged);
     expect([await run(), imported()]).toEqual([[3, 0, 3], before]);
@@ -132,7 +133,6 @@ test('photos that were linked before their record was lost are known again', asy
   expect(rows.filter(({ linked }) => !linked).map(({ src }) => relative(computer.outside, src))).toEqual([
     'other.jpg',
   ]);
-  expect(existsSync(beach)).toBe(true);
 });
 
 test('the archive below the chosen folder isn’t taken into itself', async () => {

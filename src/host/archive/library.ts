@@ -4,12 +4,13 @@
 import { linkSync, lstatSync, readFileSync, readlinkSync, symlinkSync, type Stats } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { join, parse, resolve } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
 import type { archive } from '../../shared/bridge/archive';
 import type { Handlers } from '../../shared/bridge/table';
 import { _atomicWriteSync } from '../core/atomic-write';
 import type { Host } from '../core/host';
 import { attempt } from './failures';
-import { readIndex, saveIndex, type LibraryIndex, type LibraryRow } from './library-index';
+import { createLibraryIndex, type LibraryIndex, type LibraryRow } from './library-index';
 import type { Media } from './media';
 import { extensionOf, IMAGE_EXTS } from './media-types';
 import { freePath, type Places } from './places';
@@ -22,6 +23,9 @@ export interface Library {
 }
 
 type LibraryHost = Pick<Host, 'dataDir' | 'userDataDir' | 'now' | 'log' | 'emit'>;
+
+/** False when the drive or the system refuses. */
+export type Link = (source: string, path: string) => boolean;
 
 interface Found {
   src: string;
@@ -39,9 +43,11 @@ export function createLibrary(
   host: LibraryHost,
   places: Places,
   media: Pick<Media, 'copyIn'>,
+  link: Link,
 ): { library: Library; channels: Handlers<typeof archive> } {
   const { dataDir, userDataDir, now, log, emit } = host;
   const chosenFile = join(userDataDir, 'photo-folders.json');
+  const indexFile = createLibraryIndex(host);
   let isRunning = false;
 
   function chosenFolders(): string[] {
@@ -59,15 +65,17 @@ export function createLibrary(
   }
 
   async function indexFolder(folder: string, batchCap: number) {
-    const index = readIndex(host);
+    const index = indexFile.read();
     const { fresh, known } = await search(folder, index, batchCap);
     const taken = new Set(Object.values(index).map((row) => row?.dest));
     const counts = { total: known + fresh.length, copied: 0, skipped: known };
-    const save = thrifty(() => saveIndex(dataDir, index), now);
+    const save = thrifty(() => indexFile.save(index), now);
     emit('archive:progress', { phase: 'start', total: counts.total });
 
     let failure: unknown = null;
     for (const [at, { src, key }] of fresh.entries()) {
+      // The page's calls come between any two photos.
+      await setImmediate();
       try {
         const row = await takeIn(src, taken);
         index[key] = row;
@@ -80,7 +88,7 @@ export function createLibrary(
       save();
       emit('archive:progress', { phase: 'progress', done: known + at + 1, ...counts });
     }
-    if (counts.copied) saveIndex(dataDir, index);
+    if (counts.copied) indexFile.save(index);
     if (failure) log('archive', failure);
     emit('archive:progress', { phase: 'done', ...counts });
     return { ...counts, archived: Object.keys(index).length };
@@ -124,14 +132,14 @@ export function createLibrary(
 
   async function takeIn(src: string, taken: ReadonlySet<string>): Promise<LibraryRow> {
     const ts = takenMs(src, now);
-    const folder = places.folder('photos', 'imported', String(new Date(ts).getFullYear()));
+    const folder = places.makeFolder('photos', 'imported', String(new Date(ts).getFullYear()));
     const { name, ext } = parse(src);
     const earlier = await findEarlier(src, join(folder, name), ext, taken);
     if (earlier) return { src, ts, ...earlier };
 
     const choosePath = () => freePath(folder, name, ext);
     const dest = choosePath();
-    const linked = isDone(() => symlinkSync(src, dest)) || isDone(() => linkSync(src, dest));
+    const linked = link(src, dest);
     return { src, dest: linked ? dest : await media.copyIn(src, choosePath), ts, linked };
   }
 
@@ -153,10 +161,10 @@ export function createLibrary(
           isRunning = false;
         }
       },
-      'archive:count': () => attempt(() => ({ count: Object.keys(readIndex(host)).length })),
+      'archive:count': () => attempt(() => ({ count: Object.keys(indexFile.read()).length })),
       'archive:list': ({ limit = 500 }) =>
         attempt(() => {
-          const rows = Object.values(readIndex(host)).filter((row) => row?.dest);
+          const rows = Object.values(indexFile.read()).filter((row) => row?.dest);
           const newest = rows.toSorted((a, b) => (b.ts || 0) - (a.ts || 0)).slice(0, limit);
           return { photos: newest.map(({ dest, ts }) => ({ path: dest, ts })) };
         }),
@@ -194,13 +202,16 @@ function statOf(path: string): Promise<Stats | null> {
   return stat(path).catch(() => null);
 }
 
-function isDone(act: () => void): boolean {
-  try {
-    act();
-    return true;
-  } catch {
-    return false;
-  }
+/** Most users of Windows may make no symbolic links, and some drives know neither kind. */
+export function linkFile(source: string, path: string): boolean {
+  for (const make of [symlinkSync, linkSync])
+    try {
+      make(source, path);
+      return true;
+    } catch {
+      // The next kind, then a copy.
+    }
+  return false;
 }
 
 /** The index is written whole. With a large one that takes long, so it happens at most a tenth of the time. */

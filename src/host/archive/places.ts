@@ -22,7 +22,7 @@ export interface Places {
   _uniqueVideoPath(name: string): string;
   _uniqueCategoryPath(name: string, category: string): string;
   /** Makes a folder of the archive and answers its path. */
-  folder(...names: string[]): string;
+  makeFolder(...names: string[]): string;
 }
 
 export function createPlaces({ dataDir, now }: Pick<Host, 'dataDir' | 'now'>): Places {
@@ -30,7 +30,7 @@ export function createPlaces({ dataDir, now }: Pick<Host, 'dataDir' | 'now'>): P
   const swept = new Set<string>();
   const year = () => String(new Date(now()).getFullYear());
 
-  function folder(...names: string[]): string {
+  function makeFolder(...names: string[]): string {
     const path = join(archive, ...names);
     mkdirSync(path, { recursive: true });
     if (!swept.has(path)) removeStaleTwins(path);
@@ -43,22 +43,22 @@ export function createPlaces({ dataDir, now }: Pick<Host, 'dataDir' | 'now'>): P
     VIDEO_DIR: join(archive, 'videos'),
     PENDING_MEDIA_DIR: join(archive, 'videos', '.pending'),
     attachmentsDir: join(archive, 'photos', 'pending'),
-    folder,
+    makeFolder,
     insideData(path): path is string {
       if (typeof path !== 'string' || !path || !isInside(dataDir, path)) return false;
       // Directly in the data folder lie records and keys, never pictures.
       return dirname(resolve(path)) !== resolve(dataDir);
     },
     _uniqueArchivePath(name) {
-      return freePath(folder('photos', year()), photoStem(name), split(name)[1] || '.jpg');
+      return freePath(makeFolder('photos', year()), photoStem(name), split(name)[1] || '.jpg');
     },
     _uniqueVideoPath(name) {
-      return freePath(folder('videos', year()), videoStem(name), split(name)[1].toLowerCase() || '.mp4');
+      return freePath(makeFolder('videos', year()), videoStem(name), split(name)[1].toLowerCase() || '.mp4');
     },
     _uniqueCategoryPath(name, category) {
       const [stem, extension] = split(name);
       const names = (_sanitizeCategory(category) || 'misc').split('/');
-      return freePath(folder(...names, year()), cleaned(stem, 60) || 'file', extension);
+      return freePath(makeFolder(...names, year()), cleaned(stem, 60) || 'file', extension);
     },
   };
 }

@@ -7,6 +7,7 @@ import { fakeShell, type Answers } from '../../shell/fake';
 import { defaultSettings } from '../../shared/settings';
 import type { Host } from '../core/host';
 import { createArchive, type Archive } from './archive';
+import type { Link } from './library';
 import type { Run } from './mac-tools';
 
 export interface TestArchive {
@@ -18,12 +19,13 @@ export interface TestArchive {
   outside: string;
   events: unknown[];
   log: unknown[];
-  remove(): void;
+  readonly remove: () => void;
 }
 
 export interface TestOptions extends Partial<Pick<Host, 'platform' | 'now'>> {
   shell?: Answers;
   run?: Run;
+  link?: Link;
   /** The folder of an earlier one, as after a restart. */
   root?: string;
 }
@@ -45,7 +47,7 @@ export function testArchive(options: TestOptions = {}): TestArchive {
     log: (...entry) => void log!.push(entry),
     emit: (...event) => void events!.push(event),
   };
-  const archive = createArchive(host, { run: options.run, previews: join(root, 'previews') });
+  const archive = createArchive(host, { ...options, previews: join(root, 'previews') });
   const remove = () => rmSync(root, { recursive: true, force: true });
   return { archive, ask: archive.channels, host, outside, events: events!, log: log!, remove };
 }
