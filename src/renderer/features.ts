@@ -1,9 +1,10 @@
 // Every feature of the page joins here with one line. Its function registers what the feature brings: its view, its
 // actions, what others call by name. It runs once, before the family's records are loaded.
 
+import { calendar } from './calendar';
 import { folders } from './folders';
 import { gallery } from './gallery';
 import { pushSet } from './sync/push-set';
 import { timeline } from './timeline';
 
-export const features: readonly (() => void)[] = [pushSet, timeline, folders, gallery];
+export const features: readonly (() => void)[] = [pushSet, timeline, folders, gallery, calendar];

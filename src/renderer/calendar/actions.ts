@@ -43,7 +43,7 @@ export function openBumpChooser(id: string): void {
   chooser?.close();
   chooser = openDialog(
     html`<header class="cal-dialog-head">
-        <h2>⤵ Bump “${event.title}” to…</h2>
+        <h2><span class="arrow">⤵</span> Bump “${event.title}” to…</h2>
         <button class="sign" data-do="closeDialog" aria-label="Close">×</button>
       </header>
       <div class="stack">

@@ -4,8 +4,6 @@ import type { DayText } from '../../shared/document';
 
 declare module '../core/hooks' {
   interface Hooks {
-    /** Opens the event form, empty. */
-    addCalendarEventUI(): void;
     /** Shows the calendar on a day. */
     calJumpToDate(day: DayText): void;
     /** Shows an event that was just saved or moved, and draws the eye to it. */

@@ -7,7 +7,7 @@ import { writeDate } from '../core/dates';
 export const WD_SHORT = WEEKDAYS.map((day) => day.slice(0, 3));
 
 /** "every Tuesday", "every Mon & Wed every 2 weeks", "yearly" */
-export function recurringLabel(event: CalendarEvent): string {
+export function recurringLabel(event: Partial<CalendarEvent>): string {
   const { recurring, dayOfWeek, byWeekday, recEvery } = event;
   switch (recurring) {
     case 'daily':
@@ -30,7 +30,7 @@ export function recurringLabel(event: CalendarEvent): string {
 }
 
 /** A cadence that only calendar files bring, as the event form names it: "Monthly · the 2nd Tuesday". */
-export function _calRecLabel({ recurring, date = '' }: CalendarEvent): string {
+export function _calRecLabel({ recurring, date = '' }: Partial<CalendarEvent>): string {
   const weekday = writeDate(date, { weekday: 'long' }) || 'weekday';
   if (recurring === 'monthly-weekday-last') return `Monthly · the last ${weekday}`;
   if (recurring !== 'monthly-weekday') return `Repeats: ${recurring}`;

@@ -1,0 +1,196 @@
+// The event form: one dialog that adds events, changes them, and holds what else can be done with one.
+
+import { getTodayStr } from '../../shared/days';
+import type { CalendarEvent, DayText, Scope, TimeText } from '../../shared/document';
+import { $, toast } from '../core/basics';
+import { toDate, writeDate } from '../core/dates';
+import { openDialog, type Dialog } from '../core/dialogs';
+import type {} from '../core/kinhaven';
+import { state } from '../core/state';
+import { openBumpChooser, showSaved, toggleCalDone } from './actions';
+import { formFields } from './form-fields';
+import { _calWhoValue, setCalWho } from './form-owner';
+import { _calEventById } from './occurrences';
+import { addCalendarEvent, mirrorCalEvent, removeCalEvent, shareCalEvent } from './store';
+
+let form: Dialog | null = null;
+/** The stored event that is being changed; null for a new one. */
+let edited: CalendarEvent | null = null;
+let saving = false;
+
+/**
+ * With an `eventId` the form changes that event, from any day of a series the whole series. Otherwise it adds one, on
+ * `date` and at `time` when they are given.
+ */
+export function openCalEventModal(
+  opts: { eventId?: string | undefined; date?: DayText; time?: TimeText } = {},
+): void {
+  closeCalendarModal();
+  const event = (opts.eventId && _calEventById(opts.eventId)) || null;
+  const start = event ?? { date: opts.date || getTodayStr(), time: opts.time ?? null };
+  form = openDialog(formFields(start, !!event), {
+    width: 700,
+    className: 'cal-form',
+    onClose: () => (form = edited = null),
+  });
+  edited = event;
+  // Marking text and a stray click must not throw away what was typed. Cancel and Escape do.
+  form.veil.addEventListener('click', keepOpen, true);
+  form.veil.scrollTop = 0;
+  setCalWho(event ? event.who || 'both' : state.config.isCoParent ? 'coparent' : 'admin');
+  updateCalSelected();
+  if (!event?.byWeekday) toggleCalWeekdayRow();
+}
+
+export function closeCalendarModal(): void {
+  form?.close();
+}
+
+/** Writes the chosen day in words below its field. */
+export function updateCalSelected(): void {
+  const words = writeDate(valueOf('calDate'), {
+    weekday: 'long',
+    day: 'numeric',
+    month: 'long',
+    year: 'numeric',
+  });
+  const line = $('calSelected');
+  if (line) line.textContent = words && `📅 ${words}`;
+}
+
+export function setCalScope(scope: Scope): void {
+  for (const chip of chipsIn('calScopeChips')) press(chip, chip.dataset['scope'] === scope);
+}
+
+/** The weekdays show only while they count. They begin with that of the event's own day. */
+export function toggleCalWeekdayRow(): void {
+  const row = $('calWeekdayRow');
+  if (!row) return;
+  row.hidden = valueOf('calRecurring') !== 'weekdays';
+  if (row.hidden || selectedWeekdays().length) return;
+  const weekday = String(toDate(valueOf('calDate')).getDay());
+  for (const chip of chipsIn('calWeekdays')) press(chip, chip.dataset['day'] === weekday);
+}
+
+export function toggleWeekdayChip(chip: HTMLElement): void {
+  press(chip, !isPressed(chip));
+}
+
+/** 0 (Sunday) to 6, ascending. */
+export function selectedWeekdays(): number[] {
+  return chipsIn('calWeekdays')
+    .filter(isPressed)
+    .map((chip) => Number(chip.dataset['day']))
+    .toSorted((a, b) => a - b);
+}
+
+export async function saveCalendarEvent(): Promise<void> {
+  if (!form || saving) return;
+  const fields = readForm();
+  const missing =
+    (!fields.title && (['Add a title', 'calTitle'] as const)) ||
+    (!fields.date && (['Pick a date', 'calDate'] as const)) ||
+    (fields.byWeekday?.length === 0 && (['Pick at least one weekday', 'calRecurring'] as const));
+  if (missing) {
+    toast(missing[0]);
+    $(missing[1])?.focus();
+    return;
+  }
+
+  const [open, event] = [form, edited];
+  let stored: CalendarEvent;
+  saving = true;
+  try {
+    stored = event ? await saveEdit(event, fields) : await addCalendarEvent(fields);
+  } catch (error) {
+    console.error('Saving a calendar event:', error);
+    const line = $('calError');
+    if (line) line.hidden = false;
+    return;
+  } finally {
+    saving = false;
+  }
+  open.close();
+  const isShared = fields.scope !== 'private';
+  if (event) toast(`📅 ${fields.title} updated`);
+  else toast(`📅 ${fields.title} added to calendar${isShared ? '' : ' 🔒'}`, { sync: isShared });
+  await showSaved(fields.date, stored.id);
+  shareCalEvent(fields);
+}
+
+export async function toggleCalDoneFromModal(): Promise<void> {
+  const id = leaveForm();
+  if (id) await toggleCalDone(id, '');
+}
+
+export function bumpCalFromModal(): void {
+  const id = leaveForm();
+  if (id) openBumpChooser(id);
+}
+
+export async function deleteCalFromModal(): Promise<void> {
+  const id = leaveForm();
+  if (id && (await removeCalEvent(id))) toast('Event deleted');
+}
+
+/** What the form doesn't show stays as the event has it now; other devices may have changed it meanwhile. */
+async function saveEdit(event: CalendarEvent, fields: Partial<CalendarEvent>): Promise<CalendarEvent> {
+  const revision = { ...(_calEventById(event.id) ?? event), ...fields, id: event.id };
+  const stored = (await kinhaven.calendar.upsertEvent(revision)) ?? revision;
+  mirrorCalEvent(stored);
+  return stored;
+}
+
+function readForm() {
+  const date = valueOf('calDate');
+  const recurring = valueOf('calRecurring') || null;
+  const onWeekdays = recurring === 'weekdays';
+  const isPrivate = chipsIn('calScopeChips').some(
+    (chip) => isPressed(chip) && chip.dataset['scope'] === 'private',
+  );
+  return {
+    title: valueOf('calTitle').trim(),
+    date,
+    time: valueOf('calTime').slice(0, 5) || null,
+    timeEnd: valueOf('calTimeEnd').slice(0, 5) || null,
+    kidId: edited?.kidId ?? null,
+    type: valueOf('calType').trim() || 'activity',
+    notes: valueOf('calNotes').trim() || null,
+    scope: isPrivate ? ('private' as const) : ('shared' as const),
+    who: _calWhoValue(),
+    recurring,
+    byWeekday: onWeekdays ? selectedWeekdays() : null,
+    recEvery: onWeekdays ? Math.max(1, Number(valueOf('calWdEvery')) || 1) : null,
+    dayOfWeek: recurring && writeDate(date, { weekday: 'long' }),
+    startDate: recurring && date,
+    updatedAt: Date.now(),
+  };
+}
+
+/** Closes the form for what one of its buttons does with the event. */
+function leaveForm(): string | undefined {
+  const id = edited?.id;
+  closeCalendarModal();
+  return id;
+}
+
+function keepOpen(event: Event): void {
+  if (event.isTrusted && event.target === event.currentTarget) event.stopImmediatePropagation();
+}
+
+function valueOf(id: string): string {
+  return $<HTMLInputElement>(id)?.value ?? '';
+}
+
+function chipsIn(id: string): HTMLElement[] {
+  return [...($(id)?.querySelectorAll<HTMLElement>('.chip') ?? [])];
+}
+
+function press(chip: HTMLElement, on: boolean): void {
+  chip.classList.toggle('on', on);
+  chip.setAttribute('aria-pressed', String(on));
+}
+
+function isPressed(chip: HTMLElement): boolean {
+  return chip.classList.contains('on');
+}

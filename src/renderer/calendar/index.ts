@@ -1,0 +1,41 @@
+// What the calendar's events bring to the page. The views that show them are in `views/`.
+
+import type { Scope } from '../../shared/document';
+import { actions } from '../core/actions';
+import { provide } from '../core/hooks';
+import { bumpCalEvent, bumpToChosenDay, toggleCalDone } from './actions';
+import './calendar.css';
+import * as form from './form';
+import { selectCalWhoKid, toggleCalWho } from './form-owner';
+import { _calEventById } from './occurrences';
+import { setCalWhoFilter } from './owners';
+import { calSearch, calSearchGo } from './search';
+
+export function calendar(): void {
+  const { openCalEventModal } = form;
+  provide({ openCalEventModal });
+  actions({
+    addCalendarEventUI: () => openCalEventModal(),
+    openCalEvent({ dataset }) {
+      const event = _calEventById(dataset['eventId'] ?? '');
+      if (event) openCalEventModal({ eventId: event.id });
+    },
+    toggleCalDone: ({ dataset }) => toggleCalDone(dataset['id'] ?? '', dataset['date'] ?? ''),
+    bumpCalEvent: ({ dataset }) => bumpCalEvent(dataset['id'] ?? '', dataset['date'] ?? ''),
+    bumpToChosenDay: ({ dataset }) => bumpToChosenDay(dataset['id'] ?? ''),
+    setCalWhoFilter: ({ dataset }) => setCalWhoFilter(dataset['key'] ?? 'all'),
+    calSearch: (field) => calSearch((field as HTMLInputElement).value),
+    calSearchGo: ({ dataset }) => calSearchGo(dataset['date'] ?? ''),
+
+    saveCalendarEvent: form.saveCalendarEvent,
+    updateCalSelected: form.updateCalSelected,
+    toggleCalWho: ({ dataset }) => toggleCalWho(dataset['key'] === 'coparent' ? 'coparent' : 'admin'),
+    selectCalWhoKid: ({ dataset }) => selectCalWhoKid(dataset['key'] ?? ''),
+    toggleCalWeekdayRow: form.toggleCalWeekdayRow,
+    toggleWeekdayChip: form.toggleWeekdayChip,
+    setCalScope: ({ dataset }) => form.setCalScope(dataset['scope'] as Scope),
+    toggleCalDoneFromModal: form.toggleCalDoneFromModal,
+    bumpCalFromModal: form.bumpCalFromModal,
+    deleteCalFromModal: form.deleteCalFromModal,
+  });
+}
