@@ -1,0 +1,172 @@
+// This computer's place in its family's relay account: where the relay is, what opens it, which role this computer has
+// there, and the one way to call it.
+
+import type { relayAccount } from '../../shared/bridge/relay-account';
+import type { ArchiveRefusal } from '../../shared/bridge/relay-rail';
+import type { Handlers } from '../../shared/bridge/table';
+import type { Host } from '../core/host';
+import type { Vault } from '../core/vault';
+import type { SyncMeta, SyncMetaFile } from '../sync-folder/sync-meta';
+import { createSend, type Connecting, type Received, type Sending } from './request';
+
+/** What a call needs; the key only when it seals or opens blobs. */
+export interface Link {
+  /** Without a slash at the end. */
+  url: string;
+  /** The empty text when only address and token are known. */
+  account: string;
+  token: string;
+  key: Buffer | null;
+}
+
+/** What a call says of this computer beside its token. */
+export type Told = 'device' | 'version' | 'kind';
+
+export interface Asking extends Sending {
+  tells?: readonly Told[];
+  /** Another relay than the family's own, or none of its tokens. */
+  at?: { url: string; token?: string };
+  /** The answer counts for whether this computer still has access to its family. */
+  watched?: boolean;
+}
+
+export interface Binding extends SyncMetaFile {
+  /** To be awaited before anything here is asked: the keystore may take a moment after the start. */
+  ready(): Promise<void>;
+  /** Null while this computer is in no account. */
+  link(): Link | null;
+  /**
+   * `ask('POST /v1/push', { body: sealed, tells: ['device', 'version'], limit: 180_000, watched: true })`. The answer
+   * comes whatever its status is; rejects with `NoAnswer` when there is none. Address and token are read at that moment.
+   */
+  ask(call: `${string} /v1/${string}`, asking: Asking): Promise<Received>;
+  _relayToken(): string | null;
+  /** Throws when the vault refuses. */
+  _setRelayToken(token: string, account: string): void;
+  _syncKey(): Buffer | null;
+  _isCoParent(meta?: Readonly<SyncMeta>): boolean;
+  _isArchiveOnly(meta?: Readonly<SyncMeta>): boolean;
+  _isCoParentDevice(meta?: Readonly<SyncMeta>): boolean;
+}
+
+export interface BindingOptions extends Connecting {
+  version: string;
+  vault: Vault;
+  meta: SyncMetaFile;
+  /** Hears the status of every watched call. */
+  heard?: (status: number) => void;
+}
+
+const RELAY_TOKEN = 'relay-token';
+
+export function createBinding(options: BindingOptions): Binding {
+  const { vault, meta, version, heard } = options;
+  const send = createSend(options);
+
+  const _relayToken = () => vault.readSecret(RELAY_TOKEN)?.password || null;
+
+  function link(): Link | null {
+    const { relayUrl, relayAccount = '' } = meta._syncMeta();
+    const token = relayUrl && _relayToken();
+    return relayUrl && token
+      ? { url: _base(relayUrl), account: relayAccount, token, key: vault._syncKey() }
+      : null;
+  }
+
+  const told: Record<Told, () => Record<string, string>> = {
+    device: () => ({ 'x-device-id': meta._deviceId() }),
+    version: () => ({ 'x-app-version': version }),
+    kind: () => ({ 'x-device-kind': 'desktop' }),
+  };
+
+  return {
+    ...meta,
+    ready: () => vault.opened(),
+    link,
+    async ask(call, { at, tells = [], headers, watched, ...sending }) {
+      await vault.opened();
+      const to = at ?? link();
+      if (!to) throw new Error('Relay not paired');
+      if (!_isSecure(to.url)) throw new Error('Your family’s relay has no secure address.');
+      const [method, path] = call.split(' ') as [string, string];
+      const bearer: Record<string, string> = to.token ? { authorization: `Bearer ${to.token}` } : {};
+      const all = Object.assign(bearer, ...tells.map((each) => told[each]()), headers) as Record<
+        string,
+        string
+      >;
+      const answer = await send(method, _base(to.url) + path, { ...sending, headers: all });
+      if (watched) heard?.(answer.status);
+      return answer;
+    },
+    _relayToken,
+    _setRelayToken: (token, account) =>
+      vault.writeSecret(RELAY_TOKEN, { label: 'Relay token', username: account, password: token }),
+    _syncKey: () => vault._syncKey(),
+    _isCoParent: (record = meta._syncMeta()) => isCoParent(record),
+    _isArchiveOnly: (record = meta._syncMeta()) => isArchiveOnly(record),
+    _isCoParentDevice: (record = meta._syncMeta()) =>
+      // Computers that joined before this was kept hold the secret unless they keep the archive.
+      record.coParentDevice ?? (isCoParent(record) && !isArchiveOnly(record)),
+  };
+}
+
+/** True on every computer that joined by an invite, one that keeps the archive included. */
+function isCoParent({ joinedViaInvite, coParentAccess }: Readonly<SyncMeta>): boolean {
+  return Boolean(joinedViaInvite || coParentAccess);
+}
+
+function isArchiveOnly({ archiveOnly }: Readonly<SyncMeta>): boolean {
+  return archiveOnly === true;
+}
+
+/** The form in which a relay's address is stored: its paths begin with the slash. */
+export function _base(url: string): string {
+  return url.trim().replace(/\/+$/, '');
+}
+
+export function _isSecure(url: string): boolean {
+  return url.startsWith('https://');
+}
+
+/** What a family's archive machine answers when it is asked to manage the account. */
+export function _archiveRefusal(action: string): ArchiveRefusal {
+  const error = `This computer is your family's archive — it keeps your photos safe but doesn't manage the account. ${action} from your phone.`;
+  return { ok: false, archiveOnly: true, error };
+}
+
+type Answered = 'relay:status' | 'relay:get-metadata';
+
+export function bindingChannels(
+  binding: Binding,
+  { settings }: Pick<Host, 'settings'>,
+  isLive: () => boolean,
+): Pick<Handlers<typeof relayAccount>, Answered> {
+  return {
+    async 'relay:status'() {
+      await binding.ready();
+      const deviceId = binding._deviceId();
+      const meta = binding._syncMeta();
+      return {
+        ok: true,
+        url: meta.relayUrl ?? '',
+        account: meta.relayAccount ?? '',
+        deviceId,
+        defaultUrl: settings.defaultRelay,
+        paired: Boolean(meta.relayAccount && binding.link()?.key),
+        coParent: binding._isCoParent(meta),
+        archiveOnly: binding._isArchiveOnly(meta),
+        flippedAt: meta.flippedAt ?? null,
+        authLost: meta.relayAuthLost ?? null,
+        realtime: isLive(),
+        lastPush: meta.relayLastPush ?? null,
+        lastPull: meta.relayLastPull ?? null,
+      };
+    },
+    async 'relay:get-metadata'() {
+      await binding.ready();
+      const { relayUrl: url = '', relayAccount: account = '' } = binding._syncMeta();
+      const token = binding._relayToken() ?? '';
+      return { ok: true, url, account, token, paired: Boolean(url && account && token) };
+    },
+  };
+}
