@@ -20,7 +20,10 @@ export function editEvent(id: string): void {
   if (!moment) return;
   closeEditEventModal();
   const dialog = openDialog(
-    html`<h2>Edit Description</h2>
+    html`<div class="row">
+        <h2>Edit Description</h2>
+        <button class="sign close" data-do="closeEditEventModal" aria-label="Close">×</button>
+      </div>
       <textarea class="field caption" rows="4" aria-label="Description" autofocus>${moment.text}</textarea>
       <div class="end">
         <button class="button bare" data-do="closeEditEventModal">Cancel</button>

@@ -48,14 +48,14 @@ function avatar(kidId: string | null | undefined): Html {
 }
 
 function media(moment: Moment): Html | null {
-  const { video, poster } = moment;
-  if (typeof video === 'string' && video)
+  const film = _photoSrc(moment.video);
+  if (film)
     return html`<video
       class="media"
       controls
       preload="metadata"
-      src="${mediaUrl(video)}"
-      poster="${mediaUrl(poster)}"
+      src="${mediaUrl(film)}"
+      poster="${mediaUrl(moment.poster)}"
     ></video>`;
   if (_clipWaiting(moment)) return html`<div class="media">${_clipWaitingTile(moment)}</div>`;
   const photo = _photoSrc(moment.photo);

@@ -27,6 +27,7 @@ interface Recording {
 let _rec: Recording | null = null;
 let asking = false;
 let _asrReady = false;
+let told = false;
 
 export function canDictate(): boolean {
   return !!recognition().transcribe;
@@ -35,9 +36,11 @@ export function canDictate(): boolean {
 /** Loads the recogniser ahead of its first use, and says what takes so long. */
 export function warmVoice(): void {
   const { onStatus, warm } = recognition();
-  onStatus?.(({ message }) => {
-    if (message && state.view === 'timeline') toast(message);
-  });
+  if (!told)
+    onStatus?.(({ message }) => {
+      if (message && state.view === 'timeline') toast(message);
+    });
+  told = true;
   warm?.()
     .then(({ ok }) => (_asrReady ||= ok))
     .catch(() => undefined);
@@ -47,15 +50,12 @@ export async function dictate(fieldId: string, buttonId: string): Promise<void> 
   if (_rec) return stopDictation();
   if (asking) return;
   asking = true;
-  try {
-    const microphone = await navigator.mediaDevices.getUserMedia({ audio: true });
-    _rec = record(microphone, fieldId, buttonId);
-  } catch (error) {
-    toast(whyNot(error));
-    return;
-  } finally {
-    asking = false;
-  }
+  const microphone = await navigator.mediaDevices
+    .getUserMedia({ audio: true })
+    .catch((error: unknown) => toast(whyNot(error)));
+  asking = false;
+  if (!microphone) return;
+  _rec = record(microphone, fieldId, buttonId);
   light(buttonId, true);
   toast('🎙 Listening... tap the mic again to stop');
 }

@@ -16,10 +16,15 @@ let sorted: Moment[] = [];
 export function newestFirst(events: readonly Moment[]): readonly Moment[] {
   const known = stored.length;
   const grewOnly = stored.every((moment, i) => moment === events[i]);
-  if (!grewOnly || events.length > known + FEW)
+  if (!grewOnly || events.length > known + FEW) {
     sorted = events.toSorted((a, b) => enteredAt(b) - enteredAt(a));
-  else for (const moment of events.slice(known)) sorted.splice(placeFor(enteredAt(moment)), 0, moment);
-  stored = [...events];
+    stored = [...events];
+    return sorted;
+  }
+  for (const moment of events.slice(known)) {
+    sorted.splice(placeFor(enteredAt(moment)), 0, moment);
+    stored.push(moment);
+  }
   return sorted;
 }
 

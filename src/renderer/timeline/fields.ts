@@ -5,7 +5,12 @@ import { canDictate } from './dictation';
 
 /** One of several choices, on or off. Its action finds the choice in `data-id`. */
 export function chip(action: string, id: string, label: string | undefined, on: boolean): Html {
-  return html`<button class="chip ${on && 'on'}" data-do="${action}" data-id="${id}" aria-pressed="${on}">
+  return html`<button
+    class="chip ${on && 'on'}"
+    data-do="${action}"
+    data-id="${id}"
+    aria-pressed="${String(on)}"
+  >
     ${label}
   </button>`;
 }

@@ -42,7 +42,7 @@ export async function startPhotoContext(): Promise<void> {
     html`<div class="row">
         <h2>Add the story</h2>
         <span id="pcPosition" class="faint"></span>
-        <button class="sign" data-do="closePhotoContext" aria-label="Close">×</button>
+        <button class="sign close" data-do="closePhotoContext" aria-label="Close">×</button>
       </div>
       <p class="quiet">
         A sentence now is a memory saved. Years from now you'll be glad you noted what was happening.
