@@ -3,6 +3,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { version } from '../package.json';
+import { createAfterStart } from './host/core/after-start';
 import { catchStrayErrors, createErrorLog } from './host/core/error-log';
 import type { Host } from './host/core/host';
 import { _linkFromArgv, createAppWindow } from './host/core/main-window';
@@ -35,7 +36,6 @@ const host: Host = {
 };
 
 shell.onLink(window._deliverLink);
-shell.onActivate(window._showMain);
 shell.onAllWindowsClosed(() => {
   if (platform !== 'darwin') shell.quit();
 });
@@ -54,7 +54,9 @@ async function start(): Promise<void> {
   window._deliverLink(_linkFromArgv(process.argv));
   ensureDataDir(dataDir);
   removeStaleTwins(dataDir);
-  await window.createWindow(createDispatch(features(host, errors)));
+  const afterStart = createAfterStart();
+  await window.createWindow(createDispatch(features(host, errors, afterStart)));
+  afterStart.run();
 }
 
 function onSecondLaunch(argv: string[]): void {

@@ -3,6 +3,7 @@ import { areas, top } from '../shared/bridge/index';
 import type { Table } from '../shared/bridge/table';
 import { defaultSettings } from '../shared/settings';
 import { fakeShell } from '../shell/fake';
+import { createAfterStart } from './core/after-start';
 import { createErrorLog } from './core/error-log';
 import { createDispatch } from './dispatch';
 import { features } from './features';
@@ -32,7 +33,9 @@ test('every method of the bridge has its answer in the host', () => {
     log: () => undefined,
     emit: () => undefined,
   } as const;
-  const answered = features(host, createErrorLog('/nowhere')).flatMap((each) => Object.keys(each));
+  const answered = features(host, createErrorLog('/nowhere'), createAfterStart()).flatMap((each) =>
+    Object.keys(each),
+  );
   const asked = [...Object.values(areas), top].flatMap(({ rows }) =>
     Object.values(rows as Table).flatMap((row) => (row.kind === 'request' ? [row.channel] : [])),
   );

@@ -1,8 +1,10 @@
-// Everything that the page can ask of the host. A feature joins with one import and one line.
+// Everything that the page can ask of the host. A feature joins with one import and one line. What it wants to begin once
+// the window is open (a socket, a probe, the updater) it adds to `afterStart`.
 
 import type { AnyHandlers } from '../shared/bridge/table';
 import { createArchive } from './archive/archive';
 import { calendarChannels } from './calendar/store';
+import type { AfterStart } from './core/after-start';
 import { diagnosticsChannels, type ErrorLog } from './core/error-log';
 import type { Host } from './core/host';
 import { storageChannels } from './core/store';
@@ -10,7 +12,7 @@ import { createVault, secretsChannels } from './core/vault';
 import { createSyncMeta } from './sync-folder/sync-meta';
 import { syncChannels } from './sync-folder/transport';
 
-export function features(host: Host, errors: ErrorLog): AnyHandlers[] {
+export function features(host: Host, errors: ErrorLog, _afterStart: AfterStart): AnyHandlers[] {
   const vault = createVault({ ...host, keystore: host.shell.keystore });
   // The keystore is slow on some systems: it answers while the window opens.
   void vault.opened();

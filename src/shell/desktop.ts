@@ -54,6 +54,8 @@ export function createDesktop({
         moreFlags: env.KINHAVEN_BROWSER_FLAGS?.split(/\s+/).filter((flag) => !!flag) ?? [],
       });
       const closed = opened(browser.end);
+      // There the window belongs to an app of its own, whose "Quit" a person takes for this one's.
+      if (platform === 'darwin') void browser.devtools.closed.then(lifecycle.quit);
       return openMainWindow(
         browser,
         {

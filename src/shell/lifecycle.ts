@@ -29,7 +29,13 @@ export function createLifecycle(exit: () => void = () => process.exit(0)): Lifec
     quit() {
       if (quitting) return;
       quitting = true;
-      for (const callback of quitBegin) callback();
+      for (const callback of quitBegin)
+        try {
+          callback();
+        } catch (error) {
+          // Whatever fails to tidy up, the app still ends.
+          console.error(error);
+        }
       void Promise.allSettled([...windows].map((close) => close())).then(exit);
     },
     opened(close) {

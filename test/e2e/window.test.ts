@@ -30,7 +30,7 @@ async function open(
     await browser.end();
     rmSync(dir, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 });
   });
-  const asked = { loads: 0, closes: 0, gone: 0, answer: 'hide' as 'hide' | 'close' };
+  const asked = { loads: 0, closes: 0, gone: 0, lines: [] as string[], answer: 'hide' as 'hide' | 'close' };
   const window = await openMainWindow(
     browser,
     {
@@ -45,7 +45,7 @@ async function open(
         script: readFileSync(join(root, 'dist', 'preload.js'), 'utf8'),
         handle,
       },
-      onConsole: () => undefined,
+      onConsole: (level, text) => void asked.lines.push(`${level}: ${text}`),
       onNewWindow: () => undefined,
       onCloseRequest: () => {
         asked.closes++;
@@ -105,9 +105,9 @@ test('the window never stays smaller than it may be', async () => {
   await expect.poll(size).toEqual([900, 700]);
 });
 
-test('bytes and large records cross in both directions, in the order in which they were sent', async () => {
+test('bytes and large records cross in both directions, in the order in which they were sent; the console is heard', async () => {
   const order: string[] = [];
-  const { window, evaluate, dir } = await open((channel, args) => {
+  const { window, asked, evaluate, dir } = await open((channel, args) => {
     if (channel === 'storage:set') {
       order.push(args[0] as string);
       return Promise.resolve((args[1] as Uint8Array | string).length);
@@ -132,6 +132,12 @@ test('bytes and large records cross in both directions, in the order in which th
   await evaluate('globalThis.heard = []; kinhaven.onProtocolLink((link) => heard.push(link.length))');
   for (const length of [1_000_000, 5]) window.emit('app:link', 'x'.repeat(length));
   await expect.poll(() => evaluate('heard.join()')).toBe('1000000,5');
+  await evaluate(
+    `console.log('saved', { a: 1, b: [2] }, ['x', null], undefined); setTimeout(() => { throw 7 })`,
+  );
+  await expect
+    .poll(() => asked.lines.slice(-2))
+    .toEqual(['info: saved {a: 1, b: Array(1)} [x, null] undefined', 'error: 7']);
   // Nothing of the family stays behind in the folder that large messages pass through.
   expect(readdirSync(join(dir, 'to-page'))).toEqual([]);
 });

@@ -19,3 +19,8 @@ export interface Host {
   /** Sends an event to the page; lost when there is none. */
   readonly emit: Emit;
 }
+
+/** How the host's own texts name this computer. */
+export function hostWord(platform: NodeJS.Platform): 'PC' | 'Mac' {
+  return platform === 'win32' ? 'PC' : 'Mac';
+}

@@ -64,32 +64,37 @@ export function createAppWindow({
     return 'hide';
   };
 
+  async function createWindow(handle: Dispatch): Promise<void> {
+    const window = await shell.openMainWindow({
+      page: pathToFileURL(join(appDir, 'renderer', 'index.html')).href,
+      start: pathToFileURL(join(appDir, 'renderer', 'start.html')).href,
+      width: 1200,
+      height: 800,
+      minWidth: 900,
+      minHeight: 600,
+      bridge: {
+        values: { platform, version, settings: { ...settings } },
+        script: preload,
+        handle: (channel, args) => handle(channel, args) as Promise<Plain | Written>,
+      },
+      onConsole: (level, text, source, line) => print(`[RENDERER ${level}] ${text} (${source}:${line})`),
+      onNewWindow(url) {
+        if (/^(https?|mailto):/i.test(url))
+          shell.openExternal(url).catch((error: Error) => print(error.message));
+      },
+      onCloseRequest: hidesOnClose ? onCloseRequest : null,
+      onLoaded: flushLinks,
+      onGone: () => void (mainWindow = null),
+    });
+    mainWindow = window;
+    if (!window.isLoading()) flushLinks();
+    if (shell.development) await window.openDevTools();
+  }
+
   return {
     async createWindow(handle) {
-      const window = await shell.openMainWindow({
-        page: pathToFileURL(join(appDir, 'renderer', 'index.html')).href,
-        start: pathToFileURL(join(appDir, 'renderer', 'start.html')).href,
-        width: 1200,
-        height: 800,
-        minWidth: 900,
-        minHeight: 600,
-        bridge: {
-          values: { platform, version, settings: { ...settings } },
-          script: preload,
-          handle: (channel, args) => handle(channel, args) as Promise<Plain | Written>,
-        },
-        onConsole: (level, text, source, line) => print(`[RENDERER ${level}] ${text} (${source}:${line})`),
-        onNewWindow(url) {
-          if (/^(https?|mailto):/i.test(url))
-            shell.openExternal(url).catch((error: Error) => print(error.message));
-        },
-        onCloseRequest: hidesOnClose ? onCloseRequest : null,
-        onLoaded: flushLinks,
-        onGone: () => void (mainWindow = null),
-      });
-      mainWindow = window;
-      if (!window.isLoading()) flushLinks();
-      if (shell.development) await window.openDevTools();
+      await createWindow(handle);
+      shell.onActivate(() => (mainWindow ? showMain() : void createWindow(handle)));
     },
     _showMain: showMain,
     _deliverLink: deliverLink,

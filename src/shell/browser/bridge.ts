@@ -166,7 +166,7 @@ export function openBridge(
 }
 
 /** Compares as files, because browser and host don't encode every character of an address alike. */
-function isSameFile(address: string, page: string): boolean {
+export function isSameFile(address: string, page: string): boolean {
   try {
     return fileURLToPath(address) === fileURLToPath(page);
   } catch {

@@ -30,9 +30,10 @@ export function forwardConsole(
   );
 }
 
-function textOf({ type, value, description, preview }: Protocol.Runtime.RemoteObject): string {
+function textOf({ type, value, className, description, preview }: Protocol.Runtime.RemoteObject): string {
   if (type === 'string') return String(value);
-  if (!preview || preview.subtype === 'error') return description ?? String(value);
-  const fields = preview.properties.map((each) => `${each.name}: ${each.value ?? each.type}`).join(', ');
-  return `${preview.subtype === 'array' ? 'Array' : (description ?? '')} {${fields}}`;
+  const fields = preview?.properties.map((each) => [each.name, each.value ?? each.type]);
+  if (fields && className === 'Array') return `[${fields.map(([, field]) => field).join(', ')}]`;
+  if (fields && className === 'Object') return `{${fields.map((field) => field.join(': ')).join(', ')}}`;
+  return description ?? String(value);
 }

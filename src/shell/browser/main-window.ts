@@ -1,7 +1,7 @@
 // The app's one window: its page, bridge and guards, and what happens when it is closed, hidden or made too small.
 
 import type { MainWindow, MainWindowOptions } from '../index';
-import { openBridge } from './bridge';
+import { isSameFile, openBridge } from './bridge';
 import { forwardConsole } from './console';
 import { guardWindow } from './guards';
 import type { Browser } from './launch';
@@ -24,6 +24,7 @@ export async function openMainWindow(
   const { devtools, page, pageId } = browser;
   let visible = true;
   let leavingAt = -Infinity;
+  let started = false;
   let loading = true;
   let gone = false;
 
@@ -48,7 +49,9 @@ export async function openMainWindow(
     if (frameId === pageId) leavingAt = performance.now();
   });
   page.on('Page.frameNavigated', ({ frame }) => {
-    if (frame.id === pageId) leavingAt = -Infinity;
+    if (frame.id !== pageId) return;
+    leavingAt = -Infinity;
+    started ||= !isSameFile(frame.url, options.start);
   });
   page.on('Page.javascriptDialogOpening', ({ type, hasBrowserHandler }) => {
     if (type !== 'beforeunload' && hasBrowserHandler) return;
@@ -61,24 +64,29 @@ export async function openMainWindow(
   page.on('Page.frameStartedLoading', ({ frameId }) => {
     if (frameId === pageId) loading = true;
   });
-  let first = true;
   page.on('Page.loadEventFired', () => {
+    // The empty page before the app's own may still be loading.
+    if (!started) return;
     loading = false;
-    // The page before this one was empty; going back to it would show nothing.
-    if (first) page.send('Page.resetNavigationHistory').catch(() => undefined);
-    first = false;
+    // Going back to the empty page would show nothing.
+    page.send('Page.resetNavigationHistory').catch(() => undefined);
     // The browser only asks before closing once a person has used the page.
     page.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(() => undefined);
     options.onLoaded();
   });
 
-  let checking = false;
+  // A check follows every change, also one that comes while the last is still being looked at.
+  let waiting = false;
+  let checked = Promise.resolve();
   page.on('Page.frameResized', () => {
-    if (checking) return;
-    checking = true;
-    keepSize()
-      .catch(() => undefined)
-      .finally(() => void (checking = false));
+    if (waiting) return;
+    waiting = true;
+    checked = checked
+      .then(() => {
+        waiting = false;
+        return keepSize();
+      })
+      .catch(() => undefined);
   });
   async function keepSize(): Promise<void> {
     const { windowId, bounds } = await devtools.send('Browser.getWindowForTarget', { targetId: pageId });
