@@ -1,0 +1,225 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { CalendarEvent } from '../../shared/document';
+import { listenForActions } from '../core/actions';
+import { listenForDialogs } from '../core/dialogs';
+import { fakeBridge } from '../core/fake-bridge';
+import { state } from '../core/state';
+import { _sync } from '../core/sync-state';
+import { calendar } from './index';
+import { openCalEventModal, saveCalendarEvent } from './form';
+
+calendar();
+listenForActions();
+listenForDialogs();
+
+let diskTakes: boolean;
+const at = (id: string) => document.getElementById(id) as HTMLInputElement;
+const on = (id: string) =>
+  [...(at(id)?.querySelectorAll('.on') ?? [])].map((chip) => chip.textContent?.trim());
+const click = (id: string, label: string) =>
+  [...at(id).querySelectorAll<HTMLElement>('.chip')]
+    .find((chip) => chip.textContent?.includes(label))
+    ?.click();
+const toasted = () => at('toast').textContent;
+const isOpen = () => !!document.querySelector('.cal-form');
+
+function choose(id: string, value: string): void {
+  at(id).value = value;
+  at(id).dispatchEvent(new Event('change', { bubbles: true }));
+}
+
+function open(options?: Parameters<typeof openCalEventModal>[0]): void {
+  openCalEventModal(options);
+  // This test's page takes no notice of `selected` in markup, which every browser does.
+  for (const option of document.querySelectorAll<HTMLOptionElement>('option[selected]'))
+    option.selected = true;
+}
+
+/** Opens a stored event, saves it without a change, and answers what is stored then. */
+async function savedUnchanged(event: Partial<CalendarEvent>): Promise<CalendarEvent | undefined> {
+  state.calendar.events = [{ id: 'e1', title: 'Swim', date: '2026-09-26', ...event }];
+  open({ eventId: 'e1_2' });
+  await saveCalendarEvent();
+  return state.calendar.events[0];
+}
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: new Date(2026, 0, 6, 12) });
+  document.body.innerHTML = '<p id="toast"></p>';
+  diskTakes = true;
+  state.config = { parentNames: { admin: 'Hannah', coparent: 'Ben' } };
+  state.family = [{ id: 'ava', name: 'Ava Rose' }, { id: 'theo' }];
+  state.calendar = { events: [], deleted: [] };
+  const stored = <T>(event: T): T => {
+    if (!diskTakes) throw new Error('The disk is full');
+    return event;
+  };
+  fakeBridge({
+    'calendar:add-event': (event) => stored({ id: 'cal-1', ...event }),
+    'calendar:upsert-event': (event) => stored(event as CalendarEvent),
+    'calendar:delete-event': (id) => stored({ ok: true, tombstone: { id, at: 1 } }),
+  });
+});
+afterEach(() => vi.useRealTimers());
+
+test('a new event is checked from top to bottom and then stored whole', async () => {
+  _sync.relay.authLost = '2026-01-01';
+  open({ date: '2026-01-07', time: '09:00' });
+  expect([at('calSelected').textContent, on('calWhoChips'), on('calScopeChips')]).toEqual([
+    '📅 Wednesday, 7 January 2026',
+    ['👤 Hannah'],
+    ['👪 Shared'],
+  ]);
+  await saveCalendarEvent();
+  expect([toasted(), isOpen()]).toEqual(['Add a title', true]);
+  at('calTitle').value = ' Swim ';
+  at('calDate').value = '';
+  await saveCalendarEvent();
+  expect(toasted()).toBe('Pick a date');
+  // A Tuesday.
+  at('calDate').value = '2026-01-06';
+  choose('calRecurring', 'weekdays');
+  expect([at('calWeekdayRow').hidden, on('calWeekdays')]).toEqual([false, ['Tue']]);
+  click('calWeekdays', 'Tue');
+  await saveCalendarEvent();
+  expect(toasted()).toBe('Pick at least one weekday');
+  for (const day of ['Sun', 'Wed', 'Mon']) click('calWeekdays', day);
+  click('calWhoChips', 'Ava');
+  // Two presses of "Save" add one event.
+  await Promise.all([saveCalendarEvent(), saveCalendarEvent()]);
+  expect(state.calendar.events).toEqual([
+    {
+      id: 'cal-1',
+      title: 'Swim',
+      date: '2026-01-06',
+      time: '09:00',
+      timeEnd: null,
+      kidId: null,
+      type: 'activity',
+      notes: null,
+      scope: 'shared',
+      who: 'kid:ava',
+      recurring: 'weekdays',
+      byWeekday: [0, 1, 3],
+      recEvery: 1,
+      dayOfWeek: 'Tuesday',
+      startDate: '2026-01-06',
+      updatedAt: Date.now(),
+    },
+  ]);
+  const cutOff = ' — on this computer only until it reconnects';
+  expect([toasted(), isOpen()]).toEqual([`📅 Swim added to calendar${cutOff}`, false]);
+
+  open();
+  at('calTitle').value = 'Gift';
+  click('calScopeChips', 'Private');
+  await saveCalendarEvent();
+  expect([toasted(), state.calendar.events[1]?.scope]).toEqual(['📅 Gift added to calendar 🔒', 'private']);
+  _sync.relay.authLost = null;
+});
+
+test('saving keeps what the form does not offer or show', async () => {
+  const hidden = {
+    kidId: 'theo',
+    recUntil: '2027-01-01',
+    recSkip: ['2026-10-24'],
+    doneDates: ['2026-09-26'],
+    src: 'ics',
+  };
+  const imported = { ...hidden, recurring: 'monthly-weekday', time: '09:30:00', scope: 'private' as const };
+  expect(await savedUnchanged(imported)).toEqual({
+    ...imported,
+    id: 'e1',
+    title: 'Swim',
+    date: '2026-09-26',
+    time: '09:30',
+    timeEnd: null,
+    type: 'activity',
+    notes: null,
+    who: 'both',
+    byWeekday: null,
+    recEvery: null,
+    dayOfWeek: 'Saturday',
+    startDate: '2026-09-26',
+    updatedAt: Date.now(),
+  });
+  expect(toasted()).toBe('📅 Swim updated');
+  expect(await savedUnchanged({ recurring: 'weekdays', byWeekday: [2], recEvery: 3 })).toMatchObject({
+    byWeekday: [2],
+    recEvery: 3,
+  });
+
+  open({ eventId: 'e1' });
+  expect(at('calWdEvery').textContent).toContain('Every 3 weeks');
+  choose('calRecurring', '');
+  await saveCalendarEvent();
+  expect(state.calendar.events[0]).toMatchObject({
+    recurring: null,
+    byWeekday: null,
+    dayOfWeek: null,
+    startDate: null,
+  });
+  state.calendar.events = [{ id: 'e1', date: '2026-09-26', recurring: 'monthly-weekday' }];
+  open({ eventId: 'e1' });
+  expect(document.querySelector('#calRecurring [selected]')?.textContent).toBe('Monthly · the 4th Saturday');
+});
+
+test('an event always has an owner: parents together or a child alone', () => {
+  const after = (...labels: string[]) => {
+    for (const label of labels) click('calWhoChips', label);
+    return on('calWhoChips').join();
+  };
+  open();
+  expect([after('Hannah'), after('Hannah'), after('Ava'), after('Ben'), after('Ben')]).toEqual([
+    '👥 Ben',
+    '👤 Hannah,👥 Ben',
+    'Ava',
+    '👥 Ben',
+    '👤 Hannah',
+  ]);
+  state.config.isCoParent = true;
+  open();
+  expect(on('calWhoChips')).toEqual(['👥 Ben']);
+});
+
+test('the form stays open with all that was typed when the disk refuses', async () => {
+  vi.spyOn(console, 'error').mockReturnValue();
+  open();
+  at('calTitle').value = 'Swim';
+  diskTakes = false;
+  await saveCalendarEvent();
+  expect([isOpen(), at('calTitle').value, at('calError').hidden, toasted()]).toEqual([
+    true,
+    'Swim',
+    false,
+    '',
+  ]);
+  diskTakes = true;
+  await saveCalendarEvent();
+  expect([isOpen(), state.calendar.events.length]).toEqual([false, 1]);
+  vi.restoreAllMocks();
+});
+
+test('only a stored one-off event can be ticked and bumped, and one deleted meanwhile comes back by a save', async () => {
+  const buttons = () => ['calDoneBtn', 'calBumpBtn', 'calDeleteBtn'].filter(at);
+  const opened = (event?: Partial<CalendarEvent>) => {
+    state.calendar.events = event ? [{ id: 'e1', title: 'Swim', date: '2026-01-06', ...event }] : [];
+    open({ eventId: 'e1' });
+    return buttons();
+  };
+  expect([opened(), opened({ recurring: 'weekly' }), opened({ done: true })]).toEqual([
+    [],
+    ['calDeleteBtn'],
+    ['calDoneBtn', 'calBumpBtn', 'calDeleteBtn'],
+  ]);
+  expect(at('calDoneBtn').textContent).toBe('↩\uFE0E Not done');
+  state.calendar = { events: [], deleted: [{ id: 'e1', at: 5 }] };
+  await saveCalendarEvent();
+  expect(state.calendar).toMatchObject({ events: [{ id: 'e1', done: true }], deleted: [] });
+
+  open({ eventId: 'e1' });
+  at('calDeleteBtn').click();
+  await vi.waitFor(() => expect(toasted()).toBe('Event deleted'));
+  expect([isOpen(), state.calendar]).toEqual([false, { events: [], deleted: [{ id: 'e1', at: 1 }] }]);
+});
