@@ -13,12 +13,14 @@ import { momentById } from '../timeline/store';
 import { _clipWaiting, _clipWaitingTile } from '../timeline/waiting-clip';
 
 export function _folderCardHtml(moment: Moment): Html {
-  const { id, ts, kidId, text } = moment;
+  const { id, ts, kidId } = moment;
+  // Whatever another device wrote into a moment, its folder must open.
+  const text = String(moment.text ?? '').trim();
   return html`<article class="card folder-card" data-key="${id}">
     ${mediaOf(moment)}
     <div class="about">
       <p><b>${kidById(kidId)?.name || 'family'}</b><time>${ts && fmtWhen(ts)}</time></p>
-      ${text?.trim() && html`<p class="caption">${text.trim()}</p>`}
+      ${text && html`<p class="caption">${text}</p>`}
       <div class="deeds">
         <button data-do="openSaveToFolder" data-id="${id}" title="Mis-filed? Move it to another folder">
           📁 Move to…
@@ -30,14 +32,15 @@ export function _folderCardHtml(moment: Moment): Html {
 }
 
 function mediaOf(moment: Moment): Html | null {
-  const { id, video, poster, photo } = moment;
-  if (_clipWaiting(moment)) return _clipWaitingTile(moment);
+  const { id, video, photo } = moment;
+  if (_clipWaiting(moment)) return html`<div class="media">${_clipWaitingTile(moment)}</div>`;
   const film = _photoSrc(video);
+  const poster = _photoSrc(moment.poster);
   if (film)
     return html`<video
       class="media"
       controls
-      preload="${poster ? 'none' : 'metadata'}"
+      preload="none"
       src="${mediaUrl(film)}"
       ${poster && html`poster="${mediaUrl(poster)}"`}
     ></video>`;
@@ -95,12 +98,12 @@ export function drawCards(grid: Element, moments: readonly Moment[]): void {
     const { markup } = _folderCardHtml(moment);
     const card = held.get(moment.id);
     if (!card) {
-      grid.insertBefore(made(markup), next);
+      remember(grid.insertBefore(cardFrom(markup), next), markup);
       continue;
     }
     if (drawn.get(card) !== markup) {
-      update(card, ownMarkup(made(markup).innerHTML));
-      drawn.set(card, markup);
+      update(card, ownMarkup(cardFrom(markup).innerHTML));
+      remember(card, markup);
     }
     if (card === next) next = next.nextElementSibling;
     else grid.insertBefore(card, next);
@@ -109,15 +112,33 @@ export function drawCards(grid: Element, moments: readonly Moment[]): void {
 
 export function appendCards(grid: Element, moments: readonly Moment[]): void {
   const markups = moments.map((moment) => _folderCardHtml(moment).markup);
-  const cards = parsed(markups.join(''));
-  [...cards.children].forEach((card, i) => drawn.set(card, markups[i]!));
-  grid.append(cards);
+  const fragment = parsed(markups.join(''));
+  const cards = [...fragment.children];
+  grid.append(fragment);
+  cards.forEach((card, i) => remember(card, markups[i]!));
 }
 
-function made(markup: string): Element {
-  const card = parsed(markup).firstElementChild!;
+function cardFrom(markup: string): Element {
+  return parsed(markup).firstElementChild!;
+}
+
+function remember(card: Element, markup: string): void {
   drawn.set(card, markup);
-  return card;
+  const film = card.querySelector('video:not([poster])');
+  if (film) firstFrames().observe(film);
+}
+
+let watcher: IntersectionObserver | undefined;
+
+/** A video without a still shows its first frame once it is seen: hundreds at once would be too much to open. */
+function firstFrames(): IntersectionObserver {
+  return (watcher ??= new IntersectionObserver((seen) => {
+    for (const { isIntersecting, target } of seen) {
+      if (!isIntersecting) continue;
+      (target as HTMLVideoElement).preload = 'metadata';
+      watcher?.unobserve(target);
+    }
+  }));
 }
 
 function parsed(markup: string): DocumentFragment {

@@ -7,6 +7,8 @@ import type { Moment } from '../../shared/document';
 import { findBrowser } from '../../shell/browser/find';
 
 const ROUNDS = 60;
+/** Until the browser has compiled what runs again and again. */
+const WARM_UP = 60;
 const DAY = 86_400_000;
 
 const page = `
@@ -36,7 +38,11 @@ export default async function bench(): Promise<{ name: string; value: string }[]
     await tab.setContent('<div id="s-main" class="screen active"><i></i><main id="mainview"></main></div>');
     await tab.addStyleTag({ content: text('.css') });
     await tab.addScriptTag({ content: text('.js') });
-    const answer = await tab.evaluate(redraws, { moments: filed(count, days), rounds: ROUNDS });
+    const answer = await tab.evaluate(redraws, {
+      moments: filed(count, days),
+      rounds: ROUNDS,
+      warmUp: WARM_UP,
+    });
     await tab.close();
     return answer;
   };
@@ -83,19 +89,19 @@ interface Tab {
 }
 
 /** Runs in the page; answers the median. */
-function redraws({ moments, rounds }: { moments: Moment[]; rounds: number }): number {
+function redraws({ moments, rounds, warmUp }: { moments: Moment[]; rounds: number; warmUp: number }): number {
   const { state, ensureFolderView, renderFolderView } = globalThis as unknown as Tab;
   Object.assign(state, { config: { folders: [{ id: 'f', name: 'Camera roll' }] }, events: moments });
   ensureFolderView({ id: 'f' });
   document.querySelector('#view-folder-f')?.classList.add('on');
   renderFolderView('f');
   const times: number[] = [];
-  for (let i = 0; i < rounds; i++) {
+  for (let i = 0; i < warmUp + rounds; i++) {
     state.events.push({ id: `new-${i}`, text: `Number ${i}`, ts: new Date().toISOString(), folderId: 'f' });
     const begun = performance.now();
     renderFolderView('f');
     document.body.getBoundingClientRect();
-    times.push(performance.now() - begun);
+    if (i >= warmUp) times.push(performance.now() - begun);
   }
   return times.toSorted((a, b) => a - b)[rounds >> 1] ?? 0;
 }
