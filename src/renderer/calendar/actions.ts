@@ -2,7 +2,7 @@
 
 import { _calAddDaysStr, fmtDate, getTodayStr } from '../../shared/days';
 import type { DayText } from '../../shared/document';
-import { toast } from '../core/basics';
+import { attempt, toast } from '../core/basics';
 import { writeDate } from '../core/dates';
 import { openDialog, type Dialog } from '../core/dialogs';
 import { call } from '../core/hooks';
@@ -15,10 +15,11 @@ import { changeCalEvent, shareCalEvent } from './store';
 
 /** Ticks an occurrence on or off. Each day of a series has a tick of its own; for a one-off event the day may be blank. */
 export async function toggleCalDone(id: string, ymd: DayText): Promise<void> {
-  const event = await changeCalEvent(_calBaseId(id), ({ recurring, doneDates = [], done }) => {
+  const event = await changeCalEvent(_calBaseId(id), ({ recurring, doneDates, done }) => {
     if (!recurring) return { done: !done };
-    const others = doneDates.filter((day) => day !== ymd);
-    return { doneDates: others.length < doneDates.length ? others : [...others, ymd].toSorted() };
+    const ticked = doneDates ?? [];
+    const others = ticked.filter((day) => day !== ymd);
+    return { doneDates: others.length < ticked.length ? others : [...others, ymd].toSorted() };
   });
   if (!event) return;
   refreshCurrentView();
@@ -80,6 +81,7 @@ export async function bumpCalEvent(id: string, ymd: DayText): Promise<void> {
 
 /** The calendar goes to the day and draws the eye to the event; any other view that shows events follows. */
 export async function showSaved(day: DayText, id: string): Promise<void> {
-  await call('_calShowSaved', day, id);
+  // It is saved: a drawing that fails must not keep it from the other devices.
+  await attempt('Showing a saved event', () => call('_calShowSaved', day, id));
   if (state.view !== 'calendar') refreshCurrentView();
 }

@@ -101,7 +101,7 @@ export async function saveCalendarEvent(): Promise<void> {
   let stored: CalendarEvent;
   saving = true;
   try {
-    stored = event ? await saveEdit(event, fields) : await addCalendarEvent(fields);
+    stored = event ? await saveEdit(event, fields) : await addCalendarEvent({ ...fields, kidId: null });
   } catch (error) {
     console.error('Saving a calendar event:', error);
     const line = $('calError');
@@ -153,7 +153,6 @@ function readForm() {
     date,
     time: valueOf('calTime').slice(0, 5) || null,
     timeEnd: valueOf('calTimeEnd').slice(0, 5) || null,
-    kidId: edited?.kidId ?? null,
     type: valueOf('calType').trim() || 'activity',
     notes: valueOf('calNotes').trim() || null,
     scope: isPrivate ? ('private' as const) : ('shared' as const),

@@ -20,34 +20,41 @@ export interface Occurrence extends CalendarEvent {
   _isHoliday?: true;
 }
 
-/** All that falls between two moments, by day and time, all-day entries first. Twins of one day show once. */
-export function expandCalEvents(start: Date, end: Date): Occurrence[] {
-  const found: Occurrence[] = [];
+/**
+ * All that falls between two moments, by day and time, all-day entries first. Entries of one day that say the same show
+ * once: an import that ran twice leaves twins under different ids. `wanted` picks entries by anything but their day.
+ */
+export function expandCalEvents(
+  start: Date,
+  end: Date,
+  wanted: (entry: CalendarEvent) => boolean = () => true,
+): Occurrence[] {
+  const found = new Map<string, Occurrence>();
+  const add = (entry: Occurrence, title = titleKey(entry)): void => {
+    const key = `${entry.date}T${entry.time || ''} ${title}`;
+    if (!found.has(key)) found.set(key, entry);
+  };
+
   for (const event of state.calendar.events) {
-    if (!event.date) continue;
+    if (!event.date || !wanted(event)) continue;
+    const title = titleKey(event);
     const mark = canonRecur(event.recurring) === 'weekdays' ? '_wd' : '_';
     let copies = 0;
     for (const date of occurrencesInRange(event, start, end)) {
-      if (date === event.date) found.push(event as Occurrence);
-      else found.push({ ...event, id: `${event.id}${mark}${++copies}`, date, _isRecurringInstance: true });
+      if (date === event.date) add(event as Occurrence, title);
+      else add({ ...event, id: `${event.id}${mark}${++copies}`, date, _isRecurringInstance: true }, title);
     }
   }
   for (const birthday of birthdayCalendarEvents()) {
     const midnight = toDate(birthday.date).setHours(0, 0, 0, 0);
-    if (midnight >= start.getTime() && midnight <= end.getTime()) found.push(birthday);
+    if (midnight >= start.getTime() && midnight <= end.getTime() && wanted(birthday)) add(birthday);
   }
-  found.push(...holidayCalendarEvents(_ymdLocal(start), _ymdLocal(end)));
+  for (const holiday of holidayCalendarEvents(_ymdLocal(start), _ymdLocal(end)))
+    if (wanted(holiday)) add(holiday);
 
-  // An import run twice leaves twins under different ids: what they say makes them one.
-  const byContent = new Map<string, Occurrence>();
-  for (const each of found) {
-    const key = `${each.date}T${each.time || ''} ${titleKey(each)}`;
-    if (!byContent.has(key)) byContent.set(key, each);
-  }
-  return [...byContent.values()]
-    .map((each) => ({ each, at: `${each.date}T${each.time || '00:00'}` }))
-    .toSorted((a, b) => (a.at < b.at ? -1 : a.at > b.at ? 1 : 0))
-    .map(({ each }) => each);
+  return [...found.values()].toSorted(
+    (a, b) => compare(a.date, b.date) || compare(a.time || '00:00', b.time || '00:00'),
+  );
 }
 
 /** The id of the event behind an occurrence. */
@@ -64,4 +71,8 @@ export function _calEventById(id: string): CalendarEvent | undefined {
 /** Whether it is ticked off; each day of a series for itself. */
 export function _calDoneOn({ recurring, doneDates, done, date }: CalendarEvent): boolean {
   return recurring ? !!doneDates?.includes(date ?? '') : !!done;
+}
+
+function compare(a: string, b: string): number {
+  return a < b ? -1 : a > b ? 1 : 0;
 }

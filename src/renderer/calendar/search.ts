@@ -31,12 +31,9 @@ function found(text: string, now = new Date()): Occurrence[] {
   const [from, to] = [new Date(now), new Date(now)];
   from.setFullYear(now.getFullYear() - 1);
   to.setFullYear(now.getFullYear() + 1);
-  const hits: Occurrence[] = [];
-  for (const each of expandCalEvents(from, to)) {
-    if (`${each.title ?? ''}\n${each.notes ?? ''}`.toLowerCase().includes(text)) hits.push(each);
-    if (hits.length === MOST_HITS) break;
-  }
-  return hits;
+  return expandCalEvents(from, to, ({ title, notes }) =>
+    `${title ?? ''}\n${notes ?? ''}`.toLowerCase().includes(text),
+  ).slice(0, MOST_HITS);
 }
 
 function hitRow({ date, time, title, kidId }: Occurrence) {
