@@ -53,12 +53,14 @@ export function readyThisMonth(events: readonly Moment[], now = new Date()): num
     string,
     string,
   ];
-  const isOfMonth = ({ ts = '' }: Moment): boolean =>
-    ts >= earliest && ts <= latest && Date.parse(ts) >= from && Date.parse(ts) < to;
-  return events.reduce(
-    (count, moment) => count + (isOfMonth(moment) && isNewsletterReady(moment) ? 1 : 0),
-    0,
-  );
+  let count = 0;
+  for (const moment of events) {
+    const { ts } = moment;
+    if (!ts || ts < earliest || ts > latest || !isNewsletterReady(moment)) continue;
+    const time = Date.parse(ts);
+    if (time >= from && time < to) count++;
+  }
+  return count;
 }
 
 /** `kidId`: a child's id, or `all`. */

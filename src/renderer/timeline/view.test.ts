@@ -3,7 +3,8 @@ import { beforeAll, beforeEach, expect, test } from 'vitest';
 import type { Moment } from '../../shared/document';
 import { actions } from '../core/actions';
 import { ensureLists, state } from '../core/state';
-import { renderTimeline } from './view';
+import { view } from '../core/views';
+import { renderTimeline, showMoment } from './view';
 
 beforeAll(() => {
   actions({ openSaveToFolder() {}, editMomentPhoto() {}, revertMomentPhoto() {} });
@@ -98,4 +99,29 @@ test('a redraw touches only what changed, and an empty timeline invites', () => 
     held.firstElementChild === words,
     card('m27').querySelector('.caption')?.textContent,
   ]).toEqual([true, true, 'changed']);
+});
+
+test('a moment from long ago is brought into sight, whoever’s moments are chosen', () => {
+  view('timeline', renderTimeline);
+  state.events = Array.from({ length: 200 }, (_, i) => ({
+    id: `m${i}`,
+    addedAt: i + 1,
+    kidId: i % 2 ? 'ava' : null,
+  }));
+  state.events.push({ id: 'record', type: 'health-record' });
+  state.tlFilter = 'ava';
+  expect([showMoment('m101'), state.tlFilter, !!card('m101'), !!card('m107'), !!card('m109')]).toEqual([
+    true,
+    'ava',
+    true,
+    true,
+    false,
+  ]);
+  expect([showMoment('m4'), state.tlFilter, !!card('m4'), !!card('m101')]).toEqual([
+    true,
+    'all',
+    true,
+    false,
+  ]);
+  expect([showMoment('record'), showMoment('gone')]).toEqual([false, false]);
 });

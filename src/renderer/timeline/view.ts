@@ -31,8 +31,7 @@ export function renderTimeline(): void {
   );
   update($('tlChips'), chips());
   update($('tlFocus'), focusPanel());
-  // A reader who is down among older moments stays there; at the top the feed begins with the newest.
-  if (!$('mainview')?.scrollTop) begin();
+  if (isAtTop()) begin();
   const isEmpty = !drawCards();
   $('tlCapture')!.hidden = isEmpty;
   update($('tlEmpty'), isEmpty ? nothingYet() : html``);
@@ -93,38 +92,45 @@ function open(section: HTMLElement): void {
         </div>
       </div>`,
   );
-  const sight = new IntersectionObserver(
+  edges?.disconnect();
+  edges = new IntersectionObserver(
     (entries) => {
       for (const { isIntersecting, target } of entries) if (isIntersecting) drawMore(target.id === 'tlNewer');
     },
     { root: $('mainview'), rootMargin: AHEAD },
   );
-  for (const id of ['tlNewer', 'tlOlder']) sight.observe($(id)!);
-  edges = sight;
 }
 
 let edges: IntersectionObserver | null = null;
 
 function drawMore(newer: boolean): void {
   const { first, size } = stretch;
-  if (newer) {
-    if (!first) return;
+  if (newer ? !first : $('tlFeed')!.childElementCount < size) return;
+  if (!newer) {
+    stretch.size += STEP;
+  } else if (isAtTop()) {
+    begin();
+  } else {
     const order = newestFirst(state.events);
-    const above = listed(order, {
-      from: order.indexOf(first) - 1,
-      count: STEP,
-      kidId: state.tlFilter,
-      back: true,
-    });
+    const from = order.indexOf(first!) - 1;
+    const above = listed(order, { from, count: STEP, kidId: state.tlFilter, back: true });
     stretch.first = above[0] ?? null;
     stretch.size += above.length;
-  } else if ($('tlFeed')!.childElementCount < size) return;
-  else stretch.size += STEP;
+  }
   drawCards();
-  // Asked anew, it answers at once when the edge is still in sight.
-  const edge = $(newer ? 'tlNewer' : 'tlOlder')!;
-  edges?.unobserve(edge);
-  edges?.observe(edge);
+}
+
+/** There the feed begins with the newest. Further down, a reader among older moments keeps the place. */
+function isAtTop(): boolean {
+  return !$('mainview')?.scrollTop;
+}
+
+/** Asked anew, the observer answers at once when an edge is still in sight. */
+function watchEdges(): void {
+  for (const edge of [$('tlNewer')!, $('tlOlder')!]) {
+    edges?.unobserve(edge);
+    edges?.observe(edge);
+  }
 }
 
 const lastMarkup = new WeakMap<Element, string>();
@@ -155,6 +161,7 @@ function drawCards(): number {
     next = next.nextElementSibling;
     surplus.remove();
   }
+  watchEdges();
   return wanted.length;
 }
 
