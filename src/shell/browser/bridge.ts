@@ -22,11 +22,12 @@ const LARGE = 64 * 1024;
 /** How much of a message from the page one read asks for. */
 const PART = 1024 * 1024;
 
-/** The page's side of one load: its script context and the two objects that it handed over. */
+/** The page's side of one load: its script context and the objects that it handed over. */
 interface Page {
   context: number;
   deliver: string;
   files: string;
+  fetchLarge: string;
   /** Calls are taken in the order in which they were made, however long each takes to arrive. */
   turn: Promise<unknown>;
 }
@@ -60,25 +61,24 @@ export function openBridge(
     mainContext = context.id;
     current = null;
   });
-  session.on('Runtime.consoleAPICalled', ({ args: [token, ...rest], executionContextId }) => {
+  session.on('Runtime.consoleAPICalled', ({ args, executionContextId }) => {
+    const [token, deliver, files, fetchLarge] = args;
     if (token?.value !== start.token || executionContextId !== mainContext) return;
-    if (current) {
-      const [id, size, blob] = rest;
-      take(current, Number(id!.value), readBlob(blob!.objectId!, Number(size!.value)));
-    } else {
-      const [deliver, files] = rest;
-      current = {
-        context: executionContextId,
-        deliver: deliver!.objectId!,
-        files: files!.objectId!,
-        turn: Promise.resolve(),
-      };
-    }
+    current = {
+      context: executionContextId,
+      deliver: deliver!.objectId!,
+      files: files!.objectId!,
+      fetchLarge: fetchLarge!.objectId!,
+      turn: Promise.resolve(),
+    };
   });
+  // `<number> <message in base64>`, or `<number>+<size>` for one that is to be fetched.
   session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
     if (name !== start.binding || executionContextId !== current?.context) return;
-    const [id, message] = payload.split(' ', 2);
-    take(current, Number(id), Buffer.from(message!, 'base64'));
+    const [, id, kind, rest] = /^(\d+)([ +])(.*)$/s.exec(payload) ?? [];
+    if (!rest) return;
+    const packed = kind === '+' ? fetchLarge(current, Number(id), Number(rest)) : Buffer.from(rest, 'base64');
+    take(current, Number(id), packed);
   });
 
   function take(page: Page, id: number, packed: Uint8Array | Promise<Uint8Array>): void {
@@ -90,7 +90,13 @@ export function openBridge(
     );
   }
 
-  async function readBlob(objectId: string, size: number): Promise<Uint8Array> {
+  async function fetchLarge(page: Page, id: number, size: number): Promise<Uint8Array> {
+    const { result } = await session.send('Runtime.callFunctionOn', {
+      objectId: page.fetchLarge,
+      functionDeclaration: 'function (id) { return this(id) }',
+      arguments: [{ value: id }],
+    });
+    const objectId = result.objectId!;
     const { uuid } = await session.send('IO.resolveBlob', { objectId });
     const handle = `blob:${uuid}`;
     const reads = Array.from({ length: Math.ceil(size / PART) }, () =>

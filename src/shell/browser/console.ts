@@ -18,16 +18,20 @@ export function forwardConsole(
   page.on('Runtime.consoleAPICalled', ({ type, args, stackTrace }) => {
     if (isOwnLine(args[0]?.value)) return;
     const from = stackTrace?.callFrames[0];
-    onConsole(
-      levels[type] ?? 'info',
-      args.map(textOf).join(' '),
-      from?.url ?? '',
-      (from?.lineNumber ?? -1) + 1,
-    );
+    const text = args.map(textOf).join(' ');
+    onConsole(levels[type] ?? 'info', text, from?.url ?? '', (from?.lineNumber ?? -1) + 1);
+    release(args);
   });
-  page.on('Runtime.exceptionThrown', ({ exceptionDetails: { exception, text, url, lineNumber } }) =>
-    onConsole('error', exception?.description ?? text, url ?? '', lineNumber + 1),
-  );
+  page.on('Runtime.exceptionThrown', ({ exceptionDetails: { exception, text, url, lineNumber } }) => {
+    onConsole('error', exception?.description ?? text, url ?? '', lineNumber + 1);
+    if (exception) release([exception]);
+  });
+
+  /** What was written stays in the page's memory until then. */
+  function release(objects: Protocol.Runtime.RemoteObject[]): void {
+    for (const { objectId } of objects)
+      if (objectId) page.send('Runtime.releaseObject', { objectId }).catch(() => undefined);
+  }
 }
 
 function textOf({ type, value, className, description, preview }: Protocol.Runtime.RemoteObject): string {

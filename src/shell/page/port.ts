@@ -55,7 +55,15 @@ export function connectToHost({ page, binding, token }: PageStart): Transport | 
       done();
     }
   };
-  console.debug(token, deliver, files);
+
+  // A large message waits here until the host fetches it. Handing it over on the console would keep it in memory.
+  const outgoing = new Map<number, Blob>();
+  const fetchLarge = (id: number): Blob | undefined => {
+    const blob = outgoing.get(id);
+    outgoing.delete(id);
+    return blob;
+  };
+  console.debug(token, deliver, files, fetchLarge);
 
   return {
     request: (channel, args) =>
@@ -63,8 +71,10 @@ export function connectToHost({ page, binding, token }: PageStart): Transport | 
         const packed = packMessage([channel, args]);
         const id = ++lastId;
         calls.set(id, { resolve, reject });
-        if (packed.length > LARGE) console.debug(token, id, packed.length, new Blob([packed as BlobPart]));
-        else send(`${id} ${toBase64(packed)}`);
+        if (packed.length > LARGE) {
+          outgoing.set(id, new Blob([packed as BlobPart]));
+          send(`${id}+${packed.length}`);
+        } else send(`${id} ${toBase64(packed)}`);
       }),
     listen: (channel, listener) => void listeners.set(channel, listener),
   };
