@@ -9,21 +9,29 @@ import { diagnosticsChannels, type ErrorLog } from './core/error-log';
 import type { Host } from './core/host';
 import { storageChannels } from './core/store';
 import { createVault, secretsChannels } from './core/vault';
+import { createRelay } from './relay/relay';
 import { createSyncMeta } from './sync-folder/sync-meta';
 import { syncChannels } from './sync-folder/transport';
 
-export function features(host: Host, errors: ErrorLog, _afterStart: AfterStart): AnyHandlers[] {
+export function features(host: Host, errors: ErrorLog, afterStart: AfterStart): AnyHandlers[] {
   const vault = createVault({ ...host, keystore: host.shell.keystore });
   // The keystore is slow on some systems: it answers while the window opens.
   void vault.opened();
   const meta = createSyncMeta(host);
   const archive = createArchive(host);
+  const relay = createRelay({ ...host, vault, meta });
+  afterStart.add('[ws] open skipped:', relay.open);
+  host.shell.onQuitBegin(relay.socket._closeRelaySocket);
   return [
     storageChannels(host),
     calendarChannels(host),
     archive.channels,
     secretsChannels(vault),
     syncChannels({ ...host, vault, meta, media: archive, pickFolder: () => host.shell.pickFolder() }),
-    diagnosticsChannels(host, errors, { deviceId: () => meta._deviceId(), wsState: () => 'idle' }),
+    relay.channels,
+    diagnosticsChannels(host, errors, {
+      deviceId: () => meta._deviceId(),
+      wsState: relay.socket._relayWsState,
+    }),
   ];
 }

@@ -15,7 +15,7 @@ beforeAll(async () => {
 afterAll(() => relay.close());
 
 async function boundComputer(after: After = later) {
-  const computer = testComputer(relay.url);
+  const computer = testComputer();
   const phone = await createFamily(relay);
   const heard: number[] = [];
   const binding = createBinding({
@@ -31,7 +31,7 @@ async function boundComputer(after: After = later) {
 }
 
 test('tells the page where this computer stands, before and after it joins', async () => {
-  const computer = testComputer('https://relay.example');
+  const computer = testComputer({ defaultRelay: 'https://relay.example' });
   const binding = createBinding(computer);
   const ask = bindingChannels(binding, computer, () => false);
   const deviceId = expect.stringMatching(/^[0-9a-f]{12}$/) as string;

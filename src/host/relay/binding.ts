@@ -7,7 +7,8 @@ import type { Handlers } from '../../shared/bridge/table';
 import type { Host } from '../core/host';
 import type { Vault } from '../core/vault';
 import type { SyncMeta, SyncMetaFile } from '../sync-folder/sync-meta';
-import { createSend, type Connecting, type Received, type Sending } from './request';
+import { _setRelayToken, createAdoption, type Adoption } from './adoption';
+import { _base, _isSecure, createSend, type Connecting, type Received, type Sending } from './request';
 
 /** What a call needs; the key only when it seals or opens blobs. */
 export interface Link {
@@ -30,7 +31,7 @@ export interface Asking extends Sending {
   watched?: boolean;
 }
 
-export interface Binding extends SyncMetaFile {
+export interface Binding extends SyncMetaFile, Pick<Adoption, 'adopt'> {
   /** To be awaited before anything here is asked: the keystore may take a moment after the start. */
   ready(): Promise<void>;
   /** Null while this computer is in no account. */
@@ -62,6 +63,7 @@ const RELAY_TOKEN = 'relay-token';
 export function createBinding(options: BindingOptions): Binding {
   const { vault, meta, version, heard } = options;
   const send = createSend(options);
+  const { adopt, settle } = createAdoption(options);
 
   const _relayToken = () => vault.readSecret(RELAY_TOKEN)?.password || null;
 
@@ -79,12 +81,22 @@ export function createBinding(options: BindingOptions): Binding {
     kind: () => ({ 'x-device-kind': 'desktop' }),
   };
 
+  async function ready(): Promise<void> {
+    await vault.opened();
+    try {
+      settle();
+    } catch {
+      // The keystore or the disk refuses: tried again at the next call.
+    }
+  }
+
   return {
     ...meta,
-    ready: () => vault.opened(),
+    adopt,
+    ready,
     link,
     async ask(call, { at, tells = [], headers, watched, ...sending }) {
-      await vault.opened();
+      await ready();
       const to = at ?? link();
       if (!to) throw new Error('Relay not paired');
       if (!_isSecure(to.url)) throw new Error('Your family’s relay has no secure address.');
@@ -99,8 +111,7 @@ export function createBinding(options: BindingOptions): Binding {
       return answer;
     },
     _relayToken,
-    _setRelayToken: (token, account) =>
-      vault.writeSecret(RELAY_TOKEN, { label: 'Relay token', username: account, password: token }),
+    _setRelayToken: (token, account) => _setRelayToken(vault, token, account),
     _syncKey: () => vault._syncKey(),
     _isCoParent: (record = meta._syncMeta()) => isCoParent(record),
     _isArchiveOnly: (record = meta._syncMeta()) => isArchiveOnly(record),
@@ -117,15 +128,6 @@ function isCoParent({ joinedViaInvite, coParentAccess }: Readonly<SyncMeta>): bo
 
 function isArchiveOnly({ archiveOnly }: Readonly<SyncMeta>): boolean {
   return archiveOnly === true;
-}
-
-/** The form in which a relay's address is stored: its paths begin with the slash. */
-export function _base(url: string): string {
-  return url.trim().replace(/\/+$/, '');
-}
-
-export function _isSecure(url: string): boolean {
-  return url.startsWith('https://');
 }
 
 /** What a family's archive machine answers when it is asked to manage the account. */

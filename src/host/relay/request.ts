@@ -120,3 +120,12 @@ function receive(status: number, headers: IncomingHttpHeaders, body: Buffer): Re
     },
   };
 }
+
+/** The form in which a relay's address is stored: its paths begin with the slash. */
+export function _base(url: string): string {
+  return url.trim().replace(/\/+$/, '');
+}
+
+export function _isSecure(url: string): boolean {
+  return url.startsWith('https://');
+}

@@ -1,4 +1,6 @@
-import { area, request } from './table';
+import type { Result } from '../result';
+import type { ArchiveRefusal } from './relay-rail';
+import { area, event, request } from './table';
 
 export interface RelayStatus {
   ok: true;
@@ -22,6 +24,13 @@ export interface RelayStatus {
   realtime: boolean;
 }
 
+export interface SharedChild {
+  id: string;
+  name: string;
+  /** Empty when it isn't known. */
+  dob: string;
+}
+
 /** This computer in its family's relay account. */
 export interface RelayAccountArea {
   status(): Promise<RelayStatus>;
@@ -30,9 +39,90 @@ export interface RelayAccountArea {
    * else: not into storage, a log or the screen.
    */
   getMetadata(): Promise<{ ok: true; url: string; account: string; token: string; paired: boolean }>;
+  /** Without an address: the build's relay. `existing` when this computer is in an account there already. */
+  register(url?: string): Promise<Result<{ account: string; existing?: true }>>;
+  /** Leaves the family's account; what is on this computer stays. */
+  unpair(): Promise<Result>;
+  /** Makes this computer the owner of an account of its own, with a new family key. */
+  startOwn(): Promise<Result<{ account: string }>>;
+  accountEmail(): Promise<
+    Result<{
+      /** Told to the admin only. */
+      email: string | null;
+      has: boolean;
+      bounced: boolean;
+    }>
+  >;
+  setAccountEmail(email: string): Promise<Result<{ email: string | null }> | ArchiveRefusal>;
+  /** What the relay tells every app; `level` is "warn" for a warning. */
+  config(): Promise<Result<{ notice: { text: string; level: string } | null; tooOld: boolean }>>;
+  /** Why this computer lost its access: "revoked", "replaced", "valid" or "unknown". */
+  authWhy(): Promise<
+    | { ok: true; reason: string; seat: string; valid: boolean; account: string }
+    | { ok: false; reason: 'unknown' }
+  >;
+  coparentStatus(): Promise<
+    Result<{ joined: boolean; hasSecret: boolean; joinedAt: number | string | null }>
+  >;
+  /** Everything a phone needs, in one code; `qr` is its picture. */
+  pairGenerate(): Promise<
+    | Result<{
+        code: string;
+        qr: string | null;
+        qrTarget: string;
+        /** The picture leads a phone's camera to a page that explains the rest. */
+        opensLanding: boolean;
+      }>
+    | ArchiveRefusal
+  >;
+  pairAccept(code: string): Promise<Result>;
+  /** The link goes by mail and the access code by another way. `access` is handed to the computer that joins. */
+  inviteGenerate(access: object | null): Promise<
+    | Result<{
+        inviteId: string;
+        accessCode: string;
+        joinUrl: string;
+        expiresAt: number | string | null;
+      }>
+    | ArchiveRefusal
+  >;
+  inviteAccept(
+    inviteId: string,
+    code: string,
+  ): Promise<
+    Result<{
+      account: string;
+      kids: SharedChild[];
+      access: object | null;
+      /** This computer is now the family's archive machine. */
+      archiveOnly: boolean;
+    }>
+  >;
+  /** Another device changed something. */
+  onPoke(callback: () => void): void;
+  onWsState(callback: (state: { live?: boolean }) => void): void;
 }
 
 export const relayAccount = area<RelayAccountArea>()({
   status: request('relay:status'),
   getMetadata: request('relay:get-metadata'),
+  register: request('relay:register', (url?: string): [{ url?: string }] => [{ url }]),
+  unpair: request('relay:unpair'),
+  startOwn: request('relay:start-own'),
+  accountEmail: request('relay:account-email', () => []),
+  setAccountEmail: request('relay:account-email', (email: string) => [{ email }]),
+  config: request('relay:config'),
+  authWhy: request('relay:auth-why'),
+  coparentStatus: request('relay:coparent-status'),
+  pairGenerate: request('relay:pair-generate'),
+  pairAccept: request('relay:pair-accept', (code: string) => [{ code }]),
+  inviteGenerate: request('relay:invite-generate', (access: object | null) => [{ access }]),
+  inviteAccept: request(
+    'relay:invite-accept',
+    (inviteId: string, code: string): [{ inviteId: string; code: string; relayUrl?: string }] => [
+      { inviteId, code },
+    ],
+  ),
+  onPoke: event('relay:poke', () => []),
+  onWsState: event('relay:ws', (state: { live?: boolean } | null | undefined) => [state ?? {}]),
 });

@@ -1,0 +1,125 @@
+// Whether this computer still has access to its family. Without this, sync of a computer that was removed would simply
+// stand still. One refusal can come from a token that is just being replaced; three in a row are an answer.
+
+import type { relayAccount } from '../../shared/bridge/relay-account';
+import type { Handlers } from '../../shared/bridge/table';
+import type { SyncMeta, SyncMetaFile } from '../sync-folder/sync-meta';
+import type { Binding } from './binding';
+import { JSON_TYPE } from './request';
+
+const STRIKES = 3;
+
+export interface LostAccess {
+  /** The ISO time since when; null while this computer has access. */
+  _authLost(): string | null;
+  /** Takes in the status of one of the watched calls. */
+  readonly _noteRelayAuth: (status: number) => void;
+  /** Begins anew and reconnects. New credentials must be in the vault before. */
+  _clearAuthLost(): void;
+  /** Begins anew without reconnecting, for whoever gives the credentials up. */
+  forget(): void;
+}
+
+export interface LostAccessOptions {
+  meta: SyncMetaFile;
+  now: () => number;
+  reconnect: () => void;
+}
+
+export function createLostAccess({ meta, now, reconnect }: LostAccessOptions): LostAccess {
+  let _auth401s = 0;
+  /** Undefined until it has been read: the record can be large, and every healthy call asks. */
+  let _authLostMem: string | null | undefined;
+
+  function _authLost(): string | null {
+    if (_authLostMem === undefined) _authLostMem = meta._syncMeta().relayAuthLost ?? null;
+    return _authLostMem;
+  }
+
+  function forget(): void {
+    _auth401s = 0;
+    _authLostMem = null;
+  }
+
+  function _clearAuthLost(): void {
+    forget();
+    if (meta._syncMeta().relayAuthLost) meta.updateSyncMeta(forgetLoss);
+    reconnect();
+  }
+
+  return {
+    _authLost,
+    _noteRelayAuth(status) {
+      if (status !== 401) {
+        _auth401s = 0;
+        if (_authLost()) _clearAuthLost();
+        return;
+      }
+      if (++_auth401s < STRIKES || _authLost()) return;
+      const since = new Date(now()).toISOString();
+      meta.updateSyncMeta((record) => void (record.relayAuthLost = since));
+      _authLostMem = since;
+    },
+    _clearAuthLost,
+    forget,
+  };
+}
+
+function forgetLoss(record: SyncMeta): void {
+  delete record.relayAuthLost;
+}
+
+/** Why this computer is locked out, as the relay tells it before it checks the token; null when it doesn't. */
+export async function askWhy(binding: Binding): Promise<Partial<Why> | null> {
+  try {
+    const answer = await binding.ask('POST /v1/auth/why', {
+      tells: ['device'],
+      headers: JSON_TYPE,
+      limit: 10_000,
+    });
+    return answer.ok ? answer.json<Why>() : null;
+  } catch {
+    return null;
+  }
+}
+
+interface Why {
+  reason: string;
+  seat: string;
+  valid: boolean;
+  /** "unknown" when it was deleted. */
+  account: string;
+}
+
+type Answered = 'relay:auth-why' | 'relay:coparent-status';
+
+export function accessChannels(binding: Binding): Pick<Handlers<typeof relayAccount>, Answered> {
+  return {
+    async 'relay:auth-why'() {
+      await binding.ready();
+      const why = binding.link() && (await askWhy(binding));
+      if (!why) return { ok: false, reason: 'unknown' };
+      const { reason = 'unknown', seat = '', valid, account = 'unknown' } = why;
+      return { ok: true, reason, seat, valid: valid === true, account };
+    },
+
+    async 'relay:coparent-status'() {
+      await binding.ready();
+      if (!binding.link()) return { ok: false };
+      const answer = await binding
+        .ask('GET /v1/coparent/status', { limit: 10_000, watched: true })
+        .catch(() => null);
+      if (!answer?.ok) return { ok: false };
+      const {
+        joined,
+        hasSecret,
+        joinedAt = null,
+      } = answer.json<{
+        joined: boolean;
+        hasSecret: boolean;
+        joinedAt: number | string | null;
+      }>();
+      return { ok: true, joined: joined === true, hasSecret: hasSecret === true, joinedAt };
+    },
+  };
+}

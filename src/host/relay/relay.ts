@@ -1,0 +1,67 @@
+// The relay client: everything by which this computer takes part in its family's account.
+
+import type { relayAccount } from '../../shared/bridge/relay-account';
+import type { relayRail } from '../../shared/bridge/relay-rail';
+import type { Handlers } from '../../shared/bridge/table';
+import type { Host } from '../core/host';
+import type { Vault } from '../core/vault';
+import type { SyncMetaFile } from '../sync-folder/sync-meta';
+import { accountChannels, createAccount } from './account';
+import { accountControlChannels } from './account-control';
+import { accountInfoChannels } from './account-info';
+import { bindingChannels, createBinding, type Binding } from './binding';
+import { joiningChannels } from './joining';
+import { accessChannels, createLostAccess, type LostAccess } from './lost-access';
+import { createMediaFormat, type MediaFormat } from './media/chunk-format';
+import { createRelayFetch, railChannels, type RelayFetch } from './rail';
+import type { Connecting } from './request';
+import { createWakeSocket, type WakeSocket } from './wake-socket';
+
+export interface RelayOptions
+  extends Pick<Host, 'dataDir' | 'version' | 'settings' | 'now' | 'emit'>, Connecting {
+  vault: Vault;
+  meta: SyncMetaFile;
+  print?: (text: string) => void;
+}
+
+export interface Relay {
+  readonly binding: Binding;
+  readonly access: LostAccess;
+  readonly socket: WakeSocket;
+  readonly format: MediaFormat;
+  readonly _relayFetch: RelayFetch;
+  readonly channels: Handlers<typeof relayAccount> & Handlers<typeof relayRail>;
+  /** Opens the wake socket once the vault can be read. */
+  readonly open: () => Promise<void>;
+}
+
+export function createRelay(options: RelayOptions): Relay {
+  const { print = console.warn } = options;
+  const access = createLostAccess({ ...options, reconnect: () => socket._restartRelaySocket() });
+  const binding = createBinding({ ...options, heard: access._noteRelayAuth });
+  const socket = createWakeSocket({ ...options, binding, access, print });
+  const format = createMediaFormat();
+  const account = createAccount({ binding, access });
+  const _relayFetch = createRelayFetch(binding, access);
+  const parts = { ...options, binding, access, socket, format, account, print };
+  return {
+    binding,
+    access,
+    socket,
+    format,
+    _relayFetch,
+    channels: {
+      ...bindingChannels(binding, options, () => socket._relayWsState() === 'open'),
+      ...accessChannels(binding),
+      ...accountChannels(parts, account),
+      ...accountInfoChannels(parts),
+      ...joiningChannels(parts),
+      ...railChannels(_relayFetch),
+      ...accountControlChannels(parts),
+    },
+    async open() {
+      await binding.ready();
+      socket._openRelaySocket();
+    },
+  };
+}
