@@ -17,12 +17,13 @@ import { _clipWaiting, _clipWaitingTile } from './waiting-clip';
 
 export function momentCard(moment: Moment): Html {
   const person = kidById(moment.kidId);
+  const kind = typeLabel(moment.type);
   const there = (moment.tags ?? []).flatMap((tag) => state.people.find(({ id }) => id === tag)?.name || []);
   return html`${media(moment)}
     <div class="body">
       <div class="who">
-        ${avatar(moment.kidId)}<b>${person?.name || 'Family'}</b
-        ><span class="tag">${typeLabel(moment.type)}</span>
+        ${avatar(moment.kidId)}<b>${person?.name || 'Family'}</b>
+        ${kind && html`<span class="tag">${kind}</span>`}
         <time>${fmtWhen(moment.ts ?? '')}</time>
       </div>
       ${hasWords(moment) && html`<p class="caption ${isBareQuote(moment) && 'said'}">${lines(moment.text?.trim())}</p>`}

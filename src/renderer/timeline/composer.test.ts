@@ -119,6 +119,12 @@ test('nothing is saved of nothing, and nothing is called saved that the disk ref
     expect.objectContaining({ text: 'Words alone', photo: null, type: 'moment' }),
   ]);
   expect(toast()).toContain('Couldn’t write to this computer’s disk');
+  openComposer();
+  say('One');
+  const saving = saveMoment();
+  openComposer();
+  await saving;
+  expect(isOpen()).toBe(true);
 });
 
 test('sound reaches the recogniser at its own rate', () => {

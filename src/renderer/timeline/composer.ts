@@ -125,6 +125,7 @@ export async function compEditPhoto(): Promise<void> {
 }
 
 export async function saveMoment(): Promise<void> {
+  const saved = comp;
   const { kidId, type, photo, extraPhotos, video, poster, folderId, taken } = comp;
   const text = field()?.value.trim() ?? '';
   if (comp.saving) return;
@@ -138,7 +139,7 @@ export async function saveMoment(): Promise<void> {
     return {
       kidId,
       text,
-      tags: [...comp.tags],
+      tags: [...saved.tags],
       folderId,
       ...(takenAt && { ts: new Date(takenAt).toISOString() }),
     };
@@ -147,7 +148,8 @@ export async function saveMoment(): Promise<void> {
   if (video) last = await addEvent({ ...about(video), type: 'video', video, poster });
   else
     for (const each of [photo, ...extraPhotos]) last = await addEvent({ ...about(each), type, photo: each });
-  closeComposer();
+  // Meanwhile a parent may have closed it and begun the next one.
+  if (comp === saved) closeComposer();
   const name = kidById(kidId)?.name;
   if (last) toast(saidOf(last, name ? `Filed to ${name}'s archive ✓` : 'Filed to the archive ✓'));
 }
