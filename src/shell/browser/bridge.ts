@@ -85,8 +85,7 @@ export function openBridge(
     if (!isSameFile(address, ownPage)) return;
     page.turn = Promise.all([packed, page.turn]).then(
       ([message]) => void answer(page, id, message),
-      // The page went while it was being read.
-      () => undefined,
+      (error: Error) => void deliver(page, packMessage([id, false, error.message])),
     );
   }
 
