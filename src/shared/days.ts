@@ -32,8 +32,7 @@ export function _calStartOfWeek(moment: Date): Date {
 
 /** The day `days` later, or earlier when negative. */
 export function _calAddDaysStr(day: DayText, days: number): DayText {
-  const { year, month, date } = dayParts(day);
-  return dayOfNumber(dayNumber(year, month, date) + days);
+  return dayOfNumber(numberOfDay(day) + days);
 }
 
 /** `14:30` as `2:30pm`, `09:00` as `9am`, nothing as nothing. */
@@ -50,9 +49,9 @@ export function getTodayStr(now: Date = new Date()): DayText {
 
 /** `2026-06-19` as `Friday, 19 June`; a text that is no day comes back as it is. */
 export function fmtDate(day: DayText): string {
-  const { year, month, date } = dayParts(day);
+  const { month, date } = dayParts(day);
   if (!MONTHS[month] || !date) return day;
-  return `${WEEKDAYS[weekdayOf(dayNumber(year, month, date))]}, ${date} ${MONTHS[month]}`;
+  return `${WEEKDAYS[weekdayOf(numberOfDay(day))]}, ${date} ${MONTHS[month]}`;
 }
 
 /** How soon a birthday is, or null when it is so far off that its date says more. */
@@ -87,6 +86,11 @@ export function dayNumber(year: number, month: number, date: number): number {
   const daysBefore = Math.floor((153 * (months - marchYear * 12) + 2) / 5);
   const leapDays = Math.floor(marchYear / 4) - Math.floor(marchYear / 100) + Math.floor(marchYear / 400);
   return marchYear * 365 + leapDays + daysBefore + date - 1 - 719_468;
+}
+
+export function numberOfDay(day: DayText): number {
+  const { year, month, date } = dayParts(day);
+  return dayNumber(year, month, date);
 }
 
 export function dayOfNumber(number: number): DayText {

@@ -1,6 +1,6 @@
 // Which days a calendar event falls on. The one place that knows what a cadence means: the calendar, the reader of
 // calendar files and the phones all count with these rules. Days in, days out: no clock, no time zone, no store.
-import { dayNumber, dayOfNumber, dayParts, dayText, weekdayOf, _ymdLocal } from './days';
+import { dayNumber, dayOfNumber, dayParts, dayText, numberOfDay, weekdayOf, _ymdLocal } from './days';
 import type { Recurrence } from './document/calendar';
 import type { DayText } from './document/common';
 
@@ -117,10 +117,10 @@ function* chosenWeekdays(
     return;
   }
   const every = Math.max(1, Math.floor(Number(event.recEvery)) || 1);
-  const firstNumber = numberOf(first);
+  const firstNumber = numberOfDay(first);
   const firstSunday = firstNumber - weekdayOf(firstNumber);
-  const lastNumber = numberOf(last);
-  for (let number = Math.max(numberOf(from), firstNumber); number <= lastNumber; number++) {
+  const lastNumber = numberOfDay(last);
+  for (let number = Math.max(numberOfDay(from), firstNumber); number <= lastNumber; number++) {
     if (!chosen.has(weekdayOf(number)) || Math.floor((number - firstSunday) / 7) % every !== 0) continue;
     const day = dayOfNumber(number);
     if (day > last) return;
@@ -156,7 +156,7 @@ function* counted(cadence: Cadence, first: DayText, from: DayText, last: DayText
 /** About which occurrence is the first in the window. */
 function estimate(cadence: Cadence, first: DayText, from: DayText): number {
   const period = DAY_PERIOD[cadence];
-  if (period) return Math.ceil((numberOf(from) - numberOf(first)) / period);
+  if (period) return Math.ceil((numberOfDay(from) - numberOfDay(first)) / period);
   const [base, start] = [dayParts(first), dayParts(from)];
   const years = start.year - base.year;
   return cadence === 'yearly' ? years : years * 12 + start.month - base.month;
@@ -191,9 +191,4 @@ function countedDay(cadence: Cadence, base: ReturnType<typeof dayParts>, n: numb
 /** Days are compared as texts, which holds up to the year 9999: a series ends there. */
 function inFourDigitYears(day: DayText): DayText | null {
   return day.length === 10 ? day : null;
-}
-
-function numberOf(day: DayText): number {
-  const { year, month, date } = dayParts(day);
-  return dayNumber(year, month, date);
 }

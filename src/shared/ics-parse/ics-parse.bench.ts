@@ -1,0 +1,49 @@
+import { parseICS } from './index';
+
+const EVENT = String.raw`BEGIN:VEVENT
+DTSTART;TZID=Australia/Sydney:2026MMDDT160000
+DTEND;TZID=Australia/Sydney:2026MMDDT170000
+RRULE:FREQ=WEEKLY;BYDAY=MO,WE
+DTSTAMP:20261231T010203Z
+UID:4k2v9d0h3n5m7p@google.com
+CREATED:20250101T000000Z
+DESCRIPTION:Bring togs\, towel and a hat. The car park closes at six\, so co
+ me early.\n\nSee you there!
+LAST-MODIFIED:20250101T000000Z
+LOCATION:Aquatic Centre\, 12 River Rd
+SEQUENCE:1
+STATUS:CONFIRMED
+SUMMARY:Swimming lesson
+TRANSP:OPAQUE
+BEGIN:VALARM
+ACTION:DISPLAY
+DESCRIPTION:This is an event reminder
+TRIGGER:-P0DT0H30M0S
+END:VALARM
+END:VEVENT
+`.replaceAll('\n', '\r\n');
+
+/** A family's calendar of the largest size that is taken whole, and a file far beyond it. */
+export default async function bench(): Promise<{ name: string; value: string }[]> {
+  return [3, 50].map((megabytes) => {
+    const text = calendar(megabytes * 1e6);
+    const times = Array.from({ length: 5 }, () => {
+      const start = performance.now();
+      parseICS(text);
+      return performance.now() - start;
+    });
+    const best = Math.min(...times);
+    return {
+      name: `a calendar file of ${megabytes} MB`,
+      value: `${best.toFixed(0)} ms, ${((megabytes * 1000) / best).toFixed(0)} MB/s`,
+    };
+  });
+}
+
+function calendar(size: number): string {
+  const events = Array.from({ length: Math.floor(size / EVENT.length) }, (_, index) => {
+    const [month, day] = [(index % 12) + 1, (index % 28) + 1].map((part) => String(part).padStart(2, '0'));
+    return EVENT.replaceAll('MMDD', `${month}${day}`);
+  });
+  return ['BEGIN:VCALENDAR\r\n', ...events, 'END:VCALENDAR\r\n'].join('');
+}
