@@ -62,7 +62,7 @@ export function handTimers() {
     after,
     waits: () => waiting.map(({ ms }) => ms),
     /** Lets the first timer of that length end. */
-    end(ms: number) {
+    end: (ms: number): void => {
       const timer = waiting.find((each) => each.ms === ms);
       if (!timer) throw new Error(`Nothing waits ${ms} ms, only ${waiting.map((each) => each.ms).join()}.`);
       waiting = waiting.filter((each) => each !== timer);

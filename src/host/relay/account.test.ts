@@ -1,0 +1,130 @@
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { createFamily } from '../../../tools/phone';
+import { startRelay, type LocalRelay } from '../../../tools/relay/server';
+import { _cmp3, _semver3 } from './account-info';
+import { testClient } from './test-computer';
+
+let relay: LocalRelay;
+beforeAll(async () => {
+  relay = await startRelay();
+});
+afterEach(() => relay.behave());
+afterAll(() => relay.close());
+
+/** A computer that joined a family by an invite of its phone. */
+async function joined(kind: 'coparent' | 'archive') {
+  const phone = await createFamily(relay);
+  const client = testClient(relay);
+  const { inviteId, accessCode: code } = await phone.invite(kind);
+  expect(await client.ask['relay:invite-accept']({ inviteId, code })).toMatchObject({ ok: true });
+  return { ...client, phone };
+}
+
+test('starts an account of its own only once the relay has given one', async () => {
+  const { ask, binding } = await joined('coparent');
+  binding.updateSyncMeta((meta) => Object.assign(meta, { relayPushed: ['m1'], relayAuthLost: 'x' }));
+  const [before, key] = [binding._syncMeta(), binding._syncKey()!];
+  for (const effect of [{ cutAnswerAt: 0 }, { status: 503 }, { status: 200, body: '<html>' }]) {
+    relay.next('POST /v1/register', effect);
+    expect(await ask['relay:start-own']()).toMatchObject({ ok: false, error: expect.any(String) as string });
+  }
+  expect([binding._syncMeta(), binding._syncKey()]).toEqual([before, key]);
+
+  const own = await ask['relay:start-own']();
+  const { deviceId, relayUrl } = before;
+  expect(own).toEqual({ ok: true, account: relay.account().id });
+  expect(binding._syncMeta()).toEqual({ deviceId, relayUrl, relayAccount: relay.account().id });
+  expect(binding._syncKey()!.equals(key)).toBe(false);
+  expect(await ask['relay:account-email']()).toMatchObject({ ok: true, email: null });
+});
+
+test('leaves the account and founds another, with nothing left of its former role', async () => {
+  const { ask, binding, events } = await joined('archive');
+  await vi.waitFor(() => expect(events.at(-1)).toEqual(['relay:poke']));
+  const { deviceId } = await ask['relay:status']();
+  const key = binding._syncKey();
+  expect(await ask['relay:unpair']()).toEqual({ ok: true });
+  expect(events.at(-1)).toEqual(['relay:ws', { live: false }]);
+  expect(await ask['relay:status']()).toMatchObject({
+    paired: false,
+    realtime: false,
+    deviceId,
+    archiveOnly: true,
+  });
+  expect(await ask['relay:register']({})).toMatchObject({ ok: true });
+  expect(await ask['relay:status']()).toMatchObject({
+    paired: true,
+    deviceId,
+    archiveOnly: false,
+    coParent: false,
+  });
+  expect(binding._syncKey()).toEqual(key);
+});
+
+test('makes no account while the keystore is locked, nor without a secure relay', async () => {
+  const { ask, keystore } = testClient(relay);
+  const calls = relay.calls.length;
+  expect(await ask['relay:register']({ url: 'http://relay' })).toEqual({
+    ok: false,
+    error: 'No relay configured yet',
+  });
+  expect(await testClient({ ...relay, url: '' }).ask['relay:start-own']()).toMatchObject({
+    error: 'No relay configured',
+  });
+  const first = testClient(relay);
+  await first.ask['relay:register']({});
+  const locked = testClient(relay, { dir: first.dir });
+  locked.keystore.mode = 'locked';
+  expect(await locked.ask['relay:register']({})).toMatchObject({
+    ok: false,
+    error: expect.stringContaining('keychain') as string,
+  });
+  expect(keystore.mode).toBe('usable');
+  expect(relay.calls.slice(calls).filter(({ path }) => path === '/v1/register')).toHaveLength(1);
+});
+
+test("keeps the account's e-mail address, which only the admin sees", async () => {
+  const admin = testClient(relay);
+  expect(await admin.ask['relay:account-email']()).toEqual({
+    ok: false,
+    error: 'This computer is not connected to a family yet',
+  });
+  await admin.ask['relay:register']({});
+  expect(await admin.ask['relay:account-email']({ email: 'mum@example.com' })).toEqual({
+    ok: true,
+    email: 'mum@example.com',
+  });
+  expect(await admin.ask['relay:account-email']({ email: 'mum' })).toMatchObject({
+    error: 'That is not an e-mail address.',
+  });
+  const seen = { ok: true, has: true, bounced: false };
+  expect(await admin.ask['relay:account-email']()).toEqual({ ...seen, email: 'mum@example.com' });
+  const invite = await admin.ask['relay:invite-generate']({ access: null });
+  if (!invite.ok) throw new Error(invite.error);
+  const partner = testClient(relay);
+  await partner.ask['relay:invite-accept']({ inviteId: invite.inviteId, code: invite.accessCode });
+  expect(await partner.ask['relay:account-email']()).toEqual({ ...seen, email: null });
+});
+
+test("follows the relay's configuration, also before it belongs to a family", async () => {
+  const { ask, format } = testClient(relay);
+  const notice = { text: 'Maintenance tonight', level: 'warn' };
+  Object.assign(relay.config, { notice, min: { desktop: '0.1.40' }, mediaFmt: 'm1' });
+  expect(await ask['relay:config']()).toEqual({ ok: true, notice, tooOld: true });
+  expect(format._mediaFmtWrite()).toBe('m1');
+  relay.next('GET /v1/config', { status: 500 });
+  expect(await ask['relay:config']()).toEqual({ ok: false });
+  expect(format._mediaFmtWrite()).toBe('m1');
+  for (const key of ['notice', 'min', 'mediaFmt'] as const) delete relay.config[key];
+  expect(await ask['relay:config']()).toEqual({ ok: true, notice: null, tooOld: false });
+  expect(format._mediaFmtWrite()).toBe('');
+
+  expect(['1.4.2-beta', ' 0.10.1', '0.1', 'soon', undefined].map(_semver3)).toEqual([
+    [1, 4, 2],
+    [0, 10, 1],
+    null,
+    null,
+    null,
+  ]);
+  expect(_cmp3([0, 9, 9], [0, 10, 0])).toBeLessThan(0);
+});
