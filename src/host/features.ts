@@ -9,6 +9,7 @@ import { diagnosticsChannels, type ErrorLog } from './core/error-log';
 import type { Host } from './core/host';
 import { storageChannels } from './core/store';
 import { createVault, secretsChannels } from './core/vault';
+import { mailboxChannels } from './relay/push-pull';
 import { createRelay } from './relay/relay';
 import { createSyncMeta } from './sync-folder/sync-meta';
 import { syncChannels } from './sync-folder/transport';
@@ -29,6 +30,7 @@ export function features(host: Host, errors: ErrorLog, afterStart: AfterStart): 
     secretsChannels(vault),
     syncChannels({ ...host, vault, meta, media: archive, pickFolder: () => host.shell.pickFolder() }),
     relay.channels,
+    mailboxChannels({ ...host, binding: relay.binding, archive }),
     diagnosticsChannels(host, errors, {
       deviceId: () => meta._deviceId(),
       wsState: relay.socket._relayWsState,

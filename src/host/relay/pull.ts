@@ -1,0 +1,139 @@
+// The family's mailbox as this computer reads it. What is pulled stays on the relay until the page has saved it and
+// acknowledges it, so a crash in between costs nothing.
+
+import type { relayMailbox } from '../../shared/bridge/relay-mailbox';
+import type { Handlers } from '../../shared/bridge/table';
+import type { PhoneClips } from '../archive/phone-clips';
+import type { Host } from '../core/host';
+import { _unpackFromSync, type MediaStore, type SyncItem } from '../sync-folder/packing';
+import type { Binding, Link } from './binding';
+import { failureOf } from './failure';
+import type { PushLedger } from './push-ledger';
+import { envelopeIn, familyKey, linked, NO_PROPER_ANSWER, unsealed } from './push-sealed';
+
+export interface PullOptions extends Pick<Host, 'emit' | 'log' | 'now'> {
+  binding: Binding;
+  ledger: PushLedger;
+  archive: MediaStore & Pick<PhoneClips, '_writeMediaChunk'>;
+}
+
+interface Listed {
+  id: string;
+  /** Absent on blobs from before the relay knew roles. */
+  role?: string;
+}
+
+/** The relay's limit for one request. */
+const ACK_CHUNK = 200;
+/**
+ * A computer that joins gets gigabytes of photos, so they come in portions: what the page has saved of them is acknowledged
+ * and isn't fetched again after a restart.
+ */
+const PORTION_MS = 120_000;
+
+export function pullChannels(
+  options: PullOptions,
+): Pick<Handlers<typeof relayMailbox>, 'relay:pull' | 'relay:ack'> {
+  const { binding, ledger, archive, emit, log, now } = options;
+  /** Blobs that didn't come through the last time: asked for after all others, so that they hold up none. */
+  let late = new Set<string>();
+  /** Blobs that this key doesn't open. They stay for a device that can, and aren't fetched on every pass. */
+  let locked: { key: Buffer; ids: Set<string> } = { key: Buffer.alloc(0), ids: new Set<string>() };
+  let isMoreWaiting = false;
+
+  async function pull(link: Link) {
+    const key = familyKey(link);
+    const listing = await binding.ask(`GET /v1/pull?device=${binding._deviceId()}`, {
+      at: link,
+      tells: ['version', 'kind'],
+      limit: 30_000,
+      watched: true,
+    });
+    if (!listing.ok) throw new Error(`pull ${listing.status}`);
+    const { items } = listing.json<{ items: Listed[] }>();
+    if (!Array.isArray(items)) throw new Error(NO_PROPER_ANSWER);
+
+    if (!locked.key.equals(key)) locked = { key, ids: new Set() };
+    const before = late;
+    late = new Set();
+    isMoreWaiting = false;
+    const events: SyncItem[] = [];
+    const ackIds: string[] = [];
+    const began = now();
+    for (const listed of items.toSorted((a, b) => Number(before.has(a.id)) - Number(before.has(b.id)))) {
+      isMoreWaiting = now() - began > PORTION_MS;
+      if (isMoreWaiting) break;
+      const received = locked.ids.has(listed.id) ? null : await open(listed, link, key);
+      if (!received) continue;
+      for (const item of received) events.push({ ...item, _role: listed.role ?? '' });
+      ackIds.push(listed.id);
+    }
+    // Noted as sent, or this computer would send it all back.
+    ledger.add(link.account, events, (meta) => void (meta.relayLastPull = new Date(now()).toISOString()));
+    const undecryptable = items.filter(({ id }) => locked.ids.has(id)).length;
+    return { ok: true as const, events, ackIds, pulled: ackIds.length, undecryptable };
+  }
+
+  /** Null when the blob can't be had now: it isn't acknowledged and comes again. */
+  async function open({ id }: Listed, link: Link, key: Buffer): Promise<SyncItem[] | null> {
+    let envelope: unknown;
+    try {
+      const answer = await binding.ask(`GET /v1/blob/${encodeURIComponent(id)}`, {
+        at: link,
+        limit: 60_000,
+        patient: true,
+      });
+      if (!answer.ok) return null;
+      envelope = envelopeIn(answer.body);
+    } catch {
+      late.add(id);
+      return null;
+    }
+    let payload: Record<string, unknown>;
+    try {
+      payload = unsealed(envelope, key);
+    } catch {
+      locked.ids.add(id);
+      return null;
+    }
+    if (payload.__mediaChunk === true) return archive._writeMediaChunk(payload) ? [] : null;
+    try {
+      return await _unpackFromSync(Array.isArray(payload.events) ? payload.events : [], archive, now);
+    } catch (error) {
+      // The disk refuses a photo. Without it the item must not reach the page, where its id would then be known.
+      log('sync', error);
+      return null;
+    }
+  }
+
+  async function acknowledge(link: Link, ids: readonly string[]) {
+    let acked = 0;
+    try {
+      while (acked < ids.length) {
+        const slice = ids.slice(acked, acked + ACK_CHUNK);
+        const answer = await binding.ask('POST /v1/ack', {
+          at: link,
+          tells: ['device', 'version', 'kind'],
+          body: { ids: slice },
+          limit: 30_000,
+        });
+        if (!answer.ok) throw new Error(`ack HTTP ${answer.status}`);
+        acked += slice.length;
+      }
+    } catch (error) {
+      return { ...failureOf(error), acked };
+    }
+    if (isMoreWaiting) emit('relay:poke');
+    isMoreWaiting = false;
+    return { ok: true as const, acked };
+  }
+
+  return {
+    'relay:pull': () => linked(binding, pull),
+    async 'relay:ack'({ ids }) {
+      await binding.ready();
+      const link = binding.link();
+      return link && ids?.length ? acknowledge(link, ids) : { ok: false };
+    },
+  };
+}

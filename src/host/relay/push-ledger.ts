@@ -1,0 +1,48 @@
+// What this computer has sent to the family's mailbox or got from there. None of it is sent a second time.
+
+import type { SyncItem } from '../sync-folder/packing';
+import type { SyncMeta, SyncMetaFile } from '../sync-folder/sync-meta';
+
+/** How many keys are kept; what the page still offers is kept beyond it. */
+export const PUSH_LEDGER_CAP = 20_000;
+
+export interface PushLedger {
+  keys(account: string): Set<string | null>;
+  /** Adds what was sent or received, and changes the record in the same write. */
+  add(account: string, items: readonly SyncItem[], change: (meta: SyncMeta) => void): void;
+}
+
+export function createPushLedger(meta: Pick<SyncMetaFile, '_syncMeta' | 'updateSyncMeta'>): PushLedger {
+  // Without these the same photos would travel on every pass for as long as the disk is full.
+  let unwritten: { account: string; keys: string[] } = { account: '', keys: [] };
+  const heldBack = (account: string) => (unwritten.account === account ? unwritten.keys : []);
+
+  return {
+    keys: (account) => new Set([...(meta._syncMeta().relayPushed ?? []), ...heldBack(account)]),
+    add(account, items, change) {
+      const keys = [...heldBack(account), ...items.map(_pushKey).filter((key) => key !== null)];
+      const isWritten = meta.updateSyncMeta((record) => {
+        // A parent may have left the account while the call was under way.
+        if ((record.relayAccount ?? '') !== account) return;
+        if (keys.length) record.relayPushed = [...new Set([...(record.relayPushed ?? []), ...keys])];
+        change(record);
+      });
+      unwritten = { account, keys: isWritten ? [] : keys };
+    },
+  };
+}
+
+/** Null for an item without an id, which travels every time. Each revision of a calendar entry has its own key. */
+export function _pushKey({ id, kind, updatedAt }: SyncItem): string | null {
+  if (!id) return null;
+  return kind === 'calendar' ? `${id as string}@${(updatedAt as number) || 0}` : String(id as string);
+}
+
+/** Drops what the page no longer offers, oldest first, until the rest fits. */
+export function _trimPushLedger(ledger: readonly string[], offered: readonly SyncItem[]): string[] {
+  const live = new Set(offered.map(_pushKey));
+  const dead = ledger.filter((key) => !live.has(key));
+  const room = Math.max(0, PUSH_LEDGER_CAP - (ledger.length - dead.length));
+  const dropped = new Set(dead.slice(0, Math.max(0, dead.length - room)));
+  return ledger.filter((key) => !dropped.has(key));
+}

@@ -1,0 +1,332 @@
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { createFamily, type Phone } from '../../../tools/phone';
+import { seal } from '../../../tools/phone-crypto';
+import { startRelay, type LocalRelay } from '../../../tools/relay/server';
+import { fakeShell } from '../../shell/fake';
+import { createArchive } from '../archive/archive';
+import { batchesOf } from './push';
+import { mailboxChannels } from './push-pull';
+import { testClient } from './test-computer';
+
+let relay: LocalRelay;
+let phone: Phone;
+beforeAll(async () => {
+  relay = await startRelay();
+});
+beforeEach(async () => {
+  relay.behave();
+  phone = await createFamily(relay);
+});
+afterAll(() => relay.close());
+
+const MIB = 1_048_576;
+/** How the calls since the last question went. */
+let seen = 0;
+function statuses(path: string) {
+  const fresh = relay.calls.slice(seen).filter((call) => call.path.startsWith(path));
+  seen = relay.calls.length;
+  return fresh.map(({ status }) => status);
+}
+
+/** A computer of the phone's family with an archive of its own; `again` is the same one after a restart. */
+async function computer(kind: 'admin' | 'coparent' | 'archive' = 'admin', dir?: string) {
+  const clock = { time: Date.UTC(2026, 5, 1), step: 0 };
+  const now = () => (clock.time += clock.step);
+  const client = testClient(relay, { dir, now });
+  const host = {
+    ...client,
+    userDataDir: client.dir,
+    platform: 'linux' as const,
+    shell: fakeShell({}),
+    now,
+  };
+  const archive = createArchive({ ...host, emit: () => undefined });
+  const ask = {
+    ...client.channels,
+    ...mailboxChannels({ ...host, archive, emit: (...event) => void client.events.push(event) }),
+  };
+  if (kind === 'admin') {
+    if (!dir) await ask['relay:pair-accept']({ code: phone.pairingCode() });
+  } else if (!dir) {
+    const { inviteId, accessCode } = await phone.invite(kind);
+    expect(await ask['relay:invite-accept']({ inviteId, code: accessCode })).toMatchObject({ ok: true });
+  }
+  const photos = join(client.dataDir, 'archive', 'photos', '2026');
+  mkdirSync(photos, { recursive: true });
+  return {
+    ...client,
+    ask,
+    clock,
+    photos,
+    archive,
+    again: () => computer(kind, client.dir),
+    photo(name: string, content: Uint8Array | string = name) {
+      writeFileSync(join(photos, name), content);
+      return join(photos, name);
+    },
+    async pulled() {
+      const answer = await ask['relay:pull']();
+      if (!answer.ok) throw new Error(answer.error);
+      return answer;
+    },
+    /** What the page does once all is saved. */
+    async taken() {
+      const { events, ackIds } = await this.pulled();
+      if (ackIds.length)
+        expect(await ask['relay:ack']({ ids: ackIds })).toEqual({ ok: true, acked: ackIds.length });
+      return events;
+    },
+  };
+}
+
+test('what one parent’s computer pushes the other’s pulls once, photos included', async () => {
+  const [mum, dad] = [await computer(), await computer('coparent')];
+  const moments = [
+    { id: 'm1', text: 'At the beach', photo: mum.photo('beach.jpg', 'sand'), _role: 'coparent' },
+    { id: 'c1', kind: 'calendar', updatedAt: 5 },
+    { text: 'without an id' },
+  ];
+  expect(await mum.ask['relay:push']({ events: moments })).toEqual({
+    ok: true,
+    id: expect.any(String) as string,
+    count: 3,
+    blobs: 1,
+  });
+  expect(await mum.ask['relay:push']({ events: moments.slice(0, 2) })).toEqual({
+    ok: true,
+    count: 0,
+    skipped: true,
+  });
+
+  // Not acknowledged: the app ended before the page had saved it.
+  const first = await dad.pulled();
+  const photo = (first.events[0] as { photo: string }).photo;
+  expect(first).toEqual({
+    ok: true,
+    events: [
+      { ...moments[0], photo, _role: 'admin' },
+      { ...moments[1], _role: 'admin' },
+      { ...moments[2], _role: 'admin' },
+    ],
+    ackIds: [expect.any(String)],
+    pulled: 1,
+    undecryptable: 0,
+  });
+  const restarted = await dad.again();
+  expect((await restarted.taken())[0]).toEqual(first.events[0]);
+  expect([readFileSync(photo, 'utf8'), readdirSync(dad.photos)]).toEqual(['sand', ['beach.jpg']]);
+  expect(await restarted.taken()).toEqual([]);
+
+  // Nothing goes back, but for a new revision.
+  const held = [first.events[0]!, { id: 'c1', kind: 'calendar', updatedAt: 5 }];
+  expect(await restarted.ask['relay:push']({ events: held })).toMatchObject({ skipped: true });
+  await restarted.ask['relay:push']({ events: [...held, { id: 'c1', kind: 'calendar', updatedAt: 6 }] });
+  expect(await mum.taken()).toEqual([{ id: 'c1', kind: 'calendar', updatedAt: 6, _role: 'coparent' }]);
+
+  // A computer that joins later gets everything.
+  expect(await mum.ask['relay:push-full']({ events: moments })).toMatchObject({ count: 3 });
+  expect(await mum.ask['relay:status']()).toMatchObject({
+    lastPush: new Date(mum.clock.time).toISOString(),
+    lastPull: new Date(mum.clock.time).toISOString(),
+  });
+});
+
+test('cuts batches by what their items will weigh, photos included', async () => {
+  const mum = await computer();
+  const cut = (items: object[]) => [...batchesOf(items as { id: string }[], mum.dataDir)];
+  const sizes = (given: number[]) =>
+    cut(given.map((size) => ({ id: size, text: 'x'.repeat(size * MIB - 20) }))).map((batch) =>
+      batch.map(({ id }) => id),
+    );
+  expect(sizes([10, 10, 10, 6, 6, 6, 20, 1])).toEqual([[10], [10], [10, 6], [6, 6], [20], [1]]);
+
+  // A photo that would take an item above its limit stays behind.
+  const photo = mum.photo('large.jpg', Buffer.alloc(1_000_000));
+  const room = 25 * MIB - 1_370_000 - JSON.stringify({ photo, text: '' }).length;
+  const [fits, over] = [room, room + 1].map((length) => ({ photo, text: 'x'.repeat(length) }));
+  expect(
+    cut([fits!, over!])
+      .flat()
+      .map((item) => item.photo),
+  ).toEqual([photo, null]);
+});
+
+test('what the relay refuses for its size holds up nothing behind it', async () => {
+  const mum = await computer();
+  const push = (events: object[]) => mum.ask['relay:push']({ events });
+  const id = expect.any(String) as string;
+  // Within the limit for one item, and yet more than the relay takes.
+  const photo = mum.photo('large.jpg', Buffer.alloc(19_000_000, 'photo'));
+  statuses('');
+  expect(await push([{ id: 'p', photo }, { id: 'q' }])).toEqual({ ok: true, id, count: 2, blobs: 2 });
+  expect(statuses('/v1/push')).toEqual([413, 200, 200]);
+
+  const [a, b, c] = ['a', 'b', 'c'].map((name) => ({ id: name, text: 'x'.repeat(MIB) }));
+  relay.next('POST /v1/push', { status: 413 }, 2);
+  const stays = { ok: false, error: expect.stringContaining('too large') as string };
+  expect(await push([a!])).toMatchObject(stays);
+  expect(await push([a!, b!, c!])).toEqual({ ...stays, sentEvents: 2, sentBlobs: 2 });
+  expect(statuses('/v1/push')).toEqual([413, 413, 200, 200]);
+  expect(await push([a!, b!, c!])).toMatchObject(stays);
+  expect(await mum.ask['relay:push-full']({ events: [a!, { id: 'd' }] })).toMatchObject({
+    ok: true,
+    count: 1,
+  });
+  expect(statuses('/v1/push')).toEqual([200]);
+
+  relay.next('POST /v1/push', { status: 413 });
+  expect(await push([{ id: 'e' }])).toMatchObject({ ok: false, error: 'push 413' });
+  const items = (await phone.pull()).items.map((item) => [item.id, item.photo]);
+  expect(items).toEqual([
+    ['p', null],
+    ['q', undefined],
+    ['b', undefined],
+    ['c', undefined],
+    ['d', undefined],
+  ]);
+});
+
+test('a push that is refused or loses its answer goes on where it stopped', async () => {
+  const mum = await computer();
+  const events = ['a', 'b', 'c'].map((id) => ({ id, text: 'x'.repeat(MIB) }));
+  const push = () => mum.ask['relay:push']({ events });
+  // In two parts, of which the second meets a full account.
+  relay.next('POST /v1/push', { status: 413 });
+  relay.next('POST /v1/push', { delay: 0 });
+  relay.next('POST /v1/push', { status: 507, body: { error: 'over-cap' } });
+  expect(await push()).toEqual({ ok: false, error: 'over-cap', sentEvents: 2, sentBlobs: 1 });
+  expect(await mum.ask['relay:status']()).toMatchObject({ lastPush: null });
+
+  relay.next('POST /v1/push', { cutAnswerAt: 0 });
+  expect(await push()).toMatchObject({ ok: false, sentEvents: 0 });
+  const restarted = await mum.again();
+  relay.next('POST /v1/push', { status: 200, body: '<html>Welcome to our wireless network' });
+  expect(await restarted.ask['relay:push']({ events })).toMatchObject({ ok: false, sentEvents: 0 });
+  expect(await restarted.ask['relay:push']({ events })).toMatchObject({ ok: true, count: 1 });
+  expect((await phone.pull()).items.map(({ id }) => id)).toEqual(['a', 'b', 'c', 'c']);
+
+  // A full disk takes no notes, and still nothing is sent twice.
+  const blocked = join(mum.dataDir, `sync-meta.json.tmp-${process.pid}`);
+  mkdirSync(blocked);
+  const more = [...events, { id: 'd' }];
+  expect(await restarted.ask['relay:push']({ events: more })).toMatchObject({ count: 1 });
+  expect(await restarted.ask['relay:push']({ events: more })).toMatchObject({ skipped: true });
+  rmSync(blocked, { recursive: true });
+  await restarted.pulled();
+  expect(await (await mum.again()).ask['relay:push']({ events: more })).toMatchObject({ skipped: true });
+});
+
+test('a blob that doesn’t come through, open or fit on the disk holds up none behind it', async () => {
+  const dad = await computer();
+  const b64 = Buffer.from('sand').toString('base64');
+  const envelope = (payload: unknown, key = phone.key) => seal(JSON.stringify(payload), key);
+  for (const id of ['refused', 'broken']) await phone.push([{ id }]);
+  await relay.plant('cut sho');
+  await relay.plant(envelope({ events: [{ id: 'foreign' }] }, Buffer.alloc(32)));
+  await phone.push([{ id: 'photo', photo: null, _photo: { name: 'a.jpg', b64 } }]);
+  await relay.plant(envelope({ events: [{ id: 'old', _role: 'admin' }, null] }));
+  await relay.plant(envelope({}));
+  const clip = await phone.sendClip({ id: 'clip' }, Buffer.from('a film'), 'film.mp4', 4);
+
+  relay.next('GET /v1/blob/*', { status: 500 });
+  relay.next('GET /v1/blob/*', { cutAnswerAt: 9 });
+  rmSync(dad.photos, { recursive: true });
+  writeFileSync(dad.photos, 'no folder');
+  const first = await dad.pulled();
+  expect(first).toMatchObject({ pulled: 5, undecryptable: 1 });
+  expect(first.events).toMatchObject([
+    { id: 'old', _role: '' },
+    { id: 'clip', _role: 'admin' },
+  ]);
+  const video = await dad.archive.tryAssemble({
+    mediaId: (first.events[1] as { _videoRef: { mediaId: string } })._videoRef.mediaId,
+  });
+  expect([clip, readFileSync((video as { path: string }).path, 'utf8')]).toEqual([
+    expect.any(String),
+    'a film',
+  ]);
+  await dad.ask['relay:ack']({ ids: first.ackIds });
+
+  rmSync(dad.photos);
+  statuses('');
+  const second = await dad.pulled();
+  expect(second.events.map(({ id }) => id)).toEqual(['refused', 'photo', 'broken']);
+  expect([second.undecryptable, statuses('/v1/blob').length]).toEqual([1, 4]);
+});
+
+test('brings a long delivery in portions, and asks for the next when one is safe', async () => {
+  const dad = await computer();
+  for (const id of ['a', 'b', 'c']) await phone.push([{ id }]);
+  dad.clock.step = 50_000;
+  const pokes = () => dad.events.filter(([channel]) => channel === 'relay:poke').length;
+  expect(await dad.taken()).toMatchObject([{ id: 'a' }, { id: 'b' }]);
+  expect(pokes()).toBe(1);
+  expect(await dad.taken()).toMatchObject([{ id: 'c' }]);
+  expect(pokes()).toBe(1);
+
+  const ids = Array.from({ length: 450 }, (_, i) => `b${i}`);
+  expect(await dad.ask['relay:ack']({ ids })).toEqual({ ok: true, acked: 450 });
+  relay.next('POST /v1/ack', { delay: 0 });
+  relay.next('POST /v1/ack', { status: 500 });
+  expect(await dad.ask['relay:ack']({ ids })).toEqual({ ok: false, error: 'ack HTTP 500', acked: 200 });
+  expect(await dad.ask['relay:ack']({ ids: [] })).toEqual({ ok: false });
+  relay.next('GET /v1/pull', { status: 401 });
+  expect(await dad.ask['relay:pull']()).toEqual({ ok: false, error: 'pull 401' });
+});
+
+test('knows the family’s devices, and who is owed a full copy', async () => {
+  const [mum, dad] = [await computer(), await computer('coparent')];
+  const self = dad.meta._deviceId();
+  expect(await dad.ask['relay:seed-request']()).toEqual({ ok: true, pending: true });
+  const owed = { roster: { [self]: { kind: 'desktop', seedDue: { at: expect.any(Number) as number } } } };
+  expect(await mum.ask['relay:devices']()).toMatchObject({ ok: true, self: mum.meta._deviceId(), ...owed });
+  expect(await mum.ask['relay:device-seeded']({ deviceId: '' })).toEqual({
+    ok: false,
+    error: 'no device id',
+  });
+  expect(await mum.ask['relay:device-seeded']({ deviceId: self })).toEqual({ ok: true });
+  expect(await mum.ask['relay:devices']()).toMatchObject({ roster: { [self]: { seedDue: null } } });
+});
+
+test('an archive machine sends nothing, and one without a family says so', async () => {
+  const archive = await computer('archive');
+  const lone = testClient(relay);
+  const unpaired = mailboxChannels({
+    ...lone,
+    platform: 'linux',
+    archive: archive.archive,
+    emit: () => undefined,
+  });
+  const refused = {
+    ok: false,
+    archiveOnly: true,
+    error: expect.stringContaining('from your phone') as string,
+  };
+  const not = { ok: false, error: 'Relay not paired' };
+  const stamped = { statePayload: { flip: 1 }, snapshot: { flip: 1 }, flipAt: 1 };
+  const table = [
+    ['relay:push', [{ events: [{ id: 'm' }] }], { ok: true, count: 0, skipped: true, archiveOnly: true }],
+    [
+      'relay:push-full',
+      [{ events: [{ id: 'm' }] }],
+      { ok: true, count: 0, skipped: true, archiveOnly: true },
+    ],
+    ['relay:snapshot-push', [{ snapshot: {} }], { ok: false, error: 'archive-only device' }],
+    ['relay:flip', [stamped], { ok: false, error: expect.stringContaining('joined by invite') as string }],
+    ['relay:flip-undo', [], { ok: false, error: 'Nothing to undo on this machine' }],
+    ['relay:seed-request', [], refused],
+    ['relay:device-seeded', [{ deviceId: 'd' }], refused],
+  ] as const;
+  statuses('');
+  for (const [channel, args, expected] of table) {
+    const call = (from: object) =>
+      (from as Record<string, (...sent: unknown[]) => unknown>)[channel]!(...args);
+    expect([channel, await call(archive.ask)]).toEqual([channel, expected]);
+    expect([channel, await call(unpaired)]).toEqual([channel, not]);
+  }
+  for (const channel of ['relay:pull', 'relay:devices'] as const)
+    expect(await unpaired[channel]()).toEqual(not);
+  expect(statuses('')).toEqual([]);
+});

@@ -1,0 +1,170 @@
+// The family's two standing documents on the relay: the snapshot that the phones read, and the state by which this
+// computer hands the family over to them.
+
+import type { relayMailbox } from '../../shared/bridge/relay-mailbox';
+import type { Handlers } from '../../shared/bridge/table';
+import { hostWord, type Host } from '../core/host';
+import type { Binding, Link } from './binding';
+import { envelopeIn, familyKey, linked, MIB, perMib, sealed, unsealed } from './push-sealed';
+import type { Received } from './request';
+
+export interface SnapshotOptions extends Pick<Host, 'log' | 'now' | 'platform'> {
+  binding: Binding;
+}
+
+interface Stamped {
+  flip?: string | number;
+}
+
+const TOLD = ['device', 'version'] as const;
+const SECOND = 1000;
+/** Of each sealed document of a handover. */
+const FLIP_MAX = 29 * MIB;
+const NOT_SAVED = 'This computer couldn’t save that. Check that its disk isn’t full and try again.';
+
+export function snapshotChannels({
+  binding,
+  log,
+  now,
+  platform,
+}: SnapshotOptions): Pick<
+  Handlers<typeof relayMailbox>,
+  'relay:snapshot-push' | 'relay:flip' | 'relay:flip-undo'
+> {
+  let writing: Promise<unknown> = Promise.resolve();
+
+  /** One after the other: of two that overlap the older one could land last, even over a handover. */
+  function inTurn<Answer>(act: () => Promise<Answer>): Promise<Answer> {
+    const turn = writing.then(act);
+    writing = turn.catch(() => undefined);
+    return turn;
+  }
+
+  async function pushSnapshot(link: Link, snapshot: object) {
+    const body = sealed(snapshot ?? {}, familyKey(link));
+    const limit = 60 * SECOND + perMib(body, 60 * SECOND);
+    const answer = await binding.ask('PUT /v1/snapshot', { at: link, tells: TOLD, body, limit });
+    const said = answer.json<{ ok: boolean; bytes: number; error: string }>();
+    if (!answer.ok) throw new Error(said.error || `snapshot ${answer.status}`);
+    return { ...said, ok: said.ok === true };
+  }
+
+  async function flip(link: Link, statePayload: Stamped, snapshot: Stamped, flipAt: string | number) {
+    const key = familyKey(link);
+    if (binding._syncMeta().joinedViaInvite)
+      throw new Error('Only the family’s own computer can do this — this machine joined by invite.');
+    if (binding._isArchiveOnly()) throw new Error('Already flipped — this computer is the archive now.');
+    if (!statePayload || !snapshot || !flipAt) throw new Error('Flip payload incomplete');
+    if (statePayload.flip !== flipAt || snapshot.flip !== flipAt) throw new Error('Flip stamps disagree');
+    const state = sealed(statePayload, key);
+    if (state.length > FLIP_MAX)
+      throw new Error(
+        `Family document too large to hand over (${state.length} bytes) — tell the developers.`,
+      );
+    // Asked before anything leaves: once the phones have taken over, it is too late for a full disk.
+    if (!binding.updateSyncMeta(() => undefined)) throw new Error(NOT_SAVED);
+
+    accept(await write('state', state), 'Handover document refused');
+    // Only now: a phone that sees the stamp must find the document.
+    const stamped = sealed(snapshot, key);
+    if (stamped.length > FLIP_MAX) throw new Error(`Snapshot too large: ${stamped.length}`);
+    accept(await write('snapshot', stamped).catch(withdraw), 'Flip snapshot refused');
+    const isNoted = binding.updateSyncMeta((meta) => {
+      meta.archiveOnly = true;
+      meta.flippedAt = flipAt;
+    });
+    if (!isNoted) await withdraw(new Error(NOT_SAVED));
+    return { ok: true as const, flippedAt: flipAt };
+
+    async function write(document: 'state' | 'snapshot', body: Buffer): Promise<Received> {
+      log('flip', `${document} PUT start (${body.length} bytes)`);
+      const began = now();
+      const limit = 120 * SECOND + perMib(body, 60 * SECOND);
+      const answer = await binding.ask(`PUT /v1/${document}`, { at: link, tells: TOLD, body, limit });
+      log('flip', `${document} PUT done ${answer.status} (${now() - began}ms)`);
+      return answer;
+    }
+
+    /** The stamped snapshot may be there although this computer goes on as before. */
+    async function withdraw(failure: unknown): Promise<never> {
+      await cancel(link).catch((error: unknown) => log('flip', error));
+      throw failure;
+    }
+  }
+
+  async function undo(link: Link) {
+    const key = familyKey(link);
+    const { flippedAt, joinedViaInvite } = binding._syncMeta();
+    if (!flippedAt || joinedViaInvite) throw new Error('Nothing to undo on this machine');
+    const current = await readSnapshot(binding, link);
+    if (current.ok && isHubs(current.body, key))
+      throw new Error(
+        'A phone has already taken over — the flip can’t be undone from here. The phones are the family’s copy now.',
+      );
+    accept(await cancel(link), 'Couldn’t neutralise the handover document');
+    const isNoted = binding.updateSyncMeta((meta) => {
+      delete meta.archiveOnly;
+      delete meta.flippedAt;
+    });
+    if (!isNoted) throw new Error(NOT_SAVED);
+    return { ok: true as const };
+  }
+
+  /** A phone that finds a stamp which no handover document carries adopts nothing. */
+  function cancel(link: Link): Promise<Received> {
+    const body = sealed({ v: 2, flipCancelled: true, at: now() }, familyKey(link));
+    return binding.ask('PUT /v1/state', { at: link, tells: TOLD, body, limit: 60 * SECOND });
+  }
+
+  function accept(answer: Received, what: string): void {
+    if (!answer.ok) throw new Error(_relayWriteError(answer, what, platform));
+  }
+
+  return {
+    'relay:snapshot-push': ({ snapshot }) =>
+      inTurn(async () =>
+        binding._isArchiveOnly()
+          ? { ok: false, error: 'archive-only device' }
+          : linked(binding, (link) => pushSnapshot(link, snapshot)),
+      ),
+    'relay:flip': ({ statePayload, snapshot, flipAt }) =>
+      inTurn(() => linked(binding, (link) => flip(link, statePayload, snapshot, flipAt))),
+    'relay:flip-undo': () => inTurn(() => linked(binding, undo)),
+  };
+}
+
+/** It can be large, so it may take its time as long as it moves. */
+export function readSnapshot(
+  binding: Binding,
+  link: Link,
+  headers?: Record<string, string>,
+): Promise<Received> {
+  return binding.ask('GET /v1/snapshot', {
+    at: link,
+    tells: TOLD,
+    headers,
+    limit: 30 * SECOND,
+    patient: true,
+  });
+}
+
+/** The sentence for a refused document. */
+export function _relayWriteError(
+  answer: Pick<Received, 'status' | 'json'>,
+  what: string,
+  platform: NodeJS.Platform,
+): string {
+  const { error } = answer.json<{ error: string }>();
+  if (error === 'not-hub')
+    return `The admin phone holds this family’s archive, so this ${hostWord(platform)} can’t publish the handover. That is the mobile-first shape working as intended — this machine backs the family up, it doesn’t author for it.`;
+  return error || `${what}: ${answer.status}`;
+}
+
+/** Whether a phone that holds the family's authority wrote it. */
+function isHubs(body: Buffer, key: Buffer): boolean {
+  try {
+    return unsealed(envelopeIn(body), key).cp === 1;
+  } catch {
+    return false;
+  }
+}
