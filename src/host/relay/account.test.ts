@@ -64,6 +64,9 @@ test('leaves the account and founds another, with nothing left of its former rol
 test('makes no account while the keystore is locked, nor without a secure relay', async () => {
   const { ask, keystore } = testClient(relay);
   const calls = relay.calls.length;
+  expect(await ask['relay:register']({ url: 'https://no relay' })).toMatchObject({
+    error: expect.stringContaining('can’t be reached') as string,
+  });
   expect(await ask['relay:register']({ url: 'http://relay' })).toEqual({
     ok: false,
     error: 'No relay configured yet',

@@ -69,7 +69,8 @@ export function createBinding(options: BindingOptions): Binding {
 
   function link(): Link | null {
     const { relayUrl, relayAccount = '' } = meta._syncMeta();
-    const token = relayUrl && _relayToken();
+    // An address without encryption would give the token away.
+    const token = relayUrl && _isSecure(relayUrl) && _relayToken();
     return relayUrl && token
       ? { url: _base(relayUrl), account: relayAccount, token, key: vault._syncKey() }
       : null;

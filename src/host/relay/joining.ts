@@ -24,6 +24,7 @@ import { _base, _isSecure } from './request';
 export interface JoiningOptions extends Pick<Host, 'dataDir' | 'settings'> {
   binding: Binding;
   account: Account;
+  print: (text: string) => void;
 }
 
 type Answered = 'relay:pair-generate' | 'relay:invite-generate' | 'relay:invite-accept';
@@ -36,6 +37,7 @@ export function joiningChannels({
   settings,
   binding,
   account: { enter, inTurn },
+  print,
 }: JoiningOptions): Pick<Handlers<typeof relayAccount>, Answered> {
   /** What both kinds of bundle begin with; null when this computer isn't paired itself. */
   function grant() {
@@ -76,6 +78,9 @@ export function joiningChannels({
         // it would make the second parent the family's admin.
         if (minted.status !== 404 && (!minted.ok || token === own.token))
           return { ok: false, error: error || `Relay rejected invite (${minted.status})` };
+
+        if (minted.status === 404)
+          print('[relay] This relay knows no roles: the invite carries this computer’s own access.');
 
         const bundle = { ...own, token, access: access ?? null };
         const accessCode = _accessCode();

@@ -73,7 +73,10 @@ export function railChannels(_relayFetch: RelayFetch): Pick<Handlers<typeof rela
     'relay:share-create': ({ html, title, photoB64 }) =>
       _relayFetch('/v1/share', 'POST', {
         html: text(html),
-        title: text(title).slice(0, 120),
+        // The cut may go through an emoji, and half of one is no text.
+        title: text(title)
+          .slice(0, 120)
+          .replace(/[\uD800-\uDBFF]$/, ''),
         photoB64: text(photoB64),
       }),
     'relay:shares': () => _relayFetch('/v1/shares', 'GET'),

@@ -1,6 +1,6 @@
 // One HTTPS request. The built-in `fetch` gives up after five minutes, which a large upload on a slow line needs.
 
-import type { IncomingHttpHeaders } from 'node:http';
+import type { ClientRequest, IncomingHttpHeaders } from 'node:http';
 import { Agent, request } from 'node:https';
 
 export interface Sending {
@@ -69,7 +69,13 @@ export function createSend({ ca, after = later }: Connecting = {}): Send {
       const type = body && {
         'content-type': bytes === body ? 'application/octet-stream' : 'application/json',
       };
-      const call = request(url, { method, agent, headers: { ...type, ...headers } });
+      let call: ClientRequest;
+      try {
+        call = request(url, { method, agent, headers: { ...type, ...headers } });
+      } catch (cause) {
+        // An address that is none.
+        return failed(new NoAnswer(false, cause));
+      }
       let stop = after(limit, () => fail(true));
 
       function fail(timedOut: boolean, cause?: unknown): void {

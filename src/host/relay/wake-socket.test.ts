@@ -95,7 +95,7 @@ test('knocks ever less often, and not at all once it is locked out', async () =>
   await becomes('idle');
   socket._openRelaySocket();
   expect([waits(), socket._relayWsState()]).toEqual([[], 'idle']);
-  expect(logged.at(-2)).toContain('refused with 401: this computer’s access was removed');
+  expect(logged.at(-1)).toContain('refused with 401: this computer’s access was removed');
 
   await ask['relay:coparent-status']();
   expect(waits()).toEqual([250]);

@@ -82,12 +82,14 @@ export function createWakeSocket(options: WakeSocketOptions): WakeSocket {
       };
     socket.on('open', whileCurrent(opened));
     socket.on('message', whileCurrent(received));
+    let isRefused = false;
     socket.on(
       'error',
-      whileCurrent((error) => print(`[ws] ${error.message}`)),
+      whileCurrent((error) => isRefused || print(`[ws] ${error.message}`)),
     );
     socket.on('close', whileCurrent(closed));
     socket.on('unexpected-response', (_request, { statusCode }) => {
+      isRefused = true;
       whileCurrent(refused)(statusCode);
       socket.terminate();
     });
