@@ -11,12 +11,12 @@ export type Plain =
   | { [k: string]: Plain | undefined };
 
 /**
- * An answer to the page whose JSON text is at hand: it crosses without being read by the host. `read` gives the value
- * when the page finds that it can't read the text.
+ * An answer that stands as JSON in a file: the page gets the file, and the host doesn't read it. `read` gives the value
+ * when the page finds that it can't.
  */
 export class Written {
   constructor(
-    readonly json: Uint8Array,
+    readonly file: string,
     readonly read: () => unknown,
   ) {}
 }

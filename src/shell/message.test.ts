@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest';
-import { packMessage, packWritten, unpackMessage } from './message';
+import { packMessage, unpackMessage } from './message';
 
 test.each([
   ['a bare value', 'ünï 😀'],
   ['nothing', null],
+  ['a long text', { text: 'é€😀'.repeat(40_000) }],
   ['bare bytes', new Uint8Array([0, 1, 255])],
   [
     'bytes at any depth beside records that hold none',
@@ -26,11 +27,4 @@ test('samples and buffers arrive as bytes, also from the middle of a larger one'
     new Uint8Array([3]),
     new Uint8Array([97, 98]),
   ]);
-});
-
-test('a written text crosses unread, and only as the one value that it is', () => {
-  const crossed = (text: string) => unpackMessage(packWritten([7, true], new TextEncoder().encode(text)));
-  expect(crossed('{\n  "a": "é"\n}')).toEqual([7, true, { a: 'é' }]);
-  for (const damaged of ['', '[{"id":"cut', '{}]', '"a', 'undefined'])
-    expect(() => crossed(damaged)).toThrow(SyntaxError);
 });

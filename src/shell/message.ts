@@ -1,6 +1,8 @@
 // How plain data crosses between page and host: the length of a JSON text, the text, then the byte arrays that were
 // in it, untouched. Both sides of the window's bridge use it.
 
+const PIECE = 64 * 1024;
+
 /** Where each byte array belongs in the value, and its length. */
 type Places = [path: string[], length: number][];
 
@@ -10,27 +12,20 @@ export function packMessage(value: unknown): Uint8Array {
   const rest = takeBytes(value, [], taken);
   const places: Places = taken.map(({ path, bytes }) => [path, bytes.length]);
   const text = new TextEncoder().encode(JSON.stringify([places, rest]));
-  return frame(
-    [text],
-    taken.map(({ bytes }) => bytes),
-  );
-}
-
-/**
- * A list whose last entry is already JSON text, which crosses unread. The other side finds out whether it can be read;
- * `unpackMessage` fails when it can't.
- */
-export function packWritten(before: readonly unknown[], json: Uint8Array): Uint8Array {
-  const encoder = new TextEncoder();
-  return frame(
-    [encoder.encode(`[[],${JSON.stringify(before).slice(0, -1)},`), json, encoder.encode(']]')],
-    [],
-  );
+  const packed = new Uint8Array(4 + text.length + taken.reduce((sum, { bytes }) => sum + bytes.length, 0));
+  new DataView(packed.buffer).setUint32(0, text.length);
+  packed.set(text, 4);
+  let at = 4 + text.length;
+  for (const { bytes } of taken) {
+    packed.set(bytes, at);
+    at += bytes.length;
+  }
+  return packed;
 }
 
 export function unpackMessage(packed: Uint8Array): unknown {
   const length = new DataView(packed.buffer, packed.byteOffset).getUint32(0);
-  const message = JSON.parse(new TextDecoder().decode(packed.subarray(4, 4 + length))) as [Places, unknown];
+  const message = JSON.parse(decodeText(packed.subarray(4, 4 + length))) as [Places, unknown];
   let at = 4 + length;
   for (const [path, size] of message[0]) {
     const bytes = new Uint8Array(size);
@@ -44,16 +39,13 @@ export function unpackMessage(packed: Uint8Array): unknown {
   return message[1];
 }
 
-function frame(text: readonly Uint8Array[], bytes: readonly Uint8Array[]): Uint8Array {
-  const sizeOf = (parts: readonly Uint8Array[]) => parts.reduce((sum, { length }) => sum + length, 0);
-  const packed = new Uint8Array(4 + sizeOf(text) + sizeOf(bytes));
-  new DataView(packed.buffer).setUint32(0, sizeOf(text));
-  let at = 4;
-  for (const part of [...text, ...bytes]) {
-    packed.set(part, at);
-    at += part.length;
-  }
-  return packed;
+/** In pieces, because one sign beyond Latin makes the decoding of all that follows it slow: half the time for a timeline. */
+export function decodeText(bytes: Uint8Array): string {
+  const decoder = new TextDecoder();
+  let text = '';
+  for (let at = 0; at < bytes.length; at += PIECE)
+    text += decoder.decode(bytes.subarray(at, at + PIECE), { stream: true });
+  return text + decoder.decode();
 }
 
 interface Taken {

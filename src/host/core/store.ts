@@ -1,12 +1,23 @@
 // The keyed store: the page's records, one JSON file each, read and written whole.
 
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, unlinkSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  unlinkSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import type { storage } from '../../shared/bridge/storage';
 import type { Handlers } from '../../shared/bridge/table';
 import { Written } from '../../shell/index';
 import { _atomicWriteSync } from './atomic-write';
 import type { Host } from './host';
+
+const LARGE = 64 * 1024;
 
 export interface Store {
   /** The record; null when there is none or it can't be read. */
@@ -125,7 +136,7 @@ export function createStore({ dataDir, log, now }: Pick<Host, 'dataDir' | 'log' 
 export function storageChannels(host: Pick<Host, 'dataDir' | 'log' | 'now'>): Handlers<typeof storage> {
   const store = createStore(host);
   return {
-    'storage:get': (key) => asWritten(keyToFile(host.dataDir, key), () => store.get(key)),
+    'storage:get': (key) => large(keyToFile(host.dataDir, key), () => store.get(key)),
     'storage:set': (key, value) => store.set(key, value),
     'storage:delete': (key) => store.delete(key),
     'storage:clear-all': () => store.clearAll(),
@@ -134,13 +145,10 @@ export function storageChannels(host: Pick<Host, 'dataDir' | 'log' | 'now'>): Ha
   };
 }
 
-/** A whole timeline is parsed once, by the page; only a record that it can't read is looked at here. */
-function asWritten(file: string, read: () => unknown): unknown {
-  try {
-    return new Written(readFileSync(file), read);
-  } catch {
-    return read();
-  }
+/** A whole timeline is read once, by the page; only when it can't read the record is it looked at here. */
+function large(file: string, read: () => unknown): unknown {
+  const size = statSync(file, { throwIfNoEntry: false })?.size ?? 0;
+  return size > LARGE ? new Written(file, read) : read();
 }
 
 function isMissing(error: unknown): boolean {

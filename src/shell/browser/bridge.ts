@@ -1,11 +1,11 @@
 // The host's end of the bridge: answers the calls of the app's own page and hands it events.
 
 import { randomBytes, randomUUID } from 'node:crypto';
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { copyFileSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { Written, type MainWindowOptions, type Plain } from '../index';
-import { packMessage, packWritten, unpackMessage } from '../message';
+import { packMessage, unpackMessage } from '../message';
 import type { PageStart } from '../page-start';
 import type { Session } from './devtools';
 
@@ -112,7 +112,9 @@ export function openBridge(
       const [channel, args] = unpackMessage(packed) as [string, Plain[]];
       let answer: unknown = await bridge.handle(channel, args);
       if (answer instanceof Written) {
-        if (await deliver(page, packWritten([id, true], answer.json))) return;
+        // A copy, because some systems refuse to replace a file that the page is still reading.
+        const { file } = answer;
+        if (await deliverFile(page, (copy) => copyFileSync(file, copy), id)) return;
         answer = answer.read();
       }
       await deliver(page, packMessage([id, true, answer]));
@@ -121,21 +123,21 @@ export function openBridge(
     }
   }
 
-  /** False when the page can't read the message. */
-  async function deliver(page: Page, message: Uint8Array): Promise<boolean> {
-    if (message.length > LARGE && (await deliverFile(page, message))) return true;
-    return call(page, Buffer.from(message).toString('base64'));
+  async function deliver(page: Page, message: Uint8Array): Promise<void> {
+    const write = (file: string): void => writeFileSync(file, message, { mode: 0o600 });
+    if (message.length > LARGE && (await deliverFile(page, write))) return;
+    await call(page, Buffer.from(message).toString('base64'));
   }
 
-  /** False when there is no room for the file, say; the message then takes the slow way. */
-  async function deliverFile(page: Page, message: Uint8Array): Promise<boolean> {
+  /** False when there is no room for the file or the page can't read it; the message then takes the slow way. */
+  async function deliverFile(page: Page, write: (file: string) => void, id?: number): Promise<boolean> {
     const file = join(transferDir, String(++lastFile));
     try {
       mkdirSync(transferDir, { recursive: true, mode: 0o700 });
-      writeFileSync(file, message, { mode: 0o600 });
+      write(file);
       const put = session.send('DOM.setFileInputFiles', { objectId: page.files, files: [file] });
-      const [done] = await Promise.all([call(page, null), put]);
-      return done;
+      const [taken] = await Promise.all([call(page, null, id), put]);
+      return taken;
     } catch {
       return false;
     } finally {
@@ -144,12 +146,12 @@ export function openBridge(
   }
 
   /** False when the page could not take the message. A page that is gone has nothing left to take. */
-  async function call(page: Page, text: string | null): Promise<boolean> {
+  async function call(page: Page, text: string | null, id?: number): Promise<boolean> {
     try {
       const { exceptionDetails } = await session.send('Runtime.callFunctionOn', {
         objectId: page.deliver,
-        functionDeclaration: 'function (message) { return this(message) }',
-        arguments: [{ value: text }],
+        functionDeclaration: 'function (text, id) { return this(text, id) }',
+        arguments: [{ value: text }, { value: id }],
         awaitPromise: true,
         returnByValue: true,
       });

@@ -2,7 +2,7 @@
 // nothing behind that a page could use: only the app's own page, on top, gets a transport.
 
 import type { Transport } from '../../shared/bridge/table';
-import { packMessage, unpackMessage } from '../message';
+import { decodeText, packMessage, unpackMessage } from '../message';
 import type { PageStart } from '../page-start';
 
 type FromHost = [id: number, ok: boolean, answer: unknown] | [channel: string, payload: unknown];
@@ -38,19 +38,22 @@ export function connectToHost({ page, binding, token }: PageStart): Transport | 
     else call?.reject(new Error(String(answer)));
   };
 
-  // The host calls `deliver` with a message, or with null when it put a large one as a file into `files`.
+  // The host calls `deliver` with a message, or with null when it put a large one as a file into `files`. With `id` the
+  // file holds the bare answer to that call.
   const files = Object.assign(document.createElement('input'), { type: 'file' });
   let arrived = Promise.resolve();
-  const deliver = async (text: string | null): Promise<void> => {
+  const deliver = async (text: string | null, id?: number): Promise<void> => {
     const file = files.files?.[0];
+    // So that no later call can take this file for its own.
+    files.value = '';
     const earlier = arrived;
     let done = (): void => undefined;
     arrived = new Promise((resolve) => void (done = resolve));
     try {
-      const packed = text === null ? new Uint8Array(await file!.arrayBuffer()) : fromBase64(text);
-      const message = unpackMessage(packed) as FromHost;
+      const bytes = text === null ? new Uint8Array(await file!.arrayBuffer()) : fromBase64(text);
+      const message = id ? [id, true, JSON.parse(decodeText(bytes)) as unknown] : unpackMessage(bytes);
       await earlier;
-      receive(message);
+      receive(message as FromHost);
     } finally {
       done();
     }
