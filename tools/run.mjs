@@ -162,7 +162,11 @@ async function develop() {
     clearTimeout(pending);
     pending = setTimeout(() => {
       const start = () => {
-        app = spawn(process.execPath, ['dist/main.js', ...rest], { cwd: root, stdio: 'inherit' });
+        app = spawn(process.execPath, ['dist/main.js', ...rest], {
+          cwd: root,
+          stdio: 'inherit',
+          env: { ...process.env, KINHAVEN_DEV: '1' },
+        });
       };
       if (!app || app.exitCode !== null || app.signalCode !== null) return start();
       app.once('exit', start);

@@ -1,7 +1,7 @@
 // Checks the types of every side of the project, each with only its own globals.
 import { spawn } from 'node:child_process';
 
-const sides = ['src/shared', 'src/shell', 'src/host', 'src/renderer', '.'];
+const sides = ['src/shared', 'src/shell', 'src/shell/page', 'src/host', 'src/renderer', '.'];
 const codes = await Promise.all(
   sides.map(
     (side) =>
