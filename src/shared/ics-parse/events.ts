@@ -286,7 +286,12 @@ function skippedDays({ event, unread }: Work, start: When): DayText[] {
   });
 }
 
-function nameRepeatLimits({ event, unread }: Work, start: When, { recurring }: Repeat, title: string): void {
+function nameRepeatLimits(
+  { reading, event, unread }: Work,
+  start: When,
+  { recurring }: Repeat,
+  title: string,
+): void {
   if (event.exrules > 0) {
     unread(
       'exrule',
@@ -294,12 +299,19 @@ function nameRepeatLimits({ event, unread }: Work, start: When, { recurring }: R
     );
   }
   const zone = recurring && !start.allDay && resolveZone(zoneOf(event) ?? '');
-  if (zone && _crossesDst(start.ymd, zone)) {
+  if (zone && driftsApart(reading, start.ymd, zone)) {
     unread(
       'dst-shift',
       `"${title}" repeats across a daylight-saving change; every occurrence is shown at ${start.hm}, which will be an hour out for part of the year`,
     );
   }
+}
+
+function driftsApart(reading: Reading, ymd: DayText, zone: string): boolean {
+  const key = `${zone} ${ymd}`;
+  const drifts = reading.drifts.get(key) ?? _crossesDst(ymd, zone);
+  reading.drifts.set(key, drifts);
+  return drifts;
 }
 
 /** How many days the event gets on the calendar. */

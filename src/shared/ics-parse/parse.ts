@@ -47,6 +47,7 @@ export function parseICS(text: string | null | undefined, options: ReadingOption
 
 function readLines(reading: Reading, text: string): void {
   const open = openComponents();
+  const unread = (reason: string, detail: string) => addNote(reading, 'unread', reason, detail);
   let event: CollectedEvent | null = null;
   for (const written of unfoldedLines(text)) {
     reading.stats.lines++;
@@ -57,9 +58,7 @@ function readLines(reading: Reading, text: string): void {
       reading.stats.components++;
       if (open.depth() >= MAX_DEPTH) {
         if (open.depth() === MAX_DEPTH) {
-          addNote(
-            reading,
-            'unread',
+          unread(
             'too-deeply-nested',
             'this file nests components more than 20 deep, which no real calendar does — the rest was not read',
           );
@@ -69,9 +68,7 @@ function readLines(reading: Reading, text: string): void {
       }
       if (name === 'VEVENT') {
         if (event) {
-          addNote(
-            reading,
-            'unread',
+          unread(
             'missing-end',
             'an event in this file has no END:VEVENT line; it was closed where the next one began',
           );
@@ -89,9 +86,7 @@ function readLines(reading: Reading, text: string): void {
     } else if (line.name === 'END') {
       const name = line.value.trim().toUpperCase();
       if (!open.close(name)) {
-        addNote(
-          reading,
-          'unread',
+        unread(
           'unbalanced-component',
           `this file closes ${name} without ever opening it; that line was ignored`,
         );
@@ -106,20 +101,10 @@ function readLines(reading: Reading, text: string): void {
     }
   }
   if (open.depth() > 0) {
-    addNote(
-      reading,
-      'unread',
-      'unclosed-component',
-      `the file ends inside ${open.names().join(' > ')} — it may be truncated`,
-    );
+    unread('unclosed-component', `the file ends inside ${open.names().join(' > ')} — it may be truncated`);
   }
   if (event) {
-    addNote(
-      reading,
-      'unread',
-      'missing-end',
-      'the last event in this file has no END:VEVENT line; it was read anyway',
-    );
+    unread('missing-end', 'the last event in this file has no END:VEVENT line; it was read anyway');
     finish(reading, event);
   }
 }

@@ -25,6 +25,8 @@ export interface Reading extends ReadingResult {
   /** Series that change from a day on, and cancelled occurrences: their series can come later in the file. */
   changes: SeriesChange[];
   cancellations: Cancellation[];
+  /** Whether a zone's clock and this computer's drift apart in the year from a day, by zone and day. */
+  drifts: Map<string, boolean>;
   overCap: number;
   /** Skipped days handed out so far; each day of a long event carries its own list. */
   skippedDays: number;
@@ -95,6 +97,7 @@ export function newReading(batch: string | null, maxSpanDays: number): Reading {
     floating: { count: 0, sample: null },
     changes: [],
     cancellations: [],
+    drifts: new Map(),
     overCap: 0,
     skippedDays: 0,
     unlisted: 0,

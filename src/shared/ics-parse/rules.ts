@@ -29,7 +29,7 @@ export function parseRRule(value: string, base: RuleBase, note: Note, info: Note
     byWeekday: null,
     recEvery: null,
     recUntil: null,
-    unsupported: [...rule.parts.keys()].filter((name) => !RRULE_SUPPORTED.has(name)),
+    unsupported: [...rule.parts.keys()].filter((name) => name && !RRULE_SUPPORTED.has(name)),
   };
   if (rule.frequency !== 'MONTHLY' && rule.ordinals.length > 0) {
     mapping.unsupported.push(`BYDAY=${rule.ordinals.join(',')}`);
