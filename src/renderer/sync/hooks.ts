@@ -1,0 +1,51 @@
+// What a sync pass asks of other features by name, and what it offers them.
+
+import type { FileEmailOp, Newsletter, NewsletterItem } from '../../shared/document';
+import type { Result } from '../../shared/result';
+
+declare module '../core/hooks' {
+  interface Hooks {
+    openSync(): void;
+
+    /**
+     * The snapshot's step of each pass over the relay: writes what the phones read when it is stale and this computer may,
+     * and lets their media be shown and hidden. The pass doesn't wait for it.
+     */
+    snapshotStep(): Promise<void>;
+
+    // Media. The pass waits for none of these.
+    publishRecentMedia(): Promise<void>;
+    publishRequestedThumbs(momentIds: readonly string[], options?: { refresh?: boolean }): Promise<void>;
+    backfillArchiveProxies(): Promise<void>;
+    backfillArchiveOriginals(): Promise<void>;
+    drainPhoneMedia(): Promise<void>;
+    /** Joins the phones' clips whose parts have all arrived. */
+    _drainPendingVideos(): Promise<void>;
+    /** Draws the state of the memories' download anew. */
+    _snapHubRefresh(): void;
+
+    // Inbox
+    applyFileEmailOp(op: FileEmailOp): Promise<void>;
+    /** Lays what the family did with its mail over the inbox of this computer. */
+    _applyTriageToInboxDesk(): void | Promise<void>;
+
+    // Newsletters
+    sendArchivedNewsletter(issue: Newsletter): Promise<Result<{ sent?: number }>>;
+    renderNewsletterHTML(page: {
+      title: string;
+      month?: string;
+      year?: number | string;
+      items: readonly NewsletterItem[];
+      qr: string;
+      code: string;
+      commentTo: string;
+    }): string;
+
+    // People and settings
+    /** The contacts' deletions were changed by another device. */
+    deletedPeopleChanged(): void;
+    /** Asks the relay whether the co-parent's place is taken; `_cpSeatDesk` then knows. */
+    _refreshCpSeat(): Promise<void>;
+    _cpSeatDesk(): { joined: boolean; hasSecret: boolean } | null;
+  }
+}
