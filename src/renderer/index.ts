@@ -11,12 +11,14 @@ import { listenForDialogs } from './core/dialogs';
 import { startPage } from './core/state';
 import { navigation } from './core/views';
 import { features } from './features';
+import { shell } from './shell';
+import { today } from './today';
 
 captureErrors();
 startPage();
 listenForActions();
 listenForDialogs();
 navigation();
-for (const join of features) join();
+for (const join of [shell, today, ...features]) join();
 watchDay();
 void boot();

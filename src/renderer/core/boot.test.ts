@@ -2,11 +2,21 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Answers } from './fake-bridge';
 
+const answering = {
+  'storage:set': () => true,
+  'storage:delete': () => true,
+  'storage:damaged': () => [],
+  'storage:data-path': () => '/home/kinhaven-data',
+  'calendar:get': () => ({ events: [], deleted: [] }),
+  'archive:count': () => ({ ok: true, count: 0 }),
+  'relay:register': () => ({ ok: false, error: 'No relay configured yet' }),
+} satisfies Answers;
+
 // Each test gets a page of its own: heartbeat and subscriptions last as long as the page.
-async function page(records: Record<string, unknown>, answers: Answers = {}, areas: object = {}) {
+async function page(records: Record<string, unknown>, answers: Answers = {}) {
   vi.resetModules();
-  document.body.innerHTML = `<div id="welcome"></div><i class="screen active" id="s-welcome"></i>
-    <i class="screen" id="s-main"></i><i class="view" id="view-timeline"></i><i id="toast"></i>`;
+  document.body.innerHTML = `<i class="screen active" id="s-welcome"></i><i class="screen" id="s-main"></i>
+    <i class="view" id="view-timeline"></i><i id="toast"></i><i id="archiveStatus" hidden></i>`;
   const [{ fakeBridge }, { boot, enterMain }, hooks, { view }, heartbeat] = await Promise.all([
     import('./fake-bridge'),
     import('./boot'),
@@ -14,15 +24,11 @@ async function page(records: Record<string, unknown>, answers: Answers = {}, are
     import('./views'),
     import('./heartbeat'),
   ]);
-  fakeBridge({
+  const bridge = fakeBridge({
     'storage:get': (key) => records[key] ?? null,
-    'storage:set': () => true,
-    'storage:delete': () => true,
-    'calendar:get': () => ({ events: [], deleted: [] }),
+    ...answering,
     ...answers,
   });
-  // Areas whose features the bridge doesn't carry yet.
-  Object.assign(globalThis, { kinhaven: { ...kinhaven, ...areas } });
   const done: string[] = [];
   view('timeline', () => done.push('timeline'));
   hooks.provide({
@@ -37,14 +43,19 @@ async function page(records: Record<string, unknown>, answers: Answers = {}, are
     },
   });
   const screen = (): string | undefined => document.querySelector('.active')?.id;
-  return { boot, enterMain, heartbeat, done, screen };
+  const sent = (channel: string) =>
+    bridge.calls.filter((call) => call.channel === channel).map(({ args }) => args);
+  const emit: typeof bridge.emit = (channel, payload) => bridge.emit(channel, payload);
+  return { boot, enterMain, heartbeat, done, screen, emit, sent };
 }
 
 const family = [{ id: 'k1', name: 'Ava' }];
+const joined = { config: { setupComplete: true }, family };
 const syncs = (done: string[]): number => done.filter((each) => each === 'sync').length;
 
 beforeEach(() => {
   vi.useFakeTimers({ now: new Date(2026, 5, 1, 20, 30) });
+  localStorage.clear();
 });
 afterEach(() => {
   vi.restoreAllMocks();
@@ -52,7 +63,7 @@ afterEach(() => {
 });
 
 test.each([
-  [{ config: { setupComplete: true }, family }, 's-main', ['timeline']],
+  [joined, 's-main', ['timeline']],
   [{ config: { setupComplete: true }, family: [] }, 's-welcome', ['welcome deck']],
   [{ config: {}, family }, 's-welcome', ['welcome deck']],
 ])('a computer with %j starts on %s', async (records, screen, done) => {
@@ -62,7 +73,7 @@ test.each([
 });
 
 test('records that can’t be read never look like an empty computer', async () => {
-  const started = await page(
+  const failing = await page(
     {},
     {
       'storage:get': () => {
@@ -70,28 +81,54 @@ test('records that can’t be read never look like an empty computer', async () 
       },
     },
   );
-  await expect(started.boot()).rejects.toThrow('gone');
-  expect([document.getElementById('welcome')?.textContent, started.done]).toEqual([
+  await expect(failing.boot()).rejects.toThrow('gone');
+  expect([document.body.textContent, failing.done]).toEqual([
     expect.stringContaining('couldn’t read your family’s records'),
     [],
   ]);
+
+  // The next start finds the fresh settings that were written meanwhile, and no damaged record.
+  for (const damaged of [['config'], []]) {
+    const lost = await page({ family }, { 'storage:damaged': () => damaged });
+    await lost.boot();
+    expect([lost.screen(), lost.done, document.body.textContent]).toEqual([
+      's-welcome',
+      [],
+      expect.stringContaining('your family’s photos and records are still here'),
+    ]);
+  }
+
+  const back = await page(joined, { 'storage:damaged': () => ['events', 'people'] });
+  await back.boot();
+  expect([back.screen(), document.querySelector('.dialog')?.textContent]).toEqual([
+    's-main',
+    expect.stringContaining('couldn’t read your moments and contacts'),
+  ]);
+  const after = await page({});
+  await after.boot();
+  expect(after.done).toEqual(['welcome deck']);
 });
 
 test('mail is looked for each hour by day and in the evening, never at night', async () => {
-  const { boot, done } = await page({ config: { setupComplete: true }, family });
+  const mails = ['mail at 21', 'mail at 22', 'mail at 6', 'mail at 7'];
+  const { boot, enterMain, done } = await page(joined);
   await boot();
+  enterMain();
   await vi.advanceTimersByTimeAsync(11 * 3_600_000);
-  expect(done.filter((each) => each.startsWith('mail'))).toEqual([
-    'mail at 21',
-    'mail at 22',
-    'mail at 6',
-    'mail at 7',
-  ]);
+  expect(done.filter((each) => each.startsWith('mail'))).toEqual(mails);
+
+  // A computer that joins its family while it runs need not be started again for that.
+  vi.setSystemTime(new Date(2026, 5, 1, 20, 30));
+  const empty = await page({});
+  await empty.boot();
+  empty.enterMain();
+  await vi.advanceTimersByTimeAsync(11 * 3_600_000);
+  expect(empty.done.filter((each) => each.startsWith('mail'))).toEqual(mails);
 });
 
 test('one heartbeat, timed by the window and the wake socket', async () => {
   const visibility = vi.spyOn(document, 'visibilityState', 'get').mockReturnValue('visible');
-  const { boot, enterMain, heartbeat, done } = await page({ config: { setupComplete: true }, family });
+  const { boot, enterMain, heartbeat, done } = await page(joined);
   await boot();
   enterMain();
   await vi.advanceTimersByTimeAsync(60_000);
@@ -101,9 +138,11 @@ test('one heartbeat, timed by the window and the wake socket', async () => {
   expect(syncs(done)).toBe(2);
   await vi.advanceTimersByTimeAsync(1);
   expect(syncs(done)).toBe(3);
-  heartbeat.setWsLive(false);
   visibility.mockReturnValue('hidden');
   document.dispatchEvent(new Event('visibilitychange'));
+  await vi.advanceTimersByTimeAsync(899_999);
+  expect(syncs(done)).toBe(3);
+  heartbeat.setWsLive(false);
   await vi.advanceTimersByTimeAsync(299_999);
   expect(syncs(done)).toBe(3);
   visibility.mockReturnValue('visible');
@@ -114,35 +153,42 @@ test('one heartbeat, timed by the window and the wake socket', async () => {
 });
 
 test('the relay’s pokes are gathered into one pass, and a lost socket is made up for at once', async () => {
-  const told: { poke?: () => void; socket?: (state: { live: boolean }) => void } = {};
-  const relay = {
-    onPoke: (callback: () => void) => void (told.poke = callback),
-    onWsState: (callback: (state: { live: boolean }) => void) => void (told.socket = callback),
-  };
-  const { boot, done } = await page(
-    { config: { setupComplete: true, accountId: 'a1b2c3d4e5' }, family },
-    {},
-    { relay },
-  );
+  const { boot, done, emit } = await page(joined);
   await boot();
   for (let i = 0; i < 5; i++) {
-    told.poke?.();
+    emit('relay:poke');
     await vi.advanceTimersByTimeAsync(79);
   }
   expect(syncs(done)).toBe(0);
   await vi.advanceTimersByTimeAsync(400);
   expect(syncs(done)).toBe(1);
-  told.socket?.({ live: true });
-  told.socket?.({ live: true });
+  emit('relay:ws', { live: true });
+  emit('relay:ws', { live: true });
   expect(syncs(done)).toBe(1);
-  told.socket?.({ live: false });
+  emit('relay:ws', { live: false });
   expect(syncs(done)).toBe(2);
+});
+
+test('the visible view follows the window’s return and the turn of the day', async () => {
+  const { boot, done } = await page(joined);
+  const { watchDay } = await import('./day-watch');
+  watchDay();
+  await boot();
+  done.length = 0;
+  window.dispatchEvent(new Event('focus'));
+  expect(done).toEqual(['timeline']);
+  await vi.advanceTimersByTimeAsync(3.5 * 3_600_000 - 1);
+  const drawn = () => done.filter((each) => each === 'timeline').length;
+  expect(drawn()).toBe(1);
+  await vi.advanceTimersByTimeAsync(10 * 60_000);
+  expect(drawn()).toBe(2);
 });
 
 test('a capture from the phone goes to the first child when it names none', async () => {
   let arrive: ((capture: object) => void) | undefined;
+  const { boot, enterMain, done } = await page(joined);
   const mobile = { onCapture: (callback: (capture: object) => void) => void (arrive = callback) };
-  const { boot, enterMain, done } = await page({ config: { setupComplete: true }, family }, {}, { mobile });
+  Object.assign(globalThis, { kinhaven: { ...kinhaven, mobile } });
   await boot();
   enterMain();
   done.length = 0;
@@ -155,57 +201,46 @@ test('a capture from the phone goes to the first child when it names none', asyn
 });
 
 test('a computer without an account registers once, and its inbox address follows', async () => {
-  const saved: unknown[] = [];
-  const relay = { register: vi.fn(async () => ({ ok: true, account: 'a1b2c3d4e5' })) };
-  const { boot, enterMain } = await page(
+  const { boot, enterMain, sent } = await page(
     { config: { setupComplete: true, accountId: '12345678' }, family },
-    { 'storage:set': (key, value) => !!saved.push([key, structuredClone(value)]) },
-    { relay },
+    { 'relay:register': () => ({ ok: true, account: 'a1b2c3d4e5' }) },
   );
   await boot();
   enterMain();
   const { inboxAddress } = await import('./family-account');
-  expect([relay.register.mock.calls.length, inboxAddress(), saved.at(-1)]).toEqual([
+  const address = 'kinhaven-a1b2c3d4e5@in.kinhaven.example';
+  expect([sent('relay:register').length, inboxAddress(), sent('storage:set').at(-1)]).toEqual([
     1,
-    'kinhaven-a1b2c3d4e5@in.kinhaven.example',
-    [
-      'config',
-      expect.objectContaining({
-        accountId: 'a1b2c3d4e5',
-        inboxAddress: 'kinhaven-a1b2c3d4e5@in.kinhaven.example',
-      }),
-    ],
+    address,
+    ['config', expect.objectContaining({ accountId: 'a1b2c3d4e5', inboxAddress: address })],
   ]);
 });
 
 test('the archive’s line tells how far the photo folder is', async () => {
-  let tell: ((progress: object) => void) | undefined;
-  const archive = {
-    count: async () => ({ ok: true, count: 12480 }),
-    onProgress: (callback: (progress: object) => void) => void (tell = callback),
-    indexFolder: vi.fn(async () => ({ ok: true })),
-  };
-  const { boot } = await page(
+  const { boot, emit, sent } = await page(
     { config: { setupComplete: true, photoFolder: '/photos' }, family },
-    {},
-    { archive },
+    {
+      'archive:count': () => ({ ok: true, count: 12480 }),
+      'archive:index-folder': () => ({ ok: true, total: 0, copied: 0, skipped: 0, archived: 0 }),
+    },
   );
-  document.body.insertAdjacentHTML('beforeend', '<div id="archiveStatus" hidden></div>');
   const line = document.getElementById('archiveStatus') as HTMLElement;
   await boot();
   await vi.advanceTimersByTimeAsync(0);
-  expect([archive.indexFolder.mock.calls, line.hidden]).toEqual([[['/photos']], true]);
+  expect([sent('archive:index-folder'), line.hidden]).toEqual([[[{ folder: '/photos' }]], true]);
   const said = [
+    { phase: 'start', total: 2000 },
     { phase: 'progress', done: 25, total: 0 },
     { phase: 'progress', done: 1250, total: 2000 },
-    { phase: 'done', copied: 3 },
+    { phase: 'done', total: 2000, copied: 3 },
   ].map((progress) => {
-    tell?.(progress);
+    emit('archive:progress', progress);
     const part = line.querySelector('.progress')?.getAttribute('style') ?? '';
     return `${line.textContent?.trim()} ${part}`.trim();
   });
   await vi.advanceTimersByTimeAsync(1500);
   expect([...said, line.textContent]).toEqual([
+    'archiving your photos... --part: 0%',
     'archiving 25 / 0 --part: 0%',
     'archiving 1,250 / 2,000 --part: 63%',
     'archived 3 new photos ✓',

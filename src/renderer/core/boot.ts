@@ -3,37 +3,47 @@
 
 import { startArchiver } from './archive-line';
 import { attempt, showScreen } from './basics';
+import { unreadableRecords, tellCannotLoad, tellNotNew, tellUnreadable } from './boot-unreadable';
 import { ensureRelayAccount } from './family-account';
 import { startHeartbeat } from './heartbeat';
 import { call } from './hooks';
-import { html, render } from './markup';
 import { wireMobileCapture } from './phone-captures';
 import { loadAll, state } from './state';
 import { switchView } from './views';
 
+const HOUR = 3_600_000;
+
+let mailWatched = false;
+
 export async function boot(): Promise<void> {
+  let unreadable: string[];
   try {
     await loadAll();
+    unreadable = await unreadableRecords();
   } catch (error) {
-    // An empty welcome screen would invite a parent to set up anew, over records that are all still there.
-    render(document.getElementById('welcome'), cannotLoad());
+    tellCannotLoad();
     throw error;
   }
   await attempt('Folder tabs', () => call('renderFolderTabs'));
   if (state.config.setupComplete !== true || !state.family.length) {
     showScreen('s-welcome');
-    call('buildWelcomeDeck');
+    if (unreadable.length) await tellNotNew();
+    else call('buildWelcomeDeck');
     return;
   }
-  enterMain();
+  openMain();
+  if (unreadable.length) tellUnreadable(unreadable);
   await attempt('Morning briefing', () => call('showWakeUpNudge'));
-  setTimeout(() => void call('processInboxAnalysisQueue'), 6000);
-  setTimeout(() => void call('fetchInboxBlockedDesk')?.catch(() => undefined), 8000);
-  setInterval(checkMailByDay, 3_600_000);
+  watchMail();
 }
 
-/** Opens the app on the timeline. Entered again, after joining or starting a family, it does the same once more. */
+/** Opens the app on the timeline, after joining or starting a family too. Entered again it does the same once more. */
 export function enterMain(): void {
+  openMain();
+  watchMail();
+}
+
+function openMain(): void {
   showScreen('s-main');
   ensureRelayAccount().catch((error: unknown) =>
     console.error('Relay account setup failed (non-blocking):', error),
@@ -55,14 +65,16 @@ async function syncFirst(): Promise<void> {
   if (status?.active) await call('syncNow', false);
 }
 
+/** From now on mail is read and fetched by itself, once for as long as the page lives. */
+function watchMail(): void {
+  if (mailWatched) return;
+  mailWatched = true;
+  setTimeout(() => void call('processInboxAnalysisQueue'), 6000);
+  setTimeout(() => void call('fetchInboxBlockedDesk')?.catch(() => undefined), 8000);
+  setInterval(checkMailByDay, HOUR);
+}
+
 function checkMailByDay(): void {
   const hour = new Date().getHours();
   if (hour >= 6 && hour <= 22) void call('checkEmail', true);
-}
-
-function cannotLoad() {
-  return html`<div class="empty">
-    <p class="caption">Kinhaven couldn’t read your family’s records.</p>
-    <p>Nothing was changed. Quit Kinhaven and open it again.</p>
-  </div>`;
 }

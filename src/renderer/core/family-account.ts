@@ -1,19 +1,14 @@
 // The family's account on the relay, and the e-mail address that goes with it.
 
-import type { Result } from '../../shared/result';
+import type {} from './kinhaven';
 import { saveConfig, state } from './state';
 import { _sync } from './sync-state';
-
-interface Registering {
-  register(relay?: string): Promise<Result<{ account?: string }>>;
-}
 
 /** Makes sure that the family has a relay account. Without one this time, the next start tries again. */
 export async function ensureRelayAccount(): Promise<void> {
   if (isRegistered(state.config.accountId)) return;
-  const relay = kinhaven.relay as Partial<Registering>;
-  const answer = await relay.register?.();
-  if (!answer?.ok || !answer.account) return;
+  const answer = await kinhaven.relay.register();
+  if (!answer.ok) return;
   state.config.accountId = answer.account;
   state.config.inboxAddress = addressOf(answer.account);
   await saveConfig();

@@ -3,18 +3,13 @@
 
 import { attempt } from './basics';
 import { call } from './hooks';
+import type {} from './kinhaven';
 
 const HB_LIVE = 30_000;
 const HB_IDLE = 300_000;
 const HB_LIVE_WS = 300_000;
 const HB_IDLE_WS = 900_000;
 const POKE_WAIT = 400;
-
-/** What the relay area offers once the wake socket is there. */
-interface WakeSocket {
-  onWsState(callback: (state: { live?: boolean }) => void): void;
-  onPoke(callback: () => void): void;
-}
 
 /** Whether the relay can wake this computer. */
 export let _wsLive = false;
@@ -33,14 +28,13 @@ export function startHeartbeat(): void {
     if (isVisible()) syncQuietly();
     _hbReschedule();
   });
-  const relay = kinhaven.relay as Partial<WakeSocket>;
-  relay.onWsState?.(({ live }) => {
+  kinhaven.relay.onWsState(({ live }) => {
     if (!setWsLive(live === true)) return;
     // What the socket would have announced is already late.
     if (!_wsLive) syncQuietly();
     void attempt('Sync status', () => call('refreshSyncStatus'));
   });
-  relay.onPoke?.(() => {
+  kinhaven.relay.onPoke(() => {
     if (poke || !call('activeTransport')) return;
     poke = setTimeout(() => {
       poke = undefined;

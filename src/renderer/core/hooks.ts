@@ -20,6 +20,10 @@ export interface Hooks {
   showNudge(view: string): Promise<void>;
   // Start
   buildWelcomeDeck(): void;
+  /** The screen on which this computer joins a family by invite, with the words of one of its two doors. */
+  openJoinDoor(door: 'archive' | 'coparent'): void;
+  /** The screen on which a joined computer starts a family of its own. */
+  startOwnKinhaven(): void;
   /** The morning briefing; done once it has hidden itself. */
   showWakeUpNudge(): Promise<void>;
   warmVoice(): void;
@@ -33,6 +37,14 @@ export interface Hooks {
   activeTransport(): 'relay' | 'folder' | null;
   syncNow(loud: boolean): Promise<void>;
   syncPushSoon(): void;
+  /** Shows that this computer has lost access to its family, or that it has it again (after joining anew too). */
+  _setLockUi(lost: boolean): void;
+  /** A refused request may mean lost access: asks the host, who alone decides that. */
+  maybeShowDisconnected(): Promise<void>;
+  /** The screen that says why access was lost and how it comes back. */
+  showReconnect(): void;
+  /** To call after each change of `_bgWork` (shell/background-work). */
+  updateBgWorkBanner(): void;
 }
 
 type Provided = { [Name in keyof Hooks]?: Hooks[Name] };

@@ -26,6 +26,11 @@ export function view(name: string, render: () => unknown): void {
   if (button) button.hidden = false;
 }
 
+/** Whether a view is there to be opened. */
+export function hasView(name: string): boolean {
+  return renderers.has(name);
+}
+
 export function switchView(name: string): void {
   name = aliases[name] ?? name;
   const folder = state.config?.folders?.find(({ id }) => name === `folder-${id}`);

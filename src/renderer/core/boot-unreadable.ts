@@ -1,0 +1,98 @@
+// Records that can't be read, told in words. An empty welcome screen would invite a parent to set up anew, over a family
+// that is all still there.
+
+import { $, showScreen } from './basics';
+import { openDialog } from './dialogs';
+import { call, isProvided } from './hooks';
+import type {} from './kinhaven';
+import { html, render, type Html } from './markup';
+import { HOST, state } from './state';
+
+/** Without these two a computer looks as if it had never met a family. */
+const IDENTITY = ['config', 'family'];
+
+/**
+ * Remembers across starts that one of them was lost: by the next start a fresh record stands in its place and nothing
+ * else tells this computer from a new one.
+ */
+const LOST_MARK = 'kh-family-unreadable';
+
+const WORDS: { readonly [key: string]: string } = {
+  events: 'moments',
+  people: 'contacts',
+  inbox: 'mail',
+  dismissedEmails: 'list of deleted mail',
+  newsletters: 'newsletters',
+  lists: 'lists and recipes',
+  listOps: 'changes that wait for the next sync',
+  lettersCards: 'letters and cards',
+  memory: 'remembered senders',
+};
+
+/** The records that couldn't be read, to be asked once the document is loaded. */
+export async function unreadableRecords(): Promise<string[]> {
+  const damaged = await kinhaven.storage.damaged();
+  const belongsToFamily = state.config.setupComplete === true && state.family.length > 0;
+  if (belongsToFamily) localStorage.removeItem(LOST_MARK);
+  else if (IDENTITY.some((key) => damaged.includes(key))) localStorage.setItem(LOST_MARK, '1');
+  if (!belongsToFamily) return localStorage.getItem(LOST_MARK) ? IDENTITY : [];
+  return damaged;
+}
+
+/** The host didn't answer for the records at all. */
+export function tellCannotLoad(): void {
+  tell(
+    html`<h1>Kinhaven couldn’t read your family’s records</h1>
+      <p>Nothing was changed. Quit Kinhaven and open it again.</p>`,
+  );
+}
+
+/** Stands where a new computer gets its welcome. */
+export async function tellNotNew(): Promise<void> {
+  const folder = await kinhaven.storage.dataPath().catch(() => '');
+  tell(
+    html`<h1>Kinhaven can’t read which family this ${HOST} belongs to</h1>
+      <p>
+        Nothing was deleted: your family’s photos and records are still here, and the damaged file is kept
+        beside them.
+      </p>
+      <p>
+        Quit Kinhaven and open it again. If you see this once more, reconnect this ${HOST} with a fresh invite
+        from your family. What is here stays.
+      </p>
+      ${isProvided('openJoinDoor') && html`<button class="button gold">I have a new invite — reconnect</button>`}
+      <p class="small faint">Your records: ${folder}<br />Help: ${kinhavenSettings.supportAddress}</p>`,
+  );
+  $('s-welcome')
+    ?.querySelector('button')
+    ?.addEventListener('click', () => call('openJoinDoor', 'archive'));
+}
+
+/** The family is there, but not all that it has. */
+export function tellUnreadable(keys: readonly string[]): void {
+  const lost = keys.map((key) => WORDS[key] ?? key);
+  openDialog(
+    html`<h2>Some of your family’s records couldn’t be read</h2>
+      <p>Kinhaven couldn’t read your ${listed(lost)}, so you see less here than your family has.</p>
+      <p>
+        Nothing was deleted: each damaged file is kept beside the others. Quit Kinhaven and open it again; if
+        this comes back, your last backup has them, and ${kinhavenSettings.supportAddress} helps.
+      </p>
+      <div class="end"><button class="button" data-do="closeDialog">OK</button></div>`,
+    { width: 480, level: 220 },
+  );
+}
+
+function tell(message: Html): void {
+  // The whole screen, doors and all, wherever the page had got to.
+  render(
+    $('s-welcome'),
+    html`<div class="wordmark">Kinhaven</div>
+      <div class="empty notice">${message}</div>`,
+  );
+  showScreen('s-welcome');
+}
+
+function listed(words: readonly string[]): string {
+  return words.length < 2 ? words.join('') : `${words.slice(0, -1).join(', ')} and ${words.at(-1)}`;
+}

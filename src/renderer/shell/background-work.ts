@@ -1,0 +1,94 @@
+// Says that the family's copy is on its way, out or in, and when all of it has arrived. Sync, seeding and the media that
+// come home write `_bgWork` and then ask for the banner by name.
+
+import { $ } from '../core/basics';
+
+export interface BackgroundWork {
+  /** A full copy of the family goes to another computer right now. */
+  seeding: boolean;
+  /** Whose computer that is; blank names nobody. */
+  sendTo: string;
+  /** The phones' media that still wait on the relay. */
+  drainRemaining: number;
+  /** What the last sync pass brought. */
+  pulling: number;
+  /** What arrived since the banner last said that all is here. */
+  received: number;
+  /** The banner owes the family that one line. */
+  wasActive: boolean;
+}
+
+const DONE_SHOWS = 12_000;
+
+export const _bgWork: BackgroundWork = {
+  seeding: false,
+  sendTo: '',
+  drainRemaining: 0,
+  pulling: 0,
+  received: 0,
+  wasActive: false,
+};
+
+let _bgDoneTimer: ReturnType<typeof setTimeout> | undefined;
+
+export function updateBgWorkBanner(): void {
+  const banner = $('bgWorkBanner');
+  if (!banner) return;
+  if (_bgWorkActive()) {
+    stopHiding();
+    banner.classList.remove('done');
+    write(banner, working());
+    _bgWork.wasActive = true;
+  } else if (_bgWork.wasActive) {
+    stopHiding();
+    _bgWork.wasActive = false;
+    banner.classList.add('done');
+    write(banner, finished());
+    _bgWork.received = 0;
+    _bgDoneTimer = setTimeout(() => {
+      _bgDoneTimer = undefined;
+      hide(banner);
+    }, DONE_SHOWS);
+  } else if (!_bgDoneTimer) {
+    hide(banner);
+  }
+}
+
+function _bgWorkActive(): boolean {
+  return _bgWork.seeding || _bgWork.drainRemaining > 0 || _bgWork.pulling > 0;
+}
+
+function working(): string {
+  const { seeding, sendTo, received, drainRemaining } = _bgWork;
+  if (seeding)
+    return `📤 Sending your full family copy${sendTo && ` to ${sendTo}`} — photos included, so this takes a few minutes. Leave Kinhaven open.`;
+  const soFar = received > 0 ? ` (${items(received)} so far)` : '';
+  const left = drainRemaining > 0 ? ` · ${drainRemaining} still to come` : '';
+  return `⏳ Catching up — your family's copy is arriving${soFar}${left}. Photos come home a few at a time so they arrive safely. Leave Kinhaven open.`;
+}
+
+function finished(): string {
+  const { received } = _bgWork;
+  const all = received > 0 ? ` (${items(received)} received)` : '';
+  return `✓ Up to date — everything your family has sent is now on this computer${all}.`;
+}
+
+function items(count: number): string {
+  return `${count} ${count === 1 ? 'item' : 'items'}`;
+}
+
+function write(banner: HTMLElement, words: string): void {
+  // A screen reader says it again whenever it is written, so only when it says something new.
+  if (banner.textContent !== words) banner.textContent = words;
+  banner.hidden = false;
+}
+
+function hide(banner: HTMLElement): void {
+  banner.hidden = true;
+  banner.classList.remove('done');
+}
+
+function stopHiding(): void {
+  clearTimeout(_bgDoneTimer);
+  _bgDoneTimer = undefined;
+}

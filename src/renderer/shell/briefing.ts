@@ -1,0 +1,87 @@
+// The morning briefing: what today holds, typed out when the app opens, and one thing to try after it.
+
+import { getTodayStr } from '../../shared/days';
+import { expandCalEvents, type Occurrence } from '../calendar/occurrences';
+import { $ } from '../core/basics';
+import { writeDate } from '../core/dates';
+import { html } from '../core/markup';
+import { state } from '../core/state';
+import { CADENCE_DAYS } from '../timeline/readiness';
+import { showFeatureNudge } from './feature-suggestion';
+import { showMessage, type Shown } from './nudge-bar';
+
+const SETTLES = 2000;
+const A_CHARACTER = 20;
+const HOLDS = 10_000;
+const BEFORE_SUGGESTION = 1000;
+const MOST_ENTRIES = 3;
+const DAY = 86_400_000;
+
+/** Done once the briefing has had its time, whatever took its place on the bar meanwhile. */
+export async function showWakeUpNudge(): Promise<void> {
+  await wait(SETTLES);
+  if (!$('nudge')) return;
+  const text = briefing(new Date());
+  const shown = showMessage({ text: html`` });
+  await typeOut(text, shown);
+  await wait(HOLDS);
+  shown.hide();
+  setTimeout(() => showFeatureNudge(), BEFORE_SUGGESTION);
+}
+
+/** "Good Mon! Ava is at school today · Dentist at 15:15" */
+export function briefing(now: Date): string {
+  const today = getTodayStr(now);
+  const entries = expandCalEvents(
+    new Date(`${today}T00:00:00.000`),
+    new Date(`${today}T23:59:59.999`),
+  ).filter(({ date }) => date === today);
+  const atSchool = state.family.filter(({ id }) => entries.some((entry) => schoolChild(entry) === id));
+  // A school event that is no child's, such as a parents' evening, is an entry like any other.
+  const others = entries.filter((entry) => !atSchool.some(({ id }) => id === schoolChild(entry)));
+  const lines = others
+    .slice(0, MOST_ENTRIES)
+    .map(({ title = '', time }) => (time ? `${title} at ${time}` : title));
+  if (atSchool.length) {
+    const names = atSchool.map(({ name }) => name).join(' and ');
+    lines.unshift(`${names} ${atSchool.length === 1 ? 'is' : 'are'} at school today`);
+  }
+  if (isNewsletterLate(now)) lines.push('📧 Newsletter is due — capture some moments?');
+  return `Good ${writeDate(now, { weekday: 'short' })}! ${lines.join(' · ') || 'Quiet day ahead.'}`;
+}
+
+/** The child that a school entry is about. */
+function schoolChild({ type, who, kidId }: Occurrence): string | null {
+  if (type !== 'school') return null;
+  return (who ? /^kid:(.+)/.exec(who)?.[1] : kidId) ?? null;
+}
+
+function isNewsletterLate(now: Date): boolean {
+  const { lastNewsletterAt, newsletterCadence = 'monthly' } = state.config;
+  if (!lastNewsletterAt || newsletterCadence === 'off') return false;
+  return Math.floor((now.getTime() - lastNewsletterAt) / DAY) >= (CADENCE_DAYS[newsletterCadence] ?? 30);
+}
+
+async function typeOut(text: string, shown: Shown): Promise<void> {
+  // Where motion isn't wanted the line stands there at once, for as long as the typing would have taken.
+  const still = matchMedia('(prefers-reduced-motion: reduce)').matches;
+  for (let at = 1; at <= text.length; at++) {
+    await wait(A_CHARACTER);
+    if (still && at > 1) continue;
+    const typed = still || at === text.length ? text.length : isWithinSign(text, at) ? at - 1 : at;
+    // The rest takes its room from the start, so that the view below stands still.
+    shown.write(
+      html`${text.slice(0, typed)}<span class="unsaid">${text.slice(typed)}</span>`,
+      typed < text.length,
+    );
+  }
+}
+
+/** Between the two halves of an emoji. */
+function isWithinSign(text: string, at: number): boolean {
+  return /[\uDC00-\uDFFF]/.test(text.charAt(at));
+}
+
+function wait(milliseconds: number): Promise<void> {
+  return new Promise((resolve) => setTimeout(resolve, milliseconds));
+}

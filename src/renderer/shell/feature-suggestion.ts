@@ -1,0 +1,101 @@
+// One thing that the family hasn't tried yet, offered after the morning briefing.
+
+import type { Moment } from '../../shared/document';
+import { call, isProvided, type Hooks } from '../core/hooks';
+import { html } from '../core/markup';
+import { saveConfig, state } from '../core/state';
+import { switchView } from '../core/views';
+import { isCustomFolder } from '../folders/rules';
+import { isNewsletterReady } from '../timeline/readiness';
+import type {} from './hooks';
+import { showMessage } from './nudge-bar';
+
+const SHOWS = 12_000;
+/** How long a suggestion that was followed stays away. */
+const RESTS = 7 * 86_400_000;
+const ENOUGH_MOMENTS = 3;
+
+interface Feature {
+  id: string;
+  needs: keyof Hooks;
+  isNew: () => boolean;
+  text: () => string;
+  label: string;
+  run: () => unknown;
+}
+
+const features: readonly Feature[] = [
+  {
+    id: 'letters',
+    needs: 'openLetterModal',
+    isNew: () => !letters().length,
+    text: () => "✉️ Write letters to your kids — they'll treasure these when they're older",
+    label: 'Write letter',
+    run: () => call('openLetterModal', state.family[0]?.id ?? ''),
+  },
+  {
+    id: 'folders',
+    needs: 'openFolderManager',
+    isNew: () => !state.config.folders?.some(isCustomFolder),
+    text: () => '🗂️ Create custom folders for milestones, achievements, or concerns',
+    label: 'Create folder',
+    run: () => call('openFolderManager'),
+  },
+  {
+    id: 'calendar',
+    needs: 'openCalEventModal',
+    isNew: () => !state.calendar.events.length,
+    text: () => '📅 Track soccer, birthdays, school events — never miss a date',
+    label: 'Add event',
+    run: () => call('openCalEventModal', { eventId: '' }),
+  },
+  {
+    id: 'newsletter',
+    needs: 'buildNewsletter',
+    isNew: () => readyMoments() >= ENOUGH_MOMENTS && !letters().some(isNewsletterReply),
+    text: () => `📰 You have ${readyMoments()} moments ready — share a newsletter with grandparents`,
+    label: 'Lay out',
+    run: layOutNewsletter,
+  },
+];
+
+export function showFeatureNudge(now = Date.now(), random = Math.random): void {
+  const used = state.config.dismissedNudges ?? {};
+  const offered = features.filter(
+    ({ id, needs, isNew }) => isProvided(needs) && isNew() && !(now - Date.parse(used[id] ?? '') < RESTS),
+  );
+  const feature = offered[Math.floor(random() * offered.length)];
+  if (!feature) return;
+  const shown = showMessage({
+    text: html`${feature.text()}`,
+    button: {
+      label: feature.label,
+      async run() {
+        void feature.run();
+        (state.config.dismissedNudges ??= {})[feature.id] = new Date().toISOString();
+        await saveConfig();
+      },
+    },
+  });
+  setTimeout(() => shown.hide(), SHOWS);
+}
+
+/** Opens the newsletter's view and builds this month's. */
+export function layOutNewsletter(): void {
+  switchView('newsletter');
+  void call('buildNewsletter');
+}
+
+function readyMoments(): number {
+  return state.events.filter(isNewsletterReady).length;
+}
+
+/** Letters are moments, or items of letters and cards. */
+function letters(): Pick<Moment, 'type' | 'subject'>[] {
+  const moments = state.events.filter(({ type }) => type === 'letter' || type === 'newsletter-reply');
+  return [...moments, ...Object.values(state.lettersCards.items).map(({ subject = '' }) => ({ subject }))];
+}
+
+function isNewsletterReply({ type, subject }: Pick<Moment, 'type' | 'subject'>): boolean {
+  return type === 'newsletter-reply' || /^RE: .*Newsletter$/.test(subject ?? '');
+}

@@ -1,0 +1,18 @@
+// What the messages above the views lead to. Where nobody brings it yet, its message doesn't show.
+
+declare module '../core/hooks' {
+  interface Hooks {
+    /** The form for a new letter, with this child chosen. */
+    openLetterModal(kidId: string): void;
+    /** Builds the newsletter of the month that its view shows. */
+    buildNewsletter(): void | Promise<void>;
+    /** A card for a contact's birthday. */
+    birthdayMemory(personId: string): void | Promise<void>;
+    /** The quick dose form, with the keyboard in its medicine field. */
+    openHealthMed(): void;
+    openEmailSetup(): void | Promise<void>;
+    openPeople(): void;
+  }
+}
+
+export {};

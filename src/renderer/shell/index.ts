@@ -1,0 +1,32 @@
+// What the app says by itself, above the views: lost access, the relay's notice, work in the background, suggestions.
+
+import { actions } from '../core/actions';
+import { call, provide } from '../core/hooks';
+import { updateBgWorkBanner } from './background-work';
+import { showWakeUpNudge } from './briefing';
+import * as access from './lost-access';
+import { dismissNudge, followNudge } from './nudge-bar';
+import { watchRelayNotice } from './relay-notice';
+import './shell.css';
+import { showNudge } from './view-suggestions';
+
+export function shell(): void {
+  const { _setLockUi, maybeShowDisconnected, showReconnect, dismissDisconnected, reconnect } = access;
+  provide({
+    _setLockUi,
+    maybeShowDisconnected,
+    showReconnect,
+    updateBgWorkBanner,
+    showWakeUpNudge,
+    showNudge,
+  });
+  actions({
+    showReconnect,
+    dismissDisconnected,
+    reconnect,
+    continueAlone: () => call('startOwnKinhaven'),
+    followNudge,
+    dismissNudge,
+  });
+  watchRelayNotice();
+}

@@ -1,0 +1,149 @@
+// What a parent sees when the family's account no longer lets this computer in: a pill, a banner and, once for each
+// loss, a whole screen that says why and leads back. The host alone decides that access is lost.
+
+import { hasAction } from '../core/actions';
+import { $, showScreen } from '../core/basics';
+import { call, isProvided } from '../core/hooks';
+import type {} from '../core/kinhaven';
+import { html, render, type Html } from '../core/markup';
+import { state } from '../core/state';
+
+/** Whether the screen has been shown for the present loss. */
+let _disconnectedShown = false;
+
+export function _setLockUi(lost: boolean): void {
+  paintPill(lost);
+  paintBanner(lost);
+  if (!lost) {
+    _disconnectedShown = false;
+    return;
+  }
+  if (!_disconnectedShown) {
+    _disconnectedShown = true;
+    showReconnect();
+  }
+  void _tellDisconnectedWhy();
+}
+
+export async function maybeShowDisconnected(): Promise<void> {
+  const status = await kinhaven.relay.status().catch(() => undefined);
+  if (status) _setLockUi(!!status.authLost);
+}
+
+export function showReconnect(): void {
+  const screen = $('s-disconnected');
+  if (!screen?.childElementCount) render(screen, disconnected());
+  showScreen('s-disconnected');
+}
+
+/** Local work goes on; syncing tries again by itself. */
+export function dismissDisconnected(): void {
+  showScreen('s-main');
+}
+
+/** The door for a computer that has joined before: its own role says which invite it needs. */
+export function reconnect(): void {
+  call('openJoinDoor', state.config.archiveMachine === true ? 'archive' : 'coparent');
+}
+
+/** Puts the relay's reason into the screen's words. Without a clear one they stay as they are. */
+export async function _tellDisconnectedWhy(): Promise<void> {
+  const why = await kinhaven.relay.authWhy().catch(() => undefined);
+  if (!why?.ok) return;
+  const reason = reasons.find(({ holds }) => holds(why));
+  if (!reason) return;
+  render($('discTitle'), reason.title);
+  render($('discLead'), html`${reason.lead}`);
+  render($('discHint'), html`${reason.hint}`);
+}
+
+interface Verdict {
+  reason: string;
+  valid: boolean;
+  account: string;
+}
+
+/** The first that holds counts: a computer with an old invite may be told of an account that it can't see. */
+const reasons: readonly { holds: (why: Verdict) => boolean; title: Html; lead: string; hint: string }[] = [
+  {
+    holds: ({ reason }) => reason === 'replaced',
+    title: html`This computer needs the <em>latest invite</em>`,
+    lead: 'A newer invite was created for this family, and it replaced the one this computer was using. Nobody has been removed and nothing has been deleted — this computer just needs the most recent invite to reconnect.',
+    hint: 'Ask them for the newest invite — the one they sent most recently — then enter it here.',
+  },
+  {
+    holds: ({ reason }) => reason === 'revoked',
+    title: html`This computer's access to the family account was <em>removed</em>`,
+    lead: "The family admin removed this computer's access. Everything already on this computer stays here and stays yours.",
+    hint: "If that wasn't intended, ask them to send a fresh invite, then enter it here.",
+  },
+  {
+    holds: ({ account, valid }) => account === 'unknown' && !valid,
+    title: html`This family's account <em>no longer exists</em>`,
+    lead: 'It was deleted — accounts can only be deleted deliberately, with a typed confirmation, from a family device. Everything already on this computer stays here and stays yours; nothing new can sync, because there is no account to sync with.',
+    hint: 'There\'s no invite to ask for — the account is gone. "Start my own Kinhaven" below keeps everything already here and gives it a fresh account.',
+  },
+];
+
+function paintPill(lost: boolean): void {
+  const pill = $('syncPill');
+  if (!pill) return;
+  pill.classList.toggle('lost', lost);
+  pill.dataset['do'] = lost ? 'showReconnect' : 'openSync';
+  pill.hidden = !lost && !hasAction('openSync');
+  if (!lost) return;
+  pill.classList.remove('on');
+  pill.textContent = 'lost access — reconnect';
+}
+
+function paintBanner(lost: boolean): void {
+  const banner = $('lockBanner');
+  if (!banner || banner.hidden === !lost) return;
+  banner.hidden = !lost;
+  if (!lost) return;
+  render(
+    banner,
+    html`<p>
+        <b>This computer has lost access to your family.</b> Everything already here is safe, but new photos
+        and changes stopped syncing. Reconnect to catch up.
+      </p>
+      <button class="button" data-do="showReconnect">Reconnect</button>`,
+  );
+}
+
+function disconnected(): Html {
+  return html`<div class="disconnected">
+    <p class="label">Family sync</p>
+    <h1 id="discTitle">This computer is no longer <em>connected</em> to the family account</h1>
+    <p id="discLead">
+      The link to the shared family account has ended — usually because the other parent re-sent your invite
+      (updates do this) or changed the sharing setup.
+    </p>
+    <p class="card panel">
+      <b>Nothing has been deleted.</b> Every photo, calendar entry, list and note already on this computer is
+      stored here, in your files, and stays yours. Being disconnected only stops <em>new</em> things syncing
+      between homes.
+    </p>
+    ${
+      isProvided('openJoinDoor') &&
+      html`<div>
+        <button class="button gold" data-do="reconnect">I have a new invite — reconnect</button>
+        <p id="discHint" class="small quiet">
+          Ask your co-parent to send a fresh invite (takes them ten seconds), then enter it here.
+        </p>
+      </div>`
+    }
+    ${
+      isProvided('startOwnKinhaven') &&
+      html`<div>
+        <button class="button" data-do="continueAlone">Continue on my own — start my own Kinhaven</button>
+        <p class="small quiet">
+          Your new Kinhaven can pick up everything already on this computer — or just the folders you choose.
+          It becomes your family's own private account, fully under your control: your sharing, your folders,
+          your phone paired to it.
+        </p>
+      </div>`
+    }
+    <button class="button bare" data-do="dismissDisconnected">Not now — just look at what's here</button>
+  </div>`;
+}

@@ -1,0 +1,151 @@
+// One gentle suggestion for each view, shown when it is entered.
+
+import { birthdayLabel } from '../../shared/days';
+import { call, isProvided } from '../core/hooks';
+import type {} from '../core/kinhaven';
+import { html } from '../core/markup';
+import { _photoSrc } from '../core/outbox';
+import { state } from '../core/state';
+import { upcomingBirthdays } from '../people/birthdays';
+import { isPicture } from '../timeline/picture';
+import { cadenceLabel, hasWords, isNewsletterReady, newsletterDue } from '../timeline/readiness';
+import { layOutNewsletter } from './feature-suggestion';
+import type {} from './hooks';
+import { _dismissedNudges, hideBar, showMessage, type Message } from './nudge-bar';
+
+type Suggestion = Message | null;
+
+const BIRTHDAY_DAYS = 7;
+
+export async function showNudge(view: string): Promise<void> {
+  const suggestion = _dismissedNudges.has(view) ? null : await suggestions[view]?.();
+  // Some views ask the host first; meanwhile another may have been opened, or this one's message closed.
+  if (state.view !== view) return;
+  if (suggestion && !_dismissedNudges.has(view)) showMessage(suggestion);
+  else hideBar();
+}
+
+/** Each answers the first that fits the family and leads somewhere. */
+const suggestions: { readonly [view: string]: (() => Suggestion | Promise<Suggestion>) | undefined } = {
+  async timeline() {
+    const addContext = { label: 'Add context', run: () => call('startPhotoContext') };
+    if (isProvided('startPhotoContext')) {
+      const wordless = state.events.filter(
+        (moment) => !hasWords(moment) && isPicture(_photoSrc(moment.photo)),
+      ).length;
+      if (wordless)
+        return {
+          text: html`<b>${counted(wordless, 'photo')}</b> here have no story yet — add context before the
+            years blur it?`,
+          button: addContext,
+        };
+      const answer = await kinhaven.archive.count();
+      if (answer.ok && answer.count)
+        return {
+          text: html`I'm watching <b>${answer.count.toLocaleString('en-AU')} photos</b> in your archive. Want
+            to add a few words to some, so you remember what was happening?`,
+          button: addContext,
+        };
+    }
+    return isProvided('openComposer')
+      ? {
+          text: html`Capture the small things — the odd thing they said, the pet lizard called Kevin, the
+          first wobbly tooth. They're the ones you forget.`,
+          button: { label: 'Capture a moment', run: () => call('openComposer') },
+        }
+      : null;
+  },
+
+  search() {
+    const birthday = upcomingBirthdays(BIRTHDAY_DAYS).find(({ kind }) => kind === 'person');
+    if (birthday && isProvided('birthdayMemory')) {
+      const { id, name, days, turning } = birthday;
+      return {
+        text: html`🎂 It's <b>${name}'s</b> birthday ${birthdayLabel(days)} — they turn ${turning}. Want to
+          send a memory of them and ${state.family[0]?.name || 'the kids'}?`,
+        button: { label: 'Make a card', run: () => call('birthdayMemory', id) },
+      };
+    }
+    if (!newsletterDue() || !isProvided('buildNewsletter')) return null;
+    return {
+      text: html`Your ${cadenceLabel()} newsletter is due — <b>${counted(readyMoments(), 'moment')}</b> are
+        captioned and waiting for the grandparents.`,
+      button: { label: 'Lay it out', run: layOutNewsletter },
+    };
+  },
+
+  health() {
+    if (state.events.some(({ type }) => type === 'medicine') || !isProvided('openHealthMed')) return null;
+    return {
+      text: html`Next time someone's poorly, log the dose here — then <b>"when did I last give it?"</b> always
+        has an answer, even at 3am.`,
+      button: { label: 'Log a dose', run: () => call('openHealthMed') },
+    };
+  },
+
+  async inbox() {
+    const { getConfig } = kinhaven.email as {
+      getConfig?: () => Promise<{ configured: boolean }>;
+    };
+    if (!getConfig || !isProvided('openEmailSetup') || (await getConfig()).configured) return null;
+    return {
+      text: html`Connect your email and I'll catch the school dates you forward —
+        <b>never miss a mufti day again.</b>`,
+      button: { label: 'Connect email', run: () => call('openEmailSetup') },
+    };
+  },
+
+  newsletter() {
+    const ready = readyMoments();
+    if (!ready || !isProvided('buildNewsletter')) return null;
+    return {
+      text: html`<b>${counted(ready, 'moment')}</b> are captioned and ready — shall we lay out a newsletter
+        for the grandparents?`,
+      button: { label: 'Generate', run: layOutNewsletter },
+    };
+  },
+
+  family() {
+    if (!isProvided('openPeople')) return null;
+    const run = (): void => call('openPeople');
+    if (!state.people.length)
+      return {
+        text: html`Add the grandparents, aunts and uncles — they can get your newsletter, and even send photos
+        straight into the kids' story.`,
+        button: { label: 'Add people', run },
+      };
+    if (state.people.some(({ canReceive }) => canReceive)) return null;
+    return {
+      text: html`No one's set to receive the newsletter yet. Tick 📬 on the people who'd love it.`,
+      button: { label: 'Edit people', run },
+    };
+  },
+
+  gallery() {
+    const drawings = state.events.filter(({ type }) => type === 'drawing');
+    if (!drawings.length)
+      return isProvided('addDrawings')
+        ? {
+            text: html`Drowning in fridge art? Photograph the pile and I'll file it by child — then you can
+              <b>recycle the paper guilt-free.</b>`,
+            button: { label: 'Add drawings', run: () => call('addDrawings') },
+          }
+        : null;
+    const untitled = drawings.filter((drawing) => !hasWords(drawing));
+    const [first] = untitled;
+    if (!first || !isProvided('openDrawing')) return null;
+    return {
+      text: html`<b>${counted(untitled.length, 'drawing')}</b> have no title yet — a few words now ("our
+        house, age 4") makes them findable forever.`,
+      button: { label: 'Add titles', run: () => call('openDrawing', first.id) },
+    };
+  },
+};
+
+function readyMoments(): number {
+  return state.events.filter(isNewsletterReady).length;
+}
+
+function counted(count: number, what: string): string {
+  return `${count} ${what}${count === 1 ? '' : 's'}`;
+}

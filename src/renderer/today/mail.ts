@@ -1,0 +1,65 @@
+// The e-mails that wait for the family, as cards on Today.
+
+import type { InboxItem } from '../../shared/document';
+import { call, isProvided } from '../core/hooks';
+import { html, type Html } from '../core/markup';
+import { state } from '../core/state';
+import type {} from './hooks';
+
+const MOST_CARDS = 5;
+
+export function renderHomeInboxCards(): Html | null {
+  if (!isProvided('openEmailModal')) return null;
+  const waiting = state.inbox.filter((item) => item.kind === 'email' && !isHandled(item));
+  if (!waiting.length) return null;
+  return html`<section class="needs-you">
+    <h2>📬 Needs you (${waiting.length})</h2>
+    ${waiting.slice(0, MOST_CARDS).map(cardOf)}
+  </section>`;
+}
+
+/** Filed, or marked as done. */
+function isHandled({ filed, status }: InboxItem): boolean {
+  return !!filed || status === 'filed' || status === 'actioned';
+}
+
+function cardOf(item: InboxItem): Html {
+  const { id, from = '', suggestion, attachments } = item;
+  const isRead = call('_emailReadDesk', item) ?? !!item.read;
+  const content = suggestion && !suggestion.empty ? suggestion : null;
+  const dates = content?.dates?.length ?? 0;
+  const mayGo = content?.safeToDelete && !attachments?.length && !dates;
+  return html`<article class="card panel" data-key="${id}">
+    <p class="from">
+      ✉️ <b>${call('getContactName', from) ?? (from || 'Unknown')}</b>
+      ${!isRead && html`<span class="unread" role="img" aria-label="Unread">●</span>`}
+      ${!!dates && html`<span class="tag">📅 ${dates} ${dates > 1 ? 'dates' : 'date'}</span>`}
+    </p>
+    ${lineOf(item)}
+    <div class="row">
+      <button class="button small" data-do="todayMail" data-deed="openEmailModal" data-id="${id}">
+        View
+      </button>
+      ${
+        content &&
+        (mayGo
+          ? html`<button class="button small" data-do="todayMail" data-deed="safeDeleteEmail" data-id="${id}">
+              🗑️ Delete
+            </button>`
+          : html`<button
+              class="button small"
+              data-do="todayMail"
+              data-deed="fileEmailInKinhaven"
+              data-id="${id}"
+            >
+              📥 File
+            </button>`)
+      }
+    </div>
+  </article>`;
+}
+
+function lineOf({ suggestion, subject }: InboxItem): Html {
+  if (!suggestion) return html`<p class="faint"><span class="spinner"></span> Kinhaven is reading this…</p>`;
+  return html`<p>${suggestion.empty ? subject || '(no text)' : suggestion.tldr || subject}</p>`;
+}
