@@ -1,0 +1,85 @@
+// Editing the photo of a saved moment. The edit is a new file; the untouched original stays in the archive and can be
+// put back, here and on every device that holds the moment.
+
+import type { Moment, PhotoField } from '../../shared/document';
+import { attempt, toast } from '../core/basics';
+import { call } from '../core/hooks';
+import type {} from '../core/kinhaven';
+import { _photoSrc, emitSyncOp } from '../core/outbox';
+import { saveEvents } from '../core/state';
+import { _momentOpMayTravel, syncPushSoon } from '../sync/push-set';
+import { momentById, NOT_SAVED, redrawMoments } from '../timeline/store';
+import { openPhotoEditor } from './editor';
+
+declare module '../core/hooks' {
+  interface Hooks {
+    /** Publishes the small pictures of moments for the phones; `refresh` also those that went out before. */
+    publishRequestedThumbs(momentIds: readonly string[], options?: { refresh?: boolean }): Promise<void>;
+  }
+}
+
+interface Refresh {
+  mediaRefresh(mediaKey: string): Promise<unknown>;
+}
+
+export async function editMomentPhoto(id: string, edit = openPhotoEditor): Promise<void> {
+  const photo = momentById(id)?.photo;
+  if (!photo) return;
+  const edited = await edit(_photoSrc(photo));
+  if (!edited) return;
+  const saved = await kinhaven.photos.saveDataUrl(edited.dataUrl, `edited-${id.slice(0, 8)}-${Date.now()}`);
+  if (!saved.ok) return toast(`Could not save the edit: ${saved.error ?? ''}`);
+
+  // Editing takes its time: another device may have changed or deleted the moment since.
+  const moment = momentById(id);
+  if (!moment) return toast('This moment was deleted while you edited its photo');
+  moment.origPhoto ||= moment.photo ?? photo;
+  await change(moment, saved.path, true);
+}
+
+export async function revertMomentPhoto(id: string): Promise<void> {
+  const moment = momentById(id);
+  const original = moment?.origPhoto;
+  if (!original) return;
+  if (!confirm('Put back the original photo? The edited version is replaced everywhere it synced.')) return;
+  delete moment.origPhoto;
+  await change(moment, original, false);
+}
+
+/**
+ * Makes the relay forget the old edit of each moment and publishes its small pictures anew. What the relay holds under
+ * the moment's own id is the original, which no edit changes.
+ */
+export async function _photoEditRefresh(ids: readonly string[]): Promise<void> {
+  const { mediaRefresh } = kinhaven.relay as Partial<Refresh>;
+  for (const id of ids) await mediaRefresh?.(`${id}-ed`).catch(() => undefined);
+  await call('publishRequestedThumbs', ids, { refresh: true });
+}
+
+async function change(moment: Moment, photo: PhotoField, photoEdited: boolean): Promise<void> {
+  const now = Date.now();
+  // Later than an edit from a device whose clock runs ahead: else the others would think this one the older.
+  const editedAt = Math.max(now, (moment.photoEditedAt ?? 0) + 1);
+  Object.assign(moment, { photo, photoEdited, photoEditedAt: editedAt, updatedAt: now });
+  const saved = await saveEvents();
+  redrawMoments();
+  tell(moment);
+  if (!saved) toast(NOT_SAVED);
+  else if (photoEdited) toast('Photo updated ✓ — ↩ original brings the untouched one back');
+  else toast('Original restored ✓');
+}
+
+/** The op carries the picture itself, so that a device that never had the original gets it back too. */
+function tell(moment: Moment): void {
+  const { id, scope, photo, photoEdited, photoEditedAt } = moment;
+  if ((scope || 'shared') !== 'shared' || !_momentOpMayTravel(moment)) return;
+  emitSyncOp({
+    kind: 'photo-edit',
+    eventId: id,
+    photo: photo!,
+    editedAt: photoEditedAt!,
+    ...(!photoEdited && { revert: true }),
+  });
+  void attempt('Publishing an edited photo', () => _photoEditRefresh([id]));
+  syncPushSoon();
+}
