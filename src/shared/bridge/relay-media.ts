@@ -1,6 +1,64 @@
+import type { MediaEntry, VisibilityDeclaration } from '../media-objects';
+import type { Failure, Result } from '../result';
 import { area } from './table';
 
-// oxlint-disable-next-line typescript/no-empty-object-type
-export interface RelayMediaArea {}
+/** A file of the archive that the relay is to hold. */
+export interface PublishEntry {
+  /** The key of the object. */
+  eventId: string;
+  path: string;
+  /** Whether it is a clip; absent: the file's extension tells. */
+  video?: boolean;
+  /** Absent: the relay keeps the stamp that it has. */
+  priv?: VisibilityDeclaration;
+}
 
-export const relayMedia = area<RelayMediaArea>()({});
+export interface PublishOptions {
+  /** The ids of every live moment: what the relay holds of others, and this computer published, goes. */
+  keepIds?: readonly string[];
+  /** Also writes what the relay holds already. Counts only together with `noPrune`. */
+  overwrite?: boolean;
+}
+
+/** A key in neither list was there already or waits for a later pass. */
+export interface Published {
+  pushed: number;
+  /** How many entries were handed in. */
+  kept: number;
+  /** Keys that were written, in order. */
+  done: string[];
+  /** Keys whose file can't be sent: unreadable, empty, outside the archive or too large. */
+  failed: string[];
+}
+
+export interface Restamped {
+  /** Objects, of all tiers. */
+  restamped: number;
+  refused: number;
+}
+
+/** What this computer puts into the relay's media store, and for whom. */
+export interface RelayMediaArea {
+  /** `noPrune` only adds. */
+  mediaSync(
+    desired: readonly PublishEntry[],
+    noPrune?: boolean,
+    options?: PublishOptions,
+  ): Promise<Result<Published>>;
+  /** `items` is null when the relay doesn't tell enough to act on. */
+  mediaList(): Promise<Result<{ eventIds: string[]; items: MediaEntry[] | null }>>;
+  /** Publishes the tile of a moment, or its proxy, in place of the one that is there. */
+  thumbPut(
+    id: string,
+    dataUrl: string,
+    options?: { proxy?: boolean; priv?: VisibilityDeclaration | '' },
+  ): Promise<{ ok: true } | Failure>;
+  /** Makes the relay forget one object, so that a later pass publishes it anew. */
+  mediaRefresh(key: string): Promise<{ ok: true } | Failure>;
+  /** Opens or closes everything of these moments and items to the other parent. */
+  mediaVis(baseIds: readonly string[], isPrivate: boolean): Promise<Result<Restamped>>;
+  /** From then on an object without a stamp is closed to the other parent. */
+  mediaVisRatchet(): Promise<Result>;
+}
+
+export const relayMedia = area<object>()({});
