@@ -75,8 +75,8 @@ export function tellUnreadable(keys: readonly string[]): void {
     html`<h2>Some of your family’s records couldn’t be read</h2>
       <p>Kinhaven couldn’t read your ${listed(lost)}, so you see less here than your family has.</p>
       <p>
-        Nothing was deleted: each damaged file is kept beside the others. Quit Kinhaven and open it again; if
-        this comes back, your last backup has them, and ${kinhavenSettings.supportAddress} helps.
+        Nothing was deleted: each damaged file is kept beside the others. Quit Kinhaven and open it again.
+        What is still missing then is in your last backup, and ${kinhavenSettings.supportAddress} helps.
       </p>
       <div class="end"><button class="button" data-do="closeDialog">OK</button></div>`,
     { width: 480, level: 220 },

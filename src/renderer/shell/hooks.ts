@@ -1,5 +1,8 @@
 // What the messages above the views lead to. Where nobody brings it yet, its message doesn't show.
 
+import type {} from '../gallery';
+import type {} from '../timeline';
+
 declare module '../core/hooks' {
   interface Hooks {
     /** The form for a new letter, with this child chosen. */
@@ -14,5 +17,3 @@ declare module '../core/hooks' {
     openPeople(): void;
   }
 }
-
-export {};

@@ -30,12 +30,14 @@ function cardOf(item: InboxItem): Html {
   const dates = content?.dates?.length ?? 0;
   const mayGo = content?.safeToDelete && !attachments?.length && !dates;
   return html`<article class="card panel" data-key="${id}">
-    <p class="from">
-      ✉️ <b>${call('getContactName', from) ?? (from || 'Unknown')}</b>
-      ${!isRead && html`<span class="unread" role="img" aria-label="Unread">●</span>`}
-      ${!!dates && html`<span class="tag">📅 ${dates} ${dates > 1 ? 'dates' : 'date'}</span>`}
-    </p>
-    ${lineOf(item)}
+    <div class="words">
+      <p class="from">
+        ✉️ <b>${call('getContactName', from) ?? (from || 'Unknown')}</b>
+        ${!isRead && html`<span class="unread" role="img" aria-label="Unread">●</span>`}
+        ${!!dates && html`<span class="tag">📅 ${dates} ${dates > 1 ? 'dates' : 'date'}</span>`}
+      </p>
+      ${lineOf(item)}
+    </div>
     <div class="row">
       <button class="button small" data-do="todayMail" data-deed="openEmailModal" data-id="${id}">
         View

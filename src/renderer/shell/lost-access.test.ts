@@ -1,0 +1,62 @@
+// @vitest-environment happy-dom
+import { beforeEach, expect, test } from 'vitest';
+import type { RelayStatus } from '../../shared/bridge/relay-account';
+import { $ } from '../core/basics';
+import { fakeBridge } from '../core/fake-bridge';
+import { _setLockUi, dismissDisconnected, maybeShowDisconnected } from './lost-access';
+
+const why = { ok: true, reason: 'unknown', seat: '', valid: true, account: 'a1' } as const;
+const shown = () => [
+  document.querySelector('.active')?.id,
+  !$('lockBanner')?.hidden,
+  $('syncPill')?.className,
+];
+
+beforeEach(() => {
+  document.body.innerHTML = `<i class="screen active" id="s-main"></i><i class="screen" id="s-disconnected"></i>
+    <i id="lockBanner" hidden></i><button id="syncPill" class="pill on" data-do="openSync">synced</button>`;
+  _setLockUi(false);
+});
+
+test('the whole screen comes up once for each loss; pill and banner stay until access is back', () => {
+  fakeBridge({ 'relay:auth-why': () => why });
+  _setLockUi(true);
+  expect([shown(), $('syncPill')?.textContent, $('syncPill')?.dataset['do']]).toEqual([
+    ['s-disconnected', true, 'pill lost'],
+    'lost access — reconnect',
+    'showReconnect',
+  ]);
+  dismissDisconnected();
+  _setLockUi(true);
+  expect(shown()).toEqual(['s-main', true, 'pill lost']);
+  _setLockUi(false);
+  expect([shown(), $('syncPill')?.dataset['do']]).toEqual([['s-main', false, 'pill'], 'openSync']);
+  _setLockUi(true);
+  expect(shown()).toEqual(['s-disconnected', true, 'pill lost']);
+});
+
+test.each([
+  [{ reason: 'replaced', account: 'unknown', valid: false }, 'This computer needs the latest invite'],
+  [{ reason: 'revoked' }, "This computer's access to the family account was removed"],
+  [{ account: 'unknown', valid: false }, "This family's account no longer exists"],
+  [{ account: 'unknown' }, 'This computer is no longer connected to the family account'],
+])('the relay’s verdict %j reads "%s"', async (verdict, title) => {
+  fakeBridge({ 'relay:auth-why': () => ({ ...why, ...verdict }) });
+  _setLockUi(true);
+  await new Promise((resolve) => setTimeout(resolve));
+  expect($('discTitle')?.textContent).toBe(title);
+});
+
+test('only the host says that access is lost', async () => {
+  let answer: () => Partial<RelayStatus> = () => ({ authLost: null });
+  fakeBridge({ 'relay:status': () => answer() as RelayStatus, 'relay:auth-why': () => why });
+  await maybeShowDisconnected();
+  answer = () => {
+    throw new Error('busy');
+  };
+  await maybeShowDisconnected();
+  expect(shown()).toEqual(['s-main', false, 'pill on']);
+  answer = () => ({ authLost: '2026-06-01T00:00:00.000Z' });
+  await maybeShowDisconnected();
+  expect(shown()[0]).toBe('s-disconnected');
+});

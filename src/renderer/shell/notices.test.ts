@@ -1,0 +1,62 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { $ } from '../core/basics';
+import { fakeBridge, type Answers } from '../core/fake-bridge';
+import { _bgWork, updateBgWorkBanner } from './background-work';
+import { watchRelayNotice } from './relay-notice';
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  document.body.innerHTML = '<p id="relayNotice" hidden></p><p id="bgWorkBanner" hidden></p>';
+});
+afterEach(() => vi.useRealTimers());
+
+const said = (id: string) => ($(id)?.hidden ? null : $(id)?.textContent);
+
+test('work in the background is told while it lasts, and once more when all has arrived', () => {
+  const tell = (change: Partial<typeof _bgWork>) => {
+    Object.assign(_bgWork, change);
+    updateBgWorkBanner();
+    return said('bgWorkBanner');
+  };
+  expect(tell({})).toBeNull();
+  expect(tell({ seeding: true })).toMatch(/^📤 Sending your full family copy — photos included/);
+  expect(tell({ sendTo: 'Ben' })).toMatch(/^📤 Sending your full family copy to Ben — photos/);
+  expect(tell({ seeding: false, pulling: 1, received: 1 })).toMatch(
+    /^⏳ Catching up — your family's copy is arriving \(1 item so far\)\. Photos come home/,
+  );
+  expect(tell({ pulling: 0, received: 3, drainRemaining: 2 })).toContain(
+    '(3 items so far) · 2 still to come.',
+  );
+  const all = '✓ Up to date — everything your family has sent is now on this computer';
+  expect(tell({ drainRemaining: 0 })).toBe(`${all} (3 items received).`);
+  vi.advanceTimersByTime(6000);
+  expect(tell({ pulling: 2, received: 2 })).toContain('(2 items so far)');
+  vi.advanceTimersByTime(6000);
+  expect(tell({ pulling: 0, received: 0 })).toBe(`${all}.`);
+  vi.advanceTimersByTime(11_999);
+  expect(tell({})).toBe(`${all}.`);
+  vi.advanceTimersByTime(1);
+  expect(said('bgWorkBanner')).toBeNull();
+});
+
+test('the relay’s notice is read after a while, again and again, and stays while the relay is silent', async () => {
+  const notice = { text: '<b>Moving</b> on Sunday', level: 'warn' };
+  let answer: ReturnType<NonNullable<Answers['relay:config']>> = { ok: true, notice, tooOld: false };
+  fakeBridge({ 'relay:config': () => answer });
+  watchRelayNotice();
+  await vi.advanceTimersByTimeAsync(7999);
+  expect(said('relayNotice')).toBeNull();
+  await vi.advanceTimersByTimeAsync(1);
+  expect([said('relayNotice'), $('relayNotice')?.className]).toEqual([notice.text, 'alert']);
+  answer = { ok: false, error: 'offline' };
+  await vi.advanceTimersByTimeAsync(900_000);
+  expect(said('relayNotice')).toBe(notice.text);
+  answer = { ok: true, notice, tooOld: true };
+  window.dispatchEvent(new Event('focus'));
+  await vi.advanceTimersByTimeAsync(0);
+  expect(said('relayNotice')).toMatch(/^This version of Kinhaven needs updating/);
+  answer = { ok: true, notice: null, tooOld: false };
+  await vi.advanceTimersByTimeAsync(900_000);
+  expect([said('relayNotice'), $('relayNotice')?.className]).toEqual([null, '']);
+});

@@ -1,0 +1,114 @@
+// @vitest-environment happy-dom
+import { beforeEach, expect, test } from 'vitest';
+import type { CalendarEvent, InboxItem, Moment } from '../../shared/document';
+import { provide } from '../core/hooks';
+import type { Html } from '../core/markup';
+import { state } from '../core/state';
+import { view } from '../core/views';
+import { renderHomeInboxCards } from './mail';
+import { dayOf } from './view';
+
+const now = new Date(2026, 5, 1, 7, 30);
+const HOUR = 3_600_000;
+
+view('newsletter', () => undefined);
+provide({ openEmailModal: () => undefined });
+
+beforeEach(() => {
+  const calendar = { events: [], deleted: [] };
+  Object.assign(state, { config: { newsletterCadence: 'off' }, events: [], people: [], inbox: [], calendar });
+  state.family = [{ id: 'k1', name: 'Ava' }];
+});
+
+/** The texts of headings, rows and other paragraphs, in order. */
+function read(markup: Html | null): string[] {
+  document.body.innerHTML = String(markup ?? '');
+  const parts = [...document.querySelectorAll('h2, li, p, .row')];
+  return parts.map((part) => (part.textContent ?? '').replace(/\s+/g, ' ').trim());
+}
+
+const dose = (hours: number): Moment => ({
+  id: `d${hours}`,
+  type: 'medicine',
+  kidId: 'k1',
+  med: { name: 'Panadol', dose: '5 mL' },
+  ts: new Date(now.getTime() - hours * HOUR).toISOString(),
+});
+
+test('the day’s appointments follow the local day, whatever the day is in London', () => {
+  expect(read(dayOf(now))).toEqual(['No appointments scheduled for today', 'Quiet day ahead!']);
+  const at = (id: string, hour: number, date = 1): Moment => ({
+    id,
+    type: 'appointment',
+    text: id,
+    ts: new Date(2026, 5, date, hour).toISOString(),
+  });
+  state.events = [
+    at('Early', 0),
+    { ...at('Late', 23), time: '23:00', kidId: 'k1' },
+    at('Gone', 23, 0),
+    at('Next', 0, 2),
+  ];
+  const dentist: CalendarEvent = {
+    id: 'c1',
+    title: 'Dentist',
+    date: '2026-06-01',
+    time: '15:15',
+    who: 'kid:k1',
+  };
+  state.calendar.events = [dentist, { id: 'c2', title: 'Bins', date: '2026-06-02' }];
+  expect(read(dayOf(now))).toEqual(['🗓️ Today', 'Earlyfamily', 'Dentist at 15:15Ava', 'Late at 23:00Ava']);
+});
+
+test('a dose between 6 and 24 hours ago and a near newsletter stand under one heading', () => {
+  state.events = [dose(5), dose(6), dose(7), dose(24), dose(25)];
+  const lastNewsletterAt = now.getTime() - 27 * 24 * HOUR;
+  state.config = { lastNewsletterAt };
+  expect(read(dayOf(now))).toEqual([
+    '⏰ Reminders',
+    'Ava: Panadol — last today 12:30 am',
+    'Newsletter due in 3 days · 0 moments ready View',
+  ]);
+  state.events = [];
+  for (const [days, said] of [
+    [26, 'No appointments scheduled for today'],
+    [29, 'Newsletter due in 1 day · 0 moments ready View'],
+    [30, 'Newsletter due in 0 days · 0 moments ready View'],
+    [31, 'No appointments scheduled for today'],
+  ] as const) {
+    state.config = { lastNewsletterAt: now.getTime() - days * 24 * HOUR };
+    expect(read(dayOf(now))).toContain(said);
+  }
+});
+
+test('mail that waits shows what was read in it and what can be done with it', () => {
+  const mail = (subject: string, fields: Partial<InboxItem> = {}): InboxItem => ({
+    id: subject,
+    kind: 'email',
+    from: 'school@mail.example',
+    subject,
+    read: true,
+    ...fields,
+  });
+  const dates = [{ date: '2026-06-03', title: 'Excursion' }];
+  state.inbox = [
+    mail('filed', { filed: true }),
+    mail('done', { status: 'actioned' }),
+    mail('letter', { kind: 'letter' }),
+    mail('a', { read: false, suggestion: { tldr: '<i>Hats</i>', dates, safeToDelete: true } }),
+    mail('b', { suggestion: { safeToDelete: true } }),
+    mail('c', { suggestion: { tldr: 'Form', safeToDelete: true }, attachments: [{ id: 'x' }] }),
+    mail('', { suggestion: { empty: true }, from: '' }),
+    mail('e'),
+    mail('f'),
+    mail('g'),
+  ];
+  const cards = [
+    ['📬 Needs you (7)', '✉️ school@mail.example ● 📅 1 date', '<i>Hats</i>', 'View 📥 File'],
+    ['✉️ school@mail.example', 'b', 'View 🗑️ Delete'],
+    ['✉️ school@mail.example', 'Form', 'View 📥 File'],
+    ['✉️ Unknown', '(no text)', 'View'],
+    ['✉️ school@mail.example', 'Kinhaven is reading this…', 'View'],
+  ];
+  expect(read(renderHomeInboxCards())).toEqual(cards.flat());
+});
