@@ -9,6 +9,7 @@ import { diagnosticsChannels, type ErrorLog } from './core/error-log';
 import type { Host } from './core/host';
 import { storageChannels } from './core/store';
 import { createVault, secretsChannels } from './core/vault';
+import { createRelayMedia } from './relay/media/media';
 import { mailboxChannels } from './relay/push-pull';
 import { createRelay } from './relay/relay';
 import { createSyncMeta } from './sync-folder/sync-meta';
@@ -31,6 +32,7 @@ export function features(host: Host, errors: ErrorLog, afterStart: AfterStart): 
     syncChannels({ ...host, vault, meta, media: archive, pickFolder: () => host.shell.pickFolder() }),
     relay.channels,
     mailboxChannels({ ...host, binding: relay.binding, archive }),
+    createRelayMedia({ ...host, ...relay, archive }).channels,
     diagnosticsChannels(host, errors, {
       deviceId: () => meta._deviceId(),
       wsState: relay.socket._relayWsState,

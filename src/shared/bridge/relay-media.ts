@@ -1,6 +1,6 @@
 import type { MediaEntry, VisibilityDeclaration } from '../media-objects';
-import type { Failure, Result } from '../result';
-import { area } from './table';
+import type { Result } from '../result';
+import { area, request } from './table';
 
 /** A file of the archive that the relay is to hold. */
 export interface PublishEntry {
@@ -20,6 +20,11 @@ export interface PublishOptions {
   overwrite?: boolean;
 }
 
+export interface ThumbOptions {
+  proxy?: boolean;
+  priv?: VisibilityDeclaration | '';
+}
+
 /** A key in neither list was there already or waits for a later pass. */
 export interface Published {
   pushed: number;
@@ -31,10 +36,10 @@ export interface Published {
   failed: string[];
 }
 
+/** How many objects, of all tiers; absent when the relay doesn't say. */
 export interface Restamped {
-  /** Objects, of all tiers. */
-  restamped: number;
-  refused: number;
+  restamped?: number;
+  refused?: number;
 }
 
 /** What this computer puts into the relay's media store, and for whom. */
@@ -48,17 +53,37 @@ export interface RelayMediaArea {
   /** `items` is null when the relay doesn't tell enough to act on. */
   mediaList(): Promise<Result<{ eventIds: string[]; items: MediaEntry[] | null }>>;
   /** Publishes the tile of a moment, or its proxy, in place of the one that is there. */
-  thumbPut(
-    id: string,
-    dataUrl: string,
-    options?: { proxy?: boolean; priv?: VisibilityDeclaration | '' },
-  ): Promise<{ ok: true } | Failure>;
+  thumbPut(id: string, dataUrl: string, options?: ThumbOptions): Promise<Result>;
   /** Makes the relay forget one object, so that a later pass publishes it anew. */
-  mediaRefresh(key: string): Promise<{ ok: true } | Failure>;
+  mediaRefresh(key: string): Promise<Result>;
   /** Opens or closes everything of these moments and items to the other parent. */
   mediaVis(baseIds: readonly string[], isPrivate: boolean): Promise<Result<Restamped>>;
   /** From then on an object without a stamp is closed to the other parent. */
   mediaVisRatchet(): Promise<Result>;
 }
 
-export const relayMedia = area<object>()({});
+export const relayMedia = area<RelayMediaArea>()({
+  mediaSync: request(
+    'relay:media-sync',
+    (desired: readonly PublishEntry[], noPrune?: boolean, options: PublishOptions = {}) => [
+      {
+        desired,
+        noPrune: Boolean(noPrune),
+        keepIds: options.keepIds ?? [],
+        overwrite: Boolean(options.overwrite),
+      },
+    ],
+  ),
+  mediaList: request('relay:media-list'),
+  thumbPut: request(
+    'relay:thumb-put',
+    (eventId: string, dataUrl: string, { proxy, priv }: ThumbOptions = {}) => [
+      { eventId, dataUrl, proxy: Boolean(proxy), priv: priv ?? '' },
+    ],
+  ),
+  mediaRefresh: request('relay:media-refresh', (eventId: string) => [{ eventId }]),
+  mediaVis: request('relay:media-vis', (ids: readonly string[], isPrivate: boolean) => [
+    { ids, priv: Boolean(isPrivate) },
+  ]),
+  mediaVisRatchet: request('relay:media-vis-ratchet'),
+});
