@@ -1,9 +1,9 @@
 // Records that can't be read, told in words. An empty welcome screen would invite a parent to set up anew, over a family
 // that is all still there.
 
+import { hasAction } from './actions';
 import { $, showScreen } from './basics';
 import { openDialog } from './dialogs';
-import { call, isProvided } from './hooks';
 import type {} from './kinhaven';
 import { html, render, type Html } from './markup';
 import { HOST, state } from './state';
@@ -47,9 +47,8 @@ export function tellCannotLoad(): void {
   );
 }
 
-/** Stands where a new computer gets its welcome. */
-export async function tellNotNew(): Promise<void> {
-  const folder = await kinhaven.storage.dataPath().catch(() => '');
+/** Takes the place of a new computer's welcome. */
+export function tellNotNew(): void {
   tell(
     html`<h1>Kinhaven can’t read which family this ${HOST} belongs to</h1>
       <p>
@@ -60,12 +59,14 @@ export async function tellNotNew(): Promise<void> {
         Quit Kinhaven and open it again. If you see this once more, reconnect this ${HOST} with a fresh invite
         from your family. What is here stays.
       </p>
-      ${isProvided('openJoinDoor') && html`<button class="button gold">I have a new invite — reconnect</button>`}
-      <p class="small faint">Your records: ${folder}<br />Help: ${kinhavenSettings.supportAddress}</p>`,
+      ${
+        hasAction('openJoinDoor') &&
+        html`<button class="button gold" data-do="openJoinDoor" data-door="archive">
+          I have a new invite — reconnect
+        </button>`
+      }
+      <p class="small faint">${kinhavenSettings.supportAddress} helps.</p>`,
   );
-  $('s-welcome')
-    ?.querySelector('button')
-    ?.addEventListener('click', () => call('openJoinDoor', 'archive'));
 }
 
 /** The family is there, but not all that it has. */
@@ -84,12 +85,7 @@ export function tellUnreadable(keys: readonly string[]): void {
 }
 
 function tell(message: Html): void {
-  // The whole screen, doors and all, wherever the page had got to.
-  render(
-    $('s-welcome'),
-    html`<div class="wordmark">Kinhaven</div>
-      <div class="empty notice">${message}</div>`,
-  );
+  render($('welcome'), html`<div class="empty">${message}</div>`);
   showScreen('s-welcome');
 }
 

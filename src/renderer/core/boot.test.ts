@@ -6,7 +6,6 @@ const answering = {
   'storage:set': () => true,
   'storage:delete': () => true,
   'storage:damaged': () => [],
-  'storage:data-path': () => '/home/kinhaven-data',
   'calendar:get': () => ({ events: [], deleted: [] }),
   'archive:count': () => ({ ok: true, count: 0 }),
   'relay:register': () => ({ ok: false, error: 'No relay configured yet' }),
@@ -15,7 +14,7 @@ const answering = {
 // Each test gets a page of its own: heartbeat and subscriptions last as long as the page.
 async function page(records: Record<string, unknown>, answers: Answers = {}) {
   vi.resetModules();
-  document.body.innerHTML = `<i class="screen active" id="s-welcome"></i><i class="screen" id="s-main"></i>
+  document.body.innerHTML = `<i class="screen active" id="s-welcome"><i id="welcome"></i></i><i class="screen" id="s-main"></i>
     <i class="view" id="view-timeline"></i><i id="toast"></i><i id="archiveStatus" hidden></i>`;
   const [{ fakeBridge }, { boot, enterMain }, hooks, { view }, heartbeat] = await Promise.all([
     import('./fake-bridge'),
@@ -32,7 +31,10 @@ async function page(records: Record<string, unknown>, answers: Answers = {}) {
   const done: string[] = [];
   view('timeline', () => done.push('timeline'));
   hooks.provide({
-    buildWelcomeDeck: () => void done.push('welcome deck'),
+    buildWelcomeDeck() {
+      done.push('welcome deck');
+      document.getElementById('welcome')!.textContent = 'Join a family';
+    },
     checkEmail: async () => void done.push(`mail at ${new Date().getHours()}`),
     activeTransport: () => 'relay',
     refreshSyncStatus: async () => ({ active: null }),
@@ -91,10 +93,9 @@ test('records that can’t be read never look like an empty computer', async () 
   for (const damaged of [['config'], []]) {
     const lost = await page({ family }, { 'storage:damaged': () => damaged });
     await lost.boot();
-    expect([lost.screen(), lost.done, document.body.textContent]).toEqual([
+    expect([lost.screen(), document.getElementById('welcome')?.textContent?.trim()]).toEqual([
       's-welcome',
-      [],
-      expect.stringContaining('your family’s photos and records are still here'),
+      expect.stringMatching(/^Kinhaven can’t read which family this Mac belongs to/),
     ]);
   }
 

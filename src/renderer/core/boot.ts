@@ -27,8 +27,8 @@ export async function boot(): Promise<void> {
   await attempt('Folder tabs', () => call('renderFolderTabs'));
   if (state.config.setupComplete !== true || !state.family.length) {
     showScreen('s-welcome');
-    if (unreadable.length) await tellNotNew();
-    else call('buildWelcomeDeck');
+    call('buildWelcomeDeck');
+    if (unreadable.length) tellNotNew();
     return;
   }
   openMain();

@@ -20,10 +20,6 @@ export interface Hooks {
   showNudge(view: string): Promise<void>;
   // Start
   buildWelcomeDeck(): void;
-  /** The screen on which this computer joins a family by invite, with the words of one of its two doors. */
-  openJoinDoor(door: 'archive' | 'coparent'): void;
-  /** The screen on which a joined computer starts a family of its own. */
-  startOwnKinhaven(): void;
   /** The morning briefing; done once it has hidden itself. */
   showWakeUpNudge(): Promise<void>;
   warmVoice(): void;

@@ -1,7 +1,7 @@
 // What the app says by itself, above the views: lost access, the relay's notice, work in the background, suggestions.
 
 import { actions } from '../core/actions';
-import { call, provide } from '../core/hooks';
+import { provide } from '../core/hooks';
 import { updateBgWorkBanner } from './background-work';
 import { showWakeUpNudge } from './briefing';
 import * as access from './lost-access';
@@ -11,7 +11,7 @@ import './shell.css';
 import { showNudge } from './view-suggestions';
 
 export function shell(): void {
-  const { _setLockUi, maybeShowDisconnected, showReconnect, dismissDisconnected, reconnect } = access;
+  const { _setLockUi, maybeShowDisconnected, showReconnect, dismissDisconnected } = access;
   provide({
     _setLockUi,
     maybeShowDisconnected,
@@ -23,8 +23,6 @@ export function shell(): void {
   actions({
     showReconnect,
     dismissDisconnected,
-    reconnect,
-    continueAlone: () => call('startOwnKinhaven'),
     followNudge,
     dismissNudge,
   });

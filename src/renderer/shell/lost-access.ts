@@ -3,10 +3,8 @@
 
 import { hasAction } from '../core/actions';
 import { $, showScreen } from '../core/basics';
-import { call, isProvided } from '../core/hooks';
 import type {} from '../core/kinhaven';
 import { html, render, type Html } from '../core/markup';
-import { state } from '../core/state';
 
 /** Whether the screen has been shown for the present loss. */
 let _disconnectedShown = false;
@@ -39,11 +37,6 @@ export function showReconnect(): void {
 /** Local work goes on; syncing tries again by itself. */
 export function dismissDisconnected(): void {
   showScreen('s-main');
-}
-
-/** The door for a computer that has joined before: its own role says which invite it needs. */
-export function reconnect(): void {
-  call('openJoinDoor', state.config.archiveMachine === true ? 'archive' : 'coparent');
 }
 
 /** Puts the relay's reason into the screen's words. Without a clear one they stay as they are. */
@@ -125,18 +118,18 @@ function disconnected(): Html {
       between homes.
     </p>
     ${
-      isProvided('openJoinDoor') &&
+      hasAction('openJoinDoor') &&
       html`<div>
-        <button class="button gold" data-do="reconnect">I have a new invite — reconnect</button>
+        <button class="button gold" data-do="openJoinDoor">I have a new invite — reconnect</button>
         <p id="discHint" class="small quiet">
           Ask your co-parent to send a fresh invite (takes them ten seconds), then enter it here.
         </p>
       </div>`
     }
     ${
-      isProvided('startOwnKinhaven') &&
+      hasAction('startOwnKinhaven') &&
       html`<div>
-        <button class="button" data-do="continueAlone">Continue on my own — start my own Kinhaven</button>
+        <button class="button" data-do="startOwnKinhaven">Continue on my own — start my own Kinhaven</button>
         <p class="small quiet">
           Your new Kinhaven can pick up everything already on this computer — or just the folders you choose.
           It becomes your family's own private account, fully under your control: your sharing, your folders,

@@ -1,0 +1,71 @@
+import { expect, onTestFinished, test } from 'vitest';
+import type { CalendarEvent } from '../../src/shared/document';
+import { pairPhone } from '../../tools/phone';
+import { startRelay } from '../../tools/relay/server';
+import { launch } from './app';
+
+const morning = new Date(2026, 5, 1, 7, 30);
+const events: CalendarEvent[] = [
+  { id: 'c1', title: 'Excursion', date: '2026-06-01', type: 'school', who: 'kid:k1' },
+  { id: 'c2', title: 'Dentist', date: '2026-06-01', time: '15:15' },
+];
+const records = {
+  config: { setupComplete: true },
+  family: [{ id: 'k1', name: 'Mia', dob: '2019-04-02' }],
+  events: [{ id: 'm1', type: 'moment', kidId: 'k1', text: 'First day of school', ts: morning.toISOString() }],
+  calendar: { events, deleted: [] },
+  // What the family has tried is not suggested any more.
+  lettersCards: { folders: {}, items: { l1: { id: 'l1', subject: 'For Mia' } } },
+};
+
+test('the app greets by the day, offers one thing, and each message leaves when it is due', async () => {
+  const { page } = await launch({ data: records });
+  await page.clock.install({ time: morning });
+  await page.reload();
+  const bar = page.locator('#nudge');
+  await bar.getByText('Capture the small things').waitFor();
+  await page.clock.runFor(2100);
+  await bar.getByText('Good Mon! Mia is at school today · Dentist at 15:15').waitFor();
+  await page.clock.runFor(11_000);
+  await bar.waitFor({ state: 'hidden' });
+  await page.clock.runFor(1000);
+  await bar.getByRole('button', { name: 'Create folder' }).click();
+  await page.getByRole('dialog').getByText('folder').first().waitFor();
+  await page.keyboard.press('Escape');
+  await bar.waitFor({ state: 'hidden' });
+
+  await page.click('#nav-today');
+  const day = page.locator('#todayGrid li');
+  expect(await day.allInnerTexts()).toEqual(['Excursion\nMia', 'Dentist at 15:15\nfamily']);
+  // Left open over night, it turns over by itself.
+  await page.clock.fastForward('17:00:00');
+  await page.getByText('No appointments scheduled for today').waitFor();
+});
+
+test('a phone that joins ticks off its step, and the relay’s notice comes and goes', async () => {
+  const relay = await startRelay();
+  onTestFinished(() => relay.close());
+  const { page } = await launch({ data: records, relay });
+  const newCode = () =>
+    page.evaluate(async () => {
+      const answer = await kinhaven.relay.pairGenerate();
+      return answer.ok ? answer.code : '';
+    });
+  await expect.poll(newCode).not.toBe('');
+  await pairPhone(await newCode(), relay.certificate);
+  await page.click('#nav-today');
+  await page.locator('#onboardChecklist li.done', { hasText: 'Add your phone' }).waitFor();
+
+  const comeBack = () => page.evaluate(() => void window.dispatchEvent(new Event('focus')));
+  const notice = page.locator('#relayNotice');
+  relay.config.notice = { text: 'Syncing pauses on <b>Sunday</b>', level: 'info' };
+  await comeBack();
+  await notice.getByText('Syncing pauses on <b>Sunday</b>').waitFor();
+  relay.config.min = { desktop: '99.0.0' };
+  await comeBack();
+  await notice.getByText('This version of Kinhaven needs updating').waitFor();
+  delete relay.config.notice;
+  delete relay.config.min;
+  await comeBack();
+  await notice.waitFor({ state: 'hidden' });
+});
