@@ -4,7 +4,8 @@
 import { calendar } from './calendar';
 import { folders } from './folders';
 import { gallery } from './gallery';
+import { sync } from './sync';
 import { pushSet } from './sync/push-set';
 import { timeline } from './timeline';
 
-export const features: readonly (() => void)[] = [pushSet, timeline, folders, gallery, calendar];
+export const features: readonly (() => void)[] = [pushSet, sync, timeline, folders, gallery, calendar];

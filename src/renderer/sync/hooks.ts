@@ -5,7 +5,7 @@ import type { Result } from '../../shared/result';
 
 declare module '../core/hooks' {
   interface Hooks {
-    openSync(): void;
+    openSync(): void | Promise<void>;
 
     /**
      * The snapshot's step of each pass over the relay: writes what the phones read when it is stale and this computer may,

@@ -1,0 +1,59 @@
+// Calendar changes of other devices on their way into the host's store, which alone has the calendar on disk.
+
+import type { CalendarOp } from '../../shared/document';
+import { asTime } from '../../shared/ops-reducer/foreign';
+import { deleteCalendarEvent, mirrorCalEvent } from '../calendar/store';
+import type {} from '../core/kinhaven';
+import { state } from '../core/state';
+
+/** What the disk has refused so far, by event. */
+const waiting = new Map<string, CalendarOp>();
+
+/** False when the host holds a newer deletion: the event has left the page's calendar again. */
+export async function writeCalendarOp(op: CalendarOp): Promise<boolean> {
+  waiting.delete(op.id);
+  try {
+    return await write(op);
+  } catch (error) {
+    console.error('A calendar change that arrived is not on disk yet:', error);
+    waiting.set(op.id, op);
+    return true;
+  }
+}
+
+/** Tries again what the disk refused. */
+export async function calendarWritten(): Promise<boolean> {
+  const again = [...waiting.values()];
+  for (const op of again) await writeCalendarOp(op);
+  return waiting.size === 0;
+}
+
+/**
+ * Whether this computer knows it already, or something later: a deletion doesn't take an event that was changed after it,
+ * and no older revision brings a deleted event back.
+ */
+export function isKnownToCalendar({ id, updatedAt, _deleted }: CalendarOp): boolean {
+  const { events, deleted } = state.calendar;
+  const at = asTime(updatedAt);
+  if (deleted.some((tombstone) => tombstone.id === id && tombstone.at >= at)) return true;
+  const heldAt = events.find((event) => event.id === id)?.updatedAt ?? 0;
+  return _deleted ? heldAt > at : at > 0 && heldAt === at;
+}
+
+async function write({ kind: _kind, _role, _deleted, ...event }: CalendarOp): Promise<boolean> {
+  const { id } = event;
+  if (_deleted) {
+    await deleteCalendarEvent(id, asTime(event.updatedAt) || undefined);
+    return true;
+  }
+  const stored = await kinhaven.calendar.upsertEvent(event);
+  const { calendar } = state;
+  if (!stored) {
+    calendar.events = calendar.events.filter((each) => each.id !== id);
+    return false;
+  }
+  // A parent may have changed or deleted it here in the meantime.
+  const shown = calendar.events.find((each) => each.id === id);
+  if (shown && (shown.updatedAt ?? 0) <= (stored.updatedAt ?? 0)) mirrorCalEvent(stored);
+  return true;
+}

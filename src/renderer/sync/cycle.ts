@@ -1,0 +1,162 @@
+// One sync pass: what this computer shares goes out, what the others sent comes in and is folded into the family document,
+// and the relay lets go of its copies only once all of it is on disk.
+
+import type { Fields } from '../../shared/ops-reducer/foreign';
+import { attempt, toast } from '../core/basics';
+import { call } from '../core/hooks';
+import type {} from '../core/kinhaven';
+import { emitSyncOp, outboxTaken } from '../core/outbox';
+import { saveConfig, state } from '../core/state';
+import { _sync } from '../core/sync-state';
+import { _bgWork } from '../shell/background-work';
+import { hasChanges, noArrivals, type Arrivals } from './arrivals';
+import { purgeDeleted } from './deletions';
+import { foldOp } from './fold';
+import type {} from './hooks';
+import { _hubCatchUp, hubCatchUpSaved } from './hub-catch-up';
+import { noteOwnChanges } from './latest-writer';
+import { _composeSyncNotifications } from './notifications';
+import { rememberPull } from './pull-record';
+import { mayLeave, setSnapDirty, sharedCalendarForSync } from './push-set';
+import { publish } from './rails';
+import { redraw } from './redraw';
+import { knownNames } from './seed-corpus';
+import { refreshSyncStatus, sayStatus } from './status';
+import { saveArrived } from './unsaved';
+
+/** How long after a delivery this computer looks whether that was all. */
+const LOOK_AGAIN = 1500;
+const NOT_SAVED = '⚠️ What arrived couldn’t be saved: this computer’s disk takes nothing. Make some room.';
+
+interface Delivery {
+  events: Fields[];
+  undecryptable: number;
+  /** The relay alone wants to know what arrived. */
+  ackIds?: string[];
+  pulled?: number;
+}
+
+let _syncing = false;
+/** Asked for while a pass was running: what it asks for may have come too late for that one. */
+let askedAgain: 'quiet' | 'loud' | null = null;
+let acknowledged: Promise<unknown> = Promise.resolve();
+
+/** `loud`: a person asked for it and is told how it goes. Never rejects. */
+export async function syncNow(loud = false): Promise<void> {
+  if (_syncing) {
+    if (loud) toast('Syncing...');
+    if (loud || !askedAgain) askedAgain = loud ? 'loud' : 'quiet';
+    return;
+  }
+  _syncing = true;
+  try {
+    await pass(loud);
+  } catch (error) {
+    console.error('Sync:', error);
+    if (loud) toast(`Sync error: ${(error as Error).message}`);
+  } finally {
+    _syncing = false;
+  }
+  const next = askedAgain;
+  askedAgain = null;
+  if (next) void syncNow(next === 'loud');
+}
+
+async function pass(loud: boolean): Promise<void> {
+  const { active } = await refreshSyncStatus();
+  if (!active) {
+    if (loud) toast('Set up sync first (relay or folder)');
+    return;
+  }
+  if (loud) toast('Syncing...');
+  const isRelay = active === 'relay';
+  // What an earlier pass brought and the disk refused.
+  await saveArrived();
+  if (isRelay) await tellNamesOnce();
+  const unsent = await push(isRelay);
+  if (loud && unsent) toast(unsent);
+  const delivery = await pull(isRelay, loud);
+  if (!delivery) return;
+
+  const arrivals = noArrivals(state.config.isCoParent ? 'coparent' : 'admin');
+  const caughtUp = isRelay ? await _hubCatchUp(arrivals) : [];
+  noteOwnChanges(state.listOps);
+  // One that can't be folded must not keep the others from it, pass after pass.
+  for (const op of caughtUp) await attempt('Catching up', () => foldOp(op, arrivals, { silent: true }));
+  for (const op of delivery.events) await attempt('Folding what arrived', () => foldOp(op, arrivals));
+
+  // A shared folder brings everything each time.
+  if (delivery.events.length && (isRelay || hasChanges(arrivals))) rememberPull(delivery.events, arrivals);
+  const isSaved = await saveArrived();
+  if (isSaved) {
+    purgeDeleted();
+    if (isRelay) letGo(delivery);
+  }
+  redraw(arrivals);
+  await attempt('Notifications', () => _composeSyncNotifications(arrivals.news));
+  void attempt('Clips of the phones', () => call('_drainPendingVideos'));
+  if (hasChanges(arrivals)) setSnapDirty(true);
+  if (isRelay) await publish(arrivals);
+
+  await refreshSyncStatus();
+  const pulled = delivery.pulled ?? 0;
+  _bgWork.pulling = pulled;
+  _bgWork.received += pulled;
+  call('updateBgWorkBanner');
+  const problem = isSaved ? unsent : NOT_SAVED;
+  sayStatus(problem || `Synced ✓ (${active})  · ${arrivals.events ? 'updated' : 'up to date'}`);
+  if (loud) toast(outcome(arrivals, delivery, problem));
+}
+
+/** The family's other devices learn the parents' names from the computer where they were first typed. */
+async function tellNamesOnce(): Promise<void> {
+  const { config } = state;
+  if (_sync.relay.coParent || config._namesOpV) return;
+  config._namesOpV = 1;
+  const names = knownNames();
+  if (names) emitSyncOp({ kind: 'names-op', ...names });
+  await saveConfig();
+}
+
+/** Answers why not all of it went out; blank when it did. What others sent is fetched all the same. */
+async function push(isRelay: boolean): Promise<string> {
+  const handed = [...state.listOps];
+  const shared = [...state.events.filter(mayLeave), ...sharedCalendarForSync(), ...handed];
+  const answer = await (isRelay ? kinhaven.relay : kinhaven.sync)
+    .push(shared)
+    .catch((error: Error) => ({ ok: false as const, error: error.message }));
+  if (answer.ok) outboxTaken(handed);
+  return answer.ok ? '' : `Push: ${answer.error ?? 'failed'}`;
+}
+
+async function pull(isRelay: boolean, loud: boolean): Promise<Delivery | null> {
+  // Else the relay would deliver the last ones again.
+  await acknowledged;
+  const answer = isRelay ? await kinhaven.relay.pull() : await kinhaven.sync.pull();
+  if (answer.ok) {
+    if (isRelay) call('_setLockUi', false);
+    return answer;
+  }
+  const error = answer.error ?? 'failed';
+  if (isRelay && error.includes('401')) void call('maybeShowDisconnected');
+  if (loud) toast(`Pull: ${error}`);
+  return null;
+}
+
+function letGo({ ackIds }: Delivery): void {
+  if (ackIds?.length) acknowledged = acknowledge(ackIds);
+  hubCatchUpSaved();
+}
+
+async function acknowledge(ids: readonly string[]): Promise<void> {
+  const answer = await kinhaven.relay.ack(ids).catch(() => null);
+  // Until a pass brings nothing more, the page says that the family's copy is arriving.
+  if (answer?.ok) setTimeout(() => void syncNow(), LOOK_AGAIN);
+}
+
+/** What the parent who asked for the pass is told at its end. */
+function outcome({ news }: Arrivals, { undecryptable }: Delivery, problem: string): string {
+  const received = news.moments > 0 ? `${news.moments} new from your family ✓` : '';
+  const unread = undecryptable > 0 ? "Note: some packets couldn't be read — codes may differ" : '';
+  return [received, problem, unread].filter(Boolean).join(' · ') || 'Up to date ✓';
+}

@@ -1,0 +1,36 @@
+// What syncing brings to the page.
+
+import { actions } from '../core/actions';
+import { provide } from '../core/hooks';
+import { syncNow } from './cycle';
+import { syncAccept, syncGenerate, syncPickFolder, syncShowAccept } from './folder-pane';
+import type {} from './hooks';
+import * as relay from './relay-pane';
+import { resyncNowDesk } from './roster-lines';
+import { cpResendFullCopy } from './seeding';
+import { closeSync, makeSyncSheet, openSync, syncSetMode, syncUnpair } from './sheet';
+import { refreshSyncStatus } from './status';
+
+export function sync(): void {
+  makeSyncSheet();
+  provide({ refreshSyncStatus, syncNow, openSync });
+  actions({
+    openSync,
+    closeSync,
+    syncSetMode: ({ dataset }) => syncSetMode(dataset['mode'] === 'folder' ? 'folder' : 'relay'),
+    syncNow: () => syncNow(true),
+    syncUnpair,
+    resyncNowDesk,
+    cpResendFullCopy: (button) => cpResendFullCopy(button as HTMLButtonElement),
+    relayEnable: relay.relayEnable,
+    relayConnect: relay.relayConnect,
+    toggleRelayCustom: relay.toggleRelayCustom,
+    relayGenerate: relay.relayGenerate,
+    relayShowAccept: relay.relayShowAccept,
+    acceptRelayCode: relay.relayAccept,
+    syncPickFolder,
+    syncGenerate,
+    syncShowAccept,
+    acceptFolderCode: syncAccept,
+  });
+}

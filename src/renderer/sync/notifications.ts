@@ -1,0 +1,84 @@
+// What the other parent sent, told in one notification for each kind of news, or in one line to a parent who is looking.
+// It is put together here, after decryption: the relay never sees a word of it.
+
+import type { NotifySettings } from '../../shared/document';
+import { toast } from '../core/basics';
+import type {} from '../core/kinhaven';
+import { _notifyCfg, state } from '../core/state';
+import type { News } from './arrivals';
+
+/** So many moments at once are a full copy or a catch-up. */
+const A_FLOOD = 50;
+
+interface Notifier {
+  notify(notice: { title: string; body: string }): Promise<unknown>;
+}
+
+export function _composeSyncNotifications(news: News | null | undefined, now = new Date()): void {
+  const settings = _notifyCfg();
+  if (!settings.master || !news || _notifyQuietNow(settings, now)) return;
+  const notices = noticesOf(news, settings, _otherParentName());
+  if (!notices.length) return;
+  if (document.hasFocus()) {
+    toast(`🔔 ${notices.map(([title]) => title).join(' · ')}`);
+    return;
+  }
+  for (const [title, body] of notices)
+    void (kinhaven as Partial<Notifier>).notify?.({ title, body }).catch(() => undefined);
+}
+
+export function _notifyQuietNow(
+  { quiet, quietStart, quietEnd }: Partial<NotifySettings>,
+  now = new Date(),
+): boolean {
+  if (!quiet) return false;
+  const start = minutesOf(quietStart || '21:00');
+  const end = minutesOf(quietEnd || '07:00');
+  const at = now.getHours() * 60 + now.getMinutes();
+  return start <= end ? at >= start && at < end : at >= start || at < end;
+}
+
+/** The other parent, as this computer's parent calls them. */
+export function _otherParentName(): string {
+  const { isCoParent, parentNames } = state.config;
+  if (isCoParent) return parentNames?.admin || 'Your co-parent';
+  const partner = state.people.find(({ relationship }) => relationship === 'partner');
+  return parentNames?.coparent || partner?.name || 'Your co-parent';
+}
+
+function noticesOf(
+  { moments, cal, todoDone, list, own }: News,
+  settings: NotifySettings,
+  who: string,
+): [title: string, body: string][] {
+  const notices: [string, string][] = [];
+  if (settings.moments && moments >= A_FLOOD)
+    notices.push(['Family moments synced', `${moments} items arrived from your family`]);
+  else if (settings.moments && moments > 0)
+    notices.push([
+      `${who} added ${moments === 1 ? 'a new moment' : `${moments} new moments`}`,
+      'Open Kinhaven to take a look',
+    ]);
+  if (settings.calendar && cal > 0)
+    notices.push([
+      `${who} updated the family calendar`,
+      `${cal} ${cal === 1 ? 'entry' : 'entries'} added or changed`,
+    ]);
+  if (settings.todos && todoDone.length === 1) notices.push([`✓ ${who} finished “${todoDone[0]}”`, '']);
+  else if (settings.todos && todoDone.length > 1)
+    notices.push([`✓ ${who} finished ${todoDone.length} to-dos`, todoDone.slice(0, 3).join(' · ')]);
+  else if (settings.todos && list > 0)
+    notices.push([`${who} updated your shared lists`, `${list} ${list === 1 ? 'change' : 'changes'}`]);
+  if (settings.ownUploads && own > 0)
+    notices.push([
+      own === 1 ? '📱 A moment from your phone landed' : `📱 ${own} moments from your phone landed`,
+      'Safely in the family archive on this computer',
+    ]);
+  return notices;
+}
+
+/** What can't be read counts as 0. */
+function minutesOf(time: string): number {
+  const [hours = 0, minutes = 0] = time.split(':').map((part) => parseInt(part, 10) || 0);
+  return hours * 60 + minutes;
+}

@@ -1,0 +1,61 @@
+// The places of the sync sheet where a pairing code is shown or typed: one of each in both panes. A code lets whoever has
+// it into the family, so it stays on the page no longer than it shows.
+
+import { $ } from '../core/basics';
+import { html, render, type Html } from '../core/markup';
+
+export type Pane = 'Relay' | 'Folder';
+
+export interface PairingCode {
+  code: string;
+  qr: string | null;
+}
+
+export function codePlaces(pane: Pane, placeholder: string, join: string): Html {
+  return html`<div id="sync${pane}Code" class="sync-code" hidden></div>
+    <div id="sync${pane}Enter" class="sync-enter" hidden>
+      <input
+        id="sync${pane}Paste"
+        class="field"
+        placeholder="${placeholder}"
+        aria-label="${placeholder}"
+        autocomplete="off"
+        spellcheck="false"
+        data-on-enter="accept${pane}Code"
+      />
+      <button class="button" data-do="accept${pane}Code">${join}</button>
+    </div>`;
+}
+
+export function showCode(pane: Pane, content: Html): void {
+  hideCodes();
+  const place = $(`sync${pane}Code`);
+  render(place, content);
+  place!.hidden = false;
+  $('syncUnpair')!.hidden = false;
+}
+
+export function qrOf({ qr }: PairingCode): Html {
+  return html`${qr && html`<img src="${qr}" alt="Pairing code to scan" />`}`;
+}
+
+export function askForCode(pane: Pane): void {
+  hideCodes();
+  $(`sync${pane}Enter`)!.hidden = false;
+  setTimeout(() => $(`sync${pane}Paste`)?.focus(), 50);
+}
+
+/** Blank when nothing was pasted. */
+export function pastedCode(pane: Pane): string {
+  return $<HTMLInputElement>(`sync${pane}Paste`)?.value.trim() ?? '';
+}
+
+export function hideCodes(): void {
+  for (const pane of ['Relay', 'Folder'] as const) {
+    const [shown, asked] = [$(`sync${pane}Code`), $(`sync${pane}Enter`)];
+    if (!shown || !asked) continue;
+    shown.hidden = asked.hidden = true;
+    shown.replaceChildren();
+    $<HTMLInputElement>(`sync${pane}Paste`)!.value = '';
+  }
+}

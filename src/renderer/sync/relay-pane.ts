@@ -1,0 +1,146 @@
+// "Sync anywhere": the sheet's controls for syncing through the family's relay.
+
+import { $, toast } from '../core/basics';
+import { askText } from '../core/dialogs';
+import { call } from '../core/hooks';
+import type {} from '../core/kinhaven';
+import { html, type Html } from '../core/markup';
+import { _sync } from '../core/sync-state';
+import { askForCode, codePlaces, hideCodes, pastedCode, qrOf, showCode } from './pairing-codes';
+import { fillSheet } from './sheet-fields';
+import { refreshSyncStatus } from './status';
+
+const SCAN_WITH_PHONE =
+  '📲 In Kinhaven on your phone, tap “📷 Scan the code to connect” and point it at this. No app on that phone yet? Its camera will take you to the download. (Partner on a computer: use the paste code below.)';
+const SCAN_OR_PASTE =
+  "Scan on the phone / partner's machine to join. It carries your encryption key — keep it private.";
+const OTHER_RELAY =
+  'This computer already belongs to a family on its relay. Pointing it at a different relay detaches it from that family — everything here stays in your files, but nothing syncs until it is connected again. Type RELAY to confirm.';
+
+export function relayPane(): Html {
+  return html`<div id="syncRelayPane" class="sync-pane">
+    <section>
+      <h3>1 · Turn on Sync</h3>
+      <button class="button" data-do="relayEnable">☁ Turn on Sync</button>
+      <p class="small quiet">
+        One tap. Your captures and shared records travel encrypted between your phone, this computer, and your
+        partner's — anywhere, no setup.
+      </p>
+      <div id="syncRelayField" hidden>
+        <div class="row">
+          <input
+            id="syncRelayUrl"
+            class="field"
+            type="url"
+            placeholder="https://relay.example.org"
+            aria-label="Relay address"
+            data-on-enter="relayConnect"
+          />
+          <button class="button" data-do="relayConnect">Connect</button>
+        </div>
+        <p class="small quiet">Self-hosting or testing? Point at your own relay.</p>
+      </div>
+      <button id="syncRelayMore" class="link small" data-do="toggleRelayCustom" hidden>
+        Advanced: custom relay ▸
+      </button>
+    </section>
+    <section>
+      <h3>2 · Pair your phone / partner</h3>
+      <div class="row">
+        <button class="button" data-do="relayGenerate">Show pairing code</button>
+        <span class="faint">— or —</span>
+        <button class="button" data-do="relayShowAccept">Enter a code</button>
+      </div>
+    </section>
+    ${codePlaces('Relay', 'Paste the pairing code', 'Join this family')}
+  </div>`;
+}
+
+export async function relayEnable(): Promise<void> {
+  if (!_sync.relay.defaultUrl) {
+    showRelayField(true);
+    const field = $<HTMLInputElement>('syncRelayUrl')!;
+    if (field.value.trim()) return relayConnect();
+    toast('Almost there — connect your relay below (deploy one, or ask me to bake yours in)');
+    field.focus();
+    return;
+  }
+  toast('Turning on Sync...');
+  const answer = await kinhaven.relay.register();
+  if (!answer.ok) return toast(`Sync: ${answer.error}`);
+  await begin('Sync is on ✓ — show a code to add your phone/partner');
+}
+
+export function toggleRelayCustom(): void {
+  showRelayField($('syncRelayField')?.hidden === true);
+}
+
+/** The link to it shows only where an address of one's own makes sense. */
+export function showRelayField(isShown: boolean): void {
+  $('syncRelayField')!.hidden = !isShown;
+  $('syncRelayMore')!.hidden = !!_sync.relay.defaultUrl && !_devRelayField();
+}
+
+export async function relayConnect(): Promise<void> {
+  const url = $<HTMLInputElement>('syncRelayUrl')!.value.trim();
+  if (!url) return toast('Enter your relay URL');
+  if (_sync.relay.paired) {
+    const typed = await askText(OTHER_RELAY, 'RELAY');
+    if (typed === null) return;
+    if (typed.trim().toUpperCase() !== 'RELAY')
+      return toast('Nothing changed — you need to type RELAY exactly.');
+  }
+  toast('Connecting to relay...');
+  const answer = await kinhaven.relay.register(url);
+  if (!answer.ok) return toast(`Relay: ${answer.error}`);
+  await begin('Connected ✓ — now show a pairing code for your phone/partner');
+}
+
+export async function relayGenerate(): Promise<void> {
+  const answer = await kinhaven.relay.pairGenerate();
+  if (!answer.ok) return toast(answer.error || 'Connect to the relay first');
+  showCode(
+    'Relay',
+    html`${qrOf(answer)}
+      <div>
+        <p>${answer.opensLanding ? SCAN_WITH_PHONE : SCAN_OR_PASTE}</p>
+        <details>
+          <summary class="small quiet">can't scan? show the code to paste</summary>
+          <code>${answer.code}</code>
+        </details>
+      </div>`,
+  );
+  await refreshSyncStatus();
+}
+
+export function relayShowAccept(): void {
+  askForCode('Relay');
+}
+
+export async function relayAccept(): Promise<void> {
+  const code = pastedCode('Relay');
+  if (!code) return toast('Paste the code first');
+  const answer = await kinhaven.relay.pairAccept(code);
+  if (!answer.ok) return toast(answer.error || 'Pairing failed');
+  hideCodes();
+  await refreshSyncStatus();
+  fillSheet();
+  toast('Joined the family ✓');
+  await call('syncNow', true);
+}
+
+async function begin(message: string): Promise<void> {
+  await refreshSyncStatus();
+  fillSheet();
+  toast(message);
+  await relayGenerate();
+}
+
+/** Developers try other relays on computers that have one built in. */
+function _devRelayField(): boolean {
+  try {
+    return localStorage.getItem('kh-dev-relay') === '1';
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,140 @@
+// Everything that the family shares, as ops for a computer that has none of it yet.
+
+import type { ListChange, Moment, PhotoField } from '../../shared/document';
+import type {} from '../core/kinhaven';
+import { _lcWireItem, _opIsPrivate, _photoFlag, _photoSrc } from '../core/outbox';
+import { ensureLettersCards, ensureLists, state } from '../core/state';
+import { _cpSharedFolders } from '../folders/rules';
+import { mayLeave, sharedCalendarForSync } from './push-set';
+
+type Op = { id: string; kind: string } & Record<string, unknown>;
+
+/** Small things first: they are there even when a later batch of photos breaks off. */
+export async function buildSeedCorpus(now = Date.now()): Promise<object[]> {
+  ensureLists();
+  ensureLettersCards();
+  const ops: Op[] = [
+    ...(await children()),
+    ...contacts(),
+    ...names(),
+    ...folders(),
+    ...lists(),
+    ...(await letters()),
+    ...senderRules(),
+  ];
+  return [
+    ...ops.map((op) => ({ ...op, ts: now })),
+    ...sharedCalendarForSync(),
+    ...state.events.filter(mayLeave).map(withoutFilm),
+  ];
+}
+
+/** The names as the family uses them now, for the other devices: null when neither is known. */
+export function knownNames(): { admin: string; coparent: string } | null {
+  const { admin: legacy, parentNames } = state.config;
+  const partner = state.people.find(({ relationship }) => relationship === 'partner');
+  const admin = parentNames?.admin || legacy?.name || '';
+  const coparent = parentNames?.coparent || partner?.name || '';
+  return admin || coparent ? { admin, coparent } : null;
+}
+
+async function children(): Promise<Op[]> {
+  const ops: Op[] = [];
+  for (const { id, name, dob = '', notes = '', photoData, photo } of state.family) {
+    const child = { id, name, dob, notes, photoData: photoData || (await small(photo)) };
+    ops.push({ id: `seed-fam-${id}`, kind: 'family-op', child });
+  }
+  return ops;
+}
+
+function contacts(): Op[] {
+  const deleted = state.config.deletedPeople ?? {};
+  return state.people
+    .filter(({ id }) => !Object.hasOwn(deleted, id))
+    .map((person) => ({ id: `seed-ppl-${person.id}`, kind: 'people-op', person: { ...person } }));
+}
+
+function names(): Op[] {
+  const known = knownNames();
+  return known ? [{ id: 'seed-names', kind: 'names-op', ...known }] : [];
+}
+
+function folders(): Op[] {
+  return _cpSharedFolders().map(({ id, name, icon }) => ({
+    id: `seed-fld-${id}`,
+    kind: 'folder-op',
+    folder: { id, name, icon: icon || '📁', visibility: 'family' },
+  }));
+}
+
+function lists(): Op[] {
+  const { todo, shopping, notes, recipes } = state.lists;
+  return [
+    ...listOps('todo', todo.lists, todo.items),
+    ...listOps('shopping', shopping.cats, shopping.items),
+    ...listOps('notes', [], notes.items),
+    ...listOps('recipes', recipes.lists, recipes.items),
+  ];
+}
+
+function listOps(
+  domain: string,
+  containers: readonly { id: string }[],
+  items: readonly { id: string; listId?: string; catId?: string }[],
+): Op[] {
+  const known = new Set(containers.map(({ id }) => id));
+  const held = items.filter(({ listId, catId }) => domain === 'notes' || known.has(listId ?? catId ?? ''));
+  return [
+    ...containers.map((container) =>
+      listOp(`c-${domain}-${container.id}`, { domain, op: 'container', container }),
+    ),
+    ...held.map((item) => listOp(`i-${domain}-${item.id}`, { domain, op: 'item', item })),
+  ].filter(isShared);
+}
+
+async function letters(): Promise<Op[]> {
+  const { folders: drawers, items } = state.lettersCards;
+  const ops = Object.values(drawers)
+    .map((folder) => listOp(`lcf-${folder.id}`, { domain: 'letters', op: 'folder', folder }))
+    .filter(isShared);
+  for (const item of Object.values(items)) {
+    const op = { domain: 'letters', op: 'item', item } as const;
+    if (_opIsPrivate(op)) continue;
+    const wire = _lcWireItem(item);
+    const photo = isFile(wire.photo) ? await small(wire.photo) : wire.photo;
+    ops.push(listOp(`lci-${item.id}`, { ...op, item: { ...wire, photo } }));
+  }
+  return ops;
+}
+
+function senderRules(): Op[] {
+  return Object.entries(state.memory.senderRules).map(([email, rule]) =>
+    listOp(`mem-${email}`, { domain: 'memory', op: 'memrule', rule: { ...rule, email } }),
+  );
+}
+
+/** Films don't travel from computer to computer; a still of each does. */
+function withoutFilm(moment: Moment): Moment {
+  if (!moment.video && !moment.poster) return moment;
+  const { video: _video, poster, ...rest } = moment;
+  return { ...rest, photo: moment.photo || poster };
+}
+
+function listOp(id: string, change: object): Op {
+  return { id: `seed-${id}`, kind: 'list-op', ...change };
+}
+
+function isShared(op: Op): boolean {
+  return !_opIsPrivate(op as unknown as ListChange);
+}
+
+function isFile(photo: PhotoField | undefined): boolean {
+  return !!photo && !_photoFlag(photo) && !/^(data|https?):/i.test(String(photo));
+}
+
+/** A small picture that travels within its record; blank when there is none. */
+async function small(photo: PhotoField | undefined): Promise<string> {
+  const path = _photoSrc(photo);
+  const answer = path ? await kinhaven.photos.thumb(path).catch(() => null) : null;
+  return answer?.ok ? answer.dataUrl : '';
+}

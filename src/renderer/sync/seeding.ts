@@ -1,0 +1,107 @@
+// A computer that joins the family gets an empty mailbox. The family's own computer watches the relay's roster for such
+// ones, and for those that come back after a long time, and sends them everything that the family shares.
+
+import type { Roster } from '../../shared/bridge/relay-mailbox';
+import type { Result } from '../../shared/result';
+import { asTime } from '../../shared/ops-reducer/foreign';
+import { toast } from '../core/basics';
+import { call } from '../core/hooks';
+import type {} from '../core/kinhaven';
+import { saveConfig, state } from '../core/state';
+import { _bgWork } from '../shell/background-work';
+import { _otherParentName } from './notifications';
+import { buildSeedCorpus } from './seed-corpus';
+import { sayStatus } from './status';
+
+const CHECK_EVERY = 300_000;
+
+let _seedingCoParent = false;
+let _seedCheckAt = 0;
+
+/** The automatic check: it looks at most every five minutes. */
+export async function seedSometimes(roster: Result<Roster>): Promise<void> {
+  if (Date.now() - _seedCheckAt <= CHECK_EVERY) return;
+  _seedCheckAt = Date.now();
+  await maybeSeedCoParents(false, roster);
+}
+
+/** Answers whether a full copy went out. `force`: to every other computer, whatever it has. */
+export async function maybeSeedCoParents(force: boolean, roster?: Result<Roster>): Promise<boolean> {
+  if (_seedingCoParent) return false;
+  _seedingCoParent = true;
+  try {
+    return await seed(force, roster?.ok ? roster : await kinhaven.relay.devices());
+  } catch (error) {
+    console.error('Sending the full family copy:', error);
+    return false;
+  } finally {
+    _seedingCoParent = false;
+    _bgWork.seeding = false;
+    call('updateBgWorkBanner');
+  }
+}
+
+/** The button of the co-parent card in the settings. */
+export async function cpResendFullCopy(button: HTMLButtonElement): Promise<void> {
+  button.disabled = true;
+  button.textContent = 'Sending…';
+  try {
+    await maybeSeedCoParents(true);
+  } finally {
+    button.textContent = 'Send full copy';
+    button.disabled = false;
+  }
+}
+
+async function seed(force: boolean, answer: Result<Roster>): Promise<boolean> {
+  if (!answer.ok || !answer.self) return false;
+  const needy = needyDevices(answer, force);
+  if (!needy.length) {
+    if (force) toast('No other computer has joined this family yet');
+    return false;
+  }
+  const damaged = await kinhaven.storage.damaged();
+  if (damaged.length) {
+    // Whoever got it would count as supplied.
+    if (force) toast('Some of your family’s records can’t be read, so a full copy can’t be sent now');
+    return false;
+  }
+  const name = _otherParentName();
+  Object.assign(_bgWork, { seeding: true, sendTo: name === 'Your co-parent' ? 'their computer' : name });
+  call('updateBgWorkBanner');
+  toast(
+    needy.some(({ isReturning }) => isReturning)
+      ? '👨‍👩‍👧 A family computer is back after time away — sending it a fresh full family copy (photos too; this can take a few minutes, leave the app open)…'
+      : '👨‍👩‍👧 New family computer detected — sending it your full family copy (photos too; this can take a few minutes, leave the app open)…',
+  );
+  sayStatus('Sending full family copy…');
+
+  const sent = await kinhaven.relay.pushFull(await buildSeedCorpus());
+  if (!sent.ok) {
+    toast(`Full family copy didn't finish (${sent.error || 'connection'}) — retrying on the next sync`);
+    return false;
+  }
+  const seeded = (state.config.coParentSeeded ??= {});
+  for (const { id } of needy) seeded[id] = Date.now();
+  await saveConfig();
+  for (const { id, isReturning } of needy)
+    if (isReturning) void kinhaven.relay.deviceSeeded(id).catch(() => undefined);
+  toast(`✓ Full family copy sent (${sent.count} items) — it appears on the other computer on its next sync`);
+  sayStatus('Synced ✓ (relay) · full copy sent');
+  return true;
+}
+
+/** Those that joined after this computer or were away for too long, and haven't had a copy since. */
+function needyDevices({ roster, self }: Roster, force: boolean): { id: string; isReturning: boolean }[] {
+  const seeded = state.config.coParentSeeded ?? {};
+  const joinedAt = asTime(roster[self]?.joinedAt);
+  return Object.entries(roster)
+    .filter(([id, { kind }]) => id !== self && !id.startsWith('phone-') && kind !== 'phone')
+    .map(([id, device]) => ({ id, device, isReturning: !!device.seedDue }))
+    .filter(({ id, device, isReturning }) => {
+      const seededAt = Object.hasOwn(seeded, id) ? seeded[id] : undefined;
+      if (force) return true;
+      if (isReturning && (!seededAt || seededAt < asTime(device.seedDue?.at))) return true;
+      return !seededAt && asTime(device.joinedAt) > joinedAt;
+    });
+}

@@ -1,0 +1,24 @@
+// What the sync sheet shows of how this computer syncs now.
+
+import { $ } from '../core/basics';
+import { fmtWhen } from '../core/dates';
+import { _sync } from '../core/sync-state';
+import { activeTransport } from './push-set';
+import { sayStatus } from './status';
+
+export function fillSheet(): void {
+  const { folder, relay } = _sync;
+  $('syncFolderPath')!.textContent = folder.folder || 'none chosen';
+  $<HTMLInputElement>('syncRelayUrl')!.value = relay.url;
+  $('syncUnpair')!.hidden = !folder.paired && !relay.paired;
+  sayStatus(connection());
+}
+
+function connection(): string {
+  const active = activeTransport();
+  if (!active) return 'Not connected yet.';
+  const { lastPull } = _sync[active];
+  const how =
+    active === 'folder' ? '' : _sync.relay.realtime ? '  · real-time ⚡' : '  · checking on a timer';
+  return `Connected via ${active} ✓${how}${lastPull ? `  · last synced ${fmtWhen(lastPull)}` : ''}`;
+}

@@ -1,0 +1,77 @@
+// How this computer syncs, as the host tells it, and the sign of it at the foot of the sidebar.
+
+import { $ } from '../core/basics';
+import { inboxAddress } from '../core/family-account';
+import { setWsLive } from '../core/heartbeat';
+import { call } from '../core/hooks';
+import type {} from '../core/kinhaven';
+import { saveConfig, state } from '../core/state';
+import { _sync, type SyncState } from '../core/sync-state';
+import { activeTransport } from './push-set';
+
+export interface SyncStatus extends Pick<SyncState, 'folder' | 'relay'> {
+  active: 'relay' | 'folder' | null;
+}
+
+/** Asked before every pass: what may leave this computer depends on its place in the family. */
+export async function refreshSyncStatus(): Promise<SyncStatus> {
+  const [folder, relay] = await Promise.all([kinhaven.sync.status(), kinhaven.relay.status()]);
+  _sync.folder = { paired: folder.paired, folder: folder.folder, lastPull: folder.lastPull };
+  _sync.relay = {
+    ...relay,
+    defaultUrl: relay.defaultUrl || '',
+    coParent: !!relay.coParent,
+    archiveOnly: !!relay.archiveOnly,
+  };
+  // The socket's own report may have been missed.
+  setWsLive(relay.realtime === true);
+  adoptAccount(relay.account);
+  const isLost = !!relay.authLost;
+  call('_setLockUi', isLost);
+  if (!isLost) paintPill();
+  return { folder: _sync.folder, relay: _sync.relay, active: activeTransport() };
+}
+
+/** The line of the sync sheet that says how the last pass went. */
+export function sayStatus(text: string): void {
+  const line = $('syncStatus');
+  if (line) line.textContent = text;
+}
+
+/** The family's mail reaches the account that is in use now. */
+function adoptAccount(account: string | undefined): void {
+  const { config } = state;
+  if (!config || !account || account.length <= 8 || account === config.accountId) return;
+  console.info(`The family's account is ${account} now.`);
+  config.accountId = account;
+  config.inboxAddress = inboxAddress() ?? undefined;
+  void saveConfig();
+}
+
+function paintPill(): void {
+  const pill = $('syncPill');
+  if (!pill) return;
+  const { isOn, label, title } = lookOf(activeTransport());
+  pill.classList.toggle('on', isOn);
+  pill.textContent = label;
+  pill.title = title;
+}
+
+function lookOf(active: SyncStatus['active']): { isOn: boolean; label: string; title: string } {
+  if (active === 'folder') return { isOn: true, label: 'synced · folder', title: '' };
+  if (active === 'relay' && _sync.relay.realtime)
+    return {
+      isOn: true,
+      label: 'synced · relay · live',
+      title: 'Real-time: changes from your phone or the other computer arrive instantly.',
+    };
+  if (active === 'relay')
+    return {
+      isOn: true,
+      label: 'synced · relay',
+      title:
+        'Checking for changes on a timer (about every 30 seconds while this window is open). Nothing is lost — it just arrives a little later.',
+    };
+  const isBegun = !!_sync.relay.url || _sync.folder.paired;
+  return { isOn: isBegun, label: isBegun ? 'finish pairing' : 'not synced', title: '' };
+}
