@@ -2,10 +2,19 @@
 // actions, what others call by name. It runs once, before the family's records are loaded.
 
 import { calendar } from './calendar';
+import { calendarViews } from './calendar/views';
 import { folders } from './folders';
 import { gallery } from './gallery';
 import { sync } from './sync';
 import { pushSet } from './sync/push-set';
 import { timeline } from './timeline';
 
-export const features: readonly (() => void)[] = [pushSet, sync, timeline, folders, gallery, calendar];
+export const features: readonly (() => void)[] = [
+  pushSet,
+  sync,
+  timeline,
+  folders,
+  gallery,
+  calendar,
+  calendarViews,
+];

@@ -1,0 +1,132 @@
+// The agenda: one row for each entry, two months either side of the cursor.
+
+import { _ymdLocal, fmtDate, getTodayStr } from '../../../shared/days';
+import type { CalendarEvent, DayText } from '../../../shared/document';
+import { canonRecur, occurrencesInRange } from '../../../shared/recur';
+import { $, kidById } from '../../core/basics';
+import { writeDate } from '../../core/dates';
+import { html, lines, update, type Html } from '../../core/markup';
+import { state } from '../../core/state';
+import { birthdayCalendarEvents } from '../../people/birthdays';
+import { _calCkHtml, _calEditAttr } from '../chip';
+import { holidayCalendarEvents } from '../holidays';
+import { recurringLabel } from '../labels';
+import { _calDoneOn, _calEventById, type Occurrence } from '../occurrences';
+import { _calWhoVisible, calWhoLabel } from '../owners';
+import { _calCursor, cursorDay, daysFrom, midnightOf } from './cursor';
+
+const REACH = 60;
+
+/** The day around which the drawn rows lie. */
+let drawnAround: DayText = '';
+
+export function renderCalAgenda(): void {
+  const list = $('calendarList');
+  if (!list) return;
+  const from = new Date(_calCursor);
+  const to = new Date(_calCursor);
+  from.setDate(from.getDate() - REACH);
+  to.setDate(to.getDate() + REACH);
+
+  const entries = entriesBetween(from, to);
+  const shown = entries.filter((entry) => {
+    const at = midnightOf(entry.date).getTime();
+    return at >= from.getTime() && at <= to.getTime() && _calWhoVisible(entry);
+  });
+  const isOpening = !list.childElementCount || drawnAround !== cursorDay();
+  drawnAround = cursorDay();
+  update(list, entries.length ? html`${shown.map(row)}` : nothingYet());
+  if (!isOpening) return;
+  const next = list.children[shown.findIndex(({ date }) => date >= drawnAround)] as HTMLElement | undefined;
+  $('calScroller')?.scrollTo(0, entries.length ? (next?.offsetTop ?? list.offsetHeight) : 0);
+}
+
+/** By day alone: within one the stored events come first, as they are stored, then birthdays, then holidays. */
+function entriesBetween(from: Date, to: Date): Occurrence[] {
+  const entries = [
+    ...state.calendar.events.flatMap((event) =>
+      event.recurring && event.date ? datesOf(event, from, to) : [event as Occurrence],
+    ),
+    ...birthdayCalendarEvents(),
+    ...holidayCalendarEvents(_ymdLocal(from), _ymdLocal(to)),
+  ];
+  const day = ({ date }: Occurrence): string => date ?? '';
+  return entries.toSorted((a, b) => (day(a) < day(b) ? -1 : day(a) > day(b) ? 1 : 0));
+}
+
+function datesOf(event: CalendarEvent, from: Date, to: Date): Occurrence[] {
+  const mark = canonRecur(event.recurring) === 'weekdays' ? '_wd' : '_';
+  let copies = 0;
+  return occurrencesInRange(event, from, to).map((date) =>
+    date === event.date
+      ? (event as Occurrence)
+      : { ...event, id: `${event.id}${mark}${++copies}`, date, _isRecurringInstance: true },
+  );
+}
+
+function row(entry: Occurrence): Html {
+  const { id, date, time, title, notes, scope, source, recurring } = entry;
+  const stored = _calEventById(id);
+  const isDone = _calDoneOn(entry);
+  const details = [
+    `${fmtDate(date)}${time ? ` at ${time}` : ''}${recurring ? ` (${recurringLabel(entry)})` : ''}`,
+    kidById(entry.kidId)?.name,
+    calWhoLabel(entry),
+  ];
+  return html`<article
+    class="cal-row ${isDone && 'done'} ${date === getTodayStr() && 'today'}"
+    data-key="${id}"
+    ${_calEditAttr(entry)}
+  >
+    <div>
+      <h3>
+        ${_calCkHtml(entry)}<span>${title}</span>
+        ${scope === 'private' && html`<span title="Private to this computer">🔒</span>`}
+        ${source === 'phone' && html`<span title="Added from your phone">📱</span>`}
+      </h3>
+      <p>${details.filter(Boolean).join(' · ')}</p>
+      ${notes && html`<p class="notes">${lines(notes)}</p>`}
+    </div>
+    ${
+      stored &&
+      !recurring &&
+      !isDone &&
+      html`<button
+        class="button small"
+        data-do="openBumpChooser"
+        data-id="${id}"
+        title="Move it to a new day"
+      >
+        ⤵ Bump
+      </button>`
+    }
+    ${
+      stored &&
+      !entry._isRecurringInstance &&
+      html`<button class="button small bad" data-do="deleteCalRow" data-id="${id}">Delete</button>`
+    }
+  </article>`;
+}
+
+function nothingYet(): Html {
+  const today = getTodayStr();
+  return html`<div class="cal-empty">
+    <p>No calendar events yet. School dates, appointments, and birthdays will show here.</p>
+    ${daysFrom(_ymdLocal(new Date(new Date(_calCursor).setDate(_calCursor.getDate() - 3))), 7).map(
+      (day) =>
+        html`<div class="cal-empty-day ${day === today && 'today'}">
+          <b>${writeDate(day, { weekday: 'short' })}</b>
+          <small>${writeDate(day, { day: 'numeric', month: 'short' })}</small>
+          <span>${day === today ? '← Today' : 'Add an event'}</span>
+        </div>`,
+    )}
+    <p class="card panel tip">
+      <span>📅</span>
+      <span
+        ><strong>Tip:</strong> Add recurring school dates (like "Monday & Thursday at 9am") using the
+        <strong>"+ Add event"</strong> button. They'll repeat automatically and show up in your daily
+        briefing.</span
+      >
+    </p>
+  </div>`;
+}

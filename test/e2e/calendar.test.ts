@@ -1,0 +1,124 @@
+import { expect, test } from 'vitest';
+import { _calAddDaysStr, fmtDate, getTodayStr } from '../../src/shared/days';
+import type { CalendarEvent, CalendarStore } from '../../src/shared/document';
+import { launch } from './app';
+
+const today = getTodayStr();
+const day = (days: number) => _calAddDaysStr(today, days);
+
+test('a family plans a fortnightly swim, ticks one, bumps one event and drags it to another day', async () => {
+  const haircut: CalendarEvent = {
+    id: 'haircut',
+    title: 'Haircut',
+    date: today,
+    time: '15:00',
+    timeEnd: '15:30',
+  };
+  const { page } = await launch({
+    data: {
+      config: { setupComplete: true, holidayRegion: 'none' },
+      family: [{ id: 'ava', name: 'Ava Rose' }],
+      calendar: { events: [haircut], deleted: [] },
+    },
+  });
+  const said = (words: string) => page.locator('#toast.show', { hasText: words }).waitFor();
+  const view = (name: string) => page.locator('#calViews').getByText(name).click();
+  const feedDay = (date: string) => page.locator(`.cal-day[data-date="${date}"]`);
+  const stored = async (title: string) => {
+    const { events } = (await page.evaluate(() => kinhaven.calendar.get())) as CalendarStore;
+    return events.find((event) => event.title === title);
+  };
+
+  await page.click('#nav-calendar');
+  await page.getByText('+ Add event').click();
+  await page.getByLabel('Title').fill('Swim');
+  await page.locator('#calWhoChips').getByText('Ava').click();
+  await page.getByLabel('Start time').fill('09:00');
+  await page.getByLabel('Repeats').selectOption('Every 2 weeks');
+  await page.getByText('Save', { exact: true }).click();
+  await feedDay(today).locator('.cal-block.pulse', { hasText: '9am' }).waitFor();
+  expect(await stored('Swim')).toMatchObject({ who: 'kid:ava', recurring: 'every-other-week', date: today });
+
+  await view('Agenda');
+  const next = page.locator('.cal-row', { hasText: `${fmtDate(day(14))} at 09:00 (every other week)` });
+  await next.getByTitle('Mark done').click();
+  await next.getByTitle('Done — tap to undo').waitFor();
+  expect((await stored('Swim'))?.doneDates).toEqual([day(14)]);
+
+  await page.locator('.cal-row', { hasText: 'Haircut' }).getByText('Bump').click();
+  await page.getByText('Tomorrow ·').click();
+  await said('⤵ Moved to');
+  await view('Day');
+  await feedDay(day(1)).getByText('Haircut').waitFor();
+
+  // Resting on a free day unfolds its hours; the card's upper edge chooses one.
+  const free = feedDay(day(2));
+  const from = (await feedDay(day(1)).locator('.cal-block').boundingBox())!;
+  await page.mouse.move(from.x + 200, from.y + 15);
+  await page.mouse.down();
+  const head = (await free.locator('.day-head').boundingBox())!;
+  await page.mouse.move(head.x + 300, head.y + 25, { steps: 5 });
+  const seven = free.locator('.unfolded [data-time="07:00"]');
+  await seven.waitFor();
+  const hour = (await seven.boundingBox())!;
+  await page.mouse.move(hour.x + 300, hour.y + 15 + hour.height / 4, { steps: 5 });
+  await page.mouse.up();
+  await said('✋ Moved to');
+  await free.getByText('7:15am–7:45am').waitFor();
+  expect(await stored('Haircut')).toMatchObject({ date: day(2), time: '07:15', timeEnd: '07:45' });
+
+  for (const [name, place] of [
+    ['Week', '.cal-event'],
+    ['Month', '.cal-chip'],
+    ['Agenda', '.cal-row'],
+    ['Day', '.cal-block'],
+  ] as const) {
+    await view(name);
+    await page.locator(place, { hasText: 'Haircut' }).waitFor();
+  }
+});
+
+test('the feed of days grows as it is scrolled and keeps its place when it is drawn again', async () => {
+  const { page } = await launch({
+    data: { config: { setupComplete: true }, family: [{ id: 'ava', name: 'Ava' }] },
+  });
+  const drawn = () =>
+    page.locator('.cal-day').evaluateAll((days) => {
+      const top = document.querySelector('#calScroller')!.getBoundingClientRect().top;
+      const first = days.findIndex((each) => each.getBoundingClientRect().bottom > top + 3);
+      const dates = (days as HTMLElement[]).map(({ dataset }) => dataset['date']);
+      return {
+        from: dates[0],
+        to: dates.at(-1),
+        first: dates[first],
+        at: days[first]!.getBoundingClientRect().top,
+      };
+    });
+  await page.click('#nav-calendar');
+  await page.locator('#calScroller').hover();
+  await page.mouse.wheel(0, -400);
+  expect(await drawn()).toMatchObject({ from: today, to: day(28), first: today });
+  for (let i = 0; i < 20 && (await drawn()).to === day(28); i++) {
+    await page.mouse.wheel(0, 1500);
+    await page.waitForTimeout(50);
+  }
+  const far = await drawn();
+  expect(far.to! > day(28) && far.first! > today).toBe(true);
+
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')));
+  expect(await drawn()).toEqual(far);
+  await page.click('#nav-timeline');
+  await page.click('#nav-calendar');
+  expect(await drawn()).toEqual(far);
+
+  await page.click('[data-do="calendarToday"]');
+  await expect.poll(async () => (await drawn()).first).toBe(today);
+  await page.locator('#calScroller').evaluate((box) => box.scrollTo(0, 0));
+  const before = await drawn();
+  await page.getByText('Show earlier days').click();
+  await expect.poll(async () => (await drawn()).from).toBe(day(-7));
+  const todayAt = await page
+    .locator(`.cal-day[data-date="${today}"]`)
+    .evaluate((each) => each.getBoundingClientRect().top);
+  expect(Math.abs(todayAt - before.at)).toBeLessThan(2);
+});
