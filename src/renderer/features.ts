@@ -8,6 +8,7 @@ import { gallery } from './gallery';
 import { sync } from './sync';
 import { pushSet } from './sync/push-set';
 import { timeline } from './timeline';
+import { welcome } from './welcome';
 
 export const features: readonly (() => void)[] = [
   pushSet,
@@ -17,4 +18,5 @@ export const features: readonly (() => void)[] = [
   gallery,
   calendar,
   calendarViews,
+  welcome,
 ];

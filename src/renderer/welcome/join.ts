@@ -1,0 +1,123 @@
+// Joining a family by invite. The relay spends an invite the moment it is accepted, so from then on nothing may undo
+// the join: this computer becomes what the invite says, whatever door was taken.
+
+import type { CoParentAccess, Config, Folder } from '../../shared/document';
+import type { SharedChild } from '../../shared/bridge/relay-account';
+import { enterMain } from '../core/boot';
+import { $, attempt, toast } from '../core/basics';
+import { addressOf } from '../core/family-account';
+import { call } from '../core/hooks';
+import type {} from '../core/kinhaven';
+import { _saveFamilyToStorage, saveConfig, state } from '../core/state';
+import { ensureFolders } from '../folders/ensure';
+import type {} from '../folders/hooks';
+import type {} from './hooks';
+import { JOIN_COPY, type Door } from './join-copy';
+import { _joinDoor, isJoining, setJoining, tellJoinProblem } from './join-screen';
+import { reasonOf, surelySave, tell, typedWord } from './messages';
+import { startTour } from './tour';
+
+const SWITCH =
+  'Switch this computer to the invited family? It stops being the home of its OWN account — a device belongs to one family at a time. Everything already here stays in your files; a phone paired to it would need re-pairing. Type SWITCH to confirm.';
+
+const RECONNECTED: { readonly [kind in Door]: string } = {
+  archive: 'Reconnected ✓ — this computer is your family’s archive again.',
+  // An archive machine never shows a pairing code, so only a co-parent has a phone to move.
+  coparent:
+    'Reconnected ✓\n\nOne more step if you use the phone app: your phone still holds the OLD connection. Open Settings → 📱 Mobile app on this computer and scan the QR code once — that moves your phone onto the new connection.',
+};
+
+export async function joinExistingFamily(): Promise<void> {
+  if (isJoining()) return;
+  const inviteId = _inviteIdIn($<HTMLInputElement>('joinInviteId')?.value ?? '');
+  const code = $<HTMLInputElement>('joinAccessCode')?.value.trim() ?? '';
+  tellJoinProblem('');
+  if (!inviteId) return tellJoinProblem('Paste the invite link from your email');
+  if (!code) return tellJoinProblem('Enter the access code your co-parent gave you');
+  const leavesOwn = state.config.setupComplete === true && state.config.isCoParent !== true;
+  if (leavesOwn && !(await typedWord(SWITCH, 'SWITCH'))) return;
+
+  const door = _joinDoor;
+  setJoining(true);
+  try {
+    const answer = await kinhaven.relay.inviteAccept(inviteId, code);
+    if (answer.ok) await settleIn(answer as Accepted, door);
+    else tellJoinProblem(answer.error || 'The invite wasn’t accepted. Try again.');
+  } catch (error) {
+    tellJoinProblem(`Error: ${reasonOf(error)}`);
+  } finally {
+    setJoining(false);
+  }
+}
+
+/** The invite's id in whatever was pasted: the id alone, or any link that ends with it. */
+export function _inviteIdIn(text: string): string | null {
+  const digits = /[0-9a-f]{16,}(?![0-9a-f])/i.exec(text.trim())?.[0];
+  return digits ? digits.slice(-64).toLowerCase() : null;
+}
+
+interface Accepted {
+  account: string;
+  kids: SharedChild[];
+  access: CoParentAccess | null;
+  archiveOnly: boolean;
+}
+
+async function settleIn({ account, kids, access, archiveOnly }: Accepted, door: Door): Promise<void> {
+  const { config } = state;
+  const kind: Door = archiveOnly ? 'archive' : 'coparent';
+  const isBack = config.setupComplete === true;
+  Object.assign(config, {
+    accountId: account,
+    inboxAddress: addressOf(account),
+    coParentAccess: access ?? null,
+    setupComplete: true,
+    isCoParent: !archiveOnly,
+    archiveMachine: archiveOnly,
+  } satisfies Config);
+  if (kids?.length) state.family = kids.map(seed);
+  addSharedFolders(access?.folders ?? []);
+  // All of it is kept before anything is told: a restart must not greet this computer as new, with its invite spent.
+  const isKept = (await surelySave(saveConfig)) && (await surelySave(_saveFamilyToStorage));
+
+  if (kind !== door) await tell(otherKind(door, kind));
+  if (isKept) toast("✓ You're in — welcome to the family account");
+  call('_setLockUi', false);
+  enterMain();
+  if (!isBack) startTour(kind);
+  else setTimeout(() => void tell(RECONNECTED[kind]), 400);
+}
+
+/** A child that is held here already keeps its birth date, notes and photo. */
+function seed({ id, name }: SharedChild) {
+  return { ...state.family.find((child) => child.id === id), id, name };
+}
+
+/** Moments that arrive are filed in these: without them they would point at folders that nobody knows here. */
+function addSharedFolders(shared: readonly Folder[]): void {
+  const folders = ensureFolders(state.config);
+  for (const { id, name, type, icon } of shared) {
+    if (!id || folders.some((folder) => folder.id === id)) continue;
+    const folder = {
+      id,
+      name: name || 'Folder',
+      type: type || 'custom',
+      icon: icon || '📁',
+      created_ts: new Date().toISOString(),
+    };
+    folders.push(folder);
+    void attempt('Folder tab', () => call('addFolderTab', folder));
+  }
+}
+
+function otherKind(door: Door, kind: Door): string {
+  return [
+    JOIN_COPY[door].wrong,
+    '',
+    'You are joined either way, and nothing is lost — an invite can only be used once, so we have kept it rather than sending you back for another.',
+    '',
+    'What this computer is now:',
+    '',
+    ...JOIN_COPY[kind].next.map((text) => `• ${text}`),
+  ].join('\n');
+}

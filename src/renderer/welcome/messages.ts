@@ -1,0 +1,85 @@
+// What joining and starting a family ask and tell, and the two steps that both must get right: a save that really is on
+// disk, and a backup that really is whole.
+
+import type { Result } from '../../shared/result';
+import { toast } from '../core/basics';
+import { askText, openDialog } from '../core/dialogs';
+import type {} from '../core/kinhaven';
+import { html, lines, type Html } from '../core/markup';
+
+/** Tells something that a parent must have read; done once it was closed. */
+export function tell(message: string): Promise<void> {
+  return show(message, html`<button class="button gold" data-do="closeDialog">OK</button>`).then(
+    () => undefined,
+  );
+}
+
+export function ask(question: string, yes: string, no = 'Cancel'): Promise<boolean> {
+  return show(
+    question,
+    html`<button class="button bare" data-do="closeDialog">${no}</button
+      ><button class="button" data-yes>${yes}</button>`,
+  );
+}
+
+/** Asks for one word in capitals before something that can't be taken back. */
+export async function typedWord(question: string, word: string): Promise<boolean> {
+  const answer = await askText(question, word);
+  if (answer === null) return false;
+  if (answer.trim().toUpperCase() === word) return true;
+  toast(`Nothing changed — you need to type ${word} exactly.`);
+  return false;
+}
+
+/** Saves, and asks a parent to help for as long as the disk refuses. False when they gave up. */
+export async function surelySave(save: () => Promise<boolean>): Promise<boolean> {
+  while (!(await save())) {
+    const question =
+      'This computer couldn’t save that. Check that its disk isn’t full.\n\nUntil it is saved, it is forgotten when Kinhaven closes.';
+    if (!(await ask(question, 'Try again', 'Not now'))) return false;
+  }
+  return true;
+}
+
+interface BackupRun {
+  run(): Promise<Result<{ verified: boolean }>>;
+}
+
+const backup = (): Partial<BackupRun> => kinhaven.backup;
+
+export function canBackUp(): boolean {
+  return !!backup().run;
+}
+
+/** Backs everything up to a place that the parent chooses. Only what was found whole afterwards counts as made. */
+export async function backUp(): Promise<'made' | 'canceled' | { failed: string }> {
+  try {
+    const answer = await backup().run?.();
+    if (!answer?.ok) return answer?.canceled ? 'canceled' : { failed: answer?.error || 'unknown' };
+    if (answer.verified) return 'made';
+    return {
+      failed: 'what was written doesn’t match what is here. Try again, ideally onto a different drive.',
+    };
+  } catch (error) {
+    return { failed: reasonOf(error) };
+  }
+}
+
+export function reasonOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}
+
+function show(message: string, buttons: Html): Promise<boolean> {
+  return new Promise((resolve) => {
+    let answer = false;
+    const { card, close } = openDialog(
+      html`<p class="question">${lines(message)}</p>
+        <div class="end">${buttons}</div>`,
+      { width: 460, level: 460, onClose: () => resolve(answer) },
+    );
+    card.querySelector('[data-yes]')?.addEventListener('click', () => {
+      answer = true;
+      close();
+    });
+  });
+}

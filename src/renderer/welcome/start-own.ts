@@ -1,0 +1,216 @@
+// A computer that joined a family carries on as the home of a new one. The order keeps anything from being lost by
+// accident: the typed word, a backup of all that is to go, the new account, and only then the removal.
+
+import type { Lists, LettersCards } from '../../shared/document';
+import { enterMain } from '../core/boot';
+import { $, showScreen, toast } from '../core/basics';
+import { addressOf } from '../core/family-account';
+import { call } from '../core/hooks';
+import type {} from '../core/kinhaven';
+import { html, render, type Html } from '../core/markup';
+import {
+  ensureLettersCards,
+  ensureLists,
+  HOST,
+  saveConfig,
+  saveEvents,
+  saveLetttersCards,
+  saveLists,
+  savePeople,
+  state,
+} from '../core/state';
+import { ensureFolders } from '../folders/ensure';
+import type {} from '../folders/hooks';
+import { folderItemCount } from '../folders/rules';
+import type {} from './hooks';
+import { keptFolders, keptMoments, NOTHING, rowFolders, type Keeping } from './keeping';
+import { ask, backUp, canBackUp, reasonOf, surelySave, typedWord } from './messages';
+
+type Mode = 'all' | 'pick' | 'fresh';
+
+const OPTIONS: { readonly [mode in Mode]: { title: Html; text: string } } = {
+  all: {
+    title: html`Keep everything <small>(recommended)</small>`,
+    text: 'All your moments, folders, calendar, lists and contacts — exactly as they are, now fully yours.',
+  },
+  pick: {
+    title: html`Let me pick`,
+    text: 'Choose which folders and sections come along. What you leave behind is removed from this app — after a full backup is saved.',
+  },
+  fresh: {
+    title: html`Start completely fresh`,
+    text: 'An empty Kinhaven. Everything here now is saved to a full backup first — photos and videos in it stay readable on any computer, no Kinhaven needed.',
+  },
+};
+
+const CREATE = 'Create my Kinhaven';
+
+let _soMode: Mode = 'all';
+
+export function startOwnKinhaven(): void {
+  ensureFolders(state.config);
+  ensureLettersCards();
+  render($('s-start-own'), startOwnScreen());
+  _soPick(_soMode);
+  showScreen('s-start-own');
+}
+
+export function _soPick(mode: Mode): void {
+  _soMode = mode;
+  const radio = document.querySelector<HTMLInputElement>(`[name="soMode"][value="${mode}"]`);
+  if (radio) radio.checked = true;
+  const list = $('soPickList');
+  if (list) list.hidden = mode !== 'pick';
+}
+
+export async function doStartOwn(button: HTMLButtonElement): Promise<void> {
+  const form = button.closest('fieldset');
+  if (!form || form.disabled) return;
+  const keeping = _soMode === 'all' ? null : _soMode === 'pick' ? ticked(form) : NOTHING;
+  const question = `Create your own Kinhaven from this computer? This ${HOST} becomes that family's source of truth. The family you came from is untouched and keeps everything it has. Type CREATE to confirm.`;
+  if (!(await typedWord(question, 'CREATE'))) return;
+
+  // The whole form: a backup can take hours, and nothing may be chosen anew or begun twice in the meantime.
+  form.disabled = true;
+  tellProblem('');
+  try {
+    if (keeping && !(await backedUp())) return;
+    button.textContent = 'Setting up…';
+    const answer = await kinhaven.relay.startOwn();
+    if (!answer.ok) return tellProblem(`Couldn’t set up the new account: ${answer.error}`);
+    await begin(answer.account, keeping);
+  } catch (error) {
+    tellProblem(`Error: ${reasonOf(error)}`);
+  } finally {
+    form.disabled = false;
+    button.textContent = CREATE;
+  }
+}
+
+async function backedUp(): Promise<boolean> {
+  toast('First: choose where to save the backup');
+  const end = await backUp();
+  if (end === 'made') return true;
+  if (end === 'canceled')
+    return ask(
+      'No backup was made.\n\nWithout one, whatever you leave behind is permanently removed from this computer. Continue anyway?',
+      'Continue without a backup',
+    );
+  tellProblem(`Backup failed: ${end.failed}`);
+  return false;
+}
+
+async function begin(account: string, keeping: Keeping | null): Promise<void> {
+  const { config } = state;
+  Object.assign(config, {
+    accountId: account,
+    inboxAddress: addressOf(account),
+    isCoParent: false,
+    archiveMachine: false,
+    coParentAccess: null,
+  });
+  // At once, since the account is this computer's already, whatever becomes of the removal.
+  await surelySave(saveConfig);
+  if (keeping) await leaveBehind(keeping);
+  await surelySave(saveConfig);
+  call('_setLockUi', false);
+  await call('refreshSyncStatus');
+  enterMain();
+  toast("✓ This is your own Kinhaven now — you're the admin");
+}
+
+/** Removes records only: the media of moments that go stay in the archive folder. */
+async function leaveBehind(keeping: Keeping): Promise<void> {
+  const { config } = state;
+  const folders = ensureFolders(config);
+  state.events = keptMoments(state.events, folders, keeping);
+  await surelySave(saveEvents);
+  config.folders = keptFolders(folders, keeping);
+  for (const { id } of folders) if (!config.folders.some((kept) => kept.id === id)) call('folderRemoved', id);
+
+  if (!keeping.calendar) {
+    state.calendar = { events: [], deleted: [] };
+    await surelySave(() =>
+      kinhaven.calendar.replaceAll({ events: [] }).then(
+        ({ ok }) => ok,
+        () => false,
+      ),
+    );
+  }
+  if (!keeping.lists) {
+    state.lists = {} as Lists;
+    ensureLists();
+    await surelySave(saveLists);
+    state.lettersCards = {} as LettersCards;
+    ensureLettersCards();
+    await surelySave(saveLetttersCards);
+    // Its ops speak of the lists that went.
+    state.listOps = [];
+    await surelySave(() => kinhaven.storage.set('listOps', state.listOps));
+  }
+  if (!keeping.people) {
+    state.people = [];
+    await surelySave(savePeople);
+  }
+}
+
+function ticked(form: HTMLElement): Keeping {
+  const boxes = [...form.querySelectorAll<HTMLInputElement>('[data-so-keep]:checked')];
+  const rows = new Set(boxes.map((box) => box.dataset['soKeep'] ?? ''));
+  return { rows, calendar: rows.has('_cal'), lists: rows.has('_lists'), people: rows.has('_people') };
+}
+
+function tellProblem(words: string): void {
+  const line = $('soProblem');
+  if (line) line.textContent = words;
+}
+
+function startOwnScreen(): Html {
+  // What would remove anything first needs a backup.
+  const modes: Mode[] = canBackUp() ? ['all', 'pick', 'fresh'] : ['all'];
+  return html`<fieldset class="threshold">
+    <header>
+      <p class="label">Your own Kinhaven</p>
+      <h1>Start your own — <em>choose what it begins with</em></h1>
+      <p class="lead">
+        Your copy of the family archive already lives on this computer. Your new Kinhaven can start with all
+        of it, just the parts you choose, or a clean slate.
+      </p>
+    </header>
+    ${modes.map(optionOf)}
+    <p class="hint">
+      Your children stay set up in every option, and either way this ends the old shared account for this
+      computer — reconnecting later would need a fresh invite.
+    </p>
+    <p class="error" id="soProblem" role="alert"></p>
+    <button class="button gold" data-do="doStartOwn">${CREATE}</button>
+    <button class="back" data-do="startOwnBack">← back</button>
+  </fieldset>`;
+}
+
+function optionOf(mode: Mode): Html {
+  const { title, text } = OPTIONS[mode];
+  return html`<div class="card option">
+    <label>
+      <input type="radio" name="soMode" value="${mode}" data-on-change="_soPick" />
+      <span><b>${title}</b><span>${text}</span></span>
+    </label>
+    ${mode === 'pick' && html`<div id="soPickList" hidden>${pickList()}</div>`}
+  </div>`;
+}
+
+function pickList(): Html {
+  const row = (key: string, icon: string, name: string | undefined, count: string | number = '') =>
+    html`<label class="tick">
+      <input type="checkbox" data-so-keep="${key}" checked />
+      <span>${icon} ${name}</span><small>${count}</small>
+    </label>`;
+  return html`${row('timeline', '📖', 'Timeline moments (not in a folder)', folderItemCount('timeline'))}
+    ${rowFolders(state.config.folders ?? []).map(({ id, icon, name }) =>
+      row(id, icon || '📁', name, folderItemCount(id)),
+    )}
+    <hr />
+    ${row('_cal', '📅', 'Calendar', `${state.calendar.events.length} entries`)}
+    ${row('_lists', '📝', 'Lists, notes & letters')}
+    ${row('_people', '🧑🤝🧑', 'Contacts', state.people.length)}`;
+}
