@@ -7,6 +7,7 @@ import { _peDefaults } from './params';
 import { editMomentPhoto, revertMomentPhoto } from './moment-photo';
 
 let disk: boolean;
+let refreshed: string[];
 let saved: { dataUrl: string; name?: string }[];
 
 beforeEach(() => {
@@ -15,8 +16,13 @@ beforeEach(() => {
   vi.spyOn(Date, 'now').mockImplementation(() => 5000 + saved.length);
   disk = true;
   saved = [];
+  refreshed = [];
   fakeBridge({
     'storage:set': () => disk,
+    'relay:media-refresh': ({ eventId }) => {
+      refreshed.push(eventId);
+      throw new Error('The relay can’t be reached');
+    },
     'photos:save-data-url': (edit) => ({ ok: true, path: `/archive/edit-${saved.push(edit)}.jpg` }),
   });
   Object.assign(state, { config: {}, view: 'settings', family: [{ id: 'ava' }], listOps: [] });
@@ -65,6 +71,8 @@ test('edits keep the first original, a revert brings it back, and each tells the
     expect.objectContaining({ ...op, photo: '/archive/sea.jpg', editedAt: 9003, revert: true }),
   ]);
   expect(state.listOps[0]).not.toHaveProperty('revert');
+  // Never the copy under the moment's own id: that one is the original.
+  expect(refreshed).toEqual(Array(3).fill(`${moment.id}-ed`));
 });
 
 test('a moment that stays on this computer is edited here and told to nobody', async () => {
@@ -73,7 +81,7 @@ test('a moment that stays on this computer is edited here and told to nobody', a
     state.config = { folderVisibility: hidden };
     const moment = held(fields);
     await editMomentPhoto(moment.id, edit);
-    expect([moment.photoEdited, state.listOps]).toEqual([true, []]);
+    expect([moment.photoEdited, state.listOps, refreshed]).toEqual([true, [], []]);
   }
 });
 

@@ -7,20 +7,10 @@ import { call } from '../core/hooks';
 import type {} from '../core/kinhaven';
 import { _photoSrc, emitSyncOp } from '../core/outbox';
 import { saveEvents } from '../core/state';
+import type {} from '../sync/hooks';
 import { _momentOpMayTravel, syncPushSoon } from '../sync/push-set';
 import { momentById, NOT_SAVED, redrawMoments } from '../timeline/store';
 import { openPhotoEditor } from './editor';
-
-declare module '../core/hooks' {
-  interface Hooks {
-    /** Publishes the small pictures of moments for the phones; `refresh` also those that went out before. */
-    publishRequestedThumbs(momentIds: readonly string[], options?: { refresh?: boolean }): Promise<void>;
-  }
-}
-
-interface Refresh {
-  mediaRefresh(mediaKey: string): Promise<unknown>;
-}
 
 export async function editMomentPhoto(id: string, edit = openPhotoEditor): Promise<void> {
   const photo = momentById(id)?.photo;
@@ -51,8 +41,7 @@ export async function revertMomentPhoto(id: string): Promise<void> {
  * the moment's own id is the original, which no edit changes.
  */
 export async function _photoEditRefresh(ids: readonly string[]): Promise<void> {
-  const { mediaRefresh } = kinhaven.relay as Partial<Refresh>;
-  for (const id of ids) await mediaRefresh?.(`${id}-ed`).catch(() => undefined);
+  for (const id of ids) await kinhaven.relay.mediaRefresh(`${id}-ed`).catch(() => undefined);
   await call('publishRequestedThumbs', ids, { refresh: true });
 }
 

@@ -1,0 +1,102 @@
+// What can be done in the Health view besides writing records.
+
+import type { CalendarEvent, Moment, Scope } from '../../shared/document';
+import { _ymdLocal } from '../../shared/days';
+import { toast, uid } from '../core/basics';
+import { mirrorCalEvent } from '../calendar/store';
+import { toDate } from '../core/dates';
+import { openConfirm } from '../core/dialogs';
+import type {} from '../core/kinhaven';
+import { saveConfig, saveEvents, state } from '../core/state';
+import { refresh } from '../core/views';
+import { activeTransport, mayLeave, syncPushSoon } from '../sync/push-set';
+import { momentById, NOT_SAVED } from '../timeline/store';
+import { _hkind } from './kinds';
+import { _healthDefaultScope, _healthKid, personName, selectedName, setHealthKid, shareKey } from './people';
+import { isRecord } from './records';
+
+export function selectHealthKid(id: string): void {
+  setHealthKid(id);
+  refresh('health');
+}
+
+/** Turns the selected person's default. Doses follow it by themselves; records that exist do when the parent says so. */
+export async function toggleHealthChildShare(): Promise<void> {
+  const person = _healthKid;
+  const next: Scope = _healthDefaultScope(person) === 'shared' ? 'private' : 'shared';
+  (state.config.healthShare ??= {})[shareKey(person)] = next;
+  const saved = await saveConfig();
+  refresh('health');
+  toast(saved ? defaultWords(next) : NOT_SAVED, { sync: next === 'shared' });
+
+  const records = state.events.filter((each) => isRecord(each) && (each.kidId || '') === person);
+  if (!records.length) return;
+  const verb = next === 'shared' ? 'Share' : 'Make private';
+  const what = `${records.length} existing health record${records.length === 1 ? '' : 's'}`;
+  openConfirm(
+    `${verb} ${what} for ${selectedName('the family', 'this person')} too?`,
+    () => setScopes(records, next, defaultWords(next)),
+    verb,
+  );
+}
+
+export async function toggleHealthRecordScope(id: string): Promise<void> {
+  const record = momentById(id);
+  if (!record) return;
+  if (record.scope === 'shared') await setScopes([record], 'private', '🔒 Kept private to you');
+  else await setScopes([record], 'shared', '👪 Shared with your co-parent');
+}
+
+export async function addHealthToCalendar(id: string): Promise<void> {
+  const record = momentById(id);
+  if (!record?.nextDue) return;
+  const { kidId, title, text, vaccine, nextDue } = record;
+  const { icon, label } = _hkind(record.hkind);
+  const event: CalendarEvent = {
+    id: uid(),
+    date: _ymdLocal(toDate(nextDue)),
+    time: '',
+    title: `${icon} ${title || label}${kidId ? ` — ${personName(kidId)}` : ''}`,
+    notes: `${text ?? ''}${vaccine ? `\nVaccine: ${vaccine}` : ''}`,
+    kidId: kidId || null,
+    type: 'health',
+    scope: 'private',
+    updatedAt: Date.now(),
+  };
+  try {
+    mirrorCalEvent((await kinhaven.calendar.upsertEvent(event)) ?? event);
+  } catch (error) {
+    console.error('Adding a health date to the calendar:', error);
+    toast('Could not add to calendar');
+    return;
+  }
+  refresh('calendar');
+  syncPushSoon();
+  toast('Added to your calendar ✓');
+}
+
+/**
+ * What a parent must know who makes a record private: nothing calls back the copy that may have gone to the other
+ * parent's computer. Asked before the record changes.
+ */
+export function copyLeftBehind(records: readonly Moment[]): string {
+  const wentOut = records.some(
+    (record) => record._role === 'coparent' || (activeTransport() && mayLeave(record)),
+  );
+  return wentOut ? ' — the other parent’s computer keeps any copy it already has' : '';
+}
+
+async function setScopes(records: readonly Moment[], scope: Scope, words: string): Promise<void> {
+  const copy = scope === 'private' ? copyLeftBehind(records) : '';
+  for (const record of records) record.scope = scope;
+  const saved = await saveEvents();
+  refresh('health');
+  syncPushSoon();
+  toast(saved ? `${words}${copy}` : NOT_SAVED, { sync: scope === 'shared' });
+}
+
+function defaultWords(scope: Scope): string {
+  return scope === 'shared'
+    ? '👪 Health for this child is shared with your co-parent'
+    : '🔒 Health for this child is private';
+}

@@ -1,0 +1,82 @@
+// Logging a dose in two taps, also at three in the night.
+
+import { $, toast } from '../core/basics';
+import { openDialog, type Dialog } from '../core/dialogs';
+import { html } from '../core/markup';
+import { titled } from '../folders/dialog-title';
+import { addEvent, saidOf } from '../timeline/store';
+import { anybodyThere } from './form';
+import { _healthKid, memberOptions } from './people';
+
+const SUGGESTED = ['Panadol', 'Nurofen', 'Antibiotics', 'Antihistamine'];
+
+let dialog: Dialog | null = null;
+let saving = false;
+
+export function openHealthMed(): void {
+  if (!anybodyThere()) return;
+  closeHealthMed();
+  dialog = openDialog(
+    html`${titled('Log a dose')}
+      <p class="quiet">So "when did I last give it?" has a real answer — even at 3am.</p>
+      <label class="labelled">
+        <span>For</span
+        ><select id="medKid" class="field">
+          ${memberOptions(_healthKid)}
+        </select>
+      </label>
+      <div class="stack">
+        <input
+          id="medName"
+          class="field"
+          aria-label="Medicine"
+          placeholder="Medicine (e.g. Panadol)"
+          data-on-enter="logDose"
+          autofocus
+        />
+        <div class="chips" role="group" aria-label="Common medicines">
+          ${SUGGESTED.map(
+            (name) => html`<button class="chip" data-do="suggestMed" data-id="${name}">${name}</button>`,
+          )}
+        </div>
+      </div>
+      <input
+        id="medDose"
+        class="field"
+        aria-label="Dose"
+        placeholder="Dose (e.g. 6 mL)"
+        data-on-enter="logDose"
+      />
+      <div class="end">
+        <button class="button bare" data-do="closeDialog">Cancel</button>
+        <button class="button gold" data-do="logDose">Log dose — now</button>
+      </div>`,
+    { width: 420, onClose: () => (dialog = null) },
+  );
+}
+
+export function closeHealthMed(): void {
+  dialog?.close();
+}
+
+export function suggestMed(name: string): void {
+  const field = $<HTMLInputElement>('medName');
+  if (field) field.value = name;
+  $('medDose')?.focus();
+}
+
+export async function logDose(): Promise<void> {
+  if (!dialog || saving) return;
+  const valueOf = (id: string): string => $<HTMLInputElement>(id)?.value.trim() ?? '';
+  const [kidId, name, dose] = [valueOf('medKid'), valueOf('medName'), valueOf('medDose')];
+  if (!name) return toast('Which medicine?');
+  saving = true;
+  const text = `${name}${dose && ` ${dose}`} given`;
+  try {
+    const moment = await addEvent({ kidId, type: 'medicine', med: { name, dose }, text });
+    closeHealthMed();
+    toast(saidOf(moment, 'Dose logged ✓'));
+  } finally {
+    saving = false;
+  }
+}

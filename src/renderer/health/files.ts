@@ -1,0 +1,41 @@
+// Opening what is attached to a health record.
+
+import { toast } from '../core/basics';
+import { openDialog } from '../core/dialogs';
+import type {} from '../core/kinhaven';
+import { html } from '../core/markup';
+import { _photoSrc } from '../core/outbox';
+import { titled } from '../folders/dialog-title';
+import { pictureOf } from '../timeline/picture';
+import { momentById } from '../timeline/store';
+
+interface Opener {
+  /** Blank when it opened, else why not. */
+  openPath(path: string): Promise<string>;
+}
+
+export function canOpenFiles(): boolean {
+  return 'openPath' in kinhaven;
+}
+
+export async function openHealthPhoto(id: string): Promise<void> {
+  const photo = _photoSrc(momentById(id)?.photo);
+  if (!photo) return;
+  // A phone's photo may stand in the record itself: there is no file to open.
+  if (photo.startsWith('data:') || !canOpenFiles())
+    openDialog(html`${titled('Photo')}${pictureOf(photo, 'Photo')}`, {
+      width: 760,
+      className: 'health-photo',
+    });
+  else await open(photo);
+}
+
+export async function openHealthDocument(id: string): Promise<void> {
+  const path = momentById(id)?.attachment?.path;
+  if (path) await open(path);
+}
+
+async function open(path: string): Promise<void> {
+  const problem = await (kinhaven as Partial<Opener>).openPath?.(path);
+  if (problem) toast(problem);
+}

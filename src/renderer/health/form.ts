@@ -1,0 +1,350 @@
+// The form that writes health records and changes them.
+
+import { getTodayStr, _ymdLocal } from '../../shared/days';
+import type { HealthAttachment, Moment, PhotoField, Scope } from '../../shared/document';
+import { $, toast } from '../core/basics';
+import { toDate } from '../core/dates';
+import { openDialog, type Dialog } from '../core/dialogs';
+import { call, isProvided } from '../core/hooks';
+import type {} from '../core/kinhaven';
+import { html, render, update, type Html } from '../core/markup';
+import { _photoFlag, _photoSrc } from '../core/outbox';
+import { saveEvents } from '../core/state';
+import { switchView } from '../core/views';
+import { titled } from '../folders/dialog-title';
+import { syncPushSoon } from '../sync/push-set';
+import { deleteEventConfirm } from '../timeline/delete';
+import { chip, dictated } from '../timeline/fields';
+import { pictureOf } from '../timeline/picture';
+import { addEvent, momentById, NOT_SAVED, redrawMoments, saidOf } from '../timeline/store';
+import { copyLeftBehind } from './actions';
+import { HKINDS } from './kinds';
+import { _healthDefaultScope, _healthKid, _healthMembers, memberOptions } from './people';
+
+interface Form {
+  dialog: Dialog;
+  /** The record that is being changed; null for a new one. */
+  record: Moment | null;
+  kind: string;
+  photo: PhotoField;
+  attachment: HealthAttachment | null;
+  scope: Scope;
+  /** Until the parent says who can see the record, the default of the person it is about does. */
+  isScopeChosen: boolean;
+  saving: boolean;
+}
+
+let form: Form | null = null;
+
+/** With a record's id the form changes it; else it begins a new one, for the person whom the view shows. */
+export function openHealthRecord(id = ''): void {
+  if (!anybodyThere()) return;
+  closeHealthRecord();
+  const record = momentById(id) ?? null;
+  const [first] = _healthMembers();
+  const person = record ? record.kidId : _healthKid || first?.id;
+  const dialog = openDialog(frame(record, person), {
+    width: 620,
+    className: 'health-form',
+    onClose: () => (form = null),
+  });
+  dialog.veil.addEventListener('click', keepWork, true);
+  form = {
+    dialog,
+    record,
+    kind: record ? record.hkind || 'other' : 'immunisation',
+    photo: record?.photo ?? null,
+    attachment: record?.attachment ?? null,
+    scope: record ? (record.scope === 'shared' ? 'shared' : 'private') : _healthDefaultScope(person),
+    isScopeChosen: !!record,
+    saving: false,
+  };
+  $<HTMLTextAreaElement>('hrNotes')!.value = record?.text ?? '';
+  renderHrChoices();
+  renderHrExtra();
+  renderHrAttachPrev();
+}
+
+/** Nobody's health can be written down before somebody has a name. */
+export function anybodyThere(): boolean {
+  if (_healthMembers().length) return true;
+  toast('Add your name or a child first');
+  switchView('settings');
+  return false;
+}
+
+export function closeHealthRecord(): void {
+  form?.dialog.close();
+}
+
+export function setHrKind(kind: string): void {
+  if (!form) return;
+  form.kind = kind;
+  renderHrChoices();
+  renderHrExtra();
+}
+
+export function setHrScope(scope: string): void {
+  if (!form) return;
+  form.scope = scope === 'shared' ? 'shared' : 'private';
+  form.isScopeChosen = true;
+  renderHrChoices();
+}
+
+export function chooseHrPerson(id: string): void {
+  if (!form || form.isScopeChosen) return;
+  form.scope = _healthDefaultScope(id);
+  renderHrChoices();
+}
+
+export async function pickHealthAttachment(): Promise<void> {
+  const asking = form;
+  try {
+    const answer = await kinhaven.health.pickAttachment(valueOf('hrKid'));
+    if (!form || form !== asking) return;
+    if (!answer.ok) {
+      if (answer.error) toast(answer.error);
+      return;
+    }
+    const { path, name, mime, isImage } = answer;
+    form.photo = isImage ? path : null;
+    form.attachment = isImage ? null : { path, name, mime };
+    renderHrAttachPrev();
+  } catch {
+    toast('Could not attach that file');
+  }
+}
+
+export function removeHrAttachment(): void {
+  if (!form) return;
+  form.photo = form.attachment = null;
+  renderHrAttachPrev();
+}
+
+export async function editHrPhoto(): Promise<void> {
+  const asking = form;
+  const photo = _photoSrc(form?.photo);
+  if (!photo) return;
+  const edited = await call('openPhotoEditor', photo);
+  if (!edited || form !== asking) return;
+  const saved = await kinhaven.photos.saveDataUrl(edited.dataUrl, `edited-health-${Date.now()}`);
+  if (!saved.ok) return toast(`Could not save the edit: ${saved.error ?? ''}`);
+  if (!form || form !== asking) return;
+  form.photo = saved.path;
+  renderHrAttachPrev();
+}
+
+export async function saveHealthRecord(): Promise<void> {
+  if (!form || form.saving) return;
+  const { dialog, photo, attachment } = form;
+  const fields = readForm(form);
+  if (!fields.title && !fields.text && !photo && !attachment) return toast('Add a title or a note first');
+  form.saving = true;
+  // Another device may have deleted the record since the form was opened; what was written isn't lost then.
+  const held = form.record && momentById(form.record.id);
+  const said = held ? await change(held, fields) : saidOf(await addEvent(fields), 'Health record saved ✓');
+  dialog.close();
+  toast(said);
+}
+
+export async function deleteHealthRecord(): Promise<void> {
+  const id = form?.record?.id;
+  closeHealthRecord();
+  if (id) await deleteEventConfirm(id);
+}
+
+async function change(record: Moment, fields: Partial<Moment>): Promise<string> {
+  const copy = record.scope === 'shared' && fields.scope === 'private' ? copyLeftBehind([record]) : '';
+  // What only the old kind had goes with it.
+  for (const extra of ['growth', 'vaccine', 'nextDue', 'severity'] as const) delete record[extra];
+  Object.assign(record, fields);
+  const saved = await saveEvents();
+  redrawMoments();
+  syncPushSoon();
+  return saved ? `Health record saved ✓${copy}` : NOT_SAVED;
+}
+
+function readForm({ kind, photo, attachment, scope }: Form): Partial<Moment> {
+  const nextDue = valueOf('hrNext');
+  return {
+    type: 'health-record',
+    hkind: kind,
+    kidId: valueOf('hrKid'),
+    ts: (valueOf('hrDate') ? toDate(valueOf('hrDate')) : new Date()).toISOString(),
+    title: valueOf('hrTitle'),
+    text: valueOf('hrNotes'),
+    photo: photo || '',
+    attachment,
+    folderId: 'health',
+    newsletterExclude: true,
+    scope,
+    ...(kind === 'growth' && {
+      growth: { weight: valueOf('hrWeight'), height: valueOf('hrHeight'), head: valueOf('hrHead') },
+    }),
+    ...(kind === 'immunisation' && { vaccine: valueOf('hrVaccine') }),
+    ...(nextDue && { nextDue: toDate(nextDue).toISOString() }),
+    ...(kind === 'allergy' && { severity: valueOf('hrSeverity') }),
+  };
+}
+
+/** A click that misses the dialog must not throw away what is in it. Cancel and Escape do. */
+function keepWork(event: MouseEvent): void {
+  const hasWork = !!valueOf('hrTitle') || !!valueOf('hrNotes') || !!form?.photo || !!form?.attachment;
+  if (event.isTrusted && event.target === event.currentTarget && hasWork) event.stopImmediatePropagation();
+}
+
+function frame(record: Moment | null, person: string | null | undefined): Html {
+  const date = record?.ts ? _ymdLocal(toDate(record.ts)) : getTodayStr();
+  return html`${titled(record ? 'Edit health record' : 'Add a health record')}
+    <div>
+      <p class="field-label">Type</p>
+      <div id="hrKinds" class="chips" role="group" aria-label="Type"></div>
+    </div>
+    <div class="fields about">
+      <label class="labelled">
+        <span>For</span>
+        <select id="hrKid" class="field" data-on-change="chooseHrPerson">
+          <option value="">👪 Family</option>
+          ${memberOptions(person)}
+        </select>
+      </label>
+      <label class="labelled">
+        <span>Date</span><input id="hrDate" class="field" type="date" value="${date}" />
+      </label>
+      <label class="labelled">
+        <span>Title</span>
+        <input
+          id="hrTitle"
+          class="field"
+          placeholder="e.g. 6-week immunisations"
+          value="${record?.title}"
+          autofocus
+        />
+      </label>
+    </div>
+    <div id="hrExtra" class="fields"></div>
+    <div>
+      <label class="field-label" for="hrNotes">Notes</label>
+      ${dictated('hrNotes', 'What happened, what was said, what to remember…')}
+    </div>
+    <div>
+      <p class="field-label">
+        Attachment <span class="faint">— photo of a document · a PDF · any file</span>
+      </p>
+      <div id="hrAttachPrev" class="row"></div>
+    </div>
+    <div>
+      <p class="field-label">
+        Who can see this
+        <span class="faint">— health is shared with your co-parent unless you make it private</span>
+      </p>
+      <div id="hrScopes" class="chips" role="group" aria-label="Who can see this"></div>
+    </div>
+    <div class="end">
+      ${record && html`<button class="button bad first" data-do="deleteHealthRecord">Delete</button>`}
+      <button class="button bare" data-do="closeDialog">Cancel</button>
+      <button class="button gold" data-do="saveHealthRecord">Save record</button>
+    </div>`;
+}
+
+function renderHrChoices(): void {
+  if (!form) return;
+  const { kind, scope } = form;
+  update(
+    $('hrKinds'),
+    html`${HKINDS.map(({ id, icon, label }) => chip('setHrKind', id, `${icon} ${label}`, id === kind))}`,
+  );
+  update(
+    $('hrScopes'),
+    html`${chip('setHrScope', 'private', '🔒 Private to me', scope === 'private')}
+    ${chip('setHrScope', 'shared', '👪 Share with co-parent', scope === 'shared')}`,
+  );
+}
+
+/** The fields of the chosen kind, with what the record already says. */
+export function renderHrExtra(): void {
+  const extra = form && EXTRAS[form.kind];
+  const box = $('hrExtra');
+  if (!box) return;
+  box.hidden = !extra;
+  render(box, extra ? extra(form?.record ?? {}) : html``);
+}
+
+const EXTRAS: { [kind: string]: (record: Partial<Moment>) => Html } = {
+  growth: ({ growth }) =>
+    html`${number('hrWeight', 'Weight (kg)', '0.01', growth?.weight)}
+    ${number('hrHeight', 'Height (cm)', '0.1', growth?.height)}
+    ${number('hrHead', 'Head (cm)', '0.1', growth?.head)}`,
+
+  immunisation: ({ vaccine, nextDue }) =>
+    html`<label class="labelled">
+        <span>Vaccine</span>
+        <input id="hrVaccine" class="field" placeholder="e.g. 6-in-1, MMR, Rotavirus" value="${vaccine}" />
+      </label>
+      ${next('Next due', nextDue)}`,
+
+  appointment: ({ nextDue }) => next('Follow-up / next appointment', nextDue),
+
+  allergy: ({ severity }) =>
+    html`<label class="labelled">
+      <span>Severity</span>
+      <select id="hrSeverity" class="field">
+        <option value="">—</option>
+        ${['mild', 'moderate', 'severe'].map(
+          (each) => html`<option ${each === severity && 'selected'}>${each}</option>`,
+        )}
+      </select>
+    </label>`,
+
+  document: () =>
+    html`<p class="quiet wide">Attach the letter / report below — a photo of it or the PDF.</p>`,
+};
+
+function number(id: string, label: string, step: string, value: string | undefined): Html {
+  return html`<label class="labelled">
+    <span>${label}</span>
+    <input id="${id}" class="field" type="number" min="0" step="${step}" value="${value}" />
+  </label>`;
+}
+
+function next(label: string, nextDue: string | undefined): Html {
+  return html`<label class="labelled">
+    <span>${label}</span>
+    <input id="hrNext" class="field" type="date" value="${nextDue && _ymdLocal(toDate(nextDue))}" />
+  </label>`;
+}
+
+export function renderHrAttachPrev(): void {
+  if (!form) return;
+  const { photo, attachment } = form;
+  const remove = html`<button class="button bare small" data-do="removeHrAttachment">remove</button>`;
+  const pick = html`<button class="button" data-do="pickHealthAttachment">
+    📎 Attach a photo or document
+  </button>`;
+  let held: Html | null = null;
+  if (_photoSrc(photo))
+    held = html`<span id="hrPhoto" class="quiet">Loading preview…</span> ${
+        isProvided('openPhotoEditor') &&
+        html`<button class="button bare small" data-do="editHrPhoto">✏️ edit</button>`
+      }
+      ${remove}`;
+  else if (_photoFlag(photo)) held = html`<span class="quiet">📷 photo on its way</span>`;
+  else if (attachment) held = html`<span>📄 ${attachment.name || 'document'}</span>${remove}`;
+  render($('hrAttachPrev'), html`${held}${pick}`);
+  if (_photoSrc(photo)) void showPhoto(form, _photoSrc(photo));
+}
+
+async function showPhoto(shownIn: Form, photo: string): Promise<void> {
+  const answer = photo.startsWith('data:')
+    ? { ok: true as const, dataUrl: photo }
+    : await kinhaven.imageDataUrl(photo);
+  if (form !== shownIn || _photoSrc(form.photo) !== photo) return;
+  render(
+    $('hrPhoto'),
+    answer.ok ? pictureOf(answer.dataUrl, 'Attached photo') : html`📷 This picture can’t be shown.`,
+  );
+}
+
+function valueOf(id: string): string {
+  return $<HTMLInputElement>(id)?.value.trim() ?? '';
+}

@@ -1,0 +1,310 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { CalendarEvent, Moment } from '../../shared/document';
+import { listenForActions } from '../core/actions';
+import { listenForDialogs } from '../core/dialogs';
+import { fakeBridge } from '../core/fake-bridge';
+import { state } from '../core/state';
+import { _sync } from '../core/sync-state';
+import { health } from './index';
+import { openHealthRecord } from './form';
+import { _healthDefaultScope } from './people';
+import { _healthExtraSummary, dueRecords, growthOf, latestDoses } from './records';
+import { _sparkline, renderHealth } from './view';
+
+health();
+listenForActions();
+listenForDialogs();
+
+let disk: boolean;
+let calendar: Partial<CalendarEvent>[] | null;
+let picked: { path: string; name: string; mime: string; isImage: boolean };
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: new Date(2026, 5, 15, 18) });
+  document.body.innerHTML = '<section id="view-health"></section><i id="toast"></i>';
+  disk = true;
+  calendar = [];
+  fakeBridge({
+    'storage:set': () => disk,
+    'calendar:upsert-event'(event) {
+      if (!calendar) throw new Error('The disk is full');
+      calendar.push(event);
+      return event as CalendarEvent;
+    },
+    'health:pick-attachment': () => ({ ok: true, ...picked }),
+    'image:data-url': () => ({ ok: true, dataUrl: 'data:image/png;base64,AA' }),
+  });
+  Object.assign(state, {
+    config: { parentNames: { admin: ' Hannah ' } },
+    view: 'health',
+    family: [{ id: 'ava', name: 'Ava' }],
+    events: [],
+    calendar: { events: [], deleted: [] },
+  });
+  _sync.relay.paired = false;
+  renderHealth();
+  press('Family');
+});
+afterEach(() => vi.useRealTimers());
+
+const at = (id: string) => document.getElementById(id) as HTMLInputElement;
+const toast = () => at('toast').textContent;
+const text = (selector: string) =>
+  [...document.querySelectorAll(selector)].map((each) => each.textContent?.replace(/\s+/g, ' ').trim());
+/** Local noon, so many days from today. */
+const noon = (days: number) => new Date(2026, 5, 15 + days, 12).toISOString();
+
+function press(label: string): void {
+  const buttons = [...document.querySelectorAll('button')].toReversed();
+  const button = buttons.find((each) => each.textContent?.includes(label));
+  if (!button) throw new Error(`There is no button "${label}"`);
+  button.click();
+}
+
+function open(id: string | undefined): void {
+  openHealthRecord(id);
+  // This test's page takes no notice of `selected` in markup, which every browser does.
+  for (const option of document.querySelectorAll<HTMLOptionElement>('option[selected]'))
+    option.selected = true;
+}
+
+/** Lets what a press has begun come to its end. */
+const settled = () => vi.advanceTimersByTimeAsync(0);
+
+function record(id: string, fields: Partial<Moment> = {}): Moment {
+  return { id, type: 'health-record', hkind: 'other', kidId: 'ava', ts: noon(0), scope: 'shared', ...fields };
+}
+
+test('a record is written, changed into another kind, and read back', async () => {
+  press('Add a health record');
+  press('Save record');
+  expect([toast(), state.events]).toEqual(['Add a title or a note first', []]);
+  // The parent comes first in the list, and keeps her own health to herself.
+  expect([at('hrKid').value, text('#hrScopes .on')]).toEqual(['adult:admin', ['🔒 Private to me']]);
+  at('hrKid').value = 'ava';
+  at('hrKid').dispatchEvent(new Event('change', { bubbles: true }));
+  expect(text('#hrScopes .on')).toEqual(['👪 Share with co-parent']);
+  at('hrTitle').value = ' 6-week immunisations ';
+  at('hrDate').value = '2026-06-01';
+  at('hrVaccine').value = 'MMR';
+  at('hrNext').value = '2026-07-01';
+  press('Save record');
+  press('Save record');
+  await settled();
+  const written = {
+    type: 'health-record',
+    hkind: 'immunisation',
+    kidId: 'ava',
+    ts: noon(-14),
+    title: '6-week immunisations',
+    text: '',
+    photo: '',
+    attachment: null,
+    folderId: 'health',
+    newsletterExclude: true,
+    scope: 'shared',
+  };
+  const [kept] = state.events;
+  const { id, addedAt } = kept!;
+  expect(state.events).toEqual([{ ...written, id, addedAt, vaccine: 'MMR', nextDue: noon(16) }]);
+  expect([toast(), text('.health-row .facts')]).toEqual([
+    'Health record saved ✓',
+    ['💉 MMR · 📅 next: 1 Jul 2026'],
+  ]);
+
+  open(id);
+  expect([at('hrTitle').value, at('hrDate').value, at('hrNext').value]).toEqual([
+    '6-week immunisations',
+    '2026-06-01',
+    '2026-07-01',
+  ]);
+  press('Growth');
+  at('hrWeight').value = '4.3';
+  disk = false;
+  press('Save record');
+  await settled();
+  expect(state.events).toEqual([
+    { ...written, id, addedAt, hkind: 'growth', growth: { weight: '4.3', height: '', head: '' } },
+  ]);
+  expect(toast()).toContain('Couldn’t write to this computer’s disk');
+});
+
+test('a record has a photo or a document, and one that is on its way stays', async () => {
+  state.events = [record('r', { photo: 1, title: 'Rash' })];
+  renderHealth();
+  expect(text('.health-row .deeds')[0]).toContain('📷 photo on its way');
+  open('r');
+  press('Save record');
+  await settled();
+  expect(state.events[0]?.photo).toBe(1);
+
+  open('r');
+  const scan = { path: '/archive/health/ava/scan.pdf', name: 'scan.pdf', mime: 'application/pdf' };
+  for (const [isImage, shown] of [
+    [true, 'Attached photo'],
+    [false, '📄 scan.pdf'],
+  ] as const) {
+    picked = { ...scan, isImage };
+    press('Attach a photo');
+    await settled();
+    expect(at('hrAttachPrev').innerHTML).toContain(shown);
+  }
+  press('Save record');
+  await settled();
+  expect(state.events[0]).toMatchObject({ photo: '', attachment: scan });
+});
+
+test('nobody to write about leads to the settings', () => {
+  state.config = { parentNames: { admin: ' ' } };
+  state.family = [];
+  for (const button of ['Add a health record', 'Quick-log a dose']) {
+    state.view = 'health';
+    press(button);
+    expect([toast(), state.view, document.querySelector('.dialog')]).toEqual([
+      'Add your name or a child first',
+      'settings',
+      null,
+    ]);
+  }
+});
+
+test('what is due is told in days, and kept for a little over a year', () => {
+  const due = (days: number) => record(`${days}`, { nextDue: noon(days) });
+  const items = [
+    due(9),
+    due(1),
+    due(0),
+    due(-1),
+    due(-400),
+    due(-401),
+    record('none'),
+    record('odd', { nextDue: 'soon' }),
+  ];
+  expect(dueRecords(items).map(({ when, isOverdue }) => [when, isOverdue])).toEqual([
+    ['overdue · 11 May 2025', true],
+    ['overdue · 14 Jun 2026', true],
+    ['today', false],
+    ['tomorrow', false],
+    ['in 9 days · 24 Jun 2026', false],
+  ]);
+  expect(dueRecords(Array.from({ length: 12 }, (_, i) => due(i)))).toHaveLength(10);
+});
+
+test('growth is drawn from what reads as a number', () => {
+  const grown = (days: number, growth: Moment['growth']) =>
+    record(`${days}`, { hkind: 'growth', ts: noon(days), growth });
+  expect(growthOf([record('x')])).toBeNull();
+  expect(growthOf([grown(0, { weight: 'heavy' })])).toEqual([]);
+  const metrics = growthOf([
+    grown(0, { weight: '5', height: '' }),
+    grown(-9, { weight: '4.5 kg', head: '36' }),
+  ]);
+  expect(metrics?.map(({ label, points }) => [label, points.map(([, value]) => value)])).toEqual([
+    ['Weight', [4.5, 5]],
+    ['Head circ.', [36]],
+  ]);
+  const line = (...points: [number, number][]) =>
+    /points="(.*?)"/.exec(_sparkline(points, 'red').markup)?.[1];
+  expect([line([0, 1], [1, 3], [4, 2]), line([0, 7], [9, 7]), line([0, 1])]).toEqual([
+    '5.0,41.0 42.5,5.0 155.0,23.0',
+    '5.0,23.0 155.0,23.0',
+    undefined,
+  ]);
+  expect(_healthExtraSummary(grown(0, { weight: '5', head: '36' }))).toBe('5 kg · head 36 cm');
+});
+
+test('a dose is logged now, and the last of each medicine is shown until the next may be given', async () => {
+  press('Quick-log a dose');
+  press('Log dose — now');
+  expect(toast()).toBe('Which medicine?');
+  at('medKid').value = 'ava';
+  press('Nurofen');
+  press('Log dose — now');
+  press('Log dose — now');
+  await settled();
+  expect(state.events).toEqual([
+    expect.objectContaining({
+      type: 'medicine',
+      kidId: 'ava',
+      med: { name: 'Nurofen', dose: '' },
+      text: 'Nurofen given',
+      ts: new Date().toISOString(),
+      scope: 'shared',
+    }),
+  ]);
+  expect(toast()).toBe('Dose logged ✓');
+
+  const dose = (minutes: number, name: string, kidId = 'ava'): Moment => ({
+    id: `${minutes}`,
+    type: 'medicine',
+    kidId,
+    med: { name, dose: '5 mL' },
+    ts: new Date(Date.now() - minutes * 60_000).toISOString(),
+  });
+  state.events = [dose(240, 'nurofen'), dose(500, 'Nurofen'), dose(239, 'Nurofen', 'adult:admin')];
+  renderHealth();
+  expect(text('#healthDoses li')).toEqual([
+    '💊 Nurofen · 5 mL Hannah · ⚠️ 3h 59m ago — today 2:01 pm',
+    '💊 nurofen · 5 mL Ava · 4h 0m ago — today 2:00 pm',
+  ]);
+  state.events = Array.from({ length: 7 }, (_, i) => dose(i, `Medicine ${i}`));
+  expect(latestDoses().map(({ id }) => id)).toEqual(['0', '1', '2', '3', '4', '5']);
+});
+
+test('a person’s default is turned, and existing records only when the parent says so', async () => {
+  expect(['ava', 'adult:admin', ''].map(_healthDefaultScope)).toEqual(['shared', 'private', 'private']);
+  _sync.relay.paired = true;
+  state.events = [
+    record('a'),
+    record('b', { kidId: '' }),
+    { id: 'dose', type: 'medicine', kidId: 'ava', scope: 'shared' },
+  ];
+  const scopes = () => state.events.map(({ scope }) => scope);
+  press('Ava');
+  press('Shared with co-parent');
+  await settled();
+  expect([state.config.healthShare, scopes(), toast()]).toEqual([
+    { ava: 'private' },
+    ['shared', 'shared', 'shared'],
+    '🔒 Health for this child is private',
+  ]);
+  expect(text('.question')).toEqual(['Make private 1 existing health record for Ava too?']);
+  press('Make private');
+  await settled();
+  expect(scopes()).toEqual(['private', 'shared', 'shared']);
+  // It went out with an earlier pass, and nothing calls it back.
+  expect(toast()).toBe(
+    '🔒 Health for this child is private — the other parent’s computer keeps any copy it already has',
+  );
+  press('🔒 Private');
+  await settled();
+  expect([scopes()[0], toast()]).toEqual(['shared', '👪 Shared with your co-parent']);
+});
+
+test('a due date goes to this computer’s calendar, or a parent is told that it didn’t', async () => {
+  const due = { hkind: 'immunisation', vaccine: 'MMR', text: 'Left arm', nextDue: noon(3) };
+  state.events = [record('a', due)];
+  renderHealth();
+  press('Add to calendar');
+  await settled();
+  const [event] = state.calendar.events;
+  expect([toast(), event]).toEqual([
+    'Added to your calendar ✓',
+    {
+      id: event?.id,
+      date: '2026-06-18',
+      time: '',
+      title: '💉 Immunisation — Ava',
+      notes: 'Left arm\nVaccine: MMR',
+      kidId: 'ava',
+      type: 'health',
+      scope: 'private',
+      updatedAt: Date.now(),
+    },
+  ]);
+  calendar = null;
+  press('Add to calendar');
+  await settled();
+  expect([toast(), state.calendar.events.length]).toEqual(['Could not add to calendar', 1]);
+});

@@ -1,0 +1,46 @@
+// What the family's health records bring to the page.
+
+import { actions, type Action } from '../core/actions';
+import { provide } from '../core/hooks';
+import { view } from '../core/views';
+import {
+  addHealthToCalendar,
+  selectHealthKid,
+  toggleHealthChildShare,
+  toggleHealthRecordScope,
+} from './actions';
+import { logDose, openHealthMed, suggestMed } from './dose';
+import { openHealthDocument, openHealthPhoto } from './files';
+import * as form from './form';
+import type {} from '../shell/hooks';
+import { renderHealth } from './view';
+
+export function health(): void {
+  view('health', renderHealth);
+  provide({ openHealthMed });
+  actions({
+    selectHealthKid: withId(selectHealthKid),
+    toggleHealthChildShare,
+    toggleHealthRecordScope: withId(toggleHealthRecordScope),
+    addHealthToCalendar: withId(addHealthToCalendar),
+    openHealthPhoto: withId(openHealthPhoto),
+    openHealthDocument: withId(openHealthDocument),
+  });
+  actions({
+    openHealthRecord: withId(form.openHealthRecord),
+    setHrKind: withId(form.setHrKind),
+    setHrScope: withId(form.setHrScope),
+    chooseHrPerson: (list) => form.chooseHrPerson((list as HTMLSelectElement).value),
+    pickHealthAttachment: form.pickHealthAttachment,
+    removeHrAttachment: form.removeHrAttachment,
+    editHrPhoto: form.editHrPhoto,
+    saveHealthRecord: form.saveHealthRecord,
+    deleteHealthRecord: form.deleteHealthRecord,
+  });
+  actions({ openHealthMed, suggestMed: withId(suggestMed), logDose });
+}
+
+/** The action of a control that names its record or choice in `data-id`. */
+function withId(run: (id: string) => unknown): Action {
+  return ({ dataset }) => run(dataset['id'] ?? '');
+}

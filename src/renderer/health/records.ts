@@ -1,0 +1,121 @@
+// What the family's health records say: what is due, how a child grows, when a medicine was last given.
+
+import { _ymdLocal, numberOfDay } from '../../shared/days';
+import type { Moment } from '../../shared/document';
+import { toDate, writeDate } from '../core/dates';
+import { state } from '../core/state';
+
+export interface Due {
+  record: Moment;
+  when: string;
+  isOverdue: boolean;
+}
+
+export interface Metric {
+  label: string;
+  unit: string;
+  colour: string;
+  /** Times and values, oldest first. */
+  points: [time: number, value: number][];
+}
+
+/** What was due longer ago than this is history. */
+const OVERDUE_DAYS = 400;
+const DUE_SHOWN = 10;
+const DOSES_SHOWN = 6;
+
+const METRICS = [
+  { key: 'weight', label: 'Weight', unit: 'kg', colour: 'var(--gold)' },
+  { key: 'height', label: 'Height', unit: 'cm', colour: 'var(--other)' },
+  { key: 'head', label: 'Head circ.', unit: 'cm', colour: 'var(--good)' },
+] as const;
+
+/** All that belongs to health, newest first; of one person when given. */
+export function _healthEvents(personId = ''): Moment[] {
+  return state.events
+    .filter(({ type, folderId, kidId }) => {
+      const isHealth =
+        folderId === 'health' || type === 'health-record' || type === 'medicine' || type === 'health-note';
+      return isHealth && (!personId || kidId === personId);
+    })
+    .map((moment) => ({ moment, at: timeOf(moment.ts) || 0 }))
+    .toSorted((a, b) => b.at - a.at)
+    .map(({ moment }) => moment);
+}
+
+export function isRecord({ type }: Moment): boolean {
+  return type === 'health-record';
+}
+
+export function medEvents(): Moment[] {
+  return state.events.filter(({ type }) => type === 'medicine');
+}
+
+/** The next things to think of, soonest first, and what was missed. */
+export function dueRecords(items: readonly Moment[], now = new Date()): Due[] {
+  const today = numberOfDay(_ymdLocal(now));
+  return items
+    .filter((record) => isRecord(record) && !Number.isNaN(timeOf(record.nextDue)))
+    .map((record) => ({ record, days: numberOfDay(_ymdLocal(toDate(record.nextDue!))) - today }))
+    .filter(({ days }) => days >= -OVERDUE_DAYS)
+    .toSorted((a, b) => a.days - b.days)
+    .slice(0, DUE_SHOWN)
+    .map(({ record, days }) => ({ record, when: whenText(record, days), isOverdue: days < 0 }));
+}
+
+/** The curves of one person; null when nothing was ever measured. */
+export function growthOf(items: readonly Moment[]): Metric[] | null {
+  const measured = items
+    .filter((record) => isRecord(record) && record.hkind === 'growth' && record.growth)
+    .map(({ ts, growth }) => ({ at: timeOf(ts), growth }))
+    .filter(({ at }) => !Number.isNaN(at))
+    .toSorted((a, b) => a.at - b.at);
+  if (!measured.length) return null;
+  return METRICS.map(({ key, ...metric }) => ({
+    ...metric,
+    points: measured
+      .map(({ at, growth }): [number, number] => [at, Number.parseFloat(growth?.[key] ?? '')])
+      .filter(([, value]) => !Number.isNaN(value)),
+  })).filter(({ points }) => points.length);
+}
+
+/** The last dose of each medicine that each person takes, newest first. */
+export function latestDoses(personId = ''): Moment[] {
+  const latest = new Map<string, Moment>();
+  for (const dose of medEvents()) {
+    if (!dose.med || (personId && dose.kidId !== personId)) continue;
+    const key = `${dose.kidId}::${String(dose.med.name).toLowerCase()}`;
+    const held = latest.get(key);
+    if (!held || timeOf(dose.ts) > timeOf(held.ts)) latest.set(key, dose);
+  }
+  return [...latest.values()].toSorted((a, b) => timeOf(b.ts) - timeOf(a.ts)).slice(0, DOSES_SHOWN);
+}
+
+/** The facts of a record in one line. */
+export function _healthExtraSummary({ growth, vaccine, severity, nextDue }: Moment): string {
+  return [
+    growth?.weight && `${growth.weight} kg`,
+    growth?.height && `${growth.height} cm`,
+    growth?.head && `head ${growth.head} cm`,
+    vaccine && `💉 ${vaccine}`,
+    severity && `⚠️ ${severity} severity`,
+    nextDue && `📅 next: ${dateText(nextDue)}`,
+  ]
+    .filter(Boolean)
+    .join(' · ');
+}
+
+export function dateText(time: string): string {
+  return writeDate(time, { day: 'numeric', month: 'short', year: 'numeric' });
+}
+
+function whenText({ nextDue }: Moment, days: number): string {
+  const date = dateText(nextDue!);
+  if (days < 0) return `overdue · ${date}`;
+  if (days < 2) return days ? 'tomorrow' : 'today';
+  return `in ${days} days · ${date}`;
+}
+
+function timeOf(time: string | undefined): number {
+  return time ? toDate(time).getTime() : Number.NaN;
+}
