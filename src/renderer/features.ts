@@ -6,6 +6,8 @@ import { calendarViews } from './calendar/views';
 import { folders } from './folders';
 import { gallery } from './gallery';
 import { sync } from './sync';
+import { health } from './health';
+import { photoEditor } from './photo-editor';
 import { pushSet } from './sync/push-set';
 import { timeline } from './timeline';
 import { welcome } from './welcome';
@@ -19,4 +21,6 @@ export const features: readonly (() => void)[] = [
   calendar,
   calendarViews,
   welcome,
+  photoEditor,
+  health,
 ];
