@@ -5,9 +5,9 @@ import { calendar } from './calendar';
 import { calendarViews } from './calendar/views';
 import { folders } from './folders';
 import { gallery } from './gallery';
-import { sync } from './sync';
 import { health } from './health';
 import { photoEditor } from './photo-editor';
+import { sync } from './sync';
 import { pushSet } from './sync/push-set';
 import { timeline } from './timeline';
 import { welcome } from './welcome';
@@ -20,7 +20,7 @@ export const features: readonly (() => void)[] = [
   gallery,
   calendar,
   calendarViews,
-  welcome,
   photoEditor,
   health,
+  welcome,
 ];
