@@ -1,0 +1,194 @@
+// Sends what waits in an archive machine's outbox: of each photo its three sizes, then one small moment that names them.
+// What has landed is noted at once, so that a flush that breaks off is taken up where it stopped.
+
+import { existsSync } from 'node:fs';
+import type { Flushed, Parked, ParkingReason } from '../../../shared/bridge/relay-outbox';
+import { mediaKey, PROXY, TILE } from '../../../shared/media-objects';
+import type { Pictures } from '../../archive/pictures';
+import type { Places } from '../../archive/places';
+import type { Binding } from '../binding';
+import { failureOf } from '../failure';
+import type { LostAccess } from '../lost-access';
+import { envelopeIn, unsealed } from '../push-sealed';
+import { NoAnswer } from '../request';
+import { AccountLeft, type ArchiveRelayCtx, type MediaContext } from './context';
+import { _archiveLeanMoment } from './lean-moment';
+import {
+  queueDelete,
+  removeItem,
+  type DeleteItem,
+  type MomentItem,
+  type OutboxFile,
+  type OutboxItem,
+} from './outbox-file';
+import {
+  _jpegOf,
+  _postEnvelope,
+  _putObject,
+  _relayRefusal,
+  mimeOf,
+  RelayRefusal,
+  type MediaSource,
+} from './upload';
+
+export interface FlushOptions {
+  binding: Binding;
+  access: Pick<LostAccess, '_authLost'>;
+  archive: Pick<Places, 'insideData'> & Pick<Pictures, 'decodeImage'>;
+  file: OutboxFile;
+  _archiveRelayCtx: ArchiveRelayCtx;
+}
+
+/** "later": nothing is known that speaks for or against it. */
+type Outcome = 'sent' | 'later' | { reason: ParkingReason };
+
+const SHARED = { 'x-private': '0' };
+const LOST = 'This computer has lost access to your family. Once it is reconnected, its photos go out.';
+
+export function createFlush(options: FlushOptions): () => Promise<Flushed> {
+  const { binding, access, file, _archiveRelayCtx } = options;
+  let isRunning = false;
+
+  const unparked = () => file._readArchiveOutboxFile().items.filter((item) => !item.parked);
+
+  return async () => {
+    const sent: string[] = [];
+    const parked: Parked[] = [];
+    await binding.ready();
+    if (!binding._isArchiveOnly()) return { ok: false, skipped: 'not-archive' };
+    if (isRunning) return { ok: true, busy: true };
+    isRunning = true;
+    try {
+      const ctx = _archiveRelayCtx();
+      // Each refusal would set a photo aside for good.
+      if (access._authLost()) throw new Error(LOST);
+      const waiting = unparked();
+      const send = createSending(ctx, options);
+      for (const { id } of waiting) {
+        // A parent may have deleted it while others were sent.
+        const item = unparked().find((each) => each.id === id);
+        if (!item) continue;
+        const outcome = await send(item);
+        if (outcome === 'stop') break;
+        if (outcome === 'sent') sent.push(id);
+        else if (outcome !== 'later') parked.push({ id, ...outcome });
+      }
+      const began = new Set(waiting.map(({ id }) => id));
+      return { ok: true, sent, parked, pending: unparked().filter(({ id }) => began.has(id)).length };
+    } catch (error) {
+      return { ...failureOf(error), sent, parked };
+    } finally {
+      isRunning = false;
+    }
+  };
+}
+
+function createSending(ctx: MediaContext, { archive, file }: FlushOptions) {
+  let folders: Promise<ReadonlySet<string> | null> | undefined;
+
+  async function sendDelete({ id, del }: DeleteItem): Promise<Outcome> {
+    const op = { id: `archdel-${del}`, kind: 'event-del', eventId: del, ts: ctx.now() };
+    const outcome = await post(op);
+    if (outcome === 'sent')
+      file.note((outbox) => {
+        removeItem(outbox, id);
+        outbox.sent.delete(del);
+      });
+    return outcome;
+  }
+
+  async function sendMoment({ id, ev, tiers }: MomentItem): Promise<Outcome> {
+    const { folderId, photo } = ev;
+    if (folderId) {
+      const shared = await (folders ??= sharedFolders(ctx));
+      if (!shared) return 'later';
+      if (!shared.has(folderId)) return { reason: 'folder-not-on-phones' };
+    }
+    if (typeof photo !== 'string' || !existsSync(photo)) return { reason: 'file-missing' };
+    const mime = mimeOf(photo, false);
+
+    async function land(
+      tier: keyof MomentItem['tiers'],
+      key: string,
+      source: MediaSource | null,
+      type: string,
+    ) {
+      if (source) await _putObject(ctx, key, source, type, SHARED);
+      ctx.check();
+      change(id, (item) => void ((item as MomentItem).tiers[tier] = true));
+    }
+
+    if (!tiers.orig) await land('orig', id, { path: photo }, mime);
+    if (!tiers.px) await land('px', mediaKey.proxy(id), await _jpegOf(archive, photo, PROXY), 'image/jpeg');
+    if (!tiers.tile) await land('tile', mediaKey.tile(id), await _jpegOf(archive, photo, TILE), 'image/jpeg');
+    const outcome = await post(_archiveLeanMoment(ev, mime, {}, null, ctx.now));
+    const at = ctx.now();
+    if (outcome === 'sent')
+      file.note((outbox) => {
+        // Deleted while it was on its way: the phones have to be told.
+        if (!removeItem(outbox, id)) queueDelete(outbox, id, at);
+        outbox.sent.set(id, at);
+      });
+    return outcome;
+  }
+
+  async function post(op: object): Promise<Outcome> {
+    const answer = await _postEnvelope(ctx, [op]);
+    if ('tooLarge' in answer) return { reason: 'too-large' };
+    if (answer.ok) return 'sent';
+    const { status } = answer;
+    if (status === 401 || status === 403 || status === 413) return { reason: `refused-${status}` };
+    throw _relayRefusal('envelope', answer);
+  }
+
+  function change(id: string, act: (item: OutboxItem) => void): void {
+    file.note(({ items }) => {
+      const item = items.find((each) => each.id === id);
+      if (item) act(item);
+    });
+  }
+
+  return async (item: OutboxItem): Promise<Outcome | 'stop'> => {
+    let outcome: Outcome;
+    try {
+      outcome = await (item.del === undefined ? sendMoment(item) : sendDelete(item));
+    } catch (error) {
+      if (error instanceof AccountLeft) throw error;
+      const status = error instanceof RelayRefusal ? error.status : 0;
+      if (status !== 401 && status !== 403) {
+        change(item.id, (held) => void (held.tries = (held.tries ?? 0) + 1));
+        // With the relay in trouble the others would fail as well; a photo that can't be read holds up nobody.
+        return error instanceof RelayRefusal || error instanceof NoAnswer ? 'stop' : 'later';
+      }
+      outcome = { reason: `refused-${status}` };
+    }
+    if (typeof outcome === 'object') {
+      const { reason } = outcome;
+      change(item.id, (held) => void (held.parked = reason));
+    }
+    return outcome;
+  };
+}
+
+/** The folders that the phones hold and both parents see; null when that can't be told now. */
+async function sharedFolders(ctx: MediaContext): Promise<ReadonlySet<string> | null> {
+  try {
+    const answer = await ctx.ask('GET /v1/snapshot', { limit: 30_000, patient: true });
+    if (answer.status === 404) return new Set();
+    if (!answer.ok) return null;
+    const { folders } = unsealed(envelopeIn(answer.body), ctx.key) as { folders?: FolderRow[] };
+    if (!Array.isArray(folders)) return null;
+    const isShared = ({ visibility = 'family', reach }: FolderRow) =>
+      visibility === 'family' && reach !== 'local';
+    return new Set(folders.filter((row) => row && isShared(row)).map(({ id }) => id));
+  } catch (error) {
+    if (error instanceof AccountLeft) throw error;
+    return null;
+  }
+}
+
+interface FolderRow {
+  id: string;
+  visibility?: string;
+  reach?: string;
+}

@@ -1,0 +1,283 @@
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import sharp from 'sharp';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { createFamily, type Phone } from '../../../../tools/phone';
+import { startRelay, type LocalRelay } from '../../../../tools/relay/server';
+import type { Moment } from '../../../shared/document/index';
+import type { ImportRuns } from './outbox';
+import { ARCHIVE_SENT_CAP } from './outbox-file';
+import { mediaComputer } from './test-media';
+
+let relay: LocalRelay;
+let phone: Phone;
+beforeAll(async () => {
+  relay = await startRelay();
+});
+beforeEach(async () => {
+  relay.behave();
+  phone = await createFamily(relay);
+});
+afterAll(() => relay.close());
+
+async function archiveMachine(imports?: ImportRuns) {
+  const computer = await mediaComputer(relay, phone, { kind: 'archive', imports });
+  const { ask, dataDir, photo } = computer;
+  const file = join(dataDir, 'archive-outbox.json');
+  return {
+    ...computer,
+    file,
+    add: (id: string, more: object = {}) =>
+      ask['archive:moment-enqueue']({ event: { id, photo: photo(`${id}.jpg`), ...more } as Moment }),
+    retract: (id: string) => ask['archive:moment-retract']({ id }),
+    flush: () => ask['archive:moment-flush'](),
+    status: () => ask['archive:moment-status'](),
+    stored: () => JSON.parse(readFileSync(file, 'utf8')) as { items: Stored[]; sent: Record<string, number> },
+  };
+}
+
+interface Stored {
+  id: string;
+  tries?: number;
+  tiers?: object;
+}
+
+const arrived = async () => {
+  const { items, ids } = await phone.pull();
+  await phone.acknowledge(ids);
+  return items;
+};
+const uploads = () =>
+  relay.calls
+    .filter(({ method, path }) => method === 'PUT' && path.endsWith('/manifest'))
+    .map(({ path }) => path.split('/')[3]);
+
+test('a photo added on the archive machine reaches the phones, and so does its deletion', async () => {
+  const mac = await archiveMachine();
+  const picture = await sharp({ create: { width: 2000, height: 1000, channels: 3, background: 'teal' } })
+    .jpeg()
+    .toBuffer();
+  const photo = mac.photo('beach.jpeg', picture);
+  const moment = { id: 'm1', ts: '2026-01-02T03:04:05.000Z', addedAt: 5, text: 'At the beach', tags: ['p1'] };
+  const more = { photo, poster: 'x', scope: 'shared', type: 'photo' } as const;
+  expect(await mac.add('m1', { ...moment, ...more })).toEqual({ ok: true, queued: true });
+  expect(await mac.add('m1')).toEqual({ ok: true, already: true, queued: false });
+  expect(await mac.flush()).toEqual({ ok: true, sent: ['m1'], parked: [], pending: 0 });
+
+  expect(await arrived()).toEqual([
+    {
+      ...moment,
+      kidId: null,
+      type: 'photo',
+      scope: 'shared',
+      source: 'desktop',
+      folderId: null,
+      folderOnly: false,
+      _photoRef: { mediaId: 'm1', proxyId: 'm1-px', mime: 'image/jpeg' },
+      _role: 'archive',
+    },
+  ]);
+  const found = await Promise.all(['m1', 'm1-px', 't-m1'].map((key) => phone.getMedia(key)));
+  const widths = await Promise.all(found.map(async ({ bytes }) => (await sharp(bytes).metadata()).width));
+  expect([widths, found[0]!.bytes.equals(picture)]).toEqual([[2000, 1600, 256], true]);
+  expect((await phone.listMedia()).items.map(({ vis }) => vis)).toEqual(['shared', 'shared', 'shared']);
+
+  expect(await mac.add('m1')).toMatchObject({ already: true });
+  expect(await mac.retract('m1')).toEqual({ ok: true, queued: true });
+  expect(await mac.retract('m1')).toEqual({ ok: true, already: true, queued: false });
+  expect(await mac.status()).toEqual({ ok: true, pending: ['del-m1'], parked: [] });
+  expect(await mac.flush()).toMatchObject({ sent: ['del-m1'] });
+  expect(await arrived()).toMatchObject([{ id: 'archdel-m1', kind: 'event-del', eventId: 'm1' }]);
+  expect(mac.stored()).toEqual({ v: 1, items: [], sent: {} });
+
+  // What never went needs no deletion.
+  await mac.add('m2');
+  expect([await mac.retract('m2'), await mac.retract('m3')]).toEqual([
+    { ok: true, dropped: true },
+    { ok: true, notSent: true },
+  ]);
+  expect(await mac.flush()).toEqual({ ok: true, sent: [], parked: [], pending: 0 });
+});
+
+test('only photos that a parent added by hand wait for the phones', async () => {
+  const imports = {
+    _icWasSentAnywhere: (id: string) => (id === 'imported' ? 'run1' : undefined),
+    _icYieldToP111: vi.fn(),
+    _icRetract: (id: string) => ({ imported: 'sent', held: 'dropped' })[id] as 'sent' | undefined,
+  };
+  const mac = await archiveMachine(imports);
+  const cases: [more: object, answer: object][] = [
+    [{ id: '' }, { ok: false, error: 'no id' }],
+    [{ source: 'import' }, { skipped: 'import' }],
+    [{ id: 'imported' }, { ok: true, already: true, sentBy: 'import', queued: false }],
+    [{ scope: 'private' }, { skipped: 'private' }],
+    [{ video: 'a.mp4' }, { skipped: 'not-a-photo-file' }],
+    [{ photo: 1 }, { skipped: 'not-a-photo-file' }],
+    [{ photo: 'DATA:image/png;base64,AA==' }, { skipped: 'not-a-photo-file' }],
+    [{ photo: join(mac.dir, 'keystore') }, { skipped: 'not-in-archive' }],
+    [{ photo: join(mac.dataDir, 'sync-meta.json') }, { skipped: 'not-in-archive' }],
+    [{ photo: join(mac.dataDir, 'archive', 'gone.jpg') }, { skipped: 'not-in-archive' }],
+    [
+      { source: 'import', movedByUser: true },
+      { ok: true, queued: true },
+    ],
+  ];
+  for (const [more, answer] of cases) expect(await mac.add('m1', more)).toMatchObject(answer);
+  expect(imports._icYieldToP111.mock.calls).toEqual([['m1']]);
+  expect([await mac.retract('held'), await mac.retract('imported')]).toEqual([
+    { ok: true, dropped: true },
+    { ok: true, queued: true },
+  ]);
+
+  const desktop = await mediaComputer(relay, phone);
+  const event = { id: 'm1', photo: desktop.photo('a.jpg') };
+  expect([
+    await desktop.ask['archive:moment-enqueue']({ event }),
+    await desktop.ask['archive:moment-retract']({ id: 'm1' }),
+    await desktop.ask['archive:moment-flush'](),
+  ]).toEqual([1, 2, 3].map(() => ({ ok: false, skipped: 'not-archive' })));
+});
+
+test('a filed photo goes only where both parents see its folder on their phones', async () => {
+  const mac = await archiveMachine();
+  const folders = [
+    { id: 'holidays' },
+    { id: 'school', visibility: 'family' },
+    { id: 'presents', visibility: 'custom' },
+    { id: 'here', visibility: 'family', reach: 'local' },
+  ];
+  for (const { id } of folders) await mac.add(`in-${id}`, { folderId: id, folderOnly: true });
+  await mac.add('in-none');
+  relay.next('GET /v1/snapshot', { status: 500 });
+  const pending = folders.map(({ id }) => `in-${id}`);
+  expect(await mac.flush()).toEqual({ ok: true, sent: ['in-none'], parked: [], pending: 4 });
+  expect(await mac.status()).toEqual({ ok: true, pending, parked: [] });
+
+  await phone.writeSnapshot({ folders });
+  const reason = 'folder-not-on-phones';
+  const parked = ['in-presents', 'in-here'].map((id) => ({ id, reason }));
+  expect(await mac.flush()).toEqual({ ok: true, sent: ['in-holidays', 'in-school'], parked, pending: 0 });
+  expect(await mac.status()).toEqual({ ok: true, pending: [], parked });
+  expect((await arrived()).at(-1)).toMatchObject({ folderId: 'school', folderOnly: true });
+  expect([await mac.retract('in-here'), await mac.status()]).toMatchObject([
+    { notSent: true },
+    { parked: parked.slice(0, 1) },
+  ]);
+
+  phone = await createFamily(relay);
+  const other = await archiveMachine();
+  await other.add('m1', { folderId: 'school' });
+  expect(await other.flush()).toMatchObject({ sent: [], parked: [{ id: 'm1', reason }] });
+});
+
+test('a flush that breaks off anywhere goes on where it stopped', async () => {
+  const mac = await archiveMachine();
+  const picture = await sharp({ create: { width: 9, height: 9, channels: 3, background: 'teal' } })
+    .jpeg()
+    .toBuffer();
+  await mac.add('m1', { photo: mac.photo('a.jpg', picture) });
+  await mac.add('m2');
+  const seen = uploads().length;
+  const calls = ['m1/0', 'm1/manifest', 'm1-px/0', 'm1-px/manifest', 't-m1/0', 't-m1/manifest'];
+  for (const call of [...calls.map((path) => `PUT /v1/media/${path}`), 'POST /v1/archive/moment']) {
+    relay.next(call, { cutRequestAt: 1 });
+    expect(await mac.flush()).toEqual({ ok: true, sent: [], parked: [], pending: 2 });
+  }
+  relay.next('POST /v1/archive/moment', { status: 507 });
+  expect(await mac.flush()).toMatchObject({ pending: 2 });
+  expect(mac.stored().items).toMatchObject([
+    { tries: 8, tiers: { orig: true, px: true, tile: true } },
+    { tiers: {} },
+  ]);
+  expect(await mac.flush()).toMatchObject({ sent: ['m1', 'm2'] });
+  // Once each, but for the manifests whose connection broke; no smaller pictures of what isn't one.
+  expect(new Set(uploads().slice(seen))).toEqual(new Set(['m1', 'm1-px', 't-m1', 'm2']));
+  expect(uploads().slice(seen)).toHaveLength(7);
+  expect((await arrived()).map(({ id }) => id)).toEqual(['m1', 'm2']);
+});
+
+test('what the relay or the disk refuses for good is set aside, and the others go', async () => {
+  const mac = await archiveMachine();
+  for (const id of ['refused', 'unreadable', 'gone', 'unwanted', 'long', 'fine'])
+    await mac.add(id, id === 'long' ? { text: 'x'.repeat(50_000) } : {});
+  const unreadable = join(mac.dataDir, 'archive', 'photos', '2026', 'unreadable.jpg');
+  rmSync(unreadable);
+  // A folder in its place can be opened, but not read.
+  mkdirSync(unreadable);
+  rmSync(join(mac.dataDir, 'archive', 'photos', '2026', 'gone.jpg'));
+  relay.next('PUT /v1/media/refused/0', { status: 403 });
+  relay.next('POST /v1/archive/moment', { status: 413 });
+  expect(await mac.flush()).toEqual({
+    ok: true,
+    sent: ['fine'],
+    parked: [
+      { id: 'refused', reason: 'refused-403' },
+      { id: 'gone', reason: 'file-missing' },
+      { id: 'unwanted', reason: 'refused-413' },
+      { id: 'long', reason: 'too-large' },
+    ],
+    pending: 1,
+  });
+  expect(mac.stored().items.find(({ id }) => id === 'unreadable')).toMatchObject({ tries: 1 });
+  expect(await mac.add('refused')).toMatchObject({ already: true });
+});
+
+test('photos added and deleted during a flush are neither lost nor left on the phones', async () => {
+  const mac = await archiveMachine();
+  for (const id of ['m1', 'm2', 'm3']) await mac.add(id);
+  relay.next('PUT /v1/media/m1/0', { delay: 200 });
+  const flushed = mac.flush();
+  await expect.poll(() => relay.calls.some(({ path }) => path === '/v1/media/m1/0')).toBe(true);
+  expect(await mac.flush()).toEqual({ ok: true, busy: true });
+  expect([await mac.retract('m1'), await mac.retract('m2')]).toMatchObject([
+    { dropped: true },
+    { dropped: true },
+  ]);
+  await mac.add('m4');
+  expect(await flushed).toEqual({ ok: true, sent: ['m1', 'm3'], parked: [], pending: 0 });
+  expect(await mac.status()).toMatchObject({ pending: ['m4', 'del-m1'] });
+  expect(await mac.flush()).toMatchObject({ sent: ['m4', 'del-m1'] });
+  // Of the second nothing ever left.
+  expect((await arrived()).map(({ id }) => id)).toEqual(['m1', 'm3', 'm4', 'archdel-m1']);
+  expect((await phone.listMedia()).eventIds).not.toContain('m2');
+});
+
+test('nothing is sent twice while the disk is full, and nothing while access is lost', async () => {
+  const mac = await archiveMachine();
+  await mac.add('m1');
+  await mac.add('m2');
+  const blocked = `${mac.file}.tmp-${process.pid}`;
+  mkdirSync(blocked);
+  expect(await mac.add('m3')).toMatchObject({ ok: false });
+  expect(await mac.flush()).toMatchObject({ sent: ['m1', 'm2'] });
+  expect(await mac.flush()).toMatchObject({ sent: [], pending: 0 });
+  rmSync(blocked, { recursive: true });
+  expect(await mac.add('m3')).toMatchObject({ queued: true });
+  expect(Object.keys(mac.stored().sent)).toEqual(['m1', 'm2']);
+
+  for (let strike = 0; strike < 3; strike++) mac.access._noteRelayAuth(401);
+  expect(await mac.flush()).toMatchObject({ ok: false, sent: [] });
+  mac.access._noteRelayAuth(200);
+  expect(await mac.flush()).toMatchObject({ sent: ['m3'] });
+});
+
+test('a queue that can’t be read is kept beside the new one, and the ledger stays short', async () => {
+  const mac = await archiveMachine();
+  writeFileSync(mac.file, '{"v":1,"items":[{"id":"m0"');
+  expect(await mac.status()).toEqual({ ok: true, pending: [], parked: [] });
+  await mac.add('m1');
+  const aside = readdirSync(mac.dataDir).filter((name) => name.startsWith('archive-outbox.json.unreadable-'));
+  expect(aside.map((name) => readFileSync(join(mac.dataDir, name), 'utf8'))).toEqual([
+    '{"v":1,"items":[{"id":"m0"',
+  ]);
+
+  const sent = Object.fromEntries(Array.from({ length: ARCHIVE_SENT_CAP }, (_, i) => [`old${i}`, 9999 - i]));
+  writeFileSync(mac.file, JSON.stringify({ v: 1, items: mac.stored().items, sent }));
+  await mac.flush();
+  const kept = Object.keys(mac.stored().sent);
+  expect([kept.length, kept.includes('m1'), kept.includes(`old${ARCHIVE_SENT_CAP - 1}`)]).toEqual([
+    ARCHIVE_SENT_CAP,
+    true,
+    false,
+  ]);
+});
