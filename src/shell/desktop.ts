@@ -3,13 +3,17 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { NoticeOptions, Shell } from './index';
+import { pathsOf } from './browser/files';
 import { findBrowser } from './browser/find';
-import { launchBrowser } from './browser/launch';
+import { launchBrowser, type Browser } from './browser/launch';
 import { openMainWindow } from './browser/main-window';
+import { callPage } from './browser/own-world';
+import { createPrinter } from './browser/print';
+import { createDialogs } from './dialogs';
 import { claimSingleInstance } from './instance';
 import { createKeystore } from './keystore';
 import { createLifecycle } from './lifecycle';
-import { openExternal } from './openers';
+import { createOpeners } from './openers';
 import { userDataFolder } from './user-data';
 
 export interface DesktopOptions {
@@ -28,6 +32,21 @@ export function createDesktop({
 }: DesktopOptions): Shell {
   const userDataDir = userDataFolder(platform, env);
   const { opened, ...lifecycle } = createLifecycle(exit);
+  let current: Browser | null = null;
+
+  const installed = () => {
+    const program = findBrowser(platform, env);
+    if (!program)
+      throw new Error(
+        'Kinhaven opens its window with an installed browser: install Chromium, Google Chrome or Microsoft Edge.',
+      );
+    const moreFlags = env.KINHAVEN_BROWSER_FLAGS?.split(/\s+/).filter((flag) => !!flag) ?? [];
+    return { program, platform, moreFlags };
+  };
+  const window = (): Browser => {
+    if (!current) throw new Error('Kinhaven has no window open.');
+    return current;
+  };
 
   return {
     userDataDir,
@@ -37,22 +56,16 @@ export function createDesktop({
     claimSingleInstance: (onSecond) => claimSingleInstance(userDataDir, process.argv, onSecond, platform),
 
     async openMainWindow(options) {
-      const program = findBrowser(platform, env);
-      if (!program)
-        throw new Error(
-          'Kinhaven opens its window with an installed browser: install Chromium, Google Chrome or Microsoft Edge.',
-        );
       const browser = await launchBrowser({
-        program,
+        ...installed(),
         profileDir: join(userDataDir, 'window'),
         start: options.start,
         width: options.width,
         height: options.height,
-        platform,
         headless: env.KINHAVEN_HEADLESS === '1',
         testPort: env.KINHAVEN_TEST_PORT === '1',
-        moreFlags: env.KINHAVEN_BROWSER_FLAGS?.split(/\s+/).filter((flag) => !!flag) ?? [],
       });
+      current = browser;
       const closed = opened(browser.end);
       // There the window belongs to an app of its own, whose "Quit" a person takes for this one's.
       if (platform === 'darwin') void browser.devtools.closed.then(lifecycle.quit);
@@ -61,6 +74,7 @@ export function createDesktop({
         {
           ...options,
           onGone() {
+            if (current === browser) current = null;
             options.onGone();
             // The browser can outlive its last window.
             void browser.end().then(closed);
@@ -73,7 +87,15 @@ export function createDesktop({
       );
     },
 
-    openExternal: (url) => openExternal(url, platform),
+    async pickFiles({ accept = [], multiple = false }) {
+      const browser = window();
+      const { objectId } = await callPage(browser, 'chooseFiles', [accept.join(), multiple], false);
+      return objectId ? pathsOf(browser.page, objectId) : [];
+    },
+    ask: async (question) => Number((await callPage(window(), 'ask', [question])).value),
+    ...createDialogs(platform),
+    ...createPrinter(installed),
+    ...createOpeners(platform),
     keystore: createKeystore({ userDataDir, platform, env }),
     ...notYetHere,
   };
@@ -88,14 +110,6 @@ const notYetHere = {
   openSiteWindow: missing('A window for other sites'),
   createTray: missing('An icon beside the clock'),
   notify: ({ onFail }: NoticeOptions) => onFail(new Error('A notice is not available on this computer.')),
-  pickFiles: missing('Choosing files'),
-  pickFolder: missing('Choosing a folder'),
-  pickSavePath: missing('Choosing a place to save'),
-  ask: missing('A question'),
-  htmlToPdf: missing('Printing to a file'),
-  htmlToPng: missing('Making a picture of a page'),
-  openPath: missing('Opening a file'),
-  showInFolder: missing('Showing a file in its folder'),
   clipboard: {
     readText: missing('The clipboard'),
     writeText: missing('The clipboard'),

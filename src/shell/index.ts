@@ -46,14 +46,17 @@ export interface Shell {
   createTray(options: TrayOptions): Promise<Tray>;
   notify(options: NoticeOptions): void;
 
-  /** An empty list when the person chose nothing. */
+  /** An empty list when the person chose nothing. `accept` holds extensions with their dot. */
   pickFiles(options: { accept?: string[]; multiple?: boolean }): Promise<string[]>;
-  pickFolder(): Promise<string | null>;
+  /** `message` says what the folder is for; a system without room for it beside the title shows one of the two. */
+  pickFolder(message?: string, labels?: { title?: string; button?: string }): Promise<string | null>;
   pickSavePath(options: {
     defaultPath: string;
     filter: { name: string; ext: string };
   }): Promise<string | null>;
-  /** The number of the button that was pressed. */
+  /** A box of the system's own, for what must be said when there is no window. Never fails. */
+  alert(message: string, detail?: string): Promise<void>;
+  /** A question over the window; answers the number of the button that was pressed. */
   ask(options: {
     title?: string;
     message: string;
@@ -70,8 +73,9 @@ export interface Shell {
   ): Promise<Uint8Array>;
 
   openExternal(url: string): Promise<void>;
-  /** An empty text, or why the system could not open it. */
+  /** With the system's default program. An empty text, or why the system could not open it. */
   openPath(path: string): Promise<string>;
+  /** Opens the file manager with the file or folder selected. */
   showInFolder(path: string): Promise<void>;
   readonly clipboard: {
     readText(): Promise<string>;

@@ -1,5 +1,7 @@
 // What the host and its two scripts in the window agree on.
 
+import type { Shell } from './index';
+
 /** Written into the start of the bridge's script, which runs in the page's own world. */
 export interface PageStart<Values = unknown> {
   /** The address of the app's own page. */
@@ -20,3 +22,10 @@ export interface GuardStart {
 
 /** What the guards tell the host. */
 export type GuardNote = { newWindow: string } | { visible: boolean };
+
+/** What the guards' script does for the host, as `services` in its own world. */
+export interface PageServices {
+  /** Answers the page's list of files, or null when the person chose none. */
+  chooseFiles: (accept: string, multiple: boolean) => Promise<unknown>;
+  ask: Shell['ask'];
+}

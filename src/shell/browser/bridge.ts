@@ -8,6 +8,7 @@ import { Written, type MainWindowOptions, type Plain } from '../index';
 import { packMessage, unpackMessage } from '../message';
 import type { PageStart } from '../page-start';
 import type { Session } from './devtools';
+import { pathsOf } from './files';
 
 export interface Bridge {
   readonly emit: (channel: string, payload: unknown) => void;
@@ -27,7 +28,7 @@ interface Page {
   context: number;
   deliver: string;
   files: string;
-  fetchLarge: string;
+  fetchWaiting: string;
   /** Calls are taken in the order in which they were made, however long each takes to arrive. */
   turn: Promise<unknown>;
 }
@@ -62,21 +63,23 @@ export function openBridge(
     current = null;
   });
   session.on('Runtime.consoleAPICalled', ({ args, executionContextId }) => {
-    const [token, deliver, files, fetchLarge] = args;
+    const [token, deliver, files, fetchWaiting] = args;
     if (token?.value !== start.token || executionContextId !== mainContext) return;
     current = {
       context: executionContextId,
       deliver: deliver!.objectId!,
       files: files!.objectId!,
-      fetchLarge: fetchLarge!.objectId!,
+      fetchWaiting: fetchWaiting!.objectId!,
       turn: Promise.resolve(),
     };
   });
-  // `<number> <message in base64>`, or `<number>+<size>` for one that is to be fetched.
+  // `<number> <message in base64>`, `<number>+<size>` for one that is to be fetched, or `<number>=<count>` for files
+  // whose places on disk the page asks for.
   session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
     if (name !== start.binding || executionContextId !== current?.context) return;
-    const [, id, kind, rest] = /^(\d+)([ +])(.*)$/s.exec(payload) ?? [];
+    const [, id, kind, rest] = /^(\d+)([ +=])(.*)$/s.exec(payload) ?? [];
     if (!rest) return;
+    if (kind === '=') return void placeFiles(current, Number(id));
     const packed = kind === '+' ? fetchLarge(current, Number(id), Number(rest)) : Buffer.from(rest, 'base64');
     take(current, Number(id), packed);
   });
@@ -89,13 +92,27 @@ export function openBridge(
     );
   }
 
-  async function fetchLarge(page: Page, id: number, size: number): Promise<Uint8Array> {
+  async function placeFiles(page: Page, id: number): Promise<void> {
+    try {
+      if (!isSameFile(address, ownPage)) return;
+      const paths = await pathsOf(session, await fetchWaiting(page, id));
+      await deliver(page, packMessage([id, true, paths]));
+    } catch (error) {
+      await deliver(page, packMessage([id, false, (error as Error).message]));
+    }
+  }
+
+  async function fetchWaiting(page: Page, id: number): Promise<string> {
     const { result } = await session.send('Runtime.callFunctionOn', {
-      objectId: page.fetchLarge,
+      objectId: page.fetchWaiting,
       functionDeclaration: 'function (id) { return this(id) }',
       arguments: [{ value: id }],
     });
-    const objectId = result.objectId!;
+    return result.objectId!;
+  }
+
+  async function fetchLarge(page: Page, id: number, size: number): Promise<Uint8Array> {
+    const objectId = await fetchWaiting(page, id);
     const { uuid } = await session.send('IO.resolveBlob', { objectId });
     const handle = `blob:${uuid}`;
     const reads = Array.from({ length: Math.ceil(size / PART) }, () =>

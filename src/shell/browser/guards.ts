@@ -7,8 +7,7 @@ import { mayNavigateTo } from '../navigation';
 import type { GuardNote, GuardStart } from '../page-start';
 import type { DevTools, Session } from './devtools';
 import type { Browser } from './launch';
-
-const WORLD = 'kinhaven-guards';
+import { OWN_WORLD } from './own-world';
 
 export interface GuardOptions {
   /** The built script of `shell/page/guards.ts`. */
@@ -44,11 +43,11 @@ export async function guardWindow(
     await Promise.all([
       session.send('Page.enable'),
       session.send('Runtime.enable'),
-      session.send('Runtime.addBinding', { name: start.binding, executionContextName: WORLD }),
+      session.send('Runtime.addBinding', { name: start.binding, executionContextName: OWN_WORLD }),
       // A frame whose content came with its markup has begun before anybody could attach to it.
       session.send('Page.addScriptToEvaluateOnNewDocument', {
         source,
-        worldName: WORLD,
+        worldName: OWN_WORLD,
         runImmediately: session !== page,
       }),
       session.send('Target.setAutoAttach', {

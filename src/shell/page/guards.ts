@@ -1,8 +1,11 @@
 // Runs beside every document of the window in a world of its own, which the document's scripts can't reach: keeps the
-// page where it is, refuses new windows and holds up the closing of a window that is only to be hidden.
+// page where it is, refuses new windows and holds up the closing of a window that is only to be hidden. It also shows
+// what the host itself wants to ask.
 
 import { mayNavigateTo } from '../navigation';
-import type { GuardNote, GuardStart } from '../page-start';
+import type { GuardNote, GuardStart, PageServices } from '../page-start';
+import { chooseFiles } from './choose-files';
+import { ask } from './question';
 
 declare const guardStart: GuardStart;
 
@@ -15,8 +18,11 @@ const send = (globalThis as unknown as Record<string, (text: string) => void>)[g
 const tell = (note: GuardNote): void => send(JSON.stringify(note));
 
 for (const kind of ['click', 'auxclick']) addEventListener(kind, refuseNewWindow as EventListener, true);
+for (const kind of ['dragover', 'drop']) addEventListener(kind, refuseStrayFile as EventListener);
 
 if (window === window.top) {
+  const services: PageServices = { chooseFiles, ask };
+  Object.assign(globalThis, { services });
   const { navigation } = globalThis as unknown as { navigation?: EventTarget };
   navigation?.addEventListener('navigate', (event) => {
     const { destination, downloadRequest } = event as NavigateEvent;
@@ -40,4 +46,13 @@ function refuseNewWindow(event: MouseEvent): void {
   if (stays && !asked) return;
   event.preventDefault();
   tell({ newWindow: new URL(link.getAttribute('href')!, document.baseURI).href });
+}
+
+/** A file that is dropped where nothing takes it would open in place of the app. */
+function refuseStrayFile(event: DragEvent): void {
+  const { target, dataTransfer } = event;
+  if (event.defaultPrevented || !dataTransfer?.types.includes('Files')) return;
+  if (target instanceof Element && target.matches('input[type="file"]')) return;
+  event.preventDefault();
+  dataTransfer.dropEffect = 'none';
 }

@@ -4,6 +4,7 @@
 import type { Transport } from '../../shared/bridge/table';
 import { decodeText, packMessage, unpackMessage } from '../message';
 import type { PageStart } from '../page-start';
+import { placeDroppedFiles } from './drops';
 
 type FromHost = [id: number, ok: boolean, answer: unknown] | [channel: string, payload: unknown];
 
@@ -59,14 +60,25 @@ export function connectToHost({ page, binding, token }: PageStart): Transport | 
     }
   };
 
-  // A large message waits here until the host fetches it. Handing it over on the console would keep it in memory.
-  const outgoing = new Map<number, Blob>();
-  const fetchLarge = (id: number): Blob | undefined => {
-    const blob = outgoing.get(id);
+  // A large message waits here until the host fetches it, and so do files that it is to find on disk. Handing them over
+  // on the console would keep them in memory.
+  const outgoing = new Map<number, Blob | File[]>();
+  const fetchWaiting = (id: number): Blob | File[] | undefined => {
+    const waiting = outgoing.get(id);
     outgoing.delete(id);
-    return blob;
+    return waiting;
   };
-  console.debug(token, deliver, files, fetchLarge);
+  console.debug(token, deliver, files, fetchWaiting);
+
+  placeDroppedFiles(
+    (dropped) =>
+      new Promise((resolve, reject) => {
+        const id = ++lastId;
+        calls.set(id, { resolve: resolve as (answer: unknown) => void, reject });
+        outgoing.set(id, dropped);
+        send(`${id}=${dropped.length}`);
+      }),
+  );
 
   return {
     request: (channel, args) =>

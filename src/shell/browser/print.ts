@@ -1,0 +1,107 @@
+// Turns a page of markup into a PDF or a picture, in a browser of its own that nobody sees and that ends with the
+// request.
+
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { PdfOptions, Shell } from '../index';
+import type { Session } from './devtools';
+import { launchBrowser, type LaunchOptions } from './launch';
+
+type Printer = Pick<Shell, 'htmlToPdf' | 'htmlToPng'>;
+
+/** A picture on the web that doesn't arrive is left out after this long. */
+const PATIENCE = 15_000;
+const MM_PER_INCH = 25.4;
+
+export function createPrinter(
+  launch: () => Pick<LaunchOptions, 'program' | 'platform' | 'moreFlags'>,
+): Printer {
+  async function withPage<T>(
+    html: string,
+    [width, height]: [number, number],
+    use: (page: Session) => Promise<T>,
+  ): Promise<T> {
+    const profileDir = await mkdtemp(join(tmpdir(), 'kinhaven-print-'));
+    try {
+      const browser = await launchBrowser({
+        ...launch(),
+        profileDir,
+        start: 'about:blank',
+        width,
+        height,
+        headless: true,
+        testPort: false,
+      });
+      try {
+        const { page, pageId } = browser;
+        await page.send('Emulation.setScrollbarsHidden', { hidden: true });
+        await sizeTo(page, width, height);
+        // As an address the browser takes no more than 2 MB.
+        await page.send('Page.setDocumentContent', { frameId: pageId, html });
+        await page.send('Runtime.evaluate', { expression: settled, awaitPromise: true });
+        return await use(page);
+      } finally {
+        await browser.end();
+      }
+    } finally {
+      await rm(profileDir, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
+    }
+  }
+
+  return {
+    htmlToPdf: (html, { landscape = false, margin }: PdfOptions) =>
+      withPage(html, [794, 1123], async (page) => {
+        const { top, right, bottom, left } = margin ?? { top: 20, right: 15, bottom: 20, left: 15 };
+        const { stream } = await page.send('Page.printToPDF', {
+          landscape,
+          paperWidth: 210 / MM_PER_INCH,
+          paperHeight: 297 / MM_PER_INCH,
+          marginTop: top / MM_PER_INCH,
+          marginRight: right / MM_PER_INCH,
+          marginBottom: bottom / MM_PER_INCH,
+          marginLeft: left / MM_PER_INCH,
+          printBackground: true,
+          transferMode: 'ReturnAsStream',
+        });
+        return readStream(page, stream!);
+      }),
+
+    htmlToPng: (html, { width, minHeight, maxHeight }) =>
+      withPage(html, [width, minHeight], async (page) => {
+        const { result } = await page.send('Runtime.evaluate', { expression: wholeHeight });
+        const height = Math.ceil(Number(result.value) || 1000);
+        await sizeTo(page, width, Math.min(Math.max(height, minHeight), maxHeight));
+        await page.send('Runtime.evaluate', { expression: settled, awaitPromise: true });
+        const { data } = await page.send('Page.captureScreenshot', { format: 'png' });
+        return Buffer.from(data, 'base64');
+      }),
+  };
+}
+
+/** The body's own height leaves out the margins that stand beyond it. */
+const wholeHeight = 'Math.max(document.documentElement.scrollHeight, document.body.scrollHeight)';
+
+async function sizeTo(page: Session, width: number, height: number): Promise<void> {
+  await page.send('Emulation.setDeviceMetricsOverride', {
+    width,
+    height,
+    deviceScaleFactor: 1,
+    mobile: false,
+  });
+}
+
+/** Every picture and letter is there, and the layout has followed. */
+const settled = `Promise.race([
+  new Promise((done) => setTimeout(done, ${PATIENCE})),
+  Promise.all([document.fonts.ready, ...[...document.images].map((image) => image.decode().catch(() => null))]),
+]).then(() => new Promise((done) => requestAnimationFrame(() => setTimeout(done))))`;
+
+async function readStream(page: Session, handle: string): Promise<Uint8Array> {
+  const parts: Buffer[] = [];
+  for (;;) {
+    const { data, base64Encoded, eof } = await page.send('IO.read', { handle, size: 4 * 1024 * 1024 });
+    parts.push(Buffer.from(data, base64Encoded ? 'base64' : 'utf8'));
+    if (eof) return Buffer.concat(parts);
+  }
+}

@@ -1,0 +1,64 @@
+import { expect, test } from 'vitest';
+import { createDialogs } from './dialogs';
+import type { Done, Run } from './run';
+
+const value = 'Mum’s "$(rm -rf .)" `folder`';
+
+/** Records what is run, and answers with the given ends in turn. */
+function recorded(...ends: Partial<Done>[]) {
+  const calls: Parameters<Run>[] = [];
+  const run: Run = (...call) => {
+    calls.push(call);
+    return Promise.resolve({ code: 0, output: '', complaint: '', ...ends.shift() });
+  };
+  return { run, calls };
+}
+
+test.each(['linux', 'darwin', 'win32'] as const)(
+  'on %s what a dialog shows stands beside its script, never in it',
+  async (platform) => {
+    const { run, calls } = recorded({}, { code: 1 }, {});
+    const { pickFolder, pickSavePath, alert } = createDialogs(platform, run);
+    await pickFolder(value);
+    await pickSavePath({ defaultPath: `/home/ana/${value}.pdf`, filter: { name: 'PDF', ext: 'pdf' } });
+    await alert(value, value);
+    expect(calls.length).toBe(3);
+    for (const [program, args, env] of calls) {
+      const script = program === 'osascript' ? args.slice(0, args.lastIndexOf('-e') + 2) : args;
+      const beside = [
+        ...args.slice(program === 'osascript' ? script.length : 0),
+        ...Object.values(env ?? {}),
+      ];
+      expect(beside.join('\n')).toContain(value);
+      if (program !== 'zenity') expect(script.join('\n')).not.toContain('rm -rf');
+    }
+  },
+);
+
+test('closing a dialog is an answer, a dialog that can’t be shown an error', async () => {
+  const closed = [
+    { code: 1, complaint: 'Gtk-Message: GtkDialog mapped without a transient parent.' },
+    { code: 1, complaint: 'execution error: User canceled. (-128)' },
+  ];
+  const { run } = recorded(
+    ...closed,
+    { code: 1, complaint: 'cannot open display: :9' },
+    { output: 'D:\\\r\n' },
+  );
+  const { pickFolder } = createDialogs('win32', run);
+  expect([await pickFolder(), await pickFolder()]).toEqual([null, null]);
+  await expect(pickFolder()).rejects.toThrow('cannot open display: :9');
+  expect(await pickFolder()).toBe('D:\\');
+
+  const missing = createDialogs('linux', () => Promise.reject(new Error('ENOENT')));
+  await expect(missing.pickFolder()).rejects.toThrow('Install the program “zenity”');
+  await missing.alert('Nobody can read this.');
+});
+
+test('a name typed without its ending gets it, and the dialog asks again before a file is replaced', async () => {
+  const { run, calls } = recorded({ output: '/d/July\n' }, { output: '/d/June\n' }, { code: 1 });
+  const { pickSavePath } = createDialogs('linux', run, (path) => path === '/d/June.pdf');
+  const pick = () => pickSavePath({ defaultPath: '/d/x.pdf', filter: { name: 'PDF', ext: 'pdf' } });
+  expect([await pick(), await pick()]).toEqual(['/d/July.pdf', null]);
+  expect(calls[2]![1]).toContain('--filename=/d/June.pdf');
+});

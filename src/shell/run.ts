@@ -1,0 +1,47 @@
+// Runs the system's own programs. A value goes to them as an argument or in their environment, never into the text of
+// a command or script.
+
+import { execFile, type ChildProcess } from 'node:child_process';
+
+export interface Done {
+  /** Null when the program was ended from outside. */
+  code: number | null;
+  output: string;
+  complaint: string;
+}
+
+/** Fails only when there is no such program. */
+export type Run = (program: string, args: string[], env?: Record<string, string>) => Promise<Done>;
+
+const running = new Set<ChildProcess>();
+
+export const run: Run = (program, args, env) =>
+  new Promise((resolve, reject) => {
+    const child = execFile(
+      program,
+      args,
+      { env: { ...process.env, ...env }, windowsHide: true, maxBuffer: 64 * 1024 * 1024 },
+      (error, output, complaint) => {
+        running.delete(child);
+        if (typeof error?.code === 'string') reject(error);
+        else resolve({ code: error ? (error.code ?? null) : 0, output, complaint });
+      },
+    );
+    // A dialog that nobody waits for any more closes with the app.
+    if (running.size === 0) process.once('exit', endAll);
+    running.add(child);
+  });
+
+function endAll(): void {
+  for (const child of running) child.kill();
+}
+
+/** The last thing that a failed program said, or else what it was to do. */
+export function reasonOf({ complaint }: Done, otherwise: string): string {
+  return complaint.trim().split('\n').at(-1) || otherwise;
+}
+
+/** A script for Windows' own shell; its values stand in `$env:`. */
+export function powerShell(script: string): [program: string, args: string[]] {
+  return ['powershell.exe', ['-NoProfile', '-STA', '-Command', script]];
+}

@@ -1,0 +1,132 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { chromium } from 'playwright-core';
+import sharp from 'sharp';
+import { extractText, getDocumentProxy } from 'unpdf';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { createDesktop } from '../../src/shell/desktop';
+import { root } from '../../tools/build.mjs';
+
+function desktop() {
+  const dir = mkdtempSync(join(tmpdir(), 'kh-desktop-'));
+  const env = { ...process.env, KINHAVEN_USER_DATA: dir, KINHAVEN_HEADLESS: '1', KINHAVEN_TEST_PORT: '1' };
+  const shell = createDesktop({ appDir: join(root, 'dist'), env, exit: () => undefined });
+  onTestFinished(() => rmSync(dir, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 }));
+  return { shell, dir };
+}
+
+/** The desktop with its window open, and the page as a person has it before them. */
+async function open() {
+  const { shell, dir } = desktop();
+  const pageOf = (name: string) => pathToFileURL(join(root, 'dist', 'renderer', name)).href;
+  const gone = new Promise<void>((onGone) => {
+    onTestFinished(() => {
+      shell.quit();
+      return gone;
+    });
+    void shell.openMainWindow({
+      page: pageOf('index.html'),
+      start: pageOf('start.html'),
+      width: 1200,
+      height: 800,
+      minWidth: 900,
+      minHeight: 600,
+      bridge: {
+        values: { platform: 'linux', version: '1.2.3', settings: {} },
+        script: readFileSync(join(root, 'dist', 'preload.js'), 'utf8'),
+        handle: () => Promise.resolve(null),
+      },
+      onConsole: () => undefined,
+      onNewWindow: () => undefined,
+      onCloseRequest: null,
+      onLoaded: () => undefined,
+      onGone,
+    });
+  });
+  const portFile = join(dir, 'window', 'DevToolsActivePort');
+  const port = () => readFileSync(portFile, 'utf8').split('\n')[0];
+  await expect.poll(port, { timeout: 20_000 }).toBeTruthy();
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port()}`);
+  const [page] = browser.contexts()[0]!.pages();
+  await page!.waitForURL(/index\.html/);
+  await page!.waitForLoadState('load');
+  return { shell, dir, page: page! };
+}
+
+test('a parent chooses files, drops them on the page and answers a question by keyboard', async () => {
+  const { shell, dir, page } = await open();
+  const files = ['Mia & Max #1.jpg', 'Größe.pdf'].map((name) => join(dir, name));
+  for (const file of files) writeFileSync(file, 'x');
+
+  const person = await page.context().newCDPSession(page);
+  await person.send('Page.enable');
+  await person.send('Page.setInterceptFileChooserDialog', { enabled: true });
+  person.on('Page.fileChooserOpened', ({ backendNodeId }) => {
+    void person.send('DOM.setFileInputFiles', { files, backendNodeId });
+  });
+  expect(await shell.pickFiles({ accept: ['.jpg', '.pdf'], multiple: true })).toEqual(files);
+
+  await page.evaluate(() => {
+    const heard: string[] = [];
+    Object.assign(globalThis, { heard });
+    document.body.addEventListener('dragover', (event) => event.preventDefault());
+    document.body.addEventListener('drop', (event) => {
+      event.preventDefault();
+      for (const file of event.dataTransfer!.files) heard.push((file as File & { path: string }).path);
+    });
+  });
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+    await person.send('Input.dispatchDragEvent', {
+      type,
+      x: 300,
+      y: 300,
+      data: { items: [], files, dragOperationsMask: 1 },
+    });
+  await expect
+    .poll(() => page.evaluate(() => (globalThis as unknown as { heard: string[] }).heard))
+    .toEqual(files);
+
+  const question = { message: 'Restart now?', buttons: ['Restart', 'Later', 'Never'], default: 0, cancel: 1 };
+  const answers = [];
+  for (const keys of [['Enter'], ['Escape'], ['Tab', 'Tab', 'Space']]) {
+    const answer = shell.ask(question);
+    await page.waitForFunction(() => document.body.lastElementChild!.matches('div:not([class], [id])'));
+    await page.waitForTimeout(100);
+    for (const key of keys) await page.keyboard.press(key);
+    answers.push(await answer);
+  }
+  expect(answers).toEqual([0, 1, 2]);
+});
+
+test('a newsletter of 20 MB with its pictures inside becomes a PDF and a picture, and leaves nothing behind', async () => {
+  const { shell, dir } = desktop();
+  vi.stubEnv('TMPDIR', dir);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const noise = { type: 'gaussian' as const, mean: 128, sigma: 60 };
+  const photo = await sharp({ create: { width: 1100, height: 900, channels: 3, background: '#000', noise } })
+    .jpeg({ quality: 90 })
+    .toBuffer();
+  const picture = `<p><img width="400" src="data:image/jpeg;base64,${photo.toString('base64')}"></p>`;
+  const html = `<!doctype html><body><h1>June</h1>${picture.repeat(Math.ceil(20_000_000 / picture.length))}
+    <div style="height: 50px; background: #c9a96e">The end</div>`;
+
+  const pdf = await getDocumentProxy(new Uint8Array(await shell.htmlToPdf(html, {})));
+  const { totalPages, text } = await extractText(pdf, { mergePages: true });
+  expect([totalPages > 5, text]).toEqual([true, expect.stringMatching(/^June\s+The end/)]);
+
+  const png = sharp(await shell.htmlToPng(html, { width: 760, minHeight: 400, maxHeight: 8000 }));
+  const { width, height } = await png.metadata();
+  expect([width, height > 5000]).toEqual([760, true]);
+  const last = await png
+    .extract({ left: 700, top: height - 20, width: 1, height: 1 })
+    .removeAlpha()
+    .raw()
+    .toBuffer();
+  expect([...last]).toEqual([0xc9, 0xa9, 0x6e]);
+
+  const low = sharp(await shell.htmlToPng('<p>Hi', { width: 430, minHeight: 400, maxHeight: 8000 }));
+  expect(await low.metadata()).toMatchObject({ width: 430, height: 400 });
+  expect(readdirSync(dir)).toEqual([]);
+});
