@@ -87,6 +87,7 @@ function paintPill(lost: boolean): void {
   if (!lost) return;
   pill.classList.remove('on');
   pill.textContent = 'lost access — reconnect';
+  pill.title = '';
 }
 
 function paintBanner(lost: boolean): void {
