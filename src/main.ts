@@ -10,6 +10,7 @@ import { _linkFromArgv, createAppWindow } from './host/core/main-window';
 import { ensureDataDir, removeStaleTwins } from './host/core/store';
 import { createDispatch } from './host/dispatch';
 import { features } from './host/features';
+import { startTrouble } from './host/window-trouble';
 import { readSettings } from './shared/settings';
 import { createDesktop } from './shell/desktop';
 
@@ -45,6 +46,7 @@ try {
   await start();
 } catch (error) {
   errors._logMainError('start', error);
+  await shell.alert('Kinhaven can’t start', startTrouble(error, shell.userDataDir));
   process.exit(1);
 }
 

@@ -1,3 +1,4 @@
+import { once } from 'node:events';
 import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -8,6 +9,7 @@ import { extractText, getDocumentProxy } from 'unpdf';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { createDesktop } from '../../src/shell/desktop';
 import { root } from '../../tools/build.mjs';
+import { spawnHost } from './app';
 
 function desktop() {
   const dir = mkdtempSync(join(tmpdir(), 'kh-desktop-'));
@@ -100,6 +102,22 @@ test('a parent chooses files, drops them on the page and answers a question by k
   expect(answers).toEqual([0, 1, 2]);
 });
 
+test('a parent reads why the app can’t start', async () => {
+  const dir = mkdtempSync(join(tmpdir(), 'kh-start-'));
+  onTestFinished(() => rmSync(dir, { recursive: true, force: true }));
+  const said = join(dir, 'said');
+  writeFileSync(join(dir, 'zenity'), `#!/bin/sh\nfor each; do echo "$each"; done >> '${said}'\n`, {
+    mode: 0o755,
+  });
+  for (const userData of [join(dir, 'data'), join(said, 'data')]) {
+    const host = spawnHost(userData, { env: { PATH: dir, KINHAVEN_BROWSER: '' } });
+    expect(await once(host, 'exit')).toEqual([1, null]);
+  }
+  const [browser, folder] = readFileSync(said, 'utf8').split('--error').slice(1);
+  expect(browser).toContain('install Chromium, Google Chrome or Microsoft Edge');
+  expect(folder).toContain(`keeps your family’s records:\n${join(said, 'data')}`);
+});
+
 test('a newsletter of 20 MB with its pictures inside becomes a PDF and a picture, and leaves nothing behind', async () => {
   const { shell, dir } = desktop();
   vi.stubEnv('TMPDIR', dir);
@@ -112,11 +130,17 @@ test('a newsletter of 20 MB with its pictures inside becomes a PDF and a picture
   const html = `<!doctype html><body><h1>June</h1>${picture.repeat(Math.ceil(20_000_000 / picture.length))}
     <div style="height: 50px; background: #c9a96e">The end</div>`;
 
-  const pdf = await getDocumentProxy(new Uint8Array(await shell.htmlToPdf(html, {})));
+  const [printed, drawn, short] = await Promise.all([
+    shell.htmlToPdf(html, {}),
+    ...[[html, 760] as const, ['<p>Hi', 430] as const].map(([markup, width]) =>
+      shell.htmlToPng(markup, { width, minHeight: 400, maxHeight: 8000 }),
+    ),
+  ]);
+  const pdf = await getDocumentProxy(new Uint8Array(printed));
   const { totalPages, text } = await extractText(pdf, { mergePages: true });
   expect([totalPages > 5, text]).toEqual([true, expect.stringMatching(/^June\s+The end/)]);
 
-  const png = sharp(await shell.htmlToPng(html, { width: 760, minHeight: 400, maxHeight: 8000 }));
+  const png = sharp(drawn);
   const { width, height } = await png.metadata();
   expect([width, height > 5000]).toEqual([760, true]);
   const last = await png
@@ -126,7 +150,6 @@ test('a newsletter of 20 MB with its pictures inside becomes a PDF and a picture
     .toBuffer();
   expect([...last]).toEqual([0xc9, 0xa9, 0x6e]);
 
-  const low = sharp(await shell.htmlToPng('<p>Hi', { width: 430, minHeight: 400, maxHeight: 8000 }));
-  expect(await low.metadata()).toMatchObject({ width: 430, height: 400 });
+  expect(await sharp(short).metadata()).toMatchObject({ width: 430, height: 400 });
   expect(readdirSync(dir)).toEqual([]);
 });
