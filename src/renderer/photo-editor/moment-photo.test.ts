@@ -23,6 +23,10 @@ beforeEach(() => {
       refreshed.push(eventId);
       throw new Error('The relay can’t be reached');
     },
+    'media:stat-paths': ({ paths }) => {
+      const present = paths.filter((path) => path !== '/archive/lost.jpg').length;
+      return { ok: true, totalBytes: 1, present, missingCount: paths.length - present, missingSample: [] };
+    },
     'photos:save-data-url': (edit) => ({ ok: true, path: `/archive/edit-${saved.push(edit)}.jpg` }),
   });
   Object.assign(state, { config: {}, view: 'settings', family: [{ id: 'ava' }], listOps: [] });
@@ -73,6 +77,13 @@ test('edits keep the first original, a revert brings it back, and each tells the
   expect(state.listOps[0]).not.toHaveProperty('revert');
   // Never the copy under the moment's own id: that one is the original.
   expect(refreshed).toEqual(Array(3).fill(`${moment.id}-ed`));
+});
+
+test('an edit stays when its original is gone', async () => {
+  const moment = held({ photoEdited: true, origPhoto: '/archive/lost.jpg' });
+  await revertMomentPhoto(moment.id);
+  expect([moment.photo, state.listOps]).toEqual(['/archive/sea.jpg', []]);
+  expect(toast()).toBe('The original isn’t on this computer, so the edit stays');
 });
 
 test('a moment that stays on this computer is edited here and told to nobody', async () => {

@@ -31,6 +31,7 @@ export async function revertMomentPhoto(id: string): Promise<void> {
   const moment = momentById(id);
   const original = moment?.origPhoto;
   if (!original) return;
+  if (!(await isHere(original))) return toast('The original isn’t on this computer, so the edit stays');
   if (!confirm('Put back the original photo? The edited version is replaced everywhere it synced.')) return;
   delete moment.origPhoto;
   await change(moment, original, false);
@@ -43,6 +44,14 @@ export async function revertMomentPhoto(id: string): Promise<void> {
 export async function _photoEditRefresh(ids: readonly string[]): Promise<void> {
   for (const id of ids) await kinhaven.relay.mediaRefresh(`${id}-ed`).catch(() => undefined);
   await call('publishRequestedThumbs', ids, { refresh: true });
+}
+
+/** A path that leads nowhere would replace the photo on every device. */
+async function isHere(photo: PhotoField): Promise<boolean> {
+  const path = _photoSrc(photo);
+  if (!path || path.startsWith('data:')) return !!path;
+  const answer = await kinhaven.media.statPaths([path]);
+  return answer.ok && answer.present === 1;
 }
 
 async function change(moment: Moment, photo: PhotoField, photoEdited: boolean): Promise<void> {
