@@ -42,7 +42,7 @@ test('the app greets by the day, offers one thing, and each message leaves when 
   await page.getByText('No appointments scheduled for today').waitFor();
 });
 
-test('a phone that joins ticks off its step, and the relay’s notice comes and goes', async () => {
+test('a phone that joins ticks off its step, the relay’s notice comes and goes, and lost access leads to a way back', async () => {
   const relay = await startRelay();
   onTestFinished(() => relay.close());
   const { page } = await launch({ data: records, relay });
@@ -52,7 +52,7 @@ test('a phone that joins ticks off its step, and the relay’s notice comes and 
       return answer.ok ? answer.code : '';
     });
   await expect.poll(newCode).not.toBe('');
-  await pairPhone(await newCode(), relay.certificate);
+  const phone = await pairPhone(await newCode(), relay.certificate);
   await page.click('#nav-today');
   await page.locator('#onboardChecklist li.done', { hasText: 'Add your phone' }).waitFor();
 
@@ -68,4 +68,16 @@ test('a phone that joins ticks off its step, and the relay’s notice comes and 
   delete relay.config.min;
   await comeBack();
   await notice.waitFor({ state: 'hidden' });
+
+  await page.locator('#syncPill.on').waitFor();
+  await phone.call('POST', '/v1/account/delete', { confirm: 'DELETE' });
+  await page.evaluate(async () => {
+    for (let refused = 0; refused < 3; refused++) await kinhaven.relay.pull();
+    document.dispatchEvent(new Event('visibilitychange'));
+  });
+  await page.getByRole('heading', { name: "This family's account no longer exists" }).waitFor();
+  await page.getByText("Not now — just look at what's here").click();
+  await page.locator('#lockBanner').getByText('Reconnect', { exact: true }).click();
+  await page.getByText('I have a new invite — reconnect').click();
+  await page.locator('#s-join-family.active').waitFor();
 });
