@@ -23,6 +23,10 @@ async function family() {
 test('a co-parent joins through the door of the welcome screen, after everything that can go wrong', async () => {
   const { relay, phone } = await family();
   const { page, ...app } = await launch({ relay });
+  const cards = page.locator('#welcomeDeckRow .fcard');
+  await expect.poll(() => cards.count()).toBe(9);
+  await cards.first().getByText('Learn more →').click();
+  expect(await page.evaluate(() => document.activeElement?.textContent)).toBe('← Back');
   await page.getByRole('button', { name: "I'm a co-parent" }).click();
   const problem = page.locator('#s-join-family [role=alert]');
   const tried = async (invite: string, code: string, answer: string) => {
@@ -122,7 +126,7 @@ test('an archive invite counts whatever door was taken, and a re-join keeps what
   await app.page.getByRole('button', { name: 'Connect this computer' }).click();
   await app.page.getByPlaceholder('SWITCH').fill('switch ');
   await app.page.keyboard.press('Enter');
-  await app.page.getByText('Reconnected ✓ — this computer is your family’s archive again.').waitFor();
+  await app.page.getByText("Reconnected ✓ — this computer is your family's archive again.").waitFor();
   expect([stored(app, 'family'), stored(app, 'events')]).toEqual([held, moments]);
   expect(await app.page.locator('#tour.show').count()).toBe(0);
 });
@@ -136,13 +140,12 @@ test('a joined computer starts a family of its own with everything that it holds
   await page.getByText('Skip').click();
   await page.getByRole('button', { name: 'Later' }).click();
 
-  await page.evaluate(() => {
-    const button = document.createElement('button');
-    button.dataset['do'] = 'startOwnKinhaven';
-    document.body.append(button);
-    button.click();
-    button.remove();
+  // The other parent takes this computer's access away: three refusals, and it says so by itself.
+  await phone.call('POST', '/v1/coparent/revoke', {});
+  await page.evaluate(async () => {
+    for (let i = 0; i < 3; i++) await kinhaven.relay.pull();
   });
+  await page.getByText('Continue on my own — start my own Kinhaven').click({ timeout: 45_000 });
   relay.next('POST /v1/register', { status: 503 });
   const create = async () => {
     await page.getByRole('button', { name: 'Create my Kinhaven' }).click();

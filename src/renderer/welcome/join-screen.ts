@@ -86,6 +86,8 @@ export function setJoining(now: boolean): void {
 export function tellJoinProblem(words: string): void {
   problem = words;
   _paintJoinScreen();
+  // Enter in a field asks too, where a small window hides what stands at the foot.
+  if (words) document.querySelector('#s-join-family .error')?.scrollIntoView({ block: 'nearest' });
 }
 
 export function isJoining(): boolean {

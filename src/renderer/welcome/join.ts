@@ -21,7 +21,7 @@ const SWITCH =
   'Switch this computer to the invited family? It stops being the home of its OWN account — a device belongs to one family at a time. Everything already here stays in your files; a phone paired to it would need re-pairing. Type SWITCH to confirm.';
 
 const RECONNECTED: { readonly [kind in Door]: string } = {
-  archive: 'Reconnected ✓ — this computer is your family’s archive again.',
+  archive: "Reconnected ✓ — this computer is your family's archive again.",
   // An archive machine never shows a pairing code, so only a co-parent has a phone to move.
   coparent:
     'Reconnected ✓\n\nOne more step if you use the phone app: your phone still holds the OLD connection. Open Settings → 📱 Mobile app on this computer and scan the QR code once — that moves your phone onto the new connection.',
@@ -78,7 +78,10 @@ async function settleIn({ account, kids, access, archiveOnly }: Accepted, door: 
   if (kids?.length) state.family = kids.map(seed);
   addSharedFolders(access?.folders ?? []);
   // All of it is kept before anything is told: a restart must not greet this computer as new, with its invite spent.
-  const isKept = (await surelySave(saveConfig)) && (await surelySave(_saveFamilyToStorage));
+  const isKept = await surelySave(async () => {
+    const saved = await Promise.all([saveConfig(), _saveFamilyToStorage()]);
+    return !saved.includes(false);
+  });
 
   if (kind !== door) await tell(otherKind(door, kind));
   if (isKept) toast("✓ You're in — welcome to the family account");

@@ -33,7 +33,7 @@ export async function typedWord(question: string, word: string): Promise<boolean
 
 /** Saves, and asks a parent to help for as long as the disk refuses. False when they gave up. */
 export async function surelySave(save: () => Promise<boolean>): Promise<boolean> {
-  while (!(await save())) {
+  while (!(await save().catch(() => false))) {
     const question =
       'This computer couldn’t save that. Check that its disk isn’t full.\n\nUntil it is saved, it is forgotten when Kinhaven closes.';
     if (!(await ask(question, 'Try again', 'Not now'))) return false;

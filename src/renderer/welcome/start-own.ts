@@ -3,7 +3,7 @@
 
 import type { Lists, LettersCards } from '../../shared/document';
 import { enterMain } from '../core/boot';
-import { $, showScreen, toast } from '../core/basics';
+import { $, attempt, showScreen, toast } from '../core/basics';
 import { addressOf } from '../core/family-account';
 import { call } from '../core/hooks';
 import type {} from '../core/kinhaven';
@@ -74,6 +74,7 @@ export async function doStartOwn(button: HTMLButtonElement): Promise<void> {
   form.disabled = true;
   tellProblem('');
   try {
+    button.textContent = keeping ? 'Backing up…' : 'Setting up…';
     if (keeping && !(await backedUp())) return;
     button.textContent = 'Setting up…';
     const answer = await kinhaven.relay.startOwn();
@@ -114,7 +115,7 @@ async function begin(account: string, keeping: Keeping | null): Promise<void> {
   if (keeping) await leaveBehind(keeping);
   await surelySave(saveConfig);
   call('_setLockUi', false);
-  await call('refreshSyncStatus');
+  await attempt('Sync status', () => call('refreshSyncStatus'));
   enterMain();
   toast("✓ This is your own Kinhaven now — you're the admin");
 }
@@ -126,16 +127,12 @@ async function leaveBehind(keeping: Keeping): Promise<void> {
   state.events = keptMoments(state.events, folders, keeping);
   await surelySave(saveEvents);
   config.folders = keptFolders(folders, keeping);
-  for (const { id } of folders) if (!config.folders.some((kept) => kept.id === id)) call('folderRemoved', id);
+  for (const folder of folders)
+    if (!config.folders.includes(folder)) void attempt('Folder tab', () => call('folderRemoved', folder.id));
 
   if (!keeping.calendar) {
     state.calendar = { events: [], deleted: [] };
-    await surelySave(() =>
-      kinhaven.calendar.replaceAll({ events: [] }).then(
-        ({ ok }) => ok,
-        () => false,
-      ),
-    );
+    await surelySave(async () => (await kinhaven.calendar.replaceAll({ events: [] })).ok);
   }
   if (!keeping.lists) {
     state.lists = {} as Lists;
@@ -212,5 +209,5 @@ function pickList(): Html {
     <hr />
     ${row('_cal', '📅', 'Calendar', `${state.calendar.events.length} entries`)}
     ${row('_lists', '📝', 'Lists, notes & letters')}
-    ${row('_people', '🧑🤝🧑', 'Contacts', state.people.length)}`;
+    ${row('_people', '🧑\u200d🤝\u200d🧑', 'Contacts', state.people.length)}`;
 }

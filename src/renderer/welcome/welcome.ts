@@ -11,12 +11,17 @@ let built = false;
 /** Called once boot has found that this computer belongs to no family; until then only the wordmark shows. */
 export function buildWelcomeDeck(): void {
   if (built) return;
+  built = true;
   render($('welcome'), welcome());
+  // Painting the cards takes a moment: the doors show first.
+  setTimeout(fillDeck, 40);
+}
+
+function fillDeck(): void {
   const row = $('welcomeDeckRow');
   if (!row) return;
   try {
     KHCards.render(row);
-    built = true;
   } catch (error) {
     // The doors stand above it: the way in stays open.
     console.error(`Feature deck failed to build: ${reasonOf(error)}`);
