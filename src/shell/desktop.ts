@@ -14,6 +14,7 @@ import { claimSingleInstance } from './instance';
 import { createKeystore } from './keystore';
 import { createLifecycle } from './lifecycle';
 import { createOpeners } from './openers';
+import { createPower } from './power';
 import { userDataFolder } from './user-data';
 
 export interface DesktopOptions {
@@ -47,6 +48,11 @@ export function createDesktop({
     if (!current) throw new Error('Kinhaven has no window open.');
     return current;
   };
+
+  const { tell: tellPower, ...power } = createPower({
+    platform,
+    isOnBattery: async () => (await callPage(window(), 'isOnBattery', [])).value === true,
+  });
 
   return {
     userDataDir,
@@ -83,6 +89,7 @@ export function createDesktop({
         {
           guards: readFileSync(join(appDir, 'guards.js'), 'utf8'),
           transferDir: join(userDataDir, 'to-page'),
+          onBattery: (onBattery) => tellPower(onBattery ? 'battery' : 'mains'),
         },
       );
     },
@@ -96,6 +103,7 @@ export function createDesktop({
     ...createDialogs(platform),
     ...createPrinter(installed),
     ...createOpeners(platform),
+    power,
     keystore: createKeystore({ userDataDir, platform, env }),
     ...notYetHere,
   };

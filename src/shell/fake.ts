@@ -20,10 +20,16 @@ export interface FakeWindow {
   loading: boolean;
 }
 
-export type Notice = 'onLink' | 'onActivate' | 'onSessionEnding' | 'onQuitBegin' | 'onAllWindowsClosed';
+export type Notice =
+  | 'onLink'
+  | 'onActivate'
+  | 'onSessionEnding'
+  | 'onQuitBegin'
+  | 'onAllWindowsClosed'
+  | 'onPowerChange';
 
 export type Answers = {
-  [M in keyof Shell]?: M extends 'clipboard' | 'keystore' ? Partial<Shell[M]> : Shell[M];
+  [M in keyof Shell]?: M extends 'clipboard' | 'keystore' | 'power' ? Partial<Shell[M]> : Shell[M];
 };
 
 /** `fakeShell({ ask: async () => 1, keystore: { get: async () => null } })`; a call without an answer fails. */
@@ -56,6 +62,7 @@ export function fakeShell(answers: Answers = {}): FakeShell {
   const groups = {
     clipboard: recording('clipboard.', { ...answers.clipboard }, calls),
     keystore: recording('keystore.', { ...answers.keystore }, calls),
+    power: recording('power.', { onChange: listen('onPowerChange'), ...answers.power }, calls),
   };
   const shell = recording('', { ...own, ...answers, ...groups }, calls);
   return Object.assign(Object.create(shell) as FakeShell, { calls, windows, tell });

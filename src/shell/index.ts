@@ -82,6 +82,13 @@ export interface Shell {
     writeText(text: string): Promise<void>;
     readImage(): Promise<Uint8Array | null>;
   };
+  readonly power: {
+    /** False also when the system can't tell. */
+    isOnBattery(): Promise<boolean>;
+    /** Keeps the computer from falling asleep until the answer is called; "display" keeps the screen lit as well. */
+    keepAwake(what: 'computer' | 'display'): () => void;
+    onChange(callback: (change: PowerChange) => void): void;
+  };
   readonly keystore: {
     available(): Promise<boolean>;
     get(name: string): Promise<string | null>;
@@ -182,6 +189,9 @@ export interface NoticeOptions {
   onClick: () => void;
   onFail: (error: Error) => void;
 }
+
+/** Some systems don't announce that they fall asleep, only that they are awake again. */
+export type PowerChange = 'sleep' | 'wake' | 'battery' | 'mains';
 
 /** Millimetres; A4 with the background printed where nothing else is said. */
 export interface PdfOptions {

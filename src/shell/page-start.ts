@@ -21,11 +21,12 @@ export interface GuardStart {
 }
 
 /** What the guards tell the host. */
-export type GuardNote = { newWindow: string } | { visible: boolean };
+export type GuardNote = { newWindow: string } | { visible: boolean } | { onBattery: boolean };
 
 /** What the guards' script does for the host, as `services` in its own world. */
 export interface PageServices {
   /** Answers the page's list of files, or null when the person chose none. */
   chooseFiles: (accept: string, multiple: boolean) => Promise<unknown>;
   ask: Shell['ask'];
+  isOnBattery: () => Promise<boolean>;
 }

@@ -15,11 +15,12 @@ export interface GuardOptions {
   holdClose: boolean;
   onNewWindow: (url: string) => void;
   onVisible: (visible: boolean) => void;
+  onBattery: (onBattery: boolean) => void;
 }
 
 export async function guardWindow(
   { devtools, page, pageId }: Browser,
-  { script, holdClose, onNewWindow, onVisible }: GuardOptions,
+  { script, holdClose, onNewWindow, onVisible, onBattery }: GuardOptions,
 ): Promise<void> {
   const start: GuardStart = { binding: `tell${randomBytes(8).toString('hex')}`, holdClose };
   const source = `(function (guardStart) {${script}\n})(${JSON.stringify(start)});`;
@@ -30,7 +31,8 @@ export async function guardWindow(
       if (name !== start.binding) return;
       const note = JSON.parse(payload) as GuardNote;
       if ('newWindow' in note) onNewWindow(note.newWindow);
-      else onVisible(note.visible);
+      else if ('visible' in note) onVisible(note.visible);
+      else onBattery(note.onBattery);
     });
     session.on('Target.attachedToTarget', ({ sessionId }) => {
       const frame = devtools.session(sessionId);

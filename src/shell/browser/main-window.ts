@@ -11,6 +11,7 @@ export interface WindowParts {
   guards: string;
   /** A folder that large messages to the page pass through. */
   transferDir: string;
+  onBattery?: (onBattery: boolean) => void;
 }
 
 /** A navigation that asks whether the page may go has begun at most this long before. */
@@ -19,7 +20,7 @@ const JUST_BEFORE = 1000;
 export async function openMainWindow(
   browser: Browser,
   options: MainWindowOptions,
-  { guards, transferDir }: WindowParts,
+  { guards, transferDir, onBattery = () => undefined }: WindowParts,
 ): Promise<MainWindow> {
   const { devtools, page, pageId } = browser;
   let visible = true;
@@ -131,6 +132,7 @@ export async function openMainWindow(
       holdClose: options.onCloseRequest !== null,
       onNewWindow: options.onNewWindow,
       onVisible: (now) => void (visible = now),
+      onBattery,
     }),
   ]);
   await page.send('Page.navigate', { url: options.page });

@@ -4,6 +4,7 @@
 
 import { mayNavigateTo } from '../navigation';
 import type { GuardNote, GuardStart, PageServices } from '../page-start';
+import { isOnBattery, watchBattery } from './battery';
 import { chooseFiles } from './choose-files';
 import { ask } from './question';
 
@@ -21,7 +22,7 @@ for (const kind of ['click', 'auxclick']) addEventListener(kind, refuseNewWindow
 for (const kind of ['dragover', 'drop']) addEventListener(kind, refuseStrayFile as EventListener);
 
 if (window === window.top) {
-  const services: PageServices = { chooseFiles, ask };
+  const services: PageServices = { chooseFiles, ask, isOnBattery };
   Object.assign(globalThis, { services });
   const { navigation } = globalThis as unknown as { navigation?: EventTarget };
   navigation?.addEventListener('navigate', (event) => {
@@ -29,6 +30,7 @@ if (window === window.top) {
     if (downloadRequest === null && !mayNavigateTo(destination.url)) event.preventDefault();
   });
   document.addEventListener('visibilitychange', () => tell({ visible: !document.hidden }));
+  watchBattery((onBattery) => tell({ onBattery }));
   if (guardStart.holdClose)
     addEventListener('beforeunload', (event) => {
       event.preventDefault();
