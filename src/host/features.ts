@@ -14,8 +14,18 @@ import { mailboxChannels } from './relay/push-pull';
 import { createRelay } from './relay/relay';
 import { createSyncMeta } from './sync-folder/sync-meta';
 import { syncChannels } from './sync-folder/transport';
+import { powerChannels } from './system/display-awake';
+import { mailChannels } from './system/mail';
+import { systemChannels } from './system/system';
+import { apiChannels } from './system/web-request';
 
-export function features(host: Host, errors: ErrorLog, afterStart: AfterStart): AnyHandlers[] {
+export function features(
+  host: Host,
+  errors: ErrorLog,
+  afterStart: AfterStart,
+  /** Brings the app's window forward. */
+  showWindow?: () => void,
+): AnyHandlers[] {
   const vault = createVault({ ...host, keystore: host.shell.keystore });
   // The keystore is slow on some systems: it answers while the window opens.
   void vault.opened();
@@ -23,6 +33,8 @@ export function features(host: Host, errors: ErrorLog, afterStart: AfterStart): 
   const archive = createArchive(host);
   const relay = createRelay({ ...host, vault, meta });
   afterStart.add('[ws] open skipped:', relay.open);
+  /** What a parent chose in a dialog while the app runs. */
+  const pickedPaths = new Set<string>();
   host.shell.onQuitBegin(relay.socket._closeRelaySocket);
   return [
     storageChannels(host),
@@ -33,6 +45,10 @@ export function features(host: Host, errors: ErrorLog, afterStart: AfterStart): 
     relay.channels,
     mailboxChannels({ ...host, binding: relay.binding, archive }),
     createRelayMedia({ ...host, ...relay, archive }).channels,
+    systemChannels(host, { pickedPaths, showWindow }),
+    powerChannels(host),
+    mailChannels(host),
+    apiChannels(),
     diagnosticsChannels(host, errors, {
       deviceId: () => meta._deviceId(),
       wsState: relay.socket._relayWsState,

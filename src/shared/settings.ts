@@ -15,6 +15,18 @@ export interface Settings {
   supportAddress: string;
   /** The page that a phone's camera opens from a pairing code; blank: the code holds the app's own link. */
   pairingLandingPage: string;
+  /** Where the mail providers that families have take outgoing mail, by the domain of the address. */
+  smtpHosts: Record<string, string>;
+  /** The program that gives the phone's page a public address. Without a digest for this computer there is none. */
+  tunnelTool: {
+    /** Its releases lie here, each in a folder of its name. */
+    downloads: string;
+    release: string;
+    /** In hex, by the name of the release's file. */
+    sha256: Record<string, string>;
+    /** Each tunnel has a name of its own below this domain. */
+    domain: string;
+  };
 }
 
 export const defaultSettings: Settings = {
@@ -26,6 +38,22 @@ export const defaultSettings: Settings = {
   webSite: 'https://kinhaven.example',
   supportAddress: 'support@kinhaven.example',
   pairingLandingPage: '',
+  smtpHosts: {
+    'gmail.com': 'smtp.gmail.com',
+    'googlemail.com': 'smtp.gmail.com',
+    'outlook.com': 'smtp-mail.outlook.com',
+    'hotmail.com': 'smtp-mail.outlook.com',
+    'yahoo.com': 'smtp.mail.yahoo.com',
+    'icloud.com': 'smtp.mail.me.com',
+    'bigpond.com': 'smtp.telstra.com',
+    'bigpond.net.au': 'smtp.telstra.com',
+  },
+  tunnelTool: {
+    downloads: 'https://github.com/cloudflare/cloudflared/releases/download',
+    release: '',
+    sha256: {},
+    domain: 'trycloudflare.com',
+  },
 };
 
 /** The build's settings with the overrides of a JSON text on top; a text that can't be read changes nothing. */

@@ -1,6 +1,15 @@
-import { area } from './table';
+import type { Result } from '../result';
+import { area, request } from './table';
 
-// oxlint-disable-next-line typescript/no-empty-object-type
-export interface ClipboardArea {}
+export interface ClipboardArea {
+  read(): Promise<Result<{ text: string }>>;
+  write(what: { text: string }): Promise<Result>;
+  /** The copied picture as a PNG. */
+  readImage(): Promise<Result<{ dataUrl: string }>>;
+}
 
-export const clipboard = area<ClipboardArea>()({});
+export const clipboard = area<ClipboardArea>()({
+  read: request('clipboard:read'),
+  write: request('clipboard:write'),
+  readImage: request('clipboard:read-image'),
+});

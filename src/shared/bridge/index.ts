@@ -14,8 +14,10 @@ import { health } from './health';
 import { importCloud } from './import-cloud';
 import { importData } from './import-data';
 import { media } from './media';
+import { mailSend } from './mail-send';
 import { mobile } from './mobile';
 import { newsletter } from './newsletter';
+import { openers } from './openers';
 import { pdf } from './pdf';
 import { photos } from './photos';
 import { power } from './power';
@@ -25,7 +27,7 @@ import { snapWindow } from './snap-window';
 import { storage } from './storage';
 import { sync } from './sync';
 import { system } from './system';
-import { top } from './top';
+import { top as ownTop } from './top';
 import { updater } from './updater';
 import { videos } from './videos';
 import { workspace } from './workspace';
@@ -58,7 +60,7 @@ export const areas = {
   calendar,
   clipboard,
   dialogs,
-  email,
+  email: join(email, mailSend),
   fs,
   health,
   importCloud,
@@ -81,7 +83,8 @@ export const areas = {
   workspace,
 };
 
-export { top };
+/** What stands on `kinhaven` itself. */
+export const top = join(ownTop, openers);
 
 type Areas = typeof areas;
 
