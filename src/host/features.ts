@@ -18,6 +18,7 @@ import { powerChannels } from './system/display-awake';
 import { mailChannels } from './system/mail';
 import { systemChannels } from './system/system';
 import { apiChannels } from './system/web-request';
+import { workspaceChannels } from './workspace/workspace';
 
 export function features(
   host: Host,
@@ -49,6 +50,7 @@ export function features(
     powerChannels(host),
     mailChannels(host),
     apiChannels(),
+    workspaceChannels(),
     diagnosticsChannels(host, errors, {
       deviceId: () => meta._deviceId(),
       wsState: relay.socket._relayWsState,

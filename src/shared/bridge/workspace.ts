@@ -1,6 +1,10 @@
-import { area } from './table';
+import { area, request } from './table';
 
-// oxlint-disable-next-line typescript/no-empty-object-type
-export interface WorkspaceArea {}
+export interface WorkspaceArea {
+  /** The folder `Kinhaven` in the home folder, made when it is missing. */
+  path(): Promise<string>;
+}
 
-export const workspace = area<WorkspaceArea>()({});
+export const workspace = area<WorkspaceArea>()({
+  path: request('workspace:path'),
+});
