@@ -9,12 +9,14 @@ import { health } from './health';
 import { photoEditor } from './photo-editor';
 import { sync } from './sync';
 import { pushSet } from './sync/push-set';
+import { snapshot } from './sync/snapshot';
 import { timeline } from './timeline';
 import { welcome } from './welcome';
 
 export const features: readonly (() => void)[] = [
   pushSet,
   sync,
+  snapshot,
   timeline,
   folders,
   gallery,

@@ -1,0 +1,16 @@
+// The code by which friends of the family find the app: made once from the first child's name.
+
+import { saveConfig, state } from '../core/state';
+
+export function referralCode(): string {
+  if (!state.config.referralCode) {
+    const name = state.family[0]?.name ?? '';
+    const letters = name
+      .slice(0, 4)
+      .toUpperCase()
+      .replace(/[^A-Z]/g, '');
+    state.config.referralCode = `${letters || 'FAM'}${1000 + Math.floor(Math.random() * 9000)}`;
+    void saveConfig();
+  }
+  return state.config.referralCode;
+}

@@ -1,0 +1,155 @@
+// The one document that the family's own phones read. What isn't named here never reaches them, and of moments they get
+// the words only: photos and videos they fetch from the relay.
+
+import type { Folder, Person } from '../../../shared/document';
+import type {} from '../../core/kinhaven';
+import { state } from '../../core/state';
+import {
+  _deletedFoldersForSnapshot,
+  _folderIsLocalOnly,
+  folderItemCount,
+  folderVisibility,
+} from '../../folders/rules';
+import { referralCode } from '../../newsletter/referral-code';
+import { personDob } from '../../people/birthdays';
+import { newsletterRecipientContacts } from '../../people/recipients';
+import { _triageForWireDesk, sharedCalendarForSync } from '../push-set';
+import { _snapFit } from './fit';
+import { doseRows, healthRows } from './health';
+import { snapshotLists } from './lists';
+import { indexRows, nameOf, newestFirst, timelineRows } from './moments';
+import { newsletterRows } from './newsletters';
+import { _thumbFor } from './thumbs';
+
+export type PhoneSnapshot = Awaited<ReturnType<typeof buildPhoneSnapshot>>;
+
+/** Phones show these by themselves. */
+const UNLISTED = ['timeline', 'health', 'letters'];
+/** Characters for the pictures of all letters and cards together. */
+const LETTER_PICTURES_ROOM = 5_000_000;
+
+export async function buildPhoneSnapshot(now = Date.now()) {
+  const { config } = state;
+  const moments = newestFirst(
+    state.events.filter(({ type, folderId }) => type !== 'health-record' && !_folderIsLocalOnly(folderId)),
+  );
+  const newsletters = await newsletterRows(state.newsletters);
+  return _snapFit({
+    v: 1,
+    updatedAt: now,
+    kids: await kidRows(),
+    timeline: timelineRows(moments, now),
+    index: indexRows(moments, now),
+    calendar: calendar(),
+    folders: (config.folders ?? []).filter(({ id }) => !UNLISTED.includes(id)).map(folderRow),
+    deletedFolders: _deletedFoldersForSnapshot(config, now),
+    people: state.people.map(personRow),
+    coparent:
+      config.parentNames?.coparent ||
+      state.people.find(({ relationship }) => relationship === 'partner')?.name ||
+      null,
+    admin: config.parentNames?.admin || config.admin?.name?.trim().split(/\s/)[0] || '',
+    familyName: config.familyName || '',
+    holidayRegion: config.holidayRegion || '',
+    holidayRegionAt: config.holidayRegionAt || 0,
+    adminEmail: (config.admin?.email || config.parentEmail || '').trim().toLowerCase() || null,
+    emailTriage: _triageForWireDesk(config.emailTriage, now),
+    newsletter: newsletters.find(({ html }) => html) ?? null,
+    newsletters,
+    subscriberCount: orElse(() => newsletterRecipientContacts().length, 0),
+    lists: await lists(),
+    health: await healthRows(state.events),
+    healthShare: config.healthShare ?? {},
+    doses: doseRows(moments),
+    code: orElse(referralCode, ''),
+  });
+}
+
+/** The children with their pictures as these travel. */
+export async function kidRows() {
+  const rows = [];
+  for (const { id, name = '', dob = '', notes = '', photoData, photo = '' } of state.family)
+    rows.push({ id, name, dob, notes, photo: photoData || (await _thumbFor(photo)) || '' });
+  return rows;
+}
+
+/** The due dates of private to-dos stay here with their lists. */
+function calendar() {
+  return sharedCalendarForSync()
+    .filter(({ _deleted }) => !_deleted)
+    .map((event) => ({
+      id: event.id,
+      date: event.date,
+      time: event.time || '',
+      timeEnd: event.timeEnd || '',
+      title: event.title || '',
+      notes: event.notes || '',
+      kidId: event.kidId || null,
+      kidName: nameOf(event.kidId),
+      type: event.type || '',
+      recurring: event.recurring || '',
+      byWeekday: event.byWeekday ?? null,
+      recEvery: event.recEvery ?? null,
+      who: event.who || null,
+      done: !!event.done,
+      doneDates: event.doneDates ?? null,
+      updatedAt: event.updatedAt || 0,
+    }));
+}
+
+function folderRow({ id, name, icon, created_ts }: Folder) {
+  const { visibility = 'family', parentIds = [] } = folderVisibility(id);
+  return {
+    id,
+    name,
+    icon: icon || '📁',
+    // Of a folder that stays on this computer too: the phone says where its moments are.
+    count: folderItemCount(id),
+    visibility,
+    created_ts: created_ts ?? null,
+    sharedWith: parentIds.length,
+    ...(_folderIsLocalOnly(id) && { reach: 'local' }),
+  };
+}
+
+function personRow(person: Person) {
+  const { id, name, relationship, email, phone, mobile, address, bdayLead, photo, updatedAt } = person;
+  const dob = personDob(person);
+  return {
+    id,
+    name,
+    relationship: relationship || 'other',
+    email: email || '',
+    subscribed: !!person.canReceive && !!email,
+    // Numbers that were typed on a computer stand in `mobile`.
+    phone: phone || mobile || '',
+    address: address || '',
+    birthday: dob,
+    dob,
+    bdayLead: bdayLead ?? null,
+    photo: photo || '',
+    kids: (person.kids ?? []).map((kid) => ({ name: kid.name || '', dob: kid.dob || '' })),
+    updatedAt: updatedAt || 0,
+  };
+}
+
+async function lists() {
+  const all = snapshotLists();
+  let room = LETTER_PICTURES_ROOM;
+  for (const item of all.letters.items) {
+    const thumb = room > 0 ? await _thumbFor(item.photo) : null;
+    // Never the source: it is a path on this computer, or a picture in its full size.
+    item.photo = thumb && thumb.length < room ? thumb : '';
+    room -= thumb?.length ?? 0;
+  }
+  return all;
+}
+
+/** One odd record must not keep everything else from the phones. */
+function orElse<Value>(read: () => Value, otherwise: Value): Value {
+  try {
+    return read();
+  } catch {
+    return otherwise;
+  }
+}

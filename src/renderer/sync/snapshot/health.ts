@@ -1,0 +1,66 @@
+// The family's health on the parents' phones: records with a small picture each, and the latest doses.
+
+import type { Moment } from '../../../shared/document';
+import { _photoSrc } from '../../core/outbox';
+import { isRecord } from '../../health/records';
+import { nameOf, newestFirst } from './moments';
+import { _thumbFor } from './thumbs';
+
+const RECORDS = 300;
+const DOSES = 60;
+const PICTURE = { max: 700, quality: 66 };
+/** Characters for the pictures of all records together. */
+const PICTURES_ROOM = 3_000_000;
+
+export async function healthRows(moments: readonly Moment[]) {
+  const records = newestFirst(moments.filter(isRecord)).slice(0, RECORDS);
+  const rows = records.map(healthRow);
+  let room = PICTURES_ROOM;
+  for (const [i, row] of rows.entries()) {
+    if (room <= 0) break;
+    const thumb = await _thumbFor(_photoSrc(records[i]?.photo), PICTURE);
+    if (!thumb || thumb.length >= room) continue;
+    row.thumb = thumb;
+    room -= thumb.length;
+  }
+  return rows;
+}
+
+/** From the moments that may leave this computer, newest first. */
+export function doseRows(moments: readonly Moment[]) {
+  return moments
+    .filter(({ type, med }) => type === 'medicine' && med)
+    .slice(0, DOSES)
+    .map(({ id, kidId, med, ts }) => ({
+      id,
+      kidId: kidId || null,
+      kidName: nameOf(kidId),
+      name: med?.name || '',
+      dose: med?.dose || '',
+      ts: ts || 0,
+    }));
+}
+
+function healthRow(record: Moment) {
+  const { id, kidId, hkind, ts, growth, scope, photo, attachment } = record;
+  return {
+    id,
+    kidId: kidId || null,
+    kidName: nameOf(kidId),
+    hkind: hkind || 'other',
+    ts: ts || 0,
+    title: record.title || '',
+    text: record.text || '',
+    vaccine: record.vaccine || '',
+    nextDue: record.nextDue || '',
+    severity: record.severity || '',
+    growth: growth ?? null,
+    scope: scope || 'private',
+    updatedAt: record._healthUpdatedAt || 0,
+    hasPhoto: !!photo,
+    // The document itself stays here.
+    hasDoc: !!attachment?.path,
+    docName: attachment?.name || '',
+    thumb: '',
+  };
+}

@@ -1,0 +1,118 @@
+// The family's moments as its phones get them: the recent ones and whatever is filed in a folder in full, and all of them
+// in a short form to browse by.
+
+import type { Moment } from '../../../shared/document';
+import { asText } from '../../../shared/ops-reducer/foreign';
+import { kidById } from '../../core/basics';
+import { _addedAt } from '../../timeline/moment';
+
+const DAY = 86_400_000;
+const RECENT = 35 * DAY;
+/** So many are shown in full at least, and of the recent ones at most. */
+const SHOWN = 150;
+const SHOWN_RECENT = 450;
+const BROWSED = 25_000;
+const BROWSED_TEXT = 80;
+/** Phones ask only whether a moment is younger than a day. Twice that covers the time between two snapshots. */
+const ADDED_LATELY = 2 * DAY;
+
+/** Some phones write the words of a moment under another name. */
+export type Captioned = Moment & { caption?: string };
+
+export function newestFirst(moments: readonly Moment[]): Moment[] {
+  const dated = moments.map((moment) => ({ moment, at: capturedAt(moment) }));
+  return dated.toSorted((a, b) => b.at - a.at).map(({ moment }) => moment);
+}
+
+/** Both take the moments newest first. */
+export function timelineRows(moments: readonly Moment[], now: number) {
+  const older = moments.findIndex((moment) => capturedAt(moment) < now - RECENT);
+  const recent = older < 0 ? moments.length : older;
+  const shown = recent > SHOWN ? Math.min(recent, SHOWN_RECENT) : SHOWN;
+  // A folder that is opened on a phone shows all that it holds here.
+  const filed = moments.slice(shown).filter(({ folderId }) => folderId);
+  return [...moments.slice(0, shown), ...filed].map((moment) => timelineRow(moment, now));
+}
+
+export function indexRows(moments: readonly Moment[], now: number) {
+  return moments.slice(0, BROWSED).map((moment) => indexRow(moment, now));
+}
+
+/** A child's or a parent's name; blank when nobody here has that id. */
+export function nameOf(id: string | null | undefined): string {
+  return kidById(id)?.name ?? '';
+}
+
+function timelineRow(moment: Captioned, now: number) {
+  const { id, ts, type, title, caption, text, kidId, folderId, photo, video, photoEditedAt } = moment;
+  return {
+    id,
+    ts: ts || 0,
+    type: type || 'note',
+    title: title || '',
+    caption: caption || text || '',
+    kidId: kidId || null,
+    kidName: nameOf(kidId),
+    folderId: folderId || null,
+    hasPhoto: !!photo,
+    hasVideo: !!video,
+    nl: newsletterState(moment),
+    addedAt: addedLately(moment, now),
+    ...(moment.folderOnly && { folderOnly: 1 }),
+    ...(moment.photoEdited && { pe: 1 }),
+    ...(photoEditedAt && { peAt: photoEditedAt }),
+    ...(isTimelineDrawing(moment) && { dt: 1 }),
+    ...(moment.source === 'import' && { imported: 1 }),
+  };
+}
+
+function indexRow(moment: Captioned, now: number) {
+  const { id, ts, type, title, caption, text, kidId, folderId, photo, video, photoEditedAt } = moment;
+  const addedAt = addedLately(moment, now);
+  return {
+    id,
+    ts: ts || 0,
+    ty: type || 'note',
+    t: beginning(asText(title || caption || text)),
+    k: kidId || null,
+    f: folderId || null,
+    p: photo ? 1 : 0,
+    vi: video ? 1 : 0,
+    nl: newsletterState(moment),
+    ...(photoEditedAt && { pa: photoEditedAt }),
+    ...(addedAt && { a: addedAt }),
+    ...(moment.folderOnly && { fo: 1 }),
+    ...(isTimelineDrawing(moment) && { dt: 1 }),
+    ...(moment.source === 'import' && { im: 1 }),
+  };
+}
+
+/** Whether a photo went into a newsletter, or why it won't; the first reason counts. */
+function newsletterState(moment: Captioned): '' | 'sent' | 'folder' | 'nocap' | 'out' | 'in' {
+  if (!moment.photo) return '';
+  if (moment.newsletterPublished) return 'sent';
+  if (moment.folderOnly) return 'folder';
+  if (!asText(moment.text || moment.caption).trim()) return 'nocap';
+  return moment.newsletterExclude ? 'out' : 'in';
+}
+
+function addedLately(moment: Moment, now: number): number {
+  const at = _addedAt(moment);
+  return now - at <= ADDED_LATELY ? at : 0;
+}
+
+function isTimelineDrawing({ type, dest }: Moment): boolean {
+  return type === 'drawing' && dest === 'timeline';
+}
+
+/** Never ends in half an emoji. */
+function beginning(text: string): string {
+  return text
+    .trim()
+    .slice(0, BROWSED_TEXT)
+    .replace(/[\uD800-\uDBFF]$/, '');
+}
+
+function capturedAt({ ts }: Moment): number {
+  return Date.parse(ts ?? '') || 0;
+}

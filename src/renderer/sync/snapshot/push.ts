@@ -1,0 +1,110 @@
+// When the phones' snapshot is written, by whom, and what becomes known when that fails: a family must not believe that
+// its phones are up to date when they aren't.
+
+import { toast } from '../../core/basics';
+import { call } from '../../core/hooks';
+import type {} from '../../core/kinhaven';
+import { saveConfig, state } from '../../core/state';
+import { _sync } from '../../core/sync-state';
+import { _snapDirty, activeTransport, setSnapDirty } from '../push-set';
+import { buildPhoneSnapshot } from './build';
+
+declare module '../../core/hooks' {
+  interface Hooks {
+    /**
+     * Shows and hides on the relay what the family's folders say; null when there was nothing to look at. `toReveal`:
+     * media that the other parent should see already.
+     */
+    _mediaVisReconcileDesk(
+      force: boolean,
+    ): Promise<{ more?: boolean; err?: unknown; toReveal?: number } | null>;
+  }
+}
+
+interface Outcome {
+  at: number;
+  /** Null before the first push. */
+  ok: boolean | null;
+  error: string;
+  /** As the relay stored it. */
+  bytes: number;
+}
+
+/** So many failures in a row are worth a word to the parent. */
+const TOLD_AT = 3;
+
+export let _snapFailN = 0;
+export let _snapLast: Outcome = { at: 0, ok: null, error: '', bytes: 0 };
+
+let writing: Promise<unknown> = Promise.resolve();
+let next: Promise<void> | null = null;
+
+/** Of two snapshots that are made at once the older could land last, even over a handover. */
+export function inTurn<Answer>(act: () => Promise<Answer>): Promise<Answer> {
+  const turn = writing.then(act);
+  writing = turn.catch(() => undefined);
+  return turn;
+}
+
+/** The part of each sync pass that writes the snapshot. One step that waits for its turn does for all that ask. */
+export function snapshotStep(): Promise<void> {
+  next ??= inTurn(() => {
+    next = null;
+    return step();
+  });
+  return next;
+}
+
+async function step(): Promise<void> {
+  const { coParent, archiveOnly } = _sync.relay;
+  if (activeTransport() !== 'relay' || coParent || archiveOnly) return;
+  if (!_snapDirty) {
+    await reconcileMedia();
+    return;
+  }
+  // First: a change while all this runs makes the snapshot stale again.
+  setSnapDirty(false);
+  try {
+    const media = await reconcileMedia();
+    if (media?.more && !media.err && (media.toReveal ?? 0) > 0) {
+      // It would name media that the phones can't fetch yet.
+      setSnapDirty(true);
+      return;
+    }
+    const answer = await kinhaven.relay.snapshotPush(await buildPhoneSnapshot());
+    if (answer?.ok) await _snapPushOk(answer);
+    else await _snapPushFailed(answer?.error);
+  } catch (error) {
+    await _snapPushFailed((error as Error).message);
+  }
+}
+
+/** Its failure never keeps the snapshot back. */
+async function reconcileMedia() {
+  try {
+    return await call('_mediaVisReconcileDesk', false);
+  } catch {
+    return null;
+  }
+}
+
+export async function _snapPushOk({ bytes = 0 }: { bytes?: number }): Promise<void> {
+  _snapFailN = 0;
+  await remember({ ok: true, error: '', bytes });
+}
+
+export async function _snapPushFailed(error = 'unknown'): Promise<void> {
+  setSnapDirty(true);
+  _snapFailN++;
+  console.warn(`[snapshot] push failed (${_snapFailN}): ${error}`);
+  if (_snapFailN === TOLD_AT)
+    toast(`⚠️ Your phones aren’t receiving updates — this computer can’t write the phone copy (${error})`);
+  await remember({ ok: false, error, bytes: 0 });
+}
+
+async function remember(outcome: Omit<Outcome, 'at'> & { ok: boolean }): Promise<void> {
+  const last = { at: Date.now(), ...outcome };
+  _snapLast = last;
+  state.config._snapLast = { ...last };
+  await saveConfig();
+}
