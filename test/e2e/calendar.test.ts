@@ -1,3 +1,4 @@
+import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { _calAddDaysStr, fmtDate, getTodayStr } from '../../src/shared/days';
 import type { CalendarEvent, CalendarStore } from '../../src/shared/document';
@@ -5,6 +6,12 @@ import { launch } from './app';
 
 const today = getTodayStr();
 const day = (days: number) => _calAddDaysStr(today, days);
+
+/** Without the messages above it, which come and go and would move it under the mouse. */
+async function openCalendar(page: Page): Promise<void> {
+  await page.addStyleTag({ content: '.banners { display: none !important }' });
+  await page.click('#nav-calendar');
+}
 
 test('a family plans a fortnightly swim, ticks one, bumps one event and drags it to another day', async () => {
   const haircut: CalendarEvent = {
@@ -29,7 +36,7 @@ test('a family plans a fortnightly swim, ticks one, bumps one event and drags it
     return events.find((event) => event.title === title);
   };
 
-  await page.click('#nav-calendar');
+  await openCalendar(page);
   await page.getByText('+ Add event').click();
   await page.getByLabel('Title').fill('Swim');
   await page.locator('#calWhoChips').getByText('Ava').click();
@@ -91,10 +98,10 @@ test('the feed of days grows as it is scrolled and keeps its place when it is dr
         from: dates[0],
         to: dates.at(-1),
         first: dates[first],
-        at: days[first]!.getBoundingClientRect().top,
+        at: days[first]!.getBoundingClientRect().top - top,
       };
     });
-  await page.click('#nav-calendar');
+  await openCalendar(page);
   await page.locator('#calScroller').hover();
   await page.mouse.wheel(0, -400);
   expect(await drawn()).toMatchObject({ from: today, to: day(28), first: today });
@@ -114,11 +121,14 @@ test('the feed of days grows as it is scrolled and keeps its place when it is dr
   await page.click('[data-do="calendarToday"]');
   await expect.poll(async () => (await drawn()).first).toBe(today);
   await page.locator('#calScroller').evaluate((box) => box.scrollTo(0, 0));
-  const before = await drawn();
+  const { at } = await drawn();
   await page.getByText('Show earlier days').click();
-  await expect.poll(async () => (await drawn()).from).toBe(day(-7));
-  const todayAt = await page
-    .locator(`.cal-day[data-date="${today}"]`)
-    .evaluate((each) => each.getBoundingClientRect().top);
-  expect(Math.abs(todayAt - before.at)).toBeLessThan(2);
+  const { from, ...now } = await drawn();
+  const section = page.locator(`.cal-day[data-date="${today}"]`);
+  const todayAt = await section.evaluate((each) => {
+    const box = document.querySelector('#calScroller')!;
+    return each.getBoundingClientRect().top - box.getBoundingClientRect().top;
+  });
+  expect([from, now.first]).toEqual([day(-7), day(-1)]);
+  expect(Math.abs(todayAt - at)).toBeLessThan(2);
 });

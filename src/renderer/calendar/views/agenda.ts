@@ -1,7 +1,7 @@
 // The agenda: one row for each entry, two months either side of the cursor.
 
 import { _ymdLocal, fmtDate, getTodayStr } from '../../../shared/days';
-import type { CalendarEvent, DayText } from '../../../shared/document';
+import type { CalendarEvent } from '../../../shared/document';
 import { canonRecur, occurrencesInRange } from '../../../shared/recur';
 import { $, kidById } from '../../core/basics';
 import { writeDate } from '../../core/dates';
@@ -12,13 +12,13 @@ import { _calCkHtml, _calEditAttr } from '../chip';
 import { holidayCalendarEvents } from '../holidays';
 import { recurringLabel } from '../labels';
 import { _calDoneOn, _calEventById, type Occurrence } from '../occurrences';
-import { _calWhoVisible, calWhoLabel } from '../owners';
+import { _calWhoFilter, _calWhoVisible, calWhoLabel } from '../owners';
 import { _calCursor, cursorDay, daysFrom, midnightOf } from './cursor';
 
 const REACH = 60;
 
-/** The day around which the drawn rows lie. */
-let drawnAround: DayText = '';
+/** The day around which the drawn rows lie, and whose they are. */
+let drawnFor = '';
 
 export function renderCalAgenda(): void {
   const list = $('calendarList');
@@ -33,12 +33,13 @@ export function renderCalAgenda(): void {
     const at = midnightOf(entry.date).getTime();
     return at >= from.getTime() && at <= to.getTime() && _calWhoVisible(entry);
   });
-  const isOpening = !list.childElementCount || drawnAround !== cursorDay();
-  drawnAround = cursorDay();
-  update(list, entries.length ? html`${shown.map(row)}` : nothingYet());
+  const isEmpty = !entries.length && !state.calendar.events.length;
+  const isOpening = !list.childElementCount || drawnFor !== `${cursorDay()} ${_calWhoFilter}`;
+  drawnFor = `${cursorDay()} ${_calWhoFilter}`;
+  update(list, isEmpty ? nothingYet() : html`${shown.map(row)}`);
   if (!isOpening) return;
-  const next = list.children[shown.findIndex(({ date }) => date >= drawnAround)] as HTMLElement | undefined;
-  $('calScroller')?.scrollTo(0, entries.length ? (next?.offsetTop ?? list.offsetHeight) : 0);
+  const next = list.children[shown.findIndex(({ date }) => date >= cursorDay())] as HTMLElement | undefined;
+  $('calScroller')?.scrollTo(0, isEmpty ? 0 : (next?.offsetTop ?? list.offsetHeight));
 }
 
 /** By day alone: within one the stored events come first, as they are stored, then birthdays, then holidays. */

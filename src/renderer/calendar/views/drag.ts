@@ -178,11 +178,12 @@ function timeAt(table: HTMLElement, edge: number): TimeText {
   return _addMin('00:00', Math.min(24 * 60 - SNAP, Math.round(minutes / SNAP) * SNAP));
 }
 
-/** Scrolls near the edges of the box, and notices when the block went away after all. */
+/** Scrolls near the edges of the box. The target follows what moves under a pointer that stands still. */
 function tick(drag: Drag): void {
   const { lifted } = drag;
   const box = $('calScroller');
   if (!lifted || !box || drag !== _dvDrag) return;
+  // A drawing that nobody could put off replaced it.
   if (!drag.block.isConnected) {
     _dvCleanup();
     toast('That drag was interrupted — try again');
@@ -191,9 +192,9 @@ function tick(drag: Drag): void {
   const { top, bottom } = box.getBoundingClientRect();
   const above = top + EDGE - drag.y;
   const below = drag.y - (bottom - EDGE);
-  if (above <= 0 && below <= 0) return;
   const speed = Math.min(26, Math.max(7, Math.max(above, below) / 5));
-  box.scrollTop += above > 0 ? -speed : speed;
+  if (above > 0) box.scrollTop -= speed;
+  else if (below > 0) box.scrollTop += speed;
   _dvMove(drag, lifted);
 }
 
