@@ -10,6 +10,8 @@ import { _linkFromArgv, createAppWindow } from './host/core/main-window';
 import { ensureDataDir, removeStaleTwins } from './host/core/store';
 import { createDispatch } from './host/dispatch';
 import { features } from './host/features';
+import { createAppTray } from './host/tray';
+import { offerMoveToApplications } from './host/window-move';
 import { startTrouble } from './host/window-trouble';
 import { readSettings } from './shared/settings';
 import { createDesktop } from './shell/desktop';
@@ -23,7 +25,21 @@ catchStrayErrors(errors);
 
 const settings = readSettings(process.env.KINHAVEN_SETTINGS);
 const preload = readFileSync(join(appDir, 'preload.js'), 'utf8');
-const window = createAppWindow({ shell, platform, version, settings, appDir, preload });
+const window = createAppWindow({
+  shell,
+  platform,
+  version,
+  settings,
+  appDir,
+  preload,
+  onHidden: () => tray._trayHintOnce(),
+});
+const tray = createAppTray({
+  shell,
+  platform,
+  assetsDir: join(appDir, 'assets'),
+  showMain: window._showMain,
+});
 const host: Host = {
   dataDir,
   userDataDir: shell.userDataDir,
@@ -51,12 +67,18 @@ try {
 }
 
 async function start(): Promise<void> {
-  // macOS keeps one copy of each app bundle by itself, and there an installed copy may start while this one still runs.
-  if (platform !== 'darwin' && !(await shell.claimSingleInstance(onSecondLaunch))) return shell.quit();
+  if (!(await shell.claimSingleInstance(onSecondLaunch))) return shell.quit();
   window._deliverLink(_linkFromArgv(process.argv));
   ensureDataDir(dataDir);
   removeStaleTwins(dataDir);
   const afterStart = createAfterStart();
+  const [program, entry] = process.argv;
+  afterStart.add(
+    '[links] not registered:',
+    () => entry && shell.registerUrlScheme('kinhaven', [program!, entry]),
+  );
+  afterStart.add('[tray] none here:', tray.createTray);
+  afterStart.add('[move-to-apps] check skipped:', () => offerMoveToApplications({ shell, platform }));
   await window.createWindow(createDispatch(features(host, errors, afterStart)));
   afterStart.run();
 }

@@ -2,19 +2,25 @@
 
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { NoticeOptions, Shell } from './index';
-import { pathsOf } from './browser/files';
+import type { NoticeOptions, Shell, Tray, TrayOptions } from './index';
 import { findBrowser } from './browser/find';
 import { launchBrowser, type Browser } from './browser/launch';
 import { openMainWindow } from './browser/main-window';
-import { callPage } from './browser/own-world';
 import { createPrinter } from './browser/print';
+import { createWindowServices } from './browser/services';
 import { createDialogs } from './dialogs';
 import { claimSingleInstance } from './instance';
 import { createKeystore } from './keystore';
 import { createLifecycle } from './lifecycle';
+import { connectBus } from './linux/bus';
+import { createNotices } from './linux/notices';
+import { shareBus } from './linux/shared-bus';
+import { createStatusItem } from './linux/status-item';
 import { createOpeners } from './openers';
 import { createPower } from './power';
+import { startAfterExit } from './relaunch';
+import { createTrayHelper } from './tray-helper';
+import { registerUrlScheme } from './url-scheme';
 import { userDataFolder } from './user-data';
 
 export interface DesktopOptions {
@@ -32,7 +38,7 @@ export function createDesktop({
   exit,
 }: DesktopOptions): Shell {
   const userDataDir = userDataFolder(platform, env);
-  const { opened, ...lifecycle } = createLifecycle(exit);
+  const { opened, sessionEnds, ...lifecycle } = createLifecycle(exit);
   let current: Browser | null = null;
 
   const installed = () => {
@@ -49,10 +55,23 @@ export function createDesktop({
     return current;
   };
 
-  const { tell: tellPower, ...power } = createPower({
-    platform,
-    isOnBattery: async () => (await callPage(window(), 'isOnBattery', [])).value === true,
-  });
+  const icon = join(appDir, 'assets', 'icon.png');
+  const headless = env.KINHAVEN_HEADLESS === '1';
+  const bus = shareBus();
+  const services = createWindowServices(window, (onBattery) => tellPower(onBattery ? 'battery' : 'mains'));
+  const { tell: tellPower, ...power } = createPower({ platform, isOnBattery: services.isOnBattery });
+  const showOnDesktop = createNotices(bus, icon);
+
+  /** The browser's own notices serve where the desktop has none for other programs. */
+  async function notify(notice: NoticeOptions): Promise<void> {
+    if (platform === 'linux' && !headless)
+      try {
+        return await showOnDesktop(notice);
+      } catch {
+        // Its bus or the program that shows notices is missing.
+      }
+    await services.showNotice(notice);
+  }
 
   return {
     userDataDir,
@@ -68,7 +87,7 @@ export function createDesktop({
         start: options.start,
         width: options.width,
         height: options.height,
-        headless: env.KINHAVEN_HEADLESS === '1',
+        headless,
         testPort: env.KINHAVEN_TEST_PORT === '1',
       });
       current = browser;
@@ -89,42 +108,33 @@ export function createDesktop({
         {
           guards: readFileSync(join(appDir, 'guards.js'), 'utf8'),
           transferDir: join(userDataDir, 'to-page'),
-          onBattery: (onBattery) => tellPower(onBattery ? 'battery' : 'mains'),
+          onServiceNote: services.heard,
         },
       );
     },
 
-    async pickFiles({ accept = [], multiple = false }) {
-      const browser = window();
-      const { objectId } = await callPage(browser, 'chooseFiles', [accept.join(), multiple], false);
-      return objectId ? pathsOf(browser.page, objectId) : [];
-    },
-    ask: async (question) => Number((await callPage(window(), 'ask', [question])).value),
+    pickFiles: services.pickFiles,
+    ask: services.ask,
+    clipboard: services.clipboard,
+    notify: (notice) => void notify(notice).catch(notice.onFail),
+    createTray: showTray,
     ...createDialogs(platform),
     ...createPrinter(installed),
-    ...createOpeners(platform),
+    ...createOpeners(platform, bus),
     power,
     keystore: createKeystore({ userDataDir, platform, env }),
-    ...notYetHere,
+
+    async registerUrlScheme(scheme, command) {
+      if (!headless) await registerUrlScheme(scheme, command, { platform, env, icon });
+    },
+    relaunchAfterExit: (command = [process.execPath, ...process.argv.slice(1, 2)]) => startAfterExit(command),
+    openSiteWindow: () =>
+      Promise.reject(new Error('A window for other sites is not available on this computer.')),
   };
-}
 
-/** What this desktop can't do. Each says so to whoever asks, and none stops the app. */
-const notYetHere = {
-  registerUrlScheme: missing('Registering links'),
-  relaunchAfterExit: () => {
-    throw new Error('Starting afresh is not available on this computer.');
-  },
-  openSiteWindow: missing('A window for other sites'),
-  createTray: missing('An icon beside the clock'),
-  notify: ({ onFail }: NoticeOptions) => onFail(new Error('A notice is not available on this computer.')),
-  clipboard: {
-    readText: missing('The clipboard'),
-    writeText: missing('The clipboard'),
-    readImage: missing('The clipboard'),
-  },
-} satisfies Partial<Shell>;
-
-function missing(what: string): () => Promise<never> {
-  return () => Promise.reject(new Error(`${what} is not available on this computer.`));
+  async function showTray(tray: TrayOptions): Promise<Tray> {
+    if (headless) return { balloon: () => undefined, close: () => undefined };
+    if (platform === 'linux') return createStatusItem(tray, connectBus);
+    return createTrayHelper(tray, platform, sessionEnds);
+  }
 }

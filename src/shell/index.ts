@@ -28,6 +28,7 @@ export interface Shell {
 
   /** False when another copy runs with the same user data; it then gets this process's command line. */
   claimSingleInstance(onSecond: (argv: string[]) => void): Promise<boolean>;
+  /** From now on the system opens links of that scheme with `command` and the link behind it. */
   registerUrlScheme(scheme: string, command: string[]): Promise<void>;
   /** A link that the system hands to the running app (macOS). */
   onLink(callback: (url: string) => void): void;
@@ -39,7 +40,8 @@ export interface Shell {
   onQuitBegin(callback: () => void): void;
   onAllWindowsClosed(callback: () => void): void;
   quit(): void;
-  relaunchAfterExit(): void;
+  /** Once this process has ended the app starts afresh, or `command` in its place. */
+  relaunchAfterExit(command?: string[]): void;
 
   openMainWindow(options: MainWindowOptions): Promise<MainWindow>;
   openSiteWindow(options: SiteWindowOptions): Promise<SiteWindow>;

@@ -10,20 +10,24 @@ type Lifecycle = Pick<
 export interface WindowLife {
   /** Called with each window that opens; the answer tells that it has closed. */
   readonly opened: (close: () => Promise<void>) => () => void;
+  /** Called when the system says that the log-on ends. */
+  readonly sessionEnds: () => void;
 }
 
 export function createLifecycle(exit: () => void = () => process.exit(0)): Lifecycle & WindowLife {
   const quitBegin: (() => void)[] = [];
   const allClosed: (() => void)[] = [];
+  const sessionEnding: (() => void)[] = [];
   const windows = new Set<() => Promise<void>>();
   let quitting = false;
 
   return {
-    // A dock click, a link handed to the running app and the end of a log-on reach only an installed app bundle or a
-    // native helper; a plain process is never told of them.
+    // Dock clicks and links reach only an app bundle. The window's own stands in the dock, and a link starts the app
+    // once more, which hands it to the running copy.
     onLink: () => undefined,
     onActivate: () => undefined,
-    onSessionEnding: () => undefined,
+    onSessionEnding: (callback) => void sessionEnding.push(callback),
+    sessionEnds: () => sessionEnding.forEach((callback) => callback()),
     onQuitBegin: (callback) => void quitBegin.push(callback),
     onAllWindowsClosed: (callback) => void allClosed.push(callback),
     quit() {

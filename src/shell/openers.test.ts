@@ -6,6 +6,7 @@ test('files and folders go to the system’s own program, and a failure is told 
   const on = (platform: NodeJS.Platform, code: number | null = 0) =>
     createOpeners(
       platform,
+      () => Promise.reject(new Error('There is no bus.')),
       (start) => {
         started.push(start);
         return Promise.resolve(code);

@@ -3,7 +3,9 @@
 import { spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import type { Shell } from './index';
+import { connectBus, type Bus } from './linux/bus';
 import { powerShell } from './run';
 
 type Openers = Pick<Shell, 'openExternal' | 'openPath' | 'showInFolder'>;
@@ -21,10 +23,13 @@ export type Starter = (start: Start) => Promise<number | null>;
 
 /** An opener that still runs after this long has become the program that it opened. */
 const PATIENCE = 5000;
+const FILES = 'org.freedesktop.FileManager1';
+const FILES_PATH = '/org/freedesktop/FileManager1';
 const GONE = 'It is no longer there. It may have been moved or deleted.';
 
 export function createOpeners(
   platform: NodeJS.Platform = process.platform,
+  bus: () => Promise<Bus> = connectBus,
   start: Starter = startProgram,
   exists: (path: string) => boolean = existsSync,
 ): Openers {
@@ -50,8 +55,14 @@ export function createOpeners(
     async showInFolder(path) {
       if (!exists(path)) throw new Error(GONE);
       if (platform !== 'linux') return start(folderOpener(path, platform)).then(() => undefined);
-      const problem = await openPath(dirname(path));
-      if (problem) throw new Error(problem);
+      try {
+        const address = pathToFileURL(path).href;
+        await (await bus()).call(FILES, FILES_PATH, `${FILES}.ShowItems`, 'ass', [address], '');
+      } catch {
+        // A desktop whose file manager can't select shows at least the folder.
+        const problem = await openPath(dirname(path));
+        if (problem) throw new Error(problem);
+      }
     },
   };
 }

@@ -21,7 +21,10 @@ export interface GuardStart {
 }
 
 /** What the guards tell the host. */
-export type GuardNote = { newWindow: string } | { visible: boolean } | { onBattery: boolean };
+export type GuardNote = { newWindow: string } | { visible: boolean } | ServiceNote;
+
+/** What a service tells by itself: a change of power, or the end of a notice. */
+export type ServiceNote = { onBattery: boolean } | { notice: number; clicked: boolean };
 
 /** What the guards' script does for the host, as `services` in its own world. */
 export interface PageServices {
@@ -29,4 +32,8 @@ export interface PageServices {
   chooseFiles: (accept: string, multiple: boolean) => Promise<unknown>;
   ask: Shell['ask'];
   isOnBattery: () => Promise<boolean>;
+  showNotice: (id: number, title: string, body: string, stays: boolean) => Promise<void>;
+  /** Null when it holds nothing of that kind; a picture comes as PNG in base64. */
+  readClipboard: (what: 'text' | 'picture') => Promise<string | null>;
+  writeClipboard: (text: string) => Promise<void>;
 }

@@ -14,8 +14,15 @@ import { spawnHost } from './app';
 function desktop() {
   const dir = mkdtempSync(join(tmpdir(), 'kh-desktop-'));
   const env = { ...process.env, KINHAVEN_USER_DATA: dir, KINHAVEN_HEADLESS: '1', KINHAVEN_TEST_PORT: '1' };
-  const shell = createDesktop({ appDir: join(root, 'dist'), env, exit: () => undefined });
-  onTestFinished(() => rmSync(dir, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 }));
+  let ended = (): void => undefined;
+  const shell = createDesktop({ appDir: join(root, 'dist'), env, exit: () => ended() });
+  onTestFinished(async () => {
+    await new Promise<void>((exit) => {
+      ended = exit;
+      shell.quit();
+    });
+    rmSync(dir, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 });
+  });
   return { shell, dir };
 }
 
@@ -23,29 +30,23 @@ function desktop() {
 async function open() {
   const { shell, dir } = desktop();
   const pageOf = (name: string) => pathToFileURL(join(root, 'dist', 'renderer', name)).href;
-  const gone = new Promise<void>((onGone) => {
-    onTestFinished(() => {
-      shell.quit();
-      return gone;
-    });
-    void shell.openMainWindow({
-      page: pageOf('index.html'),
-      start: pageOf('start.html'),
-      width: 1200,
-      height: 800,
-      minWidth: 900,
-      minHeight: 600,
-      bridge: {
-        values: { platform: 'linux', version: '1.2.3', settings: {} },
-        script: readFileSync(join(root, 'dist', 'preload.js'), 'utf8'),
-        handle: () => Promise.resolve(null),
-      },
-      onConsole: () => undefined,
-      onNewWindow: () => undefined,
-      onCloseRequest: null,
-      onLoaded: () => undefined,
-      onGone,
-    });
+  void shell.openMainWindow({
+    page: pageOf('index.html'),
+    start: pageOf('start.html'),
+    width: 1200,
+    height: 800,
+    minWidth: 900,
+    minHeight: 600,
+    bridge: {
+      values: { platform: 'linux', version: '1.2.3', settings: {} },
+      script: readFileSync(join(root, 'dist', 'preload.js'), 'utf8'),
+      handle: () => Promise.resolve(null),
+    },
+    onConsole: () => undefined,
+    onNewWindow: () => undefined,
+    onCloseRequest: null,
+    onLoaded: () => undefined,
+    onGone: () => undefined,
   });
   const portFile = join(dir, 'window', 'DevToolsActivePort');
   const port = () => readFileSync(portFile, 'utf8').split('\n')[0];
@@ -89,6 +90,18 @@ test('a parent chooses files, drops them on the page and answers a question by k
   await expect
     .poll(() => page.evaluate(() => (globalThis as unknown as { heard: string[] }).heard))
     .toEqual(files);
+
+  await shell.clipboard.writeText('Größe\n“Mia”');
+  expect([await shell.clipboard.readText(), await shell.clipboard.readImage()]).toEqual([
+    'Größe\n“Mia”',
+    null,
+  ]);
+  expect(await page.evaluate(() => Notification.permission)).toBe('denied');
+  const failed = await new Promise((onFail) => {
+    shell.notify({ title: 'Kinhaven', body: 'Two new photos', onClick: () => undefined, onFail });
+    setTimeout(onFail, 2000, null);
+  });
+  expect([failed, await shell.power.isOnBattery()]).toEqual([null, false]);
 
   const question = { message: 'Restart now?', buttons: ['Restart', 'Later', 'Never'], default: 0, cancel: 1 };
   const answers = [];

@@ -4,7 +4,7 @@
 import type { Protocol } from 'devtools-protocol';
 import { randomBytes } from 'node:crypto';
 import { mayNavigateTo } from '../navigation';
-import type { GuardNote, GuardStart } from '../page-start';
+import type { GuardNote, GuardStart, ServiceNote } from '../page-start';
 import type { DevTools, Session } from './devtools';
 import type { Browser } from './launch';
 import { OWN_WORLD } from './own-world';
@@ -15,12 +15,12 @@ export interface GuardOptions {
   holdClose: boolean;
   onNewWindow: (url: string) => void;
   onVisible: (visible: boolean) => void;
-  onBattery: (onBattery: boolean) => void;
+  onServiceNote: (note: ServiceNote) => void;
 }
 
 export async function guardWindow(
   { devtools, page, pageId }: Browser,
-  { script, holdClose, onNewWindow, onVisible, onBattery }: GuardOptions,
+  { script, holdClose, onNewWindow, onVisible, onServiceNote }: GuardOptions,
 ): Promise<void> {
   const start: GuardStart = { binding: `tell${randomBytes(8).toString('hex')}`, holdClose };
   const source = `(function (guardStart) {${script}\n})(${JSON.stringify(start)});`;
@@ -32,7 +32,7 @@ export async function guardWindow(
       const note = JSON.parse(payload) as GuardNote;
       if ('newWindow' in note) onNewWindow(note.newWindow);
       else if ('visible' in note) onVisible(note.visible);
-      else onBattery(note.onBattery);
+      else onServiceNote(note);
     });
     session.on('Target.attachedToTarget', ({ sessionId }) => {
       const frame = devtools.session(sessionId);

@@ -1,6 +1,7 @@
 // The app's one window: its page, bridge and guards, and what happens when it is closed, hidden or made too small.
 
 import type { MainWindow, MainWindowOptions } from '../index';
+import type { ServiceNote } from '../page-start';
 import { isSameFile, openBridge } from './bridge';
 import { forwardConsole } from './console';
 import { guardWindow } from './guards';
@@ -11,7 +12,7 @@ export interface WindowParts {
   guards: string;
   /** A folder that large messages to the page pass through. */
   transferDir: string;
-  onBattery?: (onBattery: boolean) => void;
+  onServiceNote?: (note: ServiceNote) => void;
 }
 
 /** A navigation that asks whether the page may go has begun at most this long before. */
@@ -20,7 +21,7 @@ const JUST_BEFORE = 1000;
 export async function openMainWindow(
   browser: Browser,
   options: MainWindowOptions,
-  { guards, transferDir, onBattery = () => undefined }: WindowParts,
+  { guards, transferDir, onServiceNote = () => undefined }: WindowParts,
 ): Promise<MainWindow> {
   const { devtools, page, pageId } = browser;
   let visible = true;
@@ -132,7 +133,7 @@ export async function openMainWindow(
       holdClose: options.onCloseRequest !== null,
       onNewWindow: options.onNewWindow,
       onVisible: (now) => void (visible = now),
-      onBattery,
+      onServiceNote,
     }),
   ]);
   await page.send('Page.navigate', { url: options.page });

@@ -19,7 +19,7 @@ export interface Bus {
   /** Answers calls to `path`; a property is asked for anew each time. */
   serve(path: string, name: string, object: Served): void;
   readonly closed: Promise<void>;
-  close(): void;
+  readonly close: () => void;
 }
 
 export interface Served {
@@ -198,7 +198,8 @@ async function openSocket(address: string): Promise<Socket> {
 
 export const SYSTEM_BUS = '/var/run/dbus/system_bus_socket';
 
-function sessionBus({ DBUS_SESSION_BUS_ADDRESS, XDG_RUNTIME_DIR }: Env): string {
+/** Where the environment says that it is. */
+export function sessionBus({ DBUS_SESSION_BUS_ADDRESS, XDG_RUNTIME_DIR }: Env): string {
   for (const address of DBUS_SESSION_BUS_ADDRESS?.split(';') ?? []) {
     const [, kind, place] = /^unix:(?:.*,)?(path|abstract)=([^,]+)/.exec(address) ?? [];
     if (place) return (kind === 'abstract' ? '\0' : '') + decodeURIComponent(place);

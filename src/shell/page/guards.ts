@@ -6,6 +6,8 @@ import { mayNavigateTo } from '../navigation';
 import type { GuardNote, GuardStart, PageServices } from '../page-start';
 import { isOnBattery, watchBattery } from './battery';
 import { chooseFiles } from './choose-files';
+import { readClipboard, writeClipboard } from './clipboard';
+import { showNotice } from './notice';
 import { ask } from './question';
 
 declare const guardStart: GuardStart;
@@ -22,7 +24,15 @@ for (const kind of ['click', 'auxclick']) addEventListener(kind, refuseNewWindow
 for (const kind of ['dragover', 'drop']) addEventListener(kind, refuseStrayFile as EventListener);
 
 if (window === window.top) {
-  const services: PageServices = { chooseFiles, ask, isOnBattery };
+  const services: PageServices = {
+    chooseFiles,
+    ask,
+    isOnBattery,
+    showNotice: (id, title, body, stays) =>
+      showNotice(title, body, stays, (clicked) => tell({ notice: id, clicked })),
+    readClipboard,
+    writeClipboard,
+  };
   Object.assign(globalThis, { services });
   const { navigation } = globalThis as unknown as { navigation?: EventTarget };
   navigation?.addEventListener('navigate', (event) => {
