@@ -6,10 +6,12 @@ import * as page from './state';
 import { state } from './state';
 
 let disk: Record<string, unknown>;
+let damaged: string[];
 let calls: string[];
 
 beforeEach(() => {
   disk = {};
+  damaged = [];
   calls = [];
   fakeBridge({
     'storage:get': (key) => {
@@ -25,6 +27,7 @@ beforeEach(() => {
       calls.push(`delete ${key}`);
       return false;
     },
+    'storage:damaged': () => damaged,
     'calendar:get': () => ({ events: [], deleted: [] }),
   });
 });
@@ -66,6 +69,13 @@ test('a computer without any record starts with the built-in folders and empty m
   calls.length = 0;
   await page.loadAll();
   expect(calls.filter((call) => call.startsWith('set'))).toEqual([]);
+});
+
+test('nothing is saved in the place of settings that can’t be read', async () => {
+  damaged = ['config'];
+  await page.loadAll();
+  expect(calls.filter((call) => call.startsWith('set'))).toEqual([]);
+  expect(state.config.folders).toHaveLength(4);
 });
 
 test('what is stored stays as it is; only missing containers are added', async () => {

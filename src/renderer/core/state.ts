@@ -114,6 +114,8 @@ export async function loadAll(): Promise<void> {
   ensureLettersCards();
   state.memory = (await read('memory')) as FamilyDocument['memory'];
   ensureMemory();
+  // Where the settings can't be read, their file stays as it is: the disk may give it at the next start.
+  const isLost = config === null && (await kinhaven.storage.damaged()).includes('config');
   state.config = config ?? {};
   try {
     await call('migrateSubscribersToContacts');
@@ -122,7 +124,8 @@ export async function loadAll(): Promise<void> {
   }
   const before = state.config.folders?.length ?? 0;
   const remembered = _backfillFolderTombstones(state);
-  if (ensureFolders(state.config).length > before || remembered) await saveConfig();
+  const isNew = ensureFolders(state.config).length > before || remembered;
+  if (isNew && !isLost) await saveConfig();
 }
 
 async function readCalendar(): Promise<CalendarStore> {
