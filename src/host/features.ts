@@ -7,7 +7,7 @@ import { calendarChannels } from './calendar/store';
 import type { AfterStart } from './core/after-start';
 import { diagnosticsChannels, type ErrorLog } from './core/error-log';
 import type { Host } from './core/host';
-import { storageChannels } from './core/store';
+import { createStore, storageChannels } from './core/store';
 import { createVault, secretsChannels } from './core/vault';
 import { createRelayMedia } from './relay/media/media';
 import { mailboxChannels } from './relay/push-pull';
@@ -27,6 +27,7 @@ export function features(
   /** Brings the app's window forward. */
   showWindow?: () => void,
 ): AnyHandlers[] {
+  const store = createStore(host);
   const vault = createVault({ ...host, keystore: host.shell.keystore });
   // The keystore is slow on some systems: it answers while the window opens.
   void vault.opened();
@@ -38,8 +39,8 @@ export function features(
   const pickedPaths = new Set<string>();
   host.shell.onQuitBegin(relay.socket._closeRelaySocket);
   return [
-    storageChannels(host),
-    calendarChannels(host),
+    storageChannels(store, host),
+    calendarChannels(host, store),
     archive.channels,
     secretsChannels(vault),
     syncChannels({ ...host, vault, meta, media: archive, pickFolder: () => host.shell.pickFolder() }),

@@ -9,12 +9,14 @@ let now: number;
 let calendar: ReturnType<typeof calendarChannels>;
 const log = vi.fn<(kind: string, detail: unknown) => void>();
 const onDisk = () => JSON.parse(readFileSync(join(dataDir, 'calendar.json'), 'utf8')) as unknown;
-const open = () => calendarChannels({ dataDir, log, now: () => now });
+const tellDamaged = vi.fn<(key: string) => void>();
+const open = () => calendarChannels({ dataDir, log, now: () => now }, { tellDamaged });
 
 beforeEach(() => {
   dataDir = join(mkdtempSync(join(tmpdir(), 'kh-calendar-')), 'kinhaven-data');
   now = 1_000_000;
   log.mockClear();
+  tellDamaged.mockClear();
   calendar = open();
 });
 afterEach(() => rmSync(join(dataDir, '..'), { recursive: true, force: true }));
@@ -80,6 +82,7 @@ test('a damaged calendar is set aside whole before another takes its place', asy
   mkdirSync(dataDir);
   writeFileSync(join(dataDir, 'calendar.json'), '{"events":[{"id":"cut');
   expect(await calendar['calendar:get']()).toEqual({ events: [], deleted: [] });
+  expect(tellDamaged.mock.calls).toEqual([['calendar']]);
   await calendar['calendar:add-event']({ id: 'e1' });
   expect(readFileSync(join(dataDir, 'calendar.json.unreadable-1000000'), 'utf8')).toBe(
     '{"events":[{"id":"cut',
@@ -96,6 +99,7 @@ test('a calendar that the disk holds back is not written over while the page wor
 
   // The app started without it: from then on a new one may begin, and the old one is kept.
   expect(await calendar['calendar:get']()).toEqual({ events: [], deleted: [] });
+  expect(tellDamaged.mock.calls).toEqual([['calendar']]);
   await calendar['calendar:add-event']({ id: 'e1' });
   expect(readdirSync(dataDir).toSorted()).toEqual([
     'calendar.json',

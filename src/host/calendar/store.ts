@@ -10,17 +10,16 @@ import type { CalendarEvent, CalendarStore } from '../../shared/document/index';
 import { _atomicWriteSync } from '../core/atomic-write';
 import type { Host } from '../core/host';
 import { asideName, readText } from '../core/private-file';
-import { ensureDataDir } from '../core/store';
+import { ensureDataDir, type Store } from '../core/store';
 
 export const CAL_TOMB_TTL_MS = 90 * 24 * 60 * 60 * 1000;
 
 type Given = Parameters<CalendarArea['addEvent']>[0];
 
-export function calendarChannels({
-  dataDir,
-  log,
-  now,
-}: Pick<Host, 'dataDir' | 'log' | 'now'>): Handlers<typeof calendar> {
+export function calendarChannels(
+  { dataDir, log, now }: Pick<Host, 'dataDir' | 'log' | 'now'>,
+  { tellDamaged }: Pick<Store, 'tellDamaged'>,
+): Handlers<typeof calendar> {
   const file = join(dataDir, 'calendar.json');
   /** The page began with an empty calendar because the disk didn't give this one. */
   let openedWithoutIt = false;
@@ -39,6 +38,7 @@ export function calendarChannels({
   }
 
   function startAnew(): CalendarStore {
+    tellDamaged('calendar');
     const aside = asideName(file, now());
     renameSync(file, aside);
     log('calendar', `The calendar can't be read. It is kept as ${basename(aside)}.`);
@@ -64,6 +64,7 @@ export function calendarChannels({
         return read();
       } catch (error) {
         openedWithoutIt = true;
+        tellDamaged('calendar');
         log('calendar', error);
         return { events: [], deleted: [] };
       }

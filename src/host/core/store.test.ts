@@ -63,7 +63,8 @@ test('a damaged record is set aside before anything takes its place', () => {
     'events.json.unreadable-1000',
     'logs',
   ]);
-  expect(store.damaged()).toEqual(['events', 'config']);
+  store.tellDamaged('calendar');
+  expect(store.damaged()).toEqual(['events', 'config', 'calendar']);
   expect(log).toHaveBeenCalledTimes(2);
 });
 

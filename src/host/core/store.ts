@@ -28,6 +28,8 @@ export interface Store {
   clearAll(): boolean;
   /** The keys whose record couldn't be read since the app started. */
   damaged(): string[];
+  /** A feature that keeps a record of its own couldn't read it. */
+  tellDamaged(key: string): void;
 }
 
 /** The file of a record. No key can name a file outside the data folder. */
@@ -130,17 +132,17 @@ export function createStore({ dataDir, log, now }: Pick<Host, 'dataDir' | 'log' 
     },
 
     damaged: () => [...damaged],
+    tellDamaged: (key) => void damaged.add(key),
   };
 }
 
-export function storageChannels(host: Pick<Host, 'dataDir' | 'log' | 'now'>): Handlers<typeof storage> {
-  const store = createStore(host);
+export function storageChannels(store: Store, { dataDir }: Pick<Host, 'dataDir'>): Handlers<typeof storage> {
   return {
-    'storage:get': (key) => large(keyToFile(host.dataDir, key), () => store.get(key)),
+    'storage:get': (key) => large(keyToFile(dataDir, key), () => store.get(key)),
     'storage:set': (key, value) => store.set(key, value),
     'storage:delete': (key) => store.delete(key),
     'storage:clear-all': () => store.clearAll(),
-    'storage:data-path': () => host.dataDir,
+    'storage:data-path': () => dataDir,
     'storage:damaged': () => store.damaged(),
   };
 }
