@@ -9,6 +9,7 @@ import { diagnosticsChannels, type ErrorLog } from './core/error-log';
 import type { Host } from './core/host';
 import { createStore, storageChannels } from './core/store';
 import { createVault, secretsChannels } from './core/vault';
+import { createPhonePage } from './phone-page/phone-page';
 import { createRelayMedia } from './relay/media/media';
 import { mailboxChannels } from './relay/push-pull';
 import { createRelay } from './relay/relay';
@@ -38,6 +39,8 @@ export function features(
   /** What a parent chose in a dialog while the app runs. */
   const pickedPaths = new Set<string>();
   host.shell.onQuitBegin(relay.socket._closeRelaySocket);
+  const phone = createPhonePage(host, archive);
+  host.shell.onQuitBegin(phone.stop);
   return [
     storageChannels(store, host),
     calendarChannels(host, store),
@@ -51,6 +54,7 @@ export function features(
     powerChannels(host),
     mailChannels(host),
     apiChannels(),
+    phone.channels,
     workspaceChannels(),
     diagnosticsChannels(host, errors, {
       deviceId: () => meta._deviceId(),
