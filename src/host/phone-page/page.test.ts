@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { chromium, type Page } from 'playwright-core';
 import sharp from 'sharp';
 import { expect, onTestFinished, test } from 'vitest';
+import { findBrowser } from '../../shell/browser/find';
 import { testArchive } from '../archive/test-archive';
 import { createPhonePage } from './phone-page';
 
@@ -12,7 +13,7 @@ async function onPhone(family: object[], prepare: (page: Page) => Promise<unknow
   const { channels, stop } = createPhonePage(host, archive, { print: () => undefined });
   writeFileSync(join(host.dataDir, 'family.json'), JSON.stringify(family));
   const browser = await chromium.launch({
-    executablePath: process.env.KINHAVEN_BROWSER ?? '/usr/bin/chromium',
+    executablePath: findBrowser() ?? '',
     args: ['--no-sandbox'],
   });
   onTestFinished(async () => {
@@ -35,7 +36,10 @@ async function onPhone(family: object[], prepare: (page: Page) => Promise<unknow
   return { page, events, stop, message: page.getByRole('status') };
 }
 
-test('a parent sends a photo with its words from the phone into the archive', async () => {
+/** A browser's start takes its time on a busy computer. */
+const patience = { timeout: 60_000 };
+
+test('a parent sends a photo with its words from the phone into the archive', patience, async () => {
   const { page, events, message, stop } = await onPhone([
     { id: 'k1', name: 'Mia' },
     { id: 'k2', name: '<b>Max</b>' },
@@ -77,41 +81,45 @@ test('a parent sends a photo with its words from the phone into the archive', as
   expect(await save.isEnabled()).toBe(true);
 });
 
-test('speech becomes the caption where the phone’s browser can hear, and a refusal is told', async () => {
-  const { page, message } = await onPhone([], (phone) =>
-    phone.addInitScript(() => {
-      const said = (isFinal: boolean, transcript: string) => Object.assign([{ transcript }], { isFinal });
-      class Recognition {
-        onresult!: (event: object) => void;
-        onend!: () => void;
-        start() {
-          setTimeout(() => this.onresult({ results: [said(true, 'She said '), said(false, 'ball')] }));
+test(
+  'speech becomes the caption where the phone’s browser can hear, and a refusal is told',
+  patience,
+  async () => {
+    const { page, message } = await onPhone([], (phone) =>
+      phone.addInitScript(() => {
+        const said = (isFinal: boolean, transcript: string) => Object.assign([{ transcript }], { isFinal });
+        class Recognition {
+          onresult!: (event: object) => void;
+          onend!: () => void;
+          start() {
+            setTimeout(() => this.onresult({ results: [said(true, 'She said '), said(false, 'ball')] }));
+          }
+          stop() {
+            this.onend();
+          }
         }
-        stop() {
-          this.onend();
-        }
-      }
-      Object.assign(window, { SpeechRecognition: Recognition });
-    }),
-  );
-  await page.getByText('Add a child on your laptop first').waitFor();
-  const caption = page.getByLabel('Add caption or context');
-  await caption.fill('old words');
-  await page.getByLabel('Speak').tap();
-  await expect.poll(() => caption.inputValue()).toBe('She said ball');
-  await page.getByLabel('Speak').tap();
-  expect(await caption.inputValue()).toBe('She said');
+        Object.assign(window, { SpeechRecognition: Recognition });
+      }),
+    );
+    await page.getByText('Add a child on your laptop first').waitFor();
+    const caption = page.getByLabel('Add caption or context');
+    await caption.fill('old words');
+    await page.getByLabel('Speak').tap();
+    await expect.poll(() => caption.inputValue()).toBe('She said ball');
+    await page.getByLabel('Speak').tap();
+    expect(await caption.inputValue()).toBe('She said');
 
-  await page.route('**/capture?*', (route) =>
-    route.fulfill({ status: 400, json: { ok: false, error: `The disk is full. ${'x'.repeat(90)}` } }),
-  );
-  await page.getByText('Save to the archive').tap();
-  await expect
-    .poll(() => message.textContent())
-    .toBe(`Save failed (400) The disk is full. ${'x'.repeat(52)}`);
-  await page.evaluate(() => Object.defineProperty(window, 'isSecureContext', { value: false }));
-  await page.getByLabel('Speak').tap();
-  await expect
-    .poll(() => message.textContent())
-    .toBe('Voice needs the secure link — wait for the QR to turn green');
-});
+    await page.route('**/capture?*', (route) =>
+      route.fulfill({ status: 400, json: { ok: false, error: `The disk is full. ${'x'.repeat(90)}` } }),
+    );
+    await page.getByText('Save to the archive').tap();
+    await expect
+      .poll(() => message.textContent())
+      .toBe(`Save failed (400) The disk is full. ${'x'.repeat(52)}`);
+    await page.evaluate(() => Object.defineProperty(window, 'isSecureContext', { value: false }));
+    await page.getByLabel('Speak').tap();
+    await expect
+      .poll(() => message.textContent())
+      .toBe('Voice needs the secure link — wait for the QR to turn green');
+  },
+);

@@ -16,7 +16,8 @@ export function mailChannels({ settings }: Pick<Host, 'settings'>, ca?: string):
     'email:send': ({ smtp, from, to, subject, html, text, attachments = [] }) =>
       attempt(async () => {
         if (!smtp) throw new Error('Kinhaven needs your mail provider’s server and your account with it.');
-        const { host, port = SUBMISSION, user, pass } = smtp;
+        const { host, user, pass } = smtp;
+        const port = smtp.port || SUBMISSION;
         const { createTransport } = await import('nodemailer');
         const isEncrypted = port === ENCRYPTED_FROM_START;
         const transport = createTransport({

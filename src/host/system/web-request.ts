@@ -68,13 +68,14 @@ export function apiChannels({
 
   return {
     async 'api:call'(what) {
-      const { timeout = 30_000 } = what;
-      const limit = AbortSignal.timeout(timeout);
+      const timeout = what.timeout ?? 30_000;
+      let limit: AbortSignal | null = null;
       try {
+        limit = AbortSignal.timeout(timeout);
         return await exchange(what, limit);
       } catch (error) {
         const tooLate = `The service gave no answer within ${timeout / 1000} seconds.`;
-        return { ok: false, error: limit.aborted ? tooLate : (error as Error).message };
+        return { ok: false, error: limit?.aborted ? tooLate : (error as Error).message };
       }
     },
   };
