@@ -7,6 +7,7 @@ import { findBrowser } from './browser/find';
 import { launchBrowser, type Browser } from './browser/launch';
 import { openMainWindow } from './browser/main-window';
 import { createPrinter } from './browser/print';
+import { openSiteWindow } from './browser/site-window';
 import { createWindowServices } from './browser/services';
 import { createDialogs } from './dialogs';
 import { claimSingleInstance } from './instance';
@@ -128,8 +129,8 @@ export function createDesktop({
       if (!headless) await registerUrlScheme(scheme, command, { platform, env, icon });
     },
     relaunchAfterExit: (command = [process.execPath, ...process.argv.slice(1, 2)]) => startAfterExit(command),
-    openSiteWindow: () =>
-      Promise.reject(new Error('A window for other sites is not available on this computer.')),
+    openSiteWindow: (options) =>
+      openSiteWindow(options, { ...installed(), headless, testPort: env.KINHAVEN_TEST_PORT === '1' }, opened),
   };
 
   async function showTray(tray: TrayOptions): Promise<Tray> {

@@ -108,7 +108,8 @@ test('a parent chooses files, drops them on the page and answers a question by k
   for (const keys of [['Enter'], ['Escape'], ['Tab', 'Tab', 'Space']]) {
     const answer = shell.ask(question);
     await page.waitForFunction(() => document.body.lastElementChild!.matches('div:not([class], [id])'));
-    await page.waitForTimeout(100);
+    await page.keyboard.press('Enter');
+    await page.waitForTimeout(600);
     for (const key of keys) await page.keyboard.press(key);
     answers.push(await answer);
   }

@@ -4,6 +4,8 @@ import type { Shell } from '../index';
 
 type Question = Parameters<Shell['ask']>[0];
 
+const TOO_SOON = 500;
+
 /** Answers the number of the button; Enter presses the default one, Escape the cancelling one. */
 export function ask(question: Question): Promise<number> {
   const host = document.createElement('div');
@@ -29,8 +31,14 @@ export function ask(question: Question): Promise<number> {
   shadow.append(dialog);
   document.body.append(host);
 
-  // The page's own dialogs answer to the same keys.
-  for (const kind of ['keydown', 'keyup']) host.addEventListener(kind, (event) => event.stopPropagation());
+  const shownAt = performance.now();
+  for (const kind of ['keydown', 'keyup'])
+    host.addEventListener(kind, (event) => {
+      // The page's own dialogs answer to the same keys.
+      event.stopPropagation();
+      // Somebody who was writing when the question came up hasn't answered it.
+      if (performance.now() - shownAt < TOO_SOON) event.preventDefault();
+    });
 
   return new Promise((resolve) => {
     const answer = (number: number): void => {
