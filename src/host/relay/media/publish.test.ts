@@ -153,6 +153,8 @@ test('tiles and proxies take the place of the ones before', async () => {
   ]).toEqual(['new', 'proxy']);
   expect((await phone.listMedia()).items).toMatchObject([{ eventId: 'm1-px' }, { vis: 'private' }]);
 
+  const blank = { eventId: 'm2', dataUrl: 'data:,', proxy: false, priv: '' as const };
+  expect(await ask['relay:thumb-put'](blank)).toEqual({ ok: false });
   relay.next('PUT /v1/media/t-m1/0', { status: 507 });
   expect(await put('newer', false)).toEqual({ ok: false, error: 'thumb chunk 507' });
   expect(await ask['relay:media-refresh']({ eventId: 'm1-px' })).toEqual({ ok: true });

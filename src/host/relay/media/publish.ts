@@ -100,6 +100,8 @@ export function publishingChannels(options: PublishingOptions): Pick<Handlers<ty
         if (binding._isArchiveOnly()) return ARCHIVE_ONLY;
         if (!binding.link()?.key || !eventId || !dataUrl) return { ok: false };
         const jpeg = Buffer.from(dataUrl.slice(dataUrl.indexOf(',') + 1), 'base64');
+        // What a page answers that couldn't draw the picture.
+        if (!jpeg.length) return { ok: false };
         const key = proxy ? mediaKey.proxy(eventId) : mediaKey.tile(eventId);
         await putThumb(_archiveRelayCtx(), key, jpeg, visibility(priv));
         return { ok: true };

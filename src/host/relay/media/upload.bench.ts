@@ -1,10 +1,13 @@
 import { randomBytes } from 'node:crypto';
 import { createReadStream, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { request } from 'node:https';
+import { open } from 'node:fs/promises';
+import { Agent, request } from 'node:https';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { Readable } from 'node:stream';
 import { createFamily } from '../../../../tools/phone';
 import { startRelay } from '../../../../tools/relay/server';
+import { MEDIA_CHUNK } from '../../../shared/media-objects';
 import { defaultSettings } from '../../../shared/settings';
 import { createFakeKeystore } from '../../../shell/keystore-fake';
 import { createVault } from '../../core/vault';
@@ -13,10 +16,13 @@ import { createRelay } from '../relay';
 import { createContexts } from './context';
 import { _putObject } from './upload';
 
-const SIZE = 256 * 1024 * 1024;
-const ROUNDS = 3;
+const SIZE = 128 * 1024 * 1024;
+const ROUNDS = 8;
 
-/** A clip on its way up, and the same file sent as it is to the same server, which runs in this process. */
+/**
+ * A clip on its way up, and the same file sent bare to the same server, which runs in this process: once in parts that it
+ * keeps, as it keeps the clip, and once in one piece that it reads and drops.
+ */
 export default async function bench(): Promise<{ name: string; value: string }[]> {
   const dir = mkdtempSync(join(tmpdir(), 'kh-bench-'));
   const relay = await startRelay();
@@ -39,30 +45,44 @@ export default async function bench(): Promise<{ name: string; value: string }[]
   const path = join(dir, 'clip.mp4');
   writeFileSync(path, randomBytes(SIZE));
 
-  const copy = () =>
-    new Promise<void>((sent, failed) => {
-      const call = request(`${relay.url}/v1/copy`, { method: 'PUT', ca: relay.certificate }, (answer) =>
-        answer.resume().on('end', sent),
+  const agent = new Agent({ ca: relay.certificate, keepAlive: true });
+  const headers = { authorization: `Bearer ${phone.token}`, 'x-device-id': 'copy', 'x-app-version': '0' };
+  const put = (to: string, body: Readable | Buffer) =>
+    new Promise<number | undefined>((sent, failed) => {
+      const call = request(relay.url + to, { method: 'PUT', agent, headers }, (answer) =>
+        answer.resume().on('end', () => sent(answer.statusCode)),
       );
       call.on('error', failed);
-      createReadStream(path, { highWaterMark: 1024 * 1024 }).pipe(call);
+      if (body instanceof Readable) body.pipe(call);
+      else call.end(body);
     });
 
+  const ways: Record<string, () => Promise<unknown>> = {
+    'a clip on its way up, sealed': () => _putObject(ctx, 'clip', { path }, 'video/mp4'),
+    async 'a bare https copy that the server keeps'() {
+      const file = await open(path);
+      const part = Buffer.alloc(4 + MEDIA_CHUNK, 'KHM1');
+      for (let i = 0; i < SIZE / MEDIA_CHUNK; i++) {
+        await file.read(part, 4, MEDIA_CHUNK, i * MEDIA_CHUNK);
+        if ((await put(`/v1/media/copy/${i}`, part)) !== 200) throw new Error('The server kept nothing.');
+      }
+      await file.close();
+    },
+    'a bare https copy that it drops': () =>
+      put('/v1/copy', createReadStream(path, { highWaterMark: 1024 * 1024 })),
+  };
+
   try {
-    const seconds = { upload: Infinity, copy: Infinity };
-    for (let round = 0; round < ROUNDS; round++) {
-      seconds.copy = Math.min(seconds.copy, await timed(copy));
-      seconds.upload = Math.min(
-        seconds.upload,
-        await timed(() => _putObject(ctx, 'clip', { path }, 'video/mp4')),
-      );
-    }
-    const speed = (time: number) => `${(SIZE / 1e6 / time).toFixed(0)} MB/s`;
-    return [
-      { name: 'a clip on its way up, sealed', value: speed(seconds.upload) },
-      { name: 'the same file as a bare https copy', value: speed(seconds.copy) },
-      { name: 'share of the copy’s speed', value: `${((seconds.copy / seconds.upload) * 100).toFixed(0)} %` },
-    ];
+    const best = new Map<string, number>();
+    // By turns, and the best of each, because other programs take their share of the machine.
+    for (let round = 0; round < ROUNDS; round++)
+      for (const [name, send] of Object.entries(ways))
+        best.set(name, Math.max(best.get(name) ?? 0, SIZE / 1e6 / (await timed(send))));
+    const [clip = 0] = best.values();
+    return [...best].map(([name, speed]) => ({
+      name,
+      value: `${speed.toFixed(0)} MB/s${speed === clip ? '' : ` (the clip: ${((clip / speed) * 100).toFixed(0)} %)`}`,
+    }));
   } finally {
     await relay.close();
     rmSync(dir, { recursive: true, force: true });

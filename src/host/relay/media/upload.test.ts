@@ -5,6 +5,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { createFamily, type Phone } from '../../../../tools/phone';
 import { startRelay, type LocalRelay } from '../../../../tools/relay/server';
 import { MEDIA_CHUNK } from '../../../shared/media-objects';
+import { _archiveMomentRoute } from './context';
 import { mediaComputer } from './test-media';
 import { _jpegOf, _postEnvelope, _putObject, deleteObject, mimeOf, UnreadableFile } from './upload';
 
@@ -107,6 +108,11 @@ test('an envelope reaches the other devices unless the relay would refuse its si
   const text = 'x'.repeat(48_900);
   expect(await _postEnvelope(ctx, [{ id: 'm1', text }])).toMatchObject({ status: 200 });
   expect(await _postEnvelope(ctx, [{ id: 'm2' }], true)).toMatchObject({ status: 200 });
+  // A computer that handed the family over to its phones has kept the admin's token.
+  const computers = [{}, { flippedAt: 5 }, { flippedAt: 5, joinedViaInvite: true }];
+  const [joined, flipped] = ['/v1/archive/moment', '/v1/push'];
+  expect(computers.map(_archiveMomentRoute)).toEqual([joined, flipped, joined]);
+
   const calls = relay.calls.length;
   expect(await _postEnvelope(ctx, [{ id: 'm3', text: `${text}${'x'.repeat(300)}` }])).toEqual({
     tooLarge: true,

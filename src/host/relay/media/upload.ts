@@ -51,10 +51,14 @@ export async function _putObject(
       const n = Math.max(1, Math.ceil(size / MEDIA_CHUNK));
       const form = ctx._mediaFmtWrite();
       const length = Math.min(MEDIA_CHUNK, size) + KHM1_HEAD + TAG_LENGTH;
-      const room = form ? Buffer.allocUnsafeSlow(length) : undefined;
+      const rooms = form ? [0, 1].slice(0, n).map(() => Buffer.allocUnsafeSlow(length)) : [];
+      const seal = async (i: number) => _mediaChunkBody(await from.read(i), ctx.key, i, form, rooms[i % 2]);
+      let next: Promise<Buffer> = seal(0);
       for (let i = 0; i < n; i++) {
-        const body = _mediaChunkBody(await from.read(i), ctx.key, i, form, room);
-        const answer = await ctx.ask(`PUT ${at}/${i}`, { body, headers, limit: 120 * SECOND });
+        const sending = ctx.ask(`PUT ${at}/${i}`, { body: await next, headers, limit: 120 * SECOND });
+        // Made ready while this one travels; a failure is told when its turn comes.
+        if (i + 1 < n) (next = seal(i + 1)).catch(() => undefined);
+        const answer = await sending;
         if (!answer.ok) throw _relayRefusal(`${key} chunk ${i}`, answer);
       }
       const manifest: MediaManifest = { n, mime, size, updatedAt: ctx.now(), ...(form && { enc: form }) };
