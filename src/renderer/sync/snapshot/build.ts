@@ -21,23 +21,27 @@ import { indexRows, nameOf, newestFirst, timelineRows } from './moments';
 import { newsletterRows } from './newsletters';
 import { _thumbFor } from './thumbs';
 
-export type PhoneSnapshot = Awaited<ReturnType<typeof buildPhoneSnapshot>>;
-
 /** Phones show these by themselves. */
 const UNLISTED = ['timeline', 'health', 'letters'];
 /** Characters for the pictures of all letters and cards together. */
 const LETTER_PICTURES_ROOM = 5_000_000;
 
 export async function buildPhoneSnapshot(now = Date.now()) {
+  // With their pictures, which take the host a while the first time.
+  const [kids, newsletters, lists, health] = await Promise.all([
+    kidRows(),
+    newsletterRows(state.newsletters),
+    listsWithPictures(),
+    healthRows(state.events),
+  ]);
   const { config } = state;
   const moments = newestFirst(
     state.events.filter(({ type, folderId }) => type !== 'health-record' && !_folderIsLocalOnly(folderId)),
   );
-  const newsletters = await newsletterRows(state.newsletters);
   return _snapFit({
     v: 1,
     updatedAt: now,
-    kids: await kidRows(),
+    kids,
     timeline: timelineRows(moments, now),
     index: indexRows(moments, now),
     calendar: calendar(),
@@ -57,8 +61,8 @@ export async function buildPhoneSnapshot(now = Date.now()) {
     newsletter: newsletters.find(({ html }) => html) ?? null,
     newsletters,
     subscriberCount: orElse(() => newsletterRecipientContacts().length, 0),
-    lists: await lists(),
-    health: await healthRows(state.events),
+    lists,
+    health,
     healthShare: config.healthShare ?? {},
     doses: doseRows(moments),
     code: orElse(referralCode, ''),
@@ -133,16 +137,16 @@ function personRow(person: Person) {
   };
 }
 
-async function lists() {
-  const all = snapshotLists();
+async function listsWithPictures() {
+  const lists = snapshotLists();
   let room = LETTER_PICTURES_ROOM;
-  for (const item of all.letters.items) {
+  for (const item of lists.letters.items) {
     const thumb = room > 0 ? await _thumbFor(item.photo) : null;
     // Never the source: it is a path on this computer, or a picture in its full size.
     item.photo = thumb && thumb.length < room ? thumb : '';
     room -= thumb?.length ?? 0;
   }
-  return all;
+  return lists;
 }
 
 /** One odd record must not keep everything else from the phones. */

@@ -71,7 +71,10 @@ async function step(): Promise<void> {
       setSnapDirty(true);
       return;
     }
-    const answer = await kinhaven.relay.snapshotPush(await buildPhoneSnapshot());
+    const snapshot = await buildPhoneSnapshot();
+    // A big family's takes a moment to build and another to hand over: whoever types gets a turn in between.
+    await new Promise((resolve) => setTimeout(resolve));
+    const answer = await kinhaven.relay.snapshotPush(snapshot);
     if (answer?.ok) await _snapPushOk(answer);
     else await _snapPushFailed(answer?.error);
   } catch (error) {
