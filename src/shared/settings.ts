@@ -27,7 +27,17 @@ export interface Settings {
     /** Each tunnel has a name of its own below this domain. */
     domain: string;
   };
+  /**
+   * The tiny English Whisper model for dictation, in the form that sherpa-onnx loads. Blank: a build that can't take
+   * dictation.
+   */
+  speechModel: { encoder: Download; decoder: Download; tokens: Download };
 }
+
+/** A file that the app fetches for itself, and the digest (in hex) without which it isn't used. */
+export type Download = { url: string; sha256: string };
+
+const none: Download = { url: '', sha256: '' };
 
 export const defaultSettings: Settings = {
   applicationId: 'example.kinhaven.desktop',
@@ -54,6 +64,7 @@ export const defaultSettings: Settings = {
     sha256: {},
     domain: 'trycloudflare.com',
   },
+  speechModel: { encoder: none, decoder: none, tokens: none },
 };
 
 /** The build's settings with the overrides of a JSON text on top; a text that can't be read changes nothing. */

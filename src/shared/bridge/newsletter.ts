@@ -1,6 +1,23 @@
-import { area } from './table';
+import type { Result } from '../result';
+import { area, request } from './table';
 
-// oxlint-disable-next-line typescript/no-empty-object-type
-export interface NewsletterArea {}
+export interface NewsletterArea {
+  /** Saves a page where a parent chooses; as a PDF where nothing else is said. */
+  export(page: {
+    html: string;
+    format?: 'pdf' | 'html';
+    /** Without its extension. */
+    defaultName?: string;
+  }): Promise<Result<{ filePath: string }>>;
+  /** Draws a page as a PNG that a parent can attach to a message. `width` in pixels. */
+  image(page: {
+    html: string;
+    name?: string;
+    width?: number;
+  }): Promise<Result<{ filePath: string; bytes: number }>>;
+}
 
-export const newsletter = area<NewsletterArea>()({});
+export const newsletter = area<NewsletterArea>()({
+  export: request('newsletter:export'),
+  image: request('newsletter:image'),
+});

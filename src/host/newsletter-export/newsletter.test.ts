@@ -1,0 +1,67 @@
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { homedir, tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { fakeShell } from '../../shell/fake';
+import { newsletterChannels } from './newsletter';
+
+let dir: string;
+let chosen: string | null;
+let pickedPaths: Set<string>;
+beforeEach(() => {
+  dir = mkdtempSync(join(tmpdir(), 'kh-newsletter-'));
+  pickedPaths = new Set();
+});
+afterEach(() => rmSync(dir, { recursive: true, force: true }));
+
+function open() {
+  const shell = fakeShell({
+    pickSavePath: () => Promise.resolve(chosen),
+    htmlToPdf: (html) => Promise.resolve(Buffer.from(`PDF of ${html}`)),
+    htmlToPng: (html) => Promise.resolve(Buffer.from(`PNG of ${html}`)),
+  });
+  return { shell, ask: newsletterChannels({ shell, dataDir: dir, now: () => 7 }, pickedPaths) };
+}
+
+test('a newsletter is saved where a parent chooses, as a page or as a PDF', async () => {
+  const { shell, ask } = open();
+  const kinds = [
+    ['html', 'june.html', '<p>Größe'],
+    [undefined, 'june.pdf', 'PDF of <p>Größe'],
+    ['docx' as 'pdf', 'kinhaven-newsletter.pdf', 'PDF of <p>Größe'],
+  ] as const;
+  for (const [format, name, content] of kinds) {
+    chosen = join(dir, name);
+    const defaultName = name.startsWith('june') ? 'june' : undefined;
+    const answer = await ask['newsletter:export']({ html: '<p>Größe', format, defaultName });
+    expect(answer).toEqual({ ok: true, filePath: chosen });
+    expect(readFileSync(chosen, 'utf8')).toBe(content);
+    const ext = name.slice(-4).replace('.', '');
+    const defaultPath = join(homedir(), 'Desktop', name);
+    expect(shell.calls).toContainEqual([
+      'pickSavePath',
+      { defaultPath, filter: { name: ext.toUpperCase(), ext } },
+    ]);
+  }
+  expect([...pickedPaths]).toEqual(kinds.map(([, name]) => join(dir, name)));
+
+  chosen = null;
+  expect(await ask['newsletter:export']({ html: '' })).toEqual({ ok: false, canceled: true });
+  chosen = join(dir, 'gone', 'june.pdf');
+  expect(await ask['newsletter:export']({ html: '' })).toEqual({ ok: false, error: expect.any(String) });
+});
+
+test('a picture to share always lands in its folder', async () => {
+  const { shell, ask } = open();
+  const names = [
+    ['../x', 'x-7.png'],
+    ['a\\..\\..', '_-7.png'],
+    [undefined, 'kinhaven-share-7.png'],
+  ] as const;
+  for (const [name, file] of names) {
+    const filePath = join(dir, 'shares', file);
+    expect(await ask['newsletter:image']({ html: 'June', name })).toEqual({ ok: true, filePath, bytes: 11 });
+    expect(existsSync(filePath)).toBe(true);
+  }
+  expect(shell.calls[0]).toEqual(['htmlToPng', 'June', { width: 760, minHeight: 400, maxHeight: 8000 }]);
+});

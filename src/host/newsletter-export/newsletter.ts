@@ -1,0 +1,52 @@
+// Puts a finished page (a newsletter, a birthday card, a recipe) into a parent's hands: as a file where they choose, or as
+// a picture for a message. Nothing is sent anywhere.
+
+import { mkdirSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join, resolve } from 'node:path';
+import type { newsletter } from '../../shared/bridge/newsletter';
+import type { Handlers } from '../../shared/bridge/table';
+import { attempt } from '../archive/failures';
+import { _atomicWriteSync } from '../core/atomic-write';
+import type { Host } from '../core/host';
+import { safeSegment } from '../core/win-names';
+
+/** 0.4 inch on every side. */
+const MARGIN = 0.4 * 25.4;
+
+/** `pickedPaths` gathers what a parent chose in a dialog: the page may open those files again. */
+export function newsletterChannels(
+  { shell, dataDir, now }: Pick<Host, 'shell' | 'dataDir' | 'now'>,
+  pickedPaths: Set<string>,
+): Handlers<typeof newsletter> {
+  return {
+    async 'newsletter:export'({ html, format, defaultName = 'kinhaven-newsletter' }) {
+      const ext = format === 'html' ? 'html' : 'pdf';
+      const picked = await attempt(async () => ({
+        path: await shell.pickSavePath({
+          defaultPath: join(homedir(), 'Desktop', `${defaultName}.${ext}`),
+          filter: { name: ext.toUpperCase(), ext },
+        }),
+      }));
+      if (!picked.ok) return picked;
+      const filePath = picked.path;
+      if (!filePath) return { ok: false, canceled: true };
+      pickedPaths.add(resolve(filePath));
+      return attempt(async () => {
+        const margin = { top: MARGIN, right: MARGIN, bottom: MARGIN, left: MARGIN };
+        _atomicWriteSync(filePath, ext === 'html' ? html : await shell.htmlToPdf(html, { margin }));
+        return { filePath };
+      });
+    },
+
+    'newsletter:image': ({ html, name = 'kinhaven-share', width = 760 }) =>
+      attempt(async () => {
+        const picture = await shell.htmlToPng(html, { width, minHeight: 400, maxHeight: 8000 });
+        const folder = join(dataDir, 'shares');
+        mkdirSync(folder, { recursive: true });
+        const filePath = join(folder, `${safeSegment(name.split(/[\\/]/).at(-1))}-${now()}.png`);
+        _atomicWriteSync(filePath, picture);
+        return { filePath, bytes: picture.length };
+      }),
+  };
+}
