@@ -28,7 +28,7 @@ export async function _docxText(
 ): Promise<string> {
   try {
     const xml = await entryOf(Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length), 'word/document.xml');
-    return xml ? flatten(xml.toString('utf8')) : '';
+    return xml ? await flatten(xml.toString('utf8')) : '';
   } catch (error) {
     onFailure(error);
     return '';

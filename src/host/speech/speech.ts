@@ -5,13 +5,13 @@ import type { asr } from '../../shared/bridge/asr';
 import type { Handlers } from '../../shared/bridge/table';
 import { attempt } from '../archive/failures';
 import type { Host } from '../core/host';
-import { fetchModel } from './model';
+import { fetchModel, type VoiceModel } from './model';
 import { startRecogniser, type Recogniser } from './recogniser';
 import { piecesOf, samplesOf } from './samples';
 
 export function speechChannels(
   { dataDir, settings, emit }: Pick<Host, 'dataDir' | 'settings' | 'emit'>,
-  start: (model: Awaited<ReturnType<typeof fetchModel>>) => Recogniser = startRecogniser,
+  start: (model: VoiceModel) => Recogniser = startRecogniser,
 ): Handlers<typeof asr> {
   /** One for the whole run, and one load for all who wait for it. */
   let loaded: Promise<Recogniser> | null = null;
@@ -54,7 +54,7 @@ export function speechChannels(
         try {
           const texts: string[] = [];
           for (const piece of piecesOf(samplesOf(pcm16))) texts.push((await recogniser.ask(piece)).trim());
-          return { text: texts.join(' ').trim() };
+          return { text: texts.filter(Boolean).join(' ') };
         } catch (error) {
           // The next dictation starts a new one.
           recogniser.end();
