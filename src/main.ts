@@ -2,7 +2,6 @@
 
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { version } from '../package.json';
 import { createAfterStart } from './host/core/after-start';
 import { catchStrayErrors, createErrorLog } from './host/core/error-log';
 import type { Host } from './host/core/host';
@@ -18,6 +17,9 @@ import { createDesktop } from './shell/desktop';
 
 const appDir = import.meta.dirname;
 const { platform } = process;
+const { version } = JSON.parse(readFileSync(join(appDir, '..', 'package.json'), 'utf8')) as {
+  version: string;
+};
 const shell = createDesktop({ appDir });
 const dataDir = join(shell.userDataDir, 'kinhaven-data');
 const errors = createErrorLog(join(dataDir, 'logs'));
@@ -79,7 +81,7 @@ async function start(): Promise<void> {
   );
   afterStart.add('[tray] none here:', tray.createTray);
   afterStart.add('[move-to-apps] check skipped:', () => offerMoveToApplications({ shell, platform }));
-  await window.createWindow(createDispatch(features(host, errors, afterStart)));
+  await window.createWindow(createDispatch(features(host, errors, afterStart, window._showMain)));
   afterStart.run();
 }
 

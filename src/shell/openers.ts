@@ -76,7 +76,7 @@ function addressOpener(url: string, platform: NodeJS.Platform): Start {
 function pathOpener(path: string, platform: NodeJS.Platform): Start {
   if (platform !== 'win32') return { program: platform === 'darwin' ? 'open' : 'xdg-open', args: [path] };
   const [program, args] = powerShell(
-    '$ErrorActionPreference = "Stop"; Invoke-Item -LiteralPath $env:KINHAVEN_PATH',
+    "$ErrorActionPreference = 'Stop'; Invoke-Item -LiteralPath $env:KINHAVEN_PATH",
   );
   return { program, args, env: { KINHAVEN_PATH: path } };
 }

@@ -14,7 +14,7 @@ const waiter = `
 `;
 
 /** Starts a program once this process has ended, however it does: by then its locks and folders are free. */
-export function startAfterExit(command: readonly string[]): void {
-  const args = ['-e', waiter, '--', String(process.pid), ...command];
+export function startAfterExit(command: readonly string[], pid = process.pid): void {
+  const args = ['-e', waiter, '--', String(pid), ...command];
   spawn(process.execPath, args, { detached: true, stdio: 'ignore', windowsHide: true }).unref();
 }

@@ -13,6 +13,8 @@ type Printer = Pick<Shell, 'htmlToPdf' | 'htmlToPng'>;
 /** A picture on the web that doesn't arrive is left out after this long. */
 const PATIENCE = 15_000;
 const MM_PER_INCH = 25.4;
+const [HIGH, WIDE] = [0.79 * MM_PER_INCH, 0.59 * MM_PER_INCH];
+const usualMargin = { top: HIGH, right: WIDE, bottom: HIGH, left: WIDE };
 
 export function createPrinter(
   launch: () => Pick<LaunchOptions, 'program' | 'platform' | 'moreFlags'>,
@@ -52,7 +54,7 @@ export function createPrinter(
   return {
     htmlToPdf: (html, { landscape = false, margin }: PdfOptions) =>
       withPage(html, [794, 1123], async (page) => {
-        const { top, right, bottom, left } = margin ?? { top: 20, right: 15, bottom: 20, left: 15 };
+        const { top, right, bottom, left } = margin ?? usualMargin;
         const { stream } = await page.send('Page.printToPDF', {
           landscape,
           paperWidth: 210 / MM_PER_INCH,
