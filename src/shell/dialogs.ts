@@ -29,7 +29,7 @@ export function createDialogs(
   }
 
   const dialogs: Dialogs = {
-    async pickFolder(message = 'Choose a folder', { title = message } = {}) {
+    async pickFolder(message = 'Choose a folder', title = '') {
       const folder = await answerOf(folderDialog(platform, message, title));
       return folder && folder.replace(/(?<=[^/:])[/\\]$/, '');
     },
@@ -62,17 +62,21 @@ function wasClosed({ code, complaint }: Done): boolean {
 }
 
 function folderDialog(platform: NodeJS.Platform, message: string, title: string): Command {
+  const words = title ? `${title}\n${message}` : message;
   if (platform === 'darwin')
-    return appleScript('POSIX path of (choose folder with prompt (item 1 of argv))', message);
+    return appleScript('POSIX path of (choose folder with prompt (item 1 of argv))', words);
   if (platform === 'win32')
     return windowsDialog(
       `$dialog = New-Object System.Windows.Forms.FolderBrowserDialog -Property @{ Description = $env:KINHAVEN_MESSAGE }
       if ($dialog.ShowDialog($owner) -ne 'OK') { exit 1 }
       [Console]::Write($dialog.SelectedPath)`,
-      { KINHAVEN_MESSAGE: message },
+      { KINHAVEN_MESSAGE: words },
     );
   // Without a place it begins among the recently used ones, where there may be no folder to choose.
-  return ['zenity', ['--file-selection', '--directory', `--title=${title}`, `--filename=${homedir()}/`]];
+  return [
+    'zenity',
+    ['--file-selection', '--directory', `--title=${title || message}`, `--filename=${homedir()}/`],
+  ];
 }
 
 function saveDialog(

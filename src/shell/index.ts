@@ -50,8 +50,8 @@ export interface Shell {
 
   /** An empty list when the person chose nothing. `accept` holds extensions with their dot. */
   pickFiles(options: { accept?: string[]; multiple?: boolean }): Promise<string[]>;
-  /** `message` says what the folder is for; a system without room for it beside the title shows one of the two. */
-  pickFolder(message?: string, labels?: { title?: string; button?: string }): Promise<string | null>;
+  /** `message` says what the folder is for; where the system shows one line only, a `title` goes before it. */
+  pickFolder(message?: string, title?: string): Promise<string | null>;
   pickSavePath(options: {
     defaultPath: string;
     filter: { name: string; ext: string };
