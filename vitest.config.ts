@@ -20,6 +20,7 @@ export default defineConfig({
           testTimeout: 90_000,
           hookTimeout: 90_000,
           maxWorkers: 3,
+          expect: { poll: { timeout: 15_000 } },
         },
       },
     ],
