@@ -10,6 +10,7 @@ import type { Host } from './core/host';
 import { createStore, storageChannels } from './core/store';
 import { createVault, secretsChannels } from './core/vault';
 import { createPhonePage } from './phone-page/phone-page';
+import { drainChannels } from './relay/media/drain';
 import { createRelayMedia } from './relay/media/media';
 import { mailboxChannels } from './relay/push-pull';
 import { createRelay } from './relay/relay';
@@ -35,6 +36,7 @@ export function features(
   const meta = createSyncMeta(host);
   const archive = createArchive(host);
   const relay = createRelay({ ...host, vault, meta });
+  const relayMedia = createRelayMedia({ ...host, ...relay, archive });
   afterStart.add('[ws] open skipped:', relay.open);
   /** What a parent chose in a dialog while the app runs. */
   const pickedPaths = new Set<string>();
@@ -49,7 +51,8 @@ export function features(
     syncChannels({ ...host, vault, meta, media: archive, pickFolder: () => host.shell.pickFolder() }),
     relay.channels,
     mailboxChannels({ ...host, binding: relay.binding, archive }),
-    createRelayMedia({ ...host, ...relay, archive }).channels,
+    relayMedia.channels,
+    drainChannels({ ...host, ...relay, ...relayMedia, archive }),
     systemChannels(host, { pickedPaths, showWindow }),
     powerChannels(host),
     mailChannels(host),

@@ -32,6 +32,7 @@ import { updater } from './updater';
 import { videos } from './videos';
 import { workspace } from './workspace';
 import { relayAccount } from './relay-account';
+import { relayDrain } from './relay-drain';
 import { relayMailbox } from './relay-mailbox';
 import { relayMedia } from './relay-media';
 import { relayOutbox } from './relay-outbox';
@@ -49,7 +50,7 @@ import {
 /** Several features answer the relay area; the page sees one. */
 const relay = join(
   join(join(relayAccount, relayMailbox), join(relayMedia, relayOutbox)),
-  join(relayRail, diagnostics),
+  join(join(relayRail, relayDrain), diagnostics),
 );
 
 export const areas = {
