@@ -9,11 +9,14 @@ import { diagnosticsChannels, type ErrorLog } from './core/error-log';
 import type { Host } from './core/host';
 import { createStore, storageChannels } from './core/store';
 import { createVault, secretsChannels } from './core/vault';
+import { createDocuments } from './documents/documents';
+import { newsletterChannels } from './newsletter-export/newsletter';
 import { createPhonePage } from './phone-page/phone-page';
 import { drainChannels } from './relay/media/drain';
 import { createRelayMedia } from './relay/media/media';
 import { mailboxChannels } from './relay/push-pull';
 import { createRelay } from './relay/relay';
+import { speechChannels } from './speech/speech';
 import { createSyncMeta } from './sync-folder/sync-meta';
 import { syncChannels } from './sync-folder/transport';
 import { powerChannels } from './system/display-awake';
@@ -35,6 +38,7 @@ export function features(
   void vault.opened();
   const meta = createSyncMeta(host);
   const archive = createArchive(host);
+  const documents = createDocuments(host, archive);
   const relay = createRelay({ ...host, vault, meta });
   const relayMedia = createRelayMedia({ ...host, ...relay, archive });
   afterStart.add('[ws] open skipped:', relay.open);
@@ -47,6 +51,9 @@ export function features(
     storageChannels(store, host),
     calendarChannels(host, store),
     archive.channels,
+    documents.channels,
+    newsletterChannels(host, pickedPaths),
+    speechChannels(host),
     secretsChannels(vault),
     syncChannels({ ...host, vault, meta, media: archive, pickFolder: () => host.shell.pickFolder() }),
     relay.channels,

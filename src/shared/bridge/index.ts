@@ -8,6 +8,7 @@ import { calendar } from './calendar';
 import { clipboard } from './clipboard';
 import { diagnostics } from './diagnostics';
 import { dialogs } from './dialogs';
+import { documents } from './documents';
 import { email } from './email';
 import { fs } from './fs';
 import { health } from './health';
@@ -70,7 +71,7 @@ export const areas = {
   mobile,
   newsletter,
   pdf,
-  photos,
+  photos: join(photos, documents),
   power,
   relay,
   secrets,
