@@ -59,20 +59,20 @@ test('ops leave the outbox oldest first, and only once a push took them', () => 
     for (let i = from; i < to; i++) emitSyncOp({ kind: 'event-del', id: `op-${i}`, eventId: `m${i}` });
   };
   emit(0, 700);
-  expect(state.listOps).toHaveLength(700);
-
   const handed = [...state.listOps];
-  emit(700, 701);
+  emit(700, 702);
+  expect(state.listOps).toHaveLength(702);
   outboxTaken(handed);
-  emit(701, 702);
   expect(state.listOps).toHaveLength(602);
   expect([state.listOps[0]?.id, state.listOps.at(-1)?.id]).toEqual(['op-100', 'op-701']);
 });
 
-test('the outbox is written again after a burst that a write was too early for', async () => {
+test('a burst is written once, and no write waits for the disk', async () => {
   for (let i = 0; i < 50; i++) emitSyncOp({ kind: 'event-del', eventId: `m${i}` });
-  await settled();
-  expect(written.map((ops) => ops.length)).toEqual([1, 50]);
+  await Promise.resolve();
+  emitSyncOp({ kind: 'event-del', eventId: 'last' });
+  await Promise.resolve();
+  expect(written.map((ops) => ops.length)).toEqual([50, 51]);
 });
 
 test('content of private lists, notes and letters stays here; deletes always travel', () => {

@@ -43,11 +43,13 @@ export function emitSyncOp(op: DocumentOp): void {
 }
 
 /**
- * A sync pass says that its transport took these ops of the outbox. Only such ops ever leave it: what no push has
- * taken yet waits, however long the computer is offline.
+ * A sync pass says that its transport took these ops of the outbox. Only such ops ever leave it, the oldest first: what
+ * no push has taken yet waits, however long the computer is offline.
  */
 export function outboxTaken(ops: readonly QueuedOp[]): void {
   for (const op of ops) taken.add(op);
+  let excess = state.listOps.filter((op) => taken.has(op)).length - KEPT;
+  if (excess > 0) state.listOps = state.listOps.filter((op) => !(taken.has(op) && excess-- > 0));
 }
 
 /** Whether an op would show the family's other devices something private. Deletes never do. */
@@ -110,43 +112,28 @@ export function _photoSrc(photo: PhotoField | undefined): string {
 function queue(op: { id?: string }): void {
   Object.assign(op, { id: op.id || _lid('op'), ts: Date.now() });
   state.listOps.push(structuredClone(op) as QueuedOp);
-  dropOldest();
   saveOutbox();
-}
-
-function dropOldest(): void {
-  const sent = state.listOps.reduce((count, op) => count + (taken.has(op) ? 1 : 0), 0);
-  let excess = sent - KEPT;
-  if (excess > 0) state.listOps = state.listOps.filter((op) => !(taken.has(op) && excess-- > 0));
-  const waiting = state.listOps.length - sent;
-  if (waiting <= MANY_WAITING || toldOfMany) return;
+  if (state.listOps.length <= KEPT + MANY_WAITING || toldOfMany) return;
   toldOfMany = true;
-  void kinhaven.relay.diagLogError('outbox', `${waiting} changes are waiting for a sync that takes them.`);
+  void kinhaven.relay.diagLogError(
+    'outbox',
+    `${MANY_WAITING} changes are waiting for a sync that takes them.`,
+  );
 }
 
-let saving = false;
-let changedMeanwhile = false;
+let isWriteDue = false;
 
-/** One write at a time: a burst of ops ends in one more write, not in one for each. */
+/** One write for all ops of a burst. It never waits for an earlier one: the app may be closing. */
 function saveOutbox(): void {
-  changedMeanwhile = true;
-  if (saving) return;
-  saving = true;
-  void writeOutbox();
-}
-
-async function writeOutbox(): Promise<void> {
-  try {
-    while (changedMeanwhile) {
-      changedMeanwhile = false;
-      await kinhaven.storage.set('listOps', state.listOps);
-    }
-  } catch (error) {
-    // The op still travels from memory, and the next one writes it with its own.
-    console.error('Saving the outbox failed:', error);
-  } finally {
-    saving = false;
-  }
+  if (isWriteDue) return;
+  isWriteDue = true;
+  queueMicrotask(() => {
+    isWriteDue = false;
+    // An op that the disk refuses still travels from memory, and the next one writes it with its own.
+    kinhaven.storage
+      .set('listOps', state.listOps)
+      .catch((error: unknown) => console.error('Saving the outbox failed:', error));
+  });
 }
 
 function isPrivate(record: { scope?: Scope } | null | undefined): boolean {

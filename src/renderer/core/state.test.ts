@@ -90,12 +90,23 @@ test('what is stored stays as it is; only missing containers are added', async (
 
 test('a folder that the outbox remembers as deleted gets its tombstone', async () => {
   await page.loadAll();
+  const kept = { visibility: 'custom', parentIds: [] };
+  disk['config'] = {
+    ...state.config,
+    folderVisibility: { f_gone: { visibility: 'family' }, f_kept: kept },
+  };
   disk['listOps'] = [
     { kind: 'folder-op', id: 'op-1', ts: 5, folder: { id: 'f_gone', _deleted: true } },
     { kind: 'folder-op', id: 'op-2', ts: 6, folder: { id: 'health', _deleted: true } },
+    { kind: 'folder-op', id: 'op-3', ts: 7, folder: { id: 'f_kept', _deleted: true } },
   ];
   await page.loadAll();
-  expect((disk['config'] as typeof state.config).deletedFolders).toEqual({ f_gone: 5 });
+  // What the admin kept from the co-parent stays so.
+  expect(disk['config']).toMatchObject({
+    deletedFolders: { f_gone: 5, f_kept: 7 },
+    folderVisibility: { f_kept: kept },
+  });
+  expect(Object.keys(state.config.folderVisibility ?? {})).toEqual(['f_kept']);
 });
 
 test('letters of the older form become a folder for each sender', async () => {
@@ -133,6 +144,14 @@ test('a save that did not reach the disk answers false', async () => {
   });
   const answers = [page.saveConfig(), page.saveEvents(), page.saveLetttersCards(), page.saveInbox()];
   expect(await Promise.all(answers)).toEqual([true, false, false, true]);
+});
+
+test('nothing is written in the place of records that were never read', async () => {
+  const { config } = state;
+  state.config = null as never;
+  expect(await page.saveConfig()).toBe(false);
+  state.config = config;
+  expect(disk).toEqual({});
 });
 
 test('a failure of the subscriber fold does not stop loading', async () => {

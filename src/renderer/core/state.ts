@@ -47,7 +47,7 @@ export interface ViewState {
 }
 
 export const state: FamilyDocument & ViewState = {
-  // Nothing reads the settings before `loadAll` is done, and a save before it must not empty them.
+  // Null until `loadAll` has read them: nothing reads them before, and a save before it must not empty them.
   config: null as unknown as Config,
   family: [],
   events: [],
@@ -258,7 +258,11 @@ export function saveMemory(): Promise<boolean> {
   return save('memory', state.memory);
 }
 
-async function save<K extends keyof StoredDocument>(key: K, value: StoredDocument[K]): Promise<boolean> {
+async function save<K extends keyof StoredDocument>(
+  key: K,
+  value: StoredDocument[K] | null,
+): Promise<boolean> {
+  if (value === null) return false;
   try {
     return (await kinhaven.storage.set(key, value)) === true;
   } catch (error) {

@@ -1,6 +1,7 @@
 // The folders that every family has, and the deletes that an older outbox still remembers.
 
 import type { Config, Folder, FamilyDocument } from '../../shared/document';
+import { folderIsAdminOnly } from '../../shared/ops-reducer/visibility';
 import { FOLDER_TYPES, SYSTEM_FOLDER_IDS } from './types';
 
 /** The family's folders, with any missing built-in one added. The caller saves the settings when there was one. */
@@ -29,7 +30,8 @@ export function _backfillFolderTombstones(
     const { id } = op.folder;
     if (!id || Object.hasOwn(deleted, id) || config.folders?.some((folder) => folder.id === id)) continue;
     deleted[id] = op.ts || now();
-    if (config.folderVisibility) delete config.folderVisibility[id];
+    // The record of a folder that was kept to the admin goes on keeping its moments from the co-parent.
+    if (!folderIsAdminOnly({ config }, id)) delete config.folderVisibility?.[id];
     added = true;
   }
   return added;

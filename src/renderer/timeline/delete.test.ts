@@ -71,8 +71,8 @@ test('a moment goes with its files, leaves its tombstone and takes itself back f
     'save events',
     'save config',
     'purge a: /edited.jpg /taken.jpg',
-    expect.stringContaining('save listOps'),
     'retract a',
+    expect.stringContaining('save listOps'),
   ]);
   const deleted = state.config.deletedMoments;
   expect([Object.keys(deleted).length, 'old-0' in deleted, 'a' in deleted]).toEqual([400, false, true]);
