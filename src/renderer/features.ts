@@ -8,6 +8,7 @@ import { gallery } from './gallery';
 import { health } from './health';
 import { photoEditor } from './photo-editor';
 import { sync } from './sync';
+import { drain } from './sync/media/drain';
 import { pushSet } from './sync/push-set';
 import { snapshot } from './sync/snapshot';
 import { timeline } from './timeline';
@@ -16,6 +17,7 @@ import { welcome } from './welcome';
 export const features: readonly (() => void)[] = [
   pushSet,
   sync,
+  drain,
   snapshot,
   timeline,
   folders,

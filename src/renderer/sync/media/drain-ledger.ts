@@ -1,0 +1,83 @@
+// Every file that came home from a phone, under the key by which the relay holds it. It stays on this computer, and
+// remembers a file whose record hasn't arrived yet.
+
+import { mediaKey } from '../../../shared/media-objects';
+import { _photoSrc } from '../../core/outbox';
+import { state } from '../../core/state';
+
+export interface DrainLedger {
+  [key: string]: string;
+}
+
+const STORED = 'kh-drained-media';
+const ROWS = 5000;
+
+let read: { text: string | null; ledger: DrainLedger } = { text: null, ledger: {} };
+
+/** A copy, to change and to hand to `_saveDrainLedger`. */
+export function _drainLedger(): DrainLedger {
+  return mapOf(stored());
+}
+
+/** Keeps the rows that came last. What the storage refuses is fetched again, and found to be here. */
+export function _saveDrainLedger(ledger: DrainLedger): void {
+  const rows = Object.entries(ledger).slice(-ROWS);
+  try {
+    localStorage.setItem(STORED, JSON.stringify(Object.fromEntries(rows)));
+  } catch {
+    // It is full.
+  }
+}
+
+/**
+ * The file of a moment or an item that came home, its original before its preview; blank when none did, or when a parent
+ * has since put another picture into the letter or taken it out.
+ */
+export function _drainedItemPath(id: string): string {
+  const ledger = stored();
+  const files = [id, mediaKey.proxy(id)].map((key) => ledger[key]).filter((file) => !!file);
+  const items = state.lettersCards?.items ?? {};
+  const letter = Object.hasOwn(items, id) ? items[id] : undefined;
+  const isOther = typeof letter?.photo === 'string' && !letter._photoRef && !files.includes(letter.photo);
+  return isOther ? '' : (files[0] ?? '');
+}
+
+/** Under which key of this record the relay held a file; blank for a file that came here in another way. */
+export function drainedKey(file: string, id: string, ledger: DrainLedger): string {
+  const name = file.split(/[\\/]/).at(-1)!;
+  if (!name.startsWith('phone-')) return '';
+  const keys = [id, mediaKey.proxy(id), mediaKey.edited(id), mediaKey.proxy(mediaKey.edited(id))];
+  const stem = name.replace(/\.\w+$/, '');
+  // The archive cuts long names; then only the ledger knows.
+  return (
+    keys.find((key) => stem === `phone-${key}` || isNumbered(stem, `phone-${key}-`)) ??
+    keys.find((key) => ledger[key] === file) ??
+    ''
+  );
+}
+
+/** A file on this disk, not a picture that stands in the record itself. */
+export function fileIn(field: Parameters<typeof _photoSrc>[0]): string {
+  const picture = _photoSrc(field);
+  return picture.startsWith('data:') ? '' : picture;
+}
+
+function isNumbered(stem: string, start: string): boolean {
+  return stem.startsWith(start) && /^\d+$/.test(stem.slice(start.length));
+}
+
+function stored(): DrainLedger {
+  try {
+    const text = localStorage.getItem(STORED);
+    // Many letters ask one after the other.
+    if (text !== read.text) read = { text, ledger: mapOf(JSON.parse(text ?? '{}') as DrainLedger) };
+    return read.ledger;
+  } catch {
+    return {};
+  }
+}
+
+/** Ids of other devices are its keys, and some words mean something on an ordinary object. */
+function mapOf(rows: DrainLedger | null): DrainLedger {
+  return Object.assign(Object.create(null) as DrainLedger, rows);
+}

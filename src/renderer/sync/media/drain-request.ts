@@ -1,0 +1,85 @@
+// What a drain pass tells the host: the files that this computer has, those that still look for their record, and whose
+// media may come home at all.
+
+import type { DrainOptions } from '../../../shared/bridge/relay-drain';
+import { mediaKey } from '../../../shared/media-objects';
+import type { Moment } from '../../../shared/document';
+import { ensureLettersCards, state } from '../../core/state';
+import { _clipWaiting } from '../../timeline/waiting-clip';
+import { _drainLedger, drainedKey, fileIn, type DrainLedger } from './drain-ledger';
+import { isClip, marryLetter, marryMoment, type Files } from './drain-marriage';
+
+export interface DrainPlan {
+  have: DrainLedger;
+  options: DrainOptions;
+}
+
+export function planDrain(): DrainPlan {
+  ensureLettersCards();
+  const ledger = _drainLedger();
+  const have = _drainLedger();
+  const heal: DrainLedger = {};
+  const letters = Object.values(state.lettersCards.items);
+  for (const moment of state.events) {
+    Object.assign(heal, unmarried(moment, marryMoment, { ledger }));
+    noteMoment(have, moment);
+  }
+  for (const letter of letters) {
+    Object.assign(heal, unmarried(letter, marryLetter, { ledger }));
+    noteFiles(have, letter.id, [letter.photo]);
+    noteOriginal(have, letter.id, letter.photo);
+  }
+  const records = state.events.filter(({ type }) => type === 'health-record');
+  return {
+    have,
+    options: {
+      ...(Object.keys(heal).length > 0 && { heal }),
+      own: [...letters, ...records].map(({ id }) => id),
+      moments: state.events.map(({ id }) => id),
+      skip: Object.keys(state.config.deletedMoments ?? {}),
+    },
+  };
+}
+
+/** The files that would change the record: tried on a copy, since only the host knows whether they are still there. */
+function unmarried<Item extends { id: string }>(
+  record: Item,
+  marry: (record: Item, file: { key: string; path: string }, files: Files) => boolean,
+  files: Files,
+): DrainLedger {
+  const { id } = record;
+  const found: DrainLedger = {};
+  let copy: Item | undefined;
+  for (const whole of [mediaKey.edited(id), id]) {
+    const key = [whole, mediaKey.proxy(whole)].find((each) => files.ledger[each]);
+    if (!key) continue;
+    copy ??= { ...record };
+    const path = files.ledger[key]!;
+    if (marry(copy, { key, path }, files)) found[key] = path;
+  }
+  return found;
+}
+
+/** The row of a moment's id is the untouched original and nothing else: the relay may drop what this computer claims. */
+function noteMoment(have: DrainLedger, moment: Moment): void {
+  const { id, photo, origPhoto, video, poster, photoEdited } = moment;
+  noteFiles(have, id, [photo, origPhoto, poster]);
+  const film = fileIn(video);
+  if (film) have[id] = film;
+  else if (!video && !_clipWaiting(moment)) noteOriginal(have, id, photoEdited ? origPhoto : photo);
+  else if (!isClip(have[id])) delete have[id];
+}
+
+/** A preview is no original, however the record shows it. */
+function noteOriginal(have: DrainLedger, id: string, picture: Moment['photo']): void {
+  const file = fileIn(picture);
+  if (file && !drainedKey(file, id, have).endsWith('-px')) have[id] = file;
+}
+
+/** The ledger forgets its oldest rows; what came home and shows in a record must not be fetched again for that. */
+function noteFiles(have: DrainLedger, id: string, pictures: readonly Moment['photo'][]): void {
+  for (const file of pictures.map(fileIn)) {
+    const key = file && drainedKey(file, id, have);
+    if (key) have[key] ??= file;
+  }
+}

@@ -1,0 +1,143 @@
+// @vitest-environment happy-dom
+import { readFileSync } from 'node:fs';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { createFamily } from '../../../../tools/phone';
+import { startRelay } from '../../../../tools/relay/server';
+import { drainChannels } from '../../../host/relay/media/drain';
+import { mediaComputer } from '../../../host/relay/media/test-media';
+import type { Drained } from '../../../shared/bridge/relay-drain';
+import { fakeBridge } from '../../core/fake-bridge';
+import { ensureLettersCards, state } from '../../core/state';
+import { _bgWork } from '../../shell/background-work';
+import { drain, drainPhoneMedia } from './drain';
+import { _drainLedger } from './drain-ledger';
+
+drain();
+
+beforeEach(() => {
+  localStorage.clear();
+  Object.assign(state, { config: {}, events: [], lettersCards: null, view: 'settings' });
+  ensureLettersCards();
+  Object.assign(_bgWork, { received: 0, drainRemaining: 0 });
+});
+afterEach(() => void vi.useRealTimers());
+
+test('what phones publish ends as files that their records show, whichever of the two comes first', async () => {
+  // The page waits a minute between two passes.
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const relay = await startRelay();
+  onTestFinished(() => relay.close());
+  const phone = await createFamily(relay);
+  const computer = await mediaComputer(relay, phone);
+  const saved: string[] = [];
+  fakeBridge({
+    ...drainChannels({ ...computer, emit: () => undefined }),
+    'storage:set': (key) => saved.push(key) > 0,
+  });
+  const pass = async () => {
+    vi.setSystemTime(Date.now() + 61_000);
+    await drainPhoneMedia();
+  };
+  const read = (path: unknown) => readFileSync(String(path), 'utf8');
+  const mark = () => [...relay.account().drained.values()][0];
+  const publish = (key: string, mime?: string) => phone.putMedia(key, Buffer.from(key), { mime });
+
+  await publish('m1');
+  await publish('clip-px');
+  await publish('lc-1');
+  await pass();
+  expect(Object.keys(_drainLedger())).toEqual(['m1', 'clip-px']);
+  const first = mark();
+
+  state.events = [
+    { id: 'm1', _photoRef: { mediaId: 'm1' }, folderId: 'letters', lcItemId: 'lc-m1' },
+    { id: 'clip', _videoRef: { mediaId: 'clip', n: 1 } },
+    { id: 'h-1', type: 'health-record', photo: 1 },
+  ];
+  state.lettersCards.items = { 'lc-1': { id: 'lc-1', photo: 1 }, 'lc-m1': { id: 'lc-m1', photo: '' } };
+  relay.next('GET /v1/media', { status: 503 });
+  await pass();
+  const [photo, clip, health] = state.events;
+  const { items } = state.lettersCards;
+  expect([photo!.photo, items['lc-m1']!.photo, clip!.photo].map(read)).toEqual(['m1', 'm1', 'clip-px']);
+  expect(saved).toContain('events');
+
+  await publish('clip', 'video/mp4');
+  await publish('h-1');
+  await publish('m1-ed');
+  await pass();
+  expect([clip!.video, clip!.poster, health!.photo, items['lc-1']!.photo].map(read)).toEqual([
+    'clip',
+    'clip-px',
+    'h-1',
+    'lc-1',
+  ]);
+  expect([photo!.photo, photo!.origPhoto, items['lc-m1']!.photo].map(read)).toEqual(['m1-ed', 'm1', 'm1-ed']);
+  expect([clip!.photo, _bgWork.received, mark()! > first!]).toEqual([undefined, 3, true]);
+
+  // A restore, a move or a person took the file away.
+  photo!.origPhoto = '/old/computer/phone-m1.jpg';
+  await pass();
+  expect(read(photo!.origPhoto)).toBe('m1');
+  const calls = relay.calls.length;
+  await pass();
+  expect(relay.calls.slice(calls).map(({ path }) => path)).toEqual(['/v1/media', '/v1/media/drained']);
+});
+
+test('one pass a minute, at once while more is waiting, and no call is forgotten', async () => {
+  vi.useFakeTimers({ now: Date.now() + 1e9 });
+  const file = {
+    eventId: 'm1',
+    path: '/m1.jpg',
+    mime: 'image/jpeg',
+    bytes: 1,
+    proxyOnly: false,
+    item: false,
+  };
+  const done: Drained = {
+    ok: true,
+    taken: [],
+    failed: 1,
+    bytes: 0,
+    remaining: 0,
+    stopped: false,
+    through: 0,
+    healed: [],
+  };
+  let answer: () => Drained | { ok: false; error: string } = () => done;
+  const { calls } = fakeBridge({ 'relay:media-drain': () => answer() });
+  const passesAfter = async (ms: number) => {
+    const before = calls.length;
+    await vi.advanceTimersByTimeAsync(ms);
+    return calls.length - before;
+  };
+
+  await drainPhoneMedia();
+  await passesAfter(10_000);
+  await drainPhoneMedia();
+  await drainPhoneMedia();
+  expect(calls.length).toBe(1);
+  expect([await passesAfter(50_499), await passesAfter(1), await passesAfter(200_000)]).toEqual([0, 1, 0]);
+
+  // More is waiting: the next pass follows by itself, unless this one got nowhere.
+  answer = () => ({ ...done, taken: [file], remaining: 3 });
+  await drainPhoneMedia();
+  expect(_bgWork.drainRemaining).toBe(3);
+  answer = () => ({ ...done, remaining: 3 });
+  expect([await passesAfter(1_500), await passesAfter(200_000)]).toEqual([1, 0]);
+  await drainPhoneMedia();
+  await drainPhoneMedia();
+  expect(await passesAfter(0)).toBe(0);
+
+  answer = () => ({ ok: false, error: 'list 503' });
+  const before = calls.length;
+  await Promise.all([drainPhoneMedia(), drainPhoneMedia()]);
+  expect([calls.length - before, await passesAfter(61_000)]).toEqual([1, 1]);
+
+  // Deleted while its photo was on the way: no row brings it back.
+  await passesAfter(61_000);
+  state.config.deletedMoments = { m1: 1 };
+  answer = () => ({ ...done, taken: [file] });
+  await drainPhoneMedia();
+  expect(Object.keys(_drainLedger())).toEqual([]);
+});

@@ -1,0 +1,114 @@
+// Lets the host bring home what the family's phones published, and gives each file to its record. Parents hear of it only
+// through the line that says how far the family's copy has come.
+
+import type { Drained, HealedFile } from '../../../shared/bridge/relay-drain';
+import { mediaBaseId } from '../../../shared/media-objects';
+import { call, provide } from '../../core/hooks';
+import type {} from '../../core/kinhaven';
+import { saveEvents, saveLetttersCards, state } from '../../core/state';
+import { refresh } from '../../core/views';
+import { fileMomentToFolder } from '../../folders/filing';
+import { _bgWork } from '../../shell/background-work';
+import type {} from '../../timeline/delete';
+import { momentById, redrawMoments } from '../../timeline/store';
+import { forgetMedia } from '../deletions';
+import type {} from '../hooks';
+import { _drainedItemPath, _drainLedger, _saveDrainLedger, type DrainLedger } from './drain-ledger';
+import { _attachDrained, type Files } from './drain-marriage';
+import { planDrain } from './drain-request';
+
+const COOLDOWN = 60_000;
+const SOON = 1_500;
+
+let _draining = false;
+/** When the last pass ended that left nothing to do; 0 when the next one may begin at once. */
+let _drainAt = 0;
+let again: ReturnType<typeof setTimeout> | undefined;
+
+export function drain(): void {
+  provide({ drainPhoneMedia, _drainedItemPath, _drainLedger, _saveDrainLedger });
+}
+
+/** One pass, or the promise of one: who asks too early may have heard of a clip that has just arrived at the relay. */
+export async function drainPhoneMedia(): Promise<void> {
+  const since = Date.now() - _drainAt;
+  // The clock may have been set back.
+  const isCooling = since >= 0 && since < COOLDOWN;
+  if (_draining || isCooling) return drainLater(isCooling ? COOLDOWN - since + 500 : 0);
+  _draining = true;
+  try {
+    await pass();
+  } catch (error) {
+    console.error('The phones’ media:', error);
+  } finally {
+    _draining = false;
+  }
+}
+
+function drainLater(wait: number): void {
+  again ??= setTimeout(
+    () => {
+      again = undefined;
+      void drainPhoneMedia();
+    },
+    Math.max(SOON, wait),
+  );
+}
+
+async function pass(): Promise<void> {
+  const { have, options } = planDrain();
+  const answer = await kinhaven.relay.mediaDrain(have, options);
+  // These are files of this computer, whatever the relay said.
+  await marry(answer.healed ?? [], { ledger: _drainLedger() });
+  if (!answer.ok) {
+    _drainAt = Date.now();
+    return;
+  }
+  const { taken, remaining, stopped } = answer;
+  const files = { ledger: remember(taken), gone: missing(taken, have) };
+  const married = await marry(taken, files);
+
+  const isMore = remaining > 0 || stopped;
+  _drainAt = isMore ? 0 : Date.now();
+  _bgWork.drainRemaining = Math.max(0, remaining);
+  _bgWork.received += married;
+  call('updateBgWorkBanner');
+  if (isMore && taken.length) drainLater(0);
+}
+
+/** A file whose record is still on its way waits in the ledger. */
+function remember(taken: Drained['taken']): DrainLedger {
+  const ledger = _drainLedger();
+  for (const { eventId, path } of taken) ledger[eventId] = path;
+  _saveDrainLedger(ledger);
+  for (const { eventId, path } of taken) {
+    // Deleted while its photo was on the way.
+    const id = eventId.replace(/-px$/, '');
+    if (Object.hasOwn(state.config.deletedMoments ?? {}, id)) forgetMedia({ id, held: false, files: [path] });
+  }
+  return ledger;
+}
+
+/** What came although this computer claimed to have it: the file that a record names is gone, and this one replaces it. */
+function missing(taken: Drained['taken'], have: DrainLedger): Set<string> {
+  return new Set(taken.flatMap(({ eventId }) => have[eventId] ?? []));
+}
+
+/** Answers how many moments and health records got something. */
+async function marry(home: readonly (HealedFile & { mime?: string })[], files: Files): Promise<number> {
+  const moments = new Set<string>();
+  let hasLetters = false;
+  for (const { eventId, path, mime } of home) {
+    const changed = _attachDrained(eventId, path, mime, files);
+    if (changed === 'events') moments.add(mediaBaseId(eventId));
+    if (changed === 'letters') hasLetters = true;
+  }
+  // A moment in Letters & Cards has a card there that shows the same photo.
+  const cards = [...moments].map(momentById).filter((each) => each?.lcItemId && each.folderId === 'letters');
+  for (const moment of cards) await fileMomentToFolder(moment!, 'letters', { received: true });
+  if (moments.size) await saveEvents();
+  if (hasLetters) await saveLetttersCards();
+  if (hasLetters || cards.length) refresh('letters');
+  if (moments.size) redrawMoments();
+  return moments.size;
+}
