@@ -30,6 +30,13 @@ const commands = {
     await built();
     return 0;
   },
+  async package() {
+    await built();
+    return run(process.execPath, [await tool('package')]);
+  },
+  async release() {
+    return run(process.execPath, [await tool('release'), ...rest]);
+  },
   async test() {
     needBrowser();
     const bin = (name) => join('node_modules', '.bin', process.platform === 'win32' ? `${name}.cmd` : name);

@@ -23,6 +23,7 @@ import { powerChannels } from './system/display-awake';
 import { mailChannels } from './system/mail';
 import { systemChannels } from './system/system';
 import { apiChannels } from './system/web-request';
+import { createUpdater } from './updater/updater';
 import { workspaceChannels } from './workspace/workspace';
 
 export function features(
@@ -47,6 +48,8 @@ export function features(
   host.shell.onQuitBegin(relay.socket._closeRelaySocket);
   const phone = createPhonePage(host, archive);
   host.shell.onQuitBegin(phone.stop);
+  const updater = createUpdater(host);
+  afterStart.add('[updater] init skipped:', updater.initAutoUpdate);
   return [
     storageChannels(store, host),
     calendarChannels(host, store),
@@ -66,6 +69,7 @@ export function features(
     apiChannels(),
     phone.channels,
     workspaceChannels(),
+    updater.channels,
     diagnosticsChannels(host, errors, {
       deviceId: () => meta._deviceId(),
       wsState: relay.socket._relayWsState,

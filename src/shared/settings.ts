@@ -32,6 +32,13 @@ export interface Settings {
    * dictation.
    */
   speechModel: { encoder: Download; decoder: Download; tokens: Download };
+  /** Where the installed app looks for newer builds of itself. Blank: a build that doesn't. */
+  updates: {
+    /** The address of the feed; the builds lie beside it. */
+    feed: string;
+    /** The Ed25519 key that every build is signed with: its public half, as `npm run release` prints it. */
+    publicKey: string;
+  };
 }
 
 /** A file that the app fetches for itself, and the digest (in hex) without which it isn't used. */
@@ -65,6 +72,7 @@ export const defaultSettings: Settings = {
     domain: 'trycloudflare.com',
   },
   speechModel: { encoder: none, decoder: none, tokens: none },
+  updates: { feed: '', publicKey: '' },
 };
 
 /** The build's settings with the overrides of a JSON text on top; a text that can't be read changes nothing. */

@@ -1,0 +1,114 @@
+// The folder that the app is installed in. Each version lies whole in a folder of its own under `versions`, with the
+// runtime and the packages it needs, and the one-line file `current` names the one that the launcher starts. An update
+// adds a folder beside the running one; replacing that one line, by a rename, is all there is to the exchange.
+
+import { execFile } from 'node:child_process';
+import { existsSync, readFileSync } from 'node:fs';
+import { mkdir, open, readdir, rename, rm } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import { promisify } from 'node:util';
+import { _atomicWriteSync } from '../core/atomic-write';
+
+export interface Installation {
+  /** Where downloads are kept until they are complete. */
+  readonly downloads: string;
+  /** The version that starts the next time. */
+  readonly next: () => string;
+  /** Unpacks the version that the archive holds. The running one and the next one are never touched. */
+  readonly add: (archive: string, version: string) => Promise<void>;
+  readonly startWith: (version: string) => void;
+  /** The command that starts a version that is here. */
+  readonly commandOf: (version: string) => string[];
+  /** Removes what earlier versions and broken updates left. */
+  readonly tidy: () => Promise<void>;
+}
+
+/** Null when the app wasn't unpacked from an archive of ours. `appDir` is the folder of the built app. */
+export function findInstallation(
+  appDir: string,
+  platform: NodeJS.Platform = process.platform,
+): Installation | null {
+  const own = basename(dirname(appDir));
+  const versions = dirname(dirname(appDir));
+  const root = dirname(versions);
+  const current = join(root, 'current');
+  if (basename(versions) !== 'versions' || !existsSync(current)) return null;
+
+  const next = (): string => readFileSync(current, 'utf8').trim();
+  const commandOf = (version: string): string[] => [
+    join(versions, version, runtimeName(platform)),
+    join(versions, version, 'app', 'main.js'),
+  ];
+  const unpacked = join(versions, '.unpacked');
+
+  return {
+    downloads: join(root, 'downloads'),
+    next,
+    commandOf,
+    startWith: (version) => _atomicWriteSync(current, `${version}\n`),
+
+    async add(archive, version) {
+      if ([own, next()].includes(version)) throw new Error(`Kinhaven ${version} is in use`);
+      await rm(unpacked, { recursive: true, force: true });
+      await mkdir(unpacked);
+      await unpack(archive, unpacked, platform);
+      const fresh = join(unpacked, rootInArchive(platform), 'versions', version);
+      await tryRuntime(join(fresh, runtimeName(platform)));
+      await flush(fresh, platform);
+      await rm(join(versions, version), { recursive: true, force: true });
+      await rename(fresh, join(versions, version));
+      await rm(unpacked, { recursive: true, force: true });
+    },
+
+    async tidy() {
+      const kept = new Set([own, next()]);
+      for (const name of await readdir(versions))
+        if (!kept.has(name)) await rm(join(versions, name), { recursive: true, force: true });
+    },
+  };
+}
+
+/** The folder that holds `current` and `versions` in an archive of the app. */
+export function rootInArchive(platform: NodeJS.Platform): string {
+  return platform === 'darwin' ? join('Kinhaven.app', 'Contents', 'Resources') : 'Kinhaven';
+}
+
+export function runtimeName(platform: NodeJS.Platform): string {
+  return platform === 'win32' ? 'node.exe' : 'node';
+}
+
+const run = promisify(execFile);
+
+async function unpack(archive: string, folder: string, platform: NodeJS.Platform): Promise<void> {
+  // Another `tar` on the path may take "C:" for the name of a computer.
+  const tar =
+    platform === 'win32' ? join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', 'tar.exe') : 'tar';
+  try {
+    await run(tar, ['-x', '-o', '-f', archive, '-C', folder], { windowsHide: true, timeout: 15 * 60_000 });
+  } catch (cause) {
+    throw new Error('The update couldn’t be unpacked. Is the disk full?', { cause });
+  }
+}
+
+/** A build that this computer can't run would leave the family without the app. */
+async function tryRuntime(runtime: string): Promise<void> {
+  try {
+    await run(runtime, ['--version'], { windowsHide: true, timeout: 60_000 });
+  } catch (cause) {
+    throw new Error('This computer can’t run the new version', { cause });
+  }
+}
+
+/** All of it is on the disk before anything relies on it: a power cut may follow the exchange at once. */
+async function flush(folder: string, platform: NodeJS.Platform): Promise<void> {
+  for (const entry of await readdir(folder, { recursive: true, withFileTypes: true })) {
+    if (!entry.isFile()) continue;
+    // Windows flushes only files that are open for writing.
+    const file = await open(join(entry.parentPath, entry.name), platform === 'win32' ? 'r+' : 'r');
+    try {
+      await file.sync();
+    } finally {
+      await file.close();
+    }
+  }
+}
