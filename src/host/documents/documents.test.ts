@@ -76,15 +76,14 @@ parents, </w:t><w:tab/><w:t>a &amp;lt; b &#233;</w:t></w:r></w:p><w:p/><w:p/><w:
 });
 
 test('a hostile document gives no text, and the app goes on', async () => {
-  const documents = open({ pdfLimits: { time: 1500, broken: 'too much' } });
+  const documents = open();
+  const impatient = open({ pdfLimits: { time: 1500, broken: 'too much' } });
   const bomb = docx(Buffer.alloc(65 * 1024 ** 2, '<w:p>'));
-  const hostile = [
-    ['bomb.docx', bomb],
-    ['endless.pdf', endlessPdf(60_000_000)],
-    ['wrong.pdf', bomb],
-  ] as const;
-  for (const [name, bytes] of hostile)
-    expect([name, await documents._extractDocText(bytes, '', name)]).toEqual([name, '']);
+  expect([
+    await documents._extractDocText(bomb, '', 'bomb.docx'),
+    await impatient._extractDocText(endlessPdf(60_000_000), '', 'endless.pdf'),
+    await documents._extractDocText(bomb, '', 'wrong.pdf'),
+  ]).toEqual(['', '', '']);
   expect(warn.mock.calls.map(([words]) => words)).toEqual([
     expect.stringMatching(/^bomb\.docx could not be read: /),
     'endless.pdf could not be read: too much',

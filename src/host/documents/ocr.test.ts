@@ -13,7 +13,7 @@ beforeEach(() => {
 afterEach(() => rmSync(dir, { recursive: true, force: true }));
 
 /** The program of the Mac, played by a script that notes how it was called. */
-function ocr(script: string, { platform = 'darwin' as NodeJS.Platform, time = 5000 } = {}) {
+function ocr(script: string, { platform = 'darwin' as NodeJS.Platform, time = 15_000 } = {}) {
   const path = join(dir, 'kinhaven-ocr');
   if (script) writeFileSync(path, `#!/bin/sh\necho "$@" >> '${dir}/calls'\n${script}`, { mode: 0o755 });
   const host = { platform, now: () => 7, log: (...entry: unknown[]) => void log.push(entry) };

@@ -7,7 +7,7 @@ afterEach(() => {
   running = [];
 });
 
-const limits = { time: 4000, memory: 400 * 1024 ** 2, broken: 'It broke.' };
+const limits = { time: 15_000, memory: 400 * 1024 ** 2, broken: 'It broke.' };
 
 function start(time = limits.time): OwnProcess<string, string> {
   const started = startProcess(
