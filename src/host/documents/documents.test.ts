@@ -89,7 +89,7 @@ test('a hostile document gives no text, and the app goes on', async () => {
     'endless.pdf could not be read: too much',
     expect.stringMatching(/^wrong\.pdf could not be read: .*PDF/),
   ]);
-  // Each of these once took a time that grows with the square of its length.
+  // Read carelessly, each of these takes time that grows with the square of its length.
   for (const part of ['<', ' ', '<w:tab ', '\n ']) {
     const long = docx(`<w:p>Hi</w:p>${part.repeat(300_000)}.`);
     expect(await documents._extractDocText(long, '', 'long.docx')).toMatch(/^Hi/);
