@@ -1,0 +1,162 @@
+// Unpacks a whole ZIP into a folder, in one pass and without holding a file in memory. Nothing is written outside the
+// folder, and a half-written file never stays.
+
+import { isUtf8 } from 'node:buffer';
+import { closeSync, existsSync, mkdirSync, openSync, utimesSync } from 'node:fs';
+import { dirname, format, join, parse } from 'node:path';
+import { safeSegment } from '../../core/win-names';
+import { listEntries } from './directory';
+import { FLAG_UTF8, isReadableMethod } from './format';
+import { readFile } from './read-file';
+import type { StreamEntry } from './stream-reader';
+import { readZipStream } from './stream-reader';
+import { createEntryWriter } from './write-entry';
+
+export interface ExtractResult {
+  files: number;
+  dirs: number;
+  bytes: number;
+  /** What must not or can't be written. */
+  skipped: { unsafe: number; appleDouble: number; encrypted: number; unsupported: number };
+}
+
+export interface ExtractOptions {
+  /** Makes every name fit for Windows. */
+  win?: boolean;
+  /** Hears of each file that has been written. */
+  onEntry?: (entry: { name: string; bytes: number }) => void;
+}
+
+/** Stops at the first error; the files written before stay. */
+export async function extractZip(
+  zip: string,
+  destination: string,
+  { win = process.platform === 'win32', onEntry }: ExtractOptions = {},
+): Promise<ExtractResult> {
+  const result: ExtractResult = {
+    files: 0,
+    dirs: 0,
+    bytes: 0,
+    skipped: { unsafe: 0, appleDouble: 0, encrypted: 0, unsupported: 0 },
+  };
+  const writeEntry = createEntryWriter();
+  const freePath = createPlaces();
+  const makeFolder = createFolders();
+
+  async function unpack(entry: StreamEntry): Promise<void> {
+    const name = entryName(entry);
+    const target = targetOf(destination, name, win);
+    if (target === null) return;
+    if (entry.isDir) {
+      makeFolder(target);
+      result.dirs++;
+    } else if (entry.encrypted) result.skipped.encrypted++;
+    else if (!isReadableMethod(entry.method)) result.skipped.unsupported++;
+    else await write(entry, name, target);
+  }
+
+  async function write(entry: StreamEntry, name: string, target: string): Promise<void> {
+    makeFolder(dirname(target));
+    const path = freePath(target, name);
+    await writeEntry(path, entry.chunks());
+    const { bytes } = entry.result!;
+    quietly(() => setTimes(path, entry.dosWallMs));
+    result.files++;
+    result.bytes += bytes;
+    quietly(() => onEntry?.({ name, bytes }));
+  }
+
+  makeFolder(destination);
+  const file = openSync(zip, 'r');
+  const bytes = readFile(file);
+  try {
+    for await (const entry of readZipStream(bytes))
+      if (entry.appleDouble) result.skipped.appleDouble++;
+      else if (entry.unsafe) result.skipped.unsafe++;
+      else await unpack(entry);
+  } finally {
+    await bytes.return();
+    closeSync(file);
+  }
+  return result;
+}
+
+/** What a ZIP unpacks to, by its directory. */
+export function unpackedBytes(zip: string): number {
+  const files = listEntries(zip).filter((entry) => !entry.isDir);
+  return files.reduce((sum, { uncompressedSize }) => sum + uncompressedSize, 0);
+}
+
+/** The characters of IBM code page 437 for the bytes from 0x80: names without the UTF-8 flag may be written in it. */
+export const CP437_HI =
+  'ÇüéâäàåçêëèïîìÄÅÉæÆôöòûùÿÖÜ¢£¥₧ƒáíóúñÑªº¿⌐¬½¼¡«»░▒▓│┤╡╢╖╕╣║╗╝╜╛┐└┴┬├─┼╞╟╚╔╩╦╠═╬╧╨╤╥╙╘╒╓╫╪┘┌█▄▌▐▀αßΓπΣσµτΦΘΩδ∞φε∩≡±≥≤⌠⌡÷≈°∙·√ⁿ²■\u00a0';
+
+export function entryName(entry: { name: string; nameRaw?: Buffer; flags: number }): string {
+  // Many writers leave the flag out and write UTF-8 all the same.
+  if (!entry.nameRaw || entry.flags & FLAG_UTF8 || isUtf8(entry.nameRaw)) return entry.name;
+  return Array.from(entry.nameRaw, (byte) =>
+    byte < 0x80 ? String.fromCharCode(byte) : CP437_HI[byte - 0x80],
+  ).join('');
+}
+
+/** Where an entry is written; null when its name names nothing. */
+export function targetOf(destination: string, name: string, win: boolean): string | null {
+  const segments = name.split('/').filter((segment) => segment !== '' && segment !== '.');
+  return segments.length ? join(destination, ...(win ? segments.map(safeSegment) : segments)) : null;
+}
+
+/**
+ * Two entries may ask for one file: by letter case, where the disk doesn't tell it apart, or by characters that Windows
+ * doesn't take. The later one gets a free name; only an entry of the very same name replaces the earlier.
+ */
+function createPlaces(): (target: string, name: string) => string {
+  const owners = new Map<string, { name: string; twins: number }>();
+  return function freePath(target, name) {
+    const key = target.normalize('NFC').toLowerCase();
+    const owner = owners.get(key);
+    if (owner && owner.name !== name && existsSync(target))
+      return freePath(numbered(target, ++owner.twins), name);
+    owners.set(key, { name, twins: owner?.twins ?? 0 });
+    return target;
+  };
+}
+
+/** The number goes before the extension of the photo, so that the record beside it still bears the photo's name. */
+function numbered(path: string, number: number): string {
+  const { dir, base } = parse(path);
+  const [, stem, ending = ''] = /^(.+?)((?:\.[^.]*)?(?:\.supplemental-metadata)?\.json|\.[^.]*)?$/s.exec(
+    base,
+  )!;
+  return format({ dir, base: `${stem}-${number}${ending}` });
+}
+
+function createFolders(): (folder: string) => void {
+  const made = new Set<string>();
+  return (folder) => {
+    if (!made.has(folder)) mkdirSync(folder, { recursive: true });
+    made.add(folder);
+  };
+}
+
+/** The clock of whoever packed the file is taken for this computer's, as the unpacker of macOS does. */
+function setTimes(path: string, dosWallMs: number | null): void {
+  if (dosWallMs === null) return;
+  const wall = new Date(dosWallMs);
+  const local = new Date(
+    wall.getUTCFullYear(),
+    wall.getUTCMonth(),
+    wall.getUTCDate(),
+    wall.getUTCHours(),
+    wall.getUTCMinutes(),
+    wall.getUTCSeconds(),
+  );
+  utimesSync(path, local, local);
+}
+
+function quietly(act: () => void): void {
+  try {
+    act();
+  } catch {
+    // The file is there, and that's what counts.
+  }
+}
