@@ -26,7 +26,11 @@ export async function readManifest(ctx: MediaContext, key: string): Promise<Mani
   const answer = await ctx.ask(`GET ${pathOf(key)}/manifest`, { limit: 30_000 });
   if (!answer.ok) throw new Error(`${key} manifest ${answer.status}`);
   const { n, mime, updatedAt } = answer.json<MediaManifest>();
-  return { n: Math.max(1, Math.floor(Number(n)) || 1), mime: mime || 'image/jpeg', updatedAt };
+  return {
+    n: typeof n === 'number' && n >= 1 ? Math.floor(n) : 1,
+    mime: typeof mime === 'string' && mime ? mime : 'image/jpeg',
+    updatedAt,
+  };
 }
 
 /** Answers the file that holds the object now: a new one, or the one that was here already. */
@@ -39,7 +43,8 @@ export async function bringHome(
   const { n, mime } = manifest;
   const isVideo = mime.startsWith('video/');
   const folder = isVideo ? archive.VIDEO_DIR : archive.ARCHIVE_DIR;
-  const name = `phone-${key}${_EXT_FOR_MIME[mime] ?? (isVideo ? '.mp4' : '.jpg')}`;
+  const extension = Object.hasOwn(_EXT_FOR_MIME, mime) ? _EXT_FOR_MIME[mime] : isVideo ? '.mp4' : '.jpg';
+  const name = `phone-${key}${extension}`;
   const choosePath = () => (isVideo ? archive._uniqueVideoPath(name) : archive._uniqueArchivePath(name));
   // Else a full disk would have the family's photos fetched in vain at every pass.
   if ((await roomIn(archive.makeFolder(isVideo ? 'videos' : 'photos'))) < n * MEDIA_CHUNK)

@@ -175,6 +175,12 @@ test('a pass ends at its limits and when the line is down, and the next one goes
   expect(second).toMatchObject({ taken: [{ eventId: 'm3' }], remaining: 2, stopped: true });
   relay.next('GET /v1/media/*/manifest', { cutAnswerAt: 0 }, 3);
   expect(await drain()).toMatchObject({ taken: [], failed: 3, remaining: 2, stopped: false });
+
+  // A clip for which this disk has no room isn't fetched in vain, minute after minute.
+  const seen = relay.calls.length;
+  relay.next('GET /v1/media/m1/manifest', { status: 200, body: { n: 1e9, mime: 'video/mp4' } });
+  expect(await drain({ max: 1 })).toMatchObject({ taken: [{ eventId: 'm2' }], failed: 1 });
+  expect(relay.calls.slice(seen).some(({ path }) => path === '/v1/media/m1/0')).toBe(false);
 });
 
 test('files that are here find their records also while the relay can’t help', async () => {

@@ -22,7 +22,7 @@ import { AccountLeft, type ArchiveRelayCtx, type MediaContext } from './context'
 import { _drainWatermark, isItemKey, originalOf, selectMedia } from './drain-selection';
 import { bringHome, flushFolder, readManifest, sizeOf, type DrainArchive } from './drain-store';
 
-export interface DrainOptions extends Pick<Host, 'emit'> {
+export interface DrainingOptions extends Pick<Host, 'emit'> {
   binding: Binding;
   archive: DrainArchive;
   _archiveRelayCtx: ArchiveRelayCtx;
@@ -33,7 +33,7 @@ const BUDGET = 4 * 1024 ** 3;
 /** So many small calls in a row without an answer: the line is down, and the rest waits for the next pass. */
 const UNANSWERED = 3;
 
-export function drainChannels(options: DrainOptions): Handlers<typeof relayDrain> {
+export function drainChannels(options: DrainingOptions): Handlers<typeof relayDrain> {
   const { binding, _archiveRelayCtx } = options;
   return {
     'relay:media-drain': (request) =>
@@ -49,7 +49,7 @@ export function drainChannels(options: DrainOptions): Handlers<typeof relayDrain
 
 async function drain(
   ctx: MediaContext,
-  { binding, archive, emit }: DrainOptions,
+  { binding, archive, emit }: DrainingOptions,
   request: DrainRequest,
 ): Promise<Omit<Drained, 'healed'>> {
   const { max = MAX, budget = BUDGET } = request;

@@ -42,28 +42,30 @@ export function _drainedItemPath(id: string): string {
   return isOther ? '' : (files[0] ?? '');
 }
 
+/** What the relay's key says of an object: whose it is, and whether it is an edited or a smaller picture. */
+export function _drainedKey(key: string): { base: string; edited: boolean; proxy: boolean } {
+  const proxy = key.endsWith('-px');
+  const whole = proxy ? key.slice(0, -3) : key;
+  const edited = whole.endsWith('-ed');
+  return { base: edited ? whole.slice(0, -3) : whole, edited, proxy };
+}
+
 /** Under which key of this record the relay held a file; blank for a file that came here in another way. */
-export function drainedKey(file: string, id: string, ledger: DrainLedger): string {
-  const name = file.split(/[\\/]/).at(-1)!;
+export function keyOfFile(file: string, id: string, ledger: DrainLedger): string {
+  const name = file.slice(Math.max(file.lastIndexOf('/'), file.lastIndexOf('\\')) + 1);
   if (!name.startsWith('phone-')) return '';
-  const keys = [id, mediaKey.proxy(id), mediaKey.edited(id), mediaKey.proxy(mediaKey.edited(id))];
-  const stem = name.replace(/\.\w+$/, '');
+  const rest = name.startsWith(id, 6) && /^((?:-ed)?(?:-px)?)(?:-\d+)?\.\w+$/.exec(name.slice(6 + id.length));
+  if (rest) return id + rest[1];
   // The archive cuts long names; then only the ledger knows.
-  return (
-    keys.find((key) => stem === `phone-${key}` || isNumbered(stem, `phone-${key}-`)) ??
-    keys.find((key) => ledger[key] === file) ??
-    ''
-  );
+  const edited = mediaKey.edited(id);
+  const keys = [id, mediaKey.proxy(id), edited, mediaKey.proxy(edited)];
+  return keys.find((key) => ledger[key] === file) ?? '';
 }
 
 /** A file on this disk, not a picture that stands in the record itself. */
 export function fileIn(field: Parameters<typeof _photoSrc>[0]): string {
   const picture = _photoSrc(field);
   return picture.startsWith('data:') ? '' : picture;
-}
-
-function isNumbered(stem: string, start: string): boolean {
-  return stem.startsWith(start) && /^\d+$/.test(stem.slice(start.length));
 }
 
 function stored(): DrainLedger {

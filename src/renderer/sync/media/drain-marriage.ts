@@ -2,12 +2,12 @@
 // edits and previews too, and must end the same.
 
 import type { LettersItem, Moment } from '../../../shared/document';
-import { mediaBaseId, mediaKey } from '../../../shared/media-objects';
+import { mediaKey } from '../../../shared/media-objects';
 import { _photoSrc } from '../../core/outbox';
 import { state } from '../../core/state';
 import { momentById } from '../../timeline/store';
 import { _clipWaiting } from '../../timeline/waiting-clip';
-import { _drainLedger, drainedKey, type DrainLedger } from './drain-ledger';
+import { _drainedKey, _drainLedger, keyOfFile, type DrainLedger } from './drain-ledger';
 
 /** What a marriage goes by beside the record. */
 export interface Files {
@@ -30,7 +30,7 @@ export function _attachDrained(
   mime = '',
   files: Files = { ledger: _drainLedger() },
 ): 'letters' | 'events' | '' {
-  const id = mediaBaseId(key);
+  const id = _drainedKey(key).base;
   const file = { key, path, mime };
   if (id.startsWith('lc-')) {
     const items = state.lettersCards?.items ?? {};
@@ -55,9 +55,8 @@ export function marryMoment(moment: Moment, file: HomeFile, files: Files): boole
     moment.video = path;
     delete moment._videoPending;
     // The still was here before its film.
-    const photo = _photoSrc(moment.photo);
-    if (drainedKey(photo, id, files.ledger) !== mediaKey.proxy(id)) return true;
-    moment.poster ||= photo;
+    if (!_isDrainedPoster(moment, files.ledger)) return true;
+    moment.poster ||= _photoSrc(moment.photo);
     delete moment.photo;
     return true;
   }
@@ -66,10 +65,10 @@ export function marryMoment(moment: Moment, file: HomeFile, files: Files): boole
   if (video || (photo && _clipWaiting(moment))) return false;
   if (moment.type === 'health-record' && isTakenOut(moment)) return false;
 
-  const came = drainedKey(photo, id, files.ledger);
+  const came = keyOfFile(photo, id, files.ledger);
   // Of an edited photo the untouched one may be here first, and then stands in for it.
   const showsEdit = !!photo && !!moment.photoEdited && came !== id && came !== mediaKey.proxy(id);
-  if (!/-ed(-px)?$/.test(key)) return fillsSlot(moment, showsEdit ? 'origPhoto' : 'photo', file, files);
+  if (!_drainedKey(key).edited) return fillsSlot(moment, showsEdit ? 'origPhoto' : 'photo', file, files);
   if (showsEdit) return fillsSlot(moment, 'photo', file, files);
   const isReverted = !moment.photoEdited && !!moment.photoEditedAt;
   if (isReverted) return false;
@@ -77,6 +76,11 @@ export function marryMoment(moment: Moment, file: HomeFile, files: Files): boole
   Object.assign(moment, { photo: path, photoEdited: true });
   moment.photoEditedAt ||= Date.now();
   return true;
+}
+
+/** The photo of a film that was on its way is a still from it. */
+function _isDrainedPoster({ id, photo }: Moment, ledger: DrainLedger): boolean {
+  return keyOfFile(_photoSrc(photo), id, ledger) === mediaKey.proxy(id);
 }
 
 export function isClip(path: string | undefined): boolean {
@@ -91,8 +95,8 @@ function fillsSlot(
   files: Files,
 ): boolean {
   const held = pictureIn(record[slot], files);
-  const isPreview = drainedKey(held, record.id, files.ledger).endsWith('-px');
-  if (held && (!isPreview || key.endsWith('-px') || held === path)) return false;
+  const isPreview = _drainedKey(keyOfFile(held, record.id, files.ledger)).proxy;
+  if (held && (!isPreview || _drainedKey(key).proxy || held === path)) return false;
   record[slot] = path;
   return true;
 }

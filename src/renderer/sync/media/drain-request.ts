@@ -6,7 +6,7 @@ import { mediaKey } from '../../../shared/media-objects';
 import type { Moment } from '../../../shared/document';
 import { ensureLettersCards, state } from '../../core/state';
 import { _clipWaiting } from '../../timeline/waiting-clip';
-import { _drainLedger, drainedKey, fileIn, type DrainLedger } from './drain-ledger';
+import { _drainedKey, _drainLedger, fileIn, keyOfFile, type DrainLedger } from './drain-ledger';
 import { isClip, marryLetter, marryMoment, type Files } from './drain-marriage';
 
 export interface DrainPlan {
@@ -19,13 +19,14 @@ export function planDrain(): DrainPlan {
   const ledger = _drainLedger();
   const have = _drainLedger();
   const heal: DrainLedger = {};
+  const known = new Set(Object.keys(ledger).map((key) => _drainedKey(key).base));
   const letters = Object.values(state.lettersCards.items);
   for (const moment of state.events) {
-    Object.assign(heal, unmarried(moment, marryMoment, { ledger }));
+    if (known.has(moment.id)) Object.assign(heal, unmarried(moment, marryMoment, { ledger }));
     noteMoment(have, moment);
   }
   for (const letter of letters) {
-    Object.assign(heal, unmarried(letter, marryLetter, { ledger }));
+    if (known.has(letter.id)) Object.assign(heal, unmarried(letter, marryLetter, { ledger }));
     noteFiles(have, letter.id, [letter.photo]);
     noteOriginal(have, letter.id, letter.photo);
   }
@@ -73,13 +74,13 @@ function noteMoment(have: DrainLedger, moment: Moment): void {
 /** A preview is no original, however the record shows it. */
 function noteOriginal(have: DrainLedger, id: string, picture: Moment['photo']): void {
   const file = fileIn(picture);
-  if (file && !drainedKey(file, id, have).endsWith('-px')) have[id] = file;
+  if (file && !_drainedKey(keyOfFile(file, id, have)).proxy) have[id] = file;
 }
 
 /** The ledger forgets its oldest rows; what came home and shows in a record must not be fetched again for that. */
 function noteFiles(have: DrainLedger, id: string, pictures: readonly Moment['photo'][]): void {
   for (const file of pictures.map(fileIn)) {
-    const key = file && drainedKey(file, id, have);
+    const key = file && keyOfFile(file, id, have);
     if (key) have[key] ??= file;
   }
 }

@@ -2,7 +2,6 @@
 // through the line that says how far the family's copy has come.
 
 import type { Drained, HealedFile } from '../../../shared/bridge/relay-drain';
-import { mediaBaseId } from '../../../shared/media-objects';
 import { call, provide } from '../../core/hooks';
 import type {} from '../../core/kinhaven';
 import { saveEvents, saveLetttersCards, state } from '../../core/state';
@@ -13,7 +12,13 @@ import type {} from '../../timeline/delete';
 import { momentById, redrawMoments } from '../../timeline/store';
 import { forgetMedia } from '../deletions';
 import type {} from '../hooks';
-import { _drainedItemPath, _drainLedger, _saveDrainLedger, type DrainLedger } from './drain-ledger';
+import {
+  _drainedItemPath,
+  _drainedKey,
+  _drainLedger,
+  _saveDrainLedger,
+  type DrainLedger,
+} from './drain-ledger';
 import { _attachDrained, type Files } from './drain-marriage';
 import { planDrain } from './drain-request';
 
@@ -100,7 +105,7 @@ async function marry(home: readonly (HealedFile & { mime?: string })[], files: F
   let hasLetters = false;
   for (const { eventId, path, mime } of home) {
     const changed = _attachDrained(eventId, path, mime, files);
-    if (changed === 'events') moments.add(mediaBaseId(eventId));
+    if (changed === 'events') moments.add(_drainedKey(eventId).base);
     if (changed === 'letters') hasLetters = true;
   }
   // A moment in Letters & Cards has a card there that shows the same photo.
