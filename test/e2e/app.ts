@@ -22,6 +22,8 @@ export interface LaunchOptions {
   relay?: { url: string; certificateFile: string; spki: string };
   /** More of the command line, a link for instance. */
   args?: string[];
+  /** What starts the app; else Node on the built host. */
+  program?: string[];
 }
 
 export interface App {
@@ -113,7 +115,8 @@ async function start(userData: string, options: LaunchOptions, logs: string[]): 
 export function spawnHost(userData: string, options: LaunchOptions = {}, logs: string[] = []): ChildProcess {
   const { relay } = options;
   const settings = { ...(relay && { defaultRelay: relay.url, shareHost: relay.url }), ...options.settings };
-  const host = spawn(process.execPath, [join(root, 'dist', 'main.js'), ...(options.args ?? [])], {
+  const [program, ...args] = options.program ?? [process.execPath, join(root, 'dist', 'main.js')];
+  const host = spawn(program!, [...args, ...(options.args ?? [])], {
     stdio: ['ignore', 'pipe', 'pipe'],
     env: {
       ...process.env,
