@@ -13,6 +13,8 @@ export interface Settings {
   shareHost: string;
   webSite: string;
   supportAddress: string;
+  /** How parents get the phone app: by `testflight` while it is in beta, then from the `appstore`. The link may be blank. */
+  phoneApp: { mode: 'testflight' | 'appstore'; url: string };
   /** The page that a phone's camera opens from a pairing code; blank: the code holds the app's own link. */
   pairingLandingPage: string;
   /** Where the mail providers that families have take outgoing mail, by the domain of the address. */
@@ -54,6 +56,7 @@ export const defaultSettings: Settings = {
   shareHost: 'https://share.kinhaven.example',
   webSite: 'https://kinhaven.example',
   supportAddress: 'support@kinhaven.example',
+  phoneApp: { mode: 'testflight', url: '' },
   pairingLandingPage: '',
   smtpHosts: {
     'gmail.com': 'smtp.gmail.com',

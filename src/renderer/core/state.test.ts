@@ -181,7 +181,7 @@ test('the page names the computer that it runs on', () => {
 
   const words = (mode: 'testflight' | 'appstore', url: string) => {
     const step = document.createElement('div');
-    step.innerHTML = page.phoneInstallStep({ mode, url }).markup;
+    step.innerHTML = page.phoneInstallStep({ ...kinhavenSettings, phoneApp: { mode, url } }).markup;
     return step.textContent.replace(/\s+/g, ' ').trim();
   };
   const android =

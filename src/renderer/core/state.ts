@@ -26,9 +26,6 @@ declare module './hooks' {
 export let KH_WIN = false;
 export let HOST: 'Mac' | 'PC' = 'Mac';
 
-/** How parents get the phone app: `testflight` while it is in beta, then `appstore`. The link may be blank. */
-export const PHONE_APP: { mode: 'testflight' | 'appstore'; url: string } = { mode: 'testflight', url: '' };
-
 /** What the views remember until the page ends. Never saved. */
 export interface ViewState {
   view: string;
@@ -77,7 +74,8 @@ export function startPage(page: Document = document): void {
 }
 
 /** "Get the app on the phone", the first step of connecting one. */
-export function phoneInstallStep({ mode, url } = PHONE_APP, webSite = kinhavenSettings.webSite): Html {
+export function phoneInstallStep({ phoneApp, webSite } = kinhavenSettings): Html {
+  const { mode, url } = phoneApp;
   const button = (label: string): Html =>
     html`<a class="button" href="${url}" target="_blank" rel="noopener">${label}</a>`;
   const iPhone =
