@@ -7,7 +7,8 @@ import { chmod, copyFile, cp, mkdir, readdir, readFile, writeFile } from 'node:f
 import { dirname, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { createGzip } from 'node:zlib';
-import { rootInArchive, runtimeName } from '../src/host/updater/installation';
+import { defaultSettings } from '../src/shared/settings';
+import { rootInArchive, runtimeName, tarProgram } from '../src/host/updater/installation';
 
 export const ownVersion = (): string =>
   (JSON.parse(readFileSync('package.json', 'utf8')) as { version: string }).version;
@@ -44,8 +45,8 @@ export async function pack(
 ): Promise<void> {
   const names = await readdir(folder);
   if (platform === 'win32') {
-    const tar = spawn('tar', ['-a', '-c', '-f', archive, '-C', folder, ...names], { stdio: 'inherit' });
-    return ended(tar);
+    const args = ['-a', '-c', '-f', archive, '-C', folder, ...names];
+    return ended(spawn(tarProgram(platform), args, { stdio: 'inherit' }));
   }
   // Whoever unpacks it owns it, not somebody with the number of the account that built it.
   const owner = platform === 'linux' ? ['--owner=0', '--group=0'] : [];
@@ -133,7 +134,7 @@ function bundleFacts(version: string): string {
   const facts = {
     CFBundleName: 'Kinhaven',
     CFBundleExecutable: 'Kinhaven',
-    CFBundleIdentifier: 'example.kinhaven.desktop',
+    CFBundleIdentifier: defaultSettings.applicationId,
     CFBundlePackageType: 'APPL',
     CFBundleShortVersionString: version,
   };

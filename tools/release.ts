@@ -19,7 +19,7 @@ if (!existsSync(keyFile)) {
 const key = createPrivateKey(readFileSync(keyFile));
 console.log(`updates.publicKey: ${publicHalf(key)}`);
 console.log(
-  `Upload these two to the folder of updates.feed:\n${archive}\n${await enter(archive, ownVersion(), key)}`,
+  `Upload these two to the folder of updates.feed, in this order:\n${archive}\n${await enter(archive, ownVersion(), key)}`,
 );
 
 function fail(sentence: string): never {

@@ -111,7 +111,7 @@ export function createUpdateClient({
   async function bringHome(release: Release, abort: AbortController): Promise<void> {
     await tidied;
     // It can be in place already: a link may have started the version before it.
-    if (ready?.sha512 === release.sha512 || installation.next() === release.version) return;
+    if (ready?.sha512 === release.sha512 || !isNewer(release.version, installation.next())) return;
     const name = release.sha512.slice(0, 32);
     const archive = join(installation.downloads, name);
     await mkdir(installation.downloads, { recursive: true });
@@ -143,8 +143,8 @@ export function createUpdateClient({
     download: () => (newer ? start(newer) : Promise.reject(new Error('There is no update to download'))),
     install() {
       if (!ready) return null;
-      if (installation.next() !== ready.version) installation.startWith(ready.version);
-      return installation.commandOf(ready.version);
+      if (isNewer(ready.version, installation.next())) installation.startWith(ready.version);
+      return installation.commandOf(installation.next());
     },
   };
 }
@@ -177,5 +177,5 @@ function explain(error: Error): string {
     return 'Kinhaven isn’t allowed to change the folder that it is installed in';
   if (error instanceof TypeError || error.name === 'TimeoutError' || code === 'ECONNRESET')
     return 'The connection to the update server failed';
-  return inWords(error).replace(/\.$/, '');
+  return inWords(error).replace(/\.$/, '') || 'unknown';
 }

@@ -77,14 +77,19 @@ export function runtimeName(platform: NodeJS.Platform): string {
   return platform === 'win32' ? 'node.exe' : 'node';
 }
 
+/** On Windows another `tar` on the path may take "C:" for the name of a computer, and know no ZIP archives. */
+export function tarProgram(platform: NodeJS.Platform): string {
+  return platform === 'win32' ? join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', 'tar.exe') : 'tar';
+}
+
 const run = promisify(execFile);
 
 async function unpack(archive: string, folder: string, platform: NodeJS.Platform): Promise<void> {
-  // Another `tar` on the path may take "C:" for the name of a computer.
-  const tar =
-    platform === 'win32' ? join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', 'tar.exe') : 'tar';
   try {
-    await run(tar, ['-x', '-o', '-f', archive, '-C', folder], { windowsHide: true, timeout: 15 * 60_000 });
+    await run(tarProgram(platform), ['-x', '-o', '-f', archive, '-C', folder], {
+      windowsHide: true,
+      timeout: 15 * 60_000,
+    });
   } catch (cause) {
     throw new Error('The update couldn’t be unpacked. Is the disk full?', { cause });
   }

@@ -81,7 +81,7 @@ export function createUpdater(
         return void offerRestart(event.version).catch(() => undefined);
       case 'error':
         log('updater', reasonsOf(event.error));
-        return send({ state: 'error', message: event.error.message || 'unknown' });
+        return send({ state: 'error', message: event.error.message });
     }
   }
 
@@ -167,5 +167,5 @@ function clientOfInstallation(
 
 /** For the log: what the parent reads, and behind it what really happened. */
 function reasonsOf({ message, cause }: Error): string {
-  return cause instanceof Error ? `${message} (${reasonsOf(cause)})` : message || 'unknown';
+  return cause instanceof Error ? `${message} (${reasonsOf(cause)})` : message;
 }
