@@ -1,6 +1,15 @@
 import { generateKeyPairSync } from 'node:crypto';
 import { once } from 'node:events';
-import { createReadStream, mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import {
+  cpSync,
+  createReadStream,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { createServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -9,6 +18,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { rootInArchive } from '../../src/host/updater/installation';
 import type { Kinhaven } from '../../src/shared/bridge/index';
 import { layOut, pack } from '../../tools/package-folder';
+import { root } from '../../tools/build.mjs';
 import { enter, publicHalf } from '../../tools/release-feed';
 import { testCertificate } from '../../tools/relay/certificate';
 import { launch } from './app';
@@ -20,7 +30,13 @@ test('the installed app runs outside the project, and is the newer version after
   const [home, build, offered] = ['home', 'build', 'offered'].map((name) => join(dir, name));
   mkdirSync(offered!);
   const launcher = await layOut(home!, '1.0.0');
-  await layOut(build!, '1.1.0');
+  const versions = join(home!, rootInArchive(process.platform), 'versions');
+  // The newer one borrows runtime and packages, which would take most of the test's time.
+  const newer = join(build!, rootInArchive(process.platform), 'versions', '1.1.0');
+  cpSync(join(versions, '1.0.0', 'app'), join(newer, 'app'), { recursive: true });
+  writeFileSync(join(newer, 'package.json'), JSON.stringify({ version: '1.1.0', type: 'module' }));
+  symlinkSync(process.execPath, join(newer, 'node'));
+  symlinkSync(join(root, 'node_modules'), join(newer, 'node_modules'));
   const archive = join(offered!, 'Kinhaven-1.1.0.tar.gz');
   await pack(build!, archive, 1);
   const { privateKey } = generateKeyPairSync('ed25519');
@@ -57,6 +73,5 @@ test('the installed app runs outside the project, and is the newer version after
 
   await app.restart();
   expect(await app.page.evaluate(() => kinhaven.version)).toBe('1.1.0');
-  const versions = join(home!, rootInArchive(process.platform), 'versions');
   await expect.poll(() => readdirSync(versions), { timeout: 20_000 }).toEqual(['1.1.0']);
 });
