@@ -54,16 +54,21 @@ test('an op is stamped, keeps its own id and holds the record as it was', async 
   expect(written.at(-1)).toEqual(state.listOps);
 });
 
-test('ops leave the outbox oldest first, and only once a push took them', () => {
+test('ops leave the outbox oldest first, and only once a push took them', async () => {
   const emit = (from: number, to: number) => {
     for (let i = from; i < to; i++) emitSyncOp({ kind: 'event-del', id: `op-${i}`, eventId: `m${i}` });
   };
   emit(0, 700);
+  await settled();
+  expect(state.listOps).toHaveLength(700);
+
   const handed = [...state.listOps];
-  emit(700, 702);
-  expect(state.listOps).toHaveLength(702);
+  emit(700, 701);
   outboxTaken(handed);
+  emit(701, 702);
+  await settled();
   expect(state.listOps).toHaveLength(602);
+  expect(written.at(-1)).toHaveLength(602);
   expect([state.listOps[0]?.id, state.listOps.at(-1)?.id]).toEqual(['op-100', 'op-701']);
 });
 

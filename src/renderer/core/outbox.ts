@@ -43,13 +43,11 @@ export function emitSyncOp(op: DocumentOp): void {
 }
 
 /**
- * A sync pass says that its transport took these ops of the outbox. Only such ops ever leave it, the oldest first: what
- * no push has taken yet waits, however long the computer is offline.
+ * A sync pass says that its transport took these ops of the outbox. Only such ops ever leave it: what no push has
+ * taken yet waits, however long the computer is offline.
  */
 export function outboxTaken(ops: readonly QueuedOp[]): void {
   for (const op of ops) taken.add(op);
-  let excess = state.listOps.filter((op) => taken.has(op)).length - KEPT;
-  if (excess > 0) state.listOps = state.listOps.filter((op) => !(taken.has(op) && excess-- > 0));
 }
 
 /** Whether an op would show the family's other devices something private. Deletes never do. */
@@ -129,11 +127,18 @@ function saveOutbox(): void {
   isWriteDue = true;
   queueMicrotask(() => {
     isWriteDue = false;
+    dropOldest();
     // An op that the disk refuses still travels from memory, and the next one writes it with its own.
     kinhaven.storage
       .set('listOps', state.listOps)
       .catch((error: unknown) => console.error('Saving the outbox failed:', error));
   });
+}
+
+/** Not as soon as a push took them: the same pass still compares what arrives with the changes made here. */
+function dropOldest(): void {
+  let excess = state.listOps.filter((op) => taken.has(op)).length - KEPT;
+  if (excess > 0) state.listOps = state.listOps.filter((op) => !(taken.has(op) && excess-- > 0));
 }
 
 function isPrivate(record: { scope?: Scope } | null | undefined): boolean {
