@@ -8,6 +8,7 @@ import { gallery } from './gallery';
 import { health } from './health';
 import { photoEditor } from './photo-editor';
 import { sync } from './sync';
+import { mediaPublishing } from './sync/media';
 import { drain } from './sync/media/drain';
 import { pushSet } from './sync/push-set';
 import { snapshot } from './sync/snapshot';
@@ -18,6 +19,7 @@ export const features: readonly (() => void)[] = [
   pushSet,
   sync,
   drain,
+  mediaPublishing,
   snapshot,
   timeline,
   folders,

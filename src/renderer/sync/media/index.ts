@@ -1,0 +1,21 @@
+// What the family's photos and clips on the relay are, and who may see them.
+
+import { provide } from '../../core/hooks';
+import type {} from '../../folders/hooks';
+import type {} from '../hooks';
+import type {} from '../snapshot/push';
+import { backfillArchiveOriginals, backfillArchiveProxies } from './backfill';
+import { publishRequestedThumbs } from './pictures';
+import { mediaReachChanged, publishRecentMedia } from './recent';
+import { _mediaVisReconcileDesk } from './reconcile';
+
+export function mediaPublishing(): void {
+  provide({
+    _mediaVisReconcileDesk,
+    mediaReachChanged,
+    publishRecentMedia,
+    publishRequestedThumbs,
+    backfillArchiveProxies,
+    backfillArchiveOriginals,
+  });
+}

@@ -1,0 +1,57 @@
+// A moment's photo or clip in full size: whom it is for, which file of this computer it is, and its way to the relay.
+
+import type { PublishEntry, PublishOptions } from '../../../shared/bridge/relay-media';
+import type { Moment } from '../../../shared/document';
+import { mediaKey } from '../../../shared/media-objects';
+import type {} from '../../core/kinhaven';
+import { _folderIsAdminOnly, _folderIsLocalOnly } from '../../folders/rules';
+import { _clipWaiting } from '../../timeline/waiting-clip';
+import { keyOfFile, fileIn, type DrainLedger } from './drain-ledger';
+import { checkStamps } from './reconcile';
+import { _withVis } from './visibility';
+
+/** Whether the relay keeps it in full size for both parents. */
+export function isForFamily({ scope, type, folderId }: Moment): boolean {
+  return (
+    (scope || 'shared') === 'shared' &&
+    type !== 'health-record' &&
+    !_folderIsAdminOnly(folderId) &&
+    !_folderIsLocalOnly(folderId)
+  );
+}
+
+/**
+ * What the relay is to hold of a moment: under its own id the clip, or the photo as it was taken; under a key of its own the
+ * photo as it was edited. Null where that file isn't here. A phone's smaller picture never stands in for one.
+ */
+export function originalsOf(
+  moment: Moment,
+  ledger: DrainLedger,
+): { original: PublishEntry | null; edit: PublishEntry | null } {
+  const { id, video, photo, photoEdited, origPhoto } = moment;
+  const entry = (eventId: string, field: Moment['photo'], isClip = false): PublishEntry | null => {
+    const path = fileIn(field);
+    const isFullSize = path && !keyOfFile(path, id, ledger).endsWith('-px');
+    return isFullSize ? { eventId, path, video: isClip } : null;
+  };
+  if (video) return { original: entry(id, video, true), edit: null };
+  // The photo is a picture from the clip.
+  if (_clipWaiting(moment)) return { original: null, edit: null };
+  // The untouched photo can come home before its edit.
+  const showsEdit = photoEdited && keyOfFile(fileIn(photo), id, ledger) !== id;
+  return showsEdit
+    ? { original: entry(id, origPhoto), edit: entry(mediaKey.edited(id), photo) }
+    : { original: entry(id, photo), edit: null };
+}
+
+/** Hands files to the relay, each with its stamp. */
+export async function sendOriginals(
+  entries: readonly PublishEntry[],
+  noPrune: boolean,
+  options: PublishOptions,
+) {
+  const stamped = _withVis(entries);
+  const answer = await kinhaven.relay.mediaSync(stamped, noPrune, options);
+  checkStamps(stamped);
+  return answer;
+}

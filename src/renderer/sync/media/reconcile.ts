@@ -1,0 +1,181 @@
+// Keeps the relay's stamps on the family's media in step with the rule: what was hidden here closes there first, then what
+// was shown opens. Once nothing is left to stamp, the relay is told to close whatever carries no stamp.
+
+import type { PublishEntry } from '../../../shared/bridge/relay-media';
+import { mediaBaseId, type MediaEntry, type MediaVisibility } from '../../../shared/media-objects';
+import type {} from '../../core/kinhaven';
+import { saveConfig, state } from '../../core/state';
+import { _sync } from '../../core/sync-state';
+import { _mediaVisResolverDesk, _mvisDecl, type VisibilityRule } from './visibility';
+
+export interface VisibilityReport {
+  /** Milliseconds. */
+  at: number;
+  listed: number;
+  /** Moments and letters. */
+  toPrivate: number;
+  toShared: number;
+  /** Objects that the other parent should see and can't. */
+  toReveal: number;
+  /** Objects, as the relay counts them. */
+  restamped: number;
+  refused: number;
+  posts: number;
+  /** Work is left for the next pass. */
+  more: boolean;
+  ratchet: boolean;
+  err: string;
+}
+
+/** Without news the relay is looked at so often. */
+const MVISD_EVERY_MS = 600_000;
+const MVISD_BATCH = 40;
+const MVISD_MAX_POSTS = 10;
+/** A whole folder is hidden or shown in one pass. */
+const MVISD_MAX_POSTS_FLIP = 60;
+
+let _mvisDSig = '';
+let _mvisDAt = 0;
+let _mvisDBusy = false;
+let _mvisDMore = false;
+/** Writes that landed with a stamp that no longer held, and how many of them a pass has seen to. */
+let lateWrites = 0;
+let lateWritesSeen = 0;
+
+/** One pass; null when there is nothing to look at. */
+export async function _mediaVisReconcileDesk(force = false): Promise<VisibilityReport | null> {
+  const { paired, coParent, archiveOnly } = _sync.relay;
+  if (!paired || coParent || archiveOnly || _mvisDBusy) return null;
+  const rule = _mediaVisResolverDesk();
+  if (!rule) return null;
+  const now = Date.now();
+  const signature = signatureOf(privateIds(rule));
+  const isOwed = _mvisDMore || lateWrites > lateWritesSeen || signature !== _mvisDSig;
+  if (!force && !isOwed && now - _mvisDAt < MVISD_EVERY_MS) return null;
+
+  _mvisDBusy = true;
+  const report: VisibilityReport = {
+    at: now,
+    listed: 0,
+    toPrivate: 0,
+    toShared: 0,
+    toReveal: 0,
+    restamped: 0,
+    refused: 0,
+    posts: 0,
+    more: false,
+    ratchet: false,
+    err: '',
+  };
+  try {
+    const late = lateWrites;
+    const entries = await listStamped(report);
+    if (!entries) return report;
+    const isFlip = signature !== _mvisDSig;
+    const jobs = jobsOf(entries, rule, report);
+    await restamp(jobs, isFlip ? MVISD_MAX_POSTS_FLIP : MVISD_MAX_POSTS, report);
+    if (!jobs.length && !state.config.mvisRatchet) await closeUnstamped(report);
+    _mvisDMore = report.more;
+    if (!report.more) {
+      _mvisDSig = signature;
+      _mvisDAt = Date.now();
+      lateWritesSeen = late;
+    }
+  } catch {
+    report.err = 'threw';
+    _mvisDMore = true;
+  } finally {
+    _mvisDBusy = false;
+  }
+  return report;
+}
+
+/**
+ * To call once objects have landed: a clip is on its way for minutes, and its folder may have been hidden meanwhile. The
+ * next pass then looks at the relay again.
+ */
+export function checkStamps(written: readonly Pick<PublishEntry, 'eventId' | 'priv'>[]): void {
+  if (written.some(({ eventId, priv }) => _mvisDecl(eventId) !== priv)) lateWrites++;
+}
+
+/** Tells one set of ids from another, whatever their order. */
+function signatureOf(ids: readonly string[]): string {
+  const text = ids.toSorted().join(',');
+  let hash = 5381;
+  for (let i = 0; i < text.length; i++) hash = (Math.imul(hash, 33) ^ text.charCodeAt(i)) >>> 0;
+  return `${hash.toString(36)}:${text.length}`;
+}
+
+function privateIds(rule: VisibilityRule): string[] {
+  const ids = [...state.events.map(({ id }) => id), ...Object.keys(state.lettersCards?.items ?? {})];
+  return ids.filter((id) => rule(id) === 'private');
+}
+
+/** Null when the relay can't be listed, or doesn't know of stamps. */
+async function listStamped(report: VisibilityReport): Promise<MediaEntry[] | null> {
+  const listing = await kinhaven.relay.mediaList();
+  if (!listing.ok) {
+    report.err = 'list';
+    return null;
+  }
+  const { items } = listing;
+  report.listed = items?.length ?? 0;
+  if (items && (!items.length || items.some(({ vis }) => vis !== undefined))) return items;
+  report.err = 'old-relay';
+  return null;
+}
+
+/** What to stamp anew, private first. A stamp goes to everything that the relay holds of an id. */
+function jobsOf(
+  entries: readonly MediaEntry[],
+  rule: VisibilityRule,
+  report: VisibilityReport,
+): { ids: string[]; isPrivate: boolean }[] {
+  const wrong = new Map<string, MediaVisibility>();
+  for (const { eventId, role, vis } of entries) {
+    // The other parent stamps what she sent herself.
+    if (role && role !== 'admin' && role !== 'archive') continue;
+    const right = rule(eventId);
+    if (vis !== right) wrong.set(mediaBaseId(eventId), right);
+    const isClosed = vis === 'private' || (!vis && !!state.config.mvisRatchet);
+    if (right === 'shared' && isClosed) report.toReveal++;
+  }
+  const idsOf = (right: MediaVisibility) => [...wrong].filter(([, each]) => each === right).map(([id]) => id);
+  const toPrivate = idsOf('private');
+  const toShared = idsOf('shared');
+  report.toPrivate = toPrivate.length;
+  report.toShared = toShared.length;
+  return [
+    ...batches(toPrivate).map((ids) => ({ ids, isPrivate: true })),
+    ...batches(toShared).map((ids) => ({ ids, isPrivate: false })),
+  ];
+}
+
+function batches(ids: readonly string[]): string[][] {
+  const count = Math.ceil(ids.length / MVISD_BATCH);
+  return Array.from({ length: count }, (_, i) => ids.slice(i * MVISD_BATCH, (i + 1) * MVISD_BATCH));
+}
+
+async function restamp(jobs: ReturnType<typeof jobsOf>, most: number, report: VisibilityReport) {
+  report.more = jobs.length > most;
+  for (const { ids, isPrivate } of jobs.slice(0, most)) {
+    const answer = await kinhaven.relay.mediaVis(ids, isPrivate);
+    if (!answer.ok) {
+      report.err = `vis:${answer.error || '?'}`;
+      report.more = true;
+      return;
+    }
+    report.posts++;
+    report.restamped += answer.restamped ?? 0;
+    report.refused += answer.refused ?? 0;
+  }
+}
+
+/** Only after a pass that found every stamp right: what the other parent may see must not go dark. */
+async function closeUnstamped(report: VisibilityReport): Promise<void> {
+  const answer = await kinhaven.relay.mediaVisRatchet();
+  if (!answer.ok) return;
+  state.config.mvisRatchet = Date.now();
+  report.ratchet = true;
+  await saveConfig();
+}

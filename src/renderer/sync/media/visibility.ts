@@ -1,0 +1,85 @@
+// Whether the other parent may read a photo or a clip on the relay. One rule decides for everything that the relay holds of a
+// moment or of a letter, and what this computer can't answer for stays closed.
+
+import type { PublishEntry } from '../../../shared/bridge/relay-media';
+import type { LettersCards, Moment } from '../../../shared/document';
+import { mediaBaseId, type MediaVisibility, type VisibilityDeclaration } from '../../../shared/media-objects';
+import { state } from '../../core/state';
+import { _folderIsAdminOnly, _folderIsLocalOnly } from '../../folders/rules';
+import { sharedEvents } from '../push-set';
+
+/** By the key of a media object. */
+export type VisibilityRule = (key: string) => MediaVisibility;
+
+/** So long a rule serves again: passes over the whole archive ask for every moment. */
+const REUSED_MS = 2000;
+const DEEPEST_FOLDER = 50;
+
+let latest: { rule: VisibilityRule | null; builtAt: number } | null = null;
+
+/** Built from the family's records as they are now; null when they can't be read, and then nothing may be shown. */
+export function _mediaVisResolverDesk(): VisibilityRule | null {
+  const rule = buildRule();
+  latest = { rule, builtAt: Date.now() };
+  return rule;
+}
+
+/** What goes with every write of that object. */
+export function _mvisDecl(key: string): VisibilityDeclaration {
+  const isFresh = latest && Math.abs(Date.now() - latest.builtAt) <= REUSED_MS;
+  const rule = isFresh ? latest?.rule : _mediaVisResolverDesk();
+  return rule?.(key) === 'shared' ? '0' : '1';
+}
+
+export function _withVis(
+  entries: readonly PublishEntry[] | null | undefined,
+): (PublishEntry & { priv: VisibilityDeclaration })[] {
+  return (entries ?? []).map((entry) => ({ ...entry, priv: _mvisDecl(entry.eventId) }));
+}
+
+function buildRule(): VisibilityRule | null {
+  let shared: Map<string, Moment>;
+  try {
+    shared = new Map(sharedEvents().map((moment) => [moment.id, moment]));
+  } catch {
+    return null;
+  }
+  return (key) => {
+    const id = mediaBaseId(key);
+    try {
+      const isOpen = id.startsWith('lc-') ? isLetterOpen(id) : isMomentOpen(shared.get(id));
+      return isOpen ? 'shared' : 'private';
+    } catch {
+      return 'private';
+    }
+  };
+}
+
+function isMomentOpen(moment: Moment | undefined): boolean {
+  if (!moment) return false;
+  const { type, folderId } = moment;
+  // The health folder holds both parents' records, whoever sees the folder itself.
+  if (type === 'health-record') return folderId === 'health' || !_folderIsAdminOnly(folderId);
+  return isShared(moment) && !_folderIsAdminOnly(folderId) && !_folderIsLocalOnly(folderId);
+}
+
+function isLetterOpen(id: string): boolean {
+  const { items, folders } = state.lettersCards;
+  const item = Object.hasOwn(items, id) ? items[id] : undefined;
+  return !!item && isShared(item) && isFolderOpen(folders, item.folderId);
+}
+
+/** A private folder closes all that lies below it, and so does one that isn't known here. */
+function isFolderOpen(folders: LettersCards['folders'], folderId: string | null | undefined): boolean {
+  let id = folderId;
+  for (let passed = 0; id && passed < DEEPEST_FOLDER; passed++) {
+    const folder = Object.hasOwn(folders, id) ? folders[id] : undefined;
+    if (!folder || !isShared(folder)) return false;
+    id = folder.parentId;
+  }
+  return !id;
+}
+
+function isShared({ scope }: Pick<Moment, 'scope'>): boolean {
+  return (scope || 'shared') === 'shared';
+}
