@@ -14,7 +14,7 @@ import type {} from '../folders/hooks';
 import { folderById } from '../folders/rules';
 import { syncPushSoon } from '../sync/push-set';
 import { deleteEventConfirm } from '../timeline/delete';
-import { canDictate } from '../timeline/dictation';
+import { wordsWritten } from '../timeline/dictation';
 import { pictureOf } from '../timeline/picture';
 import { momentById, NOT_SAVED, redrawMoments } from '../timeline/store';
 
@@ -55,6 +55,7 @@ export function closeDrawing(): void {
 }
 
 export async function saveDrawing(): Promise<void> {
+  if (!(await wordsWritten())) return;
   const moment = momentById(_drawId ?? undefined);
   const title = dialog && titleIn(dialog)?.value.trim();
   closeDrawing();
@@ -91,7 +92,6 @@ function titleField(text: string | undefined): Html {
     <textarea id="drawTitle" class="field caption" rows="2" aria-label="Title" placeholder="${placeholder}">
 ${text}</textarea>
     ${
-      canDictate() &&
       hasAction('dictate') &&
       html`<button
         id="drawTitleMic"

@@ -14,6 +14,7 @@ import { switchView } from '../core/views';
 import { titled } from '../folders/dialog-title';
 import { syncPushSoon } from '../sync/push-set';
 import { deleteEventConfirm } from '../timeline/delete';
+import { wordsWritten } from '../timeline/dictation';
 import { chip, dictated } from '../timeline/fields';
 import { pictureOf } from '../timeline/picture';
 import { addEvent, momentById, NOT_SAVED, redrawMoments, saidOf } from '../timeline/store';
@@ -135,7 +136,8 @@ export async function editHrPhoto(): Promise<void> {
 }
 
 export async function saveHealthRecord(): Promise<void> {
-  if (!form || form.saving) return;
+  const asked = form;
+  if (!(await wordsWritten()) || !form || form !== asked || form.saving) return;
   const { dialog, photo, attachment } = form;
   const fields = readForm(form);
   if (!fields.title && !fields.text && !photo && !attachment) return toast('Add a title or a note first');

@@ -79,6 +79,7 @@ function record(id: string, fields: Partial<Moment> = {}): Moment {
 test('a record is written, changed into another kind, and read back', async () => {
   press('Add a health record');
   press('Save record');
+  await settled();
   expect([toast(), state.events]).toEqual(['Add a title or a note first', []]);
   // The parent comes first in the list, and keeps her own health to herself.
   expect([at('hrKid').value, text('#hrScopes .on')]).toEqual(['adult:admin', ['🔒 Private to me']]);

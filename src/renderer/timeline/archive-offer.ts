@@ -1,6 +1,7 @@
 // On an archive machine, which keeps the family's media and sends nothing by itself: offers what a parent adds here by
 // hand to the host's outbox, and says each time what went to the phones and what stayed.
 
+import type { Parked } from '../../shared/bridge/relay-outbox';
 import type { Moment } from '../../shared/document';
 import { toast } from '../core/basics';
 import type {} from '../core/kinhaven';
@@ -10,26 +11,6 @@ import { _folderIsAdminOnly, _folderIsLocalOnly } from '../folders/rules';
 export const ARCHIVE_PUBLISH_TYPES: readonly (string | undefined)[] = ['moment', 'photo', 'drawing'];
 
 const FLUSH_WAIT = 1500;
-
-/** What the relay area offers once the archive's outbox is there. */
-interface ArchiveOutbox {
-  archiveMomentEnqueue(event: Moment & { movedByUser?: true }): Promise<QueueAnswer>;
-  archiveMomentFlush(): Promise<FlushAnswer>;
-  archiveMomentRetract(id: string): Promise<QueueAnswer>;
-}
-
-interface QueueAnswer {
-  ok: boolean;
-  /** The host's own reason for leaving it out. */
-  skipped?: string;
-  queued?: boolean;
-}
-
-interface FlushAnswer {
-  ok: boolean;
-  sent?: string[];
-  parked?: { id: string; reason: string }[];
-}
 
 let flushTimer: ReturnType<typeof setTimeout> | undefined;
 
@@ -54,10 +35,10 @@ export async function _archiveOfferMoment(
     );
     return;
   }
-  const answer = await outbox()
-    .archiveMomentEnqueue?.(moved ? { ...moment, movedByUser: true } : moment)
-    .catch(() => undefined);
-  if (answer?.queued) {
+  const answer = await kinhaven.relay
+    .archiveMomentEnqueue(moved ? { ...moment, movedByUser: true } : moment)
+    .catch(() => null);
+  if (answer?.ok && answer.queued) {
     toast('📱 Sending to your phones…');
     _archiveFlushSoon(0);
   } else if (!answer?.ok && !answer?.skipped) {
@@ -68,8 +49,8 @@ export async function _archiveOfferMoment(
 /** Takes a deleted moment back from the phones, or out of the queue when it never went. */
 export async function retractFromPhones(id: string): Promise<void> {
   if (!_sync.relay.archiveOnly) return;
-  const answer = await outbox().archiveMomentRetract?.(id);
-  if (answer?.queued) _archiveFlushSoon(0);
+  const answer = await kinhaven.relay.archiveMomentRetract(id);
+  if (answer.ok && answer.queued) _archiveFlushSoon(0);
 }
 
 /** One flush for a burst: each call puts the pending one off. */
@@ -79,9 +60,8 @@ export function _archiveFlushSoon(wait = FLUSH_WAIT): void {
 }
 
 export async function _archiveFlushNow(): Promise<void> {
-  const { archiveMomentFlush } = outbox();
-  if (!_sync.relay.archiveOnly || !archiveMomentFlush) return;
-  const answer = await archiveMomentFlush().catch(() => undefined);
+  if (!_sync.relay.archiveOnly) return;
+  const answer = await kinhaven.relay.archiveMomentFlush().catch(() => null);
   if (!answer?.ok) return;
   const photos = (answer.sent ?? []).filter((id) => !isDelete(id)).length;
   if (photos === 1) toast('📱 Sent to your phones ✓');
@@ -89,7 +69,7 @@ export async function _archiveFlushNow(): Promise<void> {
   for (const item of answer.parked ?? []) toast(whyParked(item));
 }
 
-function whyParked({ id, reason }: { id: string; reason: string }): string {
+function whyParked({ id, reason }: Parked): string {
   if (isDelete(id)) return '⚠️ That delete couldn’t reach your phones — delete it there too.';
   if (reason === 'folder-not-on-phones')
     return '💻 Saved on this computer. That folder isn’t on your phones, so the photo stays here — add it to the timeline or a shared folder to send it.';
@@ -100,8 +80,4 @@ function whyParked({ id, reason }: { id: string; reason: string }): string {
 
 function isDelete(id: string): boolean {
   return id.startsWith('del-');
-}
-
-function outbox(): Partial<ArchiveOutbox> {
-  return kinhaven.relay as Partial<ArchiveOutbox>;
 }

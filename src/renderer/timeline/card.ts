@@ -10,15 +10,17 @@ import { mediaUrl } from '../core/media-url';
 import { _photoSrc } from '../core/outbox';
 import { state } from '../core/state';
 import { folderById } from '../folders/rules';
-import { typeLabel } from './moment';
+import { typeLabel, wordsOf } from './moment';
 import { fileName, isPicture, pictureOf } from './picture';
-import { hasWords } from './readiness';
 import { _clipWaiting, _clipWaitingTile } from './waiting-clip';
 
 export function momentCard(moment: Moment): Html {
   const person = kidById(moment.kidId);
   const kind = typeLabel(moment.type);
-  const there = (moment.tags ?? []).flatMap((tag) => state.people.find(({ id }) => id === tag)?.name || []);
+  const words = wordsOf(moment);
+  const there = [moment.tags ?? []]
+    .flat()
+    .flatMap((tag) => state.people.find(({ id }) => id === tag)?.name || []);
   return html`${media(moment)}
     <div class="body">
       <div class="who">
@@ -26,15 +28,15 @@ export function momentCard(moment: Moment): Html {
         ${kind && html`<span class="tag">${kind}</span>`}
         <time>${fmtWhen(moment.ts ?? '')}</time>
       </div>
-      ${hasWords(moment) && html`<p class="caption ${isBareQuote(moment) && 'said'}">${lines(moment.text?.trim())}</p>`}
+      ${words && html`<p class="caption ${isBareQuote(moment.type, words) && 'said'}">${lines(words)}</p>`}
       ${!!there.length && html`<p class="with">with ${there.join(', ')}</p>`}
       <div class="acts">${actionsOf(moment)}</div>
     </div>`;
 }
 
 /** Most parents write the quotation marks themselves. */
-function isBareQuote({ type, text = '' }: Moment): boolean {
-  return type === 'quote' && !/^\s*[“"„«‘']/.test(text);
+function isBareQuote(type: string | undefined, words: string): boolean {
+  return type === 'quote' && !/^[“"„«‘']/.test(words);
 }
 
 /** A child's picture or initial; parents and the family have colours of their own. */
@@ -61,14 +63,17 @@ function media(moment: Moment): Html | null {
   if (_clipWaiting(moment)) return html`<div class="media">${_clipWaitingTile(moment)}</div>`;
   const photo = _photoSrc(moment.photo);
   if (!photo) return null;
-  if (!isPicture(photo)) return html`<p class="document">📄 ${fileName(photo)}</p>`;
-  return html`<div class="media">${pictureOf(photo, moment.text?.trim() || 'Photo')}</div>`;
+  if (isPicture(photo)) return html`<div class="media">${pictureOf(photo, wordsOf(moment) || 'Photo')}</div>`;
+  if (photo.startsWith('data:')) return null;
+  return html`<button class="document" data-do="openFolderFile" data-id="${moment.id}" title="Open file">
+    📄 ${fileName(photo)}
+  </button>`;
 }
 
 function actionsOf(moment: Moment): Html {
   const { id, photo, video, photoEdited, origPhoto } = moment;
   const folder = folderById(moment.folderId);
-  const isPhoto = !!photo && !video;
+  const isPhoto = !!photo && !video && !_clipWaiting(moment);
   return html`${!!photo && newsletterAction(moment)}
   ${
     (!!photo || !!video) &&
@@ -106,7 +111,7 @@ function newsletterAction(moment: Moment): Html {
     return html`<span title="This photo already went out in a newsletter — it won't be reused"
       >✅ Sent in a newsletter</span
     >`;
-  if (!hasWords(moment))
+  if (!wordsOf(moment))
     return act(
       'addContext',
       id,

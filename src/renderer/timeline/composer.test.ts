@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { fakeBridge } from '../core/fake-bridge';
 import { provide } from '../core/hooks';
 import { state } from '../core/state';
@@ -13,11 +13,13 @@ import {
   setCompType,
   toggleCompTag,
 } from './composer';
+import { dictate } from './dictation';
 import { _downsampleInt16 } from './downsample';
 
 const taken = Date.parse('2019-05-06T07:08:09Z');
 let picked: string[];
 let disk: boolean;
+let recognise: (text: string) => void;
 provide({ openPhotoEditor: async () => ({ dataUrl: 'data:image/jpeg;base64,AA' }) });
 
 beforeEach(() => {
@@ -33,6 +35,8 @@ beforeEach(() => {
       videos: imported().map((video) => ({ ...video, poster: null, kind: 'video' })),
       errors: [],
     }),
+    'asr:transcribe': () =>
+      new Promise((answer) => (recognise = (text) => answer({ ok: true as const, text }))),
     'image:data-url': () => ({ ok: true, dataUrl: 'data:image/jpeg;base64,BB' }),
   });
   Object.assign(state, {
@@ -122,10 +126,44 @@ test('nothing is saved of nothing, and nothing is called saved that the disk ref
   openComposer();
   say('One');
   const saving = saveMoment();
+  await expect.poll(() => state.events.length).toBe(2);
   openComposer();
   await saving;
   expect(isOpen()).toBe(true);
 });
+
+test('what is said last still gets into the moment that is being saved', async () => {
+  const sound = fakeMicrophone();
+  say('By the sea.');
+  await dictate('compText', 'compTextMic');
+  sound.processor.onaudioprocess?.({ inputBuffer: { getChannelData: () => new Float32Array(4096) } });
+  const saving = saveMoment();
+  await expect.poll(toast).toBe('Preparing voice (one-time)...');
+  expect([state.events, isOpen()]).toEqual([[], true]);
+  recognise('She ran right in.');
+  await saving;
+  expect(state.events).toEqual([expect.objectContaining({ text: 'By the sea. She ran right in.' })]);
+});
+
+function fakeMicrophone() {
+  const node = { connect() {}, disconnect() {} };
+  const processor: typeof node & { onaudioprocess?: (event: object) => void } = { ...node };
+  class Context {
+    sampleRate = 16_000;
+    createMediaStreamSource = () => node;
+    createScriptProcessor = () => processor;
+    close = async () => undefined;
+  }
+  vi.stubGlobal('AudioContext', Context);
+  Object.assign(navigator, { mediaDevices: { getUserMedia: async () => ({ getTracks: () => [] }) } });
+  // This test's page has no layout.
+  vi.spyOn(Element.prototype, 'getClientRects').mockReturnValue([1] as unknown as DOMRectList);
+  onTestFinished(() => {
+    vi.unstubAllGlobals();
+    vi.restoreAllMocks();
+  });
+  return { processor };
+}
 
 test('sound reaches the recogniser at its own rate', () => {
   expect(_downsampleInt16([new Float32Array(40_000), new Float32Array(8_000)], 48_000)).toHaveLength(16_000);

@@ -11,9 +11,10 @@ import { call, isProvided } from '../core/hooks';
 import type {} from '../core/kinhaven';
 import { html, render, update, type Html } from '../core/markup';
 import { state } from '../core/state';
+import { wordsWritten } from './dictation';
 import { chip, dictated } from './fields';
 import { EVENT_TYPES } from './moment';
-import { fileName, pictureOf } from './picture';
+import { pictureOf } from './picture';
 import { addEvent, saidOf } from './store';
 
 declare module '../core/hooks' {
@@ -28,6 +29,8 @@ interface Composer {
   kidId: string | null;
   type: string;
   photo: string | null;
+  /** What the staged photos or the video are called. */
+  name: string;
   /** The other photos of the same pick. */
   extraPhotos: string[];
   video: string | null;
@@ -120,20 +123,25 @@ export async function compEditPhoto(): Promise<void> {
   const taken = comp.taken.get(photo);
   if (taken) comp.taken.set(saved.path, taken);
   comp.photo = saved.path;
-  renderStaged(fileName(saved.path));
+  renderStaged();
   toast('Photo updated ✓');
 }
 
 export async function saveMoment(): Promise<void> {
   const saved = comp;
-  const { kidId, type, photo, extraPhotos, video, poster, folderId, taken } = comp;
-  const text = field()?.value.trim() ?? '';
-  if (comp.saving) return;
-  if (!text && !photo && !video) return toast('Tell me what happened, or add a photo or video');
-  comp.saving = true;
-  const button = dialog?.card.querySelector<HTMLButtonElement>('[data-do="saveMoment"]');
-  if (button) button.disabled = true;
+  if (saved.saving) return;
+  setSaving(saved, true);
+  const isWritten = await wordsWritten();
+  const text = field()?.value.trim();
+  // Closed while the parent's words were being written down.
+  if (comp !== saved || text === undefined) return;
+  if (isWritten && (text || saved.photo || saved.video)) return store(saved, text);
+  setSaving(saved, false);
+  if (isWritten) toast('Tell me what happened, or add a photo or video');
+}
 
+async function store(saved: Composer, text: string): Promise<void> {
+  const { kidId, type, photo, extraPhotos, video, poster, folderId, taken } = saved;
   const about = (path: string | null): Partial<Moment> => {
     const takenAt = path && taken.get(path);
     return {
@@ -154,6 +162,12 @@ export async function saveMoment(): Promise<void> {
   if (last) toast(saidOf(last, name ? `Filed to ${name}'s archive ✓` : 'Filed to the archive ✓'));
 }
 
+function setSaving(composer: Composer, saving: boolean): void {
+  composer.saving = saving;
+  const button = dialog?.card.querySelector<HTMLButtonElement>('[data-do="saveMoment"]');
+  if (button) button.disabled = saving;
+}
+
 function stagePhotos(photos: readonly ImportedPhoto[] = []): void {
   const [first, ...rest] = photos;
   if (!first) return;
@@ -161,7 +175,8 @@ function stagePhotos(photos: readonly ImportedPhoto[] = []): void {
   comp.photo = first.path;
   comp.extraPhotos = rest.map(({ path }) => path);
   for (const { path, takenAt } of photos) if (takenAt) comp.taken.set(path, takenAt);
-  renderStaged(rest.length ? `${photos.length} photos` : first.name);
+  comp.name = rest.length ? `${photos.length} photos` : first.name;
+  renderStaged();
   field()?.focus();
   toast('Nice — now add a caption or context so it counts 📝');
 }
@@ -173,7 +188,8 @@ function stageVideo(video: ImportedVideo | undefined): void {
   comp.video = video.path;
   comp.poster = video.poster;
   if (video.takenAt) comp.taken.set(video.path, video.takenAt);
-  renderStaged(`🎬 ${video.name}`);
+  comp.name = `🎬 ${video.name}`;
+  renderStaged();
   field()?.focus();
   toast('Video added 🎬 — add a caption for the archive (videos aren’t used in the newsletter)');
 }
@@ -189,6 +205,7 @@ function emptied(folderId: string | null = null): Composer {
     kidId: state.family[0]?.id ?? null,
     type: 'moment',
     photo: null,
+    name: '',
     extraPhotos: [],
     video: null,
     poster: null,
@@ -230,7 +247,7 @@ function frame(): Html {
 function renderComposer(): void {
   renderCompChips();
   renderCompTags();
-  renderStaged('');
+  renderStaged();
 }
 
 export function renderCompChips(): void {
@@ -261,8 +278,8 @@ export function renderCompTags(): void {
   );
 }
 
-function renderStaged(name: string): void {
-  const { photo, poster, extraPhotos } = comp;
+function renderStaged(): void {
+  const { photo, poster, extraPhotos, name } = comp;
   const picture = photo ?? poster;
   render(
     $('compStaged'),

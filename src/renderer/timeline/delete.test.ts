@@ -2,26 +2,20 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Moment } from '../../shared/document';
 import { fakeBridge } from '../core/fake-bridge';
-import { provide } from '../core/hooks';
 import { state } from '../core/state';
 import { _sync } from '../core/sync-state';
+import { _drainLedger, _saveDrainLedger } from '../sync/media/drain-ledger';
 import { canDeleteEvent, deleteEventConfirm } from './delete';
 
 const hour = 3_600_000;
 let done: string[];
 let disk: { works: boolean };
-let ledger: Record<string, string>;
-provide({
-  _drainedItemPath: (id) => ledger[id] ?? '',
-  _drainLedger: () => ({ ...ledger }),
-  _saveDrainLedger: (left) => (ledger = left),
-});
 
 beforeEach(() => {
   document.body.innerHTML = '<i id="toast"></i>';
   done = [];
   disk = { works: true };
-  ledger = {};
+  localStorage.clear();
   const answers = fakeBridge({ 'storage:set': (key) => (done.push(`save ${key}`), disk.works) });
   const relay = {
     purgeDeletedMedia: async (id: string, paths: string[]) =>
@@ -63,20 +57,30 @@ test('a moment goes with its files, leaves its tombstone and takes itself back f
     { id: 'a', photo: '/edited.jpg', origPhoto: '/taken.jpg', video: 1, poster: 'data:x' },
     { id: 'b' },
   ];
-  ledger = { a: '/taken.jpg', 'a-px': '/small.jpg', b: '/b.jpg' };
+  _saveDrainLedger({
+    a: '/taken.jpg',
+    'a-px': '/small.jpg',
+    'a-ed': '/edited.jpg',
+    'a-ed-px': '/small-edit.jpg',
+    b: '/b.jpg',
+  });
   state.config.deletedMoments = Object.fromEntries(Array.from({ length: 400 }, (_, i) => [`old-${i}`, i]));
   await deleteEventConfirm('a');
   expect(done).toEqual([
     'asked: Delete this entry? This cannot be undone.',
     'save events',
     'save config',
-    'purge a: /edited.jpg /taken.jpg',
+    'purge a: /edited.jpg /taken.jpg /small.jpg /small-edit.jpg',
     'retract a',
     expect.stringContaining('save listOps'),
   ]);
   const deleted = state.config.deletedMoments;
   expect([Object.keys(deleted).length, 'old-0' in deleted, 'a' in deleted]).toEqual([400, false, true]);
-  expect([state.events, ledger, toast()]).toEqual([[{ id: 'b' }], { b: '/b.jpg' }, 'Deleted ✓']);
+  expect([state.events, { ..._drainLedger() }, toast()]).toEqual([
+    [{ id: 'b' }],
+    { b: '/b.jpg' },
+    'Deleted ✓',
+  ]);
   expect(state.listOps).toEqual([expect.objectContaining({ kind: 'event-del', eventId: 'a' })]);
 });
 

@@ -4,32 +4,19 @@
 import type { Moment } from '../../shared/document';
 import { enter } from '../../shared/ops-reducer/times';
 import { toast } from '../core/basics';
-import { call } from '../core/hooks';
-import type {} from '../core/kinhaven';
-import { _photoSrc, emitSyncOp } from '../core/outbox';
+import { emitSyncOp } from '../core/outbox';
 import { saveConfig, saveEvents, state } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { syncPushSoon } from '../sync/push-set';
 import { retractFromPhones } from './archive-offer';
+import { filesOf, forgetDrained, purgeFiles } from './media-files';
 import { _addedAt, isMedia } from './moment';
 import { momentById, redrawMoments } from './store';
 import { _clipSender, _clipWaiting } from './waiting-clip';
 
-declare module '../core/hooks' {
-  interface Hooks {
-    /** By relay media id, the file that each photo or video from a phone was stored under. */
-    _drainLedger(): { [mediaId: string]: string };
-    _saveDrainLedger(ledger: { [mediaId: string]: string }): void;
-  }
-}
-
 export const MEDIA_LOCK_MS = 24 * 60 * 60 * 1000;
 /** How many deleted ids are remembered; the reducer keeps the same number. */
 const TOMBSTONES = 400;
-
-interface Purge {
-  purgeDeletedMedia(eventId: string, paths: string[]): Promise<{ kept: { path: string; why: string }[] }>;
-}
 
 export function canDeleteEvent(moment: Moment, now = Date.now()): { ok: boolean } {
   return { ok: !isMedia(moment) || !_sync.relay.coParent || now - _addedAt(moment) <= MEDIA_LOCK_MS };
@@ -44,14 +31,13 @@ export async function deleteEventConfirm(id: string): Promise<void> {
   }
   if (!confirm(question(moment))) return;
 
-  const files = filesOf(moment);
+  const files = filesOf(id);
   if (!(await remove(moment))) {
     redrawMoments();
     toast('⚠️ Couldn’t delete that: this computer’s disk takes nothing. Make some room and try again.');
     return;
   }
-  // The host judges from the saved records which files nobody needs any more.
-  if (files.length) void purge(id, files);
+  void purgeFiles(id, files);
   forgetDrained(id);
   if ((moment.scope || 'shared') === 'shared') emitSyncOp({ kind: 'event-del', eventId: id });
   void retractFromPhones(id).catch(() => undefined);
@@ -90,30 +76,4 @@ function whyNot(): string {
 function question(moment: Moment): string {
   if (!_clipWaiting(moment)) return 'Delete this entry? This cannot be undone.';
   return `This video is still arriving from ${_clipSender(moment)}.\n\nIf you delete it here, it will not arrive on this computer later. Delete it anyway?`;
-}
-
-/** Collected before the moment goes: nothing else leads from its id to them. */
-function filesOf(moment: Moment): string[] {
-  const { id, photo, origPhoto, video, poster } = moment;
-  const named = [photo, origPhoto, video].map((each) => _photoSrc(each));
-  const files = [...named, poster, call('_drainedItemPath', id)];
-  return [...new Set(files.filter((file): file is string => !!file && !file.startsWith('data:')))];
-}
-
-async function purge(id: string, files: string[]): Promise<void> {
-  try {
-    const answer = await (kinhaven.relay as Partial<Purge>).purgeDeletedMedia?.(id, files);
-    if (answer?.kept.length) console.info('Kept of a deleted moment:', JSON.stringify(answer.kept));
-  } catch (error) {
-    console.error('The files of a deleted moment stay in the archive:', error);
-  }
-}
-
-/** Else the next pass would fetch its photo again, for a moment that is gone. */
-function forgetDrained(id: string): void {
-  const ledger = call('_drainLedger');
-  const rows = [id, `${id}-px`].filter((row) => ledger && Object.hasOwn(ledger, row));
-  if (!ledger || !rows.length) return;
-  for (const row of rows) delete ledger[row];
-  call('_saveDrainLedger', ledger);
 }

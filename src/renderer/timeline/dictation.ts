@@ -7,12 +7,8 @@ import { KH_WIN, state } from '../core/state';
 import { _downsampleInt16 } from './downsample';
 
 const BLOCK = 4096;
-
-interface Recognition {
-  warm(): Promise<{ ok: boolean }>;
-  transcribe(samples: Int16Array): Promise<{ ok: boolean; text?: string; error?: string }>;
-  onStatus(callback: (status: { message?: string }) => void): void;
-}
+/** How long the save of a field waits for words. The first ones may need a voice model that is still being fetched. */
+const PATIENCE = 20_000;
 
 interface Recording {
   microphone: MediaStream;
@@ -20,75 +16,94 @@ interface Recording {
   source: MediaStreamAudioSourceNode;
   processor: ScriptProcessorNode;
   blocks: Float32Array[];
-  fieldId: string;
-  buttonId: string;
+  field: HTMLTextAreaElement | HTMLInputElement;
+  button: HTMLElement | null;
 }
 
 let _rec: Recording | null = null;
 let asking = false;
 let _asrReady = false;
 let told = false;
-
-export function canDictate(): boolean {
-  return !!recognition().transcribe;
-}
+/** Words on their way into a field; whether they got there. */
+let writing: Promise<boolean> | null = null;
 
 /** Loads the recogniser ahead of its first use, and says what takes so long. */
 export function warmVoice(): void {
-  const { onStatus, warm } = recognition();
   if (!told)
-    onStatus?.(({ message }) => {
-      if (message && state.view === 'timeline') toast(message);
+    kinhaven.asr.onStatus(({ message }) => {
+      if (state.view === 'timeline') toast(message);
     });
   told = true;
-  warm?.()
+  kinhaven.asr
+    .warm()
     .then(({ ok }) => (_asrReady ||= ok))
     .catch(() => undefined);
 }
 
 export async function dictate(fieldId: string, buttonId: string): Promise<void> {
+  const field = $<Recording['field']>(fieldId);
   if (_rec) return stopDictation();
-  if (asking) return;
+  if (asking || !field) return;
   asking = true;
   const microphone = await navigator.mediaDevices
     .getUserMedia({ audio: true })
     .catch((error: unknown) => toast(whyNot(error)));
   asking = false;
   if (!microphone) return;
-  _rec = record(microphone, fieldId, buttonId);
-  light(buttonId, true);
+  _rec = record(microphone, field, $(buttonId));
+  light(_rec, true);
   toast('🎙 Listening... tap the mic again to stop');
 }
 
 export async function stopDictation(): Promise<void> {
   const recording = endRecording();
   if (!recording) return;
-  const { blocks, context, fieldId, buttonId } = recording;
+  const words = writeDown(recording);
+  writing = words;
+  await words;
+  if (writing === words) writing = null;
+}
+
+/**
+ * For whoever is about to save a field: ends a recording and waits until its words stand there. False when they were
+ * lost, which the parent has been told; the next save goes ahead without them.
+ */
+export async function wordsWritten(): Promise<boolean> {
+  void stopDictation();
+  if (!writing) return true;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const enough = new Promise<boolean>((resolve) => (timer = setTimeout(resolve, PATIENCE, true)));
+  const isWritten = await Promise.race([writing, enough]);
+  clearTimeout(timer);
+  return isWritten;
+}
+
+async function writeDown(recording: Recording): Promise<boolean> {
+  const { blocks, context, field } = recording;
   const samples = _downsampleInt16(blocks, context.sampleRate);
   if (!samples.length) {
-    light(buttonId, false);
+    light(recording, false);
     toast("Didn't catch any audio");
-    return;
+    return false;
   }
   toast(_asrReady ? 'Transcribing...' : 'Preparing voice (one-time)...');
-  const field = $<HTMLTextAreaElement | HTMLInputElement>(fieldId);
-  const answer = await recognition()
-    .transcribe?.(samples)
-    .catch((error: unknown) => ({ ok: false, text: '', error: String(error) }));
-  light(buttonId, false);
-  if (!answer?.ok) {
-    toast(`Couldn't transcribe: ${answer?.error ?? ''}`);
-    return;
+  const answer = await kinhaven.asr
+    .transcribe(samples)
+    .catch((error: unknown) => ({ ok: false as const, error: String(error) }));
+  light(recording, false);
+  if (!answer.ok) {
+    toast(`Couldn't transcribe: ${answer.error ?? ''}`);
+    return false;
   }
   _asrReady = true;
   if (!answer.text) {
     toast("Didn't catch that — try again");
-    return;
+    return false;
   }
-  if (!field) return;
   // Behind what the field holds by now: recognising may take a while, and typing goes on.
   field.value = `${field.value.trim()} ${answer.text}`.trim();
   field.focus();
+  return true;
 }
 
 function whyNot(error: unknown): string {
@@ -98,19 +113,19 @@ function whyNot(error: unknown): string {
   return `Microphone permission was blocked — allow it in ${where}`;
 }
 
-function record(microphone: MediaStream, fieldId: string, buttonId: string): Recording {
+function record(microphone: MediaStream, field: Recording['field'], button: Recording['button']): Recording {
   const context = new AudioContext();
   const source = context.createMediaStreamSource(microphone);
   const processor = context.createScriptProcessor(BLOCK, 1, 1);
   const blocks: Float32Array[] = [];
   processor.onaudioprocess = ({ inputBuffer }) => {
     // Whoever closed the dialog is no longer speaking to it, and no button is left that would end the recording.
-    if (!isInSight(fieldId)) endRecording();
-    else blocks.push(new Float32Array(inputBuffer.getChannelData(0)));
+    if (field.getClientRects().length) blocks.push(new Float32Array(inputBuffer.getChannelData(0)));
+    else endRecording();
   };
   source.connect(processor);
   processor.connect(context.destination);
-  return { microphone, context, source, processor, blocks, fieldId, buttonId };
+  return { microphone, context, source, processor, blocks, field, button };
 }
 
 function endRecording(): Recording | null {
@@ -126,16 +141,7 @@ function endRecording(): Recording | null {
   return recording;
 }
 
-function isInSight(fieldId: string): boolean {
-  return !!$(fieldId)?.getClientRects().length;
-}
-
-function light(buttonId: string, on: boolean): void {
-  const button = $(buttonId);
+function light({ button }: Recording, on: boolean): void {
   button?.classList.toggle('on', on);
   button?.setAttribute('aria-pressed', String(on));
-}
-
-function recognition(): Partial<Recognition> {
-  return kinhaven.asr as Partial<Recognition>;
 }

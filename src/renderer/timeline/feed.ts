@@ -2,6 +2,7 @@
 // sorted between two draws, and only as many are looked at as get a card.
 
 import type { Moment } from '../../shared/document';
+import { asTime } from '../../shared/ops-reducer/foreign';
 import { _folderOnlyHomeless } from './moment';
 import { isNewsletterReady } from './readiness';
 
@@ -84,5 +85,5 @@ function placeFor(time: number): number {
 }
 
 function enteredAt({ addedAt, ts = '' }: Moment): number {
-  return addedAt ?? (Date.parse(ts) || 0);
+  return asTime(addedAt) || Date.parse(ts) || 0;
 }

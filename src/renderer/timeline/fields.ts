@@ -1,7 +1,6 @@
 // Controls that the feature's dialogs share.
 
 import { html, type Html } from '../core/markup';
-import { canDictate } from './dictation';
 
 /** One of several choices, on or off. Its action finds the choice in `data-id`. */
 export function chip(action: string, id: string, label: string | undefined, on: boolean): Html {
@@ -19,18 +18,15 @@ export function chip(action: string, id: string, label: string | undefined, on: 
 export function dictated(id: string, placeholder: string): Html {
   return html`<div class="dictated">
     <textarea id="${id}" class="field caption" rows="3" placeholder="${placeholder}" autofocus></textarea>
-    ${
-      canDictate() &&
-      html`<button
-        id="${id}Mic"
-        class="mic"
-        data-do="dictate"
-        data-field="${id}"
-        title="Speak your caption"
-        aria-label="Speak your caption"
-      >
-        🎙
-      </button>`
-    }
+    <button
+      id="${id}Mic"
+      class="mic"
+      data-do="dictate"
+      data-field="${id}"
+      title="Speak your caption"
+      aria-label="Speak your caption"
+    >
+      🎙
+    </button>
   </div>`;
 }

@@ -7,8 +7,9 @@ import { refresh, view } from '../core/views';
 import { addContext, closeEditEventModal, editEvent, saveEventEdit } from './captions';
 import * as composer from './composer';
 import { deleteEventConfirm } from './delete';
-import { canDictate, dictate, warmVoice } from './dictation';
+import { dictate, warmVoice } from './dictation';
 import { toggleNewsletterReady } from './newsletter';
+import { _drainPendingVideos, watchPhoneClips } from './phone-clips';
 import * as context from './photo-context';
 import { pictureArrived, pictureFailed } from './picture';
 import { addEvent } from './store';
@@ -30,11 +31,14 @@ export function timeline(): void {
     showMoment,
     openComposer: composer.openComposer,
     startPhotoContext: context.startPhotoContext,
+    _drainPendingVideos,
   });
+  watchPhoneClips();
   actions({
     filterTimeline: withId(filterTimeline),
     pictureArrived,
     pictureFailed,
+    dictate: ({ dataset, id }) => dictate(dataset['field'] ?? '', id),
     addContext: withId(addContext),
     editEvent: withId(editEvent),
     saveEventEdit,
@@ -62,8 +66,6 @@ export function timeline(): void {
     pcSave: context.pcSave,
     pcSkip: context.pcSkip,
   });
-  // A field's microphone shows once there is something that understands it.
-  if (canDictate()) actions({ dictate: (button) => dictate(button.dataset['field'] ?? '', button.id) });
   actions({
     editFocusEvent: withId((eventId) => call('openCalEventModal', { eventId })),
     deleteFocusEvent: withId(dashDeleteCalEvent),

@@ -25,6 +25,11 @@ export function typeLabel(type: string | undefined): string {
   return EVENT_TYPES.find(({ id }) => id === type)?.label ?? type ?? '';
 }
 
+/** What the family wrote about it. Records of other devices may hold anything there. */
+export function wordsOf({ text }: Pick<Moment, 'text'>): string {
+  return String(text ?? '').trim();
+}
+
 export function defaultScope(type: string | undefined): Scope {
   return HEALTH_SCOPED.includes(type) ? 'private' : 'shared';
 }

@@ -6,7 +6,7 @@ import { pcSave, pcSkip, pickPcKid, startPhotoContext } from './photo-context';
 
 beforeEach(() => {
   document.body.innerHTML = '<i id="toast"></i>';
-  const photos = ['/used.jpg', '/stray.jpg'].map((path) => ({ path, ts: 1 }));
+  const photos = ['/used.jpg', '/taken.jpg', '/stray.jpg'].map((path) => ({ path, ts: 1 }));
   fakeBridge({ 'storage:set': () => true, 'archive:list': () => ({ ok: true, photos }) });
   Object.assign(state, {
     config: {},
@@ -19,7 +19,7 @@ beforeEach(() => {
     events: [
       { id: 'wordless', photo: '/used.jpg', text: ' ', kidId: 'theo', scope: 'shared' },
       { id: 'on the relay', photo: 1 },
-      { id: 'told', photo: '/told.jpg', text: 'Words' },
+      { id: 'told', photo: '/edited.jpg', origPhoto: '/taken.jpg', text: 'Words' },
       { id: 'letter', type: 'document', photo: '/letter.pdf' },
       { id: 'next', photo: 'data:image/png;base64,AA' },
     ],

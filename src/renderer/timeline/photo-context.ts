@@ -9,6 +9,7 @@ import { html, render } from '../core/markup';
 import { _photoSrc } from '../core/outbox';
 import { saveEvents, state } from '../core/state';
 import { openComposer } from './composer';
+import { wordsWritten } from './dictation';
 import { chip, dictated } from './fields';
 import { isPicture, pictureOf } from './picture';
 import { hasWords } from './readiness';
@@ -49,7 +50,7 @@ export async function startPhotoContext(): Promise<void> {
       </p>
       <div id="pcPhoto"></div>
       <div id="pcKids" class="chips" role="group" aria-label="Who is it about?"></div>
-      ${dictated('pcText', "What's happening here? e.g. First time on the big slide, and straight back up again.")}
+      <div id="pcWords"></div>
       <div class="end">
         <button class="button bare" data-do="pcSkip">Skip</button>
         <button class="button gold" data-do="pcSave">Save &amp; next</button>
@@ -70,27 +71,33 @@ export function pcShow(): void {
   render($('pcPhoto'), pictureOf(item.path, 'The photo without a story'));
   pc.kidId = item.kidId ?? pc.kidId;
   renderPcKids();
-  const field = $<HTMLTextAreaElement>('pcText');
-  if (!field) return;
-  field.value = '';
-  field.focus();
+  // A new field for each photo: what is still being said about the last one doesn't get into this one.
+  render(
+    $('pcWords'),
+    dictated(
+      'pcText',
+      "What's happening here? e.g. First time on the big slide, and straight back up again.",
+    ),
+  );
+  $('pcText')?.focus();
 }
 
 export async function pcSave(): Promise<void> {
   const item = pc.queue[pc.i];
-  const text = $<HTMLTextAreaElement>('pcText')?.value.trim();
   if (!item || pc.saving) return;
-  if (!text) return pcSkip();
   pc.saving = true;
   const walk = pc.queue;
-  const failure = item.eventId ? await caption(item.eventId, text) : await turnIntoMoment(item.path, text);
+  const isWritten = await wordsWritten();
+  const text = $<HTMLTextAreaElement>('pcText')?.value.trim();
+  const failure = text && isWritten && pc.queue === walk ? await keep(item, text) : '';
   if (pc.queue !== walk) return;
   pc.saving = false;
-  if (dialog) pcSkip();
+  if (dialog && isWritten) pcSkip();
   if (failure) toast(failure);
 }
 
 export function pcSkip(): void {
+  if (pc.saving) return;
   pc.i++;
   pcShow();
 }
@@ -117,7 +124,8 @@ function closed(): void {
 }
 
 /** Answers what to tell the parent when the disk refused it. */
-async function caption(eventId: string, text: string): Promise<string> {
+async function keep({ eventId, path }: Wordless, text: string): Promise<string> {
+  if (!eventId) return saidOf(await addEvent({ kidId: pc.kidId, type: 'moment', text, photo: path }), '');
   const moment = momentById(eventId);
   if (!moment) return '';
   moment.text = text;
@@ -126,10 +134,6 @@ async function caption(eventId: string, text: string): Promise<string> {
   const saved = await saveEvents();
   tellCaption(moment);
   return saved ? '' : NOT_SAVED;
-}
-
-async function turnIntoMoment(path: string, text: string): Promise<string> {
-  return saidOf(await addEvent({ kidId: pc.kidId, type: 'moment', text, photo: path }), '');
 }
 
 function wordlessOf(moment: Moment): Wordless[] {
@@ -141,6 +145,7 @@ function wordlessOf(moment: Moment): Wordless[] {
 async function strayPhotos(): Promise<Wordless[]> {
   const answer = await kinhaven.archive.list({ limit: FROM_ARCHIVE }).catch(() => undefined);
   if (!answer?.ok) return [];
-  const used = new Set(state.events.map(({ photo }) => photo));
+  // Of an edited photo the archive's own one is the untouched original.
+  const used = new Set(state.events.flatMap(({ photo, origPhoto }) => [photo, origPhoto]));
   return answer.photos.flatMap(({ path }) => (used.has(path) ? [] : { path, eventId: null, kidId: null }));
 }

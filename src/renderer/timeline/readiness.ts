@@ -2,6 +2,7 @@
 
 import type { Config, Moment } from '../../shared/document';
 import { state } from '../core/state';
+import { wordsOf } from './moment';
 
 type Cadence = NonNullable<Config['newsletterCadence']>;
 
@@ -32,8 +33,8 @@ export function isNewsletterReady(moment: Moment): boolean {
   );
 }
 
-export function hasWords({ text }: Moment): boolean {
-  return !!text?.trim();
+export function hasWords(moment: Moment): boolean {
+  return !!wordsOf(moment);
 }
 
 export function newsletterDue(now = Date.now()): boolean {

@@ -60,7 +60,10 @@ test('a card shows what is here: a film, a film on its way, a picture, or none o
     { id: 'photo', photo: '/a.jpg', text: '<b>bold</b>\nwords', tags: ['nana', 'gone'], kidId: 'ava' },
     { id: 'flag', photo: 1 },
     { id: 'letter', photo: '/docs/letter.pdf', type: 'document' },
+    // No device writes this, and none may empty the others' timeline with it.
+    { id: 'odd', text: 7, tags: 'nana' } as unknown as Moment,
   ];
+  state.tlFilter = 'a child who was removed';
   renderTimeline();
   const film = card('film').querySelector('video') as HTMLVideoElement;
   expect([film.getAttribute('src'), film.getAttribute('preload')]).toEqual([
@@ -72,7 +75,10 @@ test('a card shows what is here: a film, a film on its way, a picture, or none o
   expect(card('photo').querySelector('.caption')?.innerHTML).toBe('&lt;b&gt;bold&lt;/b&gt;<br>words');
   expect(card('photo').querySelector('.with')?.textContent).toBe('with Nana <3');
   expect([card('flag'), card('letter')].map((each) => each.querySelector('img'))).toEqual([null, null]);
-  expect(card('letter').textContent).toContain('📄 letter.pdf');
+  expect([card('letter').textContent, card('odd').textContent]).toEqual([
+    expect.stringContaining('📄 letter.pdf'),
+    expect.stringContaining('with Nana <3'),
+  ]);
 });
 
 test('a redraw touches only what changed, and an empty timeline invites', () => {

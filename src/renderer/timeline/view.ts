@@ -24,6 +24,8 @@ export function renderTimeline(): void {
   const section = $('view-timeline');
   if (!section) return;
   if (!$('tlFeed')) open(section);
+  // The child may have been removed since.
+  if (!state.family.some(({ id }) => id === state.tlFilter)) state.tlFilter = 'all';
   const ready = readyThisMonth(state.events);
   update(
     $('tlHint'),

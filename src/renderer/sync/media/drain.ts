@@ -8,7 +8,6 @@ import { saveEvents, saveLetttersCards, state } from '../../core/state';
 import { refresh } from '../../core/views';
 import { fileMomentToFolder } from '../../folders/filing';
 import { _bgWork } from '../../shell/background-work';
-import type {} from '../../timeline/delete';
 import { momentById, redrawMoments } from '../../timeline/store';
 import { forgetMedia } from '../deletions';
 import type {} from '../hooks';
@@ -31,7 +30,7 @@ let _drainAt = 0;
 let again: ReturnType<typeof setTimeout> | undefined;
 
 export function drain(): void {
-  provide({ drainPhoneMedia, _drainedItemPath, _drainLedger, _saveDrainLedger });
+  provide({ drainPhoneMedia, _drainedItemPath });
 }
 
 /** One pass, or the promise of one: who asks too early may have heard of a clip that has just arrived at the relay. */
@@ -88,7 +87,7 @@ function remember(taken: Drained['taken']): DrainLedger {
   _saveDrainLedger(ledger);
   for (const { eventId, path } of taken) {
     // Deleted while its photo was on the way.
-    const id = eventId.replace(/-px$/, '');
+    const id = _drainedKey(eventId).base;
     if (Object.hasOwn(state.config.deletedMoments ?? {}, id)) forgetMedia({ id, held: false, files: [path] });
   }
   return ledger;
