@@ -22,6 +22,7 @@ export async function createCustomFolder(name: string, icon = '', kind?: 'galler
     if (kind && held.kind !== kind) {
       held.kind = kind;
       call('renderFolderTabs');
+      call('renderFolderStrip');
       await saveConfig();
     }
     return held;
@@ -44,14 +45,10 @@ export async function createCustomFolder(name: string, icon = '', kind?: 'galler
     delete visibilities[folder.id];
     return null;
   }
-  if (config.isCoParent) {
-    tellFolder(folder);
-    syncPushSoon();
-  }
-  if (kind !== 'gallery') {
-    call('ensureFolderView', folder);
-    call('renderFolderTabs');
-  }
+  if (config.isCoParent) tellFolder(folder);
+  syncPushSoon();
+  if (kind !== 'gallery') call('addFolderTab', folder);
+  call('renderFolderStrip');
   return folder;
 }
 

@@ -8,14 +8,14 @@ import type {} from '../core/kinhaven';
 import { html, ownMarkup, update, type Html } from '../core/markup';
 import { mediaUrl } from '../core/media-url';
 import { _photoSrc } from '../core/outbox';
+import { wordsOf } from '../timeline/moment';
 import { fileName, pictureOf } from '../timeline/picture';
 import { momentById } from '../timeline/store';
 import { _clipWaiting, _clipWaitingTile } from '../timeline/waiting-clip';
 
 export function _folderCardHtml(moment: Moment): Html {
   const { id, ts, kidId } = moment;
-  // Whatever another device wrote into a moment, its folder must open.
-  const text = String(moment.text ?? '').trim();
+  const text = wordsOf(moment);
   return html`<article class="card folder-card" data-key="${id}">
     ${mediaOf(moment)}
     <div class="about">
@@ -50,34 +50,23 @@ function mediaOf(moment: Moment): Html | null {
   if (isData ? file.startsWith('data:image/') : PICTURES.test(file)) {
     const picture = pictureOf(file, '');
     // Only a file can be handed to the system.
-    if (isData || !canOpenFiles()) return html`<div class="media">${picture}</div>`;
+    if (isData) return html`<div class="media">${picture}</div>`;
     return html`<button class="media" data-do="openFolderFile" data-id="${id}" title="Open full size">
       ${picture}
     </button>`;
   }
   if (isData) return null;
-  const name = html`📄 <span>${fileName(file)}</span>`;
-  if (!canOpenFiles()) return html`<p class="document">${name}</p>`;
   return html`<button class="document" data-do="openFolderFile" data-id="${id}" title="Open file">
-    ${name}
+    📄 <span>${fileName(file)}</span>
   </button>`;
 }
 
 /** What a page can draw; any other file opens outside. */
 const PICTURES = /\.(jpe?g|png|gif|webp|heic)$/i;
 
-interface Opener {
-  /** Blank when it opened, else why not. */
-  openPath(path: string): Promise<string>;
-}
-
-function canOpenFiles(): boolean {
-  return 'openPath' in kinhaven;
-}
-
 export async function openFolderFile(momentId: string): Promise<void> {
   const file = _photoSrc(momentById(momentId)?.photo);
-  const problem = file && (await (kinhaven as Partial<Opener>).openPath?.(file));
+  const problem = file && (await kinhaven.openPath(file));
   if (problem) toast(problem);
 }
 

@@ -91,7 +91,15 @@ const picture: Moment = { id: 'p', folderId: 'f1', photo: '/a.jpg' };
 const local: Config = { folderReach: { f1: 'local' } };
 
 test.each<[string, Config, Moment[], { missing?: number; answers?: boolean }, string, string | null]>([
-  ['leaves the cloud', {}, [picture], {}, 'the only full-quality copy', '💻 Keep it on this computer only'],
+  [
+    'leaves the cloud',
+    {},
+    // The flag stands for the clip's still.
+    [picture, { ...picture, video: '/a.mp4', photo: 1 }],
+    {},
+    'the only full-quality copy',
+    '💻 Keep it on this computer only',
+  ],
   ['an original is missing', {}, [picture], { missing: 1 }, '1 of its photos & videos isn’t safely', null],
   ['a picture is on its way', {}, [picture, { ...picture, photo: 1 }], {}, '1 of its photos', null],
   ['the disk can’t be asked', {}, [picture], { answers: false }, 'Couldn’t check', null],

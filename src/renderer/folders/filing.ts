@@ -3,7 +3,7 @@
 import type { LettersItem, Moment } from '../../shared/document';
 import { _lcWireItem, _photoSrc, emitListOp } from '../core/outbox';
 import { ensureLettersCards, saveLetttersCards, state } from '../core/state';
-import { _addedAt } from '../timeline/moment';
+import { _addedAt, wordsOf } from '../timeline/moment';
 
 const SUBJECT_LENGTH = 60;
 
@@ -47,7 +47,7 @@ async function fileAsCard(moment: Moment, received: boolean): Promise<boolean> {
     from: moment.from || '',
     kidId: moment.kidId || null,
     occasion: moment.occasion || '',
-    subject: moment.subject || (moment.text ?? '').trim().split('\n', 1)[0]!.slice(0, SUBJECT_LENGTH),
+    subject: moment.subject || wordsOf(moment).split('\n', 1)[0]!.slice(0, SUBJECT_LENGTH),
     text: moment.text || '',
     photo: photo || held?.photo || '',
     // Older than any edit of the card that a parent makes elsewhere, so that the edit holds whenever it arrives.

@@ -6,9 +6,10 @@ import { call, provide } from '../core/hooks';
 import { state } from '../core/state';
 import { switchView } from '../core/views';
 import { openFolderFile } from './cards';
+import { deleteFolderDirect, deleteFolderRequest } from './delete';
 import './folders.css';
 import type {} from './hooks';
-import { addNewFolder, deleteFolderDirect, openFolderManager, renderFolderList } from './manager';
+import { addNewFolder, openFolderManager, renderFolderList } from './manager';
 import {
   createFolderFromModal,
   newFolderIconAuto,
@@ -20,7 +21,7 @@ import type { Year } from './order';
 import { folderById } from './rules';
 import { _newFolderFromSaveTo, openSaveToFolder, saveEventToFolder } from './save-to';
 import { addFolderTab, renderFolderStrip, renderFolderTabs } from './tabs';
-import { deleteFolderRequest, ensureFolderView, folderDrillDesk, renderFolderView } from './view';
+import { ensureFolderView, folderDrillDesk, renderFolderView } from './view';
 import { confirmFolderReachFlip, openFolderReachModal } from './where-lives';
 import {
   editFolderVisibility,

@@ -3,15 +3,12 @@
 import type { Folder } from '../../shared/document';
 import { toast } from '../core/basics';
 import { askText, openDialog, type Dialog } from '../core/dialogs';
-import { call } from '../core/hooks';
 import { html, update, type Html } from '../core/markup';
 import { state } from '../core/state';
-import { NOT_SAVED } from '../timeline/store';
-import { createCustomFolder, deleteFolder } from './actions';
+import { createCustomFolder } from './actions';
 import { titled } from './dialog-title';
 import { ensureFolders } from './ensure';
-import type {} from './hooks';
-import { _folderIsLocalOnly, folderById, folderVisibility, isCustomFolder, isKeptToAdmin } from './rules';
+import { _folderIsLocalOnly, folderVisibility, isCustomFolder, isKeptToAdmin } from './rules';
 import { FOLDER_TYPES, guessFolderIcon } from './types';
 
 let manager: Dialog | null = null;
@@ -47,16 +44,6 @@ export function renderFolderList(): void {
       ${custom.length > 0 && html`<h3 data-key="custom">Custom Folders (${custom.length})</h3>`}
       ${custom.map(customRow)}`,
   );
-}
-
-export async function deleteFolderDirect(folderId: string): Promise<void> {
-  const folder = folderById(folderId);
-  if (!folder) return;
-  const question = `Delete "${folder.name}" folder? Events will stay in your archive, just not grouped here.`;
-  if (!confirm(question)) return;
-  const saved = await deleteFolder(folderId);
-  call('folderRemoved', folderId);
-  toast(saved ? 'Folder deleted ✓' : NOT_SAVED);
 }
 
 export async function addNewFolder(): Promise<void> {

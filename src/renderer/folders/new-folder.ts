@@ -2,14 +2,11 @@
 
 import { toast } from '../core/basics';
 import { openDialog, type Dialog } from '../core/dialogs';
-import { call } from '../core/hooks';
 import { html, update } from '../core/markup';
 import { state } from '../core/state';
 import { switchView } from '../core/views';
-import { syncPushSoon } from '../sync/push-set';
 import { createCustomFolder } from './actions';
 import { titled } from './dialog-title';
-import type {} from './hooks';
 import { FOLDER_ICON_CHOICES, guessFolderIcon } from './types';
 
 interface Draft {
@@ -88,10 +85,8 @@ export async function createFolderFromModal(): Promise<void> {
     state.galleryKid = folder.id;
     switchView('gallery');
     toast(`🎨 ${folder.name} added to the gallery`);
-    syncPushSoon();
     return;
   }
-  call('renderFolderStrip');
   switchView(`folder-${folder.id}`);
   toast(`📁 ${folder.name} created`);
 }

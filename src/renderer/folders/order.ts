@@ -73,7 +73,8 @@ function spansOf(items: readonly Moment[]): Span[] {
     if (!time) break;
     const date = new Date(time);
     const [y, m] = [date.getFullYear(), date.getMonth()];
-    const to = placeFor(new Date(y, m, 1).getTime(), items, from + 1);
+    // Above zero: a camera without a clock dates its photos to January 1970, where the undated ones begin.
+    const to = placeFor(Math.max(1, new Date(y, m, 1).getTime()), items, from + 1);
     spans.push({ y, m, from, to });
     from = to;
   }
@@ -140,7 +141,7 @@ function placeFor(time: number, items: readonly Moment[], from = 0): number {
 }
 
 /** When a moment was captured; 0 when nobody knows. */
-function takenAt({ ts }: Moment): number {
+export function takenAt({ ts }: Moment): number {
   const time = ts ? Date.parse(ts) : 0;
   return time > 0 ? time : 0;
 }

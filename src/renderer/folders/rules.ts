@@ -2,6 +2,7 @@
 // something to another device asks here first.
 
 import type { Folder, FolderVisibility, Moment } from '../../shared/document';
+import { folderIsAdminOnly } from '../../shared/ops-reducer/visibility';
 import { state } from '../core/state';
 import { ensureFolders } from './ensure';
 import { BUILT_IN_PLACES, SYSTEM_FOLDER_IDS } from './types';
@@ -33,8 +34,7 @@ export function _cpSharedFolders(config = state.config): Folder[] {
 
 /** Whether the folder's own record keeps it to the admin. The record of such a folder outlives it. */
 export function isKeptToAdmin(folderId: string, config = state.config): boolean {
-  const { visibility } = folderVisibility(folderId, config);
-  return !!visibility && visibility !== 'family';
+  return folderIsAdminOnly({ config }, folderId);
 }
 
 /** Who sees the folder; a folder without a record is the family's. */

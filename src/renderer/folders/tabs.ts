@@ -36,9 +36,10 @@ export function addFolderTab(folder: Folder): void {
 
 export function renderFolderStrip(): void {
   const strip = $('folderStrip');
-  if (!strip) return;
+  // Counting takes a look at every moment; out of sight it can wait, for Today draws the strip when it opens.
+  if (!strip || state.view !== 'today') return;
   const tiles = ensureFolders(state.config)
-    .filter(({ kind }) => kind !== 'gallery')
+    .filter((folder) => !isCustomFolder(folder) || folder.kind !== 'gallery')
     .map((folder) => ({ folder, count: folderItemCount(folder.id) }))
     .toSorted((a, b) => b.count - a.count);
   update(

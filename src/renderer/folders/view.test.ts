@@ -4,7 +4,7 @@ import type { Moment } from '../../shared/document';
 import { fakeBridge } from '../core/fake-bridge';
 import { state } from '../core/state';
 import { drawCards } from './cards';
-import { renderFolderTabs } from './tabs';
+import { renderFolderStrip, renderFolderTabs } from './tabs';
 import { ensureFolderView, folderDrillDesk, renderFolderView, showMore } from './view';
 
 beforeEach(() => {
@@ -49,8 +49,12 @@ test('a long folder grows as it is scrolled and keeps the reader’s place when 
   showMore('f1');
   renderFolderView('f1');
   expect(shows()).toEqual([600, 'Showing the newest 600 of 700 — scroll for more']);
+  // A sync pass stores moments some time before it draws them.
+  state.events.push({ ...filed(1)[0]!, id: 'newest', ts: new Date('2025-06-20T12:00').toISOString() });
   showMore('f1');
-  expect(shows()).toEqual([700, undefined]);
+  expect([shows(), new Set(keys(view)).size]).toEqual([[700, undefined], 700]);
+  renderFolderView('f1');
+  expect([shows(), keys(view)[0]]).toEqual([[701, undefined], 'newest']);
   folderDrillDesk('f1', 2024, null);
   expect(shows()).toEqual([10, undefined]);
   expect(view.querySelector('.crumbs')?.textContent.trim()).toBe('Camera roll›2024›February');
@@ -71,4 +75,19 @@ test('the sidebar lists what parents made, newest first, and finds by name once 
   search.value = 'zoo';
   renderFolderTabs();
   expect(document.getElementById('nav-folders-container')?.textContent).toBe('No folders match.');
+});
+
+test('Today shows the fullest folders first, and collections only in the gallery', () => {
+  document.body.innerHTML = '<div id="folderStrip"></div>';
+  const folders = [
+    { id: 'gallery', name: 'Gallery', kind: 'gallery' },
+    { id: 'f1' },
+    { id: 'f2', kind: 'gallery' },
+  ];
+  state.config = { folders };
+  state.lettersCards = { folders: {}, items: {} };
+  state.events = [...filed(2), { id: 'd', type: 'drawing', photo: '/a.jpg' }];
+  state.view = 'today';
+  renderFolderStrip();
+  expect(keys(document.body)).toEqual(['f1', 'gallery', 'health', 'timeline', 'letters', 'new']);
 });

@@ -2,13 +2,9 @@
 
 import type { Folder } from '../../shared/document';
 import { MONTHS } from '../../shared/days';
-import { $, toast } from '../core/basics';
-import { call } from '../core/hooks';
+import { $ } from '../core/basics';
 import { html, render, update, type Html } from '../core/markup';
-import { NOT_SAVED } from '../timeline/store';
-import { deleteFolder } from './actions';
 import { appendCards, drawCards } from './cards';
-import type {} from './hooks';
 import { _folderYM, folderNewestFirst, type Drill, type Level, type Year } from './order';
 import { folderById } from './rules';
 
@@ -37,7 +33,7 @@ export function renderFolderView(folderId: string): void {
   const folder = folderById(folderId);
   const content = $(`folder-content-${folderId}`);
   if (!folder || !content) return;
-  const level = openLevel(folderId);
+  const level = _folderViewItems(folderId);
   const isEmpty = level.mode === 'flat' && !level.items.length;
   update(content.previousElementSibling, headOf(folder, isEmpty));
   if (isEmpty) {
@@ -73,16 +69,8 @@ export function folderDrillDesk(folderId: string, y: Year, m: number | null): vo
   $(`folder-content-${folderId}`)?.querySelector<HTMLElement>('[aria-current]')?.focus();
 }
 
-export async function deleteFolderRequest(folderId: string): Promise<void> {
-  const folder = folderById(folderId);
-  if (!folder) return;
-  if (!confirm(`Delete "${folder.name}" folder? Events will not be deleted, just the folder.`)) return;
-  const saved = await deleteFolder(folderId);
-  call('folderRemoved', folderId);
-  toast(saved ? 'Folder deleted ✓' : NOT_SAVED);
-}
-
-function openLevel(folderId: string): Level {
+/** What the folder shows at the level that is open. */
+export function _folderViewItems(folderId: string): Level {
   return _folderYM(folderNewestFirst(folderId), drills.get(folderId) ?? { y: null, m: null });
 }
 
@@ -178,9 +166,13 @@ function drawMore(folderId: string, cards: Element, shown: number, total: number
 export function showMore(folderId: string): void {
   const cards = $(`folder-content-${folderId}`)?.querySelector('.folder-cards');
   if (!cards) return;
-  const { items } = openLevel(folderId);
-  const shown = cards.childElementCount;
-  appendCards(cards, items.slice(shown, shown + FOLDER_VIEW_CHUNK));
-  _folderViewShown.set(folderId, cards.childElementCount);
-  drawMore(folderId, cards, cards.childElementCount, items.length);
+  const { items } = _folderViewItems(folderId);
+  // Found by its moment and not by counting: a sync pass stores moments before it draws them.
+  const last = cards.lastElementChild?.getAttribute('data-key');
+  const from = items.findIndex(({ id }) => id === last) + 1;
+  if (!from) return renderFolderView(folderId);
+  const shown = Math.min(from + FOLDER_VIEW_CHUNK, items.length);
+  appendCards(cards, items.slice(from, shown));
+  _folderViewShown.set(folderId, shown);
+  drawMore(folderId, cards, shown, items.length);
 }

@@ -182,9 +182,10 @@ async function sizeUp(paths: readonly string[]): Promise<Sizes | null> {
   }
 }
 
-/** Its bytes are still on a phone or on the relay. */
+/** Its bytes are still on a phone or on the relay. Beside a clip the photo is only its still. */
 function isStillComing(moment: Moment): boolean {
-  return _photoFlag(moment.photo) || _clipWaiting(moment);
+  const { photo, video } = moment;
+  return _photoFlag(video || photo) || _clipWaiting(moment);
 }
 
 /** "1.5 GB", "740 MB" */

@@ -55,9 +55,11 @@ test('a tab shows its child’s drawings or whatever a collection holds, and onl
     ['painting'],
     ['new', 'painting', 'old'],
   ]);
+  // Whatever another device wrote into one moment, the others show.
+  state.events[0]!.text = 7 as unknown as string;
   state.galleryKid = 'f_gone';
   renderGallery();
-  expect(state.galleryKid).toBe('all');
+  expect([state.galleryKid, document.querySelectorAll('#galleryGrid button').length]).toEqual(['all', 3]);
 });
 
 test.each([

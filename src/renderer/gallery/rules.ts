@@ -3,6 +3,7 @@
 import type { Moment } from '../../shared/document';
 import { _photoSrc } from '../core/outbox';
 import { state } from '../core/state';
+import { takenAt } from '../folders/order';
 import { galleryFolders } from '../folders/rules';
 
 /** A tab's pictures, newest first: `all`, a child's drawings, or a collection with whatever is filed in it. */
@@ -14,7 +15,7 @@ export function galleryEvents(tab: string): Moment[] {
     return tab === 'all' || kidId === tab;
   };
   const shown = state.events.filter((moment) => belongs(moment) && _photoSrc(moment.photo));
-  const times = new Map(shown.map((moment) => [moment, Date.parse(moment.ts ?? '') || 0]));
+  const times = new Map(shown.map((moment) => [moment, takenAt(moment)]));
   return shown.toSorted((a, b) => times.get(b)! - times.get(a)!);
 }
 

@@ -8,6 +8,7 @@ import { html, update, type Html } from '../core/markup';
 import { _photoSrc } from '../core/outbox';
 import { state } from '../core/state';
 import { galleryFolders } from '../folders/rules';
+import { wordsOf } from '../timeline/moment';
 import { pictureOf } from '../timeline/picture';
 import { galleryEvents, galleryTab } from './rules';
 
@@ -58,10 +59,11 @@ export function chooseGalleryTab(id: string): void {
   renderGallery();
 }
 
-function tileOf({ id, ts, text, photo }: Moment): Html {
-  const title = text?.trim();
+function tileOf(moment: Moment): Html {
+  const { id, ts, photo } = moment;
+  const title = wordsOf(moment);
   return html`<button data-key="${id}" data-do="openDrawing" data-id="${id}">
-    ${pictureOf(_photoSrc(photo), title ?? '')}
+    ${pictureOf(_photoSrc(photo), title)}
     <span>
       <time>${ts && writeDate(ts, { month: 'short', year: '2-digit' })}</time>
       ${title ? html`<b>${title}</b>` : html`<i>+ add title</i>`}

@@ -14,6 +14,7 @@ export function redraw(arrivals: Arrivals): void {
     void attempt('Inbox badge', () => call('updateInboxBadge'));
   }
   if (settings) void attempt('Sidebar', () => call('renderSidebar'));
+  if (settings) void attempt('Folder tabs', () => call('renderFolderTabs'));
   if (events || settings) void attempt('Folders', () => call('renderFolderStrip'));
   const { view } = state;
   const isStale = view.startsWith('folder-') ? events || settings : viewsOf(arrivals).includes(view);
