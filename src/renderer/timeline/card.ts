@@ -70,10 +70,16 @@ function media(moment: Moment): Html | null {
   </button>`;
 }
 
+/** What the relay still holds is a picture. */
+function isDocument(photo: Moment['photo']): boolean {
+  const file = _photoSrc(photo);
+  return !!file && !isPicture(file);
+}
+
 function actionsOf(moment: Moment): Html {
   const { id, photo, video, photoEdited, origPhoto } = moment;
   const folder = folderById(moment.folderId);
-  const isPhoto = !!photo && !video && !_clipWaiting(moment);
+  const isPhoto = !!photo && !video && !_clipWaiting(moment) && !isDocument(photo);
   return html`${!!photo && newsletterAction(moment)}
   ${
     (!!photo || !!video) &&

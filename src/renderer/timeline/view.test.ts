@@ -51,6 +51,7 @@ test('a card offers what its moment allows', () => {
   expect(controls({ ...photo, newsletterExclude: true })[0]).toBe('🚫 Not in newsletter');
   expect(controls({ ...photo, newsletterPublished: true })[0]).toBe('✅ Sent in a newsletter');
   expect(controls({ video: '/a.mp4' })).toEqual(['📁 Save to…', 'edit', 'delete']);
+  expect(controls({ ...photo, photo: '/form.pdf' })).not.toContain('🎨 photo');
 });
 
 test('a card shows what is here: a film, a film on its way, a picture, or none of what is still on the relay', () => {
