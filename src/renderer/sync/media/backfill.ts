@@ -165,7 +165,7 @@ function missingOriginals(onRelay: OnRelay): Missing {
     if (edit && editAt === undefined) add(missing.jobs, edit);
     if (original && at === undefined) add(missing.jobs, original);
     // Published after the edit and before its key was in use: that was the edited picture.
-    if (original && photoEdited && at && editAt && at > photoEditedAt && at < editAt)
+    if (original && edit && at && editAt && at > photoEditedAt && at < editAt)
       add(missing.swaps, { eventId: id, path: original.path });
   }
   return missing;

@@ -1,4 +1,4 @@
-// What the family's photos and clips on the relay are, and who may see them.
+// Puts the family's photos and clips on the relay for its phones, and says there who may see them.
 
 import { provide } from '../../core/hooks';
 import type {} from '../../folders/hooks';

@@ -19,8 +19,8 @@ export type Tier = 'tile' | 'proxy';
 type Draw = (source: string, tier: Tier) => Promise<string | null>;
 
 /** What this page has published: by a moment's id, what its picture was made from. */
-export const _thumbsServed = new Map<string, string>();
-export const _proxiesServed = new Map<string, string>();
+const _thumbsServed = new Map<string, string>();
+const _proxiesServed = new Map<string, string>();
 
 const SIZES = { tile: TILE, proxy: PROXY };
 const SERVED = { tile: _thumbsServed, proxy: _proxiesServed };
