@@ -1,9 +1,11 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Moment } from '../../shared/document';
+import { toast } from '../core/basics';
 import { state } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { _archiveFlushNow, _archiveOfferMoment } from './archive-offer';
+import { addEvent, saidOf } from './store';
 
 let answer: object | undefined;
 let offered: object[];
@@ -24,7 +26,10 @@ beforeEach(() => {
     if (!answer) throw new Error('no host');
     return answer;
   };
-  vi.stubGlobal('kinhaven', { relay: { archiveMomentEnqueue: call, archiveMomentFlush: () => call() } });
+  vi.stubGlobal('kinhaven', {
+    relay: { archiveMomentEnqueue: call, archiveMomentFlush: () => call() },
+    storage: { set: async () => true },
+  });
   _sync.relay.archiveOnly = true;
   state.config = {
     folders: [{ id: 'mine' }, { id: 'here' }],
@@ -53,6 +58,7 @@ test('only a photo that the phones may have is offered, and what stays is explai
   ];
   for (const [fields] of stays) await _archiveOfferMoment({ ...photo, ...fields });
   expect(offered).toEqual([]);
+  await vi.advanceTimersByTimeAsync(0);
   expect(said).toEqual(stays.flatMap(([, words]) => (words ? expect.stringContaining(words) : [])));
   await _archiveOfferMoment({ ...photo, source: 'import', folderId: 'mine' }, { moved: true });
   expect(offered).toEqual([{ ...photo, source: 'import', folderId: 'mine', movedByUser: true }]);
@@ -72,11 +78,19 @@ test('the host’s answer decides what a parent hears, and a queued photo goes a
     answer = each;
     await _archiveOfferMoment(photo);
   }
+  await vi.advanceTimersByTimeAsync(0);
   expect(said).toEqual([lost, lost]);
   answer = { ok: true, queued: true, sent: ['a', 'del-x', 'b'] };
   await _archiveOfferMoment(photo);
   await vi.advanceTimersByTimeAsync(1);
   expect(said.slice(2)).toEqual(['📱 Sending to your phones…', '📱 2 photos sent to your phones ✓']);
+});
+
+test('what stays on this computer is told last', async () => {
+  Object.assign(state, { events: [], view: 'settings' });
+  toast(saidOf(await addEvent({ type: 'video', video: '/a.mp4' }), 'Filed to the archive ✓'));
+  await vi.advanceTimersByTimeAsync(0);
+  expect(said).toEqual(['Filed to the archive ✓', expect.stringContaining('Videos added here stay on it')]);
 });
 
 test('each photo that couldn’t go is explained once', async () => {
@@ -87,6 +101,7 @@ test('each photo that couldn’t go is explained once', async () => {
     parked: [{ id: 'del-a', reason: 'refused-403' }, ...reasons.map((reason) => ({ id: 'b', reason }))],
   };
   await _archiveFlushNow();
+  await vi.advanceTimersByTimeAsync(0);
   expect(said).toEqual(
     [
       'Sent to your phones ✓',

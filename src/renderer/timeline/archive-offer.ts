@@ -23,14 +23,14 @@ export async function _archiveOfferMoment(
   if (moment.source === 'import' && !moved) return;
   if (_folderIsLocalOnly(moment.folderId)) return;
   if (moment.video) {
-    toast(
+    say(
       '🎬 Saved on this computer. Videos added here stay on it for now — they won’t appear on your phones.',
     );
     return;
   }
   if (!moment.photo || moment.scope === 'private' || !ARCHIVE_PUBLISH_TYPES.includes(moment.type)) return;
   if (!moved && _folderIsAdminOnly(moment.folderId)) {
-    toast(
+    say(
       '🔒 Saved on this computer. That folder is admin-only, so photos added to it here stay on this computer.',
     );
     return;
@@ -39,10 +39,10 @@ export async function _archiveOfferMoment(
     .archiveMomentEnqueue(moved ? { ...moment, movedByUser: true } : moment)
     .catch(() => null);
   if (answer?.ok && answer.queued) {
-    toast('📱 Sending to your phones…');
+    say('📱 Sending to your phones…');
     _archiveFlushSoon(0);
   } else if (!answer?.ok && !answer?.skipped) {
-    toast('⚠️ Saved on this computer, but it couldn’t be queued for your phones.');
+    say('⚠️ Saved on this computer, but it couldn’t be queued for your phones.');
   }
 }
 
@@ -64,9 +64,9 @@ export async function _archiveFlushNow(): Promise<void> {
   const answer = await kinhaven.relay.archiveMomentFlush().catch(() => null);
   if (!answer?.ok) return;
   const photos = (answer.sent ?? []).filter((id) => !isDelete(id)).length;
-  if (photos === 1) toast('📱 Sent to your phones ✓');
-  if (photos > 1) toast(`📱 ${photos} photos sent to your phones ✓`);
-  for (const item of answer.parked ?? []) toast(whyParked(item));
+  if (photos === 1) say('📱 Sent to your phones ✓');
+  if (photos > 1) say(`📱 ${photos} photos sent to your phones ✓`);
+  for (const item of answer.parked ?? []) say(whyParked(item));
 }
 
 function whyParked({ id, reason }: Parked): string {
@@ -76,6 +76,11 @@ function whyParked({ id, reason }: Parked): string {
   if (reason === 'file-missing')
     return '⚠️ A photo couldn’t be sent to your phones — its file is no longer on this computer.';
   return '⚠️ A photo couldn’t be sent to your phones (the family server refused it). It’s still safe on this computer.';
+}
+
+/** After the words of whoever saved the moment: the page shows one message at a time, and this one tells more. */
+function say(message: string): void {
+  setTimeout(() => toast(message));
 }
 
 function isDelete(id: string): boolean {

@@ -3,7 +3,6 @@
 import type { Moment } from '../../shared/document';
 import { _kidColor } from '../calendar/owners';
 import { kidById } from '../core/basics';
-import { hasAction } from '../core/actions';
 import { fmtWhen } from '../core/dates';
 import { html, lines, type Html } from '../core/markup';
 import { mediaUrl } from '../core/media-url';
@@ -83,7 +82,6 @@ function actionsOf(moment: Moment): Html {
   return html`${!!photo && newsletterAction(moment)}
   ${
     (!!photo || !!video) &&
-    hasAction('openSaveToFolder') &&
     act(
       'openSaveToFolder',
       id,
@@ -93,7 +91,6 @@ function actionsOf(moment: Moment): Html {
   }
   ${
     isPhoto &&
-    hasAction('editMomentPhoto') &&
     act(
       'editMomentPhoto',
       id,
@@ -105,7 +102,6 @@ function actionsOf(moment: Moment): Html {
     isPhoto &&
     photoEdited &&
     origPhoto &&
-    hasAction('revertMomentPhoto') &&
     act('revertMomentPhoto', id, '↩ original', 'Put back the untouched original photo — everywhere')
   }
   ${act('editEvent', id, 'edit')} ${act('deleteEventConfirm', id, 'delete', '', 'delete')}`;

@@ -7,7 +7,7 @@ import type { Moment } from '../../shared/document';
 import type { Result } from '../../shared/result';
 import { $, kidById, toast } from '../core/basics';
 import { openDialog, type Dialog } from '../core/dialogs';
-import { call, isProvided } from '../core/hooks';
+import { call } from '../core/hooks';
 import type {} from '../core/kinhaven';
 import { html, render, update, type Html } from '../core/markup';
 import { state } from '../core/state';
@@ -286,7 +286,6 @@ function renderStaged(): void {
     html`${picture && pictureOf(picture, '')} <span class="name">${name}</span> ${
         photo &&
         !extraPhotos.length &&
-        isProvided('openPhotoEditor') &&
         html`<button
           class="button bare small"
           data-do="compEditPhoto"

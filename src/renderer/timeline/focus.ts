@@ -71,8 +71,7 @@ function eventRow(event: Occurrence): Html {
     ${
       id &&
       html`<span class="tools">
-        ${isProvided('openCalEventModal') && tool('editFocusEvent', '✏️', 'Edit event', id)}
-        ${tool('deleteFocusEvent', '🗑', 'Delete event', id)}
+        ${tool('editFocusEvent', '✏️', 'Edit event', id)} ${tool('deleteFocusEvent', '🗑', 'Delete event', id)}
       </span>`
     }
   </div>`;

@@ -31,10 +31,11 @@ export async function addEvent(
   moment.type ||= 'moment';
   moment.scope ||= defaultScope(moment.type);
   state.events.push(moment);
-  if (!(await saveEvents())) unsaved.add(moment);
+  const saved = await saveEvents();
+  if (!saved) unsaved.add(moment);
   redrawMoments();
   syncPushSoon();
-  if (!received) void _archiveOfferMoment(moment).catch(() => undefined);
+  if (saved && !received) void _archiveOfferMoment(moment).catch(() => undefined);
   return moment;
 }
 

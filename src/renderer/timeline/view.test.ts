@@ -1,14 +1,10 @@
 // @vitest-environment happy-dom
-import { beforeAll, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import type { Moment } from '../../shared/document';
-import { actions } from '../core/actions';
 import { ensureLists, state } from '../core/state';
 import { view } from '../core/views';
 import { renderTimeline, showMoment } from './view';
 
-beforeAll(() => {
-  actions({ openSaveToFolder() {}, editMomentPhoto() {}, revertMomentPhoto() {} });
-});
 beforeEach(() => {
   document.body.innerHTML = '<main id="mainview"><section id="view-timeline"></section></main>';
   Object.assign(state, {
