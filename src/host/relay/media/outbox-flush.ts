@@ -8,7 +8,7 @@ import type { Pictures } from '../../archive/pictures';
 import type { Places } from '../../archive/places';
 import type { Binding } from '../binding';
 import { failureOf } from '../failure';
-import type { LostAccess } from '../lost-access';
+import { askWhy, type LostAccess } from '../lost-access';
 import { envelopeIn, unsealed } from '../push-sealed';
 import { NoAnswer } from '../request';
 import { AccountLeft, type ArchiveRelayCtx, type MediaContext } from './context';
@@ -83,7 +83,7 @@ export function createFlush(options: FlushOptions): () => Promise<Flushed> {
   };
 }
 
-function createSending(ctx: MediaContext, { archive, file }: FlushOptions) {
+function createSending(ctx: MediaContext, { archive, file, binding }: FlushOptions) {
   let folders: Promise<ReadonlySet<string> | null> | undefined;
 
   async function sendDelete({ id, del }: DeleteItem): Promise<Outcome> {
@@ -148,7 +148,15 @@ function createSending(ctx: MediaContext, { archive, file }: FlushOptions) {
     });
   }
 
+  /** Whether it was this computer that the relay refused, not what it sent: all of it goes once it is let in again. */
+  async function isLockedOut(): Promise<boolean> {
+    const why = await askWhy(binding);
+    ctx.check();
+    return why?.valid !== true;
+  }
+
   return async (item: OutboxItem): Promise<Outcome | 'stop'> => {
+    const tried = () => change(item.id, (held) => void (held.tries = (held.tries ?? 0) + 1));
     let outcome: Outcome;
     try {
       outcome = await (item.del === undefined ? sendMoment(item) : sendDelete(item));
@@ -156,7 +164,7 @@ function createSending(ctx: MediaContext, { archive, file }: FlushOptions) {
       if (error instanceof AccountLeft) throw error;
       const status = error instanceof RelayRefusal ? error.status : 0;
       if (status !== 401 && status !== 403) {
-        change(item.id, (held) => void (held.tries = (held.tries ?? 0) + 1));
+        tried();
         // With the relay in trouble the others would fail as well; a photo that can't be read holds up nobody.
         return error instanceof RelayRefusal || error instanceof NoAnswer ? 'stop' : 'later';
       }
@@ -164,6 +172,10 @@ function createSending(ctx: MediaContext, { archive, file }: FlushOptions) {
     }
     if (typeof outcome === 'object') {
       const { reason } = outcome;
+      if (reason === 'refused-401' && (await isLockedOut())) {
+        tried();
+        return 'stop';
+      }
       change(item.id, (held) => void (held.parked = reason));
     }
     return outcome;

@@ -255,10 +255,19 @@ test('nothing is sent twice while the disk is full, and nothing while access is 
   expect(await mac.add('m3')).toMatchObject({ queued: true });
   expect(Object.keys(mac.stored().sent)).toEqual(['m1', 'm2']);
 
+  // Before the loss is certain, every photo and deletion would be refused as well.
+  await mac.retract('m1');
+  for (const call of ['PUT /v1/media/m3/0', 'POST /v1/archive/moment']) {
+    relay.next(call, { status: 401 });
+    relay.next('POST /v1/auth/why', { status: 200, body: { reason: 'revoked', valid: false } });
+    expect(await mac.flush()).toEqual({ ok: true, sent: [], parked: [], pending: 2 });
+  }
   for (let strike = 0; strike < 3; strike++) mac.access._noteRelayAuth(401);
   expect(await mac.flush()).toMatchObject({ ok: false, sent: [] });
   mac.access._noteRelayAuth(200);
-  expect(await mac.flush()).toMatchObject({ sent: ['m3'] });
+  relay.next('POST /v1/archive/moment', { status: 401 });
+  const parked = [{ id: 'm3', reason: 'refused-401' }];
+  expect(await mac.flush()).toEqual({ ok: true, sent: ['del-m1'], parked, pending: 0 });
 });
 
 test('a queue that can’t be read is kept beside the new one, and the ledger stays short', async () => {
