@@ -25,7 +25,7 @@ export async function addDrawings(): Promise<void> {
   try {
     const answer = await kinhaven.photos.pickAndImport();
     if (answer.ok && answer.photos.length) await fileDrawings(answer.photos, placeForNew(tab), true);
-    else tellFailure(answer);
+    tellFailure(answer);
   } finally {
     picking = false;
   }
@@ -81,8 +81,8 @@ export async function galDrop(grid: HTMLElement, event: Event): Promise<void> {
   else if (last) {
     refresh('gallery');
     toast(saidOf(last, `Added ${videos.length} video${videos.length > 1 ? 's' : ''} 🎬`));
-  } else if (errors.length) tellFailure(answer);
-  else toast("Those didn't look like photos or videos");
+  } else if (!errors.length) toast("Those didn't look like photos or videos");
+  tellFailure(answer);
 }
 
 async function addVideos(
@@ -103,7 +103,7 @@ async function addVideos(
   return last;
 }
 
-/** A picker that was closed is no failure. */
+/** Said last: what wasn't taken in matters more than what was. A picker that was closed is no failure. */
 function tellFailure(answer: Result<{ errors: ImportError[] }>): void {
   const error = answer.ok ? answer.errors[0]?.error : answer.error;
   if (error) toast(error);

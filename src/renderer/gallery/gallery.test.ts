@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { ImportError } from '../../shared/bridge/photos';
 import type { Moment } from '../../shared/document';
 import { listenForActions } from '../core/actions';
 import { listenForDialogs } from '../core/dialogs';
@@ -9,7 +10,7 @@ import { gallery } from '.';
 import { galleryEvents } from './rules';
 import { renderGallery } from './view';
 
-let dropped: { photos: string[]; videos: string[] };
+let dropped: { photos: string[]; videos: string[]; errors?: ImportError[] };
 
 beforeAll(() => {
   listenForActions();
@@ -25,7 +26,7 @@ beforeEach(() => {
       ok: true,
       photos: dropped.photos.map(stored),
       videos: dropped.videos.map((name) => ({ ...stored(name), poster: null, kind: 'video' as const })),
-      errors: [],
+      errors: dropped.errors ?? [],
     }),
   });
   document.body.innerHTML = '<section id="view-gallery"></section><p id="toast"></p>';
@@ -78,9 +79,7 @@ test.each([
   state.galleryKid = tab;
   dropped = { photos, videos };
   renderGallery();
-  const event = new Event('drop', { bubbles: true, cancelable: true });
-  Object.assign(event, { dataTransfer: { files: [{ path: '/desk/file' }] } });
-  document.querySelector('#galleryGrid .empty')?.dispatchEvent(event);
+  const event = drop();
   await vi.waitFor(() => expect(document.getElementById('toast')?.textContent).toContain(words));
   expect(event.defaultPrevented).toBe(true);
   expect(state.events.map(({ type, photo, video }) => [type, photo ?? video])).toEqual([
@@ -92,3 +91,22 @@ test.each([
   const asks = !!document.getElementById('drawTitle');
   expect(asks).toBe(photos.length > 0 && photos.length <= 3);
 });
+
+test('a picture that could not be taken in is told of, also when others were', async () => {
+  dropped = {
+    photos: ['a.jpg'],
+    videos: [],
+    errors: [{ error: 'The disk is full.', source: '/desk/b.jpg' }],
+  };
+  renderGallery();
+  drop();
+  await vi.waitFor(() => expect(document.getElementById('toast')?.textContent).toBe('The disk is full.'));
+  expect(state.events).toHaveLength(1);
+});
+
+function drop(): Event {
+  const event = new Event('drop', { bubbles: true, cancelable: true });
+  Object.assign(event, { dataTransfer: { files: [{ path: '/desk/file' }] } });
+  document.querySelector('#galleryGrid .empty')?.dispatchEvent(event);
+  return event;
+}
