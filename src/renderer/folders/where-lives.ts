@@ -1,5 +1,6 @@
 // "Where does it live?": the dialog that takes a folder's photos and videos off the family's cloud, or lets them up.
 
+import { fmtBytes } from '../../shared/bytes';
 import type { Folder, Moment } from '../../shared/document';
 import { $, toast } from '../core/basics';
 import { openDialog, type Dialog } from '../core/dialogs';
@@ -162,7 +163,7 @@ function contents(moments: readonly Moment[], bytes: number): Html {
   ].filter((each) => each !== false);
   const [first, second] = counts;
   return html`${first ?? 'nothing yet'}${second && html` and ${second}`}${
-    bytes > 0 && html` (about <b>${_bkFmt(bytes)}</b>)`
+    bytes > 0 && html` (about <b>${fmtBytes(bytes)}</b>)`
   }`;
 }
 
@@ -186,13 +187,6 @@ async function sizeUp(paths: readonly string[]): Promise<Sizes | null> {
 function isStillComing(moment: Moment): boolean {
   const { photo, video } = moment;
   return _photoFlag(video || photo) || _clipWaiting(moment);
-}
-
-/** "1.5 GB", "740 MB" */
-export function _bkFmt(bytes: number): string {
-  const gigabyte = 2 ** 30;
-  if (bytes > gigabyte) return `${(bytes / gigabyte).toFixed(1)} GB`;
-  return `${Math.max(1, Math.round(bytes / 2 ** 20))} MB`;
 }
 
 function grouped(count: number): string {
