@@ -46,6 +46,7 @@ test('a parent captures a photo, sees it at once, corrects its words and deletes
   await card.getByText('delete').click();
   await page.getByText('Deleted ✓').waitFor();
   expect([await card.textContent(), await stored()]).toEqual([expect.stringContaining('Moment 59'), old]);
+  await expect.poll(() => existsSync(String(moment?.photo))).toBe(false);
 
   // Older moments come as they are scrolled to.
   expect(await page.locator('.moment').count()).toBeLessThan(60);

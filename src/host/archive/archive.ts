@@ -4,6 +4,7 @@
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { archive } from '../../shared/bridge/archive';
+import type { relayPurge } from '../../shared/bridge/relay-purge';
 import type { Handlers } from '../../shared/bridge/table';
 import type { Host } from '../core/host';
 import { attachmentChannels, type AttachmentChannels } from './attachments';
@@ -14,10 +15,14 @@ import { createMedia, type Media } from './media';
 import { createPhoneClips, type PhoneClips } from './phone-clips';
 import { createPictures, type Pictures } from './pictures';
 import { createPlaces, type Places } from './places';
+import { purgeChannels } from './purge-deleted';
 
 export interface Archive extends Places, Pictures, Media, PhoneClips, Library {
   /** What the page may ask. */
-  readonly channels: MediaChannels & AttachmentChannels & Handlers<typeof archive>;
+  readonly channels: MediaChannels &
+    AttachmentChannels &
+    Handlers<typeof archive> &
+    Handlers<typeof relayPurge>;
 }
 
 /** What tests replace: macOS' programs, links, and the folder in which documents are shown. */
@@ -46,6 +51,7 @@ export function createArchive(
       ...mediaChannels(host, { ...places, ...pictures, ...media, ...clips }),
       ...attachmentChannels(host, places, media, previews),
       ...channels,
+      ...purgeChannels(host),
     },
   };
 }

@@ -16,13 +16,14 @@ beforeEach(() => {
   done = [];
   disk = { works: true };
   localStorage.clear();
-  const answers = fakeBridge({ 'storage:set': (key) => (done.push(`save ${key}`), disk.works) });
-  const relay = {
-    purgeDeletedMedia: async (id: string, paths: string[]) =>
-      void done.push(`purge ${id}: ${paths.join(' ')}`),
-    archiveMomentRetract: async (id: string) => void done.push(`retract ${id}`),
-  };
-  vi.stubGlobal('kinhaven', { ...answers.kinhaven, relay });
+  fakeBridge({
+    'storage:set': (key) => (done.push(`save ${key}`), disk.works),
+    'media:purge-deleted': ({ eventId, paths }) => {
+      done.push(`purge ${eventId}: ${paths.join(' ')}`);
+      return { ok: true, removed: paths, kept: [] };
+    },
+    'archive:moment-retract': ({ id }) => (done.push(`retract ${id}`), { ok: true }),
+  });
   vi.stubGlobal('alert', (text: string) => done.push(`told: ${text}`));
   vi.stubGlobal('confirm', (text: string) => done.push(`asked: ${text}`) > 0);
   Object.assign(state, { config: {}, listOps: [], view: 'settings' });

@@ -7,10 +7,6 @@ import { _photoSrc } from '../core/outbox';
 import { _drainLedger, _saveDrainLedger } from '../sync/media/drain-ledger';
 import { momentById } from './store';
 
-interface Purge {
-  purgeDeletedMedia(eventId: string, paths: string[]): Promise<{ kept?: { path: string; why: string }[] }>;
-}
-
 /** What the moment shows and what came home from a phone for it, its previews too; all that is left when it is gone. */
 export function filesOf(momentId: string): string[] {
   const { photo, origPhoto, video, poster } = momentById(momentId) ?? {};
@@ -25,8 +21,8 @@ export function filesOf(momentId: string): string[] {
 export async function purgeFiles(momentId: string, files: string[]): Promise<void> {
   if (!files.length) return;
   try {
-    const answer = await (kinhaven.relay as Partial<Purge>).purgeDeletedMedia?.(momentId, files);
-    const kept = answer?.kept?.filter(({ why }) => why !== 'gone') ?? [];
+    const answer = await kinhaven.relay.purgeDeletedMedia(momentId, files);
+    const kept = answer.kept.filter(({ why }) => why !== 'gone');
     if (kept.length) console.info('Kept of a deleted moment:', JSON.stringify(kept));
   } catch (error) {
     console.error('The files of a deleted moment stay in the archive:', error);

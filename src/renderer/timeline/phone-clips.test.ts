@@ -9,14 +9,18 @@ const now = Date.parse('2026-06-01T12:00:00Z');
 let arrived: Record<string, string | null>;
 let asked: string[];
 let saved: Moment[];
-let purged: unknown[];
+let purged: string[];
 
 beforeEach(() => {
   vi.useFakeTimers({ now });
   localStorage.clear();
   [arrived, asked, saved, purged] = [{}, [], [], []];
-  const { kinhaven } = fakeBridge({
+  fakeBridge({
     'storage:set': (_, value) => ((saved = structuredClone(value as Moment[])), true),
+    'media:purge-deleted': ({ paths }) => {
+      purged.push(...paths);
+      return { ok: true, removed: paths, kept: [] };
+    },
     'videos:try-assemble': ({ mediaId, n, name }) => {
       asked.push(`${mediaId} ${n} ${name}`);
       const poster = arrived[mediaId];
@@ -26,14 +30,9 @@ beforeEach(() => {
       return { ok: true, path: `/${mediaId}.mp4`, poster };
     },
   });
-  const relay = { purgeDeletedMedia: async (...args: unknown[]) => void purged.push(args) };
-  vi.stubGlobal('kinhaven', { ...kinhaven, relay });
   Object.assign(state, { config: {}, view: 'settings', events: [] });
 });
-afterEach(() => {
-  vi.useRealTimers();
-  vi.unstubAllGlobals();
-});
+afterEach(() => void vi.useRealTimers());
 
 function clip(id: string, fields: Partial<Moment> = {}): Moment {
   return { id, _videoRef: { mediaId: id, n: 3, name: 'a.mp4' }, _videoPending: true, ...fields };
@@ -58,7 +57,7 @@ test('a clip becomes its moment’s film once all its parts are here', async () 
     { id: 'still', type: 'video', video: '/still.mp4', poster: '/still.jpg' },
     { id: 'other', video: '/other.mp4' },
   ]);
-  expect(purged).toEqual([['gone', ['/gone.mp4', '/gone.jpg']]]);
+  expect(purged).toEqual(['/gone.mp4', '/gone.jpg']);
 });
 
 test('the page looks every few seconds, as long as a clip is fresh', async () => {

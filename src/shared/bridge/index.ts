@@ -37,6 +37,7 @@ import { relayDrain } from './relay-drain';
 import { relayMailbox } from './relay-mailbox';
 import { relayMedia } from './relay-media';
 import { relayOutbox } from './relay-outbox';
+import { relayPurge } from './relay-purge';
 import { relayRail } from './relay-rail';
 import {
   connect,
@@ -51,7 +52,7 @@ import {
 /** Several features answer the relay area; the page sees one. */
 const relay = join(
   join(join(relayAccount, relayMailbox), join(relayMedia, relayOutbox)),
-  join(join(relayRail, relayDrain), diagnostics),
+  join(join(relayRail, relayDrain), join(relayPurge, diagnostics)),
 );
 
 export const areas = {

@@ -1,0 +1,95 @@
+import { existsSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { testArchive, type TestArchive } from './test-archive';
+
+let here: TestArchive;
+beforeEach(() => (here = testArchive()));
+afterEach(() => here.remove());
+
+const at = (name: string) => join(here.host.dataDir, 'archive', 'photos', name);
+const save = (name: string, value: unknown) =>
+  writeFileSync(join(here.host.dataDir, name), typeof value === 'string' ? value : JSON.stringify(value));
+const purge = async (...paths: string[]) => here.ask['media:purge-deleted']({ eventId: 'gone', paths });
+
+function put(name: string): string {
+  const path = at(name);
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, name);
+  return path;
+}
+
+test('a deleted moment’s files go, and whatever another record names stays', async () => {
+  const own = [put('own.jpg'), put('own.mp4')];
+  const others = ['photo', 'origPhoto', 'poster', 'video', 'letter', 'library', 'child'].map((name) =>
+    put(`${name}.jpg`),
+  );
+  const [photo, origPhoto, poster, , letter, library, child] = others;
+  save('events.json', [
+    { id: 'gone', photo: own[0], video: photo },
+    { id: 'a', photo, origPhoto, poster },
+    // Restored from a computer with other folders.
+    { id: 'b', video: 'C:\\Users\\Mia\\kinhaven-data\\archive\\photos\\video.jpg', photo: 1 },
+    null,
+  ]);
+  save('lettersCards.json', { items: { 'lc-1': { photo: letter } } });
+  save('archive-index.json', { 'x::1::2': { dest: library } });
+  save('family.json', [{ id: 'k', photo: child }]);
+  expect(await purge(...own, ...own, '', ...others)).toEqual({
+    ok: true,
+    removed: own,
+    kept: others.map((path) => ({ path, why: 'claimed' })),
+  });
+  expect([...own, ...others].map((path) => existsSync(path))).toEqual([
+    ...own.map(() => false),
+    ...others.map(() => true),
+  ]);
+
+  // The other moment goes too.
+  save('events.json', []);
+  expect(await purge(photo!)).toMatchObject({ removed: [photo] });
+});
+
+test('nothing but a media file of the archive goes, and of a link only the link', async () => {
+  save('events.json', []);
+  const library = join(here.outside, 'library.jpg');
+  writeFileSync(library, 'theirs');
+  const link = at('link.jpg');
+  mkdirSync(at('folder.jpg'), { recursive: true });
+  symlinkSync(library, link);
+  const events = join(here.host.dataDir, 'events.json');
+  expect(
+    await purge(
+      library,
+      `${at('')}../../../../../outside/library.jpg`,
+      events,
+      at('folder.jpg'),
+      at('no.jpg'),
+      link,
+    ),
+  ).toEqual({
+    ok: true,
+    removed: [link],
+    kept: [
+      { path: library, why: 'outside' },
+      { path: events, why: 'not-media' },
+      { path: at('folder.jpg'), why: 'not-a-file' },
+      { path: at('no.jpg'), why: 'gone' },
+    ],
+  });
+  expect([existsSync(library), existsSync(link)]).toEqual([true, false]);
+});
+
+test('when a record can’t be read, every file stays', async () => {
+  const path = put('a.jpg');
+  const kept = { ok: false, removed: [], kept: [{ path, why: 'no-gate' }] };
+  expect(await purge(path)).toEqual(kept);
+  save('events.json', '{}');
+  expect(await purge(path)).toEqual(kept);
+  save('events.json', []);
+  save('lettersCards.json', '{"items":');
+  expect(await purge(path)).toEqual(kept);
+  expect(await purge()).toEqual({ ok: true, removed: [], kept: [] });
+  rmSync(join(here.host.dataDir, 'lettersCards.json'));
+  expect(await purge(path)).toMatchObject({ removed: [path] });
+});
