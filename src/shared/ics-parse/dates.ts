@@ -163,13 +163,22 @@ interface Clock {
   offsets: Map<number, number>;
 }
 
-/** Making a formatter costs a hundred times what using it does. */
-const clocks = new Map<string, Clock>();
+/** Making a formatter, or being refused one, costs a hundred times what using it does. */
+const clocks = new Map<string, Clock | null>();
 
+/** Null for a zone that the database doesn't know. */
 function clockOf(zone: string): Clock | null {
   const known = clocks.get(zone);
-  if (known) return known;
+  if (known !== undefined) return known;
   if (!zone || zone.length > MAX_ZONE_NAME) return null;
+  const clock = newClock(zone);
+  // A file can write one zone in many letter cases.
+  if (clocks.size >= MAX_CLOCKS) clocks.clear();
+  clocks.set(zone, clock);
+  return clock;
+}
+
+function newClock(zone: string): Clock | null {
   try {
     const format = new Intl.DateTimeFormat('en-US', {
       timeZone: zone,
@@ -181,11 +190,7 @@ function clockOf(zone: string): Clock | null {
       minute: 'numeric',
       second: 'numeric',
     });
-    const clock = { format, offsets: new Map<number, number>() };
-    // A file can write one zone in many letter cases.
-    if (clocks.size >= MAX_CLOCKS) clocks.clear();
-    clocks.set(zone, clock);
-    return clock;
+    return { format, offsets: new Map<number, number>() };
   } catch {
     return null;
   }

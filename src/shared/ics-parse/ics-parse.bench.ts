@@ -1,8 +1,8 @@
 import { parseICS } from './index';
 
 const EVENT = String.raw`BEGIN:VEVENT
-DTSTART;TZID=Australia/Sydney:2026MMDDT160000
-DTEND;TZID=Australia/Sydney:2026MMDDT170000
+DTSTART;TZID=ZONE:2026MMDDT160000
+DTEND;TZID=ZONE:2026MMDDT170000
 RRULE:FREQ=WEEKLY;BYDAY=MO,WE
 DTSTAMP:20261231T010203Z
 UID:4k2v9d0h3n5m7p@google.com
@@ -43,7 +43,9 @@ export default async function bench(): Promise<{ name: string; value: string }[]
 function calendar(size: number): string {
   const events = Array.from({ length: Math.floor(size / EVENT.length) }, (_, index) => {
     const [month, day] = [(index % 12) + 1, (index % 28) + 1].map((part) => String(part).padStart(2, '0'));
-    return EVENT.replaceAll('MMDD', `${month}${day}`);
+    // Mail programs on Windows have names of their own for the zones.
+    const zone = index % 2 ? 'Australia/Sydney' : 'AUS Eastern Standard Time';
+    return EVENT.replaceAll('MMDD', `${month}${day}`).replaceAll('ZONE', zone);
   });
   return ['BEGIN:VCALENDAR\r\n', ...events, 'END:VCALENDAR\r\n'].join('');
 }

@@ -26,7 +26,7 @@ export interface ReadingOptions {
 /** Reads any text; what it can't read stands in the result, never in an exception. */
 export function parseICS(text: string | null | undefined, options: ReadingOptions = {}): ReadingResult {
   const reading = newReading(options.batch ?? null, options.maxSpanDays || MAX_SPAN_DAYS);
-  const file = text ?? '';
+  const file = typeof text === 'string' ? text : '';
   const start = /BEGIN:VCALENDAR/i;
   if (start.test(file) || start.test(unfold(file))) {
     readLines(reading, file);

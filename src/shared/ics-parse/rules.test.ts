@@ -26,6 +26,7 @@ describe.each([
     cases: [
       ['FREQ=DAILY', '2026-09-02', 'daily'],
       ['FREQ=DAILY;INTERVAL=3', '2026-09-02', 'null', 'INTERVAL=3 on DAILY'],
+      [`FREQ=DAILY;INTERVAL=${'9'.repeat(400)}`, '2026-09-02', 'null', 'INTERVAL=9007199254740991 on DAILY'],
       ['FREQ=DAILY;BYDAY=MO,TU,WE,TH,FR', '2026-09-02', 'weekdays 1,2,3,4,5 every 1'],
       ['FREQ=WEEKLY;BYDAY=WE', '2026-09-02', 'weekly'],
       ['freq=weekly; INTERVAL=2;BYDAY=WE', '2026-09-02', 'every-other-week'],
@@ -38,6 +39,13 @@ describe.each([
         'INTERVAL=2 with BYDAY including SU (weeks start MO)',
       ],
       ['FREQ=WEEKLY;INTERVAL=2;BYDAY=SA,SU;WKST=SU', '2026-09-26', 'weekdays 0,6 every 2'],
+      // A Sunday is the last day of its rule's week: the first Monday is a week later than the calendar would count.
+      [
+        'FREQ=WEEKLY;INTERVAL=2;BYDAY=MO,WE',
+        '2026-09-06',
+        'null',
+        'INTERVAL=2 with BYDAY=MO,WE (weeks start MO)',
+      ],
       ['FREQ=WEEKLY;BYMONTH=6;BYHOUR=9', '2026-09-02', 'weekly', 'BYHOUR', 'BYMONTH=6 on WEEKLY'],
     ],
   },

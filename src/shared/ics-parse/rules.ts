@@ -107,7 +107,7 @@ function readRule(value: string, base: RuleBase): Rule {
   return {
     parts,
     frequency: (parts.get('FREQ') ?? '').toUpperCase(),
-    interval: Number.isSafeInteger(interval) && interval > 0 ? interval : 1,
+    interval: interval > 0 ? Math.min(interval, Number.MAX_SAFE_INTEGER) : 1,
     weekStart: (parts.get('WKST') || 'MO').slice(0, 2).toUpperCase(),
     monthDays: numbers('BYMONTHDAY'),
     months: numbers('BYMONTH'),
@@ -139,10 +139,9 @@ function mapWeekly(rule: Rule, mapping: RuleMapping): void {
     // The calendar's weeks begin on Sunday. Where the rule's don't, a Sunday falls into the other fortnight.
     if (interval > 1 && weekdays.includes(0) && weekStart !== 'SU') {
       mapping.unsupported.push(`INTERVAL=${interval} with BYDAY including SU (weeks start ${weekStart})`);
-    } else if (interval > 1 && rule.shift !== 0 && !inOneWeek(rule, startWeekday)) {
-      mapping.unsupported.push(
-        `INTERVAL=${interval} with BYDAY=${rule.parts.get('BYDAY')} from another time zone`,
-      );
+    } else if (interval > 1 && !inOneWeek(rule, startWeekday)) {
+      const reason = rule.shift === 0 ? `(weeks start ${weekStart})` : 'from another time zone';
+      mapping.unsupported.push(`INTERVAL=${interval} with BYDAY=${rule.parts.get('BYDAY')} ${reason}`);
     } else {
       chooseWeekdays(mapping, weekdays, interval);
     }
@@ -283,7 +282,7 @@ export function daysAstray(cadence: string | null | undefined, from: DayText, ne
   }).length;
 }
 
-function tellMonthEnds({ frequency, interval, source }: Rule, { recurring }: RuleMapping, info: Note): void {
+function tellMonthEnds({ source }: Rule, { recurring }: RuleMapping, info: Note): void {
   const { date } = dayParts(source);
   if (recurring === 'monthly' && date >= 29) {
     info(
@@ -291,7 +290,7 @@ function tellMonthEnds({ frequency, interval, source }: Rule, { recurring }: Rul
       `this repeats on day ${date} of the month; in shorter months Kinhaven shows it on the last day, where some calendars skip that month`,
     );
   }
-  if (frequency === 'YEARLY' && interval === 1 && source.endsWith('-02-29')) {
+  if (recurring === 'yearly' && source.endsWith('-02-29')) {
     info('leap-day', 'this repeats yearly on 29 February; in other years Kinhaven shows it on 28 February');
   }
 }
