@@ -4,12 +4,6 @@ import { findPhrases, resolvePhrases } from './series';
 import { attachTimes, attachTimesBelow, findTimes } from './times';
 import type { DayText } from '../document/common';
 
-/**
- * On a line with more dates than this, which is a page run together and no sentence, all of them share one list of cut
- * spans: one list for each would grow with the square of their number.
- */
-export const CROWDED_LINE = 24;
-
 /** The dates that a text states, in the order of the text, read from the day `todayISO`. */
 export function extractDates(text: string | null | undefined, todayISO: DayText): DateCandidate[] {
   return datesOf(layoutOf(String(text ?? '')), todayISO);
@@ -38,24 +32,47 @@ export function datesOf(layout: Layout, todayISO: DayText): DateCandidate[] {
  * Keeps one of the dates that name the same day and time on a line, and cuts the others on the line out of its title.
  * The same day on two lines is two events.
  */
-function onceALine({ lineAt }: Layout, dates: readonly DateCandidate[]): DateCandidate[] {
-  const lines = groupBy(dates, ({ index }) => lineAt(index).start);
-  const kept = Array.from(lines.values(), (line) => {
+function onceALine(layout: Layout, dates: readonly DateCandidate[]): DateCandidate[] {
+  const lines = groupBy(dates, ({ index }) => layout.lineAt(index).start);
+  for (const [start, line] of lines) {
     const best = groupBy(line.toSorted(byWeight), ({ date, time }) => `${date} ${time ?? ''}`);
-    return Array.from(best.values(), ([first]) => first!);
-  });
-  for (const line of kept) cutSiblings(line);
-  return kept.flat().toSorted((a, b) => a.index - b.index);
+    const kept = Array.from(best.values(), ([first]) => first!);
+    lines.set(start, kept);
+  }
+  const crowded = crowdedLines(layout, lines);
+  for (const [start, line] of lines) cutSiblings(line, crowded.has(start));
+  return [...lines.values()].flat().toSorted((a, b) => a.index - b.index);
 }
 
 function byWeight(a: DateCandidate, b: DateCandidate): number {
   return b.specificity - a.specificity || a.index - b.index;
 }
 
-function cutSiblings(line: readonly DateCandidate[]): void {
+function cutSiblings(line: readonly DateCandidate[], isCrowded: boolean): void {
   const spans = line.map(({ index, end }) => ({ start: index, end }));
   for (const [place, date] of line.entries()) {
-    if (line.length > CROWDED_LINE) date.cutSpans = spans;
+    if (isCrowded) date.cutSpans = spans;
     else if (line.length > 1) date.cutSpans = [...(date.cutSpans ?? []), ...spans.toSpliced(place, 1)];
   }
+}
+
+/** Naming each date of a line on its own reads the line once for each. No letter needs more characters read than these. */
+const MOST_READING = 500_000;
+
+/**
+ * The lines, given by their starts with what stands on them, for which that is too much: a book run together and no
+ * letter. Their dates share one title and one list of cut spans.
+ */
+export function crowdedLines(
+  { lineAt }: Layout,
+  lines: ReadonlyMap<number, readonly unknown[]>,
+): ReadonlySet<number> {
+  const crowded = new Set<number>();
+  let reading = 0;
+  for (const [start, { length }] of lines) {
+    const more = (length - 1) * (lineAt(start).end - start);
+    if (reading + more > MOST_READING) crowded.add(start);
+    else reading += more;
+  }
+  return crowded;
 }

@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
-import { proposalsFromText } from './proposals';
+import { extractDates } from './dates';
+import { contextForCandidate, proposalsFromText } from './proposals';
+import { titleForCandidate } from './titles';
 import { sharesSignificantWord, tidyTitle } from './wording';
 
 const TUESDAY = '2026-03-10';
@@ -11,6 +13,7 @@ function titles(text: string, subject = 'Newsletter'): string[] {
 test.each([
   ['Fri 31 July\nGrandparents Day', ['Grandparents Day']],
   ['Fri 31 July\n9:30am Swimming lesson', ['Swimming lesson']],
+  ['School fete\nFri 31 July\nDear parents,', ['School fete']],
   [
     'Mon 7 Sept – Swimming 3:30pm\nTue 8 Sept – Piano 4pm\nWed 9 Sept – Library',
     ['Swimming', 'Piano', 'Library'],
@@ -90,14 +93,23 @@ test('a series without an end is proposed as one repeating event', () => {
   ]);
 });
 
-test('a line crowded with dates gives them one title, a long series is no crowd', () => {
-  const series = proposalsFromText('4pm every Monday for 26 weeks: choir practice', TUESDAY);
-  expect(series.map(({ title }) => title)).toEqual(Array.from({ length: 26 }, () => 'choir practice'));
+test('a long list of dates is one event on many days, also when it fills a book', () => {
+  const day = (place: number) => `${(place % 28) + 1}/${(place % 12) + 1}/${26 + Math.floor(place / 84)}`;
+  for (const count of [40, 2000]) {
+    const list = Array.from({ length: count }, (_, place) => day(place)).join(', ');
+    const named = titles(`Netball training will be held on ${list}`);
+    expect([named.length, ...new Set(named)]).toEqual([count, 'Netball training']);
+  }
+});
 
-  const days = Array.from({ length: 40 }, (_, place) => `${(place % 28) + 1}/${place < 28 ? 5 : 6}/26`);
-  const proposals = proposalsFromText(`Pool open on ${days.join(', ')}`, TUESDAY);
-  expect(proposals).toHaveLength(40);
-  expect(new Set(proposals.map(({ title }) => title))).toEqual(new Set(['Pool open']));
+test('one date of a text is named and quoted on its own', () => {
+  const text = 'Choir on 5 March\nBook parade on 6 March at 9am';
+  const [, parade] = extractDates(text, TUESDAY);
+  expect([titleForCandidate(text, parade, 'News'), contextForCandidate(text, parade)]).toEqual([
+    'Book parade',
+    'Book parade on 6 March at 9am',
+  ]);
+  expect([titleForCandidate('', parade, 'News'), contextForCandidate(text, null)]).toEqual(['News', '']);
 });
 
 test.each([

@@ -54,11 +54,7 @@ export function proposalsFromText(
       const key = `${date.date}|${date.time ?? ''}|${title.toLowerCase()}`;
       // Subject and body often state the same event.
       if (proposals.has(key)) continue;
-      const quoteEnd = Math.min(
-        nextRow > date.end ? nextRow : layout.text.length,
-        date.end + QUOTE_REACH,
-        rowStart + QUOTE_SOURCE,
-      );
+      const quoteEnd = quoteEndOf(layout.text, rowStart, date.end, nextRow);
       proposals.set(key, proposalOf(date, title, quote(quoteEnd)));
     }
   }
@@ -70,6 +66,21 @@ function proposalOf(candidate: DateCandidate, title: string, context: string): D
   const proposal = { date, dateEnd, time, timeEnd, title, context, raw, index, weekdayMismatch };
   const { recurring, byWeekday, recEvery } = candidate;
   return recurring ? { ...proposal, recurring, byWeekday, recEvery } : proposal;
+}
+
+/** What a text says at one of its dates. The quote ends before `boundPos`, where another row with a date begins. */
+export function contextForCandidate(
+  text: string,
+  cand: DateCandidate | null | undefined,
+  boundPos?: number | null,
+): string {
+  if (!text || typeof cand?.index !== 'number') return '';
+  const { start } = layoutOf(text).lineAt(cand.index);
+  return quoteOf(text.slice(start, quoteEndOf(text, start, cand.end, boundPos ?? text.length)));
+}
+
+function quoteEndOf({ length }: string, rowStart: number, dateEnd: number, nextRow: number): number {
+  return Math.min(nextRow > dateEnd ? nextRow : length, dateEnd + QUOTE_REACH, rowStart + QUOTE_SOURCE);
 }
 
 /** Up to three lines in one. */

@@ -183,23 +183,21 @@ export function resolvePhrases(
     if (clock) cutSpans.push({ start: clock.start, end: clock.end });
 
     const isBounded = phrase.count !== null || until !== undefined || phrase.untilISO !== undefined;
-    for (const day of isBounded ? days : days.slice(0, 1)) {
-      series.push({
-        date: day,
-        time: (time ? time : clock?.time) ?? null,
-        timeEnd: (time ? anchor.date.timeEnd : clock?.timeEnd) ?? null,
-        raw: layout.text.slice(phrase.start, phrase.end),
-        index: anchor?.date.index ?? phrase.start,
-        end: anchor?.date.end ?? phrase.end,
-        specificity: 75,
-        weekdayMismatch: false,
-        cutSpans,
-        ...(!isBounded && {
-          recurring: 'weekdays',
-          byWeekday: [...phrase.byWeekday],
-          recEvery: phrase.recEvery,
-        }),
-      });
+    const first: DateCandidate = {
+      date: days[0]!,
+      time: (time ? time : clock?.time) ?? null,
+      timeEnd: (time ? anchor.date.timeEnd : clock?.timeEnd) ?? null,
+      raw: layout.text.slice(phrase.start, phrase.end),
+      index: anchor?.date.index ?? phrase.start,
+      end: anchor?.date.end ?? phrase.end,
+      specificity: 75,
+      weekdayMismatch: false,
+      cutSpans,
+    };
+    if (isBounded) for (const date of days) series.push({ ...first, date });
+    else {
+      const { byWeekday, recEvery } = phrase;
+      series.push({ ...first, recurring: 'weekdays', byWeekday: [...byWeekday], recEvery });
     }
   }
   const alone = neighbours.filter(({ consumed }) => !consumed).map(({ date }) => date);

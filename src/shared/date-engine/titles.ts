@@ -1,6 +1,6 @@
 // The name of the event that a date belongs to, read from the words around it. Everything is found by position: many
 // lines of one letter begin with the same date words.
-import { groupBy, placeOf, remember, type Layout, type Span } from './layout';
+import { groupBy, layoutOf, placeOf, remember, type Layout, type Span } from './layout';
 import {
   hasWords,
   isListingHeader,
@@ -16,7 +16,7 @@ import {
   withoutPreamble,
   withoutTimes,
 } from './wording';
-import { CROWDED_LINE } from './dates';
+import { crowdedLines } from './dates';
 import type { DateCandidate } from './candidates';
 
 const RSVP_TITLE_LENGTH = 44;
@@ -26,6 +26,16 @@ const LINES_FORWARD = 4;
 /** `Fwd: Re: Book Week` is `Book Week`. */
 export function withoutReplyPrefixes(subject: string): string {
   return subject.trim().replace(/^(?:(?:fwd?|re)\s*:\s*)+/i, '');
+}
+
+/** The name of the event of one date of a text. */
+export function titleForCandidate(
+  text: string,
+  cand: DateCandidate | null | undefined,
+  fallback: string,
+): string {
+  if (!text || typeof cand?.index !== 'number') return fallback;
+  return titleReader(layoutOf(text), [cand], fallback)(cand);
 }
 
 /** Names the event of each of a text's dates; `fallback` names those that nothing around them does. */
@@ -38,26 +48,34 @@ export function titleReader(
   const lines = writtenLines(text);
   const lineStarts = lines.map(({ start }) => start);
   const lineReading = remember((place: number) => readLine(lines[place]!.text));
-  // The days of one series stand in the same place.
-  const spans = new Map(dates.map(({ index, end }) => [index, { start: index, end }]));
-  const spansOnLine = groupBy(spans.values(), ({ start }) => lineAt(start).start);
-  const crowdedTitle = remember((lineStart: number) =>
-    titleOnOwnLine('', withoutSpans(text, lineAt(lineStart), spansOnLine.get(lineStart)!)),
-  );
+  // The days of one series stand in the same place and share their title.
+  const byPlace = new Map(dates.map((date) => [date.index, date]));
+  const spans = Array.from(byPlace.values(), ({ index, end }) => ({ start: index, end }));
+  const spansOnLine = groupBy(spans, ({ start }) => lineAt(start).start);
+  const crowded = crowdedLines(layout, spansOnLine);
+  const crowdedTitle = remember((lineStart: number) => {
+    const spans = spansOnLine.get(lineStart)!;
+    const { start, end } = spans[0]!;
+    const after = withoutSpans(text, { start: end, end: lineAt(end).end }, spans);
+    return titleOnOwnLine(text.slice(lineStart, start), after);
+  });
 
-  return (date) => {
+  const titleAt = remember((index: number) => titleOf(byPlace.get(index)!));
+  return ({ index }) => titleAt(index);
+
+  function titleOf(date: DateCandidate): string {
     const start = lineAt(date.index).start;
     const end = lineAt(date.end).end;
     const cuts = date.cutSpans ?? [];
     let title: string | null;
-    if (spansOnLine.get(start)!.length > CROWDED_LINE) title = crowdedTitle(start);
+    if (crowded.has(start)) title = crowdedTitle(start);
     else {
       const before = withoutSpans(text, { start, end: date.index }, cuts);
       if (isReplyLine(before)) return replyTitle(fallback);
       title = titleOnOwnLine(before, withoutSpans(text, { start: date.end, end }, cuts));
     }
     return title ?? titleAround(placeOf(lineStarts, start - 1), placeOf(lineStarts, end) + 1) ?? fallback;
-  };
+  }
 
   /** Looks at the lines above and below a date's line, `above` and `below` being the nearest. */
   function titleAround(above: number, below: number): string | null {
@@ -126,7 +144,7 @@ function titleInProse(before: string): string | null {
 }
 
 function isReplyLine(before: string): boolean {
-  return /^rsvp[\s:,.\-–—]*(?:by|before|(?:due\s+)?on)?$/i.test(before.trim());
+  return /^rsvp\b[\s:,.\-–—]*(?:by|before|(?:due\s+)?on)?$/i.test(before.trim());
 }
 
 /** The date by which to answer an invitation to something else. */

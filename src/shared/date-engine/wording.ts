@@ -92,12 +92,14 @@ export function stripScheduleTail(text: string): string {
   return SCHEDULE_TAILS.reduce((rest, tail) => upTo(rest, tail), text);
 }
 
+/** Behind a comma or a blank; what stands before those is the name. */
 const PLACE =
   /(?<=[,\s])(?:at|in|outside|inside)\s+(?:the\s+)?[A-Z][\w'’&.-]*(?:\s+[A-Z\d][\w'’&.-]*)*\s*\.?$/;
 
 /** `Swim Squad at Oakfield Aquatic Centre` is `Swim Squad`; `Lunch at home` stays whole. */
 export function withoutPlace(text: string): string {
-  const name = trimEndOf(upTo(text, PLACE), ' ,');
+  const place = text.search(PLACE);
+  const name = place < 0 ? '' : trimEndOf(text.slice(0, place), ' ,');
   return hasWords(name) ? name : text;
 }
 

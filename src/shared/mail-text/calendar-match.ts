@@ -42,7 +42,7 @@ export function calendarMatch(
 }
 
 function normalised(title: string | undefined): string {
-  return (title ?? '')
+  return String(title ?? '')
     .toLowerCase()
     .replace(/['’]/g, '')
     .replace(/[^a-z\d]+/g, ' ')

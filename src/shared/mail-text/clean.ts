@@ -12,8 +12,17 @@ const CLEAN_LENGTH = 4000;
 const PARSE_LENGTH = 20_000;
 
 /** The readable lines of an e-mail: no tags, forwarded headers, quoted replies, disclaimers or repeated blocks. */
-export function cleanEmailText({ text, html, extra }: EmailSource, { limit = 0 } = {}): string {
-  const body = text?.trim() || !html ? (text ?? '') : textOfHtml(html);
+export function cleanEmailText(
+  src: EmailSource | null | undefined,
+  opts?: { limit?: number } | null,
+): string {
+  const { limit } = opts ?? {};
+  // Mail comes from outside: whatever its fields hold is read as text.
+  const [text = '', html = '', extra = ''] = [src?.text, src?.html, src?.extra].map((part) =>
+    String(part ?? ''),
+  );
+  // Some senders put a blank text beside their HTML.
+  const body = text.trim() || !html ? text : textOfHtml(html);
   const raw = decodeEntities(extra ? `${body}\n${extra}` : body).replace(/data:[^\s"')]+/g, ' ');
   const length = limit || CLEAN_LENGTH;
   const seen = new Set<string>();

@@ -37,7 +37,10 @@ const PLACE_WORDS =
 const LABELLED_PLACE = /\b(?:address|venue|location)\b\s*(?:(?:is\b|at\b|[:=])\s*)?([^\s.!?;][^.!?;\n]*)/i;
 const STREET =
   '(?:street|st|road|rd|avenue|ave|lane|ln|drive|dr|court|ct|place|pl|way|crescent|cres|parade|pde|boulevard|blvd|highway|hwy|terrace|tce|close|cl)\\b';
-/** In `21 August 2026: Book Week parade` and `at 9.30 the parade` no number is a street number; in `12 March Street` it is. */
+/**
+ * In `21 August 2026: Book Week parade` and `at 9.30 the parade` no number is a street number; in `12 March Street` it is.
+ * A suburb stands on the same line.
+ */
 const STREET_ADDRESS = new RegExp(
   `(?<!${MONTH},?\\s+|\\d[.:])\\b\\d{1,5}[a-z]?(?!\\s+${MONTH}\\s+(?!${STREET}))\\s+(?:[\\w'.-]+\\s+){1,4}${STREET}(?:[^\\S\\n]+[a-z][\\w'.-]+){0,2}`,
   'i',
@@ -48,7 +51,7 @@ const NAMED_VENUE =
 /** The place: one that is labelled as such, a street address, or `at` a named hall, school or park. */
 export function extractLocation(text: string): string {
   const labelled = LABELLED_PLACE.exec(text)?.[1];
-  const isEmailAddress = /\S@\S/.test(labelled ?? '');
+  const isEmailAddress = /^\S+@\S/.test(labelled ?? '');
   if (labelled && PLACE_WORDS.test(labelled) && !isEmailAddress) return _cleanLoc(labelled);
   return _cleanLoc(STREET_ADDRESS.exec(text)?.[0] ?? NAMED_VENUE.exec(text)?.[1] ?? '');
 }
@@ -63,8 +66,7 @@ export function _cleanLoc(s: string): string {
   return rest.slice(0, PLACE_LENGTH).trim();
 }
 
-const BRING =
-  /\b(?:please\s+)?(?:bring|wear|don'?t\s+forget|remember\s+to\s+bring|remember\s+your)[^\S\n]+/gi;
+const BRING = /\b(?:please\s+)?(?:bring|wear|don'?t\s+forget|remember\s+to\s+bring|remember\s+your)\s+/gi;
 const BRING_END = /[.;!?\n]|(?<=\s)(?:and|&|,)\s+(?:bring|wear|please|don'?t|remember)\b|$/gi;
 
 /** What to bring or wear: `Bring a hat · Bring sports shoes`. */
@@ -127,7 +129,7 @@ export function composeSummary(
     const title = event.title || email.subject || 'Event';
     return `${title} — ${dayWords(event.date)}${time}${place}`.slice(0, SUMMARY_LENGTH);
   }
-  const words = (email.text ?? '').replace(/^[ \t]*(?:from|to|sent|subject|date)[ \t]*:.*/gim, '').trim();
+  const words = (email.text ?? '').replace(/^[^\S\n]*(?:from|to|sent|subject|date)[^\S\n]*:.*/gim, '').trim();
   const end = words.search(/(?<=[.!?])\s/);
   return oneLine(end < 0 ? words : words.slice(0, end)).slice(0, SUMMARY_LENGTH);
 }

@@ -1,6 +1,6 @@
 // What a family's mail says in words: its clean text, its place, cost and reply-by line, its folder, and whether its dates
 // are on the calendar.
-export { calendarMatch, type CalendarMatch } from './calendar-match';
+export { calendarMatch, type CalendarMatch, type Proposed } from './calendar-match';
 export { categorizeEmail, isClearMapping, type Categorized } from './categorize';
 export {
   cleanEmailContent,

@@ -25,6 +25,7 @@ test('HTML is read without styles, scripts and comments, and only when there is 
   expect(cleanEmailText({ html })).toBe('Book Week\nFri 21\nAugust');
   expect(cleanEmailText({ text: 'Hello', html, extra: 'Menu' })).toBe('Hello\nMenu');
   expect(cleanEmailText({ text: ' \r\n', html: '<p>Only here' })).toBe('Only here');
+  expect([cleanEmailText(null), cleanEmailText({ text: 5 as unknown as string })]).toEqual(['', '5']);
 });
 
 test('only what the sender wrote is left, once', () => {
@@ -125,7 +126,7 @@ test('what to bring', () => {
   expect(
     extractEventNotes('Please bring a hat and wear sports shoes.\nDon’t worry. Remember your lunch'),
   ).toBe('Bring a hat · Bring sports shoes · Bring lunch');
-  expect(extractEventNotes('bring \nwear .')).toBe('');
+  expect(extractEventNotes('On the day please bring\na hat. What to wear?')).toBe('Bring a hat');
 });
 
 test.each([
