@@ -2,6 +2,7 @@
 // client both write, each only its own fields.
 
 import { randomBytes } from 'node:crypto';
+import { statSync } from 'node:fs';
 import { join } from 'node:path';
 import { _atomicWriteSync } from '../core/atomic-write';
 import type { Host } from '../core/host';
@@ -39,7 +40,7 @@ export interface SyncMeta {
 }
 
 export interface SyncMetaFile {
-  /** Fresh from disk; empty when there is none or it can't be read. */
+  /** As it stands on disk; empty when there is none or it can't be read. */
   _syncMeta(): Readonly<SyncMeta>;
   /**
    * Applies a change to the record as it stands on disk at that moment. False when it isn't on disk: whoever tells a
@@ -53,6 +54,8 @@ export function createSyncMeta(host: Pick<Host, 'dataDir' | 'log' | 'now'>): Syn
   const { dataDir, log } = host;
   const file = join(dataDir, 'sync-meta.json');
   let minted = '';
+  /** Every call to the relay looks into the record, which can be megabytes long: it is parsed once for each change. */
+  let latest: { stamp: string; record: SyncMeta } | null = null;
 
   /** Throws when a record is there that can neither be read nor set aside; nothing may be written then. */
   function read(): SyncMeta {
@@ -65,7 +68,9 @@ export function createSyncMeta(host: Pick<Host, 'dataDir' | 'log' | 'now'>): Syn
 
   function _syncMeta(): SyncMeta {
     try {
-      return read();
+      const stamp = stampOf(file);
+      if (latest?.stamp !== stamp) latest = { stamp, record: read() };
+      return latest.record;
     } catch (error) {
       log('sync', error);
       return {};
@@ -77,6 +82,7 @@ export function createSyncMeta(host: Pick<Host, 'dataDir' | 'log' | 'now'>): Syn
       const meta = read();
       change(meta);
       ensureDataDir(dataDir);
+      latest = null;
       _atomicWriteSync(file, JSON.stringify(meta, null, 2));
       return true;
     } catch (error) {
@@ -95,6 +101,12 @@ export function createSyncMeta(host: Pick<Host, 'dataDir' | 'log' | 'now'>): Syn
   }
 
   return { _syncMeta, updateSyncMeta, _deviceId };
+}
+
+/** Another one after every write; empty while there is no file. */
+function stampOf(file: string): string {
+  const found = statSync(file, { bigint: true, throwIfNoEntry: false });
+  return found ? `${found.ino} ${found.mtimeNs} ${found.size}` : '';
 }
 
 function parse(text: string): SyncMeta | null {
