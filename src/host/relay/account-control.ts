@@ -34,7 +34,9 @@ export function accountControlChannels(
     const link = binding.link()!;
     // The old token ends with the answer: a vault that refuses to keep the new one has to say so before.
     binding._setRelayToken(link.token, link.account);
-    const answer = await binding.ask('POST /v1/account/rotate', { limit: 15_000 });
+    const rotate = () => binding.ask('POST /v1/account/rotate', { limit: 15_000 });
+    // A lost answer takes the family's only working token with it. The old one still opens for a few minutes.
+    const answer = await rotate().catch(rotate);
     const { ok, token, accountId, error } = answer.json<{
       ok: boolean;
       token: string;

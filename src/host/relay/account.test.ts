@@ -22,7 +22,8 @@ async function joined(kind: 'coparent' | 'archive') {
 
 test('starts an account of its own only once the relay has given one', async () => {
   const { ask, binding } = await joined('coparent');
-  binding.updateSyncMeta((meta) => Object.assign(meta, { relayPushed: ['m1'], relayAuthLost: 'x' }));
+  const former = { relayPushed: ['m1'], relayAuthLost: 'x', hubSnapTag: 't' };
+  binding.updateSyncMeta((meta) => Object.assign(meta, former));
   const [before, key] = [binding._syncMeta(), binding._syncKey()!];
   for (const effect of [{ cutAnswerAt: 0 }, { status: 503 }, { status: 200, body: '<html>' }]) {
     relay.next('POST /v1/register', effect);
@@ -59,6 +60,16 @@ test('leaves the account and founds another, with nothing left of its former rol
     coParent: false,
   });
   expect(binding._syncKey()).toEqual(key);
+});
+
+test('what went to a former family is not sent on to the one it joins', async () => {
+  const { ask, binding } = testClient(relay);
+  await ask['relay:register']({});
+  binding.updateSyncMeta((meta) => Object.assign(meta, { relayPushed: ['m1'], hubSnapTag: 't' }));
+  const phone = await createFamily(relay);
+  expect(await ask['relay:pair-accept']({ code: phone.pairingCode() })).toEqual({ ok: true });
+  const { relayAccount, relayPushed, hubSnapTag } = binding._syncMeta();
+  expect([relayAccount, relayPushed, hubSnapTag]).toEqual([phone.account, ['m1'], undefined]);
 });
 
 test('makes no account while the keystore is locked, nor without a secure relay', async () => {

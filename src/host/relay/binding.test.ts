@@ -33,7 +33,12 @@ async function boundComputer(after: After = later) {
 test('tells the page where this computer stands, before and after it joins', async () => {
   const computer = testComputer({ defaultRelay: 'https://relay.example' });
   const binding = createBinding(computer);
-  const ask = bindingChannels(binding, computer, () => false);
+  const ask = bindingChannels({
+    ...computer,
+    binding,
+    access: { _authLost: () => null },
+    socket: { _relayWsState: () => 'idle' },
+  });
   const deviceId = expect.stringMatching(/^[0-9a-f]{12}$/) as string;
   const unbound = {
     ok: true,

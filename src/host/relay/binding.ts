@@ -8,7 +8,9 @@ import type { Host } from '../core/host';
 import type { Vault } from '../core/vault';
 import type { SyncMeta, SyncMetaFile } from '../sync-folder/sync-meta';
 import { _setRelayToken, createAdoption, type Adoption } from './adoption';
+import type { LostAccess } from './lost-access';
 import { _base, _isSecure, createSend, type Connecting, type Received, type Sending } from './request';
+import type { WakeSocket } from './wake-socket';
 
 /** What a call needs; the key only when it seals or opens blobs. */
 export interface Link {
@@ -139,11 +141,18 @@ export function _archiveRefusal(action: string): ArchiveRefusal {
 
 type Answered = 'relay:status' | 'relay:get-metadata';
 
-export function bindingChannels(
-  binding: Binding,
-  { settings }: Pick<Host, 'settings'>,
-  isLive: () => boolean,
-): Pick<Handlers<typeof relayAccount>, Answered> {
+export interface StatusOptions extends Pick<Host, 'settings'> {
+  binding: Binding;
+  access: Pick<LostAccess, '_authLost'>;
+  socket: Pick<WakeSocket, '_relayWsState'>;
+}
+
+export function bindingChannels({
+  binding,
+  access,
+  socket,
+  settings,
+}: StatusOptions): Pick<Handlers<typeof relayAccount>, Answered> {
   return {
     async 'relay:status'() {
       await binding.ready();
@@ -159,8 +168,9 @@ export function bindingChannels(
         coParent: binding._isCoParent(meta),
         archiveOnly: binding._isArchiveOnly(meta),
         flippedAt: meta.flippedAt ?? null,
-        authLost: meta.relayAuthLost ?? null,
-        realtime: isLive(),
+        // Not what the record says: a full disk may have refused the last change of it.
+        authLost: meta.relayUrl ? access._authLost() : null,
+        realtime: socket._relayWsState() === 'open',
         lastPush: meta.relayLastPush ?? null,
         lastPull: meta.relayLastPull ?? null,
       };

@@ -11,7 +11,6 @@ import { _b64url } from '../sync-folder/pairing';
 import { PAIRING_PREFIX, type Account } from './account';
 import { readGrant } from './adoption';
 import { _archiveRefusal, type Binding } from './binding';
-import { answering } from './failure';
 import {
   _accessCode,
   _normCode,
@@ -66,23 +65,24 @@ export function joiningChannels({
     },
 
     'relay:invite-generate': ({ access }) =>
-      answering(binding, async () => {
+      inTurn(async () => {
         if (binding._isArchiveOnly()) return _archiveRefusal('Invite a co-parent');
         const own = grant();
         if (!own) return { ok: false, error: 'Turn on Family Sync first' };
 
         const minted = await binding.ask('POST /v1/coparent/token', { limit: 15_000 });
-        const { token = own.token, error } = minted.json<{ token: string; error: string }>();
+        const { token, error } = minted.json<{ token: string; error: string }>();
         if (minted.status === 409) return { ok: false, error: error || SEAT_TAKEN };
         // Only a relay that knows no roles may lead to an invite with this computer's own token: after any other failure
         // it would make the second parent the family's admin.
-        if (minted.status !== 404 && (!minted.ok || token === own.token))
+        const hasRoles = minted.status !== 404;
+        if (hasRoles && !minted.ok)
           return { ok: false, error: error || `Relay rejected invite (${minted.status})` };
-
-        if (minted.status === 404)
+        if (hasRoles && !token) return { ok: false, error: 'Relay did not create the invite' };
+        if (!hasRoles)
           print('[relay] This relay knows no roles: the invite carries this computer’s own access.');
 
-        const bundle = { ...own, token, access: access ?? null };
+        const bundle = { ...own, ...(hasRoles && { token }), access: access ?? null };
         const accessCode = _accessCode();
         const body = await _wrapInviteDesk(JSON.stringify(bundle), accessCode);
         const answer = await binding.ask('POST /v1/invite', { body, limit: 15_000 });

@@ -1,3 +1,5 @@
+import { mkdirSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { createFamily } from '../../../tools/phone';
 import { startRelay, type LocalRelay } from '../../../tools/relay/server';
@@ -60,6 +62,23 @@ test('three refusals in a row lock the computer out, any other answer frees it',
   await pull();
   expect([await status(), access._authLost()]).toEqual([null, null]);
   await vi.waitFor(() => expect(relay.openSockets(phone.account)).toBe(1));
+});
+
+test('a full disk neither hides the loss nor keeps the computer locked', async () => {
+  const { ask, access, dataDir } = await partnerOf(await createFamily(relay));
+  const isLost = async () => (await ask['relay:status']()).authLost !== null;
+  const strike = () => [1, 2, 3].forEach(() => access._noteRelayAuth(401));
+  const blocked = join(dataDir, `sync-meta.json.tmp-${process.pid}`);
+  mkdirSync(blocked);
+  strike();
+  expect(await isLost()).toBe(true);
+  rmSync(blocked, { recursive: true });
+  access._noteRelayAuth(200);
+  strike();
+  mkdirSync(blocked);
+  access._noteRelayAuth(200);
+  expect(await isLost()).toBe(false);
+  rmSync(blocked, { recursive: true });
 });
 
 test('tells why, and the newest invite lets the computer back in', async () => {

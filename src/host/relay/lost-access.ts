@@ -99,8 +99,14 @@ export function accessChannels(binding: Binding): Pick<Handlers<typeof relayAcco
       await binding.ready();
       const why = binding.link() && (await askWhy(binding));
       if (!why) return { ok: false, reason: 'unknown' };
-      const { reason = 'unknown', seat = '', valid, account = 'unknown' } = why;
-      return { ok: true, reason, seat, valid: valid === true, account };
+      const { reason, seat, valid, account } = why;
+      return {
+        ok: true,
+        reason: reason || 'unknown',
+        seat: seat || '',
+        valid: valid === true,
+        account: account || 'unknown',
+      };
     },
 
     async 'relay:coparent-status'() {

@@ -106,6 +106,12 @@ test('a new access token locks out every other device and keeps this one in', as
   expect(await ask['relay:coparent-revoke']()).toEqual({ ok: true, rotated: true });
   expect(binding._relayToken()).not.toBe(before);
   expect(await ask['relay:coparent-revoke']()).toEqual({ ok: true, hadCpSecret: false, seatWasTaken: false });
+
+  // The answer gets lost, and with it the only token that works.
+  relay.next('POST /v1/account/rotate', { cutAnswerAt: 0 });
+  relay.next('POST /v1/account/rotate', { status: 200, body: { ok: true, token: 'newest' } });
+  expect(await ask['relay:rotate-token']()).toEqual({ ok: true, rotated: true });
+  expect(binding._relayToken()).toBe('newest');
 });
 
 test('says that an account is deleted only when it is', async () => {

@@ -51,7 +51,7 @@ export function createRelay(options: RelayOptions): Relay {
     format,
     _relayFetch,
     channels: {
-      ...bindingChannels(binding, options, () => socket._relayWsState() === 'open'),
+      ...bindingChannels(parts),
       ...accessChannels(binding),
       ...accountChannels(parts, account),
       ...accountInfoChannels(parts),

@@ -48,6 +48,21 @@ test('wakes the page when another device writes, and after every gap', async () 
   expect([events.length, waits()]).toEqual([8, []]);
 });
 
+test('opens as soon as the keystore gives the token', async () => {
+  const { ask, socket: former, vault, dir } = testClient(relay);
+  await ask['relay:register']({});
+  former._closeRelaySocket();
+  let isLocked = true;
+  const locked = { ...vault, readSecret: (name: string) => (isLocked ? null : vault.readSecret(name)) };
+  const { after, waits, end } = handTimers();
+  const { open, socket } = testClient(relay, { dir, after, vault: locked });
+  await open();
+  expect([socket._relayWsState(), waits().length]).toEqual(['idle', 1]);
+  isLocked = false;
+  end(waits()[0]!);
+  await vi.waitFor(() => expect(socket._relayWsState()).toBe('open'));
+});
+
 test('a connection on which nothing comes back counts as dead after 75 seconds', async () => {
   const { end, clock, becomes, events, waits } = await pairedComputer();
   end(250);

@@ -50,7 +50,11 @@ export function createWakeSocket(options: WakeSocketOptions): WakeSocket {
   function _openRelaySocket(): void {
     if (state !== 'idle' || access._authLost()) return;
     const link = binding.link();
-    if (!link) return;
+    if (!link) {
+      // A keystore that waits for a parent's password gives the token later.
+      if (binding._syncMeta().relayUrl) _scheduleRelayWsReconnect();
+      return;
+    }
     isShut = false;
     state = 'connecting';
     try {
