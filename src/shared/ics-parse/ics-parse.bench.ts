@@ -1,3 +1,4 @@
+import ICAL from 'ical.js';
 import { parseICS } from './index';
 
 const EVENT = String.raw`BEGIN:VEVENT
@@ -23,20 +24,34 @@ END:VALARM
 END:VEVENT
 `.replaceAll('\n', '\r\n');
 
-/** A family's calendar of the largest size that is taken whole, and a file far beyond it. */
+/** Files from a small one to one far beyond what a family has, beside another reader on the same text. */
 export default async function bench(): Promise<{ name: string; value: string }[]> {
-  return [3, 50].map((megabytes) => {
+  return [0.5, 3, 50].map((megabytes) => {
     const text = calendar(megabytes * 1e6);
-    const times = Array.from({ length: 5 }, () => {
-      const start = performance.now();
-      parseICS(text);
-      return performance.now() - start;
-    });
-    const best = Math.min(...times);
+    const ours = best(() => parseICS(text));
+    const lines = best(() => ICAL.parse(text));
+    // Its events take it minutes in the largest file.
+    const events = megabytes > 3 ? '' : `, ${best(() => eventsOf(text), 1).toFixed(0)} ms with events`;
     return {
       name: `a calendar file of ${megabytes} MB`,
-      value: `${best.toFixed(0)} ms, ${((megabytes * 1000) / best).toFixed(0)} MB/s`,
+      value: `${ours.toFixed(0)} ms; ical.js: ${lines.toFixed(0)} ms for the lines alone${events}`,
     };
+  });
+}
+
+function best(read: () => unknown, times = 5): number {
+  const taken = Array.from({ length: times }, () => {
+    const start = performance.now();
+    read();
+    return performance.now() - start;
+  });
+  return Math.min(...taken);
+}
+
+function eventsOf(text: string): unknown[] {
+  return new ICAL.Component(ICAL.parse(text)).getAllSubcomponents('vevent').map((component) => {
+    const { summary, description, location, startDate, endDate } = new ICAL.Event(component);
+    return [summary, description, location, startDate.toJSDate(), endDate.toJSDate()];
   });
 }
 
