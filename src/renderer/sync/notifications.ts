@@ -10,10 +10,6 @@ import type { News } from './arrivals';
 /** So many moments at once are a full copy or a catch-up. */
 const A_FLOOD = 50;
 
-interface Notifier {
-  notify(notice: { title: string; body: string }): Promise<unknown>;
-}
-
 export function _composeSyncNotifications(news: News | null | undefined, now = new Date()): void {
   const settings = _notifyCfg();
   if (!settings.master || !news || _notifyQuietNow(settings, now)) return;
@@ -23,8 +19,7 @@ export function _composeSyncNotifications(news: News | null | undefined, now = n
     toast(`🔔 ${notices.map(([title]) => title).join(' · ')}`);
     return;
   }
-  for (const [title, body] of notices)
-    void (kinhaven as Partial<Notifier>).notify?.({ title, body }).catch(() => undefined);
+  for (const [title, body] of notices) void kinhaven.notify({ title, body }).catch(() => undefined);
 }
 
 export function _notifyQuietNow(

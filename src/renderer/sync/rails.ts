@@ -15,10 +15,6 @@ interface Resumable {
   resume(): Promise<unknown>;
 }
 
-interface MediaStore {
-  mediaRefresh(key: string): Promise<unknown>;
-}
-
 export async function publish({ edited }: Arrivals): Promise<void> {
   const { coParent, archiveOnly } = _sync.relay;
   const isAuthor = !coParent && !archiveOnly;
@@ -49,8 +45,7 @@ export async function publish({ edited }: Arrivals): Promise<void> {
 /** Another device edited these pictures: the relay's copy of the edit is an old one. */
 async function refreshEdited(moments: ReadonlySet<string>, mayPublish: boolean): Promise<void> {
   if (!moments.size) return;
-  const { mediaRefresh } = kinhaven.relay as Partial<MediaStore>;
-  for (const id of moments) await mediaRefresh?.(`${id}-ed`).catch(() => undefined);
+  for (const id of moments) await kinhaven.relay.mediaRefresh(`${id}-ed`).catch(() => undefined);
   if (mayPublish)
     begin('Edited pictures', () => call('publishRequestedThumbs', [...moments], { refresh: true }));
 }

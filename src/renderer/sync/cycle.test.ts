@@ -1,0 +1,191 @@
+// @vitest-environment happy-dom
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { QueuedOp } from '../../shared/document';
+import type { Answers } from '../core/fake-bridge';
+
+// Each test gets a page of its own: what a pass leaves undone lasts as long as the page.
+async function page(answers: Answers = {}, relay: object = {}) {
+  vi.resetModules();
+  document.body.innerHTML = '<i id="toast"></i><i id="syncStatus"></i><i id="syncPill"></i>';
+  const [{ fakeBridge }, { state }, hooks, { syncNow }, { ensureLists, ensureLettersCards }] =
+    await Promise.all([
+      import('../core/fake-bridge'),
+      import('../core/state'),
+      import('../core/hooks'),
+      import('./cycle'),
+      import('../core/state'),
+    ]);
+  const disk = { takes: true, stores: new Map<string, unknown>() };
+  /** What the relay delivers with the next pulls. */
+  const inbox: object[][] = [];
+  const status = { ok: true, url: 'https://r', account: 'a', paired: true, authLost: null, ...relay };
+  const bridge = fakeBridge({
+    'sync:status': () => ({
+      ok: true,
+      paired: true,
+      deviceId: 'd',
+      folder: '',
+      lastPush: null,
+      lastPull: null,
+    }),
+    'relay:status': () => status as never,
+    'storage:set': (key, value) => disk.takes && !!disk.stores.set(key, structuredClone(value)),
+    'storage:damaged': () => [],
+    'relay:push': () => ({ ok: true, count: 0 }),
+    'relay:pull': () => {
+      const events = (inbox.shift() ?? []) as Record<string, unknown>[];
+      return {
+        ok: true,
+        events,
+        ackIds: events.length ? ['b'] : [],
+        pulled: events.length,
+        undecryptable: 0,
+      };
+    },
+    'relay:ack': ({ ids }) => ({ ok: true, acked: ids.length }),
+    'relay:devices': () => ({ ok: true, devices: {}, roster: {}, self: 'd' }),
+    ...answers,
+  });
+  Object.assign(state, { config: { _namesOpV: 1 }, events: [], people: [], family: [], listOps: [] });
+  ensureLists();
+  ensureLettersCards();
+  const asked = (channel: string) => bridge.calls.filter((call) => call.channel === channel);
+  const said = () => document.getElementById('toast')?.textContent;
+  return { state, disk, inbox, hooks, syncNow, asked, said, calls: bridge.calls };
+}
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: Date.UTC(2026, 4, 20, 10), toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+  return () => void vi.useRealTimers();
+});
+
+test('what arrived is on disk before the relay lets go of it, however often the disk refuses', async () => {
+  const { state, disk, inbox, syncNow, asked, said } = await page();
+  const moment = { id: 'm1', text: 'First steps', _role: 'coparent' };
+  disk.takes = false;
+  inbox.push([moment]);
+  await syncNow(true);
+  expect([asked('relay:ack'), said()]).toEqual([[], expect.stringContaining('couldn’t be saved')]);
+
+  // Delivered again, it changes nothing any more, and must be saved all the same.
+  disk.takes = true;
+  inbox.push([moment]);
+  await syncNow(true);
+  expect([disk.stores.get('events'), state.events.length]).toEqual([[moment], 1]);
+  expect(asked('relay:ack').map(({ args }) => args)).toEqual([[{ ids: ['b'] }]]);
+  expect(said()).toBe('Up to date ✓');
+});
+
+test('a calendar change counts as saved once the host has it', async () => {
+  let takes = false;
+  const stored = { events: [] as object[], deleted: [] as object[] };
+  const { state, inbox, syncNow, asked } = await page({
+    'calendar:upsert-event': (event) => {
+      if (!takes) throw new Error('The disk is full');
+      if (event.id === 'gone') return null;
+      stored.events.push(event);
+      return event as never;
+    },
+    'calendar:delete-event': (id, at) => {
+      const tombstone = { id, at: at ?? 0 };
+      stored.deleted.push(tombstone);
+      return { ok: true, tombstone };
+    },
+  });
+  state.calendar = { events: [{ id: 'kept', title: 'Changed since', updatedAt: 9 }], deleted: [] };
+  const ops = [
+    { kind: 'calendar', id: 'e1', title: 'Swimming', updatedAt: 5, _role: 'coparent' },
+    { kind: 'calendar', id: 'gone', title: 'Deleted here', updatedAt: 5, _role: 'coparent' },
+    { kind: 'calendar', id: 'kept', _deleted: true, updatedAt: 8, _role: 'coparent' },
+    { kind: 'calendar', id: 'not here yet', _deleted: true, updatedAt: 8, _role: 'coparent' },
+  ];
+  inbox.push(ops);
+  await syncNow();
+  expect(asked('relay:ack')).toEqual([]);
+  takes = true;
+  inbox.push(ops);
+  await syncNow();
+  expect(asked('relay:ack')).toHaveLength(1);
+  expect(stored).toEqual({
+    events: [{ id: 'e1', title: 'Swimming', updatedAt: 5 }],
+    deleted: [{ id: 'not here yet', at: 8 }],
+  });
+  expect(state.calendar.events.map(({ id }) => id)).toEqual(['kept', 'e1']);
+});
+
+test('a push that fails is told, and keeps nothing else from happening', async () => {
+  const answer = { ok: false as const, error: 'It is too large' };
+  const { state, inbox, syncNow, asked, said } = await page({ 'relay:push': () => answer });
+  inbox.push([{ id: 'm1', _role: 'coparent' }]);
+  await syncNow(true);
+  expect([state.events.length, asked('relay:ack').length]).toEqual([1, 1]);
+  expect(said()).toBe('1 new from your family ✓ · Push: It is too large');
+  expect(document.getElementById('syncStatus')?.textContent).toBe('Push: It is too large');
+});
+
+test('only a pass that a parent asked for says that a pull failed, and a 401 asks whether access is lost', async () => {
+  const { hooks, syncNow, asked, said } = await page({
+    'relay:pull': () => ({ ok: false, error: 'pull 401' }),
+  });
+  const looked: string[] = [];
+  hooks.provide({ maybeShowDisconnected: async () => void looked.push('looked') });
+  await syncNow();
+  expect(said()).toBe('');
+  await syncNow(true);
+  expect([said(), looked.length, asked('relay:devices')]).toEqual(['Pull: pull 401', 2, []]);
+});
+
+test('who asks during a pass gets one more right after it', async () => {
+  const { syncNow, asked } = await page();
+  await Promise.all([syncNow(), syncNow(), syncNow()]);
+  await vi.waitFor(() => expect(asked('relay:pull')).toHaveLength(2));
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(asked('relay:pull')).toHaveLength(2);
+});
+
+test('the shared part of the family goes out with the outbox, whose ops count as sent', async () => {
+  const { state, syncNow, asked } = await page();
+  const op = { id: 'o1', ts: 1, kind: 'event-del', eventId: 'x' } as QueuedOp;
+  Object.assign(state, {
+    config: { folderVisibility: { f1: { visibility: 'custom' } }, folderReach: { f2: 'local' } },
+    events: [{ id: 'm1' }, { id: 'm2', folderId: 'f1' }, { id: 'm3', folderId: 'f2' }],
+    people: [{ id: 'p', name: 'Ben', relationship: 'partner' }],
+    listOps: [op],
+  });
+  await syncNow();
+  expect(asked('relay:push')[0]?.args).toEqual([
+    { events: [{ id: 'm1' }, op, expect.objectContaining({ kind: 'names-op', admin: '', coparent: 'Ben' })] },
+  ]);
+});
+
+const machines = {
+  'authoring desktop': { coParent: false, archiveOnly: false },
+  'co-parent’s computer': { coParent: true, archiveOnly: false },
+  'archive machine': { coParent: true, archiveOnly: true },
+  'handed over': { coParent: false, archiveOnly: true },
+};
+test.each([
+  ['authoring desktop', ['snapshot', 'recent', 'proxies', 'originals', 'drain']],
+  ['co-parent’s computer', ['snapshot', 'drain']],
+  ['archive machine', ['snapshot', 'recent', 'drain']],
+  ['handed over', ['snapshot', 'recent', 'drain']],
+] as const)('the media steps of the %s', async (machine, steps) => {
+  let damaged: string[] = [];
+  const { hooks, syncNow } = await page({ 'storage:damaged': () => damaged }, machines[machine]);
+  const done: string[] = [];
+  const step = (name: string) => async () => void done.push(name);
+  hooks.provide({
+    snapshotStep: step('snapshot'),
+    publishRecentMedia: step('recent'),
+    backfillArchiveProxies: step('proxies'),
+    backfillArchiveOriginals: step('originals'),
+    drainPhoneMedia: step('drain'),
+  });
+  await syncNow();
+  expect(done).toEqual(steps);
+  // Nothing that stands for the whole, while this computer doesn't know the whole.
+  damaged = ['events'];
+  done.length = 0;
+  await syncNow();
+  expect(done).toEqual(steps.filter((name) => name !== 'snapshot' && name !== 'recent'));
+});

@@ -1,0 +1,185 @@
+// @vitest-environment happy-dom
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { FolderOp, Moment } from '../../shared/document';
+import { fakeBridge } from '../core/fake-bridge';
+import { provide } from '../core/hooks';
+import { emitListOp, emitSyncOp } from '../core/outbox';
+import { ensureLettersCards, ensureLists, state } from '../core/state';
+import { noArrivals, type Arrivals } from './arrivals';
+import { purgeDeleted } from './deletions';
+import { foldOp } from './fold';
+import { noteOwnChanges } from './latest-writer';
+
+const done: unknown[] = [];
+provide({
+  sendArchivedNewsletter: async ({ id }) => (done.push(`mail ${id}`), { ok: true, sent: 3 }),
+  renderNewsletterHTML: ({ items }) => `<p>${items.map(({ img }) => img).join()}`,
+  applyFileEmailOp: async () => {
+    throw new Error('No such mail');
+  },
+});
+
+let arrivals: Arrivals;
+beforeEach(() => {
+  arrivals = noArrivals('admin');
+  done.length = 0;
+  document.body.innerHTML = '<i id="toast"></i>';
+  fakeBridge({
+    'storage:set': () => true,
+    'image:data-url': ({ filePath }) => ({ ok: true, dataUrl: `data:${filePath}` }),
+  });
+  Object.assign(state, { config: {}, events: [], newsletters: [], listOps: [], people: [], family: [] });
+  ensureLists();
+  ensureLettersCards();
+});
+
+const fold = async (...ops: object[]) => {
+  for (const op of ops) await foldOp(op as never, arrivals);
+};
+const texts = () => state.events.map(({ text }) => text);
+/** Ids of their own for each test: what is known of a thing lasts as long as the page. */
+let number = 0;
+const cap = (eventId: string, ts: number, text: string) => ({
+  kind: 'event-cap',
+  id: `cap-${number++}`,
+  ts,
+  eventId,
+  text,
+});
+
+test('of two captions the later stands, whichever arrives first and however often', async () => {
+  state.events = [{ id: 'm1' }, { id: 'm2', text: 'mine' }];
+  const [early, late] = [cap('m1', 5, 'Frist steps'), cap('m1', 9, 'First steps')];
+  await fold(late, early, late);
+  emitSyncOp({ kind: 'event-cap', eventId: 'm2', text: 'mine' });
+  noteOwnChanges(state.listOps);
+  await fold(cap('m2', 1, 'hers, written before'));
+  expect(texts()).toEqual(['First steps', 'mine']);
+});
+
+test('a list item that was deleted after its last change stays deleted', async () => {
+  const item = (id: string, ts: number) => ({
+    kind: 'list-op',
+    id: `i-${number++}`,
+    ts,
+    domain: 'todo',
+    op: 'item',
+    item: { id, text: 'Milk', updatedAt: ts },
+  });
+  const del = (itemId: string, ts: number) => ({
+    kind: 'list-op',
+    id: `d-${number++}`,
+    ts,
+    domain: 'todo',
+    op: 'del',
+    itemId,
+  });
+  await fold(del('t1', 9), item('t1', 5), item('t2', 9), del('t2', 5));
+  emitListOp({ domain: 'todo', op: 'del', itemId: 't3' });
+  noteOwnChanges(state.listOps);
+  // A full copy tells how things were when the item was last changed.
+  await fold({ ...item('t3', 7), id: 'seed-i-todo-t3', ts: Date.now() + 1000 });
+  expect(state.lists.todo.items.map(({ id }) => id)).toEqual(['t2']);
+});
+
+test('changes that overtook their moment wait for it', async () => {
+  const photo = { kind: 'photo-edit', eventId: 'late', photo: '/edited.jpg', editedAt: 5 };
+  await fold(cap('late', 3, 'Corrected'), photo, cap('late', 3, 'Corrected again'));
+  expect(state.events).toEqual([]);
+  await fold({ id: 'late', text: 'Corected', photo: '/a.jpg', _role: 'coparent' });
+  expect(state.events).toMatchObject([
+    { id: 'late', text: 'Corrected again', photo: '/edited.jpg', origPhoto: '/a.jpg' },
+  ]);
+  expect([state.config._earlyChanges, arrivals.news.moments]).toEqual([[], 1]);
+});
+
+test('only files of moments that are really deleted go, and once that is saved', async () => {
+  const purged: string[][] = [];
+  fakeBridge({
+    'media:purge-deleted': ({ eventId, paths }) => {
+      purged.push([eventId, ...(paths as string[])]);
+      return { ok: true, removed: [], kept: [] };
+    },
+  });
+  localStorage.setItem('kh-drained-media', JSON.stringify({ elsewhere: '/drained.jpg' }));
+  state.events = [
+    { id: 'photo', photo: '/edited.jpg', origPhoto: '/orig.jpg' },
+    { id: 'flag', photo: 1 },
+    { id: 'hers', photo: '/kept.jpg', _role: 'admin' },
+  ];
+  const del = (eventId: string, _role: string) => ({
+    kind: 'event-del',
+    id: `x-${number++}`,
+    ts: 1,
+    eventId,
+    _role,
+  });
+  await fold(del('photo', 'admin'), del('flag', 'admin'), del('hers', 'coparent'));
+  await fold(del('elsewhere', 'coparent'), del('elsewhere', 'admin'));
+  expect(purged).toEqual([]);
+  purgeDeleted();
+  expect([purged, state.events.map(({ id }) => id)]).toEqual([
+    [
+      ['photo', '/edited.jpg', '/orig.jpg'],
+      ['elsewhere', '/drained.jpg'],
+    ],
+    ['hers'],
+  ]);
+});
+
+test('a phone’s newsletter is laid out with full-size photos and mailed once', async () => {
+  state.events = [{ id: 'm1', photo: '/big.jpg' }];
+  const newsletter = {
+    id: 'n1',
+    items: [{ eventId: 'm1', text: 'Sea', img: 'data:small' }, { text: 'Hello' }],
+  };
+  const at = Date.now();
+  const save = {
+    kind: 'newsletter-op',
+    op: 'save',
+    id: 'n1',
+    ts: at,
+    newsletter,
+    send: true,
+    _role: 'admin',
+  };
+  const send = { kind: 'newsletter-op', op: 'send', id: 'n1', ts: at, _role: 'admin' };
+  await fold(save, save, send, send);
+  expect(done).toEqual(['mail n1']);
+  expect(state.newsletters).toMatchObject([{ sent: true, html: '<p>data:/big.jpg,' }]);
+  expect(state.events).toMatchObject([{ newsletterPublished: true }]);
+  await fold({ ...send, ts: Date.now() + 60_000 });
+  expect(done).toEqual(['mail n1', 'mail n1']);
+});
+
+test('a folder’s reach is taken over without an echo, and a card keeps the picture that is here', async () => {
+  const reach = (to: string, ts: number) => ({
+    kind: 'folder-reach-op',
+    id: `r-${ts}`,
+    ts,
+    folderId: 'f1',
+    reach: to,
+  });
+  await fold(reach('local', 1));
+  expect([state.config.folderReach, arrivals.settings, state.listOps]).toEqual([{ f1: 'local' }, true, []]);
+  arrivals.settings = false;
+  await fold(reach('local', 2));
+  expect(arrivals.settings).toBe(false);
+
+  state.events = [{ id: 'm1', photo: '/here.jpg', lcItemId: 'lc-m1' } as Moment];
+  const card = { id: 'lc-m1', text: 'For Nana', photo: 'C:\\there.jpg', updatedAt: 1 };
+  await fold({ kind: 'list-op', id: 'card', ts: 1, domain: 'letters', op: 'item', item: card });
+  expect(state.lettersCards.items['lc-m1']?.photo).toBe('/here.jpg');
+});
+
+test('what fails for one op keeps none of the others from being folded', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => undefined);
+  fakeBridge({ 'storage:set': () => true, 'diag:log-error': () => ({ ok: true }) as never });
+  const folder: FolderOp = { kind: 'folder-op', id: 'f', folder: { id: 'f1', name: 'School' } };
+  await fold({ kind: 'file-email-op', relayId: 'r1' }, { kind: 'nonsense' }, folder, {
+    id: 'm1',
+    text: 'Here',
+  });
+  expect([texts(), state.config.folders?.map(({ id }) => id)]).toEqual([['Here'], ['f1']]);
+  vi.restoreAllMocks();
+});

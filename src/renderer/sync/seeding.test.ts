@@ -1,0 +1,117 @@
+// @vitest-environment happy-dom
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { PushAnswer, Roster } from '../../shared/bridge/relay-mailbox';
+import { fakeBridge } from '../core/fake-bridge';
+import { ensureLettersCards, ensureLists, ensureMemory, state } from '../core/state';
+import { _bgWork } from '../shell/background-work';
+import { cpResendFullCopy, maybeSeedCoParents } from './seeding';
+
+const now = Date.UTC(2026, 4, 20);
+let sent: Record<string, any>[] | null;
+let answer: PushAnswer;
+let told: string[];
+let damaged: string[];
+const said = () => document.getElementById('toast')?.textContent;
+
+const rosterOf = (roster: Roster['roster']) =>
+  ({ ok: true, self: 'me', devices: {}, roster: { me: { joinedAt: 100 }, ...roster } }) as const;
+
+beforeEach(() => {
+  vi.useFakeTimers({ now });
+  [sent, told, damaged] = [null, [], []];
+  answer = { ok: true, count: 12, blobs: 1 };
+  document.body.innerHTML = '<i id="toast"></i><i id="syncStatus"></i>';
+  fakeBridge({
+    'storage:set': () => true,
+    'storage:damaged': () => damaged,
+    'photo:thumb': ({ path }) => ({ ok: true, dataUrl: `data:${path}` }),
+    'relay:devices': () => rosterOf({ other: { joinedAt: 50 } }),
+    'relay:push-full': ({ events }) => {
+      sent = events as Record<string, any>[];
+      return answer;
+    },
+    'relay:device-seeded': ({ deviceId }) => (told.push(deviceId), { ok: true }),
+  });
+  Object.assign(state, { config: {}, family: [], people: [], events: [], listOps: [] });
+  Object.assign(state, { lists: null, lettersCards: null, memory: null });
+  ensureLists();
+  ensureLettersCards();
+  ensureMemory();
+  return () => void vi.useRealTimers();
+});
+
+test.each<[string, Roster['roster'], { [id: string]: number }, boolean]>([
+  ['joined before this one', { other: { joinedAt: 50 } }, {}, false],
+  ['joined later', { other: { joinedAt: 200 } }, {}, true],
+  ['joined later and has its copy', { other: { joinedAt: 200 } }, { other: 300 }, false],
+  ['was away since its last copy', { other: { joinedAt: 50, seedDue: { at: 400 } } }, { other: 300 }, true],
+  ['was away before its last copy', { other: { joinedAt: 50, seedDue: { at: 200 } } }, { other: 300 }, false],
+  ['is a phone', { 'phone-1': { joinedAt: 200 }, p2: { joinedAt: 200, kind: 'phone' } }, {}, false],
+])('a device that %s', async (_, roster, coParentSeeded, isNeedy) => {
+  state.config.coParentSeeded = { ...coParentSeeded };
+  expect([await maybeSeedCoParents(false, rosterOf(roster)), !!sent]).toEqual([isNeedy, isNeedy]);
+  expect(state.config.coParentSeeded).toEqual(isNeedy ? { other: now } : coParentSeeded);
+  expect(told).toEqual(isNeedy && roster['other']?.seedDue ? ['other'] : []);
+  expect(_bgWork.seeding).toBe(false);
+});
+
+test('a copy that didn’t get through is sent again; one of damaged records isn’t sent at all', async () => {
+  answer = { ok: false, error: 'the line broke' };
+  const button = document.createElement('button');
+  await cpResendFullCopy(button);
+  expect([state.config.coParentSeeded, said(), button.disabled, button.textContent]).toEqual([
+    undefined,
+    "Full family copy didn't finish (the line broke) — retrying on the next sync",
+    false,
+    'Send full copy',
+  ]);
+  sent = null;
+  damaged = ['people'];
+  expect([await maybeSeedCoParents(true), sent]).toEqual([false, null]);
+});
+
+test('the copy holds what is shared, small things first, and no film', async () => {
+  const at = (scope?: string) => ({ updatedAt: 1, ...(scope && { scope }) });
+  Object.assign(state, {
+    config: {
+      parentNames: { admin: 'Hannah' },
+      folders: [{ id: 'f1', name: 'School' }, { id: 'mine' }],
+      folderVisibility: { mine: { visibility: 'custom' } },
+      deletedPeople: { gone: 1 },
+    },
+    family: [{ id: 'ava', name: 'Ava', photo: '/ava.jpg' }],
+    people: [{ id: 'ben', name: 'Ben', relationship: 'partner' }, { id: 'gone' }],
+    events: [
+      { id: 'film', video: '/a.mp4', poster: '/still.jpg' },
+      { id: 'secret', folderId: 'mine' },
+    ],
+    calendar: { events: [{ id: 'e1', title: 'Swim' }], deleted: [{ id: 'e2', at: 5 }] },
+  });
+  state.lists.todo = {
+    lists: [{ id: 'ours' }, { id: 'hers', scope: 'private' }],
+    items: [
+      { id: 't1', listId: 'ours' },
+      { id: 't2', listId: 'hers' },
+    ],
+  };
+  state.lists.notes.items = [{ id: 'n1' }, { id: 'n2', scope: 'private' }];
+  state.lettersCards = {
+    folders: { open: { id: 'open' }, shut: { id: 'shut', ...at('private') } as never },
+    items: { l1: { id: 'l1', photo: '/card.jpg' }, l2: { id: 'l2', folderId: 'shut' } },
+  };
+  state.memory.senderRules = { 'a@b.c': { folderId: 'f1' } as never };
+  await maybeSeedCoParents(true);
+  expect(sent?.map(({ id }) => id).join(' ')).toBe(
+    [
+      'seed-fam-ava seed-ppl-ben seed-names seed-fld-f1',
+      'seed-c-todo-ours seed-i-todo-t1 seed-i-notes-n1',
+      'seed-lcf-open seed-lci-l1 seed-mem-a@b.c e1 e2 film',
+    ].join(' '),
+  );
+  expect(sent?.at(-1)).toEqual({ id: 'film', photo: '/still.jpg' });
+  expect([sent?.[0]?.['child'].photoData, sent?.[2], sent?.[8]?.['item'].photo]).toEqual([
+    'data:/ava.jpg',
+    { id: 'seed-names', kind: 'names-op', ts: now, admin: 'Hannah', coparent: 'Ben' },
+    'data:/card.jpg',
+  ]);
+});

@@ -1,0 +1,173 @@
+// @vitest-environment happy-dom
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { Roster } from '../../shared/bridge/relay-mailbox';
+import { listenForActions } from '../core/actions';
+import { listenForDialogs } from '../core/dialogs';
+import { fakeBridge } from '../core/fake-bridge';
+import { provide } from '../core/hooks';
+import { state } from '../core/state';
+import { _sync } from '../core/sync-state';
+import { sync } from '.';
+import { pushSet } from './push-set';
+import { updatePhoneSeen } from './roster-lines';
+import { openSync } from './sheet';
+import { refreshSyncStatus } from './status';
+
+const DAY = 86_400_000;
+const now = new Date(2026, 4, 20, 19, 42).getTime();
+const unpaired = {
+  paired: false,
+  url: '',
+  account: '',
+  defaultUrl: 'https://relay',
+  lastPull: null as unknown,
+};
+let relay: Partial<typeof unpaired> & { [more: string]: unknown };
+let folder: { paired: boolean; folder: string };
+let seat: { joined: boolean; hasSecret: boolean } | null;
+let asked: string[];
+
+const $ = (id: string) => document.getElementById(id)!;
+const pill = () => [$('syncPill').textContent, $('syncPill').classList.contains('on')];
+
+beforeAll(() => {
+  document.body.innerHTML = '<i id="toast"></i><button id="syncPill" class="pill">not synced</button>';
+  listenForActions();
+  listenForDialogs();
+  pushSet();
+  sync();
+  provide({ _cpSeatDesk: () => seat });
+});
+beforeEach(() => {
+  vi.useFakeTimers({ now, toFake: ['Date'] });
+  [relay, folder, seat, asked] = [{}, { paired: false, folder: '' }, null, []];
+  fakeBridge({
+    'storage:set': () => true,
+    'relay:status': () => ({ ok: true, ...unpaired, ...relay }) as never,
+    'sync:status': () => ({ ok: true, deviceId: 'me', lastPush: null, lastPull: null, ...folder }),
+    'relay:devices': () => ({ ok: false }),
+    'relay:unpair': () => (asked.push('relay'), { ok: true }),
+    'sync:unpair': () => (asked.push('key'), { ok: true }),
+  });
+  state.config = {};
+  return () => void vi.useRealTimers();
+});
+
+test.each([
+  [{}, {}, ['not synced', false], 'Not connected yet.'],
+  [{ url: 'https://r' }, {}, ['finish pairing', true], 'Not connected yet.'],
+  [{}, { paired: true }, ['finish pairing', true], 'Not connected yet.'],
+  [{}, { paired: true, folder: '/drive' }, ['synced · folder', true], 'Connected via folder ✓'],
+  [
+    { paired: true, url: 'https://r', lastPull: new Date(now - 60_000).toISOString() },
+    { paired: true },
+    ['synced · relay', true],
+    'Connected via relay ✓  · checking on a timer  · last synced today 7:41 pm',
+  ],
+  [
+    { paired: true, url: 'https://r', realtime: true },
+    { paired: true },
+    ['synced · relay · live', true],
+    'Connected via relay ✓  · real-time ⚡',
+  ],
+])('with the relay %j and the folder %j', async (ownRelay, ownFolder, look, words) => {
+  relay = ownRelay;
+  folder = { ...folder, ...ownFolder };
+  await openSync();
+  expect([pill(), $('syncStatus').textContent, $('syncUnpair').hidden]).toEqual([
+    look,
+    words,
+    !('paired' in ownRelay || 'paired' in ownFolder),
+  ]);
+  expect($('syncFolderPane').hidden).toBe(!('paired' in ownFolder) || 'url' in ownRelay);
+});
+
+test('the family’s mail follows the account that is in use', async () => {
+  relay = { paired: true, url: 'https://r', account: 'abcdef0123' };
+  await refreshSyncStatus();
+  expect(state.config).toEqual({
+    accountId: 'abcdef0123',
+    inboxAddress: expect.stringContaining('kinhaven-abcdef0123@'),
+  });
+});
+
+const member = { joinedAt: now - 30 * DAY };
+test.each<[string, Partial<Roster>, lines: string[], typeof seat?]>([
+  [
+    'a phone that is behind',
+    {
+      devices: {
+        'phone-1': { at: now - DAY / 2, lastPush: now - 25 * 3_600_000 },
+        'phone-0': { at: now - 3 * DAY },
+      },
+    },
+    [
+      '📱 Phone: last sent yesterday 6:42 pm · last active today 7:42 am — open Kinhaven on the phone to send anything waiting',
+      '',
+      '',
+    ],
+  ],
+  ['a phone that has sent nothing', { devices: { 'phone-1': {} } }, ['📱 Phone: nothing sent yet', '', '']],
+  [
+    'a computer that lost its access',
+    {
+      devices: { b: { at: now - 3 * DAY, deniedAt: now, role: 'coparent' } as object },
+      roster: { b: member },
+    },
+    ['', '🔒 The other family computer lost access ~3 days ago', ''],
+  ],
+  [
+    'a co-parent who was removed',
+    {
+      devices: { b: { at: now - 3 * DAY, deniedAt: now, role: 'coparent' } as object },
+      roster: { b: member },
+    },
+    ['', '', ''],
+    { joined: false, hasSecret: false },
+  ],
+  [
+    'one that is away',
+    { roster: { b: { ...member, stale: true } } },
+    ['', '🖥 The other family computer hasn’t synced in 30+ days', ''],
+  ],
+  [
+    'one that is back',
+    { roster: { b: { seedDue: { at: 1 } } } },
+    ['', '👋 The other family computer is back', ''],
+  ],
+  ['this one, catching up', { roster: { me: { seedDue: { at: 1 } } } }, ['', '', '⏳ Catching up']],
+  [
+    'this one, long away',
+    { roster: { me: { stale: true } } },
+    ['', '', '💤 This computer has been away a while — re-sync'],
+  ],
+])('the sheet tells of %s', async (_, roster, lines, taken = null) => {
+  seat = taken;
+  _sync.relay.lastPull = null;
+  await updatePhoneSeen({ self: 'me', devices: {}, roster: {}, ...roster });
+  const shown = ['syncPhone', 'syncMachine'].map((id) => $(id).textContent);
+  const resync = $('syncResync').hidden ? '' : $('syncResyncText').textContent;
+  expect([...shown, resync]).toEqual(lines.map((line) => (line ? expect.stringContaining(line) : '')));
+});
+
+test('leaving the family asks first, then forgets relay and key', async () => {
+  relay = { paired: true, url: 'https://r' };
+  folder.paired = true;
+  await openSync();
+  $('syncUnpair').click();
+  expect(asked).toEqual([]);
+  relay = {};
+  folder.paired = false;
+  document.querySelector<HTMLElement>('.veil [data-ok]')!.click();
+  await vi.waitFor(() => expect($('toast').textContent).toBe('Disconnected — sharing stopped'));
+  expect([asked, pill(), $('syncUnpair').hidden]).toEqual([['relay', 'key'], ['not synced', false], true]);
+});
+
+test('without a built-in relay, turning sync on asks for an address', async () => {
+  relay = { defaultUrl: '' };
+  await openSync();
+  expect($('syncRelayField').hidden).toBe(true);
+  document.querySelector<HTMLElement>('[data-do="relayEnable"]')!.click();
+  await vi.waitFor(() => expect($('syncRelayField').hidden).toBe(false));
+  expect($('toast').textContent).toContain('connect your relay below');
+});
