@@ -45,6 +45,8 @@ function adoptAccount(account: string | undefined): void {
   console.info(`The family's account is ${account} now.`);
   config.accountId = account;
   config.inboxAddress = inboxAddress() ?? undefined;
+  // Whoever follows to the new account finds an empty mailbox there, whatever they were sent before.
+  delete config.coParentSeeded;
   void saveConfig();
 }
 
