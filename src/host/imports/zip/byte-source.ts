@@ -25,14 +25,16 @@ export class ByteSource {
   /** The next `count` bytes, fewer only at the stream's end. */
   async peek(count: number): Promise<Buffer> {
     while (this.#length < count && !this.#isOver) {
-      const next = await this.#stream.next();
-      if (next.done) this.#isOver = true;
-      else if (next.value.length > 0) this.#pending.push(asBuffer(next.value));
-      this.#length += next.done ? 0 : next.value.length;
+      const { done, value } = await this.#stream.next();
+      if (done) this.#isOver = true;
+      else if (value.length > 0) {
+        this.#pending.push(asBuffer(value));
+        this.#length += value.length;
+      }
     }
-    const [first = Buffer.alloc(0)] = this.#pending;
     const wanted = Math.min(count, this.#length);
-    return first.length >= wanted ? first.subarray(0, wanted) : Buffer.concat(this.#pending, wanted);
+    const [first] = this.#pending;
+    return first && first.length >= wanted ? first.subarray(0, wanted) : Buffer.concat(this.#pending, wanted);
   }
 
   /** Whatever is there: at least `min` bytes, at most `max`. */

@@ -10,7 +10,7 @@ import type { DirectoryEntry, ZipFile } from './directory';
 import { readAt } from './directory';
 import { assertReadable, DEFLATED, EntryCheck, LOCAL_BYTES, SIG_LOCAL, ZipError } from './format';
 import { inflate } from './inflate';
-import { READ_BYTES, readFile } from './read-file';
+import { READ_BYTES, fileBytes } from './file-bytes';
 import { createEntryWriter, discard } from './write-entry';
 
 export interface Extracted {
@@ -50,7 +50,7 @@ export function linkInto(source: string, destination: string): void {
 
 async function extractFrom(fd: number, entry: DirectoryEntry, destination: string): Promise<Extracted> {
   const { method, compressedSize, uncompressedSize, crc } = entry;
-  const packed = readFile(fd, dataOffset(fd, entry), compressedSize);
+  const packed = fileBytes(fd, dataOffset(fd, entry), compressedSize);
   const source = new ByteSource(packed);
   const data = method === DEFLATED ? inflate(source, compressedSize, uncompressedSize) : packed;
   const check = new EntryCheck(entry.name, uncompressedSize);

@@ -1,7 +1,7 @@
 import { createInflateRaw, inflateRawSync } from 'node:zlib';
 import type { ByteSource } from './byte-source';
 import { STEP_BYTES } from './byte-source';
-import { READ_BYTES } from './read-file';
+import { READ_BYTES } from './file-bytes';
 
 /** Up to here the way to another thread and back takes longer than the work. */
 const AT_ONCE = READ_BYTES;
@@ -21,7 +21,8 @@ export async function* inflate(
 ): AsyncGenerator<Buffer, void> {
   if (size === 0) return;
   if (size !== null && unpackedSize !== null && Math.max(size, unpackedSize) <= AT_ONCE) {
-    const whole = inflateAtOnce(await source.peek(size), unpackedSize);
+    const packed = await source.peek(size);
+    const whole = packed.length === size ? inflateAtOnce(packed, unpackedSize) : null;
     if (whole) {
       source.consume(size);
       yield whole;
@@ -46,15 +47,14 @@ async function* inflateInSteps(source: ByteSource, size: number | null): AsyncGe
   const inflater = createInflateRaw({ chunkSize: feedBytes + STEP_BYTES });
   const queue: Buffer[] = [];
   let queued = 0;
-  let isFed = false;
   let isEnded = false;
   let isStopped = false;
-  const failures: unknown[] = [];
+  let failure: unknown = null;
   let wakeConsumer = () => {};
   let wakeFeeder = () => {};
 
   function fail(error: unknown): void {
-    failures.push(error);
+    failure ??= error;
     wakeConsumer();
   }
 
@@ -91,12 +91,7 @@ async function* inflateInSteps(source: ByteSource, size: number | null): AsyncGe
   }
 
   const start = source.pos;
-  source.feeding = feed()
-    .catch(fail)
-    .finally(() => {
-      isFed = true;
-      wakeConsumer();
-    });
+  source.feeding = feed().catch(fail);
   try {
     for (;;) {
       const chunk = queue.shift();
@@ -104,10 +99,11 @@ async function* inflateInSteps(source: ByteSource, size: number | null): AsyncGe
         queued -= chunk.length;
         if (queued < QUEUE_LOW) inflater.resume();
         yield chunk;
-      } else if (failures.length) throw failures[0];
-      else if (isFed && isEnded) break;
+      } else if (failure) throw failure;
+      else if (isEnded) break;
       else await new Promise<void>((resolve) => (wakeConsumer = resolve));
     }
+    await source.feeding;
     // What a known size counts behind the end of the packed stream.
     if (size !== null) await source.skip(start + size - source.pos);
   } finally {

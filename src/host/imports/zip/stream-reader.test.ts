@@ -97,6 +97,8 @@ test('a stream that breaks off gives the entries before the cut, and other data 
   };
   await expect(reading(whole.subarray(0, 200_000))).rejects.toMatchObject({ code: 'TRUNCATED' });
   expect(read).toEqual(['one', 'two']);
+  const tooFar = zipBytes([{ name: '1', data: 'one', claims: { packedSize: 1e5 } }]);
+  await expect(reading(tooFar)).rejects.toMatchObject({ code: 'TRUNCATED' });
 
   const expired = '<Error><Code>ExpiredToken</Code></Error>';
   for (const [bytes, sniff] of [

@@ -7,7 +7,7 @@ import { dirname, format, join, parse } from 'node:path';
 import { safeSegment } from '../../core/win-names';
 import { listEntries } from './directory';
 import { FLAG_UTF8, isReadableMethod } from './format';
-import { readFile } from './read-file';
+import { fileBytes } from './file-bytes';
 import type { StreamEntry } from './stream-reader';
 import { readZipStream } from './stream-reader';
 import { createEntryWriter } from './write-entry';
@@ -68,7 +68,7 @@ export async function extractZip(
 
   makeFolder(destination);
   const file = openSync(zip, 'r');
-  const bytes = readFile(file);
+  const bytes = fileBytes(file);
   try {
     for await (const entry of readZipStream(bytes))
       if (entry.appleDouble) result.skipped.appleDouble++;

@@ -10,7 +10,7 @@ const readFrom = promisify(read);
  * turns: a piece holds until the one after the next is asked for. Whoever leaves early ends this with `return`; then the
  * file isn't in use any more.
  */
-export async function* readFile(fd: number, start = 0, length = Infinity): AsyncGenerator<Buffer, void> {
+export async function* fileBytes(fd: number, start = 0, length = Infinity): AsyncGenerator<Buffer, void> {
   const size = Math.min(length, READ_BYTES);
   const buffers = [Buffer.allocUnsafe(size), Buffer.allocUnsafe(length > size ? size : 0)] as const;
   for (let turn = 0, done = 0; done < length; turn++) {
