@@ -35,8 +35,8 @@ export function pullChannels(
   options: PullOptions,
 ): Pick<Handlers<typeof relayMailbox>, 'relay:pull' | 'relay:ack'> {
   const { binding, ledger, archive, emit, log, now } = options;
-  /** Blobs that didn't come through the last time: asked for after all others, so that they hold up none. */
-  let late = new Set<string>();
+  /** Blobs that haven't come through: asked for after all others, so that they hold up none. */
+  const late = new Set<string>();
   /** Blobs that this key doesn't open. They stay for a device that can, and aren't fetched on every pass. */
   let locked: { key: Buffer; ids: Set<string> } = { key: Buffer.alloc(0), ids: new Set<string>() };
   let isMoreWaiting = false;
@@ -54,13 +54,11 @@ export function pullChannels(
     if (!Array.isArray(items)) throw new Error(NO_PROPER_ANSWER);
 
     if (!locked.key.equals(key)) locked = { key, ids: new Set() };
-    const before = late;
-    late = new Set();
     isMoreWaiting = false;
     const events: SyncItem[] = [];
     const ackIds: string[] = [];
     const began = now();
-    for (const listed of items.toSorted((a, b) => Number(before.has(a.id)) - Number(before.has(b.id)))) {
+    for (const listed of items.toSorted((a, b) => Number(late.has(a.id)) - Number(late.has(b.id)))) {
       isMoreWaiting = now() - began > PORTION_MS;
       if (isMoreWaiting) break;
       const received = locked.ids.has(listed.id) ? null : await open(listed, link, key);
@@ -85,6 +83,7 @@ export function pullChannels(
       });
       if (!answer.ok) return null;
       envelope = envelopeIn(answer.body);
+      late.delete(id);
     } catch {
       late.add(id);
       return null;

@@ -161,18 +161,21 @@ test('what the relay refuses for its size holds up nothing behind it', async () 
   const photo = mum.photo('large.jpg', Buffer.alloc(19_000_000, 'photo'));
   statuses('');
   expect(await push([{ id: 'p', photo }, { id: 'q' }])).toEqual({ ok: true, id, count: 2, blobs: 2 });
-  expect(statuses('/v1/push')).toEqual([413, 200, 200]);
+  expect(statuses('/v1/push')).toEqual([200, 200]);
+  relay.next('POST /v1/push', { status: 413 });
+  expect(await push([{ id: 'r', photo: mum.photo('small.jpg') }])).toMatchObject({ ok: true, count: 1 });
 
+  // One that can't shrink stays here, and the page counts the rest as sent.
   const [a, b, c] = ['a', 'b', 'c'].map((name) => ({ id: name, text: 'x'.repeat(MIB) }));
-  relay.next('POST /v1/push', { status: 413 }, 2);
-  const stays = { ok: false, error: expect.stringContaining('too large') as string };
-  expect(await push([a!])).toMatchObject(stays);
-  expect(await push([a!, b!, c!])).toEqual({ ...stays, sentEvents: 2, sentBlobs: 2 });
-  expect(statuses('/v1/push')).toEqual([413, 413, 200, 200]);
-  expect(await push([a!, b!, c!])).toMatchObject(stays);
+  statuses('');
+  relay.next('POST /v1/push', { status: 413 }, 3);
+  expect(await push([a!, b!, c!])).toEqual({ ok: true, id, count: 2, blobs: 2, tooLarge: 1 });
+  expect(statuses('/v1/push')).toEqual([413, 413, 413, 200, 200]);
+  expect(await push([a!, b!, c!])).toEqual({ ok: true, count: 0, skipped: true, tooLarge: 1 });
   expect(await mum.ask['relay:push-full']({ events: [a!, { id: 'd' }] })).toMatchObject({
     ok: true,
     count: 1,
+    tooLarge: 1,
   });
   expect(statuses('/v1/push')).toEqual([200]);
 
@@ -182,6 +185,7 @@ test('what the relay refuses for its size holds up nothing behind it', async () 
   expect(items).toEqual([
     ['p', null],
     ['q', undefined],
+    ['r', null],
     ['b', undefined],
     ['c', undefined],
     ['d', undefined],

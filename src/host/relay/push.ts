@@ -14,14 +14,14 @@ export interface PushOptions extends Pick<Host, 'dataDir' | 'log' | 'now'> {
   ledger: PushLedger;
 }
 
-/** Estimated; sealing makes it a third longer. The relay takes 30 MB. */
+/** The relay takes no body above it. */
+const BODY_MAX = 30 * MIB;
+/** Estimated; sealing makes it a third longer. */
 const BATCH_RAW = 18 * MIB;
 /** Above it an item goes without its photo, which reaches the others through the relay's media store. */
 const ITEM_MAX = 25 * MIB;
 /** A photo as text, and some margin. */
 const PHOTO_GROWTH = 1.37;
-const TOO_LARGE =
-  'Something you added is too large for your family’s relay and stays on this computer. Everything else was sent.';
 
 export function pushChannels(
   options: PushOptions,
@@ -46,10 +46,9 @@ function createPush({ binding, ledger, dataDir, log, now }: PushOptions) {
     const fresh = offered.filter((item) => !known?.has(_pushKey(item)));
     if (!fresh.length) return { ok: true, count: 0, skipped: true };
     const sendable = fresh.filter((item) => !tooLarge.has(_pushKey(item)));
-    let isWhole = sendable.length === fresh.length;
+    let kept = fresh.length - sendable.length;
     let [id, count, blobs] = ['', 0, 0];
 
-    /** In parts, when the relay refuses the batch for its size. */
     async function send(batch: SyncItem[]): Promise<void> {
       const payload = {
         deviceId: binding._deviceId(),
@@ -57,6 +56,7 @@ function createPush({ binding, ledger, dataDir, log, now }: PushOptions) {
         events: _packForSync(batch, dataDir),
       };
       const body = sealed(payload, key);
+      if (body.length > BODY_MAX) return sendLess(batch, body.length);
       const answer = await binding.ask('POST /v1/push', {
         at: link,
         tells: ['device', 'version'],
@@ -65,12 +65,9 @@ function createPush({ binding, ledger, dataDir, log, now }: PushOptions) {
         limit: Math.max(180_000, perMib(body, 20_000)),
         watched: true,
       });
-      const lighter = answer.status === 413 ? lighten(batch, body.length) : null;
-      if (lighter) {
-        for (const part of lighter) await send(part);
-        if (!lighter.length) leaveOut(batch[0]!, body.length);
-        return;
-      }
+      // Nobody refuses so small a batch for its size.
+      const isSmall = body.length < MIB && !(batch.length === 1 && hasPhoto(batch[0]!));
+      if (answer.status === 413 && !isSmall) return sendLess(batch, body.length);
       const said = answer.json<{ id: string; error: string }>();
       if (!answer.ok) throw new Error(said.error || `push ${answer.status}`);
       // Some server on the way answered in the relay's place.
@@ -82,25 +79,35 @@ function createPush({ binding, ledger, dataDir, log, now }: PushOptions) {
       blobs++;
     }
 
-    function leaveOut(item: SyncItem, bytes: number): void {
-      const size = `${Math.ceil(bytes / MIB)} MiB`;
-      log('sync', `The relay takes no blob of ${size}: "${item.id as string}" stays here.`);
-      if (item.id) tooLarge.add(_pushKey(item));
-      isWhole = false;
+    /** What was too large for the relay: in halves, then without the photo. An item that can't shrink holds up no other. */
+    async function sendLess(batch: SyncItem[], bytes: number): Promise<void> {
+      const [item] = batch;
+      if (batch.length > 1) {
+        const half = Math.ceil(batch.length / 2);
+        await send(batch.slice(0, half));
+        await send(batch.slice(half));
+      } else if (hasPhoto(item!)) {
+        await send([{ ...item, photo: null }]);
+      } else {
+        const size = `${Math.ceil(bytes / MIB)} MiB`;
+        log('sync', `The relay takes no blob of ${size}: "${item!.id as string}" stays here.`);
+        if (item!.id) tooLarge.add(_pushKey(item!));
+        kept++;
+      }
     }
 
+    const left = () => (kept ? { tooLarge: kept } : {});
     const trim = (meta: { relayPushed?: string[] }) =>
       void (meta.relayPushed = _trimPushLedger(meta.relayPushed ?? [], offered));
 
     try {
       for (const batch of batchesOf(sendable, dataDir)) await send(batch);
-      // A full copy begins anew after any failure, so one that lacks this must count as sent.
-      if (!isWhole && !ignoreSent) throw new Error(TOO_LARGE);
     } catch (error) {
-      return { ...failureOf(error), sentEvents: count, sentBlobs: blobs };
+      return { ...failureOf(error), sentEvents: count, sentBlobs: blobs, ...left() };
     }
+    if (!blobs) return { ok: true, count, skipped: true, ...left() };
     ledger.add(link.account, [], (meta) => void (meta.relayLastPush = new Date(now()).toISOString()));
-    return { ok: true, id, count, blobs };
+    return { ok: true, id, count, blobs, ...left() };
   };
 }
 
@@ -140,13 +147,7 @@ function lengthOf(item: SyncItem): number | null {
   }
 }
 
-/** What to send in place of a refused batch: nothing for a lone item that can't shrink, null when size isn't the reason. */
-function lighten(batch: readonly SyncItem[], bytes: number): SyncItem[][] | null {
-  const [first] = batch;
+function hasPhoto({ photo }: SyncItem): boolean {
   // The field can also be a mere flag.
-  const hasPhoto = typeof first!.photo === 'string' && first!.photo.length > 1;
-  if (batch.length === 1 && hasPhoto) return [[{ ...first, photo: null }]];
-  if (bytes < MIB) return null;
-  const half = Math.ceil(batch.length / 2);
-  return batch.length === 1 ? [] : [batch.slice(0, half), batch.slice(half)];
+  return typeof photo === 'string' && photo.length > 1;
 }

@@ -49,6 +49,10 @@ test('publishes one snapshot after the other, so that the phones keep the newest
   expect(await phone.readSnapshot()).toEqual(newer);
   relay.next('PUT /v1/snapshot', { status: 413, body: '' });
   expect(await ask['relay:snapshot-push']({ snapshot: newer })).toEqual({ ok: false, error: 'snapshot 413' });
+  relay.next('PUT /v1/snapshot', { status: 200, body: '<html>Welcome to our wireless network' });
+  expect(await ask['relay:snapshot-push']({ snapshot: newer })).toMatchObject({
+    error: expect.stringContaining('no proper answer') as string,
+  });
 });
 
 test('hands the family to the phones and takes it back while none has acted', async () => {
@@ -113,9 +117,11 @@ test('a handover that fails anywhere leaves the family as it was', async () => {
   relay.next('PUT /v1/state', { status: 500, body: '' });
   expect(await ask['relay:flip'](handover)).toMatchObject({ error: 'Handover document refused: 500' });
   // The stamp may have arrived, so its document goes.
-  relay.next('PUT /v1/snapshot', { cutAnswerAt: 0 });
-  expect(await ask['relay:flip'](handover)).toMatchObject({ ok: false });
-  expect(await phone.readState()).toMatchObject({ flipCancelled: true });
+  for (const effect of [{ cutAnswerAt: 0 }, { status: 504, body: '' }]) {
+    relay.next('PUT /v1/snapshot', effect);
+    expect(await ask['relay:flip'](handover)).toMatchObject({ ok: false });
+    expect(await phone.readState()).toMatchObject({ flipCancelled: true });
+  }
   await phone.writeSnapshot({});
   expect(await ask['relay:flip'](handover)).toMatchObject({
     error: expect.stringContaining('so this PC can’t') as string,

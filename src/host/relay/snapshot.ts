@@ -5,7 +5,16 @@ import type { relayMailbox } from '../../shared/bridge/relay-mailbox';
 import type { Handlers } from '../../shared/bridge/table';
 import { hostWord, type Host } from '../core/host';
 import type { Binding, Link } from './binding';
-import { envelopeIn, familyKey, linked, MIB, perMib, sealed, unsealed } from './push-sealed';
+import {
+  envelopeIn,
+  familyKey,
+  linked,
+  MIB,
+  NO_PROPER_ANSWER,
+  perMib,
+  sealed,
+  unsealed,
+} from './push-sealed';
 import type { Received } from './request';
 
 export interface SnapshotOptions extends Pick<Host, 'log' | 'now' | 'platform'> {
@@ -46,7 +55,8 @@ export function snapshotChannels({
     const answer = await binding.ask('PUT /v1/snapshot', { at: link, tells: TOLD, body, limit });
     const said = answer.json<{ ok: boolean; bytes: number; error: string }>();
     if (!answer.ok) throw new Error(said.error || `snapshot ${answer.status}`);
-    return { ...said, ok: said.ok === true };
+    if (said.ok !== true) throw new Error(said.error || NO_PROPER_ANSWER);
+    return { ...said, ok: true as const };
   }
 
   async function flip(link: Link, statePayload: Stamped, snapshot: Stamped, flipAt: string | number) {
@@ -65,15 +75,21 @@ export function snapshotChannels({
     if (!binding.updateSyncMeta(() => undefined)) throw new Error(NOT_SAVED);
 
     accept(await write('state', state), 'Handover document refused');
-    // Only now: a phone that sees the stamp must find the document.
-    const stamped = sealed(snapshot, key);
-    if (stamped.length > FLIP_MAX) throw new Error(`Snapshot too large: ${stamped.length}`);
-    accept(await write('snapshot', stamped).catch(withdraw), 'Flip snapshot refused');
-    const isNoted = binding.updateSyncMeta((meta) => {
-      meta.archiveOnly = true;
-      meta.flippedAt = flipAt;
-    });
-    if (!isNoted) await withdraw(new Error(NOT_SAVED));
+    try {
+      // Only now: a phone that sees the stamp must find the document.
+      const stamped = sealed(snapshot, key);
+      if (stamped.length > FLIP_MAX) throw new Error(`Snapshot too large: ${stamped.length}`);
+      accept(await write('snapshot', stamped), 'Flip snapshot refused');
+      const isNoted = binding.updateSyncMeta((meta) => {
+        meta.archiveOnly = true;
+        meta.flippedAt = flipAt;
+      });
+      if (!isNoted) throw new Error(NOT_SAVED);
+    } catch (error) {
+      // The stamped snapshot may be there although this computer goes on as before.
+      await cancel(link).catch((failure: unknown) => log('flip', failure));
+      throw error;
+    }
     return { ok: true as const, flippedAt: flipAt };
 
     async function write(document: 'state' | 'snapshot', body: Buffer): Promise<Received> {
@@ -83,12 +99,6 @@ export function snapshotChannels({
       const answer = await binding.ask(`PUT /v1/${document}`, { at: link, tells: TOLD, body, limit });
       log('flip', `${document} PUT done ${answer.status} (${now() - began}ms)`);
       return answer;
-    }
-
-    /** The stamped snapshot may be there although this computer goes on as before. */
-    async function withdraw(failure: unknown): Promise<never> {
-      await cancel(link).catch((error: unknown) => log('flip', error));
-      throw failure;
     }
   }
 

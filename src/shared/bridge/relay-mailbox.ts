@@ -17,7 +17,7 @@ export type PushAnswer = (
     }
   | (Failure & { sentEvents?: number; sentBlobs?: number })
 ) & {
-  /** Items that stay on this computer because the relay takes none of their size. */
+  /** Items that stay on this computer because the relay takes none of their size. All others count as sent. */
   tooLarge?: number;
 };
 
