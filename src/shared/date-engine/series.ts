@@ -149,6 +149,7 @@ export function resolvePhrases(
   if (phrases.length === 0) return [...dates];
   const neighbours = dates.map((date) => neighbourOf(layout, date));
   const endings = neighbours.filter(({ untilStart }) => untilStart >= 0);
+  const onWeekday = groupBy(neighbours, ({ weekday }) => weekday);
   const explicitOn = groupBy(
     neighbours.filter(({ date }) => date.specificity >= EXPLICIT),
     ({ date }) => date.date,
@@ -160,7 +161,7 @@ export function resolvePhrases(
     const segment = layout.segmentAt(phrase.start);
     const isNearby = (each: Neighbour) => !each.consumed && Math.abs(each.segment - segment) <= 1;
     const until = endings.find(isNearby);
-    const anchor = anchorOf(phrase, neighbours, (each) => each !== until && isNearby(each));
+    const anchor = anchorOf(phrase, onWeekday, (each) => each !== until && isNearby(each));
     const base = anchor?.day ?? Math.min(...phrase.byWeekday.map((day) => nextWeekday(day, reference.day)));
     const days = seriesDates(phrase, base, until?.date.date ?? phrase.untilISO);
     // A letter that lists the days of a series has said it all.
@@ -196,8 +197,10 @@ export function resolvePhrases(
     };
     if (isBounded) for (const date of days) series.push({ ...first, date });
     else {
-      const { byWeekday, recEvery } = phrase;
-      series.push({ ...first, recurring: 'weekdays', byWeekday: [...byWeekday], recEvery });
+      first.recurring = 'weekdays';
+      first.byWeekday = [...phrase.byWeekday];
+      first.recEvery = phrase.recEvery;
+      series.push(first);
     }
   }
   const alone = neighbours.filter(({ consumed }) => !consumed).map(({ date }) => date);
@@ -224,19 +227,22 @@ function neighbourOf({ text, lineAt, segmentAt }: Layout, date: DateCandidate): 
 /** The date that a series starts from: one on its weekdays, best with `starting` before it. */
 function anchorOf(
   phrase: RecurrencePhrase,
-  neighbours: readonly Neighbour[],
+  onWeekday: ReadonlyMap<number, readonly Neighbour[]>,
   mayBe: (neighbour: Neighbour) => boolean,
 ): Neighbour | undefined {
   const distance = ({ date }: Neighbour) => Math.abs(date.index - phrase.start);
   let best: Neighbour | undefined;
-  for (const each of neighbours) {
-    if (!phrase.byWeekday.includes(each.weekday) || !mayBe(each)) continue;
-    const order = best
-      ? Number(each.isStart) - Number(best.isStart) ||
-        each.date.specificity - best.date.specificity ||
-        distance(best) - distance(each)
-      : 1;
-    if (order > 0) best = each;
+  for (const weekday of phrase.byWeekday) {
+    for (const each of onWeekday.get(weekday) ?? []) {
+      if (!mayBe(each)) continue;
+      const order = best
+        ? Number(each.isStart) - Number(best.isStart) ||
+          each.date.specificity - best.date.specificity ||
+          distance(best) - distance(each) ||
+          best.date.index - each.date.index
+        : 1;
+      if (order > 0) best = each;
+    }
   }
   return best;
 }

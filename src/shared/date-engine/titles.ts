@@ -179,11 +179,14 @@ interface LineReading {
 }
 
 function readLine(line: string): LineReading {
+  const isTime = !hasWords(withoutTimes(line));
+  // Nobody asks for the name of a date.
+  if (looksLikeDateRow(line)) return { isDateRow: true, isScheduleRow: false, isTime, name: '', title: '' };
   const name = nameFromLine(line);
   return {
-    isDateRow: looksLikeDateRow(line),
+    isDateRow: false,
     isScheduleRow: looksLikeScheduleRow(line),
-    isTime: !hasWords(withoutTimes(line)),
+    isTime,
     name,
     title: hasWords(withoutPlace(stripScheduleTail(line))) ? name : tidyTitle(withoutTimes(line)),
   };
