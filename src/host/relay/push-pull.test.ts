@@ -8,7 +8,8 @@ import { fakeShell } from '../../shell/fake';
 import { createArchive } from '../archive/archive';
 import { batchesOf } from './push';
 import { mailboxChannels } from './push-pull';
-import { testClient } from './test-computer';
+import { later, type After } from './request';
+import { handTimers, testClient } from './test-computer';
 
 let relay: LocalRelay;
 let phone: Phone;
@@ -31,10 +32,14 @@ function statuses(path: string) {
 }
 
 /** A computer of the phone's family with an archive of its own; `again` is the same one after a restart. */
-async function computer(kind: 'admin' | 'coparent' | 'archive' = 'admin', dir?: string) {
+async function computer(
+  kind: 'admin' | 'coparent' | 'archive' = 'admin',
+  dir?: string,
+  after: After = later,
+) {
   const clock = { time: Date.UTC(2026, 5, 1), step: 0 };
   const now = () => (clock.time += clock.step);
-  const client = testClient(relay, { dir, now });
+  const client = testClient(relay, { dir, now, after });
   const host = {
     ...client,
     userDataDir: client.dir,
@@ -220,6 +225,20 @@ test('a push that is refused or loses its answer goes on where it stopped', asyn
   rmSync(blocked, { recursive: true });
   await restarted.pulled();
   expect(await (await mum.again()).ask['relay:push']({ events: more })).toMatchObject({ skipped: true });
+});
+
+test('a batch that took too long gets more time, so that a slow line sends it at last', async () => {
+  const timers = handTimers();
+  const mum = await computer('admin', undefined, timers.after);
+  const events = [{ id: 'a', text: 'x'.repeat(12 * MIB) }];
+  // Seventeen MiB when sealed.
+  for (const limit of [17 * 20_000, 17 * 60_000]) {
+    relay.next('POST /v1/push', { delay: Infinity });
+    const going = mum.ask['relay:push']({ events });
+    await expect.poll(timers.waits, { timeout: 5000 }).toContain(limit);
+    timers.end(limit);
+    expect(await going).toMatchObject({ ok: false, error: expect.stringContaining('too long') as string });
+  }
 });
 
 test('a blob that doesn’t come through, open or fit on the disk holds up none behind it', async () => {

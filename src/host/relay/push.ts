@@ -8,6 +8,7 @@ import type { Binding, Link } from './binding';
 import { failureOf } from './failure';
 import { _pushKey, _trimPushLedger, type PushLedger } from './push-ledger';
 import { familyKey, linked, MIB, NO_PROPER_ANSWER, perMib, sealed } from './push-sealed';
+import { NoAnswer } from './request';
 
 export interface PushOptions extends Pick<Host, 'dataDir' | 'log' | 'now'> {
   binding: Binding;
@@ -37,6 +38,8 @@ export function pushChannels(
 function createPush({ binding, ledger, dataDir, log, now }: PushOptions) {
   /** Keys of what the relay refused for its size. It isn't sent up again before the app starts anew. */
   const tooLarge = new Set<string | null>();
+  /** Milliseconds for each MiB. A full batch takes a slow line longer than three minutes. */
+  let pace = 20_000;
 
   return async (link: Link, events: readonly object[], ignoreSent: boolean): Promise<PushAnswer> => {
     const key = familyKey(link);
@@ -61,8 +64,7 @@ function createPush({ binding, ledger, dataDir, log, now }: PushOptions) {
         at: link,
         tells: ['device', 'version'],
         body,
-        // On a slow line a full batch takes more than three minutes and would never arrive.
-        limit: Math.max(180_000, perMib(body, 20_000)),
+        limit: Math.max(180_000, perMib(body, pace)),
         watched: true,
       });
       // Nobody refuses so small a batch for its size.
@@ -103,6 +105,8 @@ function createPush({ binding, ledger, dataDir, log, now }: PushOptions) {
     try {
       for (const batch of batchesOf(sendable, dataDir)) await send(batch);
     } catch (error) {
+      // The same batch comes again, and all others wait behind it: it gets as long as a snapshot.
+      if (error instanceof NoAnswer && error.timedOut) pace = 60_000;
       return { ...failureOf(error), sentEvents: count, sentBlobs: blobs, ...left() };
     }
     if (!blobs) return { ok: true, count, skipped: true, ...left() };
