@@ -40,13 +40,19 @@ test('picked and dropped files lie in the archive under their rules, dated by wh
   const dated = { dto: '2019:07:04 12:00:00' };
   const { ask, file, place, stored, outside } = start({
     shell: {
-      pickFiles: () => Promise.resolve([file('photo.jpg', jpegBytes(dated)), file('list.txt', 'eggs')]),
+      pickFiles: () =>
+        Promise.resolve([
+          file('photo.jpg', jpegBytes(dated)),
+          file('list.txt', 'eggs'),
+          file('scan.TIFF', jpegBytes()),
+        ]),
     },
   });
   const picked = await ask['photos:pick-and-import']();
   if (!picked.ok) throw new Error(picked.error);
   expect(picked.photos.map((each) => [place(each.path), each.name, each.takenAt])).toEqual([
     ['photos/2026/photo.jpg', 'photo.jpg', taken],
+    ['photos/2026/scan.TIFF', 'scan.TIFF', expect.any(Number)],
   ]);
   expect(picked.errors).toEqual([
     { error: 'This can’t be added here: list.txt', source: join(outside, 'list.txt') },
@@ -82,7 +88,7 @@ test('picked and dropped files lie in the archive under their rules, dated by wh
   ]);
   expect(dropped.errors).toEqual([{ error: 'That file isn’t there any more.', source: paths[2] }]);
   // Nothing but what was named above: no half copies.
-  expect(stored('photos', '2026')).toHaveLength(6);
+  expect(stored('photos', '2026')).toHaveLength(7);
 });
 
 test('a closed picker is no failure, and one that can’t open says why', async () => {

@@ -23,6 +23,8 @@ test('mail attachments are kept under their name and type', async () => {
   expect(await save('a.jpeg', 'image/jpeg; name=a.jpeg', 'folders/f-1')).toBe('folders/f-1/2026/a.jpg');
   expect(await save('a.jpeg', 'image/jpeg', 'folders/f-1')).toBe('folders/f-1/2026/a-1.jpg');
   expect(await save('.pdf', 'application/pdf', 'documents/misc')).toBe('documents/misc/2026/file.pdf');
+  // A sentence with a dot in it has no extension, and is longer than a name may be.
+  expect(await save(`Liebe Eltern. ${'Morgen '.repeat(40)}`)).toMatch(/^photos\/2026\/Liebe_Eltern\. Morgen/);
   expect(await save('')).toBe('Missing buffer or name');
   expect(readFileSync(join(archive.ARCHIVE_DIR, '2026', 'scan.png'))).toEqual(Buffer.from(buffer));
 

@@ -16,14 +16,6 @@ import { isInside, type Places } from './places';
 export type AttachmentChannels = Pick<Handlers<typeof photos>, 'attachment:open-temp' | 'attachment:save'> &
   Handlers<typeof health>;
 
-const PICTURE_TYPES: Record<string, string> = {
-  jpeg: 'jpg',
-  jpg: 'jpg',
-  png: 'png',
-  gif: 'gif',
-  webp: 'webp',
-};
-
 const HEALTH_FILES = 'pdf jpg jpeg png heic heif gif webp doc docx txt rtf pages'.split(' ');
 
 /** `previews` is a folder of this user's temporary files; what it held from the last run goes. */
@@ -113,7 +105,7 @@ function makePrivate(folder: string): void {
 
 /** The name up to its first dot, with the extension of its type. */
 function storedName(name: string, mimeType = ''): string {
-  const picture = /image\/([a-z]+)/i.exec(mimeType)?.[1]!.toLowerCase();
-  const extension = PICTURE_TYPES[picture ?? ''] ?? (/\.([^.]+)$/.exec(name)?.[1] || 'bin');
+  const picture = /image\/(jpe?g|png|gif|webp)\b/i.exec(mimeType)?.[1]!.toLowerCase();
+  const extension = picture?.replace('jpeg', 'jpg') ?? (/\.([^.]+)$/.exec(name)?.[1] || 'bin');
   return `${name.split('.', 1)[0]!.replace(/[^A-Za-z0-9-]/g, '_')}.${extension}`;
 }

@@ -23,7 +23,6 @@ export type MediaChannels = Omit<Handlers<typeof photos>, 'attachment:open-temp'
   Handlers<typeof top>;
 
 const PHOTO_FILES = ['.jpg', '.jpeg', '.png', '.heic', '.heif', '.gif', '.webp'];
-const VIDEO_FILES = [...VIDEO_EXTS];
 const STAT_MAX = 100_000;
 const AT_ONCE = 256;
 
@@ -44,9 +43,10 @@ export function mediaChannels(
     return { taken, errors };
   }
 
-  /** Lets a parent choose files and takes them in. Some systems' pickers offer files of every kind all the same. */
+  /** Lets a parent choose files and takes them in. The picker can be told to offer files of every kind. */
   async function pick<T>(
     accept: string[],
+    isRightKind: (path: string) => boolean,
     take: (path: string) => Promise<T>,
   ): Promise<Result<{ taken: T[]; errors: ImportError[] }>> {
     const picked = await attempt(async () => ({ paths: await shell.pickFiles({ accept, multiple: true }) }));
@@ -54,8 +54,7 @@ export function mediaChannels(
     if (!picked.paths.length) return { ok: false, canceled: true };
     return attempt(() =>
       takeIn(picked.paths, (path) => {
-        if (!accept.includes(extensionOf(path)))
-          throw new Error(`This can’t be added here: ${basename(path)}`);
+        if (!isRightKind(path)) throw new Error(`This can’t be added here: ${basename(path)}`);
         return take(path);
       }),
     );
@@ -63,12 +62,12 @@ export function mediaChannels(
 
   return {
     'photos:pick-and-import': async () => {
-      const answer = await pick(PHOTO_FILES, (path) => archive._importImage(path));
+      const answer = await pick(PHOTO_FILES, isPhoto, (path) => archive._importImage(path));
       return answer.ok ? { ok: true, photos: answer.taken, errors: answer.errors } : answer;
     },
 
     'videos:pick-and-import': async () => {
-      const answer = await pick(VIDEO_FILES, (path) => archive._importVideo(path));
+      const answer = await pick([...VIDEO_EXTS], isVideo, (path) => archive._importVideo(path));
       return answer.ok ? { ok: true, videos: answer.taken, errors: answer.errors } : answer;
     },
 
@@ -81,12 +80,10 @@ export function mediaChannels(
 
     'photos:save-data-url': ({ dataUrl, name }) =>
       attempt(() => {
-        const [head = '', type = ''] = /^data:image\/(\w+);base64,/.exec(dataUrl) ?? [];
+        const type = /^data:image\/(\w+);base64,./.exec(dataUrl)?.[1];
         const extension = type === 'jpeg' ? 'jpg' : type;
-        const bytes = Buffer.from(dataUrl.slice(head.length), 'base64');
-        if (!_MIME[`.${extension}`]?.startsWith('image/') || !bytes.length)
-          throw new Error('Not a valid image data URL');
-        return { path: archive.savePhoto(bytes, `${name || 'photo'}.${extension}`) };
+        if (!_MIME[`.${extension}`]?.startsWith('image/')) throw new Error('Not a valid image data URL');
+        return { path: archive.savePhoto(bytesOf(dataUrl), `${name || 'photo'}.${extension}`) };
       }),
 
     'photo:thumb': ({ path, max, quality }) =>

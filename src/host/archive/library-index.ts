@@ -73,8 +73,8 @@ function parse(text: string): LibraryIndex | null {
   }
 }
 
-/** Changes with every writing of the file. */
-function stampOf(file: string): string {
+/** Changes with every writing of the file; empty when there is none. */
+export function stampOf(file: string): string {
   const found = statSync(file, { throwIfNoEntry: false });
   return found ? `${found.ino} ${found.size} ${found.mtimeMs}` : '';
 }

@@ -144,5 +144,7 @@ test('the archive below the chosen folder isn’t taken into itself', async () =
     [1, 0, 1],
     [0, 1, 1],
   ]);
-  expect(lstatSync(join(computer.archive.ARCHIVE_DIR, 'imported')).isDirectory()).toBe(true);
+  const own = join(computer.archive.ARCHIVE_DIR, 'imported');
+  computer.archive.rememberPhotoFolder(own);
+  expect(await run({ folder: own })).toEqual([0, 0, 1]);
 });

@@ -13,7 +13,7 @@ import { attempt } from './failures';
 import { createLibraryIndex, type LibraryIndex, type LibraryRow } from './library-index';
 import type { Media } from './media';
 import { extensionOf, IMAGE_EXTS } from './media-types';
-import { freePath, type Places } from './places';
+import { freePath, isInside, type Places } from './places';
 import { takenMs } from './taken-date';
 import { _sha256File } from './twins';
 
@@ -111,9 +111,9 @@ export function createLibrary(
     return { fresh, known };
   }
 
-  /** Paths in listing order, in groups. The archive itself may lie below the chosen folder and isn't its own source. */
+  /** Paths in listing order, in groups. The archive may lie below the chosen folder or around it, and isn't its own source. */
   async function* photosBelow(folder: string, level = 0): AsyncGenerator<string[]> {
-    if (level > LEVELS || resolve(folder) === resolve(dataDir)) return;
+    if (level > LEVELS || resolve(folder) === resolve(dataDir) || isInside(dataDir, folder)) return;
     let group: string[] = [];
     for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
       if (entry.name.startsWith('.')) continue;
@@ -184,9 +184,9 @@ async function findEarlier(
 ): Promise<Pick<LibraryRow, 'dest' | 'linked'> | null> {
   for (let more = 0; ; more++) {
     const dest = `${start}${more ? `-${more}` : ''}${extension}`;
+    if (taken.has(dest)) continue;
     const found = lstatSync(dest, { throwIfNoEntry: false });
     if (!found) return null;
-    if (taken.has(dest)) continue;
     if (found.isSymbolicLink()) {
       if (readlinkSync(dest) === src) return { dest, linked: true };
     } else if (await isSameFile(dest, found, src)) return { dest, linked: found.nlink > 1 };

@@ -67,6 +67,8 @@ test('a clip that was put together when the app ended isn’t kept twice', async
   const meta = join(archive.PENDING_MEDIA_DIR, 'a____b_1', 'meta.json');
   await expect.poll(() => readFileSync(meta, 'utf8')).toContain('path');
 
+  // The relay may bring a part again meanwhile.
+  archive._writeMediaChunk(part(0, 'A', { n: 1, name: 'run.exe' }));
   poster = () => Promise.reject(new Error('no'));
   const again = testArchive({ root: join(computer.host.userDataDir, '..') });
   expect(await again.ask['videos:try-assemble']({ mediaId: 'a/../b.1' })).toEqual({

@@ -2,13 +2,13 @@
 // become one file.
 
 import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
-import { open, readFile } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { StoredVideo, VideosArea } from '../../shared/bridge/videos';
 import { _atomicWriteSync } from '../core/atomic-write';
 import type { Host } from '../core/host';
 import { videoName, type Media } from './media';
-import { storeWhole, type Places } from './places';
+import { storeWhole, writePieces, type Places } from './places';
 
 /** One part as the phone sends it. */
 export interface MediaChunk {
@@ -48,7 +48,8 @@ export function createPhoneClips(
       const folder = folderOf(mediaId);
       mkdirSync(folder, { recursive: true });
       _atomicWriteSync(partOf(folder, Number(i)), Buffer.from(b64, 'base64'));
-      writeMeta(folder, { n, name: name || 'phone.mp4', mime: mime || 'video/mp4' });
+      const { path } = readMeta(folder);
+      writeMeta(folder, { n, name: name || 'phone.mp4', mime: mime || 'video/mp4', path });
       return true;
     } catch (error) {
       log('archive', error);
@@ -67,7 +68,8 @@ export function createPhoneClips(
     for (let i = 0; i < n; i++)
       if (!existsSync(partOf(folder, i))) return { ok: false, pending: true, have: i, n };
 
-    const name = clip.name || (typeof meta.name === 'string' && meta.name) || `phone-${now()}.mp4`;
+    const isName = (each: unknown): each is string => typeof each === 'string' && each !== '';
+    const name = [clip.name, meta.name].find(isName) ?? `phone-${now()}.mp4`;
     const path = await joined(folder, n, meta, () => places._uniqueVideoPath(videoName(name)));
     const stored: StoredVideo = { path, poster: await media._makeVideoPoster(path) };
     rmSync(folder, { recursive: true, force: true });
@@ -82,7 +84,7 @@ export function createPhoneClips(
     choosePath: () => string,
   ): Promise<string> {
     if (places.insideData(meta.path) && existsSync(meta.path)) return meta.path;
-    const path = await storeWhole(choosePath, (file) => joinParts(folder, n, file));
+    const path = await storeWhole(choosePath, (file) => writePieces(file, partsOf(folder, n)));
     writeMeta(folder, { ...meta, path });
     return path;
   }
@@ -110,16 +112,9 @@ export function createPhoneClips(
   };
 }
 
-/** Part by part, so that a clip of gigabytes takes no memory. On disk before the parts go. */
-async function joinParts(folder: string, n: number, file: string): Promise<void> {
-  const clip = await open(file, 'w');
-  try {
-    for (let i = 0; i < n; i++) await clip.appendFile(await readFile(partOf(folder, i)));
-    // Some drives can't flush.
-    await clip.sync().catch(() => undefined);
-  } finally {
-    await clip.close();
-  }
+/** One by one, so that a clip of gigabytes takes no memory. */
+async function* partsOf(folder: string, n: number): AsyncGenerator<Buffer> {
+  for (let i = 0; i < n; i++) yield readFile(partOf(folder, i));
 }
 
 function partOf(folder: string, i: number): string {

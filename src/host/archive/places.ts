@@ -3,6 +3,7 @@
 
 import { randomUUID } from 'node:crypto';
 import { lstatSync, mkdirSync, renameSync, rmSync } from 'node:fs';
+import { open } from 'node:fs/promises';
 import { basename, dirname, join, resolve, sep } from 'node:path';
 import type { Host } from '../core/host';
 import { removeStaleTwins } from '../core/store';
@@ -96,6 +97,30 @@ export async function storeWhole(
   }
 }
 
+/** Writes a file piece by piece and answers its size. The pieces may go afterwards: the file is on disk by then. */
+export async function writePieces(
+  path: string,
+  pieces: Iterable<Uint8Array> | AsyncIterable<Uint8Array>,
+): Promise<number> {
+  const file = await open(path, 'w');
+  let size = 0;
+  try {
+    for await (const piece of pieces) {
+      await file.appendFile(piece);
+      size += piece.length;
+    }
+    await file.sync().catch(ignoreUnable);
+  } finally {
+    await file.close();
+  }
+  return size;
+}
+
+/** Some drives can't flush. One that fails at it has lost the file. */
+function ignoreUnable(error: NodeJS.ErrnoException): void {
+  if (['EIO', 'ENOSPC', 'EDQUOT'].includes(error.code ?? '')) throw error;
+}
+
 /** A category as folders within folders: "documents/misc". Empty when nothing of it can name a folder. */
 export function _sanitizeCategory(category: string): string {
   return String(category ?? '')
@@ -137,10 +162,13 @@ function cleaned(stem: string, length: number): string {
   return safeStem(stem.replace(/[^A-Za-z0-9_-]/g, '_').slice(0, length));
 }
 
+/** What follows the last dot of a sentence is no extension, and would make a name that no disk takes. */
+const EXTENSION_LENGTH = 40;
+
 /** Stem and extension. Some mail programs send names that are an extension alone. */
 function split(name: string): [stem: string, extension: string] {
   const dot = name.trimEnd().lastIndexOf('.');
   if (dot < 0) return [name, ''];
-  const extension = safeSegment(name.slice(dot));
+  const extension = safeSegment(name.slice(dot, dot + EXTENSION_LENGTH));
   return [name.slice(0, dot), extension.length > 1 ? extension : ''];
 }

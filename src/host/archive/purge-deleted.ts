@@ -1,13 +1,14 @@
 // The files of a deleted moment leave the archive with it, or the next backup would carry them on. Every doubt keeps a
 // file: a record that can't be read, a path outside the data folder, another record that names the same file.
 
-import { lstatSync, statSync, unlinkSync } from 'node:fs';
+import { lstatSync, unlinkSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import type { KeptBecause, PurgeVerdict, relayPurge } from '../../shared/bridge/relay-purge';
 import type { Handlers } from '../../shared/bridge/table';
 import type { Host } from '../core/host';
 import { readText } from '../core/private-file';
 import { inWords } from './failures';
+import { stampOf } from './library-index';
 import { _MIME, extensionOf } from './media-types';
 import { isInside } from './places';
 
@@ -111,9 +112,4 @@ function records(value: unknown): Fields[] {
 /** Records restored from another computer still name its folders: what follows the data folder is compared. */
 function relKey(path: string): string {
   return path.replaceAll('\\', '/').split('kinhaven-data/').at(-1)!.replace(/^\/+/, '');
-}
-
-function stampOf(file: string): string {
-  const found = statSync(file, { throwIfNoEntry: false });
-  return found ? `${found.ino} ${found.size} ${found.mtimeMs}` : '';
 }

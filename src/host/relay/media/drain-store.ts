@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { MEDIA_CHUNK, type MediaManifest } from '../../../shared/media-objects';
 import type { Archive } from '../../archive/archive';
 import { _EXT_FOR_MIME } from '../../archive/media-types';
-import { photoStem, storeWhole, videoStem } from '../../archive/places';
+import { photoStem, storeWhole, videoStem, writePieces } from '../../archive/places';
 import { _drainTwin, _sha256File } from '../../archive/twins';
 import { _decMediaChunk } from '../../core/envelope';
 import type { MediaContext } from './context';
@@ -57,12 +57,12 @@ export async function bringHome(
     await checkUnchanged(ctx, key, manifest, bytes.length);
     const path =
       _drainTwin(folder, `phone-${key}`, bytes) ||
-      (await storeWhole(choosePath, (file) => write(file, [bytes])));
+      (await storeWhole(choosePath, (file) => writePieces(file, [bytes])));
     return { path, bytes: bytes.length };
   }
   let bytes = 0;
   const path = await storeWhole(choosePath, async (file) => {
-    bytes = await write(file, chunks);
+    bytes = await writePieces(file, chunks);
     if (!bytes) throw new Error(`${key} is empty.`);
     await checkUnchanged(ctx, key, manifest, bytes);
   });
@@ -106,26 +106,6 @@ async function checkUnchanged(
   if (bytes < MEDIA_CHUNK) return;
   const now = await readManifest(ctx, key);
   if (now.updatedAt !== updatedAt) throw new Error(`${key} was published anew meanwhile.`);
-}
-
-async function write(path: string, chunks: Iterable<Buffer> | AsyncIterable<Buffer>): Promise<number> {
-  const file = await open(path, 'w');
-  let bytes = 0;
-  try {
-    for await (const chunk of chunks) {
-      await file.appendFile(chunk);
-      bytes += chunk.length;
-    }
-    await file.sync().catch(ignoreUnable);
-  } finally {
-    await file.close();
-  }
-  return bytes;
-}
-
-/** Some drives can't flush. One that fails at it has lost the file. */
-function ignoreUnable(error: NodeJS.ErrnoException): void {
-  if (['EIO', 'ENOSPC', 'EDQUOT'].includes(error.code ?? '')) throw error;
 }
 
 /** What `_drainTwin` does for bytes, for a file that is too large to be held in memory. */
