@@ -92,10 +92,11 @@ export function createDesktop({
         testPort: env.KINHAVEN_TEST_PORT === '1',
       });
       current = browser;
-      const closed = opened(browser.end);
+      let close = browser.end;
+      const closed = opened(() => close());
       // There the window belongs to an app of its own, whose "Quit" a person takes for this one's.
       if (platform === 'darwin') void browser.devtools.closed.then(lifecycle.quit);
-      return openMainWindow(
+      const window = await openMainWindow(
         browser,
         {
           ...options,
@@ -112,6 +113,8 @@ export function createDesktop({
           onServiceNote: services.heard,
         },
       );
+      close = window.close;
+      return window;
     },
 
     pickFiles: services.pickFiles,

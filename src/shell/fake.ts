@@ -80,7 +80,7 @@ function handleOf(window: FakeWindow): MainWindow {
     isVisible: () => window.visible,
     isLoading: () => window.loading,
     openDevTools: () => Promise.resolve(),
-    close: () => window.options.onGone(),
+    close: () => Promise.resolve(window.options.onGone()),
   };
 }
 

@@ -129,7 +129,8 @@ export interface MainWindow {
   /** True until the page and its scripts have loaded, and again while it reloads. */
   isLoading(): boolean;
   openDevTools(): Promise<void>;
-  close(): void;
+  /** Takes what the page has sent, then ends the window. */
+  readonly close: () => Promise<void>;
 }
 
 export interface SiteWindowOptions {

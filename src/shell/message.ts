@@ -1,74 +1,139 @@
-// How plain data crosses between page and host: the length of a JSON text, the text, then the byte arrays that were
-// in it, untouched. Both sides of the window's bridge use it.
+// How plain data crosses between page and host: a JSON text, the byte arrays that were in it, untouched, and the length
+// of the text. Both sides of the window's bridge use it.
 
-const PIECE = 64 * 1024;
+/** How many values become one text. That of a whole timeline takes ten times as long as those of its parts together. */
+const GROUP = 500;
+/** What is written is handed on whenever so much has come together. */
+const PIECE = 1024 * 1024;
+
+const encoder = new TextEncoder();
+let buffer: Uint8Array | null = null;
 
 /** Where each byte array belongs in the value, and its length. */
 type Places = [path: string[], length: number][];
 
-/** Lists of numbers other than bytes (sound samples) cross too, and arrive as their bytes. */
-export function packMessage(value: unknown): Uint8Array {
-  const taken: Taken[] = [];
-  const rest = takeBytes(value, [], taken);
-  const places: Places = taken.map(({ path, bytes }) => [path, bytes.length]);
-  const text = new TextEncoder().encode(JSON.stringify([places, rest]));
-  const packed = new Uint8Array(4 + text.length + taken.reduce((sum, { bytes }) => sum + bytes.length, 0));
-  new DataView(packed.buffer).setUint32(0, text.length);
-  packed.set(text, 4);
-  let at = 4 + text.length;
-  for (const { bytes } of taken) {
-    packed.set(bytes, at);
-    at += bytes.length;
+/**
+ * Hands a long message to `put` in pieces, each good only until `put` returns, and answers the last one, good until the
+ * next message. Lists of numbers other than bytes (sound samples) cross too, and arrive as their bytes.
+ */
+export function packMessage(value: unknown, put: (piece: Uint8Array) => void): Uint8Array {
+  const room = (buffer ??= new Uint8Array(PIECE));
+  const path: string[] = [];
+  const taken: { path: string[]; bytes: Uint8Array }[] = [];
+  let at = 0;
+  let length = 0;
+
+  function handOn(): void {
+    if (at > 0) put(room.subarray(0, at));
+    at = 0;
   }
-  return packed;
+
+  function write(text: string): void {
+    for (;;) {
+      const { read, written } = encoder.encodeInto(text, room.subarray(at));
+      at += written;
+      length += written;
+      if (read === text.length) return;
+      text = text.slice(read);
+      handOn();
+    }
+  }
+
+  function writeValue(each: unknown): void {
+    if (count(each, GROUP) >= 0) return write(JSON.stringify(each) ?? 'null');
+    if (isBytes(each)) {
+      taken.push({ path: [...path], bytes: bytesOf(each) });
+      return write('null');
+    }
+    if (Array.isArray(each)) writeList(each as unknown[]);
+    else writeRecord(each as Record<string, unknown>);
+  }
+
+  function writeList(list: readonly unknown[]): void {
+    write('[');
+    for (let from = 0; from < list.length;) {
+      let to = from;
+      for (let left = GROUP; to < list.length && (left = count(list[to], left)) >= 0;) to++;
+      if (from > 0) write(',');
+      if (to > from) write(JSON.stringify(list.slice(from, to)).slice(1, -1));
+      else writeMember(String(to), list[to++]);
+      from = to;
+    }
+    write(']');
+  }
+
+  function writeRecord(record: Record<string, unknown>): void {
+    let before = '{';
+    for (const [name, member] of Object.entries(record)) {
+      if (member === undefined || typeof member === 'function') continue;
+      write(`${before}${JSON.stringify(name)}:`);
+      writeMember(name, member);
+      before = ',';
+    }
+    write(before === '{' ? '{}' : '}');
+  }
+
+  function writeMember(name: string, member: unknown): void {
+    path.push(name);
+    writeValue(member);
+    path.pop();
+  }
+
+  write('[');
+  writeMember('0', value);
+  write(`,${JSON.stringify(taken.map(({ path: to, bytes }) => [to, bytes.length]))}]`);
+  for (const { bytes } of taken) {
+    if (at + bytes.length > PIECE) handOn();
+    if (bytes.length > PIECE) put(bytes);
+    else {
+      room.set(bytes, at);
+      at += bytes.length;
+    }
+  }
+  if (at + 4 > PIECE) handOn();
+  new DataView(room.buffer).setUint32(at, length);
+  return room.subarray(0, at + 4);
 }
 
 export function unpackMessage(packed: Uint8Array): unknown {
-  const length = new DataView(packed.buffer, packed.byteOffset).getUint32(0);
-  const message = JSON.parse(decodeText(packed.subarray(4, 4 + length))) as [Places, unknown];
-  let at = 4 + length;
-  for (const [path, size] of message[0]) {
+  const end = packed.length - 4;
+  let at = new DataView(packed.buffer, packed.byteOffset).getUint32(end);
+  const message = JSON.parse(decodeText(packed.subarray(0, at))) as [unknown, Places];
+  for (const [path, size] of message[1]) {
     const bytes = new Uint8Array(size);
     bytes.set(packed.subarray(at, (at += size)));
-    const steps = ['1', ...path];
-    const last = steps.pop()!;
+    const last = path.pop()!;
     let holder = message as unknown as Record<string, unknown>;
-    for (const step of steps) holder = holder[step] as Record<string, unknown>;
+    for (const step of path) holder = holder[step] as Record<string, unknown>;
     holder[last] = bytes;
   }
-  return message[1];
+  return message[0];
 }
 
 /** In pieces, because one sign beyond Latin makes the decoding of all that follows it slow: half the time for a timeline. */
 export function decodeText(bytes: Uint8Array): string {
+  const step = 64 * 1024;
   const decoder = new TextDecoder();
   let text = '';
-  for (let at = 0; at < bytes.length; at += PIECE)
-    text += decoder.decode(bytes.subarray(at, at + PIECE), { stream: true });
+  for (let at = 0; at < bytes.length; at += step)
+    text += decoder.decode(bytes.subarray(at, at + step), { stream: true });
   return text + decoder.decode();
 }
 
-interface Taken {
-  path: string[];
-  bytes: Uint8Array;
+/** What is left of `room` after the values within `value`; less than 0 when it holds more, or a byte array. */
+function count(value: unknown, room: number): number {
+  if (typeof value !== 'object' || value === null) return room - 1;
+  if (isBytes(value)) return -1;
+  let left = room - 1;
+  if (Array.isArray(value))
+    for (let at = 0; at < value.length && left >= 0; at++) left = count(value[at], left);
+  else
+    for (const name in value) if ((left = count((value as Record<string, unknown>)[name], left)) < 0) break;
+  return left;
 }
 
-/** The same value with null in place of each byte array; what holds none is not copied. */
-function takeBytes(value: unknown, path: string[], taken: Taken[]): unknown {
-  if (typeof value !== 'object' || value === null) return value;
-  if (value instanceof ArrayBuffer || ArrayBuffer.isView(value)) {
-    taken.push({ path, bytes: bytesOf(value) });
-    return null;
-  }
-  let copy: Record<string, unknown> | unknown[] | null = null;
-  for (const [key, each] of Object.entries(value)) {
-    if (typeof each !== 'object' || each === null) continue;
-    const rest = takeBytes(each, [...path, key], taken);
-    if (rest === each) continue;
-    copy ??= Array.isArray(value) ? [...(value as unknown[])] : { ...value };
-    (copy as Record<string, unknown>)[key] = rest;
-  }
-  return copy ?? value;
+function isBytes(value: unknown): value is ArrayBuffer | ArrayBufferView {
+  return value instanceof ArrayBuffer || ArrayBuffer.isView(value);
 }
 
 function bytesOf(value: ArrayBuffer | ArrayBufferView): Uint8Array {

@@ -90,6 +90,21 @@ test('a refused close hides the window and the page goes on; a reload is no clos
   await expect.poll(() => [asked.closes, asked.gone]).toEqual([2, 1]);
 });
 
+test.each(['reload', 'close', 'quit'])('a timeline saved right before a %s reaches the host', async (how) => {
+  const saved: number[] = [];
+  const { browser, window, asked, evaluate } = await open((channel, args) => {
+    if (channel === 'storage:set') saved.push((args[1] as Plain[]).length);
+    return Promise.resolve(true);
+  });
+  asked.answer = 'close';
+  await evaluate(`void kinhaven.storage.set('events', Array(30_000).fill({ text: 'x'.repeat(200) }));
+    ${how === 'reload' ? 'location.reload()' : ''}`);
+  if (how === 'close') await browser.page.send('Page.close');
+  if (how === 'quit') await window.close();
+  await expect.poll(() => [asked.loads, asked.gone]).toEqual(how === 'reload' ? [2, 0] : [1, 1]);
+  expect(saved).toEqual([30_000]);
+});
+
 test('the window never stays smaller than it may be', async () => {
   const { browser } = await open();
   const { windowId } = await browser.devtools.send('Browser.getWindowForTarget', {

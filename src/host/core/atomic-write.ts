@@ -3,14 +3,19 @@ import { closeSync, fsyncSync, openSync, renameSync, rmSync, writeFileSync } fro
 /**
  * The one way to put a file on disk whole: a reader finds the complete old content or the complete new one, after a
  * crash and after a power cut too. Throws when the file could not be replaced; the old one is then untouched.
- * `mode` are the permission bits of the new file.
+ * `data` may come in pieces. `mode` are the permission bits of the new file.
  */
-export function _atomicWriteSync(file: string, data: string | Uint8Array, mode?: number): void {
+export function _atomicWriteSync(
+  file: string,
+  data: string | Uint8Array | Iterable<string>,
+  mode?: number,
+): void {
   const twin = `${file}.tmp-${process.pid}`;
   let open: number | null = null;
   try {
     open = openSync(twin, 'w', mode);
-    writeFileSync(open, data);
+    const pieces = typeof data === 'string' || data instanceof Uint8Array ? [data] : data;
+    for (const piece of pieces) writeFileSync(open, piece);
     flush(open);
     closeSync(open);
     open = null;

@@ -18,6 +18,8 @@ import { _atomicWriteSync } from './atomic-write';
 import type { Host } from './host';
 
 const LARGE = 64 * 1024;
+/** How many members of a list become one text. */
+const PART = 25;
 
 export interface Store {
   /** The record; null when there is none or it can't be read. */
@@ -101,8 +103,7 @@ export function createStore({ dataDir, log, now }: Pick<Host, 'dataDir' | 'log' 
       const file = keyToFile(dataDir, key);
       ensureDataDir(dataDir);
       try {
-        const text = JSON.stringify(value, null, 2) as string | undefined;
-        if (text === undefined) throw new TypeError('There is nothing to save.');
+        const text = [...textOf(value)];
         if (inTheWay.has(file) && existsSync(file)) setAside(key, file);
         _atomicWriteSync(file, text);
         return true;
@@ -151,6 +152,19 @@ export function storageChannels(store: Store, { dataDir }: Pick<Host, 'dataDir'>
 function large(file: string, read: () => unknown): unknown {
   const size = statSync(file, { throwIfNoEntry: false })?.size ?? 0;
   return size > LARGE ? new Written(file, read) : read();
+}
+
+/** The record as indented JSON. A long list comes in parts: in one piece a timeline takes several times as long. */
+function* textOf(value: unknown): Iterable<string> {
+  const list = Array.isArray(value) ? (value as unknown[]) : [];
+  if (list.length <= PART) {
+    const text = JSON.stringify(value, null, 2) as string | undefined;
+    if (text === undefined) throw new TypeError('There is nothing to save.');
+    return yield text;
+  }
+  for (let at = 0; at < list.length; at += PART)
+    yield (at === 0 ? '[' : ',') + JSON.stringify(list.slice(at, at + PART), null, 2).slice(1, -2);
+  yield '\n]';
 }
 
 function isMissing(error: unknown): boolean {

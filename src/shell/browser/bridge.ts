@@ -14,6 +14,10 @@ export interface Bridge {
   readonly emit: (channel: string, payload: unknown) => void;
   /** Settles once the page's script and its way to the host are in place. */
   readonly ready: Promise<unknown>;
+  /** A call of the page is still on its way. */
+  readonly isTaking: () => boolean;
+  /** Settles once the host has taken every call that the page has made so far. */
+  readonly settled: () => Promise<void>;
   /** Tells the bridge's own line among the page's console messages. */
   isOwnLine(text: unknown): boolean;
 }
@@ -49,6 +53,7 @@ export function openBridge(
   let address = '';
   let current: Page | null = null;
   let lastFile = 0;
+  let onTheirWay = 0;
   rmSync(transferDir, { recursive: true, force: true });
 
   // Bindings reach every frame and every page of the window. Only the main frame is answered, only in the context
@@ -86,19 +91,24 @@ export function openBridge(
 
   function take(page: Page, id: number, packed: Uint8Array | Promise<Uint8Array>): void {
     if (!isSameFile(address, ownPage)) return;
-    page.turn = Promise.all([packed, page.turn]).then(
-      ([message]) => void answer(page, id, message),
-      (error: Error) => void deliver(page, packMessage([id, false, error.message])),
-    );
+    onTheirWay++;
+    page.turn = Promise.all([packed, page.turn])
+      .then(
+        ([message]) => void answer(page, id, message),
+        (error: Error) => void deliver(page, [id, false, error.message]),
+      )
+      .finally(() => {
+        onTheirWay--;
+      });
   }
 
   async function placeFiles(page: Page, id: number): Promise<void> {
     try {
       if (!isSameFile(address, ownPage)) return;
       const paths = await pathsOf(session, await fetchWaiting(page, id));
-      await deliver(page, packMessage([id, true, paths]));
+      await deliver(page, [id, true, paths]);
     } catch (error) {
-      await deliver(page, packMessage([id, false, (error as Error).message]));
+      await deliver(page, [id, false, (error as Error).message]);
     }
   }
 
@@ -134,16 +144,19 @@ export function openBridge(
         if (await deliverFile(page, (copy) => copyFileSync(file, copy), id)) return;
         answer = answer.read();
       }
-      await deliver(page, packMessage([id, true, answer]));
+      await deliver(page, [id, true, answer]);
     } catch (error) {
-      await deliver(page, packMessage([id, false, error instanceof Error ? error.message : String(error)]));
+      await deliver(page, [id, false, error instanceof Error ? error.message : String(error)]);
     }
   }
 
-  async function deliver(page: Page, message: Uint8Array): Promise<void> {
-    const write = (file: string): void => writeFileSync(file, message, { mode: 0o600 });
-    if (message.length > LARGE && (await deliverFile(page, write))) return;
-    await call(page, Buffer.from(message).toString('base64'));
+  async function deliver(page: Page, message: unknown[]): Promise<void> {
+    const pieces: Uint8Array[] = [];
+    const last = packMessage(message, (piece) => pieces.push(Buffer.from(piece)));
+    const packed = Buffer.concat([...pieces, last]);
+    const write = (file: string): void => writeFileSync(file, packed, { mode: 0o600 });
+    if (packed.length > LARGE && (await deliverFile(page, write))) return;
+    await call(page, packed.toString('base64'));
   }
 
   /** False when there is no room for the file or the page can't read it; the message then takes the slow way. */
@@ -180,11 +193,17 @@ export function openBridge(
 
   const source = `(function (pageStart) {${bridge.script}\n})(${JSON.stringify(start)});`;
   return {
-    emit: (channel, payload) => void (current && deliver(current, packMessage([channel, payload]))),
+    emit: (channel, payload) => void (current && deliver(current, [channel, payload])),
     ready: Promise.all([
       session.send('Runtime.addBinding', { name: start.binding }),
       session.send('Page.addScriptToEvaluateOnNewDocument', { source }),
     ]),
+    isTaking: () => onTheirWay > 0,
+    async settled() {
+      // What the page has sent arrives before the answer to this.
+      await session.send('Runtime.evaluate', { expression: '0' });
+      await current?.turn;
+    },
     isOwnLine: (text) => text === start.token,
   };
 }

@@ -1,5 +1,6 @@
 // The app's one window: its page, bridge and guards, and what happens when it is closed, hidden or made too small.
 
+import { setTimeout as wait } from 'node:timers/promises';
 import type { MainWindow, MainWindowOptions } from '../index';
 import type { ServiceNote } from '../page-start';
 import { isSameFile, openBridge } from './bridge';
@@ -17,6 +18,8 @@ export interface WindowParts {
 
 /** A navigation that asks whether the page may go has begun at most this long before. */
 const JUST_BEFORE = 1000;
+/** How long a closing window waits for what its page has sent. */
+const PATIENCE = 5000;
 
 export async function openMainWindow(
   browser: Browser,
@@ -25,7 +28,7 @@ export async function openMainWindow(
 ): Promise<MainWindow> {
   const { devtools, page, pageId } = browser;
   let visible = true;
-  let leavingAt = -Infinity;
+  let leaving = { to: '', at: -Infinity };
   let started = false;
   let loading = true;
   let gone = false;
@@ -44,23 +47,27 @@ export async function openMainWindow(
   void devtools.closed.then(isGone);
 
   // A reload asks the same question as a close; only the navigation that came just before tells them apart.
-  page.on('Page.frameRequestedNavigation', ({ frameId }) => {
-    if (frameId === pageId) leavingAt = performance.now();
-  });
-  page.on('Page.frameStartedNavigating', ({ frameId }) => {
-    if (frameId === pageId) leavingAt = performance.now();
-  });
+  for (const event of ['Page.frameRequestedNavigation', 'Page.frameStartedNavigating'] as const)
+    page.on(event, ({ frameId, url }) => {
+      if (frameId === pageId) leaving = { to: url, at: performance.now() };
+    });
   page.on('Page.frameNavigated', ({ frame }) => {
     if (frame.id !== pageId) return;
-    leavingAt = -Infinity;
+    leaving.at = -Infinity;
     started ||= !isSameFile(frame.url, options.start);
   });
   page.on('Page.javascriptDialogOpening', ({ type, hasBrowserHandler }) => {
-    if (type !== 'beforeunload' && hasBrowserHandler) return;
-    const leaving = performance.now() - leavingAt < JUST_BEFORE;
-    const hide = type === 'beforeunload' && !leaving && options.onCloseRequest?.() === 'hide';
-    page.send('Page.handleJavaScriptDialog', { accept: !hide }).catch(() => undefined);
-    if (hide) void window.hide();
+    const answer = (accept: boolean): void =>
+      void page.send('Page.handleJavaScriptDialog', { accept }).catch(() => undefined);
+    if (type !== 'beforeunload') return hasBrowserHandler ? undefined : answer(true);
+    const { to, at } = leaving;
+    if (performance.now() - at < JUST_BEFORE) {
+      answer(!bridge.isTaking());
+      if (bridge.isTaking()) void settled().then(() => page.send('Page.navigate', { url: to }));
+      return;
+    }
+    answer(false);
+    void (options.onCloseRequest?.() === 'hide' ? window.hide() : window.close());
   });
 
   page.on('Page.frameStartedLoading', ({ frameId }) => {
@@ -99,6 +106,11 @@ export async function openMainWindow(
     await devtools.send('Browser.setWindowBounds', { windowId, bounds: { width, height } });
   }
 
+  /** A save that was made right before the page goes still reaches the host. */
+  async function settled(): Promise<void> {
+    await Promise.race([bridge.settled().catch(() => undefined), wait(PATIENCE, null, { ref: false })]);
+  }
+
   async function setState(state: 'normal' | 'minimized'): Promise<void> {
     const { windowId, bounds } = await devtools.send('Browser.getWindowForTarget', { targetId: pageId });
     const change = state === 'minimized' || bounds.windowState === 'minimized';
@@ -121,7 +133,10 @@ export async function openMainWindow(
     async openDevTools() {
       await devtools.send('Target.openDevTools', { targetId: pageId });
     },
-    close: () => void browser.end(),
+    async close() {
+      await settled();
+      await browser.end();
+    },
   };
 
   await Promise.all([

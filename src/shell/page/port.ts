@@ -8,6 +8,12 @@ import { placeDroppedFiles } from './drops';
 
 type FromHost = [id: number, ok: boolean, answer: unknown] | [channel: string, payload: unknown];
 
+interface Call {
+  resolve: (answer: unknown) => void;
+  reject: (error: Error) => void;
+  isLarge?: boolean;
+}
+
 /** Above this a message goes as a blob, which the host reads without keeping the page from its work. */
 const LARGE = 64 * 1024;
 
@@ -18,7 +24,7 @@ export function connectToHost({ page, binding, token }: PageStart): Transport | 
   if (!send || window !== window.top || location.href.replace(/#.*$/s, '') !== new URL(page).href)
     return null;
 
-  const calls = new Map<number, { resolve: (answer: unknown) => void; reject: (error: Error) => void }>();
+  const calls = new Map<number, Call>();
   const listeners = new Map<string, (payload: unknown) => void>();
   let lastId = 0;
 
@@ -70,6 +76,11 @@ export function connectToHost({ page, binding, token }: PageStart): Transport | 
   };
   console.debug(token, deliver, files, fetchWaiting);
 
+  // The blob would be gone with the page. The host lets the page go once it has read it.
+  addEventListener('beforeunload', (event) => {
+    if ([...calls.values()].some(({ isLarge }) => isLarge)) event.preventDefault();
+  });
+
   placeDroppedFiles(
     (dropped) =>
       new Promise((resolve, reject) => {
@@ -83,13 +94,15 @@ export function connectToHost({ page, binding, token }: PageStart): Transport | 
   return {
     request: (channel, args) =>
       new Promise((resolve, reject) => {
-        const packed = packMessage([channel, args]);
+        const pieces: Blob[] = [];
+        const last = packMessage([channel, args], (piece) => pieces.push(new Blob([piece as BlobPart])));
         const id = ++lastId;
-        calls.set(id, { resolve, reject });
-        if (packed.length > LARGE) {
-          outgoing.set(id, new Blob([packed as BlobPart]));
-          send(`${id}+${packed.length}`);
-        } else send(`${id} ${toBase64(packed)}`);
+        const isLarge = pieces.length > 0 || last.length > LARGE;
+        calls.set(id, { resolve, reject, isLarge });
+        if (!isLarge) return send(`${id} ${toBase64(last)}`);
+        const message = new Blob([...pieces, last as BlobPart]);
+        outgoing.set(id, message);
+        send(`${id}+${message.size}`);
       }),
     listen: (channel, listener) => void listeners.set(channel, listener),
   };
