@@ -127,7 +127,8 @@ export function connect<Methods>(rows: Table, transport: Transport, registration
           registrations.set(row.channel, (listeners = []));
           const heard = listeners;
           transport.listen(row.channel, (payload) => {
-            for (const each of [...heard]) each.run(payload);
+            // One that ends its registration while it runs must not have the next one skipped.
+            for (const each of heard.slice()) each.run(payload);
           });
         }
         listeners.push({ callback, run: (payload) => callback(...(unpack ? unpack(payload) : [payload])) });
