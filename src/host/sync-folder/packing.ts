@@ -77,6 +77,9 @@ export async function _unpackFromSync(
 export async function _unpackItem(item: SyncItem, media: MediaStore, now: () => number): Promise<SyncItem> {
   const { _photo, _video, ...copy } = item;
   for (const field of ['photo', 'video', 'poster', 'origPhoto']) if (isPath(copy[field])) delete copy[field];
+  // A health record's document stays on the computer that added it; its name travels.
+  if (typeof copy.attachment === 'object' && copy.attachment)
+    copy.attachment = { ...copy.attachment, path: '' };
 
   const photo = carried(_photo);
   if (photo) {

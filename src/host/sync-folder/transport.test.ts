@@ -207,6 +207,7 @@ test('received items keep no path of another computer, and no file gets the endi
     { id: 5, photo: null, _photo: { name: 'report.PDF', b64 } },
     { id: 6, _video: { b64 } },
     { id: 7, type: 'drawing', _video: { name: 'a.mov', b64 } },
+    { id: 8, attachment: { path: '/home/mum/scan.pdf', name: 'scan.pdf' } },
     'no item',
   ];
   const video = (name: string) => ({ video: join(photos, name), poster: join(photos, `${name}.poster.jpg`) });
@@ -218,5 +219,6 @@ test('received items keep no path of another computer, and no file gets the endi
     { id: 5, photo: join(photos, 'report.PDF') },
     { id: 6, type: 'video', ...video('phone-5.mp4') },
     { id: 7, type: 'drawing', ...video('a.mov') },
+    { id: 8, attachment: { path: '', name: 'scan.pdf' } },
   ]);
 });

@@ -2,7 +2,7 @@
 
 import type { CalendarEvent, Moment, Scope } from '../../shared/document';
 import { _ymdLocal } from '../../shared/days';
-import { toast, uid } from '../core/basics';
+import { kidById, toast, uid } from '../core/basics';
 import { mirrorCalEvent } from '../calendar/store';
 import { toDate } from '../core/dates';
 import { openConfirm } from '../core/dialogs';
@@ -12,7 +12,7 @@ import { refresh } from '../core/views';
 import { activeTransport, mayLeave, syncPushSoon } from '../sync/push-set';
 import { momentById, NOT_SAVED } from '../timeline/store';
 import { _hkind } from './kinds';
-import { _healthDefaultScope, _healthKid, personName, selectedName, setHealthKid, shareKey } from './people';
+import { _healthDefaultScope, _healthKid, selectedName, setHealthKid, shareKey } from './people';
 import { isRecord } from './records';
 
 export function selectHealthKid(id: string): void {
@@ -27,6 +27,8 @@ export async function toggleHealthChildShare(): Promise<void> {
   (state.config.healthShare ??= {})[shareKey(person)] = next;
   const saved = await saveConfig();
   refresh('health');
+  // Doses follow the default on their way out, and the phones read it.
+  syncPushSoon();
   toast(saved ? defaultWords(next) : NOT_SAVED, { sync: next === 'shared' });
 
   const records = state.events.filter((each) => isRecord(each) && (each.kidId || '') === person);
@@ -52,11 +54,12 @@ export async function addHealthToCalendar(id: string): Promise<void> {
   if (!record?.nextDue) return;
   const { kidId, title, text, vaccine, nextDue } = record;
   const { icon, label } = _hkind(record.hkind);
+  const person = kidById(kidId);
   const event: CalendarEvent = {
     id: uid(),
     date: _ymdLocal(toDate(nextDue)),
     time: '',
-    title: `${icon} ${title || label}${kidId ? ` — ${personName(kidId)}` : ''}`,
+    title: `${icon} ${title || label}${person ? ` — ${person.name}` : ''}`,
     notes: `${text ?? ''}${vaccine ? `\nVaccine: ${vaccine}` : ''}`,
     kidId: kidId || null,
     type: 'health',

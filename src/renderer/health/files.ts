@@ -9,20 +9,10 @@ import { titled } from '../folders/dialog-title';
 import { pictureOf } from '../timeline/picture';
 import { momentById } from '../timeline/store';
 
-interface Opener {
-  /** Blank when it opened, else why not. */
-  openPath(path: string): Promise<string>;
-}
-
-export function canOpenFiles(): boolean {
-  return 'openPath' in kinhaven;
-}
-
 export async function openHealthPhoto(id: string): Promise<void> {
   const photo = _photoSrc(momentById(id)?.photo);
-  if (!photo) return;
   // A phone's photo may stand in the record itself: there is no file to open.
-  if (photo.startsWith('data:') || !canOpenFiles())
+  if (photo.startsWith('data:'))
     openDialog(html`${titled('Photo')}${pictureOf(photo, 'Photo')}`, {
       width: 760,
       className: 'health-photo',
@@ -31,11 +21,10 @@ export async function openHealthPhoto(id: string): Promise<void> {
 }
 
 export async function openHealthDocument(id: string): Promise<void> {
-  const path = momentById(id)?.attachment?.path;
-  if (path) await open(path);
+  await open(momentById(id)?.attachment?.path);
 }
 
-async function open(path: string): Promise<void> {
-  const problem = await (kinhaven as Partial<Opener>).openPath?.(path);
+async function open(path: string | undefined): Promise<void> {
+  const problem = path && (await kinhaven.openPath(path));
   if (problem) toast(problem);
 }

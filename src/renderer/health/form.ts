@@ -5,7 +5,7 @@ import type { HealthAttachment, Moment, PhotoField, Scope } from '../../shared/d
 import { $, toast } from '../core/basics';
 import { toDate } from '../core/dates';
 import { openDialog, type Dialog } from '../core/dialogs';
-import { call, isProvided } from '../core/hooks';
+import { call } from '../core/hooks';
 import type {} from '../core/kinhaven';
 import { html, render, update, type Html } from '../core/markup';
 import { _photoFlag, _photoSrc } from '../core/outbox';
@@ -29,11 +29,17 @@ interface Form {
   kind: string;
   photo: PhotoField;
   attachment: HealthAttachment | null;
+  /** Whether the parent has changed what is attached. */
+  isFileNew: boolean;
+  /** A file is on its way into the form. */
+  isAttaching: boolean;
   scope: Scope;
   /** Until the parent says who can see the record, the default of the person it is about does. */
   isScopeChosen: boolean;
   saving: boolean;
 }
+
+type AttachedFile = Pick<Form, 'photo' | 'attachment'>;
 
 let form: Form | null = null;
 
@@ -56,6 +62,8 @@ export function openHealthRecord(id = ''): void {
     kind: record ? record.hkind || 'other' : 'immunisation',
     photo: record?.photo ?? null,
     attachment: record?.attachment ?? null,
+    isFileNew: false,
+    isAttaching: false,
     scope: record ? (record.scope === 'shared' ? 'shared' : 'private') : _healthDefaultScope(person),
     isScopeChosen: !!record,
     saving: false,
@@ -98,52 +106,66 @@ export function chooseHrPerson(id: string): void {
   renderHrChoices();
 }
 
-export async function pickHealthAttachment(): Promise<void> {
-  const asking = form;
-  try {
-    const answer = await kinhaven.health.pickAttachment(valueOf('hrKid'));
-    if (!form || form !== asking) return;
-    if (!answer.ok) {
-      if (answer.error) toast(answer.error);
-      return;
+export function pickHealthAttachment(): Promise<void> {
+  return attach(async () => {
+    const answer = await kinhaven.health.pickAttachment(valueOf('hrKid')).catch(() => null);
+    if (!answer?.ok) {
+      const problem = answer ? answer.error : 'Could not attach that file';
+      if (problem) toast(problem);
+      return null;
     }
     const { path, name, mime, isImage } = answer;
-    form.photo = isImage ? path : null;
-    form.attachment = isImage ? null : { path, name, mime };
-    renderHrAttachPrev();
-  } catch {
-    toast('Could not attach that file');
-  }
+    return isImage ? { photo: path, attachment: null } : { photo: null, attachment: { path, name, mime } };
+  });
+}
+
+export function editHrPhoto(): Promise<void> {
+  return attach(async () => {
+    const edited = await call('openPhotoEditor', _photoSrc(form?.photo));
+    if (!edited) return null;
+    const saved = await kinhaven.photos.saveDataUrl(edited.dataUrl, `edited-health-${Date.now()}`);
+    if (saved.ok) return { photo: saved.path, attachment: null };
+    toast(`Could not save the edit: ${saved.error ?? ''}`);
+    return null;
+  });
 }
 
 export function removeHrAttachment(): void {
-  if (!form) return;
-  form.photo = form.attachment = null;
-  renderHrAttachPrev();
+  if (form) hold(form, { photo: null, attachment: null });
 }
 
-export async function editHrPhoto(): Promise<void> {
+async function attach(bring: () => Promise<AttachedFile | null>): Promise<void> {
   const asking = form;
-  const photo = _photoSrc(form?.photo);
-  if (!photo) return;
-  const edited = await call('openPhotoEditor', photo);
-  if (!edited || form !== asking) return;
-  const saved = await kinhaven.photos.saveDataUrl(edited.dataUrl, `edited-health-${Date.now()}`);
-  if (!saved.ok) return toast(`Could not save the edit: ${saved.error ?? ''}`);
-  if (!form || form !== asking) return;
-  form.photo = saved.path;
+  if (!asking) return;
+  asking.isAttaching = true;
+  try {
+    const file = await bring();
+    if (file && form === asking) hold(asking, file);
+  } finally {
+    asking.isAttaching = false;
+  }
+}
+
+function hold(holder: Form, file: AttachedFile): void {
+  Object.assign(holder, file, { isFileNew: true });
   renderHrAttachPrev();
 }
 
 export async function saveHealthRecord(): Promise<void> {
   const asked = form;
   if (!(await wordsWritten()) || !form || form !== asked || form.saving) return;
-  const { dialog, photo, attachment } = form;
-  const fields = readForm(form);
-  if (!fields.title && !fields.text && !photo && !attachment) return toast('Add a title or a note first');
-  form.saving = true;
-  // Another device may have deleted the record since the form was opened; what was written isn't lost then.
+  if (form.isAttaching) {
+    form.isAttaching = false;
+    return toast('The attachment isn’t here yet — save again to go without it');
+  }
+  // Since the form was opened, the record's photo may have come home from a phone, and another device may have deleted
+  // the record. What was written isn't lost then.
   const held = form.record && momentById(form.record.id);
+  const fields = readForm(form, held && !form.isFileNew ? held : form);
+  if (!fields.title && !fields.text && !fields.photo && !fields.attachment)
+    return toast('Add a title or a note first');
+  const { dialog } = form;
+  form.saving = true;
   const said = held ? await change(held, fields) : saidOf(await addEvent(fields), 'Health record saved ✓');
   dialog.close();
   toast(said);
@@ -166,7 +188,7 @@ async function change(record: Moment, fields: Partial<Moment>): Promise<string> 
   return saved ? `Health record saved ✓${copy}` : NOT_SAVED;
 }
 
-function readForm({ kind, photo, attachment, scope }: Form): Partial<Moment> {
+function readForm({ kind, scope }: Form, { photo, attachment }: Partial<AttachedFile>): Partial<Moment> {
   const nextDue = valueOf('hrNext');
   return {
     type: 'health-record',
@@ -176,7 +198,7 @@ function readForm({ kind, photo, attachment, scope }: Form): Partial<Moment> {
     title: valueOf('hrTitle'),
     text: valueOf('hrNotes'),
     photo: photo || '',
-    attachment,
+    attachment: attachment ?? null,
     folderId: 'health',
     newsletterExclude: true,
     scope,
@@ -302,10 +324,12 @@ const EXTRAS: { [kind: string]: (record: Partial<Moment>) => Html } = {
     html`<p class="quiet wide">Attach the letter / report below — a photo of it or the PDF.</p>`,
 };
 
-function number(id: string, label: string, step: string, value: string | undefined): Html {
+function number(id: string, label: string, step: string, value = ''): Html {
+  // A field for numbers would throw away what a phone has written with its unit.
+  const type = Number.isNaN(Number(value)) ? 'text' : 'number';
   return html`<label class="labelled">
     <span>${label}</span>
-    <input id="${id}" class="field" type="number" min="0" step="${step}" value="${value}" />
+    <input id="${id}" class="field" type="${type}" min="0" step="${step}" value="${value}" />
   </label>`;
 }
 
@@ -325,10 +349,8 @@ export function renderHrAttachPrev(): void {
   </button>`;
   let held: Html | null = null;
   if (_photoSrc(photo))
-    held = html`<span id="hrPhoto" class="quiet">Loading preview…</span> ${
-        isProvided('openPhotoEditor') &&
-        html`<button class="button bare small" data-do="editHrPhoto">✏️ edit</button>`
-      }
+    held = html`<span id="hrPhoto" class="quiet">Loading preview…</span>
+      <button class="button bare small" data-do="editHrPhoto">✏️ edit</button>
       ${remove}`;
   else if (_photoFlag(photo)) held = html`<span class="quiet">📷 photo on its way</span>`;
   else if (attachment) held = html`<span>📄 ${attachment.name || 'document'}</span>${remove}`;

@@ -19,12 +19,14 @@ listenForDialogs();
 let disk: boolean;
 let calendar: Partial<CalendarEvent>[] | null;
 let picked: { path: string; name: string; mime: string; isImage: boolean };
+let copied: Promise<void>;
 
 beforeEach(() => {
   vi.useFakeTimers({ now: new Date(2026, 5, 15, 18) });
   document.body.innerHTML = '<section id="view-health"></section><i id="toast"></i>';
   disk = true;
   calendar = [];
+  copied = Promise.resolve();
   fakeBridge({
     'storage:set': () => disk,
     'calendar:upsert-event'(event) {
@@ -32,7 +34,7 @@ beforeEach(() => {
       calendar.push(event);
       return event as CalendarEvent;
     },
-    'health:pick-attachment': () => ({ ok: true, ...picked }),
+    'health:pick-attachment': () => copied.then(() => ({ ok: true, ...picked })),
     'image:data-url': () => ({ ok: true, dataUrl: 'data:image/png;base64,AA' }),
   });
   Object.assign(state, {
@@ -120,18 +122,19 @@ test('a record is written, changed into another kind, and read back', async () =
     '2026-06-01',
     '2026-07-01',
   ]);
+  kept!.growth = { height: '58 cm' };
   press('Growth');
   at('hrWeight').value = '4.3';
   disk = false;
   press('Save record');
   await settled();
   expect(state.events).toEqual([
-    { ...written, id, addedAt, hkind: 'growth', growth: { weight: '4.3', height: '', head: '' } },
+    { ...written, id, addedAt, hkind: 'growth', growth: { weight: '4.3', height: '58 cm', head: '' } },
   ]);
   expect(toast()).toContain('Couldn’t write to this computer’s disk');
 });
 
-test('a record has a photo or a document, and one that is on its way stays', async () => {
+test('a record has a photo or a document, and none is lost on its way', async () => {
   state.events = [record('r', { photo: 1, title: 'Rash' })];
   renderHealth();
   expect(text('.health-row .deeds')[0]).toContain('📷 photo on its way');
@@ -139,6 +142,11 @@ test('a record has a photo or a document, and one that is on its way stays', asy
   press('Save record');
   await settled();
   expect(state.events[0]?.photo).toBe(1);
+  open('r');
+  state.events[0]!.photo = '/archive/home.jpg';
+  press('Save record');
+  await settled();
+  expect(state.events[0]?.photo).toBe('/archive/home.jpg');
 
   open('r');
   const scan = { path: '/archive/health/ava/scan.pdf', name: 'scan.pdf', mime: 'application/pdf' };
@@ -154,6 +162,21 @@ test('a record has a photo or a document, and one that is on its way stays', asy
   press('Save record');
   await settled();
   expect(state.events[0]).toMatchObject({ photo: '', attachment: scan });
+  expect(text('.health-row .deeds button')[0]).toBe('📄 scan.pdf');
+
+  open('r');
+  let isCopied = (): void => undefined;
+  copied = new Promise((resolve) => (isCopied = resolve));
+  picked = { ...scan, path: '/archive/photos/big.jpg', isImage: true };
+  press('Attach a photo');
+  press('Save record');
+  await settled();
+  expect(toast()).toContain('The attachment isn’t here yet');
+  isCopied();
+  await settled();
+  press('Save record');
+  await settled();
+  expect(state.events[0]).toMatchObject({ photo: picked.path, attachment: null });
 });
 
 test('nobody to write about leads to the settings', () => {
@@ -243,7 +266,12 @@ test('a dose is logged now, and the last of each medicine is shown until the nex
     med: { name, dose: '5 mL' },
     ts: new Date(Date.now() - minutes * 60_000).toISOString(),
   });
-  state.events = [dose(240, 'nurofen'), dose(500, 'Nurofen'), dose(239, 'Nurofen', 'adult:admin')];
+  state.events = [
+    { ...dose(0, 'Nurofen'), ts: '' },
+    dose(240, 'nurofen'),
+    dose(500, 'Nurofen'),
+    dose(239, 'Nurofen', 'adult:admin'),
+  ];
   renderHealth();
   expect(text('#healthDoses li')).toEqual([
     '💊 Nurofen · 5 mL Hannah · ⚠️ 3h 59m ago — today 2:01 pm',

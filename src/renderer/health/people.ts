@@ -43,7 +43,10 @@ export function shareKey(personId: string | null | undefined): string {
   return personId || '_family';
 }
 
-/** The scope that a new record of this person starts with: shared for a child, until the family says otherwise. */
+/**
+ * Until the family says otherwise, a child's health is shared, and private is that of a parent or of everybody. A new
+ * record starts with it; doses and what else is filed under health always follow it.
+ */
 export function _healthDefaultScope(personId: string | null | undefined): Scope {
   const key = shareKey(personId);
   const { healthShare } = state.config;

@@ -32,15 +32,13 @@ const METRICS = [
 
 /** All that belongs to health, newest first; of one person when given. */
 export function _healthEvents(personId = ''): Moment[] {
-  return state.events
-    .filter(({ type, folderId, kidId }) => {
+  return newestFirst(
+    state.events.filter(({ type, folderId, kidId }) => {
       const isHealth =
         folderId === 'health' || type === 'health-record' || type === 'medicine' || type === 'health-note';
       return isHealth && (!personId || kidId === personId);
-    })
-    .map((moment) => ({ moment, at: timeOf(moment.ts) || 0 }))
-    .toSorted((a, b) => b.at - a.at)
-    .map(({ moment }) => moment);
+    }),
+  );
 }
 
 export function isRecord({ type }: Moment): boolean {
@@ -82,13 +80,12 @@ export function growthOf(items: readonly Moment[]): Metric[] | null {
 /** The last dose of each medicine that each person takes, newest first. */
 export function latestDoses(personId = ''): Moment[] {
   const latest = new Map<string, Moment>();
-  for (const dose of medEvents()) {
+  for (const dose of newestFirst(medEvents())) {
     if (!dose.med || (personId && dose.kidId !== personId)) continue;
     const key = `${dose.kidId}::${String(dose.med.name).toLowerCase()}`;
-    const held = latest.get(key);
-    if (!held || timeOf(dose.ts) > timeOf(held.ts)) latest.set(key, dose);
+    if (!latest.has(key)) latest.set(key, dose);
   }
-  return [...latest.values()].toSorted((a, b) => timeOf(b.ts) - timeOf(a.ts)).slice(0, DOSES_SHOWN);
+  return [...latest.values()].slice(0, DOSES_SHOWN);
 }
 
 /** The facts of a record in one line. */
@@ -114,6 +111,13 @@ function whenText({ nextDue }: Moment, days: number): string {
   if (days < 0) return `overdue · ${date}`;
   if (days < 2) return days ? 'tomorrow' : 'today';
   return `in ${days} days · ${date}`;
+}
+
+function newestFirst(moments: readonly Moment[]): Moment[] {
+  return moments
+    .map((moment) => ({ moment, at: timeOf(moment.ts) || 0 }))
+    .toSorted((a, b) => b.at - a.at)
+    .map(({ moment }) => moment);
 }
 
 function timeOf(time: string | undefined): number {

@@ -1,13 +1,11 @@
 // The Health view: whom it shows, what is coming up, how a child grows, the last doses, and the records themselves.
 
 import type { Moment } from '../../shared/document';
-import { hasAction } from '../core/actions';
 import { $, agoText } from '../core/basics';
 import { fmtWhen, toDate } from '../core/dates';
 import type {} from '../core/kinhaven';
 import { html, lines, update, type Html } from '../core/markup';
 import { _photoFlag, _photoSrc } from '../core/outbox';
-import { canOpenFiles } from './files';
 import './health.css';
 import { _hkind } from './kinds';
 import { _healthDefaultScope, _healthKid, _healthMembers, personName, selectedName } from './people';
@@ -230,21 +228,20 @@ function scopeBadge({ id, scope }: Moment): Html {
   </button>`;
 }
 
-function fileOf({ id, photo, attachment, _role }: Moment): Html | null {
+function fileOf({ id, photo, attachment }: Moment): Html | null {
   if (_photoSrc(photo)) return deed('openHealthPhoto', id, '📷 photo');
   if (_photoFlag(photo)) return html`<span>📷 photo on its way</span>`;
   if (!attachment) return null;
   const name = `📄 ${attachment.name || 'document'}`;
-  // Documents don't travel: the path of another computer leads nowhere here.
-  if (_role !== undefined) return html`<span>${name} — on the computer that added it</span>`;
-  return canOpenFiles() ? deed('openHealthDocument', id, name) : html`<span>${name}</span>`;
+  if (attachment.path) return deed('openHealthDocument', id, name);
+  // Of a document only the name travels.
+  return html`<span>${name} — on the computer that added it</span>`;
 }
 
 function deedsOf(item: Moment): Html | null {
   const { id } = item;
-  const canMove = hasAction('openSaveToFolder') && (isRecord(item) || item.folderId === 'health');
-  const move = canMove && deed('openSaveToFolder', id, '📁 move');
-  if (!isRecord(item)) return html`${move}`;
+  const move = deed('openSaveToFolder', id, '📁 move');
+  if (!isRecord(item)) return item.folderId === 'health' ? move : null;
   return html`${deed('openHealthRecord', id, '✏️ edit')} ${move}
   ${deed('deleteEventConfirm', id, '🗑 delete', 'delete')}`;
 }

@@ -7,12 +7,14 @@ import { _peDefaults } from './params';
 import { editMomentPhoto, revertMomentPhoto } from './moment-photo';
 
 let disk: boolean;
+let confirmed: ReturnType<typeof vi.fn>;
 let refreshed: string[];
 let saved: { dataUrl: string; name?: string }[];
 
 beforeEach(() => {
   document.body.innerHTML = '<i id="toast"></i>';
-  vi.stubGlobal('confirm', () => true);
+  confirmed = vi.fn(() => true);
+  vi.stubGlobal('confirm', confirmed);
   vi.spyOn(Date, 'now').mockImplementation(() => 5000 + saved.length);
   disk = true;
   saved = [];
@@ -59,7 +61,8 @@ test('edits keep the first original, a revert brings it back, and each tells the
   });
   expect(toast()).toBe('Photo updated ✓ — ↩ original brings the untouched one back');
 
-  await revertMomentPhoto(moment.id);
+  await Promise.all([revertMomentPhoto(moment.id), revertMomentPhoto(moment.id)]);
+  expect(confirmed).toHaveBeenCalledTimes(1);
   expect(moment).toEqual({
     id: moment.id,
     photo: '/archive/sea.jpg',

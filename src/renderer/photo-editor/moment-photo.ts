@@ -32,6 +32,8 @@ export async function revertMomentPhoto(id: string): Promise<void> {
   const original = moment?.origPhoto;
   if (!original) return;
   if (!(await isHere(original))) return toast('The original isn’t on this computer, so the edit stays');
+  // A second click, or another device, may have put it back in the meantime.
+  if (moment.origPhoto !== original) return;
   if (!confirm('Put back the original photo? The edited version is replaced everywhere it synced.')) return;
   delete moment.origPhoto;
   await change(moment, original, false);

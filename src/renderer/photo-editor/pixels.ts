@@ -121,8 +121,7 @@ function paint({ data, width, height }: Pixels, red: Table, green: Table, blue: 
         // 0 in the middle, 1 in a corner.
         const distance = Math.sqrt(across[x]! + down);
         if (distance > 0.45) {
-          const towards = (distance - 0.45) / 0.55;
-          const light = 1 - vignette * 0.75 * towards * towards;
+          const light = 1 - vignette * 0.75 * square((distance - 0.45) / 0.55);
           r *= light;
           g *= light;
           b *= light;

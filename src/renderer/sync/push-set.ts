@@ -8,6 +8,7 @@ import { call, provide } from '../core/hooks';
 import { state } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { _folderIsAdminOnly, _folderIsLocalOnly } from '../folders/rules';
+import { _healthDefaultScope } from '../health/people';
 import { HEALTH_SCOPED } from '../timeline/moment';
 
 const PUSH_WAIT = 1500;
@@ -88,15 +89,8 @@ export function syncPushSoon(): void {
 
 function isShared(moment: Moment): boolean {
   if (HEALTH_SCOPED.includes(moment.type)) return moment.scope === 'shared';
-  return (moment.folderId !== 'health' && moment.type !== 'medicine') || isHealthShared(moment.kidId);
-}
-
-/** What a family never decided on is shared for a child, and private for a parent or for all of them. */
-function isHealthShared(person: string | null | undefined): boolean {
-  const key = person || '_family';
-  const { healthShare } = state.config;
-  if (healthShare && Object.hasOwn(healthShare, key)) return healthShare[key] === 'shared';
-  return state.family.some(({ id }) => id === key);
+  const isHealth = moment.folderId === 'health' || moment.type === 'medicine';
+  return !isHealth || _healthDefaultScope(moment.kidId) === 'shared';
 }
 
 function isKeptBack(folderId: string | null | undefined): boolean {
