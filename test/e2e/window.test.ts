@@ -105,6 +105,16 @@ test.each(['reload', 'close', 'quit'])('a timeline saved right before a %s reach
   expect(saved).toEqual([30_000]);
 });
 
+test('a date field begins with the day', async () => {
+  const { browser, evaluate } = await open();
+  await evaluate(`document.body.innerHTML = '<input type="date" />'`);
+  const { nodes } = await browser.page.send('Accessibility.getFullAXTree');
+  const parts = nodes
+    .filter(({ role }) => role?.value === 'spinbutton')
+    .map(({ name }) => String(name?.value));
+  expect(parts.map((each) => each.split(' ')[0])).toEqual(['Day', 'Month', 'Year']);
+});
+
 test('the window never stays smaller than it may be', async () => {
   const { browser } = await open();
   const { windowId } = await browser.devtools.send('Browser.getWindowForTarget', {

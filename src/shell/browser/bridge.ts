@@ -24,8 +24,8 @@ export interface Bridge {
 
 /** Above this a message to the page crosses as a file, in a sixth of the time that the pipe takes. */
 const LARGE = 64 * 1024;
-/** How much of a message from the page one read asks for. */
-const PART = 1024 * 1024;
+/** How much of a message from the page one read asks for. Longer texts take the host several times as long. */
+const PART = 64 * 1024;
 
 /** The page's side of one load: its script context and the objects that it handed over. */
 interface Page {

@@ -104,6 +104,8 @@ function flags({
     '--disable-backgrounding-occluded-windows',
     '--disable-renderer-backgrounding',
     '--disable-features=IntensiveWakeUpThrottling,CalculateNativeWinOcclusion,Translate',
+    // Date and time fields are written the page's way, whatever the browser's own language.
+    '--enable-features=LangAttributeAwareFormControlUI',
     ...(platform === 'linux' ? ['--class=Kinhaven'] : []),
     // The browser's sandbox refuses to run for root.
     ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
