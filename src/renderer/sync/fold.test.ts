@@ -57,6 +57,23 @@ test('of two captions the later stands, whichever arrives first and however ofte
   expect(texts()).toEqual(['First steps', 'mine']);
 });
 
+test('what a parent corrected in a phone’s health record outlasts a second delivery', async () => {
+  const written = {
+    kind: 'health-op',
+    id: 'rash',
+    op: 'upsert',
+    ts: '2026-03-01',
+    updatedAt: 5,
+    text: 'Rsh',
+  };
+  await fold(written);
+  state.events[0]!.text = 'Rash';
+  await fold(written);
+  expect(texts()).toEqual(['Rash']);
+  await fold({ ...written, op: 'delete', updatedAt: 6 }, { ...written, updatedAt: 6, text: 'Mine alone' });
+  expect(texts()).toEqual(['Mine alone']);
+});
+
 test('a list item that was deleted after its last change stays deleted', async () => {
   const item = (id: string, ts: number) => ({
     kind: 'list-op',

@@ -47,6 +47,9 @@ function thingOf(op: Fields): string {
     case 'event-del':
       // Each is judged by its sender's rights, so only its own repetition is one too many.
       return named(op.kind, op.id);
+    case 'health-op':
+      // A record that turns private is deleted and written again at nearly the same time.
+      return named(op.op === 'delete' || op._deleted ? 'no health record' : 'health record', op.id);
     case 'health-share-op':
       return named(op.kind, op.kidKey);
     case 'people-nl-op':
@@ -85,6 +88,8 @@ function named(what: unknown, id: unknown): string {
 }
 
 function changedAt(op: Fields): number {
+  // Its `ts` is the day that the record tells of.
+  if (op.kind === 'health-op') return asTime(op.updatedAt);
   const copied = isOfFullCopy(op) && [op.item, op.container, op.folder, op.rule].find(isRecord);
   return (copied && asTime(copied.updatedAt)) || asTime(op.ts);
 }
