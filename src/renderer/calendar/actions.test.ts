@@ -60,6 +60,7 @@ test('each day of a series is ticked for itself, a one-off event once, and only 
   await Promise.all(['2026-01-12', '2026-01-26', '2026-01-26'].map((day) => toggleCalDone('swim_1', day)));
   expect(events()[0]?.doneDates).toEqual(['2026-01-12', '2026-01-19']);
   await toggleCalDone('swim_2', '2026-01-19');
+  await toggleCalDone('swim', '');
   expect(events()[0]?.doneDates).toEqual(['2026-01-12']);
   vi.advanceTimersByTime(2000);
   expect(syncs).toBe(1);
@@ -121,6 +122,15 @@ test('a deletion is kept for the other devices until the event comes back', asyn
   mirrorCalEvent({ id: 'b', title: 'Swim' });
   mirrorCalEvent({ id: 'a' });
   expect(state.calendar).toEqual({ events: [{ id: 'b', title: 'Swim' }, { id: 'a' }], deleted: [] });
+});
+
+test('a change made here is later than what it changes, also when the other device’s clock is ahead', async () => {
+  const ahead = noon.getTime() + 90_000;
+  state.calendar.events = [{ id: 'dentist', date: '2026-01-05', updatedAt: ahead }];
+  await toggleCalDone('dentist', '');
+  expect(events()[0]).toMatchObject({ done: true, updatedAt: ahead + 1 });
+  await deleteCalendarEvent('dentist');
+  expect(state.calendar.deleted).toEqual([{ id: 'dentist', at: ahead + 2 }]);
 });
 
 test('the search finds titles and notes a year back and ahead, and shows them as text', () => {

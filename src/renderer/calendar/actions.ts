@@ -17,6 +17,8 @@ import { changeCalEvent, shareCalEvent } from './store';
 export async function toggleCalDone(id: string, ymd: DayText): Promise<void> {
   const event = await changeCalEvent(_calBaseId(id), ({ recurring, doneDates, done }) => {
     if (!recurring) return { done: !done };
+    // The form ticks off one-off events; this one has become a series since it was opened.
+    if (!ymd) return null;
     const ticked = doneDates ?? [];
     const others = ticked.filter((day) => day !== ymd);
     return { doneDates: others.length < ticked.length ? others : [...others, ymd].toSorted() };

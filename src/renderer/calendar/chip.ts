@@ -2,7 +2,7 @@
 
 import { _to12 } from '../../shared/days';
 import { html, type Html } from '../core/markup';
-import { _calDoneOn, _calEventById, type Occurrence } from './occurrences';
+import { _calDoneOn, isStored, type Occurrence } from './occurrences';
 import { _evKidColor } from './owners';
 
 /** The title is cut to the chip's width; the tooltip has it whole. */
@@ -22,7 +22,7 @@ export function _calChipHtml(occurrence: Occurrence, withCheck = false): Html {
 
 /** The circle that ticks it off; birthdays and holidays have none. */
 export function _calCkHtml(occurrence: Occurrence): Html | null {
-  if (!_calEventById(occurrence.id)) return null;
+  if (!isStored(occurrence)) return null;
   const done = _calDoneOn(occurrence);
   const what = done ? 'Done — tap to undo' : 'Mark done';
   return html`<button
@@ -42,7 +42,7 @@ export function _calCkHtml(occurrence: Occurrence): Html | null {
  * Attributes for an element that stands for an occurrence: a click, Enter or Space opens its form, and `data-event-id`
  * says which one it is. On a birthday or a holiday a click does nothing, neither there nor on what lies below.
  */
-export function _calEditAttr({ id }: Occurrence): Html {
-  return html`data-do="openCalEvent" data-event-id="${id}"
-  ${_calEventById(id) && html`role="button" tabindex="0"`}`;
+export function _calEditAttr(occurrence: Occurrence): Html {
+  return html`data-do="openCalEvent" data-event-id="${occurrence.id}"
+  ${isStored(occurrence) && html`role="button" tabindex="0"`}`;
 }

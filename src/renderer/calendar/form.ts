@@ -11,7 +11,7 @@ import { openBumpChooser, showSaved, toggleCalDone } from './actions';
 import { formFields } from './form-fields';
 import { _calWhoValue, setCalWho } from './form-owner';
 import { _calEventById } from './occurrences';
-import { addCalendarEvent, mirrorCalEvent, removeCalEvent, shareCalEvent } from './store';
+import { addCalendarEvent, mirrorCalEvent, nextRevision, removeCalEvent, shareCalEvent } from './store';
 
 let form: Dialog | null = null;
 /** The stored event that is being changed; null for a new one. */
@@ -162,7 +162,7 @@ function readForm() {
     recEvery: onWeekdays ? Math.max(1, Number(valueOf('calWdEvery')) || 1) : null,
     dayOfWeek: recurring && writeDate(date, { weekday: 'long' }),
     startDate: recurring && date,
-    updatedAt: Date.now(),
+    updatedAt: nextRevision(edited?.id ?? ''),
   };
 }
 

@@ -96,6 +96,10 @@ test('the owner filter hides only what is somebody else’s', () => {
     '111111',
   ]);
 
+  // Nobody could switch off the filter of a child that left the family.
+  setCalWhoFilter('kid:gone');
+  expect(_calWhoVisible({ who: 'admin' })).toBe(true);
+
   expect([...events, { who: 'kid:gone' }].map(calWhoLabel)).toEqual([
     '',
     'Both parents',

@@ -38,12 +38,7 @@ export function expandCalEvents(
   for (const event of state.calendar.events) {
     if (!event.date || !wanted(event)) continue;
     const title = titleKey(event);
-    const mark = canonRecur(event.recurring) === 'weekdays' ? '_wd' : '_';
-    let copies = 0;
-    for (const date of occurrencesInRange(event, start, end)) {
-      if (date === event.date) add(event as Occurrence, title);
-      else add({ ...event, id: `${event.id}${mark}${++copies}`, date, _isRecurringInstance: true }, title);
-    }
+    for (const occurrence of occurrencesOf(event, start, end)) add(occurrence, title);
   }
   for (const birthday of birthdayCalendarEvents()) {
     const midnight = toDate(birthday.date).setHours(0, 0, 0, 0);
@@ -55,6 +50,22 @@ export function expandCalEvents(
   return [...found.values()].toSorted(
     (a, b) => compare(a.date, b.date) || compare(a.time || '00:00', b.time || '00:00'),
   );
+}
+
+/** One event on each of its days between two moments. */
+export function occurrencesOf(event: CalendarEvent, start: Date, end: Date): Occurrence[] {
+  const mark = canonRecur(event.recurring) === 'weekdays' ? '_wd' : '_';
+  let copies = 0;
+  return occurrencesInRange(event, start, end).map((date) =>
+    date === event.date
+      ? (event as Occurrence)
+      : { ...event, id: `${event.id}${mark}${++copies}`, date, _isRecurringInstance: true },
+  );
+}
+
+/** Birthdays and holidays are only worked out: there is nothing behind them to open, tick off or delete. */
+export function isStored({ _isBirthday, _isHoliday }: Occurrence): boolean {
+  return !_isBirthday && !_isHoliday;
 }
 
 /** The id of the event behind an occurrence. */

@@ -31,6 +31,8 @@ export function setCalWhoFilter(who: string): void {
 
 /** Draws the filter's chips with everybody's current names. */
 export function _paintWhoNames(): void {
+  // A child that left the family left no chip to switch its filter off.
+  if (_calWhoFilter.startsWith('kid:') && !kidById(_calWhoFilter.slice(4))) _calWhoFilter = 'all';
   const chip = (who: string, label: Html): Html =>
     html`<button
       class="chip ${who === _calWhoFilter && 'on'}"

@@ -2,6 +2,7 @@
 // follows each of its answers.
 
 import type { CalendarEvent, Milliseconds } from '../../shared/document';
+import { asTime } from '../../shared/ops-reducer/foreign';
 import { toast } from '../core/basics';
 import { openConfirm } from '../core/dialogs';
 import type {} from '../core/kinhaven';
@@ -31,7 +32,7 @@ export async function addCalendarEvent(event: Partial<CalendarEvent>): Promise<C
  * made on another device.
  */
 export async function deleteCalendarEvent(id: string, at?: Milliseconds): Promise<void> {
-  const answer = await kinhaven.calendar.deleteEvent(id, at);
+  const answer = await kinhaven.calendar.deleteEvent(id, at ?? nextRevision(id));
   const { calendar } = state;
   calendar.events = calendar.events.filter((event) => event.id !== id);
   if (answer?.tombstone)
@@ -67,7 +68,7 @@ async function changeNow(id: string, change: Change): Promise<CalendarEvent | nu
   if (!fields) return null;
   const before = { ...event };
   // Stamped before it is on disk, so that an older revision that arrives meanwhile doesn't win.
-  Object.assign(event, fields, { updatedAt: Date.now() });
+  Object.assign(event, fields, { updatedAt: nextRevision(id) });
   try {
     await kinhaven.calendar.upsertEvent(event);
     return event;
@@ -80,6 +81,17 @@ async function changeNow(id: string, change: Change): Promise<CalendarEvent | nu
     toast('That couldn’t be saved, so nothing was changed. Please try again.');
     return null;
   }
+}
+
+/**
+ * The stamp of a change that is made now. The clocks of a family's devices differ: it is always later than what it
+ * changes, or the device whose clock is ahead would keep its own.
+ */
+export function nextRevision(id: string): Milliseconds {
+  const { events, deleted } = state.calendar;
+  const changed = events.find((event) => event.id === id)?.updatedAt;
+  const deletedAt = deleted.find((tombstone) => tombstone.id === id)?.at;
+  return Math.max(Date.now(), asTime(changed) + 1, asTime(deletedAt) + 1);
 }
 
 /** Tells the family's other devices soon, unless the event is this computer's own. */

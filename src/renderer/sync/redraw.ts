@@ -26,7 +26,7 @@ function viewsOf({ events, calendar, lists, settings, newsletters, triage }: Arr
     ...(events ? ['timeline', 'health', 'gallery', 'today', 'letters'] : []),
     ...(calendar ? ['calendar', 'today', 'timeline'] : []),
     ...(lists ? ['lists', 'letters', 'calendar', 'today', 'timeline'] : []),
-    ...(settings ? ['settings', 'family', 'health'] : []),
+    ...(settings ? ['settings', 'family', 'health', 'calendar'] : []),
     ...(newsletters ? ['newsletter'] : []),
     ...(triage ? ['inbox'] : []),
   ];

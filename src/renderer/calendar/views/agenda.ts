@@ -1,8 +1,6 @@
 // The agenda: one row for each entry, two months either side of the cursor.
 
-import { _ymdLocal, fmtDate, getTodayStr } from '../../../shared/days';
-import type { CalendarEvent } from '../../../shared/document';
-import { canonRecur, occurrencesInRange } from '../../../shared/recur';
+import { _calAddDaysStr, _ymdLocal, fmtDate, getTodayStr } from '../../../shared/days';
 import { $, kidById } from '../../core/basics';
 import { writeDate } from '../../core/dates';
 import { html, lines, update, type Html } from '../../core/markup';
@@ -11,7 +9,7 @@ import { birthdayCalendarEvents } from '../../people/birthdays';
 import { _calCkHtml, _calEditAttr } from '../chip';
 import { holidayCalendarEvents } from '../holidays';
 import { recurringLabel } from '../labels';
-import { _calDoneOn, _calEventById, type Occurrence } from '../occurrences';
+import { _calDoneOn, isStored, occurrencesOf, type Occurrence } from '../occurrences';
 import { _calWhoFilter, _calWhoVisible, calWhoLabel } from '../owners';
 import { _calCursor, cursorDay, daysFrom, midnightOf } from './cursor';
 
@@ -46,7 +44,7 @@ export function renderCalAgenda(): void {
 function entriesBetween(from: Date, to: Date): Occurrence[] {
   const entries = [
     ...state.calendar.events.flatMap((event) =>
-      event.recurring && event.date ? datesOf(event, from, to) : [event as Occurrence],
+      event.recurring && event.date ? occurrencesOf(event, from, to) : [event as Occurrence],
     ),
     ...birthdayCalendarEvents(),
     ...holidayCalendarEvents(_ymdLocal(from), _ymdLocal(to)),
@@ -55,19 +53,9 @@ function entriesBetween(from: Date, to: Date): Occurrence[] {
   return entries.toSorted((a, b) => (day(a) < day(b) ? -1 : day(a) > day(b) ? 1 : 0));
 }
 
-function datesOf(event: CalendarEvent, from: Date, to: Date): Occurrence[] {
-  const mark = canonRecur(event.recurring) === 'weekdays' ? '_wd' : '_';
-  let copies = 0;
-  return occurrencesInRange(event, from, to).map((date) =>
-    date === event.date
-      ? (event as Occurrence)
-      : { ...event, id: `${event.id}${mark}${++copies}`, date, _isRecurringInstance: true },
-  );
-}
-
 function row(entry: Occurrence): Html {
   const { id, date, time, title, notes, scope, source, recurring } = entry;
-  const stored = _calEventById(id);
+  const stored = isStored(entry);
   const isDone = _calDoneOn(entry);
   const details = [
     `${fmtDate(date)}${time ? ` at ${time}` : ''}${recurring ? ` (${recurringLabel(entry)})` : ''}`,
@@ -113,7 +101,7 @@ function nothingYet(): Html {
   const today = getTodayStr();
   return html`<div class="cal-empty">
     <p>No calendar events yet. School dates, appointments, and birthdays will show here.</p>
-    ${daysFrom(_ymdLocal(new Date(new Date(_calCursor).setDate(_calCursor.getDate() - 3))), 7).map(
+    ${daysFrom(_calAddDaysStr(cursorDay(), -3), 7).map(
       (day) =>
         html`<div class="cal-empty-day ${day === today && 'today'}">
           <b>${writeDate(day, { weekday: 'short' })}</b>

@@ -47,7 +47,7 @@ export function daysFrom(first: DayText, count: number): DayText[] {
 export function shownByDay(first: DayText, last: DayText): Map<DayText, Occurrence[]> {
   const byDay = new Map<DayText, Occurrence[]>();
   const end = new Date(midnightOf(last).setHours(23, 59, 59));
-  for (const occurrence of expandCalEvents(midnightOf(first), end).filter(_calWhoVisible)) {
+  for (const occurrence of expandCalEvents(midnightOf(first), end, _calWhoVisible)) {
     const ofDay = byDay.get(occurrence.date);
     if (ofDay) ofDay.push(occurrence);
     else byDay.set(occurrence.date, [occurrence]);

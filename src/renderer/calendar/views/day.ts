@@ -16,7 +16,10 @@ export function dayContent(day: DayText, occurrences: readonly Occurrence[]): Ht
   const isToday = day === getTodayStr();
   return html`<button
       class="day-head ${isToday && 'today'}"
-      data-do="addCalOnDay" data-date="${day}" title="Add something on this day">
+      data-do="addCalOnDay"
+      data-date="${day}"
+      title="Add something on this day"
+    >
       <b>${writeDate(day, { weekday: 'short', day: 'numeric' })}</b>
       <span>${writeDate(day, { month: 'short' })}</span>
       ${isToday && html`<span class="badge">TODAY</span>`}
@@ -30,8 +33,7 @@ export function dayContent(day: DayText, occurrences: readonly Occurrence[]): Ht
     ${
       !occurrences.length &&
       html`<button class="free" data-do="addCalOnDay" data-date="${day}">✨ Free</button>`
-    }
-  </section>`;
+    }`;
 }
 
 /** The rows of a timetable; a click on one begins an event at its hour. */

@@ -16,7 +16,7 @@ const block = () => document.querySelector<HTMLElement>('[data-event-id="dentist
 const blockDay = () => block()?.closest<HTMLElement>('.cal-day')?.dataset['date'];
 const toasted = () => document.getElementById('toast')!.textContent;
 
-/** This test's page has no layout: the pointer is over the heading of a day, whatever its position. */
+/** This test's page has no layout: the pointer is over the heading of a day, wherever it is in the box of days. */
 function pointer(type: string, y: number, target: EventTarget = document): void {
   target.dispatchEvent(
     new PointerEvent(type, { bubbles: true, isPrimary: true, pointerId: 1, button: 0, clientY: y }),
@@ -39,6 +39,7 @@ beforeEach(() => {
   });
   setCalView('day');
   calendarToday();
+  document.getElementById('calScroller')!.getBoundingClientRect = () => new DOMRect(0, 0, 800, 600);
   document.elementFromPoint = () => document.querySelector(`.cal-day[data-date="${MOVED}"] .day-head`);
 });
 afterEach(() => vi.useRealTimers());
@@ -54,6 +55,11 @@ test('a drop on another day keeps the time, the duration and everything else', a
   state.calendar.events.push({ id: 'new', title: 'New', date: '2026-01-13', time: '08:00' });
   renderCalendar();
   expect(document.querySelector('[data-event-id="new"]')).toBeNull();
+  // Near the lower edge the days pass under the pointer, which rests on none of them.
+  pointer('pointermove', 590);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(document.querySelector('.unfolded')).toBeNull();
+  pointer('pointermove', 140);
   await vi.advanceTimersByTimeAsync(300);
   expect(document.querySelectorAll('.unfolded .hour')).toHaveLength(12);
 

@@ -193,8 +193,11 @@ function tick(drag: Drag): void {
   const above = top + EDGE - drag.y;
   const below = drag.y - (bottom - EDGE);
   const speed = Math.min(26, Math.max(7, Math.max(above, below) / 5));
+  const before = box.scrollTop;
   if (above > 0) box.scrollTop -= speed;
   else if (below > 0) box.scrollTop += speed;
+  // The pointer rests on no day while days pass under it.
+  if (box.scrollTop !== before) lifted.hovered = null;
   _dvMove(drag, lifted);
 }
 

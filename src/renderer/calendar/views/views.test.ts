@@ -4,7 +4,10 @@ import type { CalendarEvent } from '../../../shared/document';
 import { listenForActions } from '../../core/actions';
 import { fakeBridge } from '../../core/fake-bridge';
 import { state } from '../../core/state';
+import { noArrivals } from '../../sync/arrivals';
+import { redraw } from '../../sync/redraw';
 import { calendar } from '../index';
+import { setCalWhoFilter } from '../owners';
 import { calendarViews } from './index';
 import { calendarToday, calJumpToDate, calNavNext, calNavPrev, setCalView } from './view';
 
@@ -94,6 +97,14 @@ test('a day says what is on it, whose it is and what can be done with it', () =>
     'Sun 1 Feb ＋ ✓ Camp',
     'Mon 2 Feb ＋ ✨ Free',
   ]);
+  // Two children at the same training: the filter finds the one that it is for.
+  state.calendar.events.push(
+    event('Squad', '2026-02-02', { who: 'kid:theo' }),
+    event('squad', '2026-02-02', { who: 'kid:ava' }),
+  );
+  setCalWhoFilter('kid:ava');
+  expect(words('.cal-day')[2]).toBe('Mon 2 Feb ＋ ✓ squad');
+  setCalWhoFilter('all');
   // A series can't be dragged and doesn't say so.
   expect(
     page('.cal-block')
@@ -142,4 +153,10 @@ test('the agenda lists two months either side, with what can be done to each ent
     'Sat 31 Jan ← Today',
     'Sun 1 Feb Add an event',
   ]);
+});
+
+test('holidays show as soon as the region that a phone chose arrives', () => {
+  state.config = { holidayRegion: 'AU-QLD' };
+  redraw({ ...noArrivals('admin'), settings: true });
+  expect(words('.cal-chip')).toContain('🎉 Australia Day');
 });
