@@ -44,7 +44,7 @@ test.each([
 ] as const)('an app in the downloads folder is %s, and asked about once', async (_, answer, installed) => {
   const dir = folder();
   const applications = join(dir, 'Applications');
-  const bundle = join(dir, 'Downloads', 'Kinhaven.app');
+  const bundle = join(dir, 'Downloads', 'Kinhaven 2.app');
   for (const each of [applications, join(bundle, 'Contents')]) mkdirSync(each, { recursive: true });
   if (installed) mkdirSync(join(applications, 'Kinhaven.app'));
   writeFileSync(join(bundle, 'Contents', 'node'), '');
@@ -66,8 +66,8 @@ test.each([
   expect(names).toEqual(answer === 0 ? ['ask', 'relaunchAfterExit', 'quit'] : ['ask']);
   const text = JSON.stringify(shell.calls[0]);
   expect(text.match(/your Downloads folder/g)?.length).toBe(installed ? 2 : 1);
-  expect([existsSync(bundle), readdirSync(applications).length]).toEqual([
+  expect([existsSync(bundle), readdirSync(applications)]).toEqual([
     answer === 1 || installed,
-    answer === 1 ? 0 : 1,
+    answer === 1 ? [] : ['Kinhaven.app'],
   ]);
 });

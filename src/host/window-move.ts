@@ -1,8 +1,8 @@
 // macOS: offers to move the app out of the downloads folder or the installer's disk image.
 
 import { execFile } from 'node:child_process';
-import { existsSync, renameSync, writeFileSync } from 'node:fs';
-import { basename, join } from 'node:path';
+import { existsSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { promisify } from 'node:util';
 import type { Shell } from '../shell/index';
 
@@ -30,7 +30,8 @@ export async function offerMoveToApplications({
 
   const onImage = executable.includes('/Volumes/');
   const place = onImage ? 'the installer disk image' : 'your Downloads folder';
-  const installed = join(applications, basename(bundle));
+  // A copy that was downloaded twice bears a number in its name.
+  const installed = join(applications, 'Kinhaven.app');
   const isInstalled = existsSync(installed);
   const question = isInstalled
     ? {
@@ -61,11 +62,17 @@ export async function offerMoveToApplications({
   }
 }
 
-/** What lies on another disk is copied, and stays there. */
+/** What lies on another disk is copied, and stays there. A copy that was cut off must not pass for an installed app. */
 async function move(bundle: string, to: string): Promise<void> {
   try {
     renameSync(bundle, to);
   } catch {
-    await promisify(execFile)('ditto', [bundle, to]);
+    const twin = `${to}.tmp-${process.pid}`;
+    try {
+      await promisify(execFile)('ditto', [bundle, twin]);
+      renameSync(twin, to);
+    } finally {
+      rmSync(twin, { recursive: true, force: true });
+    }
   }
 }

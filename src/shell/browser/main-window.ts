@@ -28,6 +28,7 @@ export async function openMainWindow(
 ): Promise<MainWindow> {
   const { devtools, page, pageId } = browser;
   let visible = true;
+  let isMaximized = false;
   let leaving = { to: '', at: -Infinity };
   let started = false;
   let loading = true;
@@ -99,6 +100,7 @@ export async function openMainWindow(
   });
   async function keepSize(): Promise<void> {
     const { windowId, bounds } = await devtools.send('Browser.getWindowForTarget', { targetId: pageId });
+    if (bounds.windowState !== 'minimized') isMaximized = bounds.windowState === 'maximized';
     if (bounds.windowState !== 'normal') return;
     const width = Math.max(bounds.width ?? 0, options.minWidth);
     const height = Math.max(bounds.height ?? 0, options.minHeight);
@@ -111,16 +113,19 @@ export async function openMainWindow(
     await Promise.race([bridge.settled().catch(() => undefined), wait(PATIENCE, null, { ref: false })]);
   }
 
-  async function setState(state: 'normal' | 'minimized'): Promise<void> {
-    const { windowId, bounds } = await devtools.send('Browser.getWindowForTarget', { targetId: pageId });
-    const change = state === 'minimized' || bounds.windowState === 'minimized';
-    if (change) await devtools.send('Browser.setWindowBounds', { windowId, bounds: { windowState: state } });
+  async function setState(...states: ('normal' | 'minimized' | 'maximized')[]): Promise<void> {
+    const { windowId } = await devtools.send('Browser.getWindowForTarget', { targetId: pageId });
+    for (const windowState of states)
+      await devtools.send('Browser.setWindowBounds', { windowId, bounds: { windowState } });
   }
 
   const window: MainWindow = {
     emit: bridge.emit,
     async show() {
-      await setState('normal');
+      const { bounds } = await devtools.send('Browser.getWindowForTarget', { targetId: pageId });
+      // The browser maximises a window only from its normal size.
+      if (bounds.windowState === 'minimized')
+        await setState('normal', ...(isMaximized ? ['maximized' as const] : []));
       await page.send('Page.bringToFront');
       visible = true;
     },
