@@ -31,11 +31,10 @@ export function openCalEventModal(
   form = openDialog(formFields(start, !!event), {
     width: 700,
     className: 'cal-form',
+    holdsWork: () => true,
     onClose: () => (form = edited = null),
   });
   edited = event;
-  // Marking text and a stray click must not throw away what was typed. Cancel and Escape do.
-  form.veil.addEventListener('click', keepOpen, true);
   form.veil.scrollTop = 0;
   setCalWho(event ? event.who || 'both' : state.config.isCoParent ? 'coparent' : 'admin');
   updateCalSelected();
@@ -171,10 +170,6 @@ function leaveForm(): string | undefined {
   const id = edited?.id;
   closeCalendarModal();
   return id;
-}
-
-function keepOpen(event: Event): void {
-  if (event.isTrusted && event.target === event.currentTarget) event.stopImmediatePropagation();
 }
 
 function valueOf(id: string): string {

@@ -63,7 +63,7 @@ function row(entry: Occurrence): Html {
     calWhoLabel(entry),
   ];
   return html`<article
-    class="cal-row ${isDone && 'done'} ${date === getTodayStr() && 'today'}"
+    class="cal-row ${isDone && 'done'}"
     data-key="${id}"
     ${_calEditAttr(entry)}
   >
