@@ -16,6 +16,8 @@ export interface DialogOptions {
   ignoresEscape?: boolean;
   /** Further classes of the card. */
   className?: string;
+  /** While it answers true, a click that misses the card doesn't throw its content away. Escape and Cancel do. */
+  holdsWork?(): boolean;
   /** Runs once for each time it was open, whichever way it closes. */
   onClose?(): void;
 }
@@ -38,7 +40,7 @@ export function openDialog(content: Html, options: DialogOptions = {}): Dialog {
     returnFocus(veil);
     options.onClose?.();
   };
-  closeOnBareClick(veil, close);
+  closeOnBareClick(veil, close, options);
   document.body.append(veil);
   veil.classList.add('show');
   takeFocus(veil);
@@ -55,7 +57,7 @@ export function keepDialog(id: string, content: Html, options: DialogOptions = {
     returnFocus(veil);
     options.onClose?.();
   };
-  closeOnBareClick(veil, close);
+  closeOnBareClick(veil, close, options);
   document.body.append(veil);
   return { veil, card: cardOf(veil), close };
 }
@@ -233,9 +235,11 @@ function cardOf(veil: HTMLElement): HTMLElement {
   return veil.querySelector<HTMLElement>('.dialog') ?? veil;
 }
 
-function closeOnBareClick(veil: HTMLElement, close: () => void): void {
+function closeOnBareClick(veil: HTMLElement, close: () => void, options: DialogOptions): void {
   veil.addEventListener('click', (event) => {
-    if (onBareVeil(event, veil)) close();
+    // Escape and buttons end here too, with a click that no person made.
+    const isMissed = event.isTrusted && options.holdsWork?.();
+    if (onBareVeil(event, veil) && !isMissed) close();
   });
 }
 

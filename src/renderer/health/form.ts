@@ -53,9 +53,9 @@ export function openHealthRecord(id = ''): void {
   const dialog = openDialog(frame(record, person), {
     width: 620,
     className: 'health-form',
+    holdsWork: () => !!valueOf('hrTitle') || !!valueOf('hrNotes') || !!form?.photo || !!form?.attachment,
     onClose: () => (form = null),
   });
-  dialog.veil.addEventListener('click', keepWork, true);
   form = {
     dialog,
     record,
@@ -209,12 +209,6 @@ function readForm({ kind, scope }: Form, { photo, attachment }: Partial<Attached
     ...(nextDue && { nextDue: toDate(nextDue).toISOString() }),
     ...(kind === 'allergy' && { severity: valueOf('hrSeverity') }),
   };
-}
-
-/** A click that misses the dialog must not throw away what is in it. Cancel and Escape do. */
-function keepWork(event: MouseEvent): void {
-  const hasWork = !!valueOf('hrTitle') || !!valueOf('hrNotes') || !!form?.photo || !!form?.attachment;
-  if (event.isTrusted && event.target === event.currentTarget && hasWork) event.stopImmediatePropagation();
 }
 
 function frame(record: Moment | null, person: string | null | undefined): Html {

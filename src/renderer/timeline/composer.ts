@@ -48,16 +48,14 @@ let dialog: Dialog | null = null;
 export function openComposer(folderId: string | null = null): void {
   closeComposer();
   comp = emptied(folderId);
-  dialog = openDialog(frame(), { width: 560, className: 'composer', onClose: () => (dialog = null) });
+  dialog = openDialog(frame(), {
+    width: 560,
+    className: 'composer',
+    holdsWork: () => !!field()?.value.trim() || !!comp.photo || !!comp.video,
+    onClose: () => (dialog = null),
+  });
   Object.assign(dialog.card.dataset, { onDragover: 'compDragOver', onDrop: 'compDrop' });
-  dialog.veil.addEventListener('click', keepWork, true);
   renderComposer();
-}
-
-/** A click that misses the dialog must not throw away what is in it. Cancel and Escape do. */
-function keepWork(event: MouseEvent): void {
-  const hasWork = !!field()?.value.trim() || !!comp.photo || !!comp.video;
-  if (event.isTrusted && event.target === event.currentTarget && hasWork) event.stopImmediatePropagation();
 }
 
 export function closeComposer(): void {
