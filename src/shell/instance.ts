@@ -1,7 +1,7 @@
 // One running copy for each user-data folder: the first listens, a later one hands its command line over and ends.
 
 import { createHash } from 'node:crypto';
-import { mkdirSync, rmSync } from 'node:fs';
+import { mkdirSync, rmSync, statSync } from 'node:fs';
 import { connect, createServer, type Server } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -22,9 +22,10 @@ export async function claimSingleInstance(
   if (platform !== 'win32') mkdirSync(userDataDir, { recursive: true });
   for (let tries = 0; tries < 3; tries++) {
     if (await listen(address, onSecond)) return true;
+    const found = markOf(address);
     if (await handOver(address, argv)) return false;
-    // Nobody answers: a copy that was killed left its socket behind.
-    if (platform !== 'win32') rmSync(address, { force: true });
+    // Nobody answers: a copy that was killed left its socket behind. Another launch may have put its own there since.
+    if (platform !== 'win32' && markOf(address) === found) rmSync(address, { force: true });
   }
   return false;
 }
@@ -35,6 +36,13 @@ function addressOf(userDataDir: string, platform: NodeJS.Platform): string {
   const socket = join(userDataDir, 'instance.sock');
   // Systems cut the address of a socket off after about 100 bytes.
   return Buffer.byteLength(socket) < 100 ? socket : join(tmpdir(), `${name}.sock`);
+}
+
+/** Blank for a pipe of Windows, which goes with its process. */
+function markOf(address: string): string {
+  if (address.startsWith('\\\\')) return '';
+  const found = statSync(address, { throwIfNoEntry: false });
+  return found ? `${found.ino} ${found.ctimeMs}` : '';
 }
 
 function listen(address: string, onSecond: (argv: string[]) => void): Promise<Server | null> {

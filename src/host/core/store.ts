@@ -16,6 +16,7 @@ import type { Handlers } from '../../shared/bridge/table';
 import { Written } from '../../shell/index';
 import { _atomicWriteSync } from './atomic-write';
 import type { Host } from './host';
+import { asideName, isRunning } from './private-file';
 
 const LARGE = 64 * 1024;
 /** How many members of a list become one text. */
@@ -63,7 +64,7 @@ export function createStore({ dataDir, log, now }: Pick<Host, 'dataDir' | 'log' 
   const inTheWay = new Set<string>();
 
   function setAside(key: string, file: string): void {
-    const aside = `${file}.unreadable-${now()}`;
+    const aside = asideName(file, now());
     renameSync(file, aside);
     inTheWay.delete(file);
     log('store', `The record "${key}" can't be read. It is kept as ${aside}.`);
@@ -169,13 +170,4 @@ function* textOf(value: unknown): Iterable<string> {
 
 function isMissing(error: unknown): boolean {
   return (error as NodeJS.ErrnoException).code === 'ENOENT';
-}
-
-function isRunning(pid: number): boolean {
-  try {
-    process.kill(pid, 0);
-    return true;
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'EPERM';
-  }
 }
