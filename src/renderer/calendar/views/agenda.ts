@@ -62,11 +62,7 @@ function row(entry: Occurrence): Html {
     kidById(entry.kidId)?.name,
     calWhoLabel(entry),
   ];
-  return html`<article
-    class="cal-row ${isDone && 'done'}"
-    data-key="${id}"
-    ${_calEditAttr(entry)}
-  >
+  return html`<article class="cal-row ${isDone && 'done'}" data-key="${id}" ${_calEditAttr(entry)}>
     <div>
       <h3>
         ${_calCkHtml(entry)}<span>${title}</span>
