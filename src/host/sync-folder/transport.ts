@@ -5,6 +5,7 @@ import { createHash } from 'node:crypto';
 import { existsSync, readdirSync, statSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setImmediate as othersTurn } from 'node:timers/promises';
 import type { sync } from '../../shared/bridge/sync';
 import type { Handlers } from '../../shared/bridge/table';
 import type { Failure, Result } from '../../shared/result';
@@ -36,6 +37,8 @@ export interface FolderSyncOptions extends Pick<Host, 'dataDir' | 'log' | 'now'>
  * of photos come out just below that.
  */
 const PHOTOS_MAX = 300_000_000;
+/** So many items are looked at before the page's other requests have their turn. */
+const STEP = 250;
 const TOO_MUCH = 'Your photos have become too many for a shared folder. Use "Sync anywhere" instead.';
 
 export function syncChannels(options: FolderSyncOptions): Handlers<typeof sync> {
@@ -47,21 +50,26 @@ export function syncChannels(options: FolderSyncOptions): Handlers<typeof sync> 
   let written = '';
   const read = new Map<string, { mark: string; items: SyncItem[] }>();
 
-  function push(events: readonly object[]): Result<{ count: number }> {
+  async function push(events: readonly object[]): Promise<Result<{ count: number }>> {
     const key = vault._syncKey();
     if (!key) return failed('Not paired');
     const { folder } = meta._syncMeta();
     if (!folder) return failed('No sync folder');
     if (!existsSync(folder)) return failed('Sync folder not found (is it still syncing?)');
-    const photos = events.map((item) => _photoFile({ ...item }, dataDir));
-    if (photos.reduce((sum, photo) => sum + (photo?.size ?? 0), 0) > PHOTOS_MAX) return failed(TOO_MUCH);
+    const mark = createHash('sha256').update(key);
+    let size = 0;
+    for (let at = 0; at < events.length; at += STEP) {
+      const some = events.slice(at, at + STEP);
+      const photos = some.map((item) => _photoFile({ ...item }, dataDir));
+      for (const photo of photos) size += photo?.size ?? 0;
+      mark.update(JSON.stringify([some, photos]));
+      await othersTurn();
+    }
+    if (size > PHOTOS_MAX) return failed(TOO_MUCH);
 
     const deviceId = meta._deviceId();
     const outbox = join(folder, outboxOf(deviceId));
-    const content = createHash('sha256')
-      .update(key)
-      .update(JSON.stringify([events, photos]))
-      .digest('hex');
+    const content = mark.digest('hex');
     if (written !== `${content} ${markOf(outbox)}`) {
       const payload = { deviceId, updatedAt: now(), events: _packForSync(events, dataDir) };
       _atomicWriteSync(outbox, JSON.stringify(_encBlob(JSON.stringify(payload), key)));
