@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { QueuedOp } from '../../shared/document';
+import type { PushAnswer } from '../../shared/bridge/relay-mailbox';
 import type { Answers } from '../core/fake-bridge';
 
 // Each test gets a page of its own: what a pass leaves undone lasts as long as the page.
@@ -114,13 +115,16 @@ test('a calendar change counts as saved once the host has it', async () => {
 });
 
 test('a push that fails is told, and keeps nothing else from happening', async () => {
-  const answer = { ok: false as const, error: 'It is too large' };
+  let answer: PushAnswer = { ok: false, error: 'the line broke' };
   const { state, inbox, syncNow, asked, said } = await page({ 'relay:push': () => answer });
   inbox.push([{ id: 'm1', _role: 'coparent' }]);
   await syncNow(true);
   expect([state.events.length, asked('relay:ack').length]).toEqual([1, 1]);
-  expect(said()).toBe('1 new from your family ✓ · Push: It is too large');
-  expect(document.getElementById('syncStatus')?.textContent).toBe('Push: It is too large');
+  expect(said()).toBe('1 new from your family ✓ · Push: the line broke');
+  expect(document.getElementById('syncStatus')?.textContent).toBe('Push: the line broke');
+  answer = { ok: true, count: 4, tooLarge: 1 };
+  await syncNow(true);
+  expect(said()).toContain('too large for your family’s relay and stays on this computer');
 });
 
 test('only a pass that a parent asked for says that a pull failed, and a 401 asks whether access is lost', async () => {

@@ -27,6 +27,8 @@ import { saveArrived } from './unsaved';
 /** How long after a delivery this computer looks whether that was all. */
 const LOOK_AGAIN = 1500;
 const NOT_SAVED = '⚠️ What arrived couldn’t be saved: this computer’s disk takes nothing. Make some room.';
+const TOO_LARGE =
+  'Something you added is too large for your family’s relay and stays on this computer. Everything else was sent.';
 
 interface Delivery {
   events: Fields[];
@@ -125,8 +127,9 @@ async function push(isRelay: boolean): Promise<string> {
   const answer = await (isRelay ? kinhaven.relay : kinhaven.sync)
     .push(shared)
     .catch((error: Error) => ({ ok: false as const, error: error.message }));
-  if (answer.ok) outboxTaken(handed);
-  return answer.ok ? '' : `Push: ${answer.error ?? 'failed'}`;
+  if (!answer.ok) return `Push: ${answer.error ?? 'failed'}`;
+  outboxTaken(handed);
+  return 'tooLarge' in answer && answer.tooLarge ? TOO_LARGE : '';
 }
 
 async function pull(isRelay: boolean, loud: boolean): Promise<Delivery | null> {

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { fakeBridge } from '../core/fake-bridge';
 import { provide } from '../core/hooks';
 import { state } from '../core/state';
@@ -129,4 +129,17 @@ test('what was taken back goes without a trace, and the relay hears of it once t
   hubCatchUpSaved();
   hubCatchUpSaved();
   expect(seen).toEqual(['t1']);
+});
+
+test('a snapshot that a computer writes isn’t read again after every change', async () => {
+  let read = 0;
+  fakeBridge({ 'relay:hub-snapshot': () => (read++, { ok: true, changed: false, notHub: true }) });
+  state.config = { isCoParent: true };
+  vi.useFakeTimers();
+  for (const hours of [0, 1, 6]) {
+    vi.advanceTimersByTime(hours * 3_600_000);
+    await _hubCatchUp(noArrivals('coparent'));
+  }
+  vi.useRealTimers();
+  expect(read).toBe(2);
 });

@@ -18,13 +18,22 @@ export interface CatchUp {
   dropMoments: string[];
 }
 
+/**
+ * While a computer writes the snapshot there is nothing in it to catch up from, and it is read whole after every change
+ * that anybody in the family makes. That a phone has taken over is soon enough known after so long.
+ */
+const LOOK_AGAIN = 6 * 3_600_000;
+
+let restsUntil = 0;
 /** The projection that was taken last; the relay hears that it was seen once all of it is saved. */
 let _hubCatchUpTag = '';
 
 export async function _hubCatchUp(arrivals: Arrivals): Promise<Fields[]> {
   const { isCoParent, archiveMachine } = state.config;
   if (!isCoParent && !archiveMachine) return [];
+  if (Date.now() < restsUntil) return [];
   const answer = await kinhaven.relay.hubSnapshot({}).catch(() => null);
+  if (answer?.ok && !answer.changed && answer.notHub) restsUntil = Date.now() + LOOK_AGAIN;
   if (!answer?.ok || !answer.changed || !answer.snap) return [];
   const plan = _hubCatchUpPlan(answer.snap, state);
   drop(plan, arrivals);
