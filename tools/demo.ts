@@ -1,21 +1,126 @@
-// Opens the app on a sample family that lives in a folder of its own; a parent's real data is never touched.
-import { spawn } from 'node:child_process';
-import { existsSync } from 'node:fs';
+// Shows the app with a family in it. The family lives on a relay on this computer and was made by a scripted phone; the
+// app joins it as a parent's does. `--second` opens the other parent's computer beside the first.
+
+import type { ChildProcess } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { writeSampleFamily } from './sample-family';
+import { setTimeout as wait } from 'node:timers/promises';
+import { joinFamily, openComputer, type Computer } from './demo-computer';
+import { createDemoFamily, inviteFrom, phoneOf, sendCopy, type DemoFamily } from './demo-family';
+import { openDemoRelay, type DemoRelay } from './demo-relay';
 
-const userData = join(import.meta.dirname, '..', '..', '.demo', 'first');
-const dataDir = join(userData, 'kinhaven-data');
+const home = join(import.meta.dirname, '..', '..', '.demo');
+const familyFile = join(home, 'family.json');
+const lock = join(home, 'setting-up');
+const hannah: Computer = { userData: join(home, 'hannah'), door: 'archive', place: '40,40' };
+const ben: Computer = { userData: join(home, 'ben'), door: 'coparent', place: '140,110' };
 
-if (!existsSync(join(dataDir, 'config.json'))) {
-  console.log('Writing the sample family …');
-  await writeSampleFamily(dataDir, new Date());
+const apps = new Set<ChildProcess>();
+let relay: DemoRelay | undefined;
+let stopping: Promise<never> | undefined;
+
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void stop(0));
+endWithParent();
+mkdirSync(home, { recursive: true });
+try {
+  const computers = process.argv.includes('--second') ? [hannah, ben] : [hannah];
+  await alone(async () => {
+    relay = await openDemoRelay(join(home, 'relay'));
+    const family = await familyOn(relay);
+    for (const computer of computers) if (!isReady(computer)) await prepare(computer, family, relay);
+  });
+  console.log(`Opening Kinhaven. The family lives in ${home}; remove that folder to begin again.`);
+  await Promise.all(computers.map((computer) => once(open(computer, false), 'exit')));
+  await stop(0);
+} catch (error) {
+  console.error(error);
+  await stop(1);
 }
-console.log(`The sample family lives in ${userData}; remove that folder to begin again.`);
 
-const app = spawn(process.execPath, [join(import.meta.dirname, '..', 'main.js')], {
-  stdio: 'inherit',
-  env: { ...process.env, KINHAVEN_USER_DATA: userData },
-});
-for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => app.kill(signal));
-app.on('exit', (code) => process.exit(code ?? 0));
+async function familyOn(own: DemoRelay): Promise<DemoFamily> {
+  if (existsSync(familyFile)) return JSON.parse(readFileSync(familyFile, 'utf8')) as DemoFamily;
+  if (!own.own) throw new Error(`Another demo uses the port of this one’s relay. End it, or remove ${home}.`);
+  console.log(
+    'Hannah’s phone creates the family: two years of moments, calendar, lists, letters, health and mail …',
+  );
+  const family = await createDemoFamily(own.own, new Date());
+  writeFileSync(familyFile, JSON.stringify(family));
+  return family;
+}
+
+/** The mark is written last: a computer without it has joined half-way at most. */
+function isReady({ userData }: Computer): boolean {
+  return existsSync(join(userData, 'joined'));
+}
+
+async function prepare(computer: Computer, family: DemoFamily, { certificate }: DemoRelay): Promise<void> {
+  const isFirst = computer === hannah;
+  const whose = isFirst ? 'This computer' : 'Ben’s computer';
+  console.log(`${whose} joins the family by an invite from the phone, as a parent’s own would …`);
+  const phone = phoneOf(family, certificate);
+  rmSync(computer.userData, { recursive: true, force: true });
+  await joinFamily(open(computer, true), computer, {
+    invite: await inviteFrom(phone, computer.door, family),
+    name: 'Ben',
+    sendCopy: () => sendCopy(phone, family),
+    own: isFirst ? family.own : undefined,
+    say: console.log,
+  });
+  writeFileSync(join(computer.userData, 'joined'), '');
+}
+
+function open(computer: Computer, hidden: boolean): ChildProcess {
+  const app = openComputer(computer, relay!, hidden);
+  apps.add(app);
+  app.once('exit', () => apps.delete(app));
+  return app;
+}
+
+/** One demo at a time sets things up; others that start meanwhile wait for it. */
+async function alone(work: () => Promise<void>): Promise<void> {
+  for (let told = false; !take(lock); told = true) {
+    if (!told) console.log('Another demo is being set up; this one waits for it …');
+    await wait(500);
+  }
+  await work();
+  rmSync(lock);
+}
+
+function take(file: string): boolean {
+  try {
+    writeFileSync(file, String(process.pid), { flag: 'wx' });
+    return true;
+  } catch {
+    if (!isRunning(Number(readFileSync(file, 'utf8')))) rmSync(file, { force: true });
+    return false;
+  }
+}
+
+function isRunning(process_: number): boolean {
+  try {
+    return process.kill(process_, 0);
+  } catch {
+    return false;
+  }
+}
+
+/** Whatever ends the command ends what it started. */
+function endWithParent(): void {
+  const parent = process.ppid;
+  setInterval(() => {
+    if (process.ppid !== parent || !isRunning(parent)) void stop(0);
+  }, 500).unref();
+}
+
+function stop(code: number): Promise<never> {
+  return (stopping ??= end(code));
+}
+
+async function end(code: number): Promise<never> {
+  const ended = [...apps].map((app) => once(app, 'exit'));
+  for (const app of apps) app.kill();
+  await Promise.all(ended);
+  await relay?.close();
+  process.exit(code);
+}

@@ -238,6 +238,13 @@ export class Phone {
 
   /** Publishes a moment's media and then the moment that refers to it; answers its id. */
   async addMoment(moment: Item, media: MomentMedia = {}): Promise<string> {
+    const whole = await this.publishMoment(moment, media);
+    await this.push([whole], { private: media.private });
+    return String(whole.id);
+  }
+
+  /** Publishes a moment's media and answers the moment that refers to it, as the other devices are to get it. */
+  async publishMoment(moment: Item, media: MomentMedia = {}): Promise<Item> {
     const { photo, video, preview, tile, private: closed = false } = media;
     const id = typeof moment.id === 'string' ? moment.id : randomUUID();
     const mime = media.mime ?? (video ? 'video/mp4' : 'image/jpeg');
@@ -245,10 +252,9 @@ export class Phone {
     if (original) await this.putMedia(id, original, { mime, private: closed });
     if (preview) await this.putMedia(`${id}-px`, preview, { private: closed });
     if (tile) await this.putMedia(`t-${id}`, tile, { private: closed });
-    const clip = video && { mediaId: id, n: chunksOf(video), name: `${id}.mp4`, mime };
+    const clip = video && { mediaId: id, n: chunksOf(video), name: `${id}.${mime.slice(6)}`, mime };
     const picture = photo && !video ? { mediaId: id, proxyId: `${id}-px`, mime } : undefined;
-    await this.push([this.#moment(id, moment, clip, picture)], { private: closed });
-    return id;
+    return this.#moment(id, moment, clip, picture);
   }
 
   /** Sends a clip through the mailbox, part by part, and then its moment; answers the moment's id. */

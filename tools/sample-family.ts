@@ -22,16 +22,18 @@ import { moments as written, recipes } from './sample-texts';
 /** A big family shows the same pictures again. */
 const mostPictures = 60;
 
-interface Picture extends Size {
+export interface Picture extends Size {
   path: string;
   seed: number;
   photo?: Scene;
   drawing?: Drawing;
+  /** It stands for a clip. */
+  clip?: true;
 }
 
 /** The whole document. Photos are named in the archive of `dataDir`; `writeSampleFamily` makes them too. */
 export function sampleFamily(now: Date, moments = 60, dataDir = 'kinhaven-data'): FamilyDocument {
-  return compose(now, moments, dataDir).document;
+  return composeFamily(now, moments, dataDir).document;
 }
 
 /** Writes the family and its pictures into an empty data folder, in the form in which the app keeps them. */
@@ -40,31 +42,37 @@ export async function writeSampleFamily(
   now: Date = new Date(),
   moments = 60,
 ): Promise<FamilyDocument> {
-  const { document, pictures } = compose(now, moments, dataDir);
+  const { document, pictures } = composeFamily(now, moments, dataDir);
   await Promise.all(
     pictures.map(async (picture) => {
       await mkdir(dirname(picture.path), { recursive: true });
-      await writeFile(picture.path, await draw(picture));
+      await writeFile(picture.path, await drawPicture(picture));
     }),
   );
-  for (const [i, recipe] of document.lists.recipes.items.entries()) {
-    if (!recipes[i]?.photo) continue;
-    const photo = await samplePhoto('table', 200 + i, { width: 480, height: 360 });
-    recipe.photo = `data:image/jpeg;base64,${photo.toString('base64')}`;
-  }
+  await addRecipePhotos(document);
   for (const [key, value] of Object.entries(document))
     await writeFile(join(dataDir, `${key}.json`), JSON.stringify(value, null, 2));
   return document;
 }
 
-function draw({ photo, drawing, seed, ...size }: Picture): Promise<Buffer> {
+export async function addRecipePhotos({ lists }: FamilyDocument): Promise<void> {
+  for (const [i, recipe] of lists.recipes.items.entries()) {
+    if (!recipes[i]?.photo) continue;
+    const photo = await samplePhoto('table', 200 + i, { width: 480, height: 360 });
+    recipe.photo = `data:image/jpeg;base64,${photo.toString('base64')}`;
+  }
+}
+
+export function drawPicture({ photo, drawing, seed, width, height }: Picture): Promise<Buffer> {
+  const size = { width, height };
   return photo ? samplePhoto(photo, seed, size) : sampleDrawing(drawing ?? 'house', seed, size);
 }
 
-function compose(
+/** The document, and how to draw each picture that its moments and letters name. */
+export function composeFamily(
   now: Date,
-  count: number,
-  dataDir: string,
+  count = written.length,
+  dataDir = 'kinhaven-data',
 ): { document: FamilyDocument; pictures: Picture[] } {
   const time = timesAround(now);
   const { events, pictures } = madeMoments(now, count, dataDir);
@@ -111,14 +119,17 @@ function madeMoments(now: Date, count: number, dataDir: string): { events: Momen
     const random = randomFrom(i - count);
     // The newest texts belong to the newest moments, however many there are.
     const at = (((i - count) % written.length) + written.length) % written.length;
-    const { who, type, text, photo, drawing, folder, tags, byBen } = written[at] as (typeof written)[number];
+    const { who, type, text, photo, drawing, clip, folder, tags, byBen } = written[
+      at
+    ] as (typeof written)[number];
     const ts = capturedAt(now, (count - 1 - i) / Math.max(count - 1, 1), random);
-    const addedAt = Math.min(ts.getTime() + Math.floor(random() * 90) * 60_000, now.getTime());
+    const later = ts.getTime() + Math.floor(random() * 90) * 60_000;
+    const addedAt = i === count - 1 ? now.getTime() : Math.min(later, now.getTime());
     const moment: Moment = {
       id: `moment-${i + 1}`,
       ts: ts.toISOString(),
       addedAt,
-      kidId: who && `kid-${who}`,
+      kidId: who && `k-${who}`,
       type,
       text,
       tags: (tags ?? []).map((name) => `person-${name}`),
@@ -139,6 +150,7 @@ function madeMoments(now: Date, count: number, dataDir: string): { events: Momen
           ),
           seed: at,
           ...(photo ? { photo } : { drawing }),
+          ...(clip && { clip }),
           ...(upright ? { width: 900, height: 1200 } : { width: 1200, height: 900 }),
         });
       }

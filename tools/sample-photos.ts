@@ -331,6 +331,71 @@ const drawings = {
     const people = [104, 116, 164, 190, 214].map((y, i) => person(random, 56 + i * 72, y, colours[i] ?? ''));
     return [...people, scribble(random, 14, 272, 386, 290, '#6fa04f'), sun(random, 350, 44)].join('');
   },
+
+  boat(random: () => number): string {
+    return [
+      line(random, '#7a4a2c', [96, 214], [130, 258], [268, 260], [306, 212], [96, 214]),
+      line(random, '#7a4a2c', [198, 212], [200, 62]),
+      line(random, '#cf4a3d', [204, 72], [290, 192], [206, 194]),
+      line(random, '#e9b52f', [192, 84], [122, 194], [192, 194]),
+      person(random, 146, 182, '#8a4fa0'),
+      scribble(random, 8, 262, 392, 292, '#3f7cc0'),
+      sun(random, 52, 46),
+    ].join('');
+  },
+
+  whale(random: () => number): string {
+    return [
+      ring(random, '#3f6fa8', 180, 186, 118, 62),
+      line(random, '#3f6fa8', [294, 172], [340, 128], [352, 166], [380, 158], [346, 204], [296, 196]),
+      line(random, '#5aa0cf', [140, 122], [136, 84], [108, 66]),
+      line(random, '#5aa0cf', [142, 122], [148, 82], [176, 62]),
+      fine(
+        [
+          ring(random, '#3a3a3a', 112, 172, 4, 5),
+          line(random, '#3a3a3a', [76, 206], [102, 220], [134, 214]),
+        ].join(''),
+      ),
+      scribble(random, 8, 258, 392, 290, '#5aa0cf'),
+      sun(random, 340, 46),
+    ].join('');
+  },
+
+  flower(random: () => number): string {
+    const petals = Array.from({ length: 9 }, (_, i) => {
+      const angle = (i / 9) * Math.PI * 2;
+      return ring(random, '#e9b52f', 200 + Math.cos(angle) * 58, 110 + Math.sin(angle) * 58, 23, 23);
+    });
+    return [
+      line(random, '#5c9440', [200, 176], [206, 226], [200, 282]),
+      line(random, '#5c9440', [202, 246], [256, 212], [272, 228], [204, 258]),
+      ...petals,
+      ring(random, '#7a4a2c', 200, 110, 32, 32),
+      scribble(random, 170, 92, 232, 128, '#7a4a2c'),
+      scribble(random, 14, 272, 386, 292, '#6fa04f'),
+      person(random, 76, 224, '#cf4a3d'),
+    ].join('');
+  },
+
+  rocket(random: () => number): string {
+    const stars = [
+      [44, 60],
+      [92, 150],
+      [318, 52],
+      [352, 166],
+      [292, 118],
+    ].map(([x = 0, y = 0]) =>
+      line(random, '#e9b52f', [x - 9, y], [x + 9, y], [x, y], [x, y - 10], [x, y + 10]),
+    );
+    return [
+      line(random, '#cf4a3d', [164, 214], [164, 112], [200, 46], [236, 112], [236, 214], [164, 214]),
+      line(random, '#3f7cc0', [164, 168], [128, 222], [164, 214]),
+      line(random, '#3f7cc0', [236, 168], [272, 222], [236, 214]),
+      ring(random, '#3f7cc0', 200, 128, 19, 19),
+      line(random, '#e58a34', [176, 220], [184, 268], [200, 236], [214, 272], [226, 220]),
+      ...stars,
+    ].join('');
+  },
 };
 
 type Point = [number, number];

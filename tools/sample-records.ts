@@ -50,19 +50,19 @@ export function timesAround(now: Date): Times {
 export function children(time: Times): Child[] {
   return [
     {
-      id: 'kid-ava',
+      id: 'k-ava',
       name: 'Ava',
       dob: time.date(-130, 9),
       notes: 'Allergic to cashews. Year 3, Ms Okafor. Shoes 34.',
     },
     {
-      id: 'kid-theo',
+      id: 'k-theo',
       name: 'Theo',
       dob: time.date(12, 7),
       notes: 'Year 1. Won’t wear anything that itches.',
     },
     {
-      id: 'kid-june',
+      id: 'k-june',
       name: 'June',
       dob: time.date(-60, 3),
       notes: 'Sleeps with the grey rabbit, only the grey one.',
@@ -91,14 +91,14 @@ export function healthRecords(time: Times): Moment[] {
     attachment: null,
     folderId: 'health',
     newsletterExclude: true,
-    scope: kidId.startsWith('kid-') ? 'shared' : 'private',
+    scope: kidId.startsWith('k-') ? 'shared' : 'private',
     ...fields,
   });
   const noon = (days: number): string => new Date(`${time.date(days)}T12:00:00`).toISOString();
   const growth = [
-    ['kid-june', [-700, '9.4', '74'], [-420, '11.8', '85'], [-190, '13.2', '91'], [-40, '14.3', '95']],
-    ['kid-theo', [-690, '17.9', '106'], [-330, '20.1', '113'], [-35, '22.6', '119']],
-    ['kid-ava', [-680, '23.0', '121'], [-320, '26.2', '128'], [-30, '29.1', '134']],
+    ['k-june', [-700, '9.4', '74'], [-420, '11.8', '85'], [-190, '13.2', '91'], [-40, '14.3', '95']],
+    ['k-theo', [-690, '17.9', '106'], [-330, '20.1', '113'], [-35, '22.6', '119']],
+    ['k-ava', [-680, '23.0', '121'], [-320, '26.2', '128'], [-30, '29.1', '134']],
   ] as const;
   const dose = (id: string, kidId: string, days: number, name: string, amount: string): Moment => ({
     id: `dose-${id}`,
@@ -118,25 +118,25 @@ export function healthRecords(time: Times): Moment[] {
         }),
       ),
     ),
-    record('june-vaccine', 'kid-june', -150, 'immunisation', '18-month immunisations', {
-      vaccine: 'MMRV',
+    record('june-vaccine', 'k-june', -341, 'immunisation', 'Flu vaccination', {
+      vaccine: 'Influenza',
       text: 'Cried for four seconds, then chose a sticker.',
       nextDue: noon(24),
     }),
-    record('theo-teeth', 'kid-theo', -182, 'appointment', 'Dentist', {
+    record('theo-teeth', 'k-theo', -182, 'appointment', 'Dentist', {
       text: 'All good. The wobbly one may take its time.',
       nextDue: noon(0),
     }),
-    record('ava-cashews', 'kid-ava', -610, 'allergy', 'Cashews', {
+    record('ava-cashews', 'k-ava', -610, 'allergy', 'Cashews', {
       severity: 'moderate',
       text: 'Hives within minutes. Antihistamine in the green bag and at school.',
     }),
-    record('theo-ears', 'kid-theo', -75, 'illness', 'Ear infection', {
+    record('theo-ears', 'k-theo', -75, 'illness', 'Ear infection', {
       text: 'Left ear. Five days of antibiotics, back at school on the third.',
     }),
     record('hannah-eyes', 'adult:admin', -95, 'appointment', 'Eye test', { text: 'New glasses. Finally.' }),
-    dose('june', 'kid-june', -0.3, 'Paracetamol', '5 mL'),
-    dose('theo', 'kid-theo', -74.2, 'Antibiotics', '7.5 mL'),
+    dose('june', 'k-june', -0.3, 'Paracetamol', '5 mL'),
+    dose('theo', 'k-theo', -74.2, 'Antibiotics', '7.5 mL'),
   ];
 }
 
@@ -234,32 +234,32 @@ export function calendar(time: Times, lists: Lists): CalendarEvent[] {
       time: '09:30',
       timeEnd: '10:30',
       type: 'sport',
-      who: 'kid:kid-ava',
+      who: 'kid:k-ava',
     }),
     event('dentist', time.date(0), 'Dentist', {
       time: '15:15',
       timeEnd: '15:45',
       type: 'appointment',
-      who: 'kid:kid-theo',
+      who: 'kid:k-theo',
       notes: 'Weir Street Dental, Dr Lindqvist',
     }),
     event('dinner', time.date(0), 'Dinner at Nana’s', { time: '18:00', timeEnd: '20:00' }),
     series('playgroup', time.weekday(1, -20), 'Playgroup', 'weekly', {
       time: '10:00',
       timeEnd: '12:00',
-      who: 'kid:kid-june',
+      who: 'kid:k-june',
     }),
     series('piano', time.weekday(2, -16), 'Piano', 'weekly', {
       time: '16:00',
       timeEnd: '16:45',
-      who: 'kid:kid-ava',
+      who: 'kid:k-ava',
       recSkip: [time.weekday(2, 2)],
     }),
     series('football', time.weekday(2, -8), 'Football training', 'weekdays', {
       time: '16:30',
       timeEnd: '17:45',
       type: 'sport',
-      who: 'kid:kid-theo',
+      who: 'kid:k-theo',
       byWeekday: [2, 4],
       recEvery: 1,
     }),
@@ -267,7 +267,7 @@ export function calendar(time: Times, lists: Lists): CalendarEvent[] {
       time: '08:00',
       timeEnd: '10:00',
       type: 'sport',
-      who: 'kid:kid-ava',
+      who: 'kid:k-ava',
       recUntil: time.weekday(6, 12),
     }),
     series('date-night', time.weekday(5, -4), 'Date night', 'every-other-week', { time: '18:30' }),
@@ -294,7 +294,7 @@ export function calendar(time: Times, lists: Lists): CalendarEvent[] {
     ),
     event('library', time.date(-4), 'Story time at the library', {
       time: '10:30',
-      who: 'kid:kid-june',
+      who: 'kid:k-june',
       done: true,
     }),
     ...todos,
@@ -408,17 +408,17 @@ export function madeLists(time: Times): Lists {
       lists: [
         container('wl-seed-admin', 'Hannah', '🎁'),
         container('wl-seed-cp', 'Ben', '🎁'),
-        container('wl-seed-kid-ava', 'Ava', '🎁'),
-        container('wl-seed-kid-theo', 'Theo', '🎁'),
-        container('wl-seed-kid-june', 'June', '🎁'),
+        container('wl-seed-k-ava', 'Ava', '🎁'),
+        container('wl-seed-k-theo', 'Theo', '🎁'),
+        container('wl-seed-k-june', 'June', '🎁'),
       ],
       items: [
         wish('wool', 'wl-seed-admin', 'The thick wool blanket', 'in the colour of the old one'),
         wish('knife', 'wl-seed-cp', 'A good bread knife', 'https://shop.example/knives/bread-24cm'),
-        wish('surf', 'wl-seed-kid-ava', 'Bodyboard', '37 inch, not pink'),
-        wish('sharks', 'wl-seed-kid-theo', 'The big shark book', 'https://books.example/sharks'),
-        wish('bell', 'wl-seed-kid-theo', 'Bicycle bell', 'the loudest one', true),
-        wish('rabbit', 'wl-seed-kid-june', 'A friend for the grey rabbit'),
+        wish('surf', 'wl-seed-k-ava', 'Bodyboard', '37 inch, not pink'),
+        wish('sharks', 'wl-seed-k-theo', 'The big shark book', 'https://books.example/sharks'),
+        wish('bell', 'wl-seed-k-theo', 'Bicycle bell', 'the loudest one', true),
+        wish('rabbit', 'wl-seed-k-june', 'A friend for the grey rabbit'),
       ],
     },
     custom: {
@@ -467,7 +467,7 @@ export function letters(time: Times, rainbow: string): LettersCards {
     item('nana', -58, {
       folderId: 'lcf-nana',
       from: 'Nana',
-      kidId: 'kid-june',
+      kidId: 'k-june',
       subject: 'To June, who is three',
       text: 'My dear June,\n\nwhen your father was three he wanted to marry the postman. I hope that you aim as high.\n\nYou have the best laugh in this family, and I have heard them all.\n\nYour Nana',
     }),
@@ -483,7 +483,7 @@ export function letters(time: Times, rainbow: string): LettersCards {
     item('ava', -125, {
       folderId: 'lcf-keep',
       from: 'Hannah',
-      kidId: 'kid-ava',
+      kidId: 'k-ava',
       subject: 'For Ava, when she is eighteen',
       text: 'Today you walked in front for the first time, and didn’t look round. I did.',
       scope: 'private',
@@ -517,7 +517,7 @@ export function inbox(time: Times): InboxItem[] {
     attachments: [],
     proposals: [],
     messageId: `<sample-${i + 1}@${from.slice(from.indexOf('@') + 1)}>`,
-    kidId: 'kid-ava',
+    kidId: 'k-ava',
     isReply: !!reply,
     attText: '',
     read: !!state,
@@ -579,7 +579,7 @@ export function settings(time: Times, lastNewsletterAt = time.ms(-27)): Config {
     lastNewsletterAt,
     newsletterSubscribers: [],
     childProfiles: {
-      'kid-ava': {
+      'k-ava': {
         facts: [{ text: 'Plays goal attack on Saturdays', source: 'email', ts: time.iso(-70) }],
       },
     },

@@ -8,13 +8,15 @@ export interface SampleMoment {
   text: string;
   photo?: Scene;
   drawing?: Drawing;
-  folder?: 'beach' | 'words';
+  /** The photo is a still of a clip. */
+  clip?: true;
+  folder?: 'beach' | 'words' | 'school' | 'later';
   tags?: ('nana' | 'grandad' | 'pete')[];
   /** Captured by the co-parent. */
   byBen?: true;
 }
 
-/** Two years in sixty moments, oldest first. */
+/** Two years, oldest first. */
 export const moments: SampleMoment[] = [
   {
     who: 'june',
@@ -34,7 +36,14 @@ export const moments: SampleMoment[] = [
     photo: 'forest',
     text: 'Found the creek behind the oval. One shoe lost, three frogs met.',
   },
-  { who: 'theo', type: 'school', photo: 'table', text: 'First morning at kindy. He waved before I did.' },
+  { who: 'ava', type: 'drawing', drawing: 'boat', text: 'The boat we will buy when I am ten' },
+  {
+    who: 'theo',
+    type: 'school',
+    photo: 'table',
+    text: 'First morning at kindy. He waved before I did.',
+    folder: 'school',
+  },
   {
     who: null,
     type: 'moment',
@@ -51,6 +60,7 @@ export const moments: SampleMoment[] = [
   },
   { who: 'theo', type: 'drawing', drawing: 'house', text: 'Our house, with everybody outside' },
   { who: 'ava', type: 'quote', text: '“I don’t need a plan. I have a torch.”' },
+  { who: 'theo', type: 'drawing', drawing: 'rocket', text: 'Rocket. The window is for the cat' },
   {
     who: 'theo',
     type: 'moment',
@@ -65,6 +75,7 @@ export const moments: SampleMoment[] = [
     photo: 'night',
     text: 'First night in the tent. Theo heard a bear. It was Ben.',
   },
+  { who: 'june', type: 'moment', text: 'Told the whole bus whose pants she was wearing.', folder: 'later' },
   {
     who: 'ava',
     type: 'school',
@@ -88,6 +99,7 @@ export const moments: SampleMoment[] = [
     photo: 'lake',
     text: 'Threw every stone she could lift into the lake and thanked it each time.',
   },
+  { who: 'june', type: 'drawing', drawing: 'whale', text: 'A whale. The blue is also whale' },
   { who: 'ava', type: 'drawing', drawing: 'cat', text: 'Biscuit, who would not sit still' },
   {
     who: 'june',
@@ -116,6 +128,7 @@ export const moments: SampleMoment[] = [
     photo: 'kite',
     text: 'Built it from a broom handle and a shower curtain. It flew.',
   },
+  { who: 'ava', type: 'drawing', drawing: 'family', text: 'Everybody on the hill, in order of age' },
   { who: 'june', type: 'quote', text: '“Don’t help me. I’m doing it wrong by myself.”', folder: 'words' },
   {
     who: 'theo',
@@ -128,6 +141,7 @@ export const moments: SampleMoment[] = [
     who: 'ava',
     type: 'school',
     text: 'Came home with the class snail for the weekend. Its name is Express.',
+    folder: 'school',
   },
   {
     who: 'theo',
@@ -148,11 +162,18 @@ export const moments: SampleMoment[] = [
     text: 'Made pancakes from start to finish, including the smoke.',
   },
   {
+    who: 'ava',
+    type: 'moment',
+    text: 'Cut her own fringe the evening before the school photo. The photo is in the blue box.',
+    folder: 'later',
+  },
+  {
     who: 'theo',
     type: 'drawing',
     drawing: 'family',
     text: 'All of us. June is small because she is far away',
   },
+  { who: 'theo', type: 'drawing', drawing: 'whale', text: 'Blue whale, life-sized' },
   {
     who: 'theo',
     type: 'moment',
@@ -188,10 +209,12 @@ export const moments: SampleMoment[] = [
     photo: 'night',
     text: 'Said good night to every star she could see. We were out there a while.',
   },
+  { who: 'june', type: 'drawing', drawing: 'house', text: 'The moon’s house' },
   {
     who: 'theo',
     type: 'school',
     text: 'Can write his name. It is now on the wall, the cat’s bowl and the car.',
+    folder: 'school',
   },
   {
     who: 'ava',
@@ -228,7 +251,9 @@ export const moments: SampleMoment[] = [
     type: 'school',
     photo: 'garden',
     text: 'Her sunflower came second at the school fair. She has asked for the names of the judges.',
+    folder: 'school',
   },
+  { who: 'ava', type: 'drawing', drawing: 'flower', text: 'My sunflower and me. She is taller' },
   { who: 'june', type: 'photo', photo: 'garden', text: '' },
   {
     who: null,
@@ -251,6 +276,12 @@ export const moments: SampleMoment[] = [
     text: 'Rode without the little wheels. He let go of me first.',
   },
   {
+    who: 'theo',
+    type: 'moment',
+    text: 'Asked his swimming teacher to marry him. She is thinking about it.',
+    folder: 'later',
+  },
+  {
     who: 'ava',
     type: 'moment',
     photo: 'table',
@@ -264,6 +295,7 @@ export const moments: SampleMoment[] = [
     type: 'school',
     photo: 'table',
     text: 'Read the whole back of the cereal box. There were facts.',
+    folder: 'school',
   },
   {
     who: 'ava',
@@ -272,10 +304,12 @@ export const moments: SampleMoment[] = [
     text: 'Walked to the corner shop and back on her own. Six minutes. I counted.',
   },
   { who: 'june', type: 'moment', photo: 'rain', text: 'Found out that umbrellas are also boats.' },
+  { who: 'june', type: 'drawing', drawing: 'flower', text: 'Flower with a lot of yellow' },
   {
     who: null,
     type: 'moment',
     photo: 'night',
+    clip: true,
     text: 'Marshmallows in the back yard, because the forest was too far for a school night.',
     byBen: true,
   },
@@ -287,6 +321,7 @@ export const moments: SampleMoment[] = [
     folder: 'beach',
   },
   { who: 'june', type: 'quote', text: '“The wind is just the sky running.”', folder: 'words' },
+  { who: 'theo', type: 'drawing', drawing: 'rocket', text: 'New rocket. It has brakes now' },
   {
     who: 'theo',
     type: 'milestone',
@@ -347,18 +382,22 @@ export interface SampleMail {
   text: string;
   state?: 'read' | 'filed' | 'done';
   reply?: true;
+  /** Names of files: a picture's says what it shows. */
+  attached?: string[];
 }
 
 export const mails: SampleMail[] = [
   {
     from: 'office@hillview-primary.example',
     subject: 'Swimming carnival',
+    attached: ['Permission slip.pdf'],
     age: 0.1,
     text: 'Dear families,\n\nour swimming carnival is on {9} from 9:00 am to 2:30 pm at the Aquatic Centre, 14 Weir Road.\n\nPlease pack a towel, a hat, sunscreen and a drink bottle. The cost is $12 per child; please return the permission slip by {5}.\n\nKind regards\nHillview Primary School',
   },
   {
     from: 'ms.okafor@hillview-primary.example',
     subject: 'Year 3 excursion to the museum',
+    attached: ['Excursion.pdf'],
     age: 0.6,
     text: 'Hello everyone,\n\nYear 3 visits the museum on {12}. The bus leaves at 8:45 am sharp and we are back by 3 pm. Children need a packed lunch and their hat.\n\nCould two parents come along? Reply to me by {6}.\n\nThank you\nMs Okafor',
   },
@@ -371,6 +410,7 @@ export const mails: SampleMail[] = [
   {
     from: 'rosemary.marlow@mail.example',
     subject: 'Re: The Marlows in spring',
+    attached: ['lake.jpg'],
     age: 1.8,
     reply: true,
     text: 'Oh, the picture on the jetty! I have it on the fridge already. Tell Theo that I want to hear the whole story on Sunday.\n\nLove, Nana',
@@ -385,6 +425,7 @@ export const mails: SampleMail[] = [
   {
     from: 'hello@littleacorns.example',
     subject: 'Playgroup picnic',
+    attached: ['meadow.jpg'],
     age: 3.1,
     text: 'Hello acorns,\n\nwe meet for our picnic on {10} at 10 am under the big fig in Botanic Park. Bring a blanket and something to share. If it rains we move to the hall.\n\nBea',
   },
@@ -411,6 +452,7 @@ export const mails: SampleMail[] = [
   {
     from: 'accounts@riversidefc.example',
     subject: 'Season fees',
+    attached: ['Invoice.pdf'],
     age: 11,
     state: 'done',
     text: 'Hi Ben,\n\nthe season fee for Ava is $145, due by {14}. Thank you for helping at the canteen!\n\nRiverside FC',
@@ -425,6 +467,7 @@ export const mails: SampleMail[] = [
   {
     from: 'bookings@lakesidecamp.example',
     subject: 'Your booking at Lakeside Camp',
+    attached: ['Booking.pdf', 'night.jpg'],
     age: 16,
     state: 'done',
     text: 'Hello Hannah,\n\nyour site 14 is booked from {32} to {34}. Check-in is from 2 pm. Firewood is sold at the office; no fires on days of total fire ban.\n\nSee you at the lake!',

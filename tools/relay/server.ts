@@ -14,7 +14,7 @@
 // cli.ts runs it on its own.
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { createServer } from 'node:https';
-import type { AddressInfo } from 'node:net';
+import type { AddressInfo, Socket } from 'node:net';
 import { accountRoutes, granted } from './accounts';
 import { testCertificate } from './certificate';
 import { deliver, deviceRoutes } from './devices';
@@ -109,6 +109,8 @@ export async function startRelay(options: RelayOptions = {}): Promise<LocalRelay
       response.destroy();
     });
   });
+  let closing = false;
+  server.prependListener('connection', (socket: Socket) => closing && socket.destroy());
   const sockets = openSockets(server, store, (request) => meet(request).effect);
   const relay: Relay = {
     store,
@@ -246,11 +248,12 @@ export async function startRelay(options: RelayOptions = {}): Promise<LocalRelay
       sockets.silent = false;
     },
     async close() {
+      closing = true;
       sockets.close();
-      const closed = new Promise((done) => server.close(done));
       server.closeAllConnections();
-      await closed;
+      // Whoever finds the port free finds everything in the folder.
       await store.close();
+      await new Promise((done) => server.close(done));
     },
   };
 }

@@ -229,6 +229,7 @@ async function inFolder(dir: string): Promise<Store> {
   });
   const state = text ? (JSON.parse(text, revive) as State) : inMemory().state;
   let timer: NodeJS.Timeout | undefined;
+  let closed = false;
   let saving = Promise.resolve();
   const save = () => {
     clearTimeout(timer);
@@ -253,9 +254,12 @@ async function inFolder(dir: string): Promise<Store> {
       for (const body of gone) if (body) await rm(place(body), { force: true });
     },
     changed() {
-      timer ??= setTimeout(() => void save().catch(console.error), SAVE_AFTER_MS);
+      if (!closed) timer ??= setTimeout(() => void save().catch(console.error), SAVE_AFTER_MS);
     },
-    close: save,
+    close() {
+      closed = true;
+      return save();
+    },
   };
 }
 

@@ -1,0 +1,178 @@
+// A computer of the sample family: the app on a data folder of its own. At first it joins as a parent's does, through the
+// door of the welcome screen, with nobody watching.
+
+import { spawn, type ChildProcess } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { chromium, type BrowserContext, type Page } from 'playwright-core';
+import type {} from '../src/renderer/core/kinhaven';
+import type { LettersCards, Moment } from '../src/shared/document';
+import type { OwnRecords } from './demo-family';
+import type { DemoRelay } from './demo-relay';
+import type { NewInvite } from './phone';
+
+export interface Computer {
+  userData: string;
+  door: 'archive' | 'coparent';
+  /** Where its window begins, so that two don't hide each other. */
+  place: string;
+}
+
+export interface Joining {
+  invite: NewInvite;
+  /** The parent's first name, which a newcomer is asked for. */
+  name: string;
+  /** Sends what the family shares. */
+  sendCopy: () => Promise<void>;
+  /** What nobody can send. */
+  own?: OwnRecords;
+  say: (words: string) => void;
+}
+
+const stepMs = 30_000;
+const arrivalMs = 180_000;
+
+/** Ends with the process that started it, however that ends. */
+const leash =
+  'const parent = process.ppid;' +
+  'const isGone = () => { try { process.kill(parent, 0); return process.ppid !== parent } catch { return true } };' +
+  "setInterval(() => isGone() && process.emit('SIGTERM'), 500).unref()";
+
+export function openComputer(
+  { userData, place }: Computer,
+  { url, file, spki }: DemoRelay,
+  hidden = false,
+): ChildProcess {
+  const { KINHAVEN_BROWSER_FLAGS = '', KINHAVEN_SETTINGS = '{}', ...env } = process.env;
+  const settings = { ...(JSON.parse(KINHAVEN_SETTINGS) as object), defaultRelay: url, shareHost: url };
+  const flags = `${KINHAVEN_BROWSER_FLAGS} --window-position=${place} --ignore-certificate-errors-spki-list=${spki}`;
+  const main = join(import.meta.dirname, '..', 'main.js');
+  return spawn(process.execPath, ['--import', `data:text/javascript,${encodeURIComponent(leash)}`, main], {
+    stdio: hidden ? ['ignore', 'pipe', 'pipe'] : 'inherit',
+    env: {
+      ...env,
+      KINHAVEN_USER_DATA: userData,
+      KINHAVEN_SETTINGS: JSON.stringify(settings),
+      KINHAVEN_BROWSER_FLAGS: flags,
+      NODE_EXTRA_CA_CERTS: file,
+      ...(hidden && { KINHAVEN_HEADLESS: '1', KINHAVEN_TEST_PORT: '1' }),
+    },
+  });
+}
+
+/** Lets the computer join and waits until the whole family has arrived on it; `app` runs it out of sight. */
+export async function joinFamily(
+  app: ChildProcess,
+  { userData, door }: Computer,
+  joining: Joining,
+): Promise<void> {
+  const printed: string[] = [];
+  for (const stream of [app.stdout, app.stderr])
+    stream?.setEncoding('utf8').on('data', (text: string) => printed.push(text));
+  try {
+    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${await portOf(app, userData)}`);
+    const page = await pageOf(browser.contexts()[0]!);
+    await enterByDoor(page, door, joining);
+    await joining.sendCopy();
+    // A page that starts looks at once for what has come, photos included.
+    await page.reload();
+    await familyOn(page, joining.say);
+    if (joining.own) await addOwnRecords(page, joining.own);
+    const session = await browser.newBrowserCDPSession();
+    await Promise.all([once(app, 'exit'), session.send('Browser.close').catch(() => undefined)]);
+  } catch (error) {
+    app.kill();
+    const last = printed.join('').trim().split('\n').slice(-20).join('\n');
+    throw new Error(`The computer could not join the family. The app printed:\n${last}`, { cause: error });
+  }
+}
+
+async function portOf(app: ChildProcess, userData: string): Promise<string> {
+  const file = join(userData, 'window', 'DevToolsActivePort');
+  for (const end = Date.now() + stepMs; Date.now() < end && app.exitCode === null; await wait(50)) {
+    const port = existsSync(file) && readFileSync(file, 'utf8').split('\n')[0];
+    if (port) return port;
+  }
+  throw new Error('The app opened no window.');
+}
+
+async function pageOf(context: BrowserContext): Promise<Page> {
+  const isApp = (page: Page) => page.url().includes('/renderer/index.html');
+  context.setDefaultTimeout(stepMs);
+  while (!context.pages().some(isApp)) await context.pages()[0]!.waitForEvent('framenavigated');
+  return context.pages().find(isApp)!;
+}
+
+async function enterByDoor(page: Page, door: string, { invite, name }: Joining): Promise<void> {
+  await page.locator(`[data-do=openJoinDoor][data-door=${door}]`).click();
+  await page.locator('#joinInviteId').fill(invite.joinUrl);
+  await page.locator('#joinAccessCode').fill(invite.accessCode);
+  await page.locator('#joinSubmitBtn').click();
+  const problem = page.locator('#s-join-family .error:not(:empty)');
+  const skip = page.getByRole('button', { name: 'Skip' });
+  await skip.or(problem).waitFor();
+  if (await problem.isVisible()) throw new Error(await problem.innerText());
+  await skip.click();
+  if (door !== 'coparent') return;
+  await page.getByPlaceholder('Your first name').fill(name);
+  await page.getByRole('button', { name: 'Save' }).click();
+}
+
+/** Settles once the page has taken in all that was sent and every photo lies on this computer's disk. */
+async function familyOn(page: Page, say: (words: string) => void): Promise<void> {
+  let told = 0;
+  for (const end = Date.now() + arrivalMs; Date.now() < end; await wait(400)) {
+    const { isAllIn, events, letters } = await page.evaluate(async () => ({
+      isAllIn: await kinhaven.relay.pull().then((answer) => answer.ok && answer.pulled === 0),
+      events: (await kinhaven.storage.get('events')) as Moment[] | null,
+      letters: (await kinhaven.storage.get('lettersCards')) as LettersCards | null,
+    }));
+    const records: Moment[] = [...(events ?? []), ...Object.values(letters?.items ?? {})];
+    const shown = records.filter(
+      ({ photo, video, _photoRef, _videoRef }) => photo || video || _photoRef || _videoRef,
+    );
+    const photos = shown.length;
+    const missing = shown.filter(({ photo, video }) => typeof (video ?? photo) !== 'string').length;
+    if (isAllIn && photos && !missing) return;
+    const here = photos - missing;
+    if (here > told + 9) say(`  ${(told = here)} of ${photos} photos have arrived.`);
+  }
+  throw new Error('The family did not arrive in time.');
+}
+
+async function addOwnRecords(page: Page, { calendar, ...records }: OwnRecords): Promise<void> {
+  const keys = Object.keys(records) as (keyof typeof records)[];
+  const held = await page.evaluate(
+    async (names) => Promise.all(names.map((name) => kinhaven.storage.get(name))),
+    keys,
+  );
+  const whole = keys.map((key, i) => [key, withMissing(held[i], records[key])] as const);
+  await page.evaluate(
+    async ([events, stores]) => {
+      for (const event of events) await kinhaven.calendar.upsertEvent(event);
+      for (const [key, value] of stores) await kinhaven.storage.set(key, value as never);
+      // The page would save what it holds over them.
+      location.reload();
+    },
+    [calendar, whole] as const,
+  );
+  await page.waitForEvent('load');
+}
+
+/** What is held stays as it is, and gets what it lacks: fields, and records of a list by their ids. */
+function withMissing(held: unknown, wanted: unknown): unknown {
+  if (Array.isArray(held) && Array.isArray(wanted)) {
+    const known = new Set(held.map((each: { id?: string }) => each?.id));
+    return [...held, ...wanted.filter((each: { id?: string }) => each?.id && !known.has(each.id))];
+  }
+  if (held && wanted && typeof held === 'object' && typeof wanted === 'object') {
+    const added = Object.entries(wanted).map(([key, value]) => [
+      key,
+      withMissing((held as Record<string, unknown>)[key], value),
+    ]);
+    return { ...held, ...Object.fromEntries(added) };
+  }
+  return held ?? wanted;
+}
