@@ -51,6 +51,8 @@ async function buildWatchedApp(): Promise<string> {
   const app = join('dist', 'bench', 'app');
   for (const part of ['main.js', 'preload.js', 'guards.js', 'renderer', 'assets'])
     cpSync(join('dist', part), join(app, part), { recursive: true });
+  // It reads its version beside its folder, as it does when it is built.
+  cpSync('package.json', join(app, '..', 'package.json'));
   appendFileSync(join(app, 'preload.js'), watch);
   return join(app, 'main.js');
 }
