@@ -8,7 +8,7 @@ import type { Host } from '../core/host';
 import type { Vault } from '../core/vault';
 import { _unb64url } from '../sync-folder/pairing';
 import type { SyncMeta } from '../sync-folder/sync-meta';
-import { readGrant, type Grant } from './adoption';
+import { readGrant, RELAY_TOKEN, type Grant } from './adoption';
 import type { Binding } from './binding';
 import { answering } from './failure';
 import type { LostAccess } from './lost-access';
@@ -126,7 +126,7 @@ export function accountChannels(
           return { ok: false, error: 'This computer couldn’t save that. Check that its disk isn’t full.' };
         access.forget();
         socket._closeRelaySocket();
-        vault.deleteSecret('relay-token');
+        vault.deleteSecret(RELAY_TOKEN);
         return { ok: true };
       }),
 

@@ -32,7 +32,8 @@ interface Unfinished {
   becomes: string;
 }
 
-const RELAY_TOKEN = 'relay-token';
+/** Its entry in the vault. */
+export const RELAY_TOKEN = 'relay-token';
 const SYNC_KEY = 'sync-key';
 const UNFINISHED = 'relay-joining';
 const NOT_SAVED =

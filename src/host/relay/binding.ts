@@ -7,7 +7,7 @@ import type { Handlers } from '../../shared/bridge/table';
 import type { Host } from '../core/host';
 import type { Vault } from '../core/vault';
 import type { SyncMeta, SyncMetaFile } from '../sync-folder/sync-meta';
-import { _setRelayToken, createAdoption, type Adoption } from './adoption';
+import { _setRelayToken, createAdoption, RELAY_TOKEN, type Adoption } from './adoption';
 import type { LostAccess } from './lost-access';
 import { _base, _isSecure, createSend, type Connecting, type Received, type Sending } from './request';
 import type { WakeSocket } from './wake-socket';
@@ -59,8 +59,6 @@ export interface BindingOptions extends Connecting {
   /** Hears the status of every watched call. */
   heard?: (status: number) => void;
 }
-
-const RELAY_TOKEN = 'relay-token';
 
 export function createBinding(options: BindingOptions): Binding {
   const { vault, meta, version, heard } = options;
