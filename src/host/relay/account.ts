@@ -50,8 +50,8 @@ export function createAccount({ binding, access }: Pick<AccountOptions, 'binding
     async enter(url, grant, change) {
       binding.adopt(grant, (meta) => {
         change?.(meta);
-        // What was read of it came from the phones of another family. `relayPushed` stays as it is: what went to that
-        // family isn't passed on to this one.
+        // It marks what was read from the former family's phones. `relayPushed` stays: what went to that family isn't
+        // passed on to this one.
         if (meta.relayAccount !== grant.account) delete meta.hubSnapTag;
         meta.relayUrl = _base(url);
         meta.relayAccount = grant.account;
