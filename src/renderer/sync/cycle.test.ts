@@ -56,7 +56,11 @@ async function page(answers: Answers = {}, relay: object = {}) {
 }
 
 beforeEach(() => {
-  vi.useFakeTimers({ now: Date.UTC(2026, 4, 20, 10), toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+  vi.useFakeTimers({
+    now: Date.UTC(2026, 4, 20, 10),
+    toFake: ['setTimeout', 'clearTimeout', 'Date'],
+    shouldAdvanceTime: true,
+  });
   return () => void vi.useRealTimers();
 });
 
@@ -157,6 +161,9 @@ test('the shared part of the family goes out with the outbox, whose ops count as
     listOps: [op],
   });
   await syncNow();
+  // Not handed over again for nothing.
+  await syncNow();
+  expect(asked('relay:push')).toHaveLength(1);
   expect(asked('relay:push')[0]?.args).toEqual([
     { events: [{ id: 'm1' }, op, expect.objectContaining({ kind: 'names-op', admin: '', coparent: 'Ben' })] },
   ]);

@@ -1,6 +1,7 @@
 // One sync pass: what this computer shares goes out, what the others sent comes in and is folded into the family document,
 // and the relay lets go of its copies only once all of it is on disk.
 
+import type { CalendarOp, Moment, QueuedOp } from '../../shared/document';
 import type { Fields } from '../../shared/ops-reducer/foreign';
 import { attempt, toast } from '../core/basics';
 import { call } from '../core/hooks';
@@ -21,11 +22,12 @@ import { mayLeave, setSnapDirty, sharedCalendarForSync } from './push-set';
 import { publish } from './rails';
 import { redraw } from './redraw';
 import { knownNames } from './seed-corpus';
-import { refreshSyncStatus, sayStatus } from './status';
+import { accountsSeen, refreshSyncStatus, sayStatus } from './status';
 import { saveArrived } from './unsaved';
 
 /** How long after a delivery this computer looks whether that was all. */
 const LOOK_AGAIN = 1500;
+const A_FRAME = 30;
 const NOT_SAVED = '⚠️ What arrived couldn’t be saved: this computer’s disk takes nothing. Make some room.';
 const TOO_LARGE =
   'Something you added is too large for your family’s relay and stays on this computer. Everything else was sent.';
@@ -42,6 +44,8 @@ let _syncing = false;
 /** Asked for while a pass was running: what it asks for may have come too late for that one. */
 let askedAgain: 'quiet' | 'loud' | null = null;
 let acknowledged: Promise<unknown> = Promise.resolve();
+/** What the last push offered to the relay, and what was said of it. */
+let offered = { keys: '', problem: '' };
 
 /** `loud`: a person asked for it and is told how it goes. Never rejects. */
 export async function syncNow(loud = false): Promise<void> {
@@ -89,12 +93,14 @@ async function pass(loud: boolean): Promise<void> {
 
   // A shared folder brings everything each time.
   if (delivery.events.length && (isRelay || hasChanges(arrivals))) rememberPull(delivery.events, arrivals);
+  redraw(arrivals);
+  // Saving a large family holds up the page: what arrived is seen first.
+  if (hasChanges(arrivals)) await new Promise((resolve) => setTimeout(resolve, A_FRAME));
   const isSaved = await saveArrived();
   if (isSaved) {
     purgeDeleted();
     if (isRelay) letGo(delivery);
   }
-  redraw(arrivals);
   await attempt('Notifications', () => _composeSyncNotifications(arrivals.news));
   void attempt('Clips of the phones', () => call('_drainPendingVideos'));
   if (hasChanges(arrivals)) setSnapDirty(true);
@@ -124,12 +130,25 @@ async function tellNamesOnce(): Promise<void> {
 async function push(isRelay: boolean): Promise<string> {
   const handed = [...state.listOps];
   const shared = [...state.events.filter(mayLeave), ...sharedCalendarForSync(), ...handed];
+  // The relay takes each id once, and each revision of a calendar event. A large family takes seconds to hand over, so
+  // it isn't handed over for nothing. A shared folder takes everything as it is now.
+  const keys = isRelay ? keysOf(shared) : '';
+  if (keys && keys === offered.keys) return offered.problem;
   const answer = await (isRelay ? kinhaven.relay : kinhaven.sync)
     .push(shared)
     .catch((error: Error) => ({ ok: false as const, error: error.message }));
   if (!answer.ok) return `Push: ${answer.error ?? 'failed'}`;
   outboxTaken(handed);
-  return 'tooLarge' in answer && answer.tooLarge ? TOO_LARGE : '';
+  offered = { keys, problem: 'tooLarge' in answer && answer.tooLarge ? TOO_LARGE : '' };
+  return offered.problem;
+}
+
+/** Another account begins with nothing, and so does the same one after this computer had left it. */
+function keysOf(shared: readonly (Moment | CalendarOp | QueuedOp)[]): string {
+  const keys = shared.map((each) =>
+    'kind' in each && each.kind === 'calendar' ? `${each.id}@${each.updatedAt}` : each.id,
+  );
+  return [accountsSeen, ...keys].join();
 }
 
 async function pull(isRelay: boolean, loud: boolean): Promise<Delivery | null> {

@@ -13,9 +13,13 @@ export interface SyncStatus extends Pick<SyncState, 'folder' | 'relay'> {
   active: 'relay' | 'folder' | null;
 }
 
+/** How often this computer has entered an account or left one since the page started. */
+export let accountsSeen = 0;
+
 /** Asked before every pass: what may leave this computer depends on its place in the family. */
 export async function refreshSyncStatus(): Promise<SyncStatus> {
   const [folder, relay] = await Promise.all([kinhaven.sync.status(), kinhaven.relay.status()]);
+  if (relay.account !== _sync.relay.account) accountsSeen++;
   _sync.folder = { paired: folder.paired, folder: folder.folder, lastPull: folder.lastPull };
   _sync.relay = {
     ...relay,
