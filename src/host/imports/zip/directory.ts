@@ -105,7 +105,7 @@ export function findEocd(fd: number, size: number): { offset: number; record: Bu
 }
 
 /** Runs a step on an open file; a path is opened for it and closed after it. */
-export function withFd<T>(file: ZipFile, step: (fd: number) => T): T {
+function withFd<T>(file: ZipFile, step: (fd: number) => T): T {
   if (typeof file === 'number') return step(file);
   const fd = openSync(file, 'r');
   try {

@@ -93,6 +93,7 @@ export function readExtraFields(bytes: Buffer, start: number, end: number, sizes
     const id = bytes.readUInt16LE(at);
     let value = at + 4;
     at = value + bytes.readUInt16LE(at + 2);
+    if (at > bytes.length) throw new RangeError('an extra field runs past the end of its header');
     if (id === EXTRA_ZIP64) {
       found.hasZip64 = true;
       found.sizes = found.sizes.map((size) => {

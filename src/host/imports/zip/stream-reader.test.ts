@@ -100,6 +100,10 @@ test('a stream that breaks off gives the entries before the cut, and other data 
   const tooFar = zipBytes([{ name: '1', data: 'one', claims: { packedSize: 1e5 } }]);
   await expect(reading(tooFar)).rejects.toMatchObject({ code: 'TRUNCATED' });
 
+  const overlong = zipBytes([{ name: '1', unixTime: 1 }]);
+  overlong[30 + 1 + 2] = 6;
+  await expect(reading(overlong)).rejects.toThrow(RangeError);
+
   const expired = '<Error><Code>ExpiredToken</Code></Error>';
   for (const [bytes, sniff] of [
     [Buffer.alloc(0), { kind: 'other' }],
