@@ -48,7 +48,11 @@ export function listenForActions(page: Document = document): void {
     if (event.isComposing) return;
     if (event.key === 'Enter') {
       const field = closest(event, '[data-on-enter]');
-      if (field) perform(field.dataset['onEnter'], field, event);
+      if (field) {
+        // The focus may be on another control before the key is through, and would press it.
+        event.preventDefault();
+        perform(field.dataset['onEnter'], field, event);
+      }
     }
     if (event.key === 'Enter' || event.key === ' ') pressLikeButton(event);
   });
@@ -81,7 +85,8 @@ export function onBareVeil(event: Event, veil: Element): boolean {
 let pressed: EventTarget | null = null;
 
 function closest(event: Event, selector: string): HTMLElement | null {
-  return event.target instanceof Element ? event.target.closest<HTMLElement>(selector) : null;
+  // The page itself can be a target and has no `closest`.
+  return (event.target as Partial<Element> | null)?.closest?.<HTMLElement>(selector) ?? null;
 }
 
 function isVeil(element: Element): boolean {

@@ -23,8 +23,11 @@ beforeEach(() => {
 const open = (): string[] =>
   [...document.querySelectorAll('.show')].map((veil) => veil.querySelector('h2, p')?.textContent ?? '');
 
-function press(key: string, on: Element | null = document.activeElement): void {
-  (on ?? document.body).dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }));
+/** Answers whether the browser may still act on the key. */
+function press(key: string, on: Element | null = document.activeElement): boolean {
+  return (on ?? document.body).dispatchEvent(
+    new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }),
+  );
 }
 
 function button(label: string): HTMLButtonElement {
@@ -70,7 +73,8 @@ test('askText answers once, with the text as typed', async () => {
     const field = document.querySelector('.show:last-child input') as HTMLInputElement;
     field.value = typed;
     if (i) button('OK').click();
-    else press('Enter', field);
+    // Else the same key presses the button that opened the question, and it comes back.
+    else expect(press('Enter', field)).toBe(false);
     return answer;
   });
   const cancelled = askText('Name?');

@@ -263,6 +263,9 @@ function fieldOf(row: FormRow): Html {
 
 function onEnter(field: HTMLInputElement, run: () => void): void {
   field.addEventListener('keydown', (event) => {
-    if (event.key === 'Enter' && !event.isComposing) run();
+    if (event.key !== 'Enter' || event.isComposing) return;
+    // What gets the focus when the dialog closes must not be pressed by the same key.
+    event.preventDefault();
+    run();
   });
 }
