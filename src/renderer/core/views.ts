@@ -26,9 +26,10 @@ export function view(name: string, render: () => unknown): void {
   if (button) button.hidden = false;
 }
 
-/** Whether a view is there to be opened. */
+/** Whether a view is there to be opened. What leads to one that isn't doesn't show. */
 export function hasView(name: string): boolean {
-  return renderers.has(name);
+  name = aliases[name] ?? name;
+  return name.startsWith('folder-') || renderers.has(name);
 }
 
 export function switchView(name: string): void {
@@ -60,6 +61,8 @@ export function refresh(name: string): void {
 
 /** Draws the visible view again behind the parent's back. A failure leaves it as it was. */
 export function refreshCurrentView(): void {
+  // The window may get the focus before the records are loaded.
+  if (!state.config) return;
   const name = state.view || 'timeline';
   if (!refreshed.includes(name) && !name.startsWith('folder-')) return;
   const failed = (error: unknown): void => console.error('refreshCurrentView', error);

@@ -7,7 +7,7 @@ import { call } from '../core/hooks';
 import { html } from '../core/markup';
 import { emitSyncOp } from '../core/outbox';
 import { saveEvents, state } from '../core/state';
-import { refresh } from '../core/views';
+import { hasView, refresh } from '../core/views';
 import { syncPushSoon } from '../sync/push-set';
 import { _archiveOfferMoment } from '../timeline/archive-offer';
 import { isNewsletterReady } from '../timeline/readiness';
@@ -26,7 +26,9 @@ export function openSaveToFolder(id: string): void {
   const moment = momentById(id);
   if (!moment) return;
   closeSaveToFolder();
-  const choices = ensureFolders(state.config).filter((folder) => folder.id !== 'timeline');
+  const choices = ensureFolders(state.config).filter(
+    ({ id }) => id !== 'timeline' && hasView(`folder-${id}`),
+  );
   const dialog = openDialog(
     html`${titled('📁 Save to a folder')}
       <p class="quiet">

@@ -4,6 +4,7 @@ import type { Folder } from '../../shared/document';
 import { $ } from '../core/basics';
 import { html, update } from '../core/markup';
 import { state } from '../core/state';
+import { hasView } from '../core/views';
 import { ensureFolders } from './ensure';
 import { folderItemCount, isCustomFolder } from './rules';
 import { ensureFolderView, itemsOf } from './view';
@@ -39,7 +40,7 @@ export function renderFolderStrip(): void {
   // Counting takes a look at every moment; out of sight it can wait, for Today draws the strip when it opens.
   if (!strip || state.view !== 'today') return;
   const tiles = ensureFolders(state.config)
-    .filter((folder) => !isCustomFolder(folder) || folder.kind !== 'gallery')
+    .filter((folder) => (isCustomFolder(folder) ? folder.kind !== 'gallery' : hasView(`folder-${folder.id}`)))
     .map((folder) => ({ folder, count: folderItemCount(folder.id) }))
     .toSorted((a, b) => b.count - a.count);
   update(

@@ -10,7 +10,7 @@ import type {} from '../core/kinhaven';
 import { html, render, update, type Html } from '../core/markup';
 import { _photoFlag, _photoSrc } from '../core/outbox';
 import { saveEvents } from '../core/state';
-import { switchView } from '../core/views';
+import { hasView, switchView } from '../core/views';
 import { titled } from '../folders/dialog-title';
 import { syncPushSoon } from '../sync/push-set';
 import { deleteEventConfirm } from '../timeline/delete';
@@ -78,7 +78,7 @@ export function openHealthRecord(id = ''): void {
 export function anybodyThere(): boolean {
   if (_healthMembers().length) return true;
   toast('Add your name or a child first');
-  switchView('settings');
+  if (hasView('settings')) switchView('settings');
   return false;
 }
 

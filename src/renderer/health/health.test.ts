@@ -6,6 +6,7 @@ import { listenForDialogs } from '../core/dialogs';
 import { fakeBridge } from '../core/fake-bridge';
 import { state } from '../core/state';
 import { _sync } from '../core/sync-state';
+import { view } from '../core/views';
 import { health } from './index';
 import { openHealthRecord } from './form';
 import { _healthDefaultScope } from './people';
@@ -13,6 +14,7 @@ import { _healthExtraSummary, dueRecords, growthOf, latestDoses } from './record
 import { _sparkline, renderHealth } from './view';
 
 health();
+view('settings', () => undefined);
 listenForActions();
 listenForDialogs();
 

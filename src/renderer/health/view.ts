@@ -6,6 +6,7 @@ import { fmtWhen, toDate } from '../core/dates';
 import type {} from '../core/kinhaven';
 import { html, lines, update, type Html } from '../core/markup';
 import { _photoFlag, _photoSrc } from '../core/outbox';
+import { hasView } from '../core/views';
 import './health.css';
 import { _hkind } from './kinds';
 import { _healthDefaultScope, _healthKid, _healthMembers, personName, selectedName } from './people';
@@ -60,7 +61,10 @@ function people(): Html {
     </button>`;
   return html`<div class="chips" role="group" aria-label="Whose health?">
     ${chip('', '👪 Family')} ${_healthMembers().map(({ id, name }) => chip(id, name))}
-    <button class="chip" data-do="switchView" data-view="family">＋ Add child</button>
+    ${
+      hasView('family') &&
+      html`<button class="chip" data-do="switchView" data-view="family">＋ Add child</button>`
+    }
   </div>`;
 }
 

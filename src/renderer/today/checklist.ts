@@ -10,9 +10,12 @@ import { _onboard, isStepDone, stepsHere, type OnboardStep } from './onboard';
 export function renderOnboardChecklist(): void {
   const steps = stepsHere();
   const done = steps.filter(({ id }) => isStepDone(id)).length;
+  const shown = steps.filter((step) => isStepDone(step.id) || leadsSomewhere(step));
+  const isOver = done === steps.length;
+  const isIdle = !isOver && done === shown.length;
   update(
     $('onboardChecklist'),
-    _onboard().hidden ? html`` : done === steps.length ? allSet() : checklist(steps, done),
+    _onboard().hidden || isIdle ? html`` : isOver ? allSet() : checklist(shown, done),
   );
 }
 
@@ -64,7 +67,6 @@ function rowOf(step: OnboardStep): Html {
     <div>${icon} ${label} ${hint && html`<small>${hint}</small>`}</div>
     ${
       button &&
-      leadsSomewhere(button) &&
       html`<button class="button small" data-do="${button.action}" data-view="${button.view}">
         ${button.label}
       </button>`
@@ -76,6 +78,7 @@ function rowOf(step: OnboardStep): Html {
   </li>`;
 }
 
-function leadsSomewhere({ action, view }: NonNullable<OnboardStep['button']>): boolean {
-  return view ? hasView(view) : hasAction(action);
+/** Whether the parent can take the step here. One without a button is taken elsewhere. */
+function leadsSomewhere({ button }: OnboardStep): boolean {
+  return !button || (button.view ? hasView(button.view) : hasAction(button.action));
 }

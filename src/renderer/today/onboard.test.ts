@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { Config } from '../../shared/document';
+import { actions } from '../core/actions';
 import { $ } from '../core/basics';
 import { fakeBridge } from '../core/fake-bridge';
 import { state } from '../core/state';
@@ -65,7 +66,10 @@ test('steps are skipped, and the finished list is put away for good', async () =
   const said = () => $('onboardChecklist')?.textContent?.replace(/\s+/g, ' ').trim();
   state.config = { archiveMachine: true, onboard: { import: true } };
   renderOnboardChecklist();
-  expect(said()).toMatch(/2 of 4 done.*Connected to your family skip/);
+  expect(said()).toMatch(/2 of 3 done.*Connected to your family skip/);
+  actions({ openPhone: () => undefined });
+  renderOnboardChecklist();
+  expect(said()).toMatch(/2 of 4 done.*Add your phone.*Show the code.*Connected to your family skip/);
   await onboardSkip('coparent');
   expect(said()).toMatch(/3 of 4 done.*Connected to your family \(skipped\)/);
   state.config.onboard = { ...state.config.onboard, phone: 'auto' };
