@@ -39,10 +39,6 @@ async function page(records: Record<string, unknown>, answers: Answers = {}) {
     activeTransport: () => 'relay',
     refreshSyncStatus: async () => ({ active: null }),
     syncNow: async () => void done.push('sync'),
-    addEvent: async (fields) => {
-      done.push(JSON.stringify(fields));
-      return { id: 'm1', ...fields };
-    },
   });
   const screen = (): string | undefined => document.querySelector('.active')?.id;
   const sent = (channel: string) =>
@@ -183,22 +179,6 @@ test('the visible view follows the window’s return and the turn of the day', a
   expect(drawn()).toBe(1);
   await vi.advanceTimersByTimeAsync(10 * 60_000);
   expect(drawn()).toBe(2);
-});
-
-test('a capture from the phone goes to the first child when it names none', async () => {
-  let arrive: ((capture: object) => void) | undefined;
-  const { boot, enterMain, done } = await page(joined);
-  const mobile = { onCapture: (callback: (capture: object) => void) => void (arrive = callback) };
-  Object.assign(globalThis, { kinhaven: { ...kinhaven, mobile } });
-  await boot();
-  enterMain();
-  done.length = 0;
-  arrive?.({ type: 'drawing', photo: '/a/b.jpg', kidId: null });
-  await vi.advanceTimersByTimeAsync(0);
-  expect([done, document.getElementById('toast')?.textContent]).toEqual([
-    ['{"kidId":"k1","type":"drawing","text":"","photo":"/a/b.jpg"}'],
-    "📱 Ava's drawing arrived from your phone ✓",
-  ]);
 });
 
 test('a computer without an account registers once, and its inbox address follows', async () => {

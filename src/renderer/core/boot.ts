@@ -7,7 +7,6 @@ import { unreadableRecords, tellCannotLoad, tellNotNew, tellUnreadable } from '.
 import { ensureRelayAccount } from './family-account';
 import { startHeartbeat } from './heartbeat';
 import { call } from './hooks';
-import { wireMobileCapture } from './phone-captures';
 import { loadAll, state } from './state';
 import { switchView } from './views';
 
@@ -50,7 +49,7 @@ function openMain(): void {
   );
   // Each on its own: a screen that fails must not keep the family from syncing. Views draw themselves when opened.
   void attempt('Sidebar', () => call('renderSidebar'));
-  void attempt('Phone captures', wireMobileCapture);
+  void attempt('Phone captures', () => call('wireMobileCapture'));
   void attempt('Archive', startArchiver);
   void attempt('Dictation', () => call('warmVoice'));
   void attempt('Inbox badge', () => call('updateInboxBadge'));

@@ -8,7 +8,7 @@
 //     interface Hooks { openPeople(): void }
 //   }
 
-import type { Folder, Moment } from '../../shared/document/index';
+import type { Folder } from '../../shared/document/index';
 
 export interface Hooks {
   // Sidebar and views
@@ -27,7 +27,7 @@ export interface Hooks {
   processInboxAnalysisQueue(): Promise<void>;
   fetchInboxBlockedDesk(): Promise<void>;
   checkEmail(silent: boolean): Promise<void>;
-  addEvent(fields: Partial<Moment>): Promise<Moment>;
+  wireMobileCapture(): void;
   // Sync
   refreshSyncStatus(): Promise<{ active: 'relay' | 'folder' | null }>;
   activeTransport(): 'relay' | 'folder' | null;

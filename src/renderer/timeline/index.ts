@@ -9,10 +9,10 @@ import * as composer from './composer';
 import { deleteEventConfirm } from './delete';
 import { dictate, warmVoice } from './dictation';
 import { toggleNewsletterReady } from './newsletter';
+import { wireMobileCapture } from './phone-captures';
 import { _drainPendingVideos, watchPhoneClips } from './phone-clips';
 import * as context from './photo-context';
 import { pictureArrived, pictureFailed } from './picture';
-import { addEvent } from './store';
 import { filterTimeline, renderTimeline, showMoment } from './view';
 
 declare module '../core/hooks' {
@@ -26,12 +26,12 @@ declare module '../core/hooks' {
 export function timeline(): void {
   view('timeline', renderTimeline);
   provide({
-    addEvent,
     warmVoice,
     showMoment,
     openComposer: composer.openComposer,
     startPhotoContext: context.startPhotoContext,
     _drainPendingVideos,
+    wireMobileCapture,
   });
   watchPhoneClips();
   actions({

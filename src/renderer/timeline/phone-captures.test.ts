@@ -1,0 +1,42 @@
+// @vitest-environment happy-dom
+import { expect, test } from 'vitest';
+import { fakeBridge } from '../core/fake-bridge';
+import { state } from '../core/state';
+import { wireMobileCapture } from './phone-captures';
+import { NOT_SAVED } from './store';
+
+test('a capture from the phone goes to the first child when it names none, and is called arrived once it is kept', async () => {
+  document.body.innerHTML = '<i id="toast"></i>';
+  let isFull = false;
+  const { emit } = fakeBridge({ 'storage:set': () => !isFull });
+  Object.assign(state, { config: {}, view: 'settings', events: [] });
+  state.family = ['Ava', 'Theo'].map((name) => ({ id: name, name }));
+  for (const _entered of [1, 2]) wireMobileCapture();
+
+  const arrive = async (capture: object): Promise<string | null | undefined> => {
+    emit('mobile:capture', { text: '', photo: '/a/b.jpg', ...capture });
+    await new Promise((resolve) => setTimeout(resolve));
+    return document.getElementById('toast')?.textContent;
+  };
+  const said = [
+    await arrive({ kidId: null, type: 'drawing' }),
+    await arrive({ kidId: 'Theo' }),
+    await arrive({ kidId: 'gone' }),
+  ];
+  isFull = true;
+  said.push(await arrive({ kidId: 'Ava', type: 'quote', photo: null }));
+  expect([said, state.events.map(({ kidId, type, photo }) => [kidId, type, photo])]).toEqual([
+    [
+      "📱 Ava's drawing arrived from your phone ✓",
+      "📱 Theo's moment arrived from your phone ✓",
+      '📱 New moment arrived from your phone ✓',
+      NOT_SAVED,
+    ],
+    [
+      ['Ava', 'drawing', '/a/b.jpg'],
+      ['Theo', 'moment', '/a/b.jpg'],
+      ['gone', 'moment', '/a/b.jpg'],
+      ['Ava', 'quote', null],
+    ],
+  ]);
+});
