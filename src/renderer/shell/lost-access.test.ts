@@ -33,6 +33,8 @@ test('the whole screen comes up once for each loss; pill and banner stay until a
   expect([shown(), $('syncPill')?.dataset['do']]).toEqual([['s-main', false, 'pill'], 'openSync']);
   _setLockUi(true);
   expect(shown()).toEqual(['s-disconnected', true, 'pill lost']);
+  _setLockUi(false);
+  expect(shown()).toEqual(['s-main', false, 'pill']);
 });
 
 test.each([

@@ -14,6 +14,8 @@ export function _setLockUi(lost: boolean): void {
   paintBanner(lost);
   if (!lost) {
     _disconnectedShown = false;
+    // The screen would go on saying what isn't true any more, and offer to leave the family for it.
+    if ($('s-disconnected')?.classList.contains('active')) dismissDisconnected();
     return;
   }
   if (!_disconnectedShown) {

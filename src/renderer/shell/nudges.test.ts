@@ -170,7 +170,7 @@ test.each<[string, Partial<FamilyDocument>, string | null, unknown[]?]>([
   ['search', {}, null],
   ['health', {}, "Next time someone's poorly", ['openHealthMed']],
   ['health', { events: [{ id: 'd', type: 'medicine' }] }, null],
-  ['newsletter', { events: [ready] }, '1 moment'],
+  ['newsletter', { events: [ready] }, '1 moment', ['buildNewsletter']],
   ['family', {}, 'Add the grandparents'],
   ['family', { people: [nana] }, "No one's set to receive", ['openPeople']],
   ['family', { people: [{ ...nana, canReceive: true }] }, null],

@@ -6,6 +6,7 @@ import type {} from '../core/kinhaven';
 import { html } from '../core/markup';
 import { _photoSrc } from '../core/outbox';
 import { state } from '../core/state';
+import { refresh } from '../core/views';
 import { upcomingBirthdays } from '../people/birthdays';
 import { isPicture } from '../timeline/picture';
 import { cadenceLabel, hasWords, isNewsletterReady, newsletterDue } from '../timeline/readiness';
@@ -101,7 +102,7 @@ const suggestions: { readonly [view: string]: (() => Suggestion | Promise<Sugges
     return {
       text: html`<b>${counted(ready, 'moment')}</b> are captioned and ready — shall we lay out a newsletter
         for the grandparents?`,
-      button: { label: 'Generate', run: layOutNewsletter },
+      button: { label: 'Generate', run: generate },
     };
   },
 
@@ -141,6 +142,12 @@ const suggestions: { readonly [view: string]: (() => Suggestion | Promise<Sugges
     };
   },
 };
+
+/** The view is open already; switching to it would bring back the suggestion that was just followed. */
+function generate(): void {
+  refresh('newsletter');
+  void call('buildNewsletter');
+}
 
 function readyMoments(): number {
   return state.events.filter(isNewsletterReady).length;
