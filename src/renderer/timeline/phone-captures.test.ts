@@ -8,13 +8,13 @@ import { NOT_SAVED } from './store';
 test('a capture from the phone goes to the first child when it names none, and is called arrived once it is kept', async () => {
   document.body.innerHTML = '<i id="toast"></i>';
   let isFull = false;
-  const { emit } = fakeBridge({ 'storage:set': () => !isFull });
+  const bridge = fakeBridge({ 'storage:set': () => !isFull });
   Object.assign(state, { config: {}, view: 'settings', events: [] });
   state.family = ['Ava', 'Theo'].map((name) => ({ id: name, name }));
   for (const _entered of [1, 2]) wireMobileCapture();
 
   const arrive = async (capture: object): Promise<string | null | undefined> => {
-    emit('mobile:capture', { text: '', photo: '/a/b.jpg', ...capture });
+    bridge.emit('mobile:capture', { text: '', photo: '/a/b.jpg', ...capture });
     await new Promise((resolve) => setTimeout(resolve));
     return document.getElementById('toast')?.textContent;
   };
