@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test } from 'vitest';
-import type { CalendarEvent } from '../../src/shared/document';
+import type { CalendarEvent, Config } from '../../src/shared/document';
 import { pairPhone } from '../../tools/phone';
 import { startRelay } from '../../tools/relay/server';
 import { launch } from './app';
@@ -54,7 +54,9 @@ test('a phone that joins ticks off its step, the relay’s notice comes and goes
   await expect.poll(newCode).not.toBe('');
   const phone = await pairPhone(await newCode(), relay.certificate);
   await page.click('#nav-today');
-  await page.locator('#onboardChecklist li.done', { hasText: 'Add your phone' }).waitFor();
+  const phoneStep = () =>
+    page.evaluate(async () => ((await kinhaven.storage.get('config')) as Config | null)?.onboard?.['phone']);
+  await expect.poll(phoneStep).toBe('auto');
 
   const comeBack = () => page.evaluate(() => void window.dispatchEvent(new Event('focus')));
   const notice = page.locator('#relayNotice');
