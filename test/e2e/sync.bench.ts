@@ -1,0 +1,100 @@
+// How long a change takes from a parent's click on one computer until it is seen on the other.
+
+import { spawn, type ChildProcess } from 'node:child_process';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { pathToFileURL } from 'node:url';
+import { chromium, type Page } from 'playwright-core';
+import { startRelay, type LocalRelay } from '../../tools/relay/server';
+import { sampleFamily } from '../../tools/sample-family';
+
+const ROUNDS = 5;
+
+export default async function bench(): Promise<{ name: string; value: string }[]> {
+  const tools = pathToFileURL(join(process.cwd(), 'tools', 'build.mjs')).href;
+  await ((await import(tools)) as { build: () => Promise<void> }).build();
+  const results: { name: string; value: string }[] = [];
+  for (const moments of [200, 20_000]) {
+    const times = await timesWith(moments);
+    const median = times.toSorted((a, b) => a - b)[ROUNDS >> 1]!;
+    const name = `click to sight on the other computer, ${moments.toLocaleString('en-AU')} moments`;
+    results.push({ name, value: `${median} ms (at most 3,000)` });
+  }
+  return results;
+}
+
+async function timesWith(moments: number): Promise<number[]> {
+  const dir = mkdtempSync(join(tmpdir(), 'kh-bench-'));
+  const relay = await startRelay();
+  const hosts: ChildProcess[] = [];
+  const open = async (name: string): Promise<Page> => {
+    const dataDir = join(dir, name, 'kinhaven-data');
+    mkdirSync(dataDir, { recursive: true });
+    for (const [key, value] of Object.entries(sampleFamily(new Date(), moments, dataDir)))
+      writeFileSync(join(dataDir, `${key}.json`), JSON.stringify(value));
+    return start(join(dir, name), relay, hosts);
+  };
+  try {
+    const [hers, his] = [await open('hers'), await open('his')];
+    const pairing = await hers.evaluate(() => kinhaven.relay.pairGenerate());
+    if (!pairing.ok) throw new Error(pairing.error);
+    await his.evaluate((code) => kinhaven.relay.pairAccept(code), pairing.code);
+    await isQuiet(relay);
+    const times: number[] = [];
+    for (let round = 0; round < ROUNDS; round++) {
+      await hers.getByText('+ Capture a moment').click();
+      await hers.getByLabel('Add caption or context').fill(`Round ${round}`);
+      const began = Date.now();
+      await hers.getByText('Save to the archive').click();
+      await his.locator('.moment').getByText(`Round ${round}`).waitFor();
+      times.push(Date.now() - began);
+      await isQuiet(relay);
+    }
+    return times;
+  } finally {
+    for (const host of hosts) host.kill();
+    await wait(500);
+    await relay.close();
+    rmSync(dir, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 });
+  }
+}
+
+/** The first passes send both families' moments, and each later one is followed by another that looks for more. */
+async function isQuiet(relay: LocalRelay): Promise<void> {
+  for (let seen = -1; seen !== relay.calls.length; await wait(4000)) seen = relay.calls.length;
+}
+
+async function start(userData: string, relay: LocalRelay, hosts: ChildProcess[]): Promise<Page> {
+  const host = spawn(process.execPath, [join('dist', 'main.js')], {
+    stdio: 'ignore',
+    env: {
+      ...process.env,
+      KINHAVEN_USER_DATA: userData,
+      KINHAVEN_HEADLESS: '1',
+      KINHAVEN_TEST_PORT: '1',
+      KINHAVEN_SETTINGS: JSON.stringify({ defaultRelay: relay.url }),
+      NODE_EXTRA_CA_CERTS: relay.certificateFile,
+      KINHAVEN_BROWSER_FLAGS: `--ignore-certificate-errors-spki-list=${relay.spki}`,
+    },
+  });
+  hosts.push(host);
+  const portFile = join(userData, 'window', 'DevToolsActivePort');
+  for (let left = 600; left > 0 && !existsSync(portFile); left--) await wait(50);
+  const browser = await chromium.connectOverCDP(
+    `http://127.0.0.1:${readFileSync(portFile, 'utf8').split('\n')[0]}`,
+  );
+  for (let left = 600; left > 0; left--) {
+    const page = browser
+      .contexts()[0]
+      ?.pages()
+      .find((each) => each.url().includes('/renderer/index.html'));
+    if (page) {
+      await page.getByText('synced · relay · live').waitFor();
+      return page;
+    }
+    await wait(50);
+  }
+  throw new Error('The app showed no page.');
+}
