@@ -43,7 +43,10 @@ export function createAppWindow({
   shell.onQuitBegin(() => void (isQuitting = true));
   shell.onSessionEnding(() => void (isQuitting = true));
 
-  const emit: Emit = (channel, payload) => mainWindow?.emit(channel, payload as Plain);
+  const emit: Emit = (channel, payload) => {
+    mainWindow?.emit(channel, payload as Plain);
+    return mainWindow !== null;
+  };
 
   const showMain = (): void => void mainWindow?.show().catch(() => undefined);
 

@@ -75,7 +75,10 @@ parents, </w:t><w:tab/><w:t>a &amp;lt; b &#233;</w:t></w:r></w:p><w:p/><w:p/><w:
   expect(summary).toBe(['[Calendar file] 14 events', ...many.slice(0, 12)].join('\n'));
 });
 
-test('a hostile document gives no text, and the app goes on', async () => {
+/** Their size makes them hostile, and slow to make on a busy computer. */
+const LARGE = { timeout: 60_000 };
+
+test('a hostile document gives no text, and the app goes on', LARGE, async () => {
   const documents = open();
   const impatient = open({ pdfLimits: { time: 1500, broken: 'too much' } });
   const bomb = docx(Buffer.alloc(65 * 1024 ** 2, '<w:p>'));

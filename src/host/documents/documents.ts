@@ -12,7 +12,7 @@ import type { Host } from '../core/host';
 import { createOcr, type Ocr, type OcrProgram } from './ocr';
 import type { Limits } from './own-process';
 import { pdfChannels, readPdf } from './pdf';
-import { foldLines, tidy } from './tidy';
+import { foldLines, LETTER_MAX, tidy } from './tidy';
 import { _docxText } from './word';
 
 export interface Documents extends Ocr {
@@ -75,7 +75,7 @@ export function createDocuments(
       'doc:extract-text': ({ buffer, path, name = '', mimeType = '' }) =>
         attempt(async () => {
           if (!buffer && !path) throw new Error('missing buffer or path');
-          const bytes = buffer ? Uint8Array.from(buffer) : await readFile(pending(path!));
+          const bytes = buffer ? new Uint8Array(buffer) : await readFile(pending(path!));
           return { text: await _extractDocText(bytes, mimeType, name) };
         }),
 
@@ -114,7 +114,8 @@ function rtfText(bytes: Uint8Array): string {
     .replace(/\\'[0-9a-f]{2}/g, ' ')
     .replace(/\\[a-z]+-?\d* ?/g, '')
     .replace(/[{}]/g, '');
-  return foldLines(text);
+  // A picture in it stands as millions of digits.
+  return foldLines(text.slice(0, LETTER_MAX));
 }
 
 function textOf(bytes: Uint8Array): string {

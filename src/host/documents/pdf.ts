@@ -49,7 +49,7 @@ export function pdfChannels({ shell }: Pick<Host, 'shell'>): Handlers<typeof pdf
     'pdf:read-buffer': ({ buffer }) =>
       attempt(() => {
         if (!buffer?.length) throw new Error('Missing buffer');
-        return readPdf(Uint8Array.from(buffer));
+        return readPdf(new Uint8Array(buffer));
       }),
   };
 }

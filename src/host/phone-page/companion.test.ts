@@ -118,6 +118,25 @@ test('on macOS an iPhone’s photo becomes a JPEG, and stays what it is when tha
   expect(existsSync(join(host.dataDir, 'tmp-1780272000000.heic'))).toBe(false);
 });
 
+test('a capture that finds no window is told as not delivered, and its photo is kept', async () => {
+  const { archive, host, remove } = testArchive();
+  const printed: string[] = [];
+  const { channels, stop } = createPhonePage({ ...host, emit: () => false }, archive, {
+    print: (line) => void printed.push(line),
+    interfaces: () => ({}),
+  });
+  onTestFinished(() => {
+    stop();
+    remove();
+  });
+  const started = await channels['mobile:start']();
+  const address = started.ok ? started.lanUrl.replace('/?', '/capture?') : '';
+  const body = JSON.stringify({ photoDataUrl: dataUrl('image/png', Uint8Array.of(1)) });
+  expect(await (await fetch(address, { method: 'POST', body })).json()).toEqual({ ok: true, photo: true });
+  expect(printed.at(-1)).toBe('[phone] not delivered {"type":"moment","kidId":null,"photo":true}');
+  expect(existsSync(join(host.dataDir, 'archive', 'photos', '2026', 'phone-1780272000000.png'))).toBe(true);
+});
+
 test('a photo that is too large is refused in words, and nothing of it is kept', async () => {
   const { events, post } = await phonePage();
   const most = 30 * 1024 * 1024;

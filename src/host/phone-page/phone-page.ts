@@ -37,10 +37,11 @@ export function createPhonePage(
     family: () => readFamily(dataDir),
     async keep(sent) {
       const captured = await capture(sent);
-      emit('mobile:capture', captured);
       const { kidId, type } = captured;
       const photo = captured.photo !== null;
-      print(`[phone] filed ${JSON.stringify({ type, kidId, photo })}`);
+      // Without a window nobody makes a moment of it; its photo still lies in the archive.
+      const became = emit('mobile:capture', captured) === false ? 'not delivered' : 'filed';
+      print(`[phone] ${became} ${JSON.stringify({ type, kidId, photo })}`);
       return { photo };
     },
     onMessage: (text) => emit('mobile:incoming', { text }),

@@ -99,11 +99,17 @@ test('after a crash of the recogniser the next dictation starts a new one', asyn
   const ask = open();
   await ask['asr:warm']();
   started[0]!.end();
-  expect(await ask['asr:transcribe']({ pcm16: silence(1) })).toEqual({
-    ok: false,
-    error: 'Dictation broke off. Try again.',
-  });
-  expect(await ask['asr:transcribe']({ pcm16: silence(1) })).toEqual({ ok: true, text: HEARD });
+  const broken = { ok: false, error: 'Dictation broke off. Try again.' };
+  const dictate = () => ask['asr:transcribe']({ pcm16: silence(1) });
+  const [first, second] = [dictate(), dictate()];
+  expect(await first).toEqual(broken);
+  const third = dictate();
+  expect([await second, await third, await dictate()]).toEqual([
+    broken,
+    { ok: true, text: HEARD },
+    { ok: true, text: HEARD },
+  ]);
+  expect(started).toHaveLength(2);
 });
 
 test('samples are read as they were recorded, and long speech is cut in its pauses', () => {

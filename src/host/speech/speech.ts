@@ -50,15 +50,17 @@ export function speechChannels(
 
     'asr:transcribe': ({ pcm16 }) =>
       attempt(async () => {
-        const recogniser = await _getAsr(tell);
+        const pieces = piecesOf(samplesOf(pcm16));
+        const ours = _getAsr(tell);
+        const recogniser = await ours;
         try {
           const texts: string[] = [];
-          for (const piece of piecesOf(samplesOf(pcm16))) texts.push((await recogniser.ask(piece)).trim());
+          for (const piece of pieces) texts.push((await recogniser.ask(piece)).trim());
           return { text: texts.filter(Boolean).join(' ') };
         } catch (error) {
-          // The next dictation starts a new one.
+          // The next dictation starts a new one, unless another that failed with this one has done so already.
           recogniser.end();
-          loaded = null;
+          if (loaded === ours) loaded = null;
           throw error;
         }
       }),

@@ -128,10 +128,13 @@ test('a newer build comes home while the app runs, takes its place at the quit, 
   const second = start('1.10.0');
   expect(await second.client.check()).toBe('1.10.0');
   expect([second.kinds(), second.client.install()]).toEqual([['checking', 'none'], null]);
-  expect(installed()).toEqual({ starts: '1.10.0', versions: ['1.10.0'] });
+  await expect.poll(installed, PATIENT).toEqual({ starts: '1.10.0', versions: ['1.10.0'] });
 });
 
-test('whatever is wrong with an update, the working copy stays as it was', async () => {
+/** Nine builds are packed and unpacked, which takes its time on a busy computer. */
+const NINE_BUILDS = { timeout: 60_000 };
+
+test('whatever is wrong with an update, the working copy stays as it was', NINE_BUILDS, async () => {
   const { release, start, installed, feedFile } = await world();
   const change = (edit: (entry: Feed[string]) => void) => () => {
     const feed = JSON.parse(readFileSync(feedFile, 'utf8')) as Feed;

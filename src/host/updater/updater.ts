@@ -42,7 +42,7 @@ export function createUpdater(
   /** Why this copy never updates itself. */
   let refusal = '';
 
-  const send = (status: UpdaterStatus): void => host.emit('updater:status', status);
+  const send = (status: UpdaterStatus): void => void host.emit('updater:status', status);
 
   function initAutoUpdate(): void {
     if (isStarted) return;

@@ -121,5 +121,5 @@ type ChannelIn<Rows, Row> = Rows extends Table
 /** The names of the events that the host may send. */
 export type EventChannel = ChannelIn<AllRows, Event>;
 
-/** How a host feature tells the page something. */
-export type Emit = (channel: EventChannel, payload?: unknown) => void;
+/** How a host feature tells the page something. False when there is no page to hear it. */
+export type Emit = (channel: EventChannel, payload?: unknown) => boolean | void;
