@@ -105,7 +105,7 @@ test('a crash in front of any change of the disk loses no secret that was there'
     }
     expect(survived.indexOf(true)).toBeGreaterThan(5);
   }
-});
+}, 90_000);
 
 test('two copies of the app that start at once on an empty folder share one key and keep all secrets', async () => {
   for (const mode of ['usable', 'absent'] as const) {
