@@ -33,31 +33,48 @@ export async function readManifest(ctx: MediaContext, key: string): Promise<Mani
   };
 }
 
+/**
+ * Adds what the phones' files in the archive are called, but for extension and number. Only for an object of such a name the
+ * archive is searched: for each of them, a large family's first day would pass with that.
+ */
+export async function noteNames(names: Set<string>, { ARCHIVE_DIR, VIDEO_DIR }: DrainArchive): Promise<void> {
+  for (const folder of [ARCHIVE_DIR, VIDEO_DIR])
+    for (const year of await readdir(folder).catch(() => []))
+      for (const file of await readdir(join(folder, year)).catch(() => [])) {
+        if (!file.startsWith('phone-')) continue;
+        const stem = file.replace(/\.[^.]*$/, '');
+        names.add(stem).add(stem.replace(/-\d+$/, ''));
+      }
+}
+
 /** Answers the file that holds the object now: a new one, or the one that was here already. */
 export async function bringHome(
   ctx: MediaContext,
   archive: DrainArchive,
   key: string,
   manifest: Manifest,
+  names: Set<string>,
 ): Promise<{ path: string; bytes: number }> {
   const { n, mime } = manifest;
   const isVideo = mime.startsWith('video/');
   const folder = isVideo ? archive.VIDEO_DIR : archive.ARCHIVE_DIR;
   const extension = Object.hasOwn(_EXT_FOR_MIME, mime) ? _EXT_FOR_MIME[mime] : isVideo ? '.mp4' : '.jpg';
   const name = `phone-${key}${extension}`;
+  const stem = isVideo ? videoStem(name) : photoStem(name);
   const choosePath = () => (isVideo ? archive._uniqueVideoPath(name) : archive._uniqueArchivePath(name));
   // Else a full disk would have the family's photos fetched in vain at every pass.
   if ((await roomIn(archive.makeFolder(isVideo ? 'videos' : 'photos'))) < n * MEDIA_CHUNK)
     throw new Error('The disk is full.');
 
   const chunks = chunksOf(ctx, key, n);
+  const isNew = !names.has(stem);
+  names.add(stem);
   if (n === 1) {
     const { value: bytes } = await chunks.next();
     if (!bytes?.length) throw new Error(`${key} is empty.`);
     await checkUnchanged(ctx, key, manifest, bytes.length);
-    const path =
-      _drainTwin(folder, `phone-${key}`, bytes) ||
-      (await storeWhole(choosePath, (file) => writePieces(file, [bytes])));
+    const twin = isNew ? '' : _drainTwin(folder, `phone-${key}`, bytes);
+    const path = twin || (await storeWhole(choosePath, (file) => writePieces(file, [bytes])));
     return { path, bytes: bytes.length };
   }
   let bytes = 0;
@@ -66,7 +83,7 @@ export async function bringHome(
     if (!bytes) throw new Error(`${key} is empty.`);
     await checkUnchanged(ctx, key, manifest, bytes);
   });
-  const older = await olderCopy(folder, isVideo ? videoStem(name) : photoStem(name), path, bytes);
+  const older = isNew ? '' : await olderCopy(folder, stem, path, bytes);
   if (older) await rm(path);
   return { path: older || path, bytes };
 }
@@ -99,11 +116,11 @@ async function* chunksOf(ctx: MediaContext, key: string, n: number): AsyncGenera
 async function checkUnchanged(
   ctx: MediaContext,
   key: string,
-  { updatedAt }: Manifest,
+  { n, updatedAt }: Manifest,
   bytes: number,
 ): Promise<void> {
   // One chunk that isn't full is all of it.
-  if (bytes < MEDIA_CHUNK) return;
+  if (n === 1 && bytes < MEDIA_CHUNK) return;
   const now = await readManifest(ctx, key);
   if (now.updatedAt !== updatedAt) throw new Error(`${key} was published anew meanwhile.`);
 }

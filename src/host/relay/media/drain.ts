@@ -20,7 +20,7 @@ import { answering } from '../failure';
 import { NoAnswer } from '../request';
 import { AccountLeft, type ArchiveRelayCtx, type MediaContext } from './context';
 import { _drainWatermark, isItemKey, originalOf, selectMedia } from './drain-selection';
-import { bringHome, flushFolder, readManifest, sizeOf, type DrainArchive } from './drain-store';
+import { bringHome, flushFolder, noteNames, readManifest, sizeOf, type DrainArchive } from './drain-store';
 
 export interface DrainingOptions extends Pick<Host, 'emit'> {
   binding: Binding;
@@ -35,13 +35,14 @@ const UNANSWERED = 3;
 
 export function drainChannels(options: DrainingOptions): Handlers<typeof relayDrain> {
   const { binding, _archiveRelayCtx } = options;
+  const names = new Set<string>();
   return {
     'relay:media-drain': (request) =>
       answering(binding, async () => {
         const ctx = _archiveRelayCtx();
         // Before any call, so that files that are here find their records without the relay.
         const healed = await confirm(request.heal);
-        const answer = await answering(binding, () => drain(ctx, options, request));
+        const answer = await answering(binding, () => drain(ctx, options, request, names));
         return { ...answer, healed };
       }),
   };
@@ -51,6 +52,7 @@ async function drain(
   ctx: MediaContext,
   { binding, archive, emit }: DrainingOptions,
   request: DrainRequest,
+  names: Set<string>,
 ): Promise<Omit<Drained, 'healed'>> {
   const { max = MAX, budget = BUDGET } = request;
   const isCoParent = binding._isCoParentDevice();
@@ -65,6 +67,7 @@ async function drain(
   });
 
   const total = toFetch.length;
+  if (total) await noteNames(names, archive);
   const tell = (progress: Omit<DrainProgress, 'total'>) =>
     emit('media-drain:progress', { ...progress, total } satisfies DrainProgress);
   tell({ phase: 'start', done: 0 });
@@ -77,7 +80,7 @@ async function drain(
     try {
       const manifest = await readManifest(ctx, key);
       unanswered = 0;
-      const file = await bringHome(ctx, archive, key, manifest);
+      const file = await bringHome(ctx, archive, key, manifest, names);
       bytes += file.bytes;
       const proxyOnly = originalOf(key) !== key;
       taken.push({ eventId: key, ...file, mime: manifest.mime, proxyOnly, item: isItemKey(key) });

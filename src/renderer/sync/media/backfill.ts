@@ -88,7 +88,9 @@ function newProgress(): Progress {
 
 async function paced(progress: Progress, pass: () => Promise<void>): Promise<void> {
   const now = Date.now();
-  if (progress.busy || now < progress.idleUntil || now - progress.at < BETWEEN_PASSES) return;
+  const { busy, at, idleUntil } = progress;
+  // A clock that was set back since must not keep the archive waiting until that time has come again.
+  if (busy || (now >= at && now < Math.max(idleUntil, at + BETWEEN_PASSES))) return;
   progress.busy = true;
   try {
     await pass();

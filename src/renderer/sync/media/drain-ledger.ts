@@ -54,12 +54,13 @@ export function _drainedKey(key: string): { base: string; edited: boolean; proxy
 export function keyOfFile(file: string, id: string, ledger: DrainLedger): string {
   const name = file.slice(Math.max(file.lastIndexOf('/'), file.lastIndexOf('\\')) + 1);
   if (!name.startsWith('phone-')) return '';
-  const rest = name.startsWith(id, 6) && /^((?:-ed)?(?:-px)?)(?:-\d+)?\.\w+$/.exec(name.slice(6 + id.length));
-  if (rest) return id + rest[1];
-  // The archive cuts long names; then only the ledger knows.
+  // The archive cuts long names, and a preview can then be called like its original: the ledger knows better.
   const edited = mediaKey.edited(id);
   const keys = [id, mediaKey.proxy(id), edited, mediaKey.proxy(edited)];
-  return keys.find((key) => ledger[key] === file) ?? '';
+  const known = keys.find((key) => ledger[key] === file);
+  if (known) return known;
+  const rest = name.startsWith(id, 6) && /^((?:-ed)?(?:-px)?)(?:-\d+)?\.\w+$/.exec(name.slice(6 + id.length));
+  return rest ? id + rest[1] : '';
 }
 
 /** A file on this disk, not a picture that stands in the record itself. */

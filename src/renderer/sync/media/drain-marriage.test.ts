@@ -110,6 +110,8 @@ test('what each file does to its record', () => {
 test('the host hears what is here, what looks for its record and what may come, but never of a stand-in', () => {
   const long = 'fe-0123456789012345678901234567890123456789012345678901234-a0';
   const cut = `/archive/phone-${long.slice(0, 54)}.jpg`;
+  // Its preview is called like its original.
+  const full = 'x'.repeat(54);
   _saveDrainLedger({
     late: fileOf('late'),
     'late-ed': fileOf('late-ed'),
@@ -117,6 +119,7 @@ test('the host hears what is here, what looks for its record and what may come, 
     film: fileOf('film'),
     'small-px': fileOf('small-px'),
     [`${long}-px`]: cut,
+    [`${full}-px`]: fileOf(full),
     'lc-late-px': fileOf('lc-late-px'),
     'lc-out': fileOf('lc-out'),
     constructor: '/c.jpg',
@@ -130,6 +133,7 @@ test('the host hears what is here, what looks for its record and what may come, 
     { id: 'flagged', video: 1, photo: '/still.jpg' },
     { id: 'small', photo: fileOf('small-px') },
     { id: long, photo: cut },
+    { id: full, photo: fileOf(full) },
     { id: 'data', photo: 'data:image/png,x' },
     { id: 'edit', photo: fileOf('edit-ed'), photoEdited: true },
     { id: 'both', photo: '/edit.jpg', origPhoto: '/orig.jpg', photoEdited: true },
@@ -152,6 +156,7 @@ test('the host hears what is here, what looks for its record and what may come, 
     'film-px': fileOf('film-px'),
     'small-px': fileOf('small-px'),
     [`${long}-px`]: cut,
+    [`${full}-px`]: fileOf(full),
     'edit-ed': fileOf('edit-ed'),
     both: '/orig.jpg',
     'lc-late-px': fileOf('lc-late-px'),

@@ -79,9 +79,10 @@ test('what phones publish ends as files that their records show, whichever of th
   photo!.origPhoto = '/old/computer/phone-m1.jpg';
   await pass();
   expect(read(photo!.origPhoto)).toBe('m1');
-  const calls = relay.calls.length;
+  const before = relay.calls.length;
   await pass();
-  expect(relay.calls.slice(calls).map(({ path }) => path)).toEqual(['/v1/media', '/v1/media/drained']);
+  const calls = relay.calls.slice(before).map(({ path }) => path);
+  expect(calls.filter((path) => path.startsWith('/v1/media'))).toEqual(['/v1/media', '/v1/media/drained']);
 });
 
 test('one pass a minute, at once while more is waiting, and no call is forgotten', async () => {
@@ -134,10 +135,10 @@ test('one pass a minute, at once while more is waiting, and no call is forgotten
   await Promise.all([drainPhoneMedia(), drainPhoneMedia()]);
   expect([calls.length - before, await passesAfter(61_000)]).toEqual([1, 1]);
 
-  // Deleted while its photo was on the way: no row brings it back.
+  // Deleted while its photo was on the way: no row brings it back. An edit keeps its row, or it came again each minute.
   await passesAfter(61_000);
   state.config.deletedMoments = { m1: 1 };
-  answer = () => ({ ...done, taken: [file] });
+  answer = () => ({ ...done, taken: [file, { ...file, eventId: 'm1-ed', path: '/m1-ed.jpg' }] });
   await drainPhoneMedia();
-  expect(Object.keys(_drainLedger())).toEqual([]);
+  expect(Object.keys(_drainLedger())).toEqual(['m1-ed']);
 });

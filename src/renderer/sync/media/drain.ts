@@ -82,14 +82,16 @@ async function pass(): Promise<void> {
 
 /** A file whose record is still on its way waits in the ledger. */
 function remember(taken: Drained['taken']): DrainLedger {
+  // Deleted while its photo was on the way. An edit keeps its row: the host asks for those all the same, at every pass.
+  const isGone = ({ eventId }: HealedFile) => {
+    const { base, edited } = _drainedKey(eventId);
+    return !edited && Object.hasOwn(state.config.deletedMoments ?? {}, base);
+  };
+  for (const { eventId, path } of taken.filter(isGone))
+    forgetMedia({ id: _drainedKey(eventId).base, held: false, files: [path] });
   const ledger = _drainLedger();
-  for (const { eventId, path } of taken) ledger[eventId] = path;
+  for (const file of taken) if (!isGone(file)) ledger[file.eventId] = file.path;
   _saveDrainLedger(ledger);
-  for (const { eventId, path } of taken) {
-    // Deleted while its photo was on the way.
-    const id = _drainedKey(eventId).base;
-    if (Object.hasOwn(state.config.deletedMoments ?? {}, id)) forgetMedia({ id, held: false, files: [path] });
-  }
   return ledger;
 }
 

@@ -211,6 +211,9 @@ test('the archive’s pictures follow twenty a minute from the oldest, and a bro
   );
   expect(await pass(29)).toEqual([0, 0]);
   expect(await pass(1)).toEqual([0, 3]);
+  // The clock was set back.
+  await pass(-20);
+  expect(_pxBackfill.at).toBe(now);
 });
 
 test('originals of the whole archive follow, each edit under its own key and before its original', async () => {

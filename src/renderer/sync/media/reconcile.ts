@@ -51,7 +51,7 @@ export async function _mediaVisReconcileDesk(force = false): Promise<VisibilityR
   const now = Date.now();
   const signature = signatureOf(privateIds(rule));
   const isOwed = _mvisDMore || lateWrites > lateWritesSeen || signature !== _mvisDSig;
-  if (!force && !isOwed && now - _mvisDAt < MVISD_EVERY_MS) return null;
+  if (!force && !isOwed && Math.abs(now - _mvisDAt) < MVISD_EVERY_MS) return null;
 
   _mvisDBusy = true;
   const report: VisibilityReport = {
