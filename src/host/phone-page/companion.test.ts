@@ -1,13 +1,15 @@
+import { createHash } from 'node:crypto';
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { testArchive, type TestOptions } from '../archive/test-archive';
+import type { Host } from '../core/host';
 import { createPhonePage, _getLocalIP } from './phone-page';
 
-async function phonePage(options: TestOptions = {}) {
+async function phonePage(options: TestOptions = {}, change: (host: Host) => Partial<Host> = () => ({})) {
   const { archive, host, events, remove } = testArchive(options);
   const printed: string[] = [];
-  const { channels, stop } = createPhonePage(host, archive, {
+  const { channels, stop } = createPhonePage({ ...host, ...change(host) }, archive, {
     print: (line) => void printed.push(line),
     interfaces: () => ({}),
   });
@@ -27,6 +29,8 @@ async function phonePage(options: TestOptions = {}) {
 
 const dataUrl = (type: string, bytes: Uint8Array) =>
   `data:${type};base64,${Buffer.from(bytes).toString('base64')}`;
+
+const sha256Of = (text: string) => createHash('sha256').update(text).digest('hex');
 
 test('only who has the token of this run is answered, whatever they ask for', async () => {
   const { channels, started, origin, token, ask, printed } = await phonePage();
@@ -119,22 +123,29 @@ test('on macOS an iPhone’s photo becomes a JPEG, and stays what it is when tha
 });
 
 test('a capture that finds no window is told as not delivered, and its photo is kept', async () => {
-  const { archive, host, remove } = testArchive();
-  const printed: string[] = [];
-  const { channels, stop } = createPhonePage({ ...host, emit: () => false }, archive, {
-    print: (line) => void printed.push(line),
-    interfaces: () => ({}),
-  });
-  onTestFinished(() => {
-    stop();
-    remove();
-  });
-  const started = await channels['mobile:start']();
-  const address = started.ok ? started.lanUrl.replace('/?', '/capture?') : '';
-  const body = JSON.stringify({ photoDataUrl: dataUrl('image/png', Uint8Array.of(1)) });
-  expect(await (await fetch(address, { method: 'POST', body })).json()).toEqual({ ok: true, photo: true });
+  const { host, post, printed } = await phonePage({}, () => ({ emit: () => false }));
+  const sent = await post('/capture', { photoDataUrl: dataUrl('image/png', Uint8Array.of(1)) });
+  expect(await sent.json()).toEqual({ ok: true, photo: true });
   expect(printed.at(-1)).toBe('[phone] not delivered {"type":"moment","kidId":null,"photo":true}');
   expect(existsSync(join(host.dataDir, 'archive', 'photos', '2026', 'phone-1780272000000.png'))).toBe(true);
+});
+
+test('the public address takes the place of the local one as soon as there is one', async () => {
+  const { channels, events, started, token } = await phonePage({}, ({ dataDir, settings }) => {
+    const tool = '#!/bin/sh\necho "|  https://calm-river-7.tunnel.example  |"\nexec sleep 60\n';
+    writeFileSync(join(dataDir, 'cloudflared'), tool, { mode: 0o755 });
+    const sha256 = { [`cloudflared-linux-${process.arch === 'arm64' ? 'arm64' : 'amd64'}`]: sha256Of(tool) };
+    return {
+      settings: { ...settings, tunnelTool: { ...settings.tunnelTool, sha256, domain: 'tunnel.example' } },
+    };
+  });
+  expect(started.tunnelUrl).toBeNull();
+  const url = `https://calm-river-7.tunnel.example/?t=${token}`;
+  const qr = expect.stringMatching(/^data:image\/png;base64,/) as string;
+  await expect.poll(() => events).toEqual([['mobile:tunnel-ready', { url, qr }]]);
+  const { lanUrl } = started;
+  const again = { ok: true, url, lanUrl, tunnelUrl: url, qr, tunnelReady: true };
+  expect(await channels['mobile:start']()).toEqual(again);
 });
 
 test('a photo that is too large is refused in words, and nothing of it is kept', async () => {
