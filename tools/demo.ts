@@ -1,9 +1,9 @@
 // Shows the app with a family in it. The family lives on a relay on this computer and was made by a scripted phone; the
 // app joins it as a parent's does. `--second` opens the other parent's computer beside the first.
 
-import type { ChildProcess } from 'node:child_process';
+import { spawnSync, type ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { joinFamily, openComputer, type Computer } from './demo-computer';
@@ -13,6 +13,7 @@ import { openDemoRelay, type DemoRelay } from './demo-relay';
 const home = join(import.meta.dirname, '..', '..', '.demo');
 const familyFile = join(home, 'family.json');
 const lock = join(home, 'setting-up');
+const setUpMs = 10 * 60_000;
 const hannah: Computer = { userData: join(home, 'hannah'), door: 'archive', place: '40,40' };
 const ben: Computer = { userData: join(home, 'ben'), door: 'coparent', place: '140,110' };
 
@@ -21,7 +22,7 @@ let relay: DemoRelay | undefined;
 let stopping: Promise<never> | undefined;
 
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void stop(0));
-endWithParent();
+endWithParents();
 mkdirSync(home, { recursive: true });
 try {
   const computers = process.argv.includes('--second') ? [hannah, ben] : [hannah];
@@ -34,7 +35,8 @@ try {
   await Promise.all(computers.map((computer) => once(open(computer, false), 'exit')));
   await stop(0);
 } catch (error) {
-  console.error(error);
+  // What is cut off by the end of the demo fails too.
+  if (!stopping) console.error(error);
   await stop(1);
 }
 
@@ -92,25 +94,42 @@ function take(file: string): boolean {
     writeFileSync(file, String(process.pid), { flag: 'wx' });
     return true;
   } catch {
-    if (!isRunning(Number(readFileSync(file, 'utf8')))) rmSync(file, { force: true });
-    return false;
+    // After a restart of the computer its number can be another program's.
+    const isFresh = statSync(file).mtimeMs > Date.now() - setUpMs;
+    if (isFresh && isRunning(Number(readFileSync(file, 'utf8')))) return false;
+    rmSync(file, { force: true });
+    return take(file);
   }
 }
 
-function isRunning(process_: number): boolean {
+function isRunning(id: number): boolean {
   try {
-    return process.kill(process_, 0);
+    return process.kill(id, 0);
   } catch {
     return false;
   }
 }
 
-/** Whatever ends the command ends what it started. */
-function endWithParent(): void {
-  const parent = process.ppid;
+/** Whatever ends the command ends what it started. Who ends `npm` leaves the two processes between it and this one alive. */
+function endWithParents(): void {
+  const parents = () => {
+    const second = parentOf(process.ppid);
+    return [process.ppid, second, parentOf(second), isRunning(process.ppid)].join();
+  };
+  const atStart = parents();
   setInterval(() => {
-    if (process.ppid !== parent || !isRunning(parent)) void stop(0);
-  }, 500).unref();
+    if (parents() !== atStart) void stop(0);
+  }, 1000).unref();
+}
+
+/** 0 where the system doesn't say. */
+function parentOf(id: number): number {
+  try {
+    const status = readFileSync(`/proc/${id}/stat`, 'utf8');
+    return Number(status.slice(status.lastIndexOf(')')).split(' ')[2]);
+  } catch {
+    return Number(spawnSync('ps', ['-o', 'ppid=', '-p', String(id)], { encoding: 'utf8' }).stdout) || 0;
+  }
 }
 
 function stop(code: number): Promise<never> {

@@ -371,7 +371,7 @@ const drawings = {
       line(random, '#5c9440', [202, 246], [256, 212], [272, 228], [204, 258]),
       ...petals,
       ring(random, '#7a4a2c', 200, 110, 32, 32),
-      scribble(random, 170, 92, 232, 128, '#7a4a2c'),
+      ring(random, '#7a4a2c', 200, 110, 14, 14),
       scribble(random, 14, 272, 386, 292, '#6fa04f'),
       person(random, 76, 224, '#cf4a3d'),
     ].join('');

@@ -160,14 +160,14 @@ export function contacts(time: Times): Person[] {
   };
   const gets = { canReceive: true, canContribute: true };
   return [
-    person('nana', 'Rosemary Marlow', 'grandparent', {
+    person('nana', 'Nana Rosemary', 'grandparent', {
       ...gets,
       email: 'rosemary.marlow@mail.example',
       mobile: '0400 000 101',
       address: '3 Fig Lane, Rivertown',
       dob: time.date(2, 68),
     }),
-    person('grandad', 'Arthur Marlow', 'grandparent', {
+    person('grandad', 'Grandad Arthur', 'grandparent', {
       ...gets,
       email: 'arthur.marlow@mail.example',
       dob: time.date(-64, 70),
