@@ -143,6 +143,42 @@ test('only a pass that a parent asked for says that a pull failed, and a 401 ask
   expect([said(), looked.length, asked('relay:devices')]).toEqual(['Pull: pull 401', 2, []]);
 });
 
+test('a shared folder brings everything on each pass, and undoes nothing with it', async () => {
+  const events = [
+    { id: 'm1', text: 'Frist steps' },
+    { kind: 'event-cap', id: 'o1', ts: 1, eventId: 'm1', text: 'First steps' },
+    { kind: 'list-op', id: 'o2', ts: 1, domain: 'notes', op: 'item', item: { id: 'n1', updatedAt: 1 } },
+    { kind: 'people-op', id: 'o3', ts: 1, person: { id: 'p1', name: 'Nana', updatedAt: 1 } },
+  ];
+  const { state, syncNow, calls } = await page(
+    {
+      'sync:status': () => ({
+        ok: true,
+        paired: true,
+        deviceId: 'd',
+        folder: '/drive',
+        lastPush: null,
+        lastPull: null,
+      }),
+      'sync:push': () => ({ ok: true, count: 0 }),
+      'sync:pull': () => ({ ok: true, events: structuredClone(events), peers: 1, undecryptable: 0 }),
+    },
+    { paired: false, url: '', account: '' },
+  );
+  await syncNow();
+  expect(state.events[0]?.text).toBe('First steps');
+  state.events[0]!.text = 'His first steps';
+  state.listOps.push({ kind: 'event-cap', id: 'o9', ts: 9, eventId: 'm1', text: 'His first steps' });
+  calls.length = 0;
+  await syncNow();
+  expect(state.events[0]?.text).toBe('His first steps');
+  expect(calls.map(({ channel }) => channel).filter((channel) => !channel.endsWith(':status'))).toEqual([
+    'sync:push',
+    'sync:pull',
+  ]);
+  expect(document.getElementById('syncStatus')?.textContent).toBe('Synced ✓ (folder)  · up to date');
+});
+
 test('who asks during a pass gets one more right after it', async () => {
   const { syncNow, asked } = await page();
   await Promise.all([syncNow(), syncNow(), syncNow()]);
