@@ -131,6 +131,21 @@ test('what can’t be read is told and stops nothing', async () => {
   expect((await buildExportIndex(join(root, 'missing'))).report().any).toBe(false);
 });
 
+test('a list of many years is read whole or not at all', async () => {
+  const posts = Array.from({ length: 9000 }, (_, at) => ({
+    uri: `${at}.jpg`,
+    title: 'x'.repeat(99),
+    taken_at: taken,
+  }));
+  const list = JSON.stringify({ photos: posts });
+  put('media.json', list);
+  const index = await buildExportIndex(root);
+  expect(index.lookup(join(root, '8999.jpg'))?.takenMs).toBe(taken * 1000);
+  expect(index.report()).toMatchObject({ matched: 1, manifests: [{ entries: posts.length }] });
+  put('media.json', list.slice(0, -1));
+  expect(await buildExportIndex(root)).toMatchObject({ size: 0 });
+});
+
 test('words that only look like a caption are none', async () => {
   const captions = {
     'Mobile Uploads': '',

@@ -3,8 +3,10 @@
 
 import { readdir, readFile, stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
+import { setImmediate as breathe } from 'node:timers/promises';
 import type { ExportRow, MediaType } from './export-rows';
 import { readRows } from './export-rows';
+import { jsonPieces } from './json-pieces';
 
 export { epochMs, fixMojibake, isoUtcMs, rowTimeMs, snapDateMs, snapMediaType } from './export-rows';
 
@@ -46,10 +48,23 @@ export async function buildExportIndex(
   now: () => number = Date.now,
 ): Promise<ExportIndex> {
   const rows: ExportRow[] = [];
+  const bySnapId = new Map<string, ExportRow[]>();
+  const byUri = new Map<string, ExportRow[]>();
+  /** The one listed path that ends in a name; null where several do. */
+  const byName = new Map<string, string | null>();
   const used = new Set<ExportRow>();
   const manifests: ExportReport['manifests'] = [];
   const unparseable: ExportReport['unparseable'] = [];
   const asHtml = new Set<ExportSource>();
+
+  function file(row: ExportRow): void {
+    rows.push(row);
+    if (row.snapId) addTo(bySnapId, row.snapId, row);
+    if (!row.uri) return;
+    const uri = plainPath(row.uri);
+    if (!byUri.has(uri)) byName.set(nameOf(uri), byName.has(nameOf(uri)) ? null : uri);
+    addTo(byUri, uri, row);
+  }
 
   for (const root of typeof roots === 'string' ? [roots] : roots)
     for await (const { path, rel, source, isHtml } of findManifests(root)) {
@@ -67,19 +82,17 @@ export async function buildExportIndex(
         continue;
       }
       try {
-        const read = readRows(JSON.parse(await readFile(path, 'utf8')), now);
-        manifests.push({ rel, source, entries: read.length });
-        for (const row of read) rows.push(row);
+        const batches = await readManifest(path, now);
+        const entries = batches.reduce((sum, batch) => sum + batch.length, 0);
+        manifests.push({ rel, source, entries });
+        for (const batch of batches) {
+          batch.forEach(file);
+          await breathe();
+        }
       } catch {
         unparseable.push({ rel, why: 'not readable as JSON' });
       }
     }
-
-  const bySnapId = groupBy(rows, (row) => row.snapId);
-  const byUri = groupBy(rows, (row) => row.uri && plainPath(row.uri));
-  /** The one listed path that ends in a name; null where several do. */
-  const byName = new Map<string, string | null>();
-  for (const uri of byUri.keys()) byName.set(nameOf(uri), byName.has(nameOf(uri)) ? null : uri);
 
   function rowsOf(path: string): ExportRow[] | undefined {
     const full = plainPath(path);
@@ -167,22 +180,26 @@ function manifestKind(name: string, folder: string): Pick<Manifest, 'source' | '
   return source ? { source, isHtml: name.endsWith('.html') } : null;
 }
 
-/**
- * The rows that tell of the same file, the first of them with what the others know besides: the words of a post stand in
- * one list, its album in another.
- */
-function groupBy(rows: ExportRow[], keyOf: (row: ExportRow) => string | null): Map<string, ExportRow[]> {
-  const groups = new Map<string, ExportRow[]>();
-  for (const row of rows) {
-    const key = keyOf(row);
-    const group = key && groups.get(key);
-    if (group) {
-      group.push(row);
-      group[0]!.timeMs ??= row.timeMs;
-      group[0]!.caption ||= row.caption;
-    } else if (key) groups.set(key, [row]);
+/** All or nothing: what follows a damaged place may be anything. */
+async function readManifest(path: string, now: () => number): Promise<ExportRow[][]> {
+  const batches: ExportRow[][] = [];
+  for (const piece of jsonPieces(await readFile(path))) {
+    batches.push(readRows(JSON.parse(piece), now));
+    await breathe();
   }
-  return groups;
+  return batches;
+}
+
+/**
+ * Keeps the rows that tell of the same file together, the first of them with what the others know besides: the words of a
+ * post stand in one list, its album in another.
+ */
+function addTo(groups: Map<string, ExportRow[]>, key: string, row: ExportRow): void {
+  const group = groups.get(key);
+  if (!group) return void groups.set(key, [row]);
+  group.push(row);
+  group[0]!.timeMs ??= row.timeMs;
+  group[0]!.caption ||= row.caption;
 }
 
 function plainPath(path: string): string {
