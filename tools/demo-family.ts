@@ -24,8 +24,8 @@ export type OwnRecords = Omit<FamilyDocument, 'calendar' | 'inbox' | 'listOps' |
 
 const deviceId = 'phone-hannah';
 
-export async function createDemoFamily(relay: LocalRelay, now: Date): Promise<DemoFamily> {
-  const { document, pictures } = composeFamily(now);
+export async function createDemoFamily(relay: LocalRelay, now: Date, count?: number): Promise<DemoFamily> {
+  const { document, pictures } = composeFamily(now, count);
   await addRecipePhotos(document);
   const children = document.family.map(({ id, name = '', dob }) => ({ id, name, dob }));
   const phone = await createFamily(relay, { deviceId, children });

@@ -10,7 +10,7 @@ export interface SampleClip {
   still: Buffer;
 }
 
-const size = { width: 720, height: 540 };
+const size = { width: 720, height: 450 };
 const frames = 60;
 const frameMs = 80;
 const framesInCluster = 15;

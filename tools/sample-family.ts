@@ -122,7 +122,7 @@ function madeMoments(now: Date, count: number, dataDir: string): { events: Momen
     const { who, type, text, photo, drawing, clip, folder, tags, byBen } = written[
       at
     ] as (typeof written)[number];
-    const ts = capturedAt(now, (count - 1 - i) / Math.max(count - 1, 1), random);
+    const ts = capturedAt(now, (count - 1 - i) / Math.max(count - 1, 1), random, photo === 'night');
     const later = ts.getTime() + Math.floor(random() * 90) * 60_000;
     const addedAt = i === count - 1 ? now.getTime() : Math.min(later, now.getTime());
     const moment: Moment = {
@@ -162,9 +162,11 @@ function madeMoments(now: Date, count: number, dataDir: string): { events: Momen
 }
 
 /** Two years back at `age` 1 and today at 0, closer together towards today, at an hour when children are up. */
-function capturedAt(now: Date, age: number, random: () => number): Date {
+function capturedAt(now: Date, age: number, random: () => number, isNight: boolean): Date {
   const days = Math.round(720 * age ** 1.5);
-  const minutes = 7 * 60 + 12 + Math.floor(random() * 11 * 60);
+  const minutes = isNight
+    ? 20 * 60 + Math.floor(random() * 50)
+    : 7 * 60 + 12 + Math.floor(random() * 11 * 60);
   const at = new Date(now.getFullYear(), now.getMonth(), now.getDate() - days, 0, minutes);
   if (at > now) at.setDate(at.getDate() - 1);
   return at;

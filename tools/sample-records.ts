@@ -100,10 +100,10 @@ export function healthRecords(time: Times): Moment[] {
     ['k-theo', [-690, '17.9', '106'], [-330, '20.1', '113'], [-35, '22.6', '119']],
     ['k-ava', [-680, '23.0', '121'], [-320, '26.2', '128'], [-30, '29.1', '134']],
   ] as const;
-  const dose = (id: string, kidId: string, days: number, name: string, amount: string): Moment => ({
+  const dose = (id: string, kidId: string, at: number, name: string, amount: string): Moment => ({
     id: `dose-${id}`,
-    ts: time.iso(days),
-    addedAt: time.ms(days),
+    ts: new Date(at).toISOString(),
+    addedAt: at,
     kidId,
     type: 'medicine',
     med: { name, dose: amount },
@@ -135,8 +135,8 @@ export function healthRecords(time: Times): Moment[] {
       text: 'Left ear. Five days of antibiotics, back at school on the third.',
     }),
     record('hannah-eyes', 'adult:admin', -95, 'appointment', 'Eye test', { text: 'New glasses. Finally.' }),
-    dose('june', 'k-june', -0.3, 'Paracetamol', '5 mL'),
-    dose('theo', 'k-theo', -74.2, 'Antibiotics', '7.5 mL'),
+    dose('june', 'k-june', time.ms(-0.3), 'Paracetamol', '5 mL'),
+    dose('theo', 'k-theo', Date.parse(`${time.date(-74)}T18:40:00`), 'Antibiotics', '7.5 mL'),
   ];
 }
 
@@ -229,7 +229,7 @@ export function calendar(time: Times, lists: Lists): CalendarEvent[] {
       }),
       id: item.calEventId ?? '',
     }));
-  return [
+  const events = [
     series('swim', time.date(-70), 'Swim squad', 'weekly', {
       time: '09:30',
       timeEnd: '10:30',
@@ -299,6 +299,8 @@ export function calendar(time: Times, lists: Lists): CalendarEvent[] {
     }),
     ...todos,
   ];
+  // The agenda shows a day's events as they are stored.
+  return events.toSorted((a, b) => ((a.time ?? '') < (b.time ?? '') ? -1 : 1));
 }
 
 export function madeLists(time: Times): Lists {
