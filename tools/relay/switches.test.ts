@@ -53,6 +53,8 @@ it('answers late, and not at all while the caller waits', async () => {
   await expect(fetch(`${relay.url}/v1/config`, { headers, signal })).rejects.toMatchObject({
     name: 'TimeoutError',
   });
+  // On a busy machine the caller may have left before its request arrived.
+  relay.behave();
   relay.next('GET /v1/config', { delay: 20 });
   expect(await (await fetch(`${relay.url}/v1/config`, { headers })).json()).toEqual({ mediaFmt: 'm1' });
 });
