@@ -135,6 +135,7 @@ test('a folder that became computer-only is taken back, even when nothing else i
   onRelay = [
     { eventId: 'old-px', origin: 'desktop' },
     { eventId: 'old', origin: 'phone' },
+    { eventId: 'h-asked-for', origin: 'desktop' },
   ];
   await backfillArchiveOriginals();
   await publishRecentMedia();

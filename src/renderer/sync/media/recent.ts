@@ -56,7 +56,8 @@ export function noteLeftovers(onRelay: readonly MediaEntry[], now = Date.now()):
   const isLeft = ({ eventId, origin, role }: MediaEntry) =>
     origin === 'desktop' &&
     role !== 'archive' &&
-    !/^t-|-px$/.test(eventId) &&
+    // The host takes back nothing of these.
+    !/^(t|lc|h)-|-(px|ov)$/.test(eventId) &&
     !kept.has(mediaBaseId(eventId));
   if (onRelay.some(isLeft)) mediaReachChanged();
 }
