@@ -236,3 +236,31 @@ test.each([
   await syncNow();
   expect(done).toEqual(steps.filter((name) => name !== 'snapshot' && name !== 'recent'));
 });
+
+test('a caption that was overtaken doesn’t win when it arrives after a restart, nor over one written meanwhile', async () => {
+  const cap = (id: string, ts: number, text: string) => ({ kind: 'event-cap', id, ts, eventId: 'm1', text });
+  const before = await page();
+  before.state.events = [{ id: 'm1', text: 'Frist' }];
+  before.inbox.push([cap('late', 9, 'First steps')]);
+  await before.syncNow();
+
+  const slow = { upsert: () => {} };
+  const after = await page({
+    'calendar:upsert-event': (event) => (slow.upsert(), event as never),
+  });
+  Object.assign(after.state, {
+    config: before.disk.stores.get('config'),
+    events: before.disk.stores.get('events'),
+  });
+  after.inbox.push([cap('early', 5, 'Frist steps')]);
+  await after.syncNow();
+  expect(after.state.events).toMatchObject([{ text: 'First steps' }]);
+
+  slow.upsert = () => {
+    after.state.events[0]!.text = 'Her very first steps';
+    after.state.listOps.push(cap('own', 20, 'Her very first steps') as QueuedOp);
+  };
+  after.inbox.push([{ kind: 'calendar', id: 'e1', updatedAt: 1 }, cap('his', 15, 'Steps')]);
+  await after.syncNow();
+  expect(after.state.events).toMatchObject([{ text: 'Her very first steps' }]);
+});

@@ -15,7 +15,7 @@ import { purgeDeleted } from './deletions';
 import { foldOp } from './fold';
 import type {} from './hooks';
 import { _hubCatchUp, hubCatchUpSaved } from './hub-catch-up';
-import { noteOwnChanges } from './latest-writer';
+import { keepLatestChanges } from './latest-writer';
 import { _composeSyncNotifications } from './notifications';
 import { rememberPull } from './pull-record';
 import { mayLeave, setSnapDirty, sharedCalendarForSync } from './push-set';
@@ -86,13 +86,13 @@ async function pass(loud: boolean): Promise<void> {
 
   const arrivals = noArrivals(state.config.isCoParent ? 'coparent' : 'admin');
   const caughtUp = isRelay ? await _hubCatchUp(arrivals) : [];
-  noteOwnChanges(state.listOps);
   // One that can't be folded must not keep the others from it, pass after pass.
   for (const op of caughtUp) await attempt('Catching up', () => foldOp(op, arrivals, { silent: true }));
   for (const op of delivery.events) await attempt('Folding what arrived', () => foldOp(op, arrivals));
 
   // A shared folder brings everything each time.
   if (delivery.events.length && (isRelay || hasChanges(arrivals))) rememberPull(delivery.events, arrivals);
+  keepLatestChanges();
   redraw(arrivals);
   // Saving a large family holds up the page: what arrived is seen first.
   if (hasChanges(arrivals)) await new Promise((resolve) => setTimeout(resolve, A_FRAME));

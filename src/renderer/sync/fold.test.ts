@@ -8,7 +8,6 @@ import { ensureLettersCards, ensureLists, state } from '../core/state';
 import { noArrivals, type Arrivals } from './arrivals';
 import { purgeDeleted } from './deletions';
 import { foldOp } from './fold';
-import { noteOwnChanges } from './latest-writer';
 
 const done: unknown[] = [];
 provide({
@@ -52,7 +51,6 @@ test('of two captions the later stands, whichever arrives first and however ofte
   const [early, late] = [cap('m1', 5, 'Frist steps'), cap('m1', 9, 'First steps')];
   await fold(late, early, late);
   emitSyncOp({ kind: 'event-cap', eventId: 'm2', text: 'mine' });
-  noteOwnChanges(state.listOps);
   await fold(cap('m2', 1, 'hers, written before'));
   expect(texts()).toEqual(['First steps', 'mine']);
 });
@@ -93,7 +91,6 @@ test('a list item that was deleted after its last change stays deleted', async (
   });
   await fold(del('t1', 9), item('t1', 5), item('t2', 9), del('t2', 5));
   emitListOp({ domain: 'todo', op: 'del', itemId: 't3' });
-  noteOwnChanges(state.listOps);
   // A full copy tells how things were when the item was last changed.
   await fold({ ...item('t3', 7), id: 'seed-i-todo-t3', ts: Date.now() + 1000 });
   expect(state.lists.todo.items.map(({ id }) => id)).toEqual(['t2']);

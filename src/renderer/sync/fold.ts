@@ -18,7 +18,7 @@ import { isKnownToCalendar, writeCalendarOp } from './calendar-writes';
 import { doomedBy, forgetMedia } from './deletions';
 import { changesOf, waitsForMoment } from './early-changes';
 import type {} from './hooks';
-import { isOutdated, noteChange } from './latest-writer';
+import { isOutdated, noteChange, noteOwnChanges } from './latest-writer';
 import { doNewsletterWork } from './newsletter-work';
 import { _momentOpMayTravel, syncPushSoon } from './push-set';
 import { toSave } from './unsaved';
@@ -27,6 +27,7 @@ type Payload<Key extends string> = Extract<Effect, { [K in Key]: unknown }>[Key]
 
 /** `silent`: it tells of the past, and is no news. */
 export async function foldOp(op: Fields, arrivals: Arrivals, { silent = false } = {}): Promise<void> {
+  noteOwnChanges(state.listOps);
   if (isOutdated(op) || waitsForMoment(op)) return;
   if (op.kind === 'folder-reach-op' && asId(op.folderId)) return setReach(op, arrivals);
   const event = op.kind === 'calendar' && asId(op.id) ? (op as Fields & CalendarOp) : null;

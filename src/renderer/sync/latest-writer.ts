@@ -4,21 +4,45 @@
 
 import type { QueuedOp } from '../../shared/document';
 import { asId, asTime, isRecord, type Fields } from '../../shared/ops-reducer/foreign';
+import { state } from '../core/state';
+import { toSave } from './unsaved';
 
-/** By the thing that was changed. */
-const latest = new Map<string, { at: number; id: string }>();
+declare module '../../shared/document/config' {
+  interface Config {
+    /** The latest changes that were received: what was changed, when, and the id of the change. */
+    _latestChanges?: [thing: string, at: number, id: string][];
+  }
+}
 
-/** The changes that were made here count as well. */
+/** A change that a later one overtook arrives soon after it, or not at all. */
+const KEPT = 500;
+
+interface Change {
+  at: number;
+  id: string;
+  isOwn: boolean;
+}
+
+/** By the thing that was changed, the last one noted last. */
+const latest = new Map<string, Change>();
+const noted = new WeakSet<QueuedOp>();
+let isRecalled = false;
+let hasReceived = false;
+
+/** The changes that were made here count as well. To be asked before each change that is folded: a parent may be at work. */
 export function noteOwnChanges(outbox: readonly QueuedOp[]): void {
-  for (const op of outbox) noteChange(op as unknown as Fields);
+  recall();
+  const fresh: QueuedOp[] = [];
+  for (let last = outbox.length - 1; last >= 0 && !noted.has(outbox[last]!); last--)
+    fresh.push(outbox[last]!);
+  for (const op of fresh.toReversed()) {
+    noted.add(op);
+    note(op as unknown as Fields, true);
+  }
 }
 
 export function noteChange(op: Fields): void {
-  const thing = thingOf(op);
-  const at = changedAt(op);
-  // A full copy tells how things are; nobody changed them with it.
-  if (!thing || !at || isOfFullCopy(op) || at < (latest.get(thing)?.at ?? 0)) return;
-  latest.set(thing, { at, id: asId(op.id) });
+  if (note(op, false)) hasReceived = true;
 }
 
 /** Whether a later change is known, or this very one. */
@@ -26,6 +50,35 @@ export function isOutdated(op: Fields): boolean {
   const known = latest.get(thingOf(op));
   const at = changedAt(op);
   return !!known && !!at && (at < known.at || (at === known.at && asId(op.id) === known.id));
+}
+
+/** To call before what arrived is saved: the relay may deliver an older change after the next start. */
+export function keepLatestChanges(): void {
+  if (!hasReceived) return;
+  hasReceived = false;
+  // Those made here are in the outbox.
+  state.config._latestChanges = [...latest]
+    .filter(([, { isOwn }]) => !isOwn)
+    .slice(-KEPT)
+    .map(([thing, { at, id }]) => [thing, at, id]);
+  toSave('config');
+}
+
+function recall(): void {
+  if (isRecalled) return;
+  isRecalled = true;
+  for (const [thing, at, id] of state.config._latestChanges ?? [])
+    latest.set(thing, { at, id, isOwn: false });
+}
+
+function note(op: Fields, isOwn: boolean): boolean {
+  const thing = thingOf(op);
+  const at = changedAt(op);
+  // A full copy tells how things are; nobody changed them with it.
+  if (!thing || !at || isOfFullCopy(op) || at < (latest.get(thing)?.at ?? 0)) return false;
+  latest.delete(thing);
+  latest.set(thing, { at, id: asId(op.id), isOwn });
+  return true;
 }
 
 /** Blank for what has a rule of its own. */

@@ -49,8 +49,10 @@ export async function updateEventText(id: string, text: string): Promise<void> {
   if (!moment) return;
   moment.text = text;
   moment.editedTs = new Date().toISOString();
-  const saved = await saveEvents();
+  const saving = saveEvents();
+  // Not once that is done: an older caption that arrives in the meantime would take its place.
   tellCaption(moment);
+  const saved = await saving;
   redrawMoments();
   if (!saved) toast(NOT_SAVED);
   else if (text) toast('Context added ✓');
