@@ -72,7 +72,7 @@ test('a co-parent joins through the door of the welcome screen, after everything
       tourSeen: true,
       parentNames: { coparent: 'Sam' },
     });
-  expect(stored(app, 'listOps')).toMatchObject([{ kind: 'names-op', coparent: 'Sam' }]);
+  await expect.poll(() => stored(app, 'listOps')).toMatchObject([{ kind: 'names-op', coparent: 'Sam' }]);
   expect(stored(app, 'family')).toEqual(children.map(({ id, name }) => ({ id, name })));
 
   // The invite is spent, for every other computer too.

@@ -9,9 +9,17 @@ export async function ensureRelayAccount(): Promise<void> {
   if (isRegistered(state.config.accountId)) return;
   const answer = await kinhaven.relay.register();
   if (!answer.ok) return;
-  state.config.accountId = answer.account;
-  state.config.inboxAddress = addressOf(answer.account);
+  noteAccount(answer.account);
   await saveConfig();
+}
+
+/** Notes which account this computer is in now. The caller saves the settings. */
+export function noteAccount(account: string): void {
+  const { config } = state;
+  // Whoever follows to another account finds an empty mailbox there, whatever they were sent before.
+  if (account !== config.accountId) delete config.coParentSeeded;
+  config.accountId = account;
+  config.inboxAddress = addressOf(account);
 }
 
 /** Where the family forwards its mail to; null before it is registered. The account in use wins over what is stored. */
@@ -22,7 +30,7 @@ export function inboxAddress(): string | null {
 }
 
 /** The address under which the relay receives a family's mail. */
-export function addressOf(account: string): string {
+function addressOf(account: string): string {
   return `kinhaven-${account}@${kinhavenSettings.inboundMailDomain}`;
 }
 

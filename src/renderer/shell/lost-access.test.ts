@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test } from 'vitest';
 import type { RelayStatus } from '../../shared/bridge/relay-account';
-import { $ } from '../core/basics';
+import { $, showScreen } from '../core/basics';
 import { fakeBridge } from '../core/fake-bridge';
 import { _setLockUi, dismissDisconnected, maybeShowDisconnected } from './lost-access';
 
@@ -14,6 +14,7 @@ const shown = () => [
 
 beforeEach(() => {
   document.body.innerHTML = `<i class="screen active" id="s-main"></i><i class="screen" id="s-disconnected"></i>
+    <i class="screen" id="s-join-family"></i>
     <i id="lockBanner" hidden></i><button id="syncPill" class="pill on" data-do="openSync">synced</button>`;
   _setLockUi(false);
 });
@@ -35,6 +36,13 @@ test('the whole screen comes up once for each loss; pill and banner stay until a
   expect(shown()).toEqual(['s-disconnected', true, 'pill lost']);
   _setLockUi(false);
   expect(shown()).toEqual(['s-main', false, 'pill']);
+});
+
+test('the screen doesn’t cover the invite that somebody is entering', () => {
+  fakeBridge({ 'relay:auth-why': () => why });
+  showScreen('s-join-family');
+  _setLockUi(true);
+  expect(shown()).toEqual(['s-join-family', true, 'pill lost']);
 });
 
 test.each([

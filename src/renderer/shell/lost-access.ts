@@ -20,7 +20,8 @@ export function _setLockUi(lost: boolean): void {
   }
   if (!_disconnectedShown) {
     _disconnectedShown = true;
-    showReconnect();
+    // Whoever followed the link of a fresh invite is on the way back already.
+    if (!$('s-join-family')?.classList.contains('active')) showReconnect();
   }
   void _tellDisconnectedWhy();
 }

@@ -31,7 +31,10 @@ export function maybeAskCoparentName(): void {
   };
   card.querySelector('[data-save]')?.addEventListener('click', save);
   field.addEventListener('keydown', (event) => {
-    if (event.key === 'Enter' && !event.isComposing) save();
+    if (event.key !== 'Enter' || event.isComposing) return;
+    // What gets the focus when the dialog closes must not be pressed by the same key.
+    event.preventDefault();
+    save();
   });
   setTimeout(() => field.focus(), 60);
 }

@@ -39,6 +39,6 @@ export function welcome(): void {
     tourStep: ({ dataset }) => tourStep(dataset['by'] === '-1' ? -1 : 1),
     endTour,
     tourPhone,
-    tourBackupNow: (button) => tourBackupNow(button as HTMLButtonElement),
+    tourBackupNow,
   });
 }

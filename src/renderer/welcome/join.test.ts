@@ -90,7 +90,7 @@ test('stopping the newsletter is asked first, and a damaged address stops nothin
   expect(opened).toEqual(['nana@example.com false']);
 });
 
-test('a join that the disk refuses to keep is not called done', async () => {
+test('a spent invite is kept whatever its list of children and folders holds, and not called kept while the disk refuses', async () => {
   let full = true;
   const saved: string[] = [];
   fakeBridge({
@@ -99,11 +99,12 @@ test('a join that the disk refuses to keep is not called done', async () => {
     'relay:invite-accept': () => ({
       ok: true,
       account: 'feedfacefeedface',
-      kids: [{ id: 'k1', name: 'Ava', dob: '2019-03-02' }],
-      access: null,
+      kids: [null, { id: 'k1', name: 'Ava', dob: '2019-03-02' }] as never,
+      access: { folders: [null, { id: 'beach', icon: 7 }] },
       archiveOnly: false,
     }),
   });
+  state.config = { coParentSeeded: { phone: 5 } };
   openJoinDoor('coparent');
   $<HTMLInputElement>('joinInviteId')!.value = id;
   $<HTMLInputElement>('joinAccessCode')!.value = 'ABCD-EFG-HJK';
@@ -114,6 +115,15 @@ test('a join that the disk refuses to keep is not called done', async () => {
   document.querySelector<HTMLElement>('[data-yes]')?.click();
   await joined;
   expect(saved.slice(0, 2)).toEqual(['config', 'family']);
+  expect(state.family).toEqual([{ id: 'k1', name: 'Ava' }]);
+  expect(state.config.folders?.at(-1)).toMatchObject({
+    id: 'beach',
+    name: 'Folder',
+    type: 'custom',
+    icon: '📁',
+  });
+  // What another account's computers were sent is no copy in this one.
+  expect(state.config.coParentSeeded).toBeUndefined();
   expect([$('toast')?.textContent, $<HTMLButtonElement>('joinSubmitBtn')?.disabled]).toEqual([
     "✓ You're in — welcome to the family account",
     false,

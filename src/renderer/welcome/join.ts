@@ -1,11 +1,11 @@
 // Joining a family by invite. The relay spends an invite the moment it is accepted, so from then on nothing may undo
 // the join: this computer becomes what the invite says, whatever door was taken.
 
-import type { CoParentAccess, Config, Folder } from '../../shared/document';
-import type { SharedChild } from '../../shared/bridge/relay-account';
+import type { Child, CoParentAccess, Config } from '../../shared/document';
+import { asId, asText, isRecord, listIn, type Fields } from '../../shared/ops-reducer/foreign';
 import { enterMain } from '../core/boot';
 import { $, attempt, toast } from '../core/basics';
-import { addressOf } from '../core/family-account';
+import { noteAccount } from '../core/family-account';
 import { call } from '../core/hooks';
 import type {} from '../core/kinhaven';
 import { _saveFamilyToStorage, saveConfig, state } from '../core/state';
@@ -58,8 +58,9 @@ export function _inviteIdIn(text: string): string | null {
 
 interface Accepted {
   account: string;
-  kids: SharedChild[];
-  access: CoParentAccess | null;
+  /** These two as another device wrote them: nothing in them may fail a join whose invite is spent. */
+  kids: unknown;
+  access: unknown;
   archiveOnly: boolean;
 }
 
@@ -67,16 +68,16 @@ async function settleIn({ account, kids, access, archiveOnly }: Accepted, door: 
   const { config } = state;
   const kind: Door = archiveOnly ? 'archive' : 'coparent';
   const isBack = config.setupComplete === true;
+  noteAccount(account);
   Object.assign(config, {
-    accountId: account,
-    inboxAddress: addressOf(account),
-    coParentAccess: access ?? null,
+    coParentAccess: isRecord(access) ? (access as CoParentAccess) : null,
     setupComplete: true,
     isCoParent: !archiveOnly,
     archiveMachine: archiveOnly,
   } satisfies Config);
-  if (kids?.length) state.family = kids.map(seed);
-  addSharedFolders(access?.folders ?? []);
+  const children = listIn({ kids }, 'kids').filter(isRecord).flatMap(seed);
+  if (children.length) state.family = children;
+  addSharedFolders(isRecord(access) ? listIn(access, 'folders').filter(isRecord) : []);
   // All of it is kept before anything is told: a restart must not greet this computer as new, with its invite spent.
   const isKept = await surelySave(async () => {
     const saved = await Promise.all([saveConfig(), _saveFamilyToStorage()]);
@@ -92,20 +93,23 @@ async function settleIn({ account, kids, access, archiveOnly }: Accepted, door: 
 }
 
 /** A child that is held here already keeps its birth date, notes and photo. */
-function seed({ id, name }: SharedChild) {
-  return { ...state.family.find((child) => child.id === id), id, name };
+function seed(shared: Fields): Child[] {
+  const id = asId(shared.id);
+  const held = state.family.find((child) => child.id === id);
+  return id ? [{ ...held, id, name: asText(shared.name) || held?.name || '' }] : [];
 }
 
 /** Moments that arrive are filed in these: without them they would point at folders that nobody knows here. */
-function addSharedFolders(shared: readonly Folder[]): void {
+function addSharedFolders(shared: readonly Fields[]): void {
   const folders = ensureFolders(state.config);
-  for (const { id, name, type, icon } of shared) {
+  for (const { name, type, icon, ...rest } of shared) {
+    const id = asId(rest.id);
     if (!id || folders.some((folder) => folder.id === id)) continue;
     const folder = {
       id,
-      name: name || 'Folder',
-      type: type || 'custom',
-      icon: icon || '📁',
+      name: asText(name) || 'Folder',
+      type: asText(type) || 'custom',
+      icon: asText(icon) || '📁',
       created_ts: new Date().toISOString(),
     };
     folders.push(folder);

@@ -37,6 +37,8 @@ test.each([
 const whole = { ok: true, verified: true };
 const answers = new Map<string, unknown>();
 const done: string[] = [];
+/** What a sync pass would find at each save of the settings. */
+const inReach: number[] = [];
 
 beforeAll(() => {
   listenForActions();
@@ -44,9 +46,13 @@ beforeAll(() => {
 });
 beforeEach(() => {
   document.body.innerHTML = `<i id="toast"></i><div id="s-start-own" class="screen"></div><i id="s-main" class="screen"></i>`;
-  done.length = 0;
+  done.length = inReach.length = 0;
   answers.clear();
-  const stored = (key: string) => (done.push(`save ${key}`), answers.get(key) !== 'disk full');
+  const stored = (key: string) => {
+    done.push(`save ${key}`);
+    if (key === 'config') inReach.push(state.events.length + state.people.length);
+    return answers.get(key) !== 'disk full';
+  };
   const { kinhaven } = fakeBridge({
     'storage:set': stored,
     'archive:count': () => ({ ok: true, count: 0 }),
@@ -87,6 +93,7 @@ test('a fresh start: backup, account, then the removal; the children stay', asyn
   _soPick('fresh');
   expect(await create()).toBe('');
   expect(done.slice(0, 3)).toEqual(['backup', 'new account', 'save config']);
+  expect(inReach[0]).toBe(0);
   expect(done).toEqual(
     expect.arrayContaining(['save events', 'empty calendar', 'save listOps', 'save people']),
   );

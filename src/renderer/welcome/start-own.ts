@@ -4,7 +4,7 @@
 import type { Lists, LettersCards } from '../../shared/document';
 import { enterMain } from '../core/boot';
 import { $, attempt, showScreen, toast } from '../core/basics';
-import { addressOf } from '../core/family-account';
+import { noteAccount } from '../core/family-account';
 import { call } from '../core/hooks';
 import type {} from '../core/kinhaven';
 import { html, render, type Html } from '../core/markup';
@@ -102,53 +102,46 @@ async function backedUp(): Promise<boolean> {
 }
 
 async function begin(account: string, keeping: Keeping | null): Promise<void> {
-  const { config } = state;
-  Object.assign(config, {
-    accountId: account,
-    inboxAddress: addressOf(account),
-    isCoParent: false,
-    archiveMachine: false,
-    coParentAccess: null,
-  });
-  // At once, since the account is this computer's already, whatever becomes of the removal.
-  await surelySave(saveConfig);
-  if (keeping) await leaveBehind(keeping);
-  await surelySave(saveConfig);
+  noteAccount(account);
+  Object.assign(state.config, { isCoParent: false, archiveMachine: false, coParentAccess: null });
+  // Before the first wait: a sync pass in between would send to the new account what is left behind.
+  const removals = keeping ? leaveBehind(keeping) : [];
+  // The settings first, since the account is this computer's already, whatever becomes of the removal.
+  for (const save of [saveConfig, ...removals]) await surelySave(save);
   call('_setLockUi', false);
   await attempt('Sync status', () => call('refreshSyncStatus'));
   enterMain();
   toast("✓ This is your own Kinhaven now — you're the admin");
 }
 
-/** Removes records only: the media of moments that go stay in the archive folder. */
-async function leaveBehind(keeping: Keeping): Promise<void> {
+/** Removes records only: the media of moments that go stay in the archive folder. Answers the saves that it takes. */
+function leaveBehind(keeping: Keeping): (() => Promise<boolean>)[] {
+  const saves = [saveEvents];
   const { config } = state;
   const folders = ensureFolders(config);
   state.events = keptMoments(state.events, folders, keeping);
-  await surelySave(saveEvents);
   config.folders = keptFolders(folders, keeping);
   for (const folder of folders)
     if (!config.folders.includes(folder)) void attempt('Folder tab', () => call('folderRemoved', folder.id));
 
   if (!keeping.calendar) {
     state.calendar = { events: [], deleted: [] };
-    await surelySave(async () => (await kinhaven.calendar.replaceAll({ events: [] })).ok);
+    saves.push(async () => (await kinhaven.calendar.replaceAll({ events: [] })).ok);
   }
   if (!keeping.lists) {
     state.lists = {} as Lists;
     ensureLists();
-    await surelySave(saveLists);
     state.lettersCards = {} as LettersCards;
     ensureLettersCards();
-    await surelySave(saveLetttersCards);
     // Its ops speak of the lists that went.
     state.listOps = [];
-    await surelySave(() => kinhaven.storage.set('listOps', state.listOps));
+    saves.push(saveLists, saveLetttersCards, () => kinhaven.storage.set('listOps', state.listOps));
   }
   if (!keeping.people) {
     state.people = [];
-    await surelySave(savePeople);
+    saves.push(savePeople);
   }
+  return saves;
 }
 
 function ticked(form: HTMLElement): Keeping {

@@ -70,10 +70,10 @@ export const _TOURS: { readonly [kind: string]: readonly TourCard[] } = {
   ],
 };
 
-const BACKUP = '💾 Make my first backup';
-
 let _tour: { kind: Door; i: number; done?: () => void } | null = null;
 let layer: Dialog | undefined;
+/** It goes on while the cards are turned. */
+let isBackingUp = false;
 
 export function startTour(kind: Door, done?: () => void): void {
   if (!_TOURS[kind]?.length) return done?.();
@@ -101,14 +101,14 @@ export function tourPhone(): void {
   if (kind === 'coparent') maybeAskCoparentName();
 }
 
-export async function tourBackupNow(button: HTMLButtonElement): Promise<void> {
-  button.disabled = true;
-  button.textContent = 'Choosing where…';
+export async function tourBackupNow(): Promise<void> {
+  isBackingUp = true;
+  paint();
   const end = await backUp();
   if (end === 'made') toast('✓ First backup made — a fresh one is in Settings → Reclaim your data any time');
   else if (end !== 'canceled') toast(`Backup didn’t finish: ${end.failed}`);
-  button.disabled = false;
-  button.textContent = BACKUP;
+  isBackingUp = false;
+  paint();
 }
 
 /** The sidebar's own way to connect a phone, once there is one. */
@@ -140,7 +140,7 @@ function paint(): void {
         <div class="tour-icon" aria-hidden="true">${icon}</div>
         <h2>${title}</h2>
         <p>${body}</p>
-        ${action === 'backup' && canBackUp() && html`<button class="button" data-do="tourBackupNow">${BACKUP}</button>`}
+        ${action === 'backup' && canBackUp() && backupButton()}
         <div class="dots" aria-label="Card ${i + 1} of ${cards.length}" role="img">
           ${cards.map((_, each) => html`<i class="${each === i && 'on'}"></i>`)}
         </div>
@@ -152,6 +152,12 @@ function paint(): void {
   );
   layer.card.setAttribute('aria-label', title);
   if (!layer.card.contains(document.activeElement)) layer.card.focus();
+}
+
+function backupButton(): Html {
+  return html`<button class="button" data-do="tourBackupNow" ${isBackingUp && 'disabled'}>
+    ${isBackingUp ? 'Choosing where…' : '💾 Make my first backup'}
+  </button>`;
 }
 
 function mainButton(cards: readonly TourCard[]): Html {
