@@ -72,6 +72,8 @@ async function change(moment: Moment, photo: PhotoField, photoEdited: boolean): 
 /** The op carries the picture itself, so that a device that never had the original gets it back too. */
 function tell(moment: Moment): void {
   const { id, scope, photo, photoEdited, photoEditedAt } = moment;
+  // Also for what the other parent doesn't get: this parent's phones show it.
+  syncPushSoon();
   if ((scope || 'shared') !== 'shared' || !_momentOpMayTravel(moment)) return;
   emitSyncOp({
     kind: 'photo-edit',
@@ -81,5 +83,4 @@ function tell(moment: Moment): void {
     ...(!photoEdited && { revert: true }),
   });
   void attempt('Publishing an edited photo', () => _photoEditRefresh([id]));
-  syncPushSoon();
 }

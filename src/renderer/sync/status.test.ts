@@ -2,9 +2,10 @@
 import { expect, test } from 'vitest';
 import { fakeBridge } from '../core/fake-bridge';
 import { state } from '../core/state';
+import { _snapDirty, setSnapDirty } from './push-set';
 import { refreshSyncStatus } from './status';
 
-test('computers that were sent a full copy in a former account get another in the new one', async () => {
+test('a new account gets everything anew: the computers a full copy, the phones a snapshot', async () => {
   let account = 'first-account';
   fakeBridge({
     'storage:set': () => true,
@@ -21,8 +22,11 @@ test('computers that were sent a full copy in a former account get another in th
   state.config = { accountId: account, coParentSeeded: { partner: 5 } };
   await refreshSyncStatus();
   expect(state.config.coParentSeeded).toEqual({ partner: 5 });
+  setSnapDirty(false);
+  await refreshSyncStatus();
+  expect(_snapDirty).toBe(false);
   account = 'second-account';
   await refreshSyncStatus();
   expect(state.config).toMatchObject({ accountId: account });
-  expect(state.config.coParentSeeded).toBeUndefined();
+  expect([state.config.coParentSeeded, _snapDirty]).toEqual([undefined, true]);
 });

@@ -7,7 +7,7 @@ import { call } from '../core/hooks';
 import type {} from '../core/kinhaven';
 import { saveConfig, state } from '../core/state';
 import { _sync, type SyncState } from '../core/sync-state';
-import { activeTransport } from './push-set';
+import { activeTransport, setSnapDirty } from './push-set';
 
 export interface SyncStatus extends Pick<SyncState, 'folder' | 'relay'> {
   active: 'relay' | 'folder' | null;
@@ -19,7 +19,11 @@ export let accountsSeen = 0;
 /** Asked before every pass: what may leave this computer depends on its place in the family. */
 export async function refreshSyncStatus(): Promise<SyncStatus> {
   const [folder, relay] = await Promise.all([kinhaven.sync.status(), kinhaven.relay.status()]);
-  if (relay.account !== _sync.relay.account) accountsSeen++;
+  if (relay.account !== _sync.relay.account) {
+    accountsSeen++;
+    // Nothing of this family lies in the new account yet.
+    setSnapDirty(true);
+  }
   _sync.folder = { paired: folder.paired, folder: folder.folder, lastPull: folder.lastPull };
   _sync.relay = {
     ...relay,

@@ -24,10 +24,10 @@ export function toggleNewsletterReady(id: string): void {
   if (moment.newsletterPublished) return toast('This already went out in a newsletter');
   moment.newsletterExclude = !moment.newsletterExclude;
   void saveEvents();
-  if (moment.scope === 'shared' && _momentOpMayTravel(moment)) {
+  if (moment.scope === 'shared' && _momentOpMayTravel(moment))
     emitSyncOp({ kind: 'event-nl', eventId: id, exclude: moment.newsletterExclude });
-    syncPushSoon();
-  }
+  // This parent's phones read it in their snapshot, also of what the other parent doesn't get.
+  syncPushSoon();
   refresh('timeline');
   toast(moment.newsletterExclude ? 'Left out of the newsletter' : 'Back in the newsletter ✓');
 }
@@ -61,4 +61,6 @@ export async function markNewsletterSent({ items, html, meta }: SentIssue): Prom
     await saveNewsletters();
   }
   await saveConfig();
+  // Other devices learn it from the phones' snapshot alone.
+  syncPushSoon();
 }

@@ -8,7 +8,9 @@ import { mediaComputer } from '../../../host/relay/media/test-media';
 import type { Drained } from '../../../shared/bridge/relay-drain';
 import { fakeBridge } from '../../core/fake-bridge';
 import { ensureLettersCards, state } from '../../core/state';
+import { _sync } from '../../core/sync-state';
 import { _bgWork } from '../../shell/background-work';
+import { _snapDirty, setSnapDirty } from '../push-set';
 import { drain, drainPhoneMedia } from './drain';
 import { _drainLedger } from './drain-ledger';
 
@@ -48,6 +50,8 @@ test('what phones publish ends as files that their records show, whichever of th
   await pass();
   expect(Object.keys(_drainLedger())).toEqual(['m1', 'clip-px']);
   const first = mark();
+  Object.assign(_sync.relay, { paired: true });
+  setSnapDirty(false);
 
   state.events = [
     { id: 'm1', _photoRef: { mediaId: 'm1' }, folderId: 'letters', lcItemId: 'lc-m1' },
@@ -60,7 +64,8 @@ test('what phones publish ends as files that their records show, whichever of th
   const [photo, clip, health] = state.events;
   const { items } = state.lettersCards;
   expect([photo!.photo, items['lc-m1']!.photo, clip!.photo].map(read)).toEqual(['m1', 'm1', 'clip-px']);
-  expect(saved).toContain('events');
+  // The phones read in their snapshot that the moments have pictures now.
+  expect([saved.includes('events'), _snapDirty]).toEqual([true, true]);
 
   await publish('clip', 'video/mp4');
   await publish('h-1');
@@ -141,4 +146,11 @@ test('one pass a minute, at once while more is waiting, and no call is forgotten
   answer = () => ({ ...done, taken: [file, { ...file, eventId: 'm1-ed', path: '/m1-ed.jpg' }] });
   await drainPhoneMedia();
   expect(Object.keys(_drainLedger())).toEqual(['m1-ed']);
+
+  // Nor does a file without a record come again once the ledger has forgotten it.
+  localStorage.clear();
+  answer = () => done;
+  await passesAfter(61_000);
+  await drainPhoneMedia();
+  expect(calls.at(-1)!.args).toMatchObject([{ have: { 'm1-ed': '/m1-ed.jpg' } }]);
 });

@@ -11,6 +11,7 @@ import { _bgWork } from '../../shell/background-work';
 import { momentById, redrawMoments } from '../../timeline/store';
 import { forgetMedia } from '../deletions';
 import type {} from '../hooks';
+import { syncPushSoon } from '../push-set';
 import {
   _drainedItemPath,
   _drainedKey,
@@ -27,6 +28,8 @@ const SOON = 1_500;
 let _draining = false;
 /** When the last pass ended that left nothing to do; 0 when the next one may begin at once. */
 let _drainAt = 0;
+/** Everything that came home since the page began, by its key. */
+const came = new Map<string, string>();
 let again: ReturnType<typeof setTimeout> | undefined;
 
 export function drain(): void {
@@ -60,7 +63,7 @@ function drainLater(wait: number): void {
 }
 
 async function pass(): Promise<void> {
-  const { have, options } = planDrain();
+  const { have, options } = planDrain(came);
   const answer = await kinhaven.relay.mediaDrain(have, options);
   // These are files of this computer, whatever the relay said.
   await marry(answer.healed ?? [], { ledger: _drainLedger() });
@@ -89,6 +92,7 @@ function remember(taken: Drained['taken']): DrainLedger {
   };
   for (const { eventId, path } of taken.filter(isGone))
     forgetMedia({ id: _drainedKey(eventId).base, held: false, files: [path] });
+  for (const { eventId, path } of taken) came.set(eventId, path);
   const ledger = _drainLedger();
   for (const file of taken) if (!isGone(file)) ledger[file.eventId] = file.path;
   _saveDrainLedger(ledger);
@@ -116,5 +120,7 @@ async function marry(home: readonly (HealedFile & { mime?: string })[], files: F
   if (hasLetters) await saveLetttersCards();
   if (hasLetters || cards.length) refresh('letters');
   if (moments.size) redrawMoments();
+  // The phones read in their snapshot which records have a picture.
+  if (moments.size || hasLetters) syncPushSoon();
   return moments.size;
 }
