@@ -22,14 +22,7 @@ let damaged: string[];
 let calendar: CalendarEvent[];
 const passes = vi.fn<(loud: boolean) => Promise<void>>(async () => undefined);
 
-provide({
-  syncNow: passes,
-  refreshSyncStatus: async () => {
-    const status = await kinhaven.relay.status();
-    Object.assign(_sync.relay, status);
-    return { active: 'relay' };
-  },
-});
+provide({ syncNow: passes });
 beforeAll(async () => {
   relay = await startRelay();
 });
@@ -52,7 +45,6 @@ beforeEach(async () => {
     'storage:damaged': () => damaged,
     'photo:thumb': () => ({ ok: false, error: 'none' }),
     'calendar:get': () => ({ events: calendar, deleted: [{ id: 'gone', at: 5 }] }),
-    'relay:status': client.ask['relay:status'],
     ...rosterChannels(client.binding),
     ...snapshotChannels({ ...client, platform: 'linux' }),
   });

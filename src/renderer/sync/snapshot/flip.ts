@@ -107,7 +107,7 @@ async function handOver(): Promise<Result | { refusal: string }> {
   const snapshot = _snapFit({ ...(await buildPhoneSnapshot()), flip: flipAt });
   const answer = await kinhaven.relay.flip(payload, snapshot, flipAt);
   // Whatever waits for its turn must know at once that this computer writes no more.
-  if (answer.ok) await call('refreshSyncStatus');
+  if (answer.ok) Object.assign(_sync.relay, { archiveOnly: true, flippedAt: flipAt });
   return answer;
 }
 

@@ -114,5 +114,5 @@ function beginning(text: string): string {
 }
 
 function capturedAt({ ts }: Moment): number {
-  return Date.parse(ts ?? '') || 0;
+  return Date.parse(ts || '') || 0;
 }

@@ -76,7 +76,7 @@ async function step(): Promise<void> {
     await new Promise((resolve) => setTimeout(resolve));
     const answer = await kinhaven.relay.snapshotPush(snapshot);
     if (answer?.ok) await _snapPushOk(answer);
-    else await _snapPushFailed(answer?.error);
+    else await _snapPushFailed(answer?.error || undefined);
   } catch (error) {
     await _snapPushFailed((error as Error).message);
   }
