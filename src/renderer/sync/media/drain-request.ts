@@ -14,7 +14,8 @@ export interface DrainPlan {
   options: DrainOptions;
 }
 
-export function planDrain(): DrainPlan {
+/** `came`: what came home since the page began. */
+export function planDrain(came: Iterable<readonly [key: string, path: string]> = []): DrainPlan {
   ensureLettersCards();
   const ledger = _drainLedger();
   const have = _drainLedger();
@@ -30,6 +31,9 @@ export function planDrain(): DrainPlan {
     noteFiles(have, letter.id, [letter.photo]);
     noteOriginal(have, letter.id, letter.photo);
   }
+  const ids = new Set([...state.events, ...letters].map(({ id }) => id));
+  // The ledger forgets its oldest rows, and no record here names these files: they would come again at every pass.
+  for (const [key, path] of came) if (!ids.has(_drainedKey(key).base)) have[key] ??= path;
   const records = state.events.filter(({ type }) => type === 'health-record');
   return {
     have,
