@@ -91,6 +91,17 @@ test('Windows gets names that it takes, and no file replaces another one', async
   });
 });
 
+test('the app stays alive while thousands of small files are written', async () => {
+  let turns = 0;
+  const seen = new Set<number>();
+  const clock = setInterval(() => turns++, 1);
+  const items = Array.from({ length: 3000 }, (_, at) => ({ name: `${at}.json`, data: '{}' }));
+  // All of them are in the first piece of the file, so nothing but the writing is waited for.
+  await extract(items, { onEntry: () => void seen.add(turns) });
+  clearInterval(clock);
+  expect(seen.size).toBeGreaterThan(1);
+});
+
 test('a file keeps the time on the clock of whoever packed it', async () => {
   await extract([{ name: 'a.jpg', time: '2019-07-04 09:05:30', unixTime: 1e9 }]);
   expect(statSync(join(dir, 'in/out/a.jpg')).mtime).toEqual(new Date(2019, 6, 4, 9, 5, 30));

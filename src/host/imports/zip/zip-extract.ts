@@ -4,6 +4,7 @@
 import { isUtf8 } from 'node:buffer';
 import { closeSync, existsSync, mkdirSync, openSync, utimesSync } from 'node:fs';
 import { dirname, format, join, parse } from 'node:path';
+import { setImmediate as breathe } from 'node:timers/promises';
 import { safeSegment } from '../../core/win-names';
 import { listEntries } from './directory';
 import { FLAG_UTF8, isReadableMethod } from './format';
@@ -26,6 +27,9 @@ export interface ExtractOptions {
   /** Hears of each file that has been written. */
   onEntry?: (entry: { name: string; bytes: number }) => void;
 }
+
+/** The app answers nobody for this long at most. */
+const BUSY_MS = 20;
 
 /** Stops at the first error; the files written before stay. */
 export async function extractZip(
@@ -70,10 +74,16 @@ export async function extractZip(
   const file = openSync(zip, 'r');
   const bytes = fileBytes(file);
   try {
-    for await (const entry of readZipStream(bytes))
+    let lastBreath = performance.now();
+    for await (const entry of readZipStream(bytes)) {
       if (entry.appleDouble) result.skipped.appleDouble++;
       else if (entry.unsafe) result.skipped.unsafe++;
       else await unpack(entry);
+      // Thousands of small files may come out of one piece of the ZIP, with no wait in between.
+      if (performance.now() - lastBreath < BUSY_MS) continue;
+      await breathe();
+      lastBreath = performance.now();
+    }
   } finally {
     await bytes.return();
     closeSync(file);
