@@ -85,13 +85,14 @@ export function _folderDestinationLabel(folderId: string): string {
 }
 
 async function fileByHand(moment: Moment, folderId: string): Promise<void> {
-  const cards = fileMomentToFolder(moment, folderId, { received: false });
-  const saved = await Promise.all([cards, saveEvents()]);
-  if (moment.source === 'import' && folderId !== 'letters')
-    void _archiveOfferMoment(moment, { moved: true }).catch(() => undefined);
-  // Told even of a folder that the co-parent never sees: it is how the moment leaves her view.
+  const saving = Promise.all([fileMomentToFolder(moment, folderId, { received: false }), saveEvents()]);
+  // Told even of a folder that the co-parent never sees: it is how the moment leaves her view. And told at once: an older
+  // move that arrives during the save would take the place of this one.
   if ((moment.scope || 'shared') === 'shared')
     emitSyncOp({ kind: 'event-folder', eventId: moment.id, folderId });
+  const saved = await saving;
+  if (moment.source === 'import' && folderId !== 'letters')
+    void _archiveOfferMoment(moment, { moved: true }).catch(() => undefined);
   redrawMoments();
   refresh('letters');
   call('renderFolderStrip');

@@ -264,3 +264,18 @@ test('a caption that was overtaken doesn’t win when it arrives after a restart
   await after.syncNow();
   expect(after.state.events).toMatchObject([{ text: 'Her very first steps' }]);
 });
+
+test('a change that the disk refused is folded again after a restart', async () => {
+  const stored = new Map<string, unknown>();
+  const answers: Answers = {
+    'storage:set': (key, value) => key !== 'events' && !!stored.set(key, structuredClone(value)),
+  };
+  const cap = { kind: 'event-cap', id: 'c', ts: 9, eventId: 'm1', text: 'First steps' };
+  for (let start = 0; start < 2; start++) {
+    const { state, inbox, syncNow } = await page(answers);
+    Object.assign(state, { config: stored.get('config') ?? state.config, events: [{ id: 'm1', text: '' }] });
+    inbox.push([cap]);
+    await syncNow();
+    expect(state.events).toMatchObject([{ text: 'First steps' }]);
+  }
+});

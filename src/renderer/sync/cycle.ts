@@ -15,7 +15,7 @@ import { purgeDeleted } from './deletions';
 import { foldOp } from './fold';
 import type {} from './hooks';
 import { _hubCatchUp, hubCatchUpSaved } from './hub-catch-up';
-import { keepLatestChanges } from './latest-writer';
+import { latestChangesSaved } from './latest-writer';
 import { _composeSyncNotifications } from './notifications';
 import { rememberPull } from './pull-record';
 import { mayLeave, setSnapDirty, sharedCalendarForSync } from './push-set';
@@ -92,11 +92,10 @@ async function pass(loud: boolean): Promise<void> {
 
   // A shared folder brings everything each time.
   if (delivery.events.length && (isRelay || hasChanges(arrivals))) rememberPull(delivery.events, arrivals);
-  keepLatestChanges();
   redraw(arrivals);
   // Saving a large family holds up the page: what arrived is seen first.
   if (hasChanges(arrivals)) await new Promise((resolve) => setTimeout(resolve, A_FRAME));
-  const isSaved = await saveArrived();
+  const isSaved = (await saveArrived()) && (await latestChangesSaved());
   if (isSaved) {
     purgeDeleted();
     if (isRelay) letGo(delivery);

@@ -4,8 +4,7 @@
 
 import type { QueuedOp } from '../../shared/document';
 import { asId, asTime, isRecord, type Fields } from '../../shared/ops-reducer/foreign';
-import { state } from '../core/state';
-import { toSave } from './unsaved';
+import { saveConfig, state } from '../core/state';
 
 declare module '../../shared/document/config' {
   interface Config {
@@ -52,16 +51,19 @@ export function isOutdated(op: Fields): boolean {
   return !!known && !!at && (at < known.at || (at === known.at && asId(op.id) === known.id));
 }
 
-/** To call before what arrived is saved: the relay may deliver an older change after the next start. */
-export function keepLatestChanges(): void {
-  if (!hasReceived) return;
-  hasReceived = false;
+/**
+ * The relay may deliver an older change after the next start. To call once all that arrived is on disk: a change that is
+ * remembered isn't folded again. Answers whether the disk has this too.
+ */
+export async function latestChangesSaved(): Promise<boolean> {
+  if (!hasReceived) return true;
   // Those made here are in the outbox.
   state.config._latestChanges = [...latest]
     .filter(([, { isOwn }]) => !isOwn)
     .slice(-KEPT)
     .map(([thing, { at, id }]) => [thing, at, id]);
-  toSave('config');
+  hasReceived = !(await saveConfig());
+  return !hasReceived;
 }
 
 function recall(): void {
