@@ -62,9 +62,8 @@ export async function bringHome(
   const name = `phone-${key}${extension}`;
   const stem = isVideo ? videoStem(name) : photoStem(name);
   const choosePath = () => (isVideo ? archive._uniqueVideoPath(name) : archive._uniqueArchivePath(name));
-  // Else a full disk would have the family's photos fetched in vain at every pass.
-  if ((await roomIn(archive.makeFolder(isVideo ? 'videos' : 'photos'))) < n * MEDIA_CHUNK)
-    throw new Error('The disk is full.');
+  // Else a large clip would be fetched in vain at every pass.
+  if (!(await hasRoom(archive, isVideo ? 'videos' : 'photos', n))) throw new Error('The disk is full.');
 
   const chunks = chunksOf(ctx, key, n);
   const isNew = !names.has(stem);
@@ -86,6 +85,17 @@ export async function bringHome(
   const older = isNew ? '' : await olderCopy(folder, stem, path, bytes);
   if (older) await rm(path);
   return { path: older || path, bytes };
+}
+
+/** For so many chunks. */
+export async function hasRoom(
+  archive: DrainArchive,
+  kind: 'photos' | 'videos',
+  chunks = 1,
+): Promise<boolean> {
+  // Some network drives don't say.
+  const disk = await statfs(archive.makeFolder(kind)).catch(() => null);
+  return !disk?.blocks || disk.bavail * disk.bsize >= chunks * MEDIA_CHUNK;
 }
 
 /** Puts the names of new files on disk: the relay may let go of its copies once this computer vouches for them. */
@@ -146,12 +156,6 @@ async function olderCopy(folder: string, stem: string, path: string, size: numbe
 export async function sizeOf(path: string): Promise<number> {
   const found = await stat(path).catch(() => null);
   return found?.isFile() ? found.size : 0;
-}
-
-async function roomIn(folder: string): Promise<number> {
-  // Some network drives don't say.
-  const disk = await statfs(folder).catch(() => null);
-  return disk?.blocks ? disk.bavail * disk.bsize : Infinity;
 }
 
 function pathOf(key: string): `/v1/media/${string}` {

@@ -20,7 +20,15 @@ import { answering } from '../failure';
 import { NoAnswer } from '../request';
 import { AccountLeft, type ArchiveRelayCtx, type MediaContext } from './context';
 import { _drainWatermark, isItemKey, originalOf, selectMedia } from './drain-selection';
-import { bringHome, flushFolder, noteNames, readManifest, sizeOf, type DrainArchive } from './drain-store';
+import {
+  bringHome,
+  flushFolder,
+  hasRoom,
+  noteNames,
+  readManifest,
+  sizeOf,
+  type DrainArchive,
+} from './drain-store';
 
 export interface DrainingOptions extends Pick<Host, 'emit'> {
   binding: Binding;
@@ -77,6 +85,8 @@ async function drain(
   for (const key of toFetch) {
     stopped = taken.length >= max || bytes >= budget;
     if (stopped || unanswered >= UNANSWERED) break;
+    // The relay would be asked about every photo of the family, minute after minute, for nothing.
+    if (!(await hasRoom(archive, 'photos')) && !(await hasRoom(archive, 'videos'))) break;
     try {
       const manifest = await readManifest(ctx, key);
       unanswered = 0;
