@@ -115,6 +115,8 @@ export async function saveCalendarEvent(): Promise<void> {
   else toast(`📅 ${fields.title} added to calendar${isShared ? '' : ' 🔒'}`, { sync: isShared });
   await showSaved(fields.date, stored.id);
   shareCalEvent(fields);
+  // One that is private from now on leaves the phones' snapshot.
+  if (event) shareCalEvent(event);
 }
 
 export async function toggleCalDoneFromModal(): Promise<void> {

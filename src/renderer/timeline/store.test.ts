@@ -4,6 +4,7 @@ import type { Config, Moment } from '../../shared/document';
 import { fakeBridge } from '../core/fake-bridge';
 import { state } from '../core/state';
 import { _sync } from '../core/sync-state';
+import { _snapDirty, setSnapDirty } from '../sync/push-set';
 import { _folderOnlyHomeless, filedInto } from './moment';
 import { addEvent, NOT_SAVED, saidOf, updateEventText } from './store';
 
@@ -83,6 +84,13 @@ test('a new caption follows the moment, but not into what is kept from the other
   expect(disk.events.map(({ text }) => text)).toEqual(['', 'new', 'new', 'new', 'new']);
   expect(disk.events[0]?.editedTs).toBe(now.toISOString());
   expect(state.listOps).toEqual([expect.objectContaining({ kind: 'event-cap', eventId: 'a', text: '' })]);
+
+  // The phones of this parent show the moments that the other one doesn't get.
+  _sync.relay.paired = true;
+  setSnapDirty(false);
+  await updateEventText('admin-only', 'newer');
+  _sync.relay.paired = false;
+  expect(_snapDirty).toBe(true);
 });
 
 test('a moment shows on the timeline once its only folder is gone', () => {

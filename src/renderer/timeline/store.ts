@@ -60,8 +60,9 @@ export async function updateEventText(id: string, text: string): Promise<void> {
 
 /** The moment itself travels only once, so the family's other devices learn its new caption by an op. */
 export function tellCaption(moment: Moment): void {
-  if (moment.scope !== 'shared' || !_momentOpMayTravel(moment)) return;
-  emitSyncOp({ kind: 'event-cap', eventId: moment.id, text: moment.text ?? '' });
+  if (moment.scope === 'shared' && _momentOpMayTravel(moment))
+    emitSyncOp({ kind: 'event-cap', eventId: moment.id, text: moment.text ?? '' });
+  // This parent's phones read it in their snapshot, also of what the other parent doesn't get.
   syncPushSoon();
 }
 
