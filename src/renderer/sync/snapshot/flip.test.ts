@@ -246,8 +246,10 @@ test('a handover that a parent, a phone or the family’s records stand against 
     'The flip didn’t complete — nothing changed.\n\nSome of your family’s records can’t be read on this computer.',
   );
   damaged = [];
+  setSnapDirty(false);
   relay.next('PUT /v1/state', { status: 403, body: '{"error":"full"}' });
   await runFlip();
+  expect(_snapDirty).toBe(true);
   expect(asked.at(-1)).toBe('The flip didn’t complete — nothing changed.\n\nfull');
   expect(await untouched()).toEqual(nothing);
   _sync.relay.paired = false;

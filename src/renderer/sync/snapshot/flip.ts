@@ -105,6 +105,8 @@ async function handOver(): Promise<Result | { refusal: string }> {
   const payload = await buildFlipPayload(flipAt);
   if (payload.error !== undefined) return { refusal: payload.error };
   const snapshot = _snapFit({ ...(await buildPhoneSnapshot()), flip: flipAt });
+  // Should this fail half way, the phones already read a snapshot that says so, and need another.
+  setSnapDirty(true);
   const answer = await kinhaven.relay.flip(payload, snapshot, flipAt);
   // Whatever waits for its turn must know at once that this computer writes no more.
   if (answer.ok) Object.assign(_sync.relay, { archiveOnly: true, flippedAt: flipAt });
