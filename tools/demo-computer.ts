@@ -78,7 +78,7 @@ export async function joinFamily(
     await joining.sendCopy();
     // A page that starts looks at once for what has come, photos included.
     await page.reload();
-    await familyOn(page, joining.say);
+    await arrival(page, joining.say);
     if (joining.own) await addOwnRecords(page, joining.own);
     const session = await browser.newBrowserCDPSession();
     await Promise.all([once(app, 'exit'), session.send('Browser.close').catch(() => undefined)]);
@@ -121,7 +121,7 @@ async function enterByDoor(page: Page, door: string, { invite, name }: Joining):
 }
 
 /** Settles once the page has taken in all that was sent and every photo lies on this computer's disk. */
-async function familyOn(page: Page, say: (words: string) => void): Promise<void> {
+async function arrival(page: Page, say: (words: string) => void): Promise<void> {
   let told = 0;
   for (const end = Date.now() + arrivalMs; Date.now() < end; await wait(400)) {
     const { isAllIn, events, letters } = await page.evaluate(async () => ({
@@ -144,21 +144,25 @@ async function familyOn(page: Page, say: (words: string) => void): Promise<void>
 
 async function addOwnRecords(page: Page, { calendar, ...records }: OwnRecords): Promise<void> {
   const keys = Object.keys(records) as (keyof typeof records)[];
-  const held = await page.evaluate(
-    async (names) => Promise.all(names.map((name) => kinhaven.storage.get(name))),
-    keys,
-  );
-  const whole = keys.map((key, i) => [key, withMissing(held[i], records[key])] as const);
-  await page.evaluate(
-    async ([events, stores]) => {
-      for (const event of events) await kinhaven.calendar.upsertEvent(event);
-      for (const [key, value] of stores) await kinhaven.storage.set(key, value as never);
-      // The page would save what it holds over them.
-      location.reload();
-    },
-    [calendar, whole] as const,
-  );
-  await page.waitForEvent('load');
+  // The page may still save what it held over them, and is then asked again.
+  for (let tries = 0; tries < 3; tries++) {
+    const held = await page.evaluate(
+      async (names) => Promise.all(names.map((name) => kinhaven.storage.get(name))),
+      keys,
+    );
+    const lacking = keys
+      .map((key, i) => ({ key, held: held[i], whole: withMissing(held[i], records[key]) }))
+      .filter((store) => JSON.stringify(store.held) !== JSON.stringify(store.whole));
+    if (!lacking.length) return;
+    await page.evaluate(
+      async ([events, stores]) => {
+        for (const event of events) await kinhaven.calendar.upsertEvent(event);
+        for (const { key, whole } of stores) await kinhaven.storage.set(key, whole as never);
+      },
+      [calendar, lacking] as const,
+    );
+    await page.reload();
+  }
 }
 
 /** What is held stays as it is, and gets what it lacks: fields, and records of a list by their ids. */

@@ -90,15 +90,22 @@ async function alone(work: () => Promise<void>): Promise<void> {
 }
 
 function take(file: string): boolean {
+  if (isLeft(file)) rmSync(file, { force: true });
   try {
     writeFileSync(file, String(process.pid), { flag: 'wx' });
     return true;
   } catch {
-    // After a restart of the computer its number can be another program's.
-    const isFresh = statSync(file).mtimeMs > Date.now() - setUpMs;
-    if (isFresh && isRunning(Number(readFileSync(file, 'utf8')))) return false;
-    rmSync(file, { force: true });
-    return take(file);
+    return false;
+  }
+}
+
+/** Whoever made it was cut off. After a restart of the computer its number can be another program's. */
+function isLeft(file: string): boolean {
+  try {
+    const isOld = statSync(file).mtimeMs < Date.now() - setUpMs;
+    return isOld || !isRunning(Number(readFileSync(file, 'utf8')));
+  } catch {
+    return false;
   }
 }
 
