@@ -8,6 +8,17 @@ import { fileURLToPath } from 'node:url';
 const root = join(dirname(fileURLToPath(import.meta.url)), '..');
 const [command = '', ...rest] = process.argv.slice(2);
 
+/** The window, its signs, folder dialogs, notices, the keystore's door, and certificates for the local relay. */
+const DEBIAN = [
+  'chromium',
+  'fonts-noto-color-emoji',
+  'zenity',
+  'libnotify-bin',
+  'libsecret-tools',
+  'xdg-utils',
+  'openssl',
+];
+
 const commands = {
   async start() {
     needDisplay();
@@ -95,7 +106,7 @@ function needBrowser() {
   );
   for (const args of [
     ['update', '-q'],
-    ['install', '-y', '-q', '--no-install-recommends', 'chromium', 'fonts-noto-color-emoji', 'openssl'],
+    ['install', '-y', '-q', '--no-install-recommends', ...DEBIAN],
   ]) {
     const [file, ...before] = [...sudo, 'apt-get'];
     const done = spawnSync(file, [...before, ...args], {
