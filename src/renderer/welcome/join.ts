@@ -2,6 +2,7 @@
 // the join: this computer becomes what the invite says, whatever door was taken.
 
 import type { Child, CoParentAccess, Config } from '../../shared/document';
+import type { SharedChild } from '../../shared/bridge/relay-account';
 import { asId, asText, isRecord, listIn, type Fields } from '../../shared/ops-reducer/foreign';
 import { enterMain } from '../core/boot';
 import { $, attempt, toast } from '../core/basics';
@@ -93,10 +94,8 @@ async function settleIn({ account, kids, access, archiveOnly }: Accepted, door: 
 }
 
 /** A child that is held here already keeps its birth date, notes and photo. */
-function seed(shared: Fields): Child[] {
-  const id = asId(shared.id);
-  const held = state.family.find((child) => child.id === id);
-  return id ? [{ ...held, id, name: asText(shared.name) || held?.name || '' }] : [];
+function seed({ id, name }: Partial<SharedChild>): Child[] {
+  return id ? [{ ...state.family.find((child) => child.id === id), id, name }] : [];
 }
 
 /** Moments that arrive are filed in these: without them they would point at folders that nobody knows here. */
