@@ -77,7 +77,8 @@ async function start(): Promise<void> {
   const [program, entry] = process.argv;
   afterStart.add(
     '[links] not registered:',
-    () => entry && shell.registerUrlScheme('kinhaven', [program!, entry]),
+    // A copy on a data folder of its own, the demo's for instance, is not the one that a link should open.
+    () => entry && !process.env.KINHAVEN_USER_DATA && shell.registerUrlScheme('kinhaven', [program!, entry]),
   );
   afterStart.add('[tray] none here:', tray.createTray);
   afterStart.add('[move-to-apps] check skipped:', () => offerMoveToApplications({ shell, platform }));

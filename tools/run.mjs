@@ -199,6 +199,9 @@ function run(file, args) {
   return new Promise((done) => {
     const child = spawn(file, args, { cwd: root, stdio: 'inherit', shell: file.endsWith('.cmd') });
     for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => child.kill(signal));
+    // Whoever ends npm itself means what it started too.
+    const starter = process.ppid;
+    setInterval(() => process.ppid !== starter && child.kill('SIGTERM'), 1000).unref();
     child.on('error', (error) => fail(error.message));
     child.on('exit', (code) => done(code ?? 1));
   });
