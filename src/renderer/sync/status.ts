@@ -1,7 +1,7 @@
 // How this computer syncs, as the host tells it, and the sign of it at the foot of the sidebar.
 
 import { $ } from '../core/basics';
-import { inboxAddress } from '../core/family-account';
+import { noteAccount } from '../core/family-account';
 import { setWsLive } from '../core/heartbeat';
 import { call } from '../core/hooks';
 import type {} from '../core/kinhaven';
@@ -51,10 +51,7 @@ function adoptAccount(account: string | undefined): void {
   const { config } = state;
   if (!config || !account || account.length <= 8 || account === config.accountId) return;
   console.info(`The family's account is ${account} now.`);
-  config.accountId = account;
-  config.inboxAddress = inboxAddress() ?? undefined;
-  // Whoever follows to the new account finds an empty mailbox there, whatever they were sent before.
-  delete config.coParentSeeded;
+  noteAccount(account);
   void saveConfig();
 }
 

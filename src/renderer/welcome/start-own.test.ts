@@ -2,6 +2,7 @@
 import { beforeAll, beforeEach, expect, test } from 'vitest';
 import { listenForActions } from '../core/actions';
 import { listenForDialogs } from '../core/dialogs';
+import { showScreen } from '../core/basics';
 import { fakeBridge } from '../core/fake-bridge';
 import { ensureLists, state } from '../core/state';
 import { ensureFolders } from '../folders/ensure';
@@ -131,6 +132,13 @@ test.each([
   expect(done).toEqual(['backup']);
   expect([state.events.length, ...identity()]).toEqual([moments.length, true, 'old-account']);
   expect(document.querySelector('fieldset')?.disabled).toBe(false);
+});
+
+test('nothing changes when a fresh invite was opened while the backup ran', async () => {
+  _soPick('fresh');
+  showScreen('s-join-family');
+  await create();
+  expect([done, state.events.length]).toEqual([['backup'], moments.length]);
 });
 
 test('a removal that the disk refuses is tried again, not reported as done', async () => {

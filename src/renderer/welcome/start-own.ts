@@ -91,7 +91,8 @@ export async function doStartOwn(button: HTMLButtonElement): Promise<void> {
 async function backedUp(): Promise<boolean> {
   toast('First: choose where to save the backup');
   const end = await backUp();
-  if (end === 'made') return true;
+  // It can take hours. Whoever followed the link of a fresh invite meanwhile may be back in the family.
+  if (end === 'made') return !!$('s-start-own')?.classList.contains('active');
   if (end === 'canceled')
     return ask(
       'No backup was made.\n\nWithout one, whatever you leave behind is permanently removed from this computer. Continue anyway?',
