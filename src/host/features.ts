@@ -3,6 +3,7 @@
 
 import type { AnyHandlers } from '../shared/bridge/table';
 import { createArchive } from './archive/archive';
+import { backupChannels } from './backup/backup';
 import { calendarChannels } from './calendar/store';
 import type { AfterStart } from './core/after-start';
 import { diagnosticsChannels, type ErrorLog } from './core/error-log';
@@ -55,6 +56,7 @@ export function features(
     calendarChannels(host, store),
     archive.channels,
     documents.channels,
+    backupChannels(host),
     newsletterChannels(host, pickedPaths),
     speechChannels(host),
     secretsChannels(vault),

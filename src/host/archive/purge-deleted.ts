@@ -5,6 +5,7 @@ import { lstatSync, unlinkSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import type { KeptBecause, PurgeVerdict, relayPurge } from '../../shared/bridge/relay-purge';
 import type { Handlers } from '../../shared/bridge/table';
+import { relKey } from '../backup/export-plan';
 import type { Host } from '../core/host';
 import { readText } from '../core/private-file';
 import { inWords } from './failures';
@@ -107,9 +108,4 @@ function records(value: unknown): Fields[] {
   return Object.values((value ?? {}) as Fields).filter(
     (each): each is Fields => typeof each === 'object' && each !== null,
   );
-}
-
-/** Records restored from another computer still name its folders: what follows the data folder is compared. */
-function relKey(path: string): string {
-  return path.replaceAll('\\', '/').split('kinhaven-data/').at(-1)!.replace(/^\/+/, '');
 }

@@ -1,6 +1,83 @@
-import { area } from './table';
+import type { Failure } from '../result';
+import { area, event, request } from './table';
 
-// oxlint-disable-next-line typescript/no-empty-object-type
-export interface BackupArea {}
+/** How the photos are laid out by date: under a second name, as second copies, or not at all. */
+export type ReadableMode = 'link' | 'copy' | 'off';
 
-export const backup = area<BackupArea>()({});
+export interface BackupProgress {
+  phase: 'copy' | 'readable' | 'verify';
+  done: number;
+  total: number;
+  /** Of the copy of the data folder. */
+  bytes: number;
+  totalBytes: number;
+  mode?: 'link' | 'copy';
+}
+
+export interface FinishedBackup {
+  ok: true;
+  dest: string;
+  files: number;
+  bytes: number;
+  /** What macOS had put beside the files, and was removed. */
+  sidecars: number;
+  external: boolean;
+  /** "page": the drive allowed no tree, and the page alone puts the photos in order. */
+  readable: ReadableMode | 'page';
+  readableFiles: number;
+  /** The code with which the drive refused the tree, and the mode that was given up for it; else empty. */
+  readableWhy: string;
+  fellBackFrom: ReadableMode | '';
+  media: number;
+  captions: number;
+  undated: number;
+  duplicates: number;
+  missing: number;
+  skipped: number;
+  /** True only when every copy was read back from the drive and is what this computer holds. */
+  verified: boolean;
+  priorBackups: number;
+}
+
+export interface FailedBackup extends Failure {
+  code?: string;
+  priorBackups?: number;
+  priorBytes?: number;
+  /** Part of a backup stands at `dest`, marked as unfinished. */
+  incomplete?: boolean;
+  dest?: string;
+  files?: number;
+  expected?: number;
+  bytes?: number;
+  kept?: string;
+}
+
+export type BackupResult = FinishedBackup | FailedBackup;
+
+export type RestoreResult =
+  | {
+      ok: true;
+      files: number;
+      skipped: number;
+      /** Whether this computer stays connected to its relay account, and if not, why. */
+      credentials: 'kept' | 'different-account' | 'unpaired';
+    }
+  /** `needsConfirm`: the backup didn't finish; `error` says what restoring it would mean. */
+  | (Failure & { needsConfirm?: 'incomplete' });
+
+export interface BackupArea {
+  /** Asks for a folder when no `dest` is given. */
+  run(options?: { dest?: string; readable?: ReadableMode }): Promise<BackupResult>;
+  /** Asks for the backup. The app restarts shortly after it has answered that all is restored. */
+  restore(options?: { acceptIncomplete?: boolean }): Promise<RestoreResult>;
+  /** Shows a backup in the file manager. */
+  reveal(dir: string): Promise<boolean>;
+  onProgress(callback: (progress: BackupProgress) => void): void;
+}
+
+export const backup = area<BackupArea>()({
+  run: request('backup:run'),
+  restore: request('backup:restore'),
+  reveal: request('backup:reveal'),
+  onProgress: event('backup:progress'),
+});

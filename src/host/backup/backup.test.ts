@@ -1,0 +1,314 @@
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
+import { link } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { FinishedBackup } from '../../shared/bridge/backup';
+import { testArchive, type TestArchive } from '../archive/test-archive';
+import { backupChannels } from './backup';
+import { CopyFailure, copyWhole } from './copying';
+import { isCredentialFile, runBundle, type BundleOptions } from './export-bundle';
+import { checkRoom, existingBackups, explainFailure, walkDir, type UnreadableRow } from './preflight';
+
+const MARKER = '⚠️ INCOMPLETE — read me first.txt';
+const START = Date.UTC(2026, 7, 15, 9, 12, 33);
+const taken = new Date(1965, 5, 14, 8, 55);
+
+let here: TestArchive;
+let drive: string;
+let picked: string | null;
+let clock: number;
+beforeEach(() => {
+  clock = START;
+  const shell = {
+    pickFolder: async () => picked,
+    relaunchAfterExit: () => undefined,
+    alert: async () => undefined,
+  };
+  here = testArchive({ now: () => clock, shell });
+  drive = here.outside;
+  picked = drive;
+  put(
+    'events.json',
+    JSON.stringify([{ id: 'm', ts: taken.toISOString(), text: 'First swim', photo: 'archive/a.jpg' }]),
+  );
+  put('sync-meta.json', '{"relayAccount":"family"}');
+  put('_secrets.enc', '{"relay-token":{"username":"family"}}');
+  put('archive/a.jpg', 'a photo');
+  put('archive/copy.jpg', 'a photo');
+  put('archive/b.mp4', 'a video');
+});
+afterEach(() => here.remove());
+
+function put(name: string, text: string, dir = here.host.dataDir): string {
+  const path = join(dir, name);
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, text);
+  return path;
+}
+
+const run = (options: Partial<BundleOptions> = {}) =>
+  runBundle({ dataDir: here.host.dataDir, destRoot: drive, now: () => clock, ...options });
+const made = async (options?: Partial<BundleOptions>) => (await run(options)) as FinishedBackup;
+const manifestOf = (bundle: string): Record<string, unknown> =>
+  JSON.parse(readFileSync(join(bundle, 'backup-manifest.json'), 'utf8')) as Record<string, unknown>;
+
+/** Every file below a folder with its content. */
+async function contentOf(dir: string): Promise<Record<string, string>> {
+  const rows = await walkDir(dir);
+  return Object.fromEntries(rows.map(({ rel, abs }) => [rel, readFileSync(abs, 'utf8')]));
+}
+
+test('a backup holds all but the keys, the photos by date as the same files, and says so only after reading it back', async () => {
+  symlinkSync(join(drive, 'moved-away.jpg'), join(here.host.dataDir, 'archive', 'linked.jpg'));
+  const progress = new Set<string>();
+  const end = await made({ onProgress: ({ phase }) => progress.add(phase) });
+  expect(end).toMatchObject({
+    ok: true,
+    dest: join(drive, 'Kinhaven Backup 2026-08-15 09.12.33'),
+    files: 5,
+    readable: 'link',
+    readableFiles: 2,
+    duplicates: 1,
+    skipped: 1,
+    verified: true,
+  });
+  expect([...progress]).toEqual(['copy', 'readable', 'verify']);
+  const { '_secrets.enc': _, ...kept } = await contentOf(here.host.dataDir);
+  const mirror = join(end.dest, 'kinhaven-data');
+  expect(await contentOf(mirror)).toEqual(kept);
+
+  const photo = join(end.dest, 'Photos by date', '1965', '1965-06 June', '1965-06-14 0855 — First swim.jpg');
+  expect(statSync(photo).ino).toBe(statSync(join(mirror, 'archive', 'a.jpg')).ino);
+  expect(statSync(photo).mtime).toEqual(taken);
+  expect(readdirSync(end.dest).sort()).toEqual(
+    [
+      'Photos by date',
+      'READ ME — how to restore.txt',
+      'Your archive.html',
+      'backup-manifest.json',
+      'kinhaven-data',
+    ].sort(),
+  );
+  expect(manifestOf(end.dest)).toMatchObject({
+    complete: true,
+    verified: { files: 5, expectedFiles: 5 },
+    duplicatesLeftOut: [{ rel: 'archive/copy.jpg', dupOf: 'archive/a.jpg' }],
+    unreadable: [{ rel: 'archive/linked.jpg', why: 'the original file is gone' }],
+  });
+
+  // Two in one second would be one heap; the next one is a whole backup of its own.
+  expect(await run()).toMatchObject({
+    ok: false,
+    error: expect.stringContaining('this exact second') as string,
+  });
+  clock += 1000;
+  const next = await made();
+  expect(next).toMatchObject({ verified: true, files: 5, priorBackups: 1 });
+  expect(existingBackups(drive).map(({ path }) => path)).toEqual([end.dest, next.dest]);
+});
+
+test('a drive without links gets second copies, or only the page when there is no room for them', async () => {
+  const noLinks = async () => Promise.reject(Object.assign(new Error(), { code: 'EPERM' }));
+  const copies = await made({ drive: { copy: copyWhole, link: noLinks } });
+  expect(copies).toMatchObject({
+    readable: 'copy',
+    fellBackFrom: 'link',
+    readableWhy: 'EPERM',
+    readableFiles: 2,
+  });
+  clock += 1000;
+  const full = async (from: string, to: string) => {
+    if (to.includes('Photos by date'))
+      throw new CopyFailure('to', Object.assign(new Error(), { code: 'ENOSPC' }));
+    return copyWhole(from, to);
+  };
+  const page = await made({ drive: { copy: full, link: noLinks } });
+  expect(page).toMatchObject({
+    verified: true,
+    readable: 'page',
+    fellBackFrom: 'copy',
+    readableWhy: 'ENOSPC',
+  });
+  expect(existsSync(join(page.dest, 'Photos by date'))).toBe(false);
+  expect(readFileSync(join(page.dest, 'Your archive.html'), 'utf8')).toContain(
+    'href="kinhaven-data/archive/a.jpg"',
+  );
+});
+
+test('a full drive keeps what copied, under a name and with a note that say it isn’t all', async () => {
+  const copy = async (from: string, to: string) => {
+    if (to.endsWith('events.json'))
+      throw new CopyFailure('to', Object.assign(new Error(), { code: 'ENOSPC' }));
+    return copyWhole(from, to);
+  };
+  const end = await run({ drive: { copy, link } });
+  const dest = join(drive, 'Kinhaven Backup 2026-08-15 09.12.33 (INCOMPLETE)');
+  const { why, fix } = explainFailure('ENOSPC');
+  expect(end).toMatchObject({ ok: false, incomplete: true, dest, code: 'ENOSPC', error: `${why} ${fix}` });
+  expect(manifestOf(dest)).toMatchObject({ complete: false, stoppedBecause: 'ENOSPC', filesExpected: 5 });
+  expect(readFileSync(join(dest, MARKER), 'utf8')).toContain(why);
+});
+
+test('a drive that is pulled out ends the backup in words, and what is on it calls itself unfinished', async () => {
+  const elsewhere = `${drive}-unplugged`;
+  const end = await run({
+    onProgress: ({ phase }) => phase === 'copy' && !existsSync(elsewhere) && renameSync(drive, elsewhere),
+  });
+  expect(end).toMatchObject({
+    ok: false,
+    code: 'ENOENT',
+    error: expect.stringMatching(/^The drive disappeared/) as string,
+  });
+  expect(existsSync(drive)).toBe(false);
+  const [left] = existingBackups(elsewhere);
+  expect(existsSync(join(left!.path, MARKER))).toBe(true);
+  expect(manifestOf(left!.path)).toMatchObject({ complete: false });
+});
+
+test('nothing is called verified when the drive gives back something else, or a record of the family’s is missing', async () => {
+  const broken = async (from: string, to: string) => {
+    const copied = await copyWhole(from, to);
+    if (to.endsWith('b.mp4')) writeFileSync(to, 'a vide0');
+    return copied;
+  };
+  const end = await made({ drive: { copy: broken, link } });
+  expect(end).toMatchObject({ ok: true, verified: false });
+  expect(existsSync(join(end.dest, MARKER))).toBe(true);
+  expect(manifestOf(end.dest)).toMatchObject({ complete: false });
+  expect(readFileSync(join(end.dest, 'READ ME — how to restore.txt'), 'utf8')).toContain(
+    'PLEASE RUN THIS AGAIN',
+  );
+
+  const unreadable = (name: string) => async (from: string, to: string) => {
+    if (from.endsWith(name)) throw new CopyFailure('from', Object.assign(new Error(), { code: 'EIO' }));
+    return copyWhole(from, to);
+  };
+  for (const [name, verified] of [
+    ['a.jpg', true],
+    ['events.json', false],
+  ] as const) {
+    clock += 1000;
+    expect(await made({ drive: { copy: unreadable(name), link } })).toMatchObject({
+      ok: true,
+      skipped: 1,
+      verified,
+    });
+  }
+});
+
+test('a backup is refused before a byte is written', async () => {
+  expect(await run({ destRoot: join(here.host.dataDir, 'archive') })).toMatchObject({
+    ok: false,
+    error: expect.stringContaining('part of the archive itself') as string,
+  });
+  expect(await run({ destRoot: join(drive, 'gone') })).toMatchObject({ ok: false, code: 'ENOENT' });
+  expect(readdirSync(drive)).toEqual([]);
+  expect([102, 101].map((free) => checkRoom(free, 100, 'link').ok)).toEqual([true, false]);
+  expect([204, 203].map((free) => checkRoom(free, 100, 'copy').ok)).toEqual([true, false]);
+  expect(checkRoom(null, 100, 'copy').ok).toBe(true);
+});
+
+test('no file of the keys is ever copied, nor what was set aside of them', () => {
+  const keys = [
+    '_secrets.enc',
+    'a/_machine.key',
+    '_machine.key.enc',
+    '_secrets.enc.unreadable-1',
+    '_secrets.enc.tmp-7',
+    '_machine.old.unreadable-12',
+  ];
+  expect(keys.filter((name) => !isCredentialFile(name))).toEqual([]);
+  expect(['_secrets.jpg', 'events.json', '_machine.key/a.jpg'].filter(isCredentialFile)).toEqual([]);
+});
+
+test('the walk ends where a link leads back, and goes on where one leads nowhere', async () => {
+  symlinkSync(here.host.dataDir, join(here.host.dataDir, 'archive', 'round'));
+  symlinkSync('nowhere', join(here.host.dataDir, 'archive', 'lost'));
+  const bad: UnreadableRow[] = [];
+  expect(await walkDir(here.host.dataDir, [], undefined, bad)).toHaveLength(6);
+  expect(bad).toEqual([{ rel: 'archive/lost', why: 'the original file is gone' }]);
+  expect(await walkDir(join(drive, 'gone'), [], undefined, bad)).toEqual([]);
+  expect(bad.at(-1)).toMatchObject({ rel: '', why: 'ENOENT' });
+});
+
+test('a restore takes the place of the data in one step, keeps the old ones, and this computer stays connected', async () => {
+  const exit = vi.fn<() => void>();
+  const channels = backupChannels(here.host, exit);
+  const end = (await channels['backup:run']()) as FinishedBackup;
+  expect(here.events).toContainEqual(['backup:progress', expect.objectContaining({ phase: 'verify' })]);
+  put('kinhaven-data/archive/._a.jpg', 'sidecar', end.dest);
+  utimesSync(join(end.dest, 'kinhaven-data', 'sync-meta.json'), taken, taken);
+  const before = await contentOf(here.host.dataDir);
+
+  put('events.json', '[]');
+  put('archive/new.jpg', 'new');
+  const after = await contentOf(here.host.dataDir);
+  picked = end.dest;
+  expect(await channels['backup:restore']()).toEqual({ ok: true, files: 5, skipped: 0, credentials: 'kept' });
+  // The app still runs and saves.
+  put('events.json', '["late"]');
+  await vi.waitFor(() => expect(exit).toHaveBeenCalledOnce(), { timeout: 5000 });
+  expect(await contentOf(here.host.dataDir)).toEqual(before);
+  expect(statSync(join(here.host.dataDir, 'sync-meta.json')).mtime).toEqual(taken);
+  expect(await contentOf(`${here.host.dataDir}.pre-restore-${START}`)).toEqual({
+    ...after,
+    'events.json': '["late"]',
+  });
+});
+
+test('a restore changes nothing when it was closed, is no backup, is unfinished or breaks off', async () => {
+  const exit = vi.fn<() => void>();
+  const channels = backupChannels(here.host, exit);
+  const end = (await channels['backup:run']()) as FinishedBackup;
+  const before = await contentOf(here.host.dataDir);
+  const restoreOf = (path: string | null) => {
+    picked = path;
+    return channels['backup:restore']();
+  };
+  const asks = (words: string) => ({
+    ok: false,
+    needsConfirm: 'incomplete',
+    error: expect.stringContaining(words) as string,
+  });
+  expect(await restoreOf(null)).toEqual({ ok: false, canceled: true });
+  expect(await restoreOf(join(end.dest, 'Photos by date'))).toMatchObject({
+    error: expect.stringContaining('doesn’t look like a Kinhaven backup') as string,
+  });
+  expect(await restoreOf(here.host.dataDir)).toMatchObject({ ok: false });
+
+  const marked = `${end.dest} (INCOMPLETE)`;
+  renameSync(end.dest, marked);
+  expect(await restoreOf(marked)).toMatchObject(asks('That backup didn’t finish. Restoring'));
+  const manifest = join(marked, 'backup-manifest.json');
+  writeFileSync(manifest, '{"complete":false,"filesCopied":1200,"filesExpected":3400}');
+  renameSync(marked, end.dest);
+  const counts = `it holds ${(1200).toLocaleString()} of ${(3400).toLocaleString()} files.`;
+  expect(await restoreOf(end.dest)).toMatchObject(asks(counts));
+  rmSync(join(end.dest, 'backup-manifest.json'));
+  expect(await restoreOf(end.dest)).toMatchObject(asks('can’t be confirmed as finished'));
+
+  const { prepareRestore } = await import('./restore');
+  let copies = 0;
+  const cut = async (from: string, to: string) => {
+    if (++copies === 3) throw new CopyFailure('from', Object.assign(new Error(), { code: 'EIO' }));
+    return copyWhole(from, to);
+  };
+  const broken = await prepareRestore(end.dest, { acceptIncomplete: true }, here.host, cut);
+  expect(broken).toEqual({
+    answer: { ok: false, error: expect.stringContaining('stopped after 2 files') as string },
+  });
+  expect(await contentOf(here.host.dataDir)).toEqual(before);
+  expect(readdirSync(dirname(here.host.dataDir))).toEqual(['kinhaven-data']);
+  expect(exit).not.toHaveBeenCalled();
+});

@@ -1,0 +1,100 @@
+// What the page asks of a backup: make one, show it, bring one back.
+
+import { resolve } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import type { backup } from '../../shared/bridge/backup';
+import type { Handlers } from '../../shared/bridge/table';
+import type { Failure } from '../../shared/result';
+import { attempt } from '../archive/failures';
+import type { Host } from '../core/host';
+import { ensureDataDir } from '../core/store';
+import { runBundle } from './export-bundle';
+import { prepareRestore } from './restore';
+
+/** The page says what happens before it goes. */
+const RESTART_MS = 900;
+
+export function backupChannels(
+  host: Pick<Host, 'dataDir' | 'version' | 'settings' | 'shell' | 'emit' | 'now' | 'log'>,
+  exit: () => void = () => process.exit(0),
+): Handlers<typeof backup> {
+  const { dataDir, version, settings, shell, emit, now, log } = host;
+  /** Both read or replace the whole archive, and neither may meet the other. */
+  let isBusy = false;
+
+  async function alone<Answer>(act: () => Promise<Answer | Failure>): Promise<Answer | Failure> {
+    if (isBusy)
+      return { ok: false, error: 'A backup is being made or restored already. Wait until it is done.' };
+    isBusy = true;
+    try {
+      return await act();
+    } finally {
+      isBusy = false;
+    }
+  }
+
+  /** The folder that a parent chooses, or the answer when there is none. */
+  async function pick(message: string, title: string): Promise<string | Failure> {
+    const picked = await attempt(async () => ({ dir: await shell.pickFolder(message, title) }));
+    if (!picked.ok) return picked;
+    return picked.dir ?? { ok: false, canceled: true };
+  }
+
+  async function restart(swap: () => void): Promise<void> {
+    await wait(RESTART_MS);
+    try {
+      swap();
+    } catch (error) {
+      log('restore', error);
+      await shell.alert(
+        'The backup could not be put in place',
+        'Nothing was changed: what was on this computer is exactly as it was. Kinhaven starts again; then try once more.',
+      );
+    }
+    shell.relaunchAfterExit();
+    exit();
+  }
+
+  return {
+    'backup:run': (options) =>
+      alone(async () => {
+        const dest =
+          options?.dest ??
+          (await pick(
+            'An external hard drive is the safest home for a backup.',
+            'Choose where to keep the backup',
+          ));
+        if (typeof dest !== 'string') return dest;
+        const ready = await attempt(() => (ensureDataDir(dataDir), {}));
+        if (!ready.ok) return ready;
+        return runBundle({
+          dataDir,
+          destRoot: resolve(dest),
+          readable: options?.readable,
+          appVersion: version,
+          webSite: settings.webSite,
+          onProgress: (progress) => void emit('backup:progress', progress),
+          now,
+        });
+      }),
+
+    'backup:restore': (options) =>
+      alone(async () => {
+        const picked = await pick('Choose a Kinhaven Backup folder', '');
+        if (typeof picked !== 'string') return picked;
+        const restored = await attempt(() => prepareRestore(resolve(picked), options ?? {}, host));
+        if (!restored.ok) return restored;
+        if (restored.swap) void restart(restored.swap);
+        return restored.answer;
+      }),
+
+    async 'backup:reveal'(dir) {
+      try {
+        await shell.showInFolder(resolve(dir));
+        return true;
+      } catch {
+        return false;
+      }
+    },
+  };
+}

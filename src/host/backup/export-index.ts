@@ -1,0 +1,114 @@
+// The front page of a backup: every photo and video in the order of time, with the family's own words. It opens by double
+// click on any computer, with no script and nothing from outside the backup.
+
+import { groupBy } from '../../shared/date-engine/layout';
+import { stampParts, type PlanEntry, type PlanNote } from './export-plan';
+
+/** `href` is the file's path from the page. */
+export type PageEntry = PlanEntry & { href?: string };
+
+export interface PageInput {
+  entries?: readonly PageEntry[];
+  notes?: readonly PlanNote[];
+  meta?: { familyName?: string; years?: number; createdAt?: string; webSite?: string };
+}
+
+const VIDEO = /\.(?:mp4|mov|m4v|webm|avi|mkv)$/i;
+
+const STYLE = `
+:root { color-scheme: light dark; --line: color-mix(in srgb, currentColor 16%, transparent); }
+body { max-width: 1280px; margin: 0 auto; padding: 32px 24px; font: 16px/1.5 system-ui, sans-serif; background: Canvas; color: CanvasText; }
+h1, h2 { font-family: Georgia, serif; font-weight: normal; line-height: 1.2; }
+h2 { margin: 48px 0 16px; }
+h2 small, .when, footer { font: 14px/1.5 system-ui, sans-serif; opacity: .7; }
+.grid { display: grid; grid-template-columns: repeat(auto-fill, minmax(190px, 1fr)); gap: 20px 16px; }
+figure { margin: 0; overflow-wrap: anywhere; }
+figure a { display: grid; place-items: center; aspect-ratio: 4 / 3; overflow: hidden; border-radius: 8px; background: var(--line); color: inherit; font-size: 32px; text-decoration: none; }
+img { width: 100%; height: 100%; object-fit: cover; font-size: 14px; }
+figcaption { padding-top: 6px; }
+figcaption b { display: block; }
+table { border-collapse: collapse; width: 100%; }
+td { padding: 10px 16px 10px 0; border-top: 1px solid var(--line); vertical-align: top; overflow-wrap: anywhere; }
+td:first-child { white-space: nowrap; }
+footer { margin-top: 56px; }`;
+
+export function indexHtml({ entries = [], notes = [], meta = {} }: PageInput): string {
+  const family = escape(meta.familyName || 'Our family');
+  const years = meta.years ? ` across ${meta.years} year${meta.years === 1 ? '' : 's'}` : '';
+  return `<!doctype html>
+<html lang="en">
+<head>
+<meta charset="utf-8">
+<meta name="viewport" content="width=device-width, initial-scale=1">
+<title>${family} — archive</title>
+<style>${STYLE}
+</style>
+</head>
+<body>
+<header>
+<h1>${family} — the whole archive</h1>
+<p>${entries.length.toLocaleString()} photos and videos${years}, with the words that came with them. Every file beside this page is an ordinary photo or video — open, copy or move them with anything. Nothing here needs Kinhaven, an account or an internet connection.</p>
+${meta.createdAt ? `<p>Exported ${escape(meta.createdAt)}.</p>` : ''}
+</header>
+${entries.length ? months(entries) : '<p>No photos or videos in this export yet.</p>'}
+${notes.length ? noteTable(notes) : ''}
+<footer>Your data never left your own devices. That's the point.${meta.webSite ? ` — ${escape(meta.webSite)}` : ''}</footer>
+</body>
+</html>
+`;
+}
+
+function months(entries: readonly PageEntry[]): string {
+  const groups = groupBy(entries, ({ takenMs }) => stampParts(takenMs).date.slice(0, -3));
+  return [...groups]
+    .sort(([a], [b]) => (a < b ? 1 : -1))
+    .map(([, group]) => {
+      const { monthName, y } = stampParts(group[0]!.takenMs);
+      return `<section>
+<h2>${monthName} ${y} <small>${group.length}</small></h2>
+<div class="grid">
+${group.map(card).join('\n')}
+</div>
+</section>`;
+    })
+    .join('\n');
+}
+
+function card({ href, dated, name, takenMs, caption, person, folder }: PageEntry): string {
+  const link = address(href ?? `Photos by date/${dated}`);
+  const shown = VIDEO.test(name)
+    ? '▶'
+    : `<img loading="lazy" src="${link}" alt="${escape(caption || name)}">`;
+  const when = [stampParts(takenMs).date, person, folder].filter(Boolean).map(escape).join(' · ');
+  const words = caption && `<b>${escape(caption)}</b>`;
+  return `<figure><a href="${link}">${shown}</a><figcaption>${words}<span class="when">${when}</span></figcaption></figure>`;
+}
+
+function noteTable(notes: readonly PlanNote[]): string {
+  const rows = notes.map(({ ts, title, text, person, folder }) => {
+    const where = [person, folder].filter(Boolean).map(escape).join(' · ');
+    const words = `${title && `<b>${escape(title)}</b><br>`}${escape(text).replaceAll('\n', '<br>')}`;
+    return `<tr><td>${stampParts(ts || Date.now()).date}</td><td>${words}${where && `<br><small>${where}</small>`}</td></tr>`;
+  });
+  return `<h2>Notes, appointments &amp; records <small>${notes.length}</small></h2>
+<table>
+${rows.join('\n')}
+</table>`;
+}
+
+/** Half of a sign has no address; on disk it is written as this mark too. */
+function address(path: string): string {
+  return escape(
+    encodeURI(path.replace(/\p{Surrogate}/gu, '\ufffd'))
+      .replaceAll('#', '%23')
+      .replaceAll('?', '%3F'),
+  );
+}
+
+function escape(text: string): string {
+  return text
+    .replaceAll('&', '&amp;')
+    .replaceAll('<', '&lt;')
+    .replaceAll('>', '&gt;')
+    .replaceAll('"', '&quot;');
+}

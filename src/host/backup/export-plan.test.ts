@@ -1,0 +1,150 @@
+import { expect, test } from 'vitest';
+import { indexHtml } from './export-index';
+import { buildPlan, humanName, msOf, relKey, sanitize, type PlanInput } from './export-plan';
+
+const noon = (day: number, minute = 0, second = 0) => +new Date(2019, 5, day, 12, minute, second);
+const file = (rel: string, mtimeMs = noon(30), size = 0) => ({ rel, size, mtimeMs });
+const names = (input: PlanInput) =>
+  Object.fromEntries(buildPlan(input).entries.map(({ rel, dated }) => [rel, dated]));
+
+test('a time is read in every form that the records hold', () => {
+  const at = '2019-06-14T08:55:00.000Z';
+  expect([at, Date.parse(at), `${Date.parse(at)}`].map(msOf)).toEqual(Array(3).fill(Date.parse(at)));
+  expect(msOf('-86400000')).toBe(-86400000);
+  expect(['', 'photo 3', '2019-99-01', Infinity, 1e300, undefined, null, {}].map(msOf)).toEqual(
+    Array(8).fill(0),
+  );
+});
+
+test.each([
+  ['Fun day...', 'Fun day'],
+  ['...', ''],
+  [' a/b:\n"c"?  ', 'a-b- -c--'],
+  ['nul', 'nul_'],
+  [`${'a'.repeat(35)} ${'b'.repeat(24)}`, `${'a'.repeat(35)}…`],
+  [`${'a'.repeat(10)} ${'b'.repeat(49)}`, `${'a'.repeat(10)} ${'b'.repeat(37)}…`],
+  [`${'a'.repeat(47)}🏖️ at the beach`, `${'a'.repeat(47)}…`],
+])('the caption %j names a file as %j', (caption, name) => {
+  expect(sanitize(caption)).toBe(name);
+  expect(humanName(noon(14), caption, 'JPG')).toBe(`2019-06-14 1200${name && ` — ${name}`}.jpg`);
+});
+
+test('photos of one minute never meet on one name, whatever its letters’ case', () => {
+  const taken = [noon(1), noon(1, 0, 5), noon(1, 0, 5), noon(1, 0, 7)];
+  const events = taken.map((at, i) => ({
+    ts: new Date(at).toISOString(),
+    text: i < 3 ? 'Swim' : 'SWIM',
+    photo: `${i}.jpg`,
+  }));
+  const dir = '2019/2019-06 June';
+  expect(names({ events, files: taken.map((_, i) => file(`${i}.jpg`)) })).toEqual({
+    '0.jpg': `${dir}/2019-06-01 1200 — Swim.jpg`,
+    '1.jpg': `${dir}/2019-06-01 120005 — Swim.jpg`,
+    '2.jpg': `${dir}/2019-06-01 120005 — Swim (2).jpg`,
+    '3.jpg': `${dir}/2019-06-01 120007 — SWIM.jpg`,
+  });
+});
+
+test('every record tells what it knows of a file, and what nobody knows comes from the file', () => {
+  const home = 'C:\\Users\\Mia\\kinhaven-data\\archive\\';
+  const plan = buildPlan({
+    folders: [{ id: 'f', name: 'Beach', icon: '🏖️' }, null],
+    people: [{ id: 'k', name: 'Ava' }],
+    events: [
+      { ts: new Date(noon(3)).toISOString(), photo: `${home}a.jpg` },
+      {
+        ts: new Date(noon(9)).toISOString(),
+        photo: '/x/kinhaven-data/archive/a.jpg',
+        text: 'Sand',
+        kidId: 'k',
+        folderId: 'f',
+      },
+      { ts: 'then', text: 'First word', kidId: 'k' },
+      { ts: new Date(noon(9)).toISOString(), photo: 1, video: 'gone.mp4', poster: 'gone.poster.jpg' },
+      'odd',
+    ],
+    letters: {
+      folders: { b: { id: 'b', name: 'Birthdays' } },
+      items: {
+        1: { kind: 'card', from: 'Nana', folderId: 'b', photo: 'archive/card.png', createdAt: noon(5) },
+      },
+    },
+    archiveIndex: { x: { dest: '/y/kinhaven-data/archive/imported/i.jpg', ts: noon(6) } },
+    files: [
+      'a.jpg',
+      'card.png',
+      'imported/i.jpg',
+      'shutter.jpg',
+      'late.jpg',
+      'v.poster.jpg',
+      '._a.jpg',
+      'note.pdf',
+    ]
+      .map((name) => file(`archive/${name}`))
+      .concat(file('archive/never.jpg', 0)),
+    embeddedDate: (rel) => (rel.endsWith('shutter.jpg') ? noon(7) : null),
+  });
+  expect(
+    plan.entries.map(({ rel, takenMs, caption, person, folder }) => [rel, takenMs, caption, person, folder]),
+  ).toEqual([
+    ['archive/a.jpg', noon(3), 'Sand', 'Ava', '🏖️ Beach'],
+    ['archive/card.png', noon(5), 'Card from Nana', '', 'Letters & cards · Birthdays'],
+    ['archive/imported/i.jpg', noon(6), '', '', ''],
+    ['archive/shutter.jpg', noon(7), '', '', ''],
+    ['archive/late.jpg', noon(30), '', '', ''],
+  ]);
+  expect(plan.notes).toEqual([{ ts: 0, title: '', text: 'First word', person: 'Ava', folder: '' }]);
+  expect(plan.missing.map(({ rel }) => rel)).toEqual(['1', 'gone.mp4']);
+  expect(plan.stats).toEqual({
+    media: 5,
+    withCaption: 2,
+    undated: 1,
+    duplicates: 0,
+    missing: 2,
+    notes: 1,
+    years: 1,
+  });
+  expect(relKey('/a/b.jpg')).toBe('a/b.jpg');
+});
+
+test('of one photo the copy that a record names stays, else the earliest; without a digest all stay', () => {
+  const files = ['a', 'b', 'c', 'd', 'e', 'f', 'g'].map((name, i) => file(`${name}.jpg`, noon(20 - i), 9));
+  const same: Record<string, string> = { a: 'X', b: 'X', c: 'X', d: 'Y', e: 'Y' };
+  const plan = buildPlan({
+    files,
+    events: [{ photo: 'b.jpg', ts: noon(1) }],
+    hashOf(rel) {
+      if (rel === 'g.jpg') throw new Error('unreadable');
+      return same[rel[0]!];
+    },
+  });
+  expect(plan.dropped.map(({ rel, dupOf }) => [rel, dupOf])).toEqual([
+    ['a.jpg', 'b.jpg'],
+    ['c.jpg', 'b.jpg'],
+    ['d.jpg', 'e.jpg'],
+  ]);
+  expect(plan.entries.map(({ rel }) => rel)).toEqual(['b.jpg', 'g.jpg', 'f.jpg', 'e.jpg']);
+});
+
+test('the page holds the family’s words as text and links to every file', () => {
+  const at = (year: number, day: number) => +new Date(year, 5, day, 12);
+  const entry = { rel: '', person: 'Ava', folder: '', caption: '', name: 'a.jpg', dated: '2019/a #1?.jpg' };
+  const page = indexHtml({
+    entries: [
+      { ...entry, takenMs: at(2019, 3), caption: '<script>"hi"&' },
+      { ...entry, takenMs: at(2019, 20), name: 'b.MOV', href: 'kinhaven-data/é.mov' },
+      { ...entry, takenMs: at(2020, 1) },
+    ],
+    notes: [{ ts: at(2019, 4), title: 'Dentist', text: 'one\ntwo', person: '', folder: '' }],
+    meta: { years: 2, familyName: 'The <b>Millers' },
+  });
+  expect(page).toContain('<title>The &lt;b&gt;Millers — archive</title>');
+  expect(page).toContain('3 photos and videos across 2 years, with the words');
+  expect(page).toContain('alt="&lt;script&gt;&quot;hi&quot;&amp;"');
+  expect(page).toContain('<a href="Photos%20by%20date/2019/a%20%231%3F.jpg">');
+  expect(page).toContain('<a href="kinhaven-data/%C3%A9.mov">▶</a>');
+  expect(page).toContain('<b>Dentist</b><br>one<br>two</td>');
+  expect(page).not.toMatch(/<script|Exported/);
+  expect([...page.matchAll(/<h2>(June \d+)/g)].map(([, month]) => month)).toEqual(['June 2020', 'June 2019']);
+  expect(indexHtml({})).toContain('No photos or videos in this export yet.');
+});

@@ -1,0 +1,354 @@
+// What each photo and video is called in the part of a backup that people read: by the day on which it was taken, with the
+// family's own words. Pure: whoever walks the disk hands the rows and the records in.
+
+import { groupBy } from '../../shared/date-engine/layout';
+import { safeStem } from '../core/win-names';
+
+export interface PlanInput {
+  files?: readonly PlanFile[];
+  /** The family's records as they stand on disk: nothing of their shape is taken for granted. */
+  events?: unknown;
+  folders?: unknown;
+  people?: unknown;
+  archiveIndex?: unknown;
+  letters?: unknown;
+  /** The shutter time that a file itself holds; asked only where no record tells it. */
+  embeddedDate?: (rel: string) => number | null | undefined;
+  /** A digest of the content; asked only where two files may be the same photo. */
+  hashOf?: (rel: string) => string | null | undefined;
+}
+
+export interface PlanFile {
+  /** Below the data folder, with "/" between the names. */
+  rel: string;
+  size: number;
+  mtimeMs: number;
+}
+
+export interface PlanEntry {
+  rel: string;
+  /** Its place in the readable tree. */
+  dated: string;
+  name: string;
+  takenMs: number;
+  caption: string;
+  person: string;
+  folder: string;
+}
+
+export interface PlanNote {
+  ts: number;
+  title: string;
+  text: string;
+  person: string;
+  folder: string;
+}
+
+export interface Duplicate {
+  rel: string;
+  takenMs: number;
+  dupOf: string;
+}
+
+export interface PlanStats {
+  media: number;
+  withCaption: number;
+  /** Dated by the day on which the file arrived. */
+  undated: number;
+  duplicates: number;
+  missing: number;
+  notes: number;
+  years: number;
+}
+
+export interface Plan {
+  entries: PlanEntry[];
+  notes: PlanNote[];
+  missing: { rel: string; takenMs: number; caption: string }[];
+  dropped: Duplicate[];
+  stats: PlanStats;
+}
+
+type Kind = 'photo' | 'drawing' | 'video' | 'poster';
+type Fields = Record<string, unknown>;
+
+/** What the records tell of one file. */
+interface Told {
+  takenMs: number;
+  caption: string;
+  person: string;
+  folder: string;
+  kind: Kind;
+}
+
+interface Candidate {
+  rel: string;
+  size: number;
+  takenMs: number;
+  told: Told | undefined;
+  isDated: boolean;
+}
+
+export const MONTHS = [
+  'January',
+  'February',
+  'March',
+  'April',
+  'May',
+  'June',
+  'July',
+  'August',
+  'September',
+  'October',
+  'November',
+  'December',
+] as const;
+export const MEDIA_EXT = /\.(?:jpe?g|png|gif|webp|hei[cf]|bmp|mp4|mov|m4v|webm|avi|mkv)$/i;
+/** The app's own files, and what macOS writes beside each file on some drives. */
+export const HUMAN_TREE_SKIP =
+  /(?:^|\/)(?:(?:\.pending|logs)\/|\._|(?:_secrets\.enc|_machine\.key)$)|[._]poster\.jpg$/i;
+/** Beyond it no calendar goes. */
+const LAST_MS = 8.64e15;
+
+export function buildPlan(input: PlanInput): Plan {
+  const { compare } = new Intl.Collator();
+  const { told, notes } = readRecords(input);
+  const rows = (input.files ?? [])
+    .map((row) => ({ ...row, rel: row.rel.replaceAll('\\', '/') }))
+    .sort((a, b) => compare(a.rel, b.rel));
+  const candidates = rows.flatMap((row) => candidateOf(row, told.get(row.rel), input.embeddedDate) ?? []);
+  const dupOf = input.hashOf ? findDuplicates(candidates, input.hashOf) : new Map<Candidate, string>();
+
+  const staying = candidates.filter((each) => !dupOf.has(each));
+  const entries = nameAll(staying).sort((a, b) => a.takenMs - b.takenMs || compare(a.name, b.name));
+  const seen = new Set(rows.map(({ rel }) => rel));
+  const missing = [...told]
+    .filter(([rel, { kind }]) => kind !== 'poster' && !seen.has(rel))
+    .map(([rel, { takenMs, caption }]) => ({ rel, takenMs, caption }));
+  return {
+    entries,
+    notes: notes.sort((a, b) => a.ts - b.ts),
+    missing,
+    dropped: [...dupOf].map(([{ rel, takenMs }, of]) => ({ rel, takenMs, dupOf: of })),
+    stats: {
+      media: entries.length,
+      withCaption: entries.filter(({ caption }) => caption).length,
+      undated: staying.filter(({ isDated }) => !isDated).length,
+      duplicates: dupOf.size,
+      missing: missing.length,
+      notes: notes.length,
+      years: new Set(entries.map(({ takenMs }) => stampParts(takenMs).y)).size,
+    },
+  };
+}
+
+/** A time in any of the forms that the records hold, in milliseconds; 0 when there is none. */
+export function msOf(value: unknown): number {
+  const time =
+    typeof value === 'number'
+      ? value
+      : typeof value !== 'string'
+        ? 0
+        : /^-?\d+$/.test(value)
+          ? Number(value)
+          : /^(?:\d{4}|[+-]\d{6})-\d\d/.test(value)
+            ? Date.parse(value)
+            : 0;
+  return Math.abs(time) <= LAST_MS ? time : 0;
+}
+
+/** An instant in the time of this computer. */
+export function stampParts(ms: number) {
+  const at = new Date(ms);
+  const two = (part: number) => String(part).padStart(2, '0');
+  const [y, m, day] = [at.getFullYear(), at.getMonth(), two(at.getDate())];
+  return {
+    y,
+    m,
+    day,
+    date: `${y}-${two(m + 1)}-${day}`,
+    time: two(at.getHours()) + two(at.getMinutes()),
+    secs: two(at.getSeconds()),
+    monthName: MONTHS[m]!,
+  };
+}
+
+/** A caption as part of a file's name. */
+export function sanitize(text: string, max = 48): string {
+  let name = text
+    // oxlint-disable-next-line no-control-regex
+    .replace(/[\u0000-\u001f\u007f]/g, ' ')
+    .replace(/[\\/:*?"<>|]/g, '-')
+    .replace(/\s+/g, ' ')
+    .trim()
+    .replace(/^\.+/, '');
+  if (name.length > max) {
+    // Never through the middle of a sign.
+    const start = name.slice(0, max).replace(/[\ud800-\udbff]$/, '');
+    const space = start.lastIndexOf(' ');
+    name = `${(space > max * 0.6 ? start.slice(0, space) : start).trim()}…`;
+  }
+  return safeStem(name.replace(/[.\s]+$/, ''));
+}
+
+/** "2019-06-14 0855 — First swim.jpg" */
+export function humanName(takenMs: number, text: string, ext: string, secs = false): string {
+  const at = stampParts(takenMs);
+  const caption = sanitize(text);
+  const extension = ext && `.${ext.replace(/^\./, '').toLowerCase()}`;
+  return `${at.date} ${at.time}${secs ? at.secs : ''}${caption && ` — ${caption}`}${extension}`;
+}
+
+/** "2019/2019-06 June": file managers sort it by time. */
+export function datedDir(ms: number): string {
+  const { y, date, monthName } = stampParts(ms);
+  return `${y}/${date.slice(0, -3)} ${monthName}`;
+}
+
+export function mediaOf(moment: Fields): { field: unknown; kind: Kind }[] {
+  const { photo, video, poster, type } = moment;
+  const media: { field: unknown; kind: Kind }[] = [
+    { field: photo, kind: type === 'drawing' ? 'drawing' : 'photo' },
+    { field: video, kind: 'video' },
+    { field: poster, kind: 'poster' },
+  ];
+  return media.filter(({ field }) => field);
+}
+
+/**
+ * A stored path as one below the data folder. Records restored from another computer still name its folders: only what
+ * follows the data folder counts.
+ */
+export function relKey(path: string): string {
+  return path.replaceAll('\\', '/').split('kinhaven-data/').at(-1)!.replace(/^\/+/, '');
+}
+
+export function extOf(path: string): string {
+  return /\.[A-Za-z0-9]+$/.exec(path)?.[0] ?? '';
+}
+
+function readRecords(input: PlanInput): { told: Map<string, Told>; notes: PlanNote[] } {
+  const folders = new Map(
+    records(input.folders).map(({ id, icon, name }) => [
+      id,
+      `${text(icon)} ${text(name) || 'Folder'}`.trim(),
+    ]),
+  );
+  const people = new Map(records(input.people).map(({ id, name }) => [id, text(name)]));
+  const told = new Map<string, Told>();
+  const notes: PlanNote[] = [];
+
+  for (const moment of records(input.events)) {
+    const takenMs = msOf(moment['ts']);
+    const caption = text(moment['text']);
+    const person = people.get(moment['kidId']) ?? '';
+    const folder = folders.get(moment['folderId']) ?? '';
+    const media = mediaOf(moment);
+    const title = text(moment['title']);
+    if (!media.length && (caption || title))
+      notes.push({ ts: takenMs, title, text: caption, person, folder });
+    for (const { field, kind } of media) {
+      const key = relKey(String(field));
+      const first = told.get(key);
+      if (!first) told.set(key, { takenMs, caption, person, folder, kind });
+      else {
+        // The same photo once on the timeline and once in a folder: together they know more.
+        first.takenMs ||= takenMs;
+        first.caption ||= caption;
+        first.person ||= person;
+        first.folder ||= folder;
+      }
+    }
+  }
+
+  const letters = (input.letters ?? {}) as Fields;
+  const letterFolders = new Map(records(letters['folders']).map(({ id, name }) => [id, text(name)]));
+  for (const { photo, createdAt, subject, from, kind, kidId, folderId } of records(letters['items'])) {
+    if (typeof photo !== 'string' || !photo || photo.startsWith('data:') || told.has(relKey(photo))) continue;
+    const what = kind === 'card' ? 'Card' : 'Letter';
+    const within = letterFolders.get(folderId);
+    told.set(relKey(photo), {
+      takenMs: msOf(createdAt),
+      caption: text(subject) || (text(from) ? `${what} from ${text(from)}` : what),
+      person: people.get(kidId) ?? '',
+      folder: `Letters & cards${within ? ` · ${within}` : ''}`,
+      kind: 'photo',
+    });
+  }
+
+  for (const { dest, ts } of records(input.archiveIndex)) {
+    if (typeof dest !== 'string' || !dest || !ts || told.has(relKey(dest))) continue;
+    told.set(relKey(dest), { takenMs: msOf(ts), caption: '', person: '', folder: '', kind: 'photo' });
+  }
+  return { told, notes };
+}
+
+function candidateOf(
+  { rel, size, mtimeMs }: PlanFile,
+  told: Told | undefined,
+  embeddedDate: PlanInput['embeddedDate'],
+): Candidate | null {
+  if (!rel || HUMAN_TREE_SKIP.test(rel) || !MEDIA_EXT.test(rel)) return null;
+  const known = told?.takenMs || embeddedDate?.(rel) || 0;
+  const takenMs = known || mtimeMs;
+  return takenMs ? { rel, size, takenMs, told, isDated: !!known } : null;
+}
+
+/** Copies that nobody has described, each with the one that stands for it. What a record names always stays. */
+function findDuplicates(
+  candidates: readonly Candidate[],
+  hashOf: NonNullable<PlanInput['hashOf']>,
+): Map<Candidate, string> {
+  const dupOf = new Map<Candidate, string>();
+  const sizes = groupBy(
+    candidates.filter(({ size }) => size > 0 && Number.isFinite(size)),
+    ({ size }) => size,
+  );
+  for (const alike of sizes.values()) {
+    if (alike.length < 2 || alike.every(({ told }) => told)) continue;
+    for (const [digest, same] of groupBy(alike, ({ rel }) => digestOf(rel, hashOf))) {
+      if (!digest || same.length < 2) continue;
+      const earliest = same.reduce((first, each) => (each.takenMs < first.takenMs ? each : first));
+      const stays = same.find(({ told }) => told) ?? earliest;
+      for (const each of same) if (!each.told && each !== stays) dupOf.set(each, stays.rel);
+    }
+  }
+  return dupOf;
+}
+
+function digestOf(rel: string, hashOf: NonNullable<PlanInput['hashOf']>): string {
+  try {
+    return hashOf(rel) ?? '';
+  } catch {
+    return '';
+  }
+}
+
+function nameAll(candidates: readonly Candidate[]): PlanEntry[] {
+  const taken = new Set<string>();
+  return candidates.map(({ rel, takenMs, told }) => {
+    const { caption = '', person = '', folder = '' } = told ?? {};
+    const dir = datedDir(takenMs);
+    const ext = extOf(rel);
+    const isTaken = (name: string) => taken.has(`${dir}/${name}`.toLowerCase());
+    let name = humanName(takenMs, caption, ext);
+    if (isTaken(name)) {
+      const exact = humanName(takenMs, caption, ext, true);
+      name = exact;
+      for (let more = 2; isTaken(name); more++)
+        name = `${exact.slice(0, exact.length - ext.length)} (${more})${ext.toLowerCase()}`;
+    }
+    taken.add(`${dir}/${name}`.toLowerCase());
+    return { rel, dated: `${dir}/${name}`, name, takenMs, caption, person, folder };
+  });
+}
+
+function records(value: unknown): Fields[] {
+  return Object.values((value ?? {}) as Fields).filter(
+    (each): each is Fields => typeof each === 'object' && each !== null,
+  );
+}
+
+function text(value: unknown): string {
+  return typeof value === 'string' ? value : '';
+}

@@ -1,0 +1,212 @@
+// What is learnt before a backup begins (what there is to copy, whether the drive takes it), and the words for what a
+// drive does wrong.
+
+import { readdirSync, readFileSync, realpathSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { statfs } from 'node:fs/promises';
+import { join, resolve, sep } from 'node:path';
+import { setImmediate as breathe } from 'node:timers/promises';
+import type { ReadableMode } from '../../shared/bridge/backup';
+import { fmtBytes } from '../../shared/bytes';
+
+export interface FileRow {
+  abs: string;
+  /** Below the folder that was walked, with "/" between the names. */
+  rel: string;
+  size: number;
+  mtimeMs: number;
+}
+
+export interface UnreadableRow {
+  rel: string;
+  why: string;
+  /** A folder that can't be listed: nobody knows what it holds. */
+  isFolder?: true;
+}
+
+export interface PriorBackup {
+  name: string;
+  path: string;
+  bytes: number;
+}
+
+export const BUNDLE_PREFIX = 'Kinhaven Backup ';
+export const MANIFEST = 'backup-manifest.json';
+
+/** Above this the app would seem to hang. */
+const BREATH_MS = 20;
+
+/** Every file below a folder, links followed. What can't be read costs a row in `bad`, never the walk. */
+export async function walkDir(
+  dir: string,
+  out: FileRow[] = [],
+  base: string = dir,
+  bad: UnreadableRow[] = [],
+): Promise<FileRow[]> {
+  const relOf = (path: string) => path.slice(base.length + 1).replaceAll('\\', '/');
+  let lastBreath = Date.now();
+
+  /** `above` are the real folders on the way here: a link may lead back to one of them. */
+  async function walk(folder: string, above: readonly string[]): Promise<void> {
+    let names: string[];
+    try {
+      names = readdirSync(folder);
+    } catch (error) {
+      bad.push({ rel: relOf(folder), why: codeOf(error) || 'unreadable', isFolder: true });
+      return;
+    }
+    for (const name of names) {
+      const abs = join(folder, name);
+      try {
+        const found = statSync(abs);
+        if (found.isFile())
+          out.push({ abs, rel: relOf(abs), size: found.size, mtimeMs: Math.trunc(found.mtimeMs) });
+        else if (found.isDirectory()) {
+          const real = realpathSync(abs);
+          if (!above.includes(real)) await walk(abs, [...above, real]);
+        }
+      } catch (error) {
+        const code = codeOf(error);
+        bad.push({
+          rel: relOf(abs),
+          why: code === 'ENOENT' ? 'the original file is gone' : code || 'unreadable',
+        });
+      }
+      if (Date.now() - lastBreath > BREATH_MS) {
+        await breathe();
+        lastBreath = Date.now();
+      }
+    }
+  }
+
+  await walk(dir, [realOf(dir)]);
+  return out;
+}
+
+export function readJson<Fallback>(file: string, fallback: Fallback): unknown {
+  try {
+    return JSON.parse(readFileSync(file, 'utf8')) as unknown;
+  } catch {
+    return fallback;
+  }
+}
+
+/** Null when the system can't tell: then nothing speaks against trying. */
+export async function freeBytes(dir: string): Promise<number | null> {
+  try {
+    const { blocks, bavail, bsize } = await statfs(dir);
+    return blocks ? bavail * bsize : null;
+  } catch {
+    return null;
+  }
+}
+
+export function probeWritable(
+  dir: string,
+): { ok: true } | { ok: false; code: string; why: string; fix: string } {
+  const probe = join(dir, '.kinhaven-write-test');
+  try {
+    writeFileSync(probe, 'x');
+    rmSync(probe);
+    return { ok: true };
+  } catch (error) {
+    const code = codeOf(error);
+    return { ok: false, code, ...explainFailure(code, 'to that drive') };
+  }
+}
+
+export function checkRoom(
+  free: number | null,
+  totalBytes: number,
+  readable: ReadableMode,
+): { ok: true; need?: number } | { ok: false; need: number; error: string } {
+  if (free === null) return { ok: true };
+  const need = readable === 'copy' ? totalBytes * 2 : totalBytes;
+  if (free >= need * 1.02) return { ok: true, need };
+  const instead = readable === 'copy' ? ', or use linked copies instead of duplicates' : '';
+  return {
+    ok: false,
+    need,
+    error: `That drive has ${fmtBytes(free)} free and this backup needs about ${fmtBytes(need)}. Choose somewhere with more room${instead}.`,
+  };
+}
+
+/** The backups that a drive holds already, finished or not, oldest first. */
+export function existingBackups(destRoot: string): PriorBackup[] {
+  let names: string[];
+  try {
+    names = readdirSync(destRoot);
+  } catch {
+    return [];
+  }
+  return names
+    .filter((name) => {
+      if (!name.startsWith(BUNDLE_PREFIX)) return false;
+      try {
+        return statSync(join(destRoot, name)).isDirectory();
+      } catch {
+        return false;
+      }
+    })
+    .sort(new Intl.Collator().compare)
+    .map((name) => {
+      const path = join(destRoot, name);
+      const manifest = readJson(join(path, MANIFEST), null) as { bytes?: unknown } | null;
+      return { name, path, bytes: typeof manifest?.bytes === 'number' ? manifest.bytes : 0 };
+    });
+}
+
+const GONE = {
+  why: 'The drive disappeared part-way through — usually unplugged, occasionally a drive that is failing.',
+  fix: 'Plug it back in and run the backup again.',
+};
+const FORBIDDEN = {
+  why: 'macOS would not let Kinhaven write there.',
+  fix: 'Try a different folder or drive. If it is an external drive, unplug it and plug it back in.',
+};
+const WORDS: Readonly<Record<string, { why: string; fix: string }>> = {
+  EROFS: {
+    why: 'This drive is read-only, so nothing can be written to it. Windows-formatted (NTFS) drives usually mount this way on a Mac.',
+    fix: 'Use a different drive, or ask whoever set it up to format it for Mac (APFS) — that erases it, so copy anything already on it first.',
+  },
+  EACCES: FORBIDDEN,
+  EPERM: FORBIDDEN,
+  ENOSPC: {
+    why: 'The drive ran out of space part-way through.',
+    fix: 'Free some room or use a bigger drive, then run the backup again. Nothing already on the drive was touched.',
+  },
+  ENOENT: GONE,
+  EIO: GONE,
+  ENXIO: GONE,
+  ENODEV: GONE,
+  EDQUOT: {
+    why: 'The cloud folder is out of space on your plan.',
+    fix: 'Free some room in that service, or back up to a drive instead.',
+  },
+};
+
+/** What happened and what to do about it. `where` is a place, such as "to that drive". */
+export function explainFailure(code: string | undefined, where = ''): { why: string; fix: string } {
+  if (code && Object.hasOwn(WORDS, code)) return WORDS[code]!;
+  const place = where && ` ${where}`;
+  return {
+    why: `Something went wrong while writing${place} (${code || 'no reason given'}).`,
+    fix: 'Try again, or choose a different drive. Nothing on this computer was changed.',
+  };
+}
+
+/** Whether a folder is another one or lies in it, whatever links lead there. */
+export function isWithin(outer: string, dir: string): boolean {
+  return `${realOf(dir)}${sep}`.startsWith(`${realOf(outer)}${sep}`);
+}
+
+export function codeOf(error: unknown): string {
+  return (error as NodeJS.ErrnoException | undefined)?.code ?? '';
+}
+
+function realOf(dir: string): string {
+  try {
+    return realpathSync(dir);
+  } catch {
+    return resolve(dir);
+  }
+}
