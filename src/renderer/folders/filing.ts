@@ -24,6 +24,10 @@ export async function fileMomentToFolder(
   return cards;
 }
 
+export function hasCard(moment: Moment): boolean {
+  return Object.hasOwn(state.lettersCards?.items ?? {}, moment.lcItemId || letterCardId(moment));
+}
+
 async function fileAsCard(moment: Moment, received: boolean): Promise<boolean> {
   ensureLettersCards();
   const { items } = state.lettersCards;
@@ -60,11 +64,12 @@ async function fileAsCard(moment: Moment, received: boolean): Promise<boolean> {
 }
 
 async function dropCard(moment: Moment, received: boolean): Promise<boolean> {
-  const itemId = moment.lcItemId;
+  // Its card can be here before the filing that made it, or without it.
+  const itemId = moment.lcItemId || letterCardId(moment);
+  const isHeld = hasCard(moment);
   delete moment.lcItemId;
-  const items = state.lettersCards?.items;
-  if (!itemId || !items || !Object.hasOwn(items, itemId)) return true;
-  delete items[itemId];
+  if (!isHeld) return true;
+  delete state.lettersCards.items[itemId];
   const saved = saveLetttersCards();
   if (!received) emitListOp({ domain: 'letters', op: 'del', itemId });
   return saved;

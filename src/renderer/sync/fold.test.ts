@@ -197,3 +197,20 @@ test('what fails for one op keeps none of the others from being folded', async (
   expect([texts(), state.config.folders?.map(({ id }) => id)]).toEqual([['Here'], ['f1']]);
   vi.restoreAllMocks();
 });
+
+test('a card goes when its moment was filed elsewhere later, though that filing came first', async () => {
+  state.events = [{ id: 'm1', folderId: 'gallery' }];
+  state.listOps = [{ kind: 'event-folder', id: 'here', ts: 9, eventId: 'm1', folderId: 'gallery' }];
+  await fold(
+    {
+      kind: 'list-op',
+      id: 'card',
+      ts: 5,
+      domain: 'letters',
+      op: 'item',
+      item: { id: 'lc-m1', updatedAt: 5 },
+    },
+    { kind: 'event-folder', id: 'there', ts: 5, eventId: 'm1', folderId: 'letters' },
+  );
+  expect([state.events[0]?.folderId, state.lettersCards.items]).toEqual(['gallery', {}]);
+});

@@ -10,9 +10,10 @@ import { call } from '../core/hooks';
 import { _photoFlag, _photoSrc, emitSyncOp } from '../core/outbox';
 import { state } from '../core/state';
 import { _setFolderReach } from '../folders/actions';
-import { fileMomentToFolder } from '../folders/filing';
+import { fileMomentToFolder, hasCard } from '../folders/filing';
 import { _folderIsLocalOnly } from '../folders/rules';
 import { MEDIA_LOCK_MS } from '../timeline/delete';
+import { momentById } from '../timeline/store';
 import type { Arrivals } from './arrivals';
 import { isKnownToCalendar, writeCalendarOp } from './calendar-writes';
 import { doomedBy, forgetMedia } from './deletions';
@@ -28,7 +29,8 @@ type Payload<Key extends string> = Extract<Effect, { [K in Key]: unknown }>[Key]
 /** `silent`: it tells of the past, and is no news. */
 export async function foldOp(op: Fields, arrivals: Arrivals, { silent = false } = {}): Promise<void> {
   noteOwnChanges(state.listOps);
-  if (isOutdated(op) || waitsForMoment(op)) return;
+  if (isOutdated(op)) return dropStrayCard(op, arrivals);
+  if (waitsForMoment(op)) return;
   if (op.kind === 'folder-reach-op' && asId(op.folderId)) return setReach(op, arrivals);
   const event = op.kind === 'calendar' && asId(op.id) ? (op as Fields & CalendarOp) : null;
   if (event && isKnownToCalendar(event)) return;
@@ -57,6 +59,18 @@ export async function foldOp(op: Fields, arrivals: Arrivals, { silent = false } 
   if (!event || !(changed || event._deleted)) return;
   const isShown = await writeCalendarOp(event);
   if (!isShown && !silent && isFromOtherParent(op, myRole)) news.cal = Math.max(0, news.cal - 1);
+}
+
+/**
+ * A moment that was filed as a card elsewhere, and later into another folder here: the card came as a change of its own,
+ * and nothing else takes it away again.
+ */
+async function dropStrayCard({ kind, eventId }: Fields, arrivals: Arrivals): Promise<void> {
+  const moment = kind === 'event-folder' ? momentById(asId(eventId)) : undefined;
+  if (!moment || moment.folderId === 'letters' || !hasCard(moment)) return;
+  noteStore('lists', arrivals);
+  noteStore('events', arrivals);
+  await fileMomentToFolder(moment, moment.folderId, { received: true });
 }
 
 function setReach(op: Fields, arrivals: Arrivals): void {
