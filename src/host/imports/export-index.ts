@@ -42,6 +42,8 @@ export interface ExportReport {
 
 const MAX_BYTES = 256 * 1024 * 1024;
 const MAX_LEVELS = 8;
+/** Parsed at once up to here: nobody notices. */
+const SHORT_BYTES = 1024 * 1024;
 
 export async function buildExportIndex(
   roots: string | readonly string[],
@@ -183,7 +185,8 @@ function manifestKind(name: string, folder: string): Pick<Manifest, 'source' | '
 /** All or nothing: what follows a damaged place may be anything. */
 async function readManifest(path: string, now: () => number): Promise<ExportRow[][]> {
   const batches: ExportRow[][] = [];
-  for (const piece of jsonPieces(await readFile(path))) {
+  const bytes = await readFile(path);
+  for (const piece of bytes.length > SHORT_BYTES ? jsonPieces(bytes) : [bytes.toString('utf8')]) {
     batches.push(readRows(JSON.parse(piece), now));
     await breathe();
   }

@@ -1,8 +1,8 @@
 // Cuts a long JSON text into short ones that hold the same records, so that reading the list of a whole childhood never
 // holds up the app.
 
-/** About as much as is parsed and read without anybody noticing. */
-const PIECE_BYTES = 512 * 1024;
+/** Small enough that the text is also thrown away cheaply: with larger ones all takes twice as long. */
+const PIECE_BYTES = 64 * 1024;
 
 const [QUOTE, BACKSLASH, COMMA] = [0x22, 0x5c, 0x2c];
 const [LIST, LIST_END, OBJECT, OBJECT_END] = [0x5b, 0x5d, 0x7b, 0x7d];
