@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
 import { KinhavenCensus } from '../../src/shared/census';
-import type { FamilyDocument } from '../../src/shared/document';
-import { pairPhone, type Phone } from '../../tools/phone';
+import type { Config, FamilyDocument } from '../../src/shared/document';
+import { pairPhone, type NewInvite, type Phone } from '../../tools/phone';
 import { startRelay, type LocalRelay } from '../../tools/relay/server';
 import { writeSampleFamily } from '../../tools/sample-family';
 import { randomFrom } from '../../tools/sample-photos';
@@ -106,6 +106,50 @@ test(
   },
 );
 
+test(
+  'the family’s archive, and the computer that handed the family to the phones, receive all and push nothing',
+  { timeout },
+  async () => {
+    const relay = await localRelay();
+    const hers = await launch({ relay, data: home });
+    await isLive(hers);
+    const phone = await phoneOf(hers, relay);
+    await phone.addMoment({ text: 'from the phone' });
+    const add = async ({ page }: App, words: string) => {
+      await act(page, 'openComposer');
+      await act(page, 'saveMoment', {}, { '.composer textarea': words });
+    };
+    await add(hers, 'from her computer');
+    const archive = await joinedBy(hers, relay, await phone.invite('archive'), { archiveMachine: true });
+    await expect.poll(() => differences(hers, archive), { timeout: 30_000 }).toEqual([]);
+
+    await hers.page.evaluate(async () => {
+      const flip = Date.now();
+      const answer = await kinhaven.relay.flip({ flip }, { flip }, flip);
+      if (!answer.ok) throw new Error(answer.error);
+      const config = (await kinhaven.storage.get('config')) as Config;
+      await kinhaven.storage.set('config', { ...config, archiveMachine: true });
+    });
+    await hers.restart();
+    await isLive(hers);
+    relay.calls.length = 0;
+    for (const app of [hers, archive]) await add(app, 'of this computer');
+    await phone.addMoment({ text: 'after the handover' });
+    for (const app of [hers, archive])
+      await expect
+        .poll(async () => sorted((await stored(app)).events.map(({ text }) => text ?? '')))
+        .toEqual(['after the handover', 'from her computer', 'from the phone', 'of this computer']);
+    // They may offer what was added there by hand, and write neither the mailbox nor what the phones read.
+    const written = relay.calls.filter(
+      ({ method, path, headers }) =>
+        method !== 'GET' &&
+        /^\/v1\/(push|snapshot|state)/.test(path) &&
+        headers['x-device-id'] !== phone.deviceId,
+    );
+    expect(written).toEqual([]);
+  },
+);
+
 async function localRelay(): Promise<LocalRelay> {
   const relay = await startRelay();
   onTestFinished(() => relay.close());
@@ -126,16 +170,23 @@ async function phoneOf({ page }: App, relay: LocalRelay): Promise<Phone> {
 }
 
 /** The second parent's computer, let in by the first and filled up. */
-async function joinedBy(first: App, relay: LocalRelay): Promise<App> {
+async function joinedBy(
+  first: App,
+  relay: LocalRelay,
+  invite?: NewInvite,
+  place: Partial<Config> = { isCoParent: true },
+): Promise<App> {
   const second = await launch({ relay });
-  const invite = await first.page.evaluate(() => kinhaven.relay.inviteGenerate(null));
-  if (!invite.ok) throw new Error(invite.error);
-  await second.page.evaluate(async ({ inviteId, accessCode }) => {
-    const joined = await kinhaven.relay.inviteAccept(inviteId, accessCode);
-    if (!joined.ok) throw new Error(joined.error);
-    await kinhaven.storage.set('family', joined.kids);
-    await kinhaven.storage.set('config', { setupComplete: true, isCoParent: true });
-  }, invite);
+  const { inviteId, accessCode } = invite ?? (await inviteOf(first));
+  await second.page.evaluate(
+    async ([id, code, config]) => {
+      const joined = await kinhaven.relay.inviteAccept(id, code);
+      if (!joined.ok) throw new Error(joined.error);
+      await kinhaven.storage.set('family', joined.kids);
+      await kinhaven.storage.set('config', { setupComplete: true, ...config });
+    },
+    [inviteId, accessCode, place] as const,
+  );
   await second.restart();
   await isLive(second);
   // It looks for newcomers when it starts, and then every few minutes.
@@ -144,6 +195,12 @@ async function joinedBy(first: App, relay: LocalRelay): Promise<App> {
   const { family } = await stored(first);
   await expect.poll(async () => (await stored(second)).family, { timeout: 30_000 }).toEqual(family);
   return second;
+}
+
+async function inviteOf({ page }: App) {
+  const invite = await page.evaluate(() => kinhaven.relay.inviteGenerate(null));
+  if (!invite.ok) throw new Error(invite.error);
+  return invite;
 }
 
 /** A power cut, but not in the very moment in which somebody changes something there. */

@@ -32,6 +32,8 @@ export function showCode(pane: Pane, content: Html): void {
   const place = $(`sync${pane}Code`);
   render(place, content);
   place!.hidden = false;
+  // A code that a small window cuts off can't be scanned.
+  place!.scrollIntoView({ block: 'nearest' });
   $('syncUnpair')!.hidden = false;
 }
 
