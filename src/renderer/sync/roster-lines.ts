@@ -22,8 +22,17 @@ interface Seen {
   role?: unknown;
 }
 
-/** A sync pass brings the roster that it has read; the sheet, when it opens, has none. */
+/** A sync pass brings the roster that it has read; the sheet, when it opens, has none. Never rejects. */
 export async function updatePhoneSeen(known?: Roster): Promise<void> {
+  try {
+    await tellOfDevices(known);
+  } catch (error) {
+    console.warn('The relay’s list of devices:', error);
+    say('syncPhone', '');
+  }
+}
+
+async function tellOfDevices(known: Roster | undefined): Promise<void> {
   const roster = known ?? (await readRoster());
   if (!roster) return say('syncPhone', '');
   if (!known) await call('_refreshCpSeat')?.catch(() => undefined);

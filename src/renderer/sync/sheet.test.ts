@@ -108,6 +108,7 @@ test.each<[string, Partial<Roster>, lines: string[], typeof seat?]>([
     ],
   ],
   ['a phone that has sent nothing', { devices: { 'phone-1': {} } }, ['📱 Phone: nothing sent yet', '', '']],
+  ['nothing that makes no sense', { devices: { 'phone-1': null as never } }, ['', '', '']],
   [
     'a computer that lost its access',
     {
