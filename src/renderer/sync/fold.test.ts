@@ -8,9 +8,11 @@ import { ensureLettersCards, ensureLists, state } from '../core/state';
 import { noArrivals, type Arrivals } from './arrivals';
 import { purgeDeleted } from './deletions';
 import { foldOp } from './fold';
+import { timeOfChange } from './latest-writer';
 
 const done: unknown[] = [];
 provide({
+  timeOfChange,
   sendArchivedNewsletter: async ({ id }) => (done.push(`mail ${id}`), { ok: true, sent: 3 }),
   renderNewsletterHTML: ({ items }) => `<p>${items.map(({ img }) => img).join()}`,
   applyFileEmailOp: async () => {
@@ -53,6 +55,12 @@ test('of two captions the later stands, whichever arrives first and however ofte
   emitSyncOp({ kind: 'event-cap', eventId: 'm2', text: 'mine' });
   await fold(cap('m2', 1, 'hers, written before'));
   expect(texts()).toEqual(['First steps', 'mine']);
+
+  // The other computer's clock is ahead, and would take what is written next for the older.
+  const ahead = Date.now() + 60_000;
+  await fold(cap('m2', ahead, 'hers'));
+  emitSyncOp({ kind: 'event-cap', eventId: 'm2', text: 'mine again' });
+  expect(state.listOps.at(-1)?.ts).toBe(ahead + 1);
 });
 
 test('what a parent corrected in a phone’s health record outlasts a second delivery', async () => {

@@ -5,6 +5,7 @@ import { provide } from '../core/hooks';
 import { syncNow } from './cycle';
 import { syncAccept, syncGenerate, syncPickFolder, syncShowAccept } from './folder-pane';
 import type {} from './hooks';
+import { timeOfChange } from './latest-writer';
 import * as relay from './relay-pane';
 import { resyncNowDesk } from './roster-lines';
 import { cpResendFullCopy } from './seeding';
@@ -13,7 +14,7 @@ import { refreshSyncStatus } from './status';
 
 export function sync(): void {
   makeSyncSheet();
-  provide({ refreshSyncStatus, syncNow, openSync });
+  provide({ refreshSyncStatus, syncNow, openSync, timeOfChange });
   actions({
     openSync,
     closeSync,

@@ -44,6 +44,12 @@ export function noteChange(op: Fields): void {
   if (note(op, false)) hasReceived = true;
 }
 
+/** Later than what is known of the same thing: the clock of the device that changed it last may be ahead. */
+export function timeOfChange(op: object): number {
+  recall();
+  return Math.max(Date.now(), (latest.get(thingOf(op as Fields))?.at ?? 0) + 1);
+}
+
 /** Whether a later change is known, or this very one. */
 export function isOutdated(op: Fields): boolean {
   const known = latest.get(thingOf(op));
