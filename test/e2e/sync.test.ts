@@ -150,6 +150,27 @@ test(
   },
 );
 
+test('power cuts in the middle of a pass lose nothing that was received, and double nothing', async () => {
+  const relay = await localRelay();
+  const hers = await launch({ relay, data: home });
+  await isLive(hers);
+  const phone = await phoneOf(hers, relay);
+  const sent: string[] = [];
+  for (const wait of [100, 300, 500, 700]) {
+    for (const text of [`${wait} a`, `${wait} b`, `${wait} c`]) {
+      sent.push(text);
+      await phone.addMoment({ text });
+    }
+    await hers.page.waitForTimeout(wait);
+    await hers.kill();
+    await hers.restart();
+    await isLive(hers);
+  }
+  await expect
+    .poll(async () => sorted((await stored(hers)).events.map(({ text }) => text ?? '')))
+    .toEqual(sorted(sent));
+});
+
 async function localRelay(): Promise<LocalRelay> {
   const relay = await startRelay();
   onTestFinished(() => relay.close());
