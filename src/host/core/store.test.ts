@@ -10,7 +10,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { createStore, ensureDataDir, removeStaleTwins } from './store';
+import { createStore, ensureDataDir, removeStaleTwins, storageChannels } from './store';
 
 let dataDir: string;
 const log = vi.fn<(kind: string, detail: unknown) => void>();
@@ -66,6 +66,19 @@ test('a damaged record is set aside before anything takes its place', () => {
   store.tellDamaged('calendar');
   expect(store.damaged()).toEqual(['events', 'config', 'calendar']);
   expect(log).toHaveBeenCalledTimes(2);
+});
+
+test('what stands in a record’s place and isn’t that record is kept too, however large it is', () => {
+  ensureDataDir(dataDir);
+  writeFileSync(join(dataDir, 'config.json'), '[1]');
+  const large = JSON.stringify({ a: 'x'.repeat(100_000) });
+  writeFileSync(join(dataDir, 'events.json'), large);
+  const store = open();
+  const ask = storageChannels(store, { dataDir })['storage:get'];
+  expect([ask('config'), ask('events'), ask('lists')]).toEqual([null, null, null]);
+  expect(store.damaged()).toEqual(['config', 'events']);
+  expect(readFileSync(join(dataDir, 'events.json.unreadable-1000'), 'utf8')).toBe(large);
+  expect(files()).toEqual(['config.json.unreadable-1000', 'events.json.unreadable-1000', 'logs']);
 });
 
 test('a record that the disk refuses to read stays until something is saved in its place', () => {

@@ -1,10 +1,13 @@
 // The keyed store: the page's records, one JSON file each, read and written whole.
 
 import {
+  closeSync,
   existsSync,
   mkdirSync,
+  openSync,
   readdirSync,
   readFileSync,
+  readSync,
   renameSync,
   rmSync,
   statSync,
@@ -19,6 +22,9 @@ import type { Host } from './host';
 import { asideName, isRunning } from './private-file';
 
 const LARGE = 64 * 1024;
+/** What a record of the family begins with. One that begins otherwise isn't that record, whatever it is. */
+const LISTS = new Set('family events people inbox dismissedEmails newsletters listOps'.split(' '));
+const MAPS = new Set('config lists lettersCards memory'.split(' '));
 /** How many members of a list become one text. */
 const PART = 25;
 
@@ -86,6 +92,7 @@ export function createStore({ dataDir, log, now }: Pick<Host, 'dataDir' | 'log' 
       }
       try {
         const value: unknown = JSON.parse(text);
+        if (!isItself(key, value)) throw new TypeError('This is another record.');
         inTheWay.delete(file);
         return value;
       } catch {
@@ -140,7 +147,7 @@ export function createStore({ dataDir, log, now }: Pick<Host, 'dataDir' | 'log' 
 
 export function storageChannels(store: Store, { dataDir }: Pick<Host, 'dataDir'>): Handlers<typeof storage> {
   return {
-    'storage:get': (key) => large(keyToFile(dataDir, key), () => store.get(key)),
+    'storage:get': (key) => large(key, keyToFile(dataDir, key), () => store.get(key)),
     'storage:set': (key, value) => store.set(key, value),
     'storage:delete': (key) => store.delete(key),
     'storage:clear-all': () => store.clearAll(),
@@ -150,9 +157,29 @@ export function storageChannels(store: Store, { dataDir }: Pick<Host, 'dataDir'>
 }
 
 /** A whole timeline is read once, by the page; only when it can't read the record is it looked at here. */
-function large(file: string, read: () => unknown): unknown {
+function large(key: string, file: string, read: () => unknown): unknown {
   const size = statSync(file, { throwIfNoEntry: false })?.size ?? 0;
-  return size > LARGE ? new Written(file, read) : read();
+  return size > LARGE && isItself(key, beginsWith(file)) ? new Written(file, read) : read();
+}
+
+function isItself(key: string, value: unknown): boolean {
+  if (value === null || !(LISTS.has(key) || MAPS.has(key))) return true;
+  return typeof value === 'object' && Array.isArray(value) === LISTS.has(key);
+}
+
+/** An empty list or map, as the file's first sign tells; null when it can't be read. */
+function beginsWith(file: string): unknown {
+  let opened: number | null = null;
+  try {
+    opened = openSync(file, 'r');
+    const start = Buffer.alloc(1);
+    readSync(opened, start);
+    return start.toString() === '[' ? [] : {};
+  } catch {
+    return null;
+  } finally {
+    if (opened !== null) closeSync(opened);
+  }
 }
 
 /** The record as indented JSON. A long list comes in parts: in one piece a timeline takes several times as long. */

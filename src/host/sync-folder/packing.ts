@@ -3,6 +3,7 @@
 import { createHash } from 'node:crypto';
 import { existsSync, readFileSync, realpathSync, statSync } from 'node:fs';
 import { basename, extname, isAbsolute, relative, sep } from 'node:path';
+import { wellFormed } from '../../shared/well-formed';
 
 /** A moment, a calendar entry or an op, with whatever fields its sender wrote. */
 export type SyncItem = Record<string, unknown>;
@@ -75,7 +76,7 @@ export async function _unpackFromSync(
 }
 
 export async function _unpackItem(item: SyncItem, media: MediaStore, now: () => number): Promise<SyncItem> {
-  const { _photo, _video, ...copy } = item;
+  const { _photo, _video, ...copy } = wellFormed(item);
   for (const field of ['photo', 'video', 'poster', 'origPhoto']) if (isPath(copy[field])) delete copy[field];
   // A health record's document stays on the computer that added it; its name travels.
   if (typeof copy.attachment === 'object' && copy.attachment)

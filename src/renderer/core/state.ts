@@ -10,6 +10,7 @@ import type {
   NotifySettings,
   StoredDocument,
 } from '../../shared/document';
+import { wellFormedList } from '../../shared/well-formed';
 import { _backfillFolderTombstones, ensureFolders } from '../folders/ensure';
 import { call } from './hooks';
 import type {} from './kinhaven';
@@ -96,12 +97,12 @@ export async function loadAll(): Promise<void> {
     (await kinhaven.storage.get(key)) as StoredDocument[K] | null;
 
   const config = await read('config');
-  state.family = (await read('family')) ?? [];
-  state.events = (await read('events')) ?? [];
-  state.people = (await read('people')) ?? [];
+  state.family = wellFormedList(await read('family'));
+  state.events = wellFormedList(await read('events'));
+  state.people = wellFormedList(await read('people'));
   state.inbox = (await read('inbox')) ?? [];
   state.dismissedEmails = (await read('dismissedEmails')) ?? [];
-  state.newsletters = (await read('newsletters')) ?? [];
+  state.newsletters = wellFormedList(await read('newsletters'));
   for (const retired of ['chat_sessions', 'chat_history'])
     await kinhaven.storage.delete(retired).catch(() => false);
   state.calendar = await readCalendar();
@@ -128,7 +129,7 @@ export async function loadAll(): Promise<void> {
 
 async function readCalendar(): Promise<CalendarStore> {
   const stored = (await kinhaven.calendar.get()) as Partial<CalendarStore> | null;
-  return { ...stored, events: stored?.events ?? [], deleted: stored?.deleted ?? [] };
+  return { ...stored, events: wellFormedList(stored?.events), deleted: stored?.deleted ?? [] };
 }
 
 /** Gives `lists` whichever of its containers are missing. */

@@ -4,6 +4,7 @@
 
 import type { FamilyDocument } from '../../shared/document';
 import { asId, asText, asTime, isRecord, listIn, type Fields } from '../../shared/ops-reducer/foreign';
+import { wellFormed } from '../../shared/well-formed';
 import { call } from '../core/hooks';
 import type {} from '../core/kinhaven';
 import { state } from '../core/state';
@@ -38,7 +39,7 @@ export async function _hubCatchUp(arrivals: Arrivals): Promise<Fields[]> {
   const plan = _hubCatchUpPlan(answer.snap, state);
   drop(plan, arrivals);
   _hubCatchUpTag = answer.tag;
-  return plan.ops;
+  return plan.ops.map(wellFormed);
 }
 
 /** To call once everything is saved. */

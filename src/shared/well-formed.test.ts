@@ -1,0 +1,32 @@
+import { expect, test } from 'vitest';
+import { wellFormed, wellFormedList } from './well-formed';
+
+test('keeps a whole record as it is, with what only other versions know', () => {
+  const moment = {
+    id: 7,
+    ts: '2026-01-13T09:00:00.000Z',
+    text: null,
+    photo: 1,
+    tags: ['gran'],
+    med: { name: 'Syrup', dose: '5 ml' },
+    fromALaterVersion: { any: ['thing'] },
+  };
+  expect(wellFormed(moment)).toBe(moment);
+});
+
+test('drops what a field never holds, at any depth', () => {
+  const foreign = JSON.parse(`{
+    "id": {}, "__proto__": { "photo": "/etc/passwd" }, "text": { "toString": 1 }, "title": 5, "photo": ["/etc/passwd"],
+    "tags": ["gran", {}, null], "updatedAt": "now", "item": { "text": [], "due": "2026-01-13" }, "growth": [],
+    "child": { "photoData": "\\\\\\\\stranger\\\\share\\\\x.png" },
+    "endless": ${'['.repeat(5000)}${']'.repeat(5000)}
+  }`) as object;
+  const sound = wellFormed(foreign);
+  expect(sound).toEqual({ title: '5', tags: ['gran'], item: { due: '2026-01-13' }, child: {} });
+  expect(Object.getPrototypeOf(sound)).toBe(Object.prototype);
+});
+
+test('a list keeps its records when others in it are none', () => {
+  expect(wellFormedList([null, 'x', { id: 'a' }] as object[])).toEqual([{ id: 'a' }]);
+  expect(wellFormedList({ id: 'a' } as unknown as object[])).toEqual([]);
+});

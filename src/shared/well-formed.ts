@@ -1,0 +1,87 @@
+// What other devices send and what a damaged file holds may have anything in any field. Here a record loses what isn't of
+// the kind that its field always is, so that everything behind this door can rely on the document's types.
+
+import { isRecord, type Fields } from './ops-reducer/foreign';
+
+type Check = (value: unknown) => unknown;
+
+/** Deeper than any record of the family, and far below the depth that no record can be saved with. */
+const DEEPEST = 16;
+
+const text: Check = (value) => {
+  if (typeof value === 'string') return value;
+  return typeof value === 'number' ? String(value) : undefined;
+};
+const number: Check = (value) => (Number.isFinite(value) ? value : undefined);
+/** Older records have numbers for ids, and a time is a text in some records and a number in others. */
+const scalar: Check = (value) => (typeof value === 'string' || Number.isFinite(value) ? value : undefined);
+const picture: Check = (value) =>
+  typeof value === 'string' || value === 1 || value === true ? value : undefined;
+/** These travel inside the record. The path of a file would be one of this computer's, or of a stranger's server. */
+const carried: Check = (value) =>
+  typeof value === 'string' && /^($|data:|https?:)/i.test(value) ? value : undefined;
+const scalars: Check = (value) => members(typeof value === 'string' ? [value] : value, scalar);
+const record: Check = (value) => (isRecord(value) ? wellFormed(value) : undefined);
+const records: Check = (value) => members(value, record);
+
+const checks = new Map<string, Check>([
+  ...of(text, 'text title name type kind notes note kid kidName html summary fullBody from occasion subject'),
+  ...of(text, 'date time timeEnd startDate dayOfWeek recurring recUntil due nextDue dob birthday editedTs'),
+  ...of(text, 'scope who owner color icon purpose visibility reach region relationship email mobile phone'),
+  ...of(text, 'address hkind vaccine severity dose weight height head ingredients method month fromFamily'),
+  ...of(text, 'category dest source origName captionFrom mime path poster mediaId proxyId'),
+  ...of(text, 'admin coparent familyName folderName childName senderEmail senderName'),
+  ...of(scalar, 'id kidId folderId listId catId parentId eventId targetId itemId containerId lcItemId'),
+  ...of(scalar, 'calEventId emailId relayId srcUid ts createdAt created_ts when year'),
+  ...of(number, 'updatedAt addedAt photoEditedAt _healthUpdatedAt doneAt sentAt recEvery bdayLead n x y'),
+  ...of(picture, 'photo video origPhoto'),
+  ...of(carried, 'photoData img'),
+  ...of(scalars, 'tags byWeekday recSkip doneDates ids publishedEventIds parentIds'),
+  ...of((value) => members(value, carried), 'imgs'),
+  ...of(record, 'item container folder rule child person newsletter meta growth med attachment photoPos'),
+  ...of(record, '_photoRef _videoRef _photo _video'),
+  ...of(records, 'items kids attachments'),
+]);
+
+/** The record itself when nothing is wrong with it, else a copy without what is. Fields that nobody here knows stay. */
+export function wellFormed<T extends object>(whole: T): T {
+  const given = whole as Fields;
+  let sound = given;
+  for (const [field, value] of Object.entries(given)) {
+    const kept = value === null ? null : checked(field, value);
+    if (Object.is(kept, value)) continue;
+    if (sound === given) sound = { ...given };
+    if (kept === undefined) delete sound[field];
+    else sound[field] = kept;
+  }
+  return sound as T;
+}
+
+/** The members of a list that are records, each well formed; an empty list for anything else. */
+export function wellFormedList<T extends object>(list: readonly T[] | null | undefined): T[] {
+  return Array.isArray(list) ? (members(list, record) as T[]) : [];
+}
+
+function checked(field: string, value: unknown): unknown {
+  // Copied by an assignment it would lend the record fields that nobody has looked at.
+  if (field === '__proto__' || !isWithin(DEEPEST, value)) return undefined;
+  const check = checks.get(field);
+  return check ? check(value) : value;
+}
+
+function isWithin(depth: number, value: unknown): boolean {
+  if (typeof value !== 'object' || value === null) return true;
+  return depth > 0 && Object.values(value).every((inner) => isWithin(depth - 1, inner));
+}
+
+function members(value: unknown, check: Check): unknown {
+  if (!Array.isArray(value)) return undefined;
+  const kept = value.map(check);
+  return kept.every((each, at) => Object.is(each, value[at]))
+    ? value
+    : kept.filter((each) => each !== undefined);
+}
+
+function of(check: Check, fields: string): [string, Check][] {
+  return fields.split(' ').map((field) => [field, check]);
+}
