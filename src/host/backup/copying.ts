@@ -1,7 +1,7 @@
 // Copies of single files that can be trusted: piece by piece, with a digest to compare what the drive gives back.
 
 import { createHash } from 'node:crypto';
-import { open, rm } from 'node:fs/promises';
+import { open, rm, type FileHandle } from 'node:fs/promises';
 
 export interface Copied {
   bytes: number;
@@ -10,6 +10,10 @@ export interface Copied {
 }
 
 const PIECE = 2 ** 20;
+/** Most files are smaller, and memory that is taken and dropped a hundred thousand times costs more than they do. */
+const FIRST_PIECE = 2 ** 16;
+const LARGE = 8 * 2 ** 20;
+const AT_ONCE = 8;
 
 /** A copy that failed, and at which end: an unreadable photo is another matter than a drive that has gone. */
 export class CopyFailure extends Error {
@@ -23,6 +27,21 @@ export class CopyFailure extends Error {
   }
 }
 
+/** Small files wait for the drive most of the time, so several go at once; a film has it for itself. */
+export function* batches<File extends { size: number }>(files: Iterable<File>): Generator<File[]> {
+  let batch: File[] = [];
+  for (const file of files) {
+    const isLarge = file.size > LARGE;
+    if (batch.length && (isLarge || batch.length === AT_ONCE)) {
+      yield batch;
+      batch = [];
+    }
+    if (isLarge) yield [file];
+    else batch.push(file);
+  }
+  if (batch.length) yield batch;
+}
+
 /** Never writes over anything, and leaves no half of a file behind. Throws a `CopyFailure`. */
 export async function copyWhole(from: string, to: string): Promise<Copied> {
   const source = await at('from', open(from, 'r'));
@@ -31,14 +50,10 @@ export async function copyWhole(from: string, to: string): Promise<Copied> {
     const hash = createHash('sha256');
     let bytes = 0;
     try {
-      const buffer = Buffer.allocUnsafe(PIECE);
-      for (;;) {
-        const { bytesRead } = await at('from', source.read(buffer, 0, PIECE, null));
-        if (!bytesRead) break;
-        const piece = buffer.subarray(0, bytesRead);
+      for await (const piece of piecesOf(source)) {
         hash.update(piece);
         await at('to', target.writeFile(piece));
-        bytes += bytesRead;
+        bytes += piece.length;
       }
       await at('to', target.close());
     } catch (error) {
@@ -58,14 +73,21 @@ export async function hashFile(path: string, flush = false): Promise<string> {
   try {
     if (flush) await file.datasync().catch(ignoreUnable);
     const hash = createHash('sha256');
-    const buffer = Buffer.allocUnsafe(PIECE);
-    for (;;) {
-      const { bytesRead } = await file.read(buffer, 0, PIECE, null);
-      if (!bytesRead) return hash.digest('hex');
-      hash.update(buffer.subarray(0, bytesRead));
-    }
+    for await (const piece of piecesOf(file)) hash.update(piece);
+    return hash.digest('hex');
   } finally {
     await file.close();
+  }
+}
+
+/** Each piece holds until the next is asked for. */
+async function* piecesOf(file: FileHandle): AsyncGenerator<Uint8Array> {
+  let buffer = Buffer.allocUnsafe(FIRST_PIECE);
+  for (;;) {
+    const { bytesRead } = await at('from', file.read(buffer, 0, buffer.length, null));
+    if (!bytesRead) return;
+    yield buffer.subarray(0, bytesRead);
+    if (bytesRead === buffer.length && buffer.length < PIECE) buffer = Buffer.allocUnsafe(PIECE);
   }
 }
 

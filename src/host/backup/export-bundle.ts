@@ -8,7 +8,7 @@ import type { BackupProgress, BackupResult, FinishedBackup, ReadableMode } from 
 import { fmtBytes } from '../../shared/bytes';
 import { embeddedTakenMs } from '../archive/taken-date';
 import { _atomicWriteSync } from '../core/atomic-write';
-import { CopyFailure, copyWhole, hashFile, type Copied } from './copying';
+import { batches, CopyFailure, copyWhole, hashFile, type Copied } from './copying';
 import { indexHtml } from './export-index';
 import { buildPlan, type Plan } from './export-plan';
 import {
@@ -201,8 +201,8 @@ async function write(run: Run): Promise<BackupResult> {
   const found = await walkDir(mirror);
   const landed = { files: found.length, bytes: sum(found.map(({ size }) => size)) };
   const expected = {
-    files: copy.copied.size,
-    bytes: sum([...copy.copied.values()].map(({ bytes }) => bytes)),
+    files: copy.copied.length,
+    bytes: sum(copy.copied.map(({ size }) => size)),
   };
   const verified =
     (await isAllThere(mirror, copy.copied, counts, tell)) &&
@@ -297,7 +297,10 @@ async function planOf(dataDir: string, rows: readonly FileRow[]): Promise<{ plan
       dates.set(rel, embeddedTakenMs(join(dataDir, rel)));
       if (dates.size % 20 === 0) await new Promise(setImmediate);
     }
-    for (const rel of unhashed) digests.set(rel, await hashFile(join(dataDir, rel)).catch(() => null));
+    for (const batch of batches(rows.filter(({ rel }) => unhashed.has(rel))))
+      await Promise.all(
+        batch.map(async ({ abs, rel }) => digests.set(rel, await hashFile(abs).catch(() => null))),
+      );
   }
 }
 
@@ -310,10 +313,15 @@ interface CopyAll {
   tell: (progress: BackupProgress) => void;
 }
 
-type CopiedFiles = Map<string, Copied & { at: number }>;
+interface CopiedFile {
+  rel: string;
+  size: number;
+  digest: string;
+  at: number;
+}
 
 interface CopyEnd {
-  copied: CopiedFiles;
+  copied: CopiedFile[];
   skipped: UnreadableRow[];
   /** Gone through, skipped ones included. */
   files: number;
@@ -326,7 +334,7 @@ interface CopyEnd {
 
 async function copyAll({ rows, mirror, dates, drive, totalBytes, tell }: CopyAll): Promise<CopyEnd> {
   const end: CopyEnd = {
-    copied: new Map(),
+    copied: [],
     skipped: [],
     files: 0,
     bytes: 0,
@@ -335,21 +343,24 @@ async function copyAll({ rows, mirror, dates, drive, totalBytes, tell }: CopyAll
   };
   const makeFolder = folderMaker(mirror);
   let told = 0;
-  for (const { abs, rel, size } of rows) {
+
+  async function copyOne({ abs, rel, size }: FileRow): Promise<void> {
     const target = join(mirror, rel);
     try {
       await makeFolder(dirname(rel)).catch((error: unknown) => {
         throw new CopyFailure('to', error);
       });
-      end.copied.set(rel, { ...(await drive.copy(abs, target)), at: Date.now() });
+      const { bytes, digest } = await drive.copy(abs, target);
+      end.copied.push({ rel, size: bytes, digest, at: Date.now() });
       const takenMs = dates.get(rel);
       if (takenMs) await setTime(target, takenMs);
     } catch (error) {
       const code = codeOf(error);
       if (!(error instanceof CopyFailure) || error.end === 'to') {
         // A drive that was pulled out takes its folders along, whatever the system calls that.
-        end.stoppedBecause = !existsSync(mirror) ? 'ENOENT' : DRIVE_FAILED.has(code) ? code : '';
-        if (end.stoppedBecause) return end;
+        const failed = !existsSync(mirror) ? 'ENOENT' : DRIVE_FAILED.has(code) ? code : '';
+        end.stoppedBecause ||= failed;
+        if (failed) return;
         end.isRefused = true;
       }
       end.skipped.push({ rel, why: code || 'could not copy' });
@@ -360,6 +371,11 @@ async function copyAll({ rows, mirror, dates, drive, totalBytes, tell }: CopyAll
       told = Date.now();
       tell({ phase: 'copy', done: end.files, total: rows.length, bytes: end.bytes, totalBytes });
     }
+  }
+
+  for (const batch of batches(rows)) {
+    await Promise.all(batch.map(copyOne));
+    if (end.stoppedBecause) break;
   }
   return end;
 }
@@ -436,19 +452,23 @@ async function layOutAs(
 /** Reads every copy back from the drive. */
 async function isAllThere(
   mirror: string,
-  copied: CopiedFiles,
+  copied: readonly CopiedFile[],
   counts: { bytes: number; totalBytes: number },
   tell: (progress: BackupProgress) => void,
 ): Promise<boolean> {
   let done = 0;
-  const report = () => tell({ phase: 'verify', done, total: copied.size, ...counts });
+  const report = () => tell({ phase: 'verify', done, total: copied.length, ...counts });
   report();
   let told = Date.now();
-  for (const [rel, { digest, at: copiedAt }] of copied) {
-    const isFresh = Date.now() - copiedAt < SURELY_WRITTEN_MS;
-    const found = await hashFile(join(mirror, rel), isFresh).catch(() => null);
-    if (found !== digest) return false;
-    done++;
+  for (const batch of batches(copied)) {
+    const found = await Promise.all(
+      batch.map(({ rel, at: copiedAt }) => {
+        const isFresh = Date.now() - copiedAt < SURELY_WRITTEN_MS;
+        return hashFile(join(mirror, rel), isFresh).catch(() => null);
+      }),
+    );
+    if (batch.some(({ digest }, i) => digest !== found[i])) return false;
+    done += batch.length;
     if (Date.now() - told > PROGRESS_MS) {
       told = Date.now();
       report();

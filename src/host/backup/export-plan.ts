@@ -137,7 +137,7 @@ export function buildPlan(input: PlanInput): Plan {
       duplicates: dupOf.size,
       missing: missing.length,
       notes: notes.length,
-      years: new Set(entries.map(({ takenMs }) => stampParts(takenMs).y)).size,
+      years: new Set(entries.map(({ dated }) => dated.split('/', 1)[0])).size,
     },
   };
 }
@@ -157,8 +157,19 @@ export function msOf(value: unknown): number {
   return Math.abs(time) <= LAST_MS ? time : 0;
 }
 
+export interface Stamp {
+  y: number;
+  /** From 0. */
+  m: number;
+  day: string;
+  date: string;
+  time: string;
+  secs: string;
+  monthName: string;
+}
+
 /** An instant in the time of this computer. */
-export function stampParts(ms: number) {
+export function stampParts(ms: number): Stamp {
   const at = new Date(ms);
   const two = (part: number) => String(part).padStart(2, '0');
   const [y, m, day] = [at.getFullYear(), at.getMonth(), two(at.getDate())];
@@ -193,16 +204,12 @@ export function sanitize(text: string, max = 48): string {
 
 /** "2019-06-14 0855 — First swim.jpg" */
 export function humanName(takenMs: number, text: string, ext: string, secs = false): string {
-  const at = stampParts(takenMs);
-  const caption = sanitize(text);
-  const extension = ext && `.${ext.replace(/^\./, '').toLowerCase()}`;
-  return `${at.date} ${at.time}${secs ? at.secs : ''}${caption && ` — ${caption}`}${extension}`;
+  return nameOf(stampParts(takenMs), sanitize(text), ext, secs);
 }
 
 /** "2019/2019-06 June": file managers sort it by time. */
 export function datedDir(ms: number): string {
-  const { y, date, monthName } = stampParts(ms);
-  return `${y}/${date.slice(0, -3)} ${monthName}`;
+  return dirOf(stampParts(ms));
 }
 
 export function mediaOf(moment: Fields): { field: unknown; kind: Kind }[] {
@@ -328,19 +335,27 @@ function nameAll(candidates: readonly Candidate[]): PlanEntry[] {
   const taken = new Set<string>();
   return candidates.map(({ rel, takenMs, told }) => {
     const { caption = '', person = '', folder = '' } = told ?? {};
-    const dir = datedDir(takenMs);
-    const ext = extOf(rel);
+    // Once for each file: asking the system for a local time costs more than all the rest.
+    const at = stampParts(takenMs);
+    const [dir, words, ext] = [dirOf(at), sanitize(caption), extOf(rel)];
     const isTaken = (name: string) => taken.has(`${dir}/${name}`.toLowerCase());
-    let name = humanName(takenMs, caption, ext);
+    let name = nameOf(at, words, ext, false);
     if (isTaken(name)) {
-      const exact = humanName(takenMs, caption, ext, true);
-      name = exact;
-      for (let more = 2; isTaken(name); more++)
-        name = `${exact.slice(0, exact.length - ext.length)} (${more})${ext.toLowerCase()}`;
+      name = nameOf(at, words, ext, true);
+      for (let more = 2; isTaken(name); more++) name = nameOf(at, words, ext, true, ` (${more})`);
     }
     taken.add(`${dir}/${name}`.toLowerCase());
     return { rel, dated: `${dir}/${name}`, name, takenMs, caption, person, folder };
   });
+}
+
+function nameOf(at: Stamp, words: string, ext: string, secs: boolean, more = ''): string {
+  const extension = ext && `.${ext.replace(/^\./, '').toLowerCase()}`;
+  return `${at.date} ${at.time}${secs ? at.secs : ''}${words && ` — ${words}`}${more}${extension}`;
+}
+
+function dirOf({ y, date, monthName }: Stamp): string {
+  return `${y}/${date.slice(0, -3)} ${monthName}`;
 }
 
 function records(value: unknown): Fields[] {

@@ -1,0 +1,117 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { connect } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { chromium, type Page } from 'playwright-core';
+import { expect, onTestFinished, test } from 'vitest';
+import type { Config } from '../../src/shared/document';
+import { createFamily } from '../../tools/phone';
+import { startRelay } from '../../tools/relay/server';
+import { launch, type App } from './app';
+
+const children = [{ id: 'k1', name: 'Ava', dob: '2019-03-02' }];
+
+test('a joined computer starts completely fresh after a backup, and the backup brings everything back', async () => {
+  const relay = await startRelay();
+  onTestFinished(() => relay.close());
+  const phone = await createFamily(relay, { children });
+  const drive = mkdtempSync(join(tmpdir(), 'kh-drive-'));
+  onTestFinished(() => rmSync(drive, { recursive: true, force: true }));
+  const choose = folderPicker(drive);
+  const app = await launch({ relay, env: { PATH: `${choose.programs}:${process.env['PATH']}` } });
+  const { page } = app;
+  await page.getByRole('button', { name: "I'm a co-parent" }).click();
+  const { joinUrl, accessCode } = await phone.invite('coparent');
+  await page.locator('#joinInviteId').fill(joinUrl);
+  await page.locator('#joinAccessCode').fill(accessCode);
+  await page.locator('#joinSubmitBtn').click();
+  await page.getByText('Skip').click();
+  await page.getByRole('button', { name: 'Later' }).click();
+
+  const moments = [{ id: 'm1', ts: '2026-02-03T08:00:00.000Z', type: 'first', text: 'First day of school' }];
+  await page.evaluate((events) => kinhaven.storage.set('events', events), moments);
+  await app.restart();
+  await phone.call('POST', '/v1/coparent/revoke', {});
+  await app.page.evaluate(async () => {
+    for (let i = 0; i < 3; i++) await kinhaven.relay.pull();
+  });
+  await app.page.getByText('Continue on my own — start my own Kinhaven').click({ timeout: 45_000 });
+  await app.page.getByText('Start completely fresh').click();
+  const create = async () => {
+    await app.page.getByRole('button', { name: 'Create my Kinhaven' }).click();
+    await app.page.getByPlaceholder('CREATE').fill('create');
+    await app.page.keyboard.press('Enter');
+  };
+  choose.next(join(drive, 'unplugged'));
+  await create();
+  await app.page.getByText('Backup failed: The drive disappeared part-way through').waitFor();
+  expect(stored(app, 'events')).toEqual(moments);
+
+  choose.next(drive);
+  await create();
+  await app.page.getByText("✓ This is your own Kinhaven now — you're the admin").waitFor();
+  expect(stored(app, 'events')).toEqual([]);
+  expect(stored(app, 'family')).toMatchObject([{ name: 'Ava' }]);
+  const [bundle] = readdirSync(drive);
+  const manifest = JSON.parse(readFileSync(join(drive, bundle!, 'backup-manifest.json'), 'utf8')) as object;
+  expect(manifest).toMatchObject({ complete: true, skipped: 0 });
+
+  choose.next(join(drive, bundle!));
+  const port = portOf(app);
+  // Another family's account now, so this computer must be linked up again.
+  expect(await app.page.evaluate(() => kinhaven.backup.restore())).toMatchObject({
+    ok: true,
+    skipped: 0,
+    credentials: 'different-account',
+  });
+  const restarted = await pageAfter(app, port);
+  await restarted.locator('#s-disconnected.active').waitFor();
+  expect(stored(app, 'events')).toEqual(moments);
+  expect(stored<Config>(app, 'config').accountId).toBe(phone.account);
+});
+
+/** Plays the parent before the system's folder dialog. */
+function folderPicker(at: string) {
+  const programs = mkdtempSync(join(tmpdir(), 'kh-picker-'));
+  onTestFinished(() => rmSync(programs, { recursive: true, force: true }));
+  const answer = join(programs, 'answer');
+  writeFileSync(join(programs, 'zenity'), `#!/bin/sh\ncat '${answer}'\n`, { mode: 0o755 });
+  const next = (folder: string) => writeFileSync(answer, `${folder}\n`);
+  next(at);
+  return { programs, next };
+}
+
+function portOf({ userData }: App): string | undefined {
+  try {
+    return readFileSync(join(userData, 'window', 'DevToolsActivePort'), 'utf8');
+  } catch {
+    return undefined;
+  }
+}
+
+/** The page of the app that has started itself anew. */
+async function pageAfter(app: App, before: string | undefined): Promise<Page> {
+  await expect.poll(() => ![before, undefined, ''].includes(portOf(app)), { timeout: 30_000 }).toBe(true);
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${portOf(app)!.split('\n')[0]}`);
+  const pages = () => browser.contexts()[0]?.pages() ?? [];
+  const find = () => pages().find((page) => page.url().includes('/renderer/index.html'));
+  await expect.poll(() => !!find()).toBe(true);
+  const page = find()!;
+  // It is nobody's child any more: without its window it ends by itself.
+  onTestFinished(async () => {
+    await page.close();
+    await expect.poll(() => isRunning(app)).toBe(false);
+  });
+  return page;
+}
+
+function isRunning({ userData }: App): Promise<boolean> {
+  return new Promise((resolve) => {
+    const socket = connect(join(userData, 'instance.sock'), () => resolve(true));
+    socket.on('error', () => resolve(false)).on('connect', () => socket.destroy());
+  });
+}
+
+function stored<Kept>({ dataDir }: App, key: string): Kept {
+  return JSON.parse(readFileSync(join(dataDir, `${key}.json`), 'utf8')) as Kept;
+}
