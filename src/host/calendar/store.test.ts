@@ -78,15 +78,16 @@ test('deletions are forgotten after 90 days, at the next one, and by a new start
   expect(onDisk()).toEqual({ events: [], deleted: [] });
 });
 
-test('a damaged calendar is set aside whole before another takes its place', async () => {
+test.each([
+  ['a damaged calendar', '{"events":[{"id":"cut'],
+  ['another record', '[{"id":"e0"}]'],
+])('%s is set aside whole before a new calendar takes its place', async (_, text) => {
   mkdirSync(dataDir);
-  writeFileSync(join(dataDir, 'calendar.json'), '{"events":[{"id":"cut');
+  writeFileSync(join(dataDir, 'calendar.json'), text);
   expect(await calendar['calendar:get']()).toEqual({ events: [], deleted: [] });
   expect(tellDamaged.mock.calls).toEqual([['calendar']]);
   await calendar['calendar:add-event']({ id: 'e1' });
-  expect(readFileSync(join(dataDir, 'calendar.json.unreadable-1000000'), 'utf8')).toBe(
-    '{"events":[{"id":"cut',
-  );
+  expect(readFileSync(join(dataDir, 'calendar.json.unreadable-1000000'), 'utf8')).toBe(text);
   expect(onDisk()).toMatchObject({ events: [{ id: 'e1' }] });
   expect(log).toHaveBeenCalledOnce();
 });

@@ -110,7 +110,9 @@ export function calendarChannels(
 /** Null when the text holds no calendar. */
 function parse(text: string): CalendarStore | null {
   try {
-    const { events, deleted } = JSON.parse(text) as Partial<CalendarStore>;
+    const found = JSON.parse(text) as Partial<CalendarStore>;
+    if (Array.isArray(found)) return null;
+    const { events, deleted } = found;
     return {
       events: (events ?? []).filter(Boolean),
       deleted: Array.isArray(deleted) ? deleted.filter(Boolean) : [],

@@ -18,7 +18,7 @@ import { _hubCatchUp, hubCatchUpSaved } from './hub-catch-up';
 import { latestChangesSaved } from './latest-writer';
 import { _composeSyncNotifications } from './notifications';
 import { rememberPull } from './pull-record';
-import { mayLeave, setSnapDirty, sharedCalendarForSync } from './push-set';
+import { mayLeave, opMayLeave, setSnapDirty, sharedCalendarForSync } from './push-set';
 import { publish } from './rails';
 import { redraw } from './redraw';
 import { knownNames } from './seed-corpus';
@@ -128,7 +128,7 @@ async function tellNamesOnce(): Promise<void> {
 /** Answers why not all of it went out; blank when it did. What others sent is fetched all the same. */
 async function push(isRelay: boolean): Promise<string> {
   const handed = [...state.listOps];
-  const shared = [...state.events.filter(mayLeave), ...sharedCalendarForSync(), ...handed];
+  const shared = [...state.events.filter(mayLeave), ...sharedCalendarForSync(), ...handed.filter(opMayLeave)];
   // The relay takes each id once, and each revision of a calendar event. A large family takes seconds to hand over, so
   // it isn't handed over for nothing. A shared folder takes everything as it is now.
   const keys = isRelay ? keysOf(shared) : '';

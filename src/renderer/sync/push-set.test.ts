@@ -1,12 +1,14 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { TriageEntry } from '../../shared/document';
 import { provide } from '../core/hooks';
-import { ensureLists, state } from '../core/state';
+import { emitListOp, emitSyncOp } from '../core/outbox';
+import { ensureLettersCards, ensureLists, state } from '../core/state';
 import { _sync } from '../core/sync-state';
 import {
   _momentOpMayTravel,
   _snapDirty,
   _triageForWireDesk,
+  opMayLeave,
   setSnapDirty,
   sharedCalendarForSync,
   sharedEvents,
@@ -71,6 +73,33 @@ test('the calendar goes without what is private, and with what was deleted', () 
     { id: 'gone', kind: 'calendar', _deleted: true, updatedAt: 7 },
   ]);
   expect(event).not.toHaveProperty('kind');
+});
+
+test('what a parent makes private before the next push stays, also what waits in the outbox', async () => {
+  vi.stubGlobal('kinhaven', { storage: { set: async () => true } });
+  ensureLists();
+  ensureLettersCards();
+  state.listOps = [];
+  const todo = { id: 't', listId: 'list', text: 'a gift' };
+  const letter = { id: 'l', text: 'a letter' };
+  state.lists.todo = { lists: [{ id: 'list' }, { id: 'mine', scope: 'private' }], items: [{ ...todo }] };
+  state.lettersCards.items = { l: { ...letter } };
+  state.config.folders = [{ id: 'f', name: 'Later' }];
+  state.events = [{ id: 'm', text: 'a caption' }];
+  emitListOp({ domain: 'todo', op: 'item', item: todo });
+  emitListOp({ domain: 'letters', op: 'item', item: letter });
+  emitSyncOp({ kind: 'folder-op', folder: { id: 'f', name: 'Later' } });
+  emitSyncOp({ kind: 'event-cap', eventId: 'm', text: 'a caption' });
+  expect(state.listOps.map(opMayLeave)).toEqual([true, true, true, true]);
+
+  state.lists.todo.items[0]!.listId = 'mine';
+  state.lettersCards.items['l']!.scope = 'private';
+  state.config.folderVisibility = { f: { visibility: 'custom' } };
+  state.events[0]!.folderId = 'f';
+  emitSyncOp({ kind: 'event-del', eventId: 'm' });
+  expect(state.listOps.map(opMayLeave)).toEqual([false, false, false, false, true]);
+  await Promise.resolve();
+  vi.unstubAllGlobals();
 });
 
 test('the phones get the newest triage of the last ninety days', () => {

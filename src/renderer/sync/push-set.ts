@@ -1,13 +1,15 @@
 // What leaves this computer on a sync pass, what may follow a moment that already left, and the quiet pass that every
 // local change asks for.
 
-import type { CalendarOp, Moment, TodoItem, TriageEntry } from '../../shared/document';
+import type { CalendarOp, ListChange, Moment, QueuedOp, TodoItem, TriageEntry } from '../../shared/document';
+import { isRecord, own, type Fields } from '../../shared/ops-reducer/foreign';
 import { TRIAGE_MAX, TRIAGE_MAX_AGE, triageTs } from '../../shared/ops-reducer/triage';
 import { attempt } from '../core/basics';
 import { call, provide } from '../core/hooks';
+import { _opIsPrivate } from '../core/outbox';
 import { state } from '../core/state';
 import { _sync } from '../core/sync-state';
-import { _folderIsAdminOnly, _folderIsLocalOnly } from '../folders/rules';
+import { _folderIsAdminOnly, _folderIsLocalOnly, isKeptToAdmin } from '../folders/rules';
 import { _healthDefaultScope } from '../health/people';
 import { HEALTH_SCOPED } from '../timeline/moment';
 
@@ -40,6 +42,25 @@ export function mayLeave(moment: Moment): boolean {
 /** Asked before an op tells of a change to a moment. Deletes and moves to a folder always may. */
 export function _momentOpMayTravel(moment: Moment | null | undefined): boolean {
   return !!moment && mayLeave(moment) && state.events.includes(moment);
+}
+
+/**
+ * Whether an op of the outbox may go out now. It can have waited there for days, and a parent has made private since then
+ * what it tells of.
+ */
+export function opMayLeave(op: QueuedOp): boolean {
+  switch (op.kind) {
+    case 'event-cap':
+    case 'event-nl':
+    case 'photo-edit':
+      return _momentOpMayTravel(state.events.find(({ id }) => id === op.eventId));
+    case 'folder-op':
+      return !!op.folder._deleted || !isKeptToAdmin(op.folder.id);
+    case 'list-op':
+      return !_opIsPrivate(op) && !_opIsPrivate(asItIsNow(op));
+    default:
+      return true;
+  }
 }
 
 /** The calendar's part of each push: what is shared, then what was deleted. */
@@ -85,6 +106,24 @@ export function syncPushSoon(): void {
   _snapDirty = true;
   clearTimeout(_pushTimer);
   _pushTimer = setTimeout(() => void attempt('Sync', () => call('syncNow', false)), PUSH_WAIT);
+}
+
+/** The change with the record that stands here now in place of the one that was queued. */
+function asItIsNow(op: ListChange): ListChange {
+  const part = op.op as 'item';
+  const queued = (op as unknown as Fields)[part];
+  if (!isRecord(queued) || op.domain === 'memory') return op;
+  const id = String(queued.id);
+  let held: unknown;
+  if (op.domain === 'letters') {
+    held = own(part === 'item' ? state.lettersCards.items : state.lettersCards.folders, id);
+  } else {
+    const { items, lists, cats } = state.lists[op.domain] as {
+      [store: string]: { id: string }[] | undefined;
+    };
+    held = (part === 'item' ? items : (lists ?? cats))?.find((each) => each.id === id);
+  }
+  return held ? ({ ...op, [part]: held } as ListChange) : op;
 }
 
 function isShared(moment: Moment): boolean {
