@@ -31,10 +31,12 @@ export async function addEvent(
   moment.type ||= 'moment';
   moment.scope ||= defaultScope(moment.type);
   state.events.push(moment);
-  const saved = await saveEvents();
+  const saving = saveEvents();
+  // The host has written it before it hears of the pass, and the other parent sees the moment that much sooner.
+  syncPushSoon();
+  const saved = await saving;
   if (!saved) unsaved.add(moment);
   redrawMoments();
-  syncPushSoon();
   if (saved && !received) void _archiveOfferMoment(moment).catch(() => undefined);
   return moment;
 }
