@@ -10,6 +10,7 @@ import type {} from '../core/kinhaven';
 import { state } from '../core/state';
 import { BUILT_IN_PLACES } from '../folders/types';
 import type { Arrivals } from './arrivals';
+import { accountsSeen } from './status';
 import { toSave } from './unsaved';
 
 export interface CatchUp {
@@ -21,20 +22,21 @@ export interface CatchUp {
 
 /**
  * While a computer writes the snapshot there is nothing in it to catch up from, and it is read whole after every change
- * that anybody in the family makes. That a phone has taken over is soon enough known after so long.
+ * that anybody in the family makes. That a phone has taken over is soon enough known after so long; another family is
+ * asked at once.
  */
 const LOOK_AGAIN = 6 * 3_600_000;
 
-let restsUntil = 0;
+let rest = { until: 0, accountsSeen: 0 };
 /** The projection that was taken last; the relay hears that it was seen once all of it is saved. */
 let _hubCatchUpTag = '';
 
 export async function _hubCatchUp(arrivals: Arrivals): Promise<Fields[]> {
   const { isCoParent, archiveMachine } = state.config;
   if (!isCoParent && !archiveMachine) return [];
-  if (Date.now() < restsUntil) return [];
+  if (Date.now() < rest.until && rest.accountsSeen === accountsSeen) return [];
   const answer = await kinhaven.relay.hubSnapshot({}).catch(() => null);
-  if (answer?.ok && !answer.changed && answer.notHub) restsUntil = Date.now() + LOOK_AGAIN;
+  if (answer?.ok && !answer.changed && answer.notHub) rest = { until: Date.now() + LOOK_AGAIN, accountsSeen };
   if (!answer?.ok || !answer.changed || !answer.snap) return [];
   const plan = _hubCatchUpPlan(answer.snap, state);
   drop(plan, arrivals);
