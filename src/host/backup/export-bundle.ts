@@ -10,7 +10,7 @@ import { embeddedTakenMs } from '../archive/taken-date';
 import { _atomicWriteSync } from '../core/atomic-write';
 import { batches, CopyFailure, copyWhole, hashFile, type Copied } from './copying';
 import { indexHtml } from './export-index';
-import { buildPlan, type Plan } from './export-plan';
+import { planSteps, type Answers, type Plan, type Question } from './export-plan';
 import {
   BUNDLE_PREFIX,
   checkRoom,
@@ -268,40 +268,42 @@ function refuse(
   return { ok: false, error: room.error + held, priorBackups: prior.length, priorBytes };
 }
 
-/**
- * The plan asks for a file's own date and its digest only where it needs them, and can't wait for either. So it is made
- * again until it has asked for nothing new; reading gigabytes in between lets the app go on.
- */
 async function planOf(dataDir: string, rows: readonly FileRow[]): Promise<{ plan: Plan; config: unknown }> {
   const read = (name: string, fallback: unknown) => readJson(join(dataDir, name), fallback);
   const config = read('config.json', {});
-  const records = {
+  const steps = planSteps({
     files: rows,
     events: read('events.json', []),
     folders: (config as { folders?: unknown } | null)?.folders,
     people: read('family.json', []),
     archiveIndex: read('archive-index.json', {}),
     letters: read('lettersCards.json', {}),
+  });
+  const lookUp = ({ ask, rels }: Question): Promise<Answers> => {
+    const asked = new Set(rels);
+    const files = rows.filter(({ rel }) => asked.has(rel));
+    return ask === 'date' ? datesOf(files) : digestsOf(files);
   };
+  for (let step = steps.next(new Map()); ; step = steps.next(await lookUp(step.value)))
+    if (step.done) return { plan: step.value, config };
+}
+
+async function datesOf(files: readonly FileRow[]): Promise<Answers> {
   const dates = new Map<string, number | null>();
-  const digests = new Map<string, string | null>();
-  for (;;) {
-    const [undated, unhashed] = [new Set<string>(), new Set<string>()];
-    const plan = buildPlan({
-      ...records,
-      embeddedDate: (rel) => (dates.has(rel) ? dates.get(rel) : (undated.add(rel), null)),
-      hashOf: (rel) => (digests.has(rel) ? digests.get(rel) : (unhashed.add(rel), null)),
-    });
-    if (!undated.size && !unhashed.size) return { plan, config };
-    for (const rel of undated) {
-      dates.set(rel, embeddedTakenMs(join(dataDir, rel)));
-      if (dates.size % 20 === 0) await new Promise(setImmediate);
-    }
-    for (const batch of batches(rows.filter(({ rel }) => unhashed.has(rel))))
-      await Promise.all(
-        batch.map(async ({ abs, rel }) => digests.set(rel, await hashFile(abs).catch(() => null))),
-      );
+  for (const { abs, rel } of files) {
+    dates.set(rel, embeddedTakenMs(abs));
+    if (dates.size % 20 === 0) await new Promise(setImmediate);
   }
+  return dates;
+}
+
+async function digestsOf(files: readonly FileRow[]): Promise<Answers> {
+  const digests = new Map<string, string | null>();
+  for (const batch of batches(files))
+    await Promise.all(
+      batch.map(async ({ abs, rel }) => digests.set(rel, await hashFile(abs).catch(() => null))),
+    );
+  return digests;
 }
 
 interface CopyAll {

@@ -110,15 +110,45 @@ export const HUMAN_TREE_SKIP =
 /** Beyond it no calendar goes. */
 const LAST_MS = 8.64e15;
 
+/** What the plan must know of some files before it goes on: their own shutter time, or a digest of their content. */
+export interface Question {
+  ask: 'date' | 'digest';
+  rels: readonly string[];
+}
+
+/** By path; a file without an answer is left out. */
+export type Answers = ReadonlyMap<string, unknown>;
+
 export function buildPlan(input: PlanInput): Plan {
+  const steps = planSteps(input);
+  const answer = ({ ask, rels }: Question): Answers => {
+    if (ask === 'date') return new Map(rels.map((rel) => [rel, input.embeddedDate?.(rel)]));
+    const { hashOf } = input;
+    return new Map(hashOf && rels.map((rel) => [rel, digestOf(rel, hashOf)]));
+  };
+  for (let step = steps.next(new Map()); ; step = steps.next(answer(step.value)))
+    if (step.done) return step.value;
+}
+
+/** The same for who needs time to answer: gigabytes may have to be read. */
+export function* planSteps(input: PlanInput): Generator<Question, Plan, Answers> {
   const { compare } = new Intl.Collator();
   const { told, notes } = readRecords(input);
   const rows = (input.files ?? [])
     .map((row) => ({ ...row, rel: row.rel.replaceAll('\\', '/') }))
     .sort((a, b) => compare(a.rel, b.rel));
-  const candidates = rows.flatMap((row) => candidateOf(row, told.get(row.rel), input.embeddedDate) ?? []);
-  const dupOf = input.hashOf ? findDuplicates(candidates, input.hashOf) : new Map<Candidate, string>();
+  const media = rows.filter(({ rel }) => rel && MEDIA_EXT.test(rel) && !HUMAN_TREE_SKIP.test(rel));
+  const undated = media.filter(({ rel }) => !told.get(rel)?.takenMs).map(({ rel }) => rel);
+  const dates = undated.length ? yield { ask: 'date', rels: undated } : new Map<string, unknown>();
+  const candidates = media.flatMap(({ rel, size, mtimeMs }): Candidate | [] => {
+    const known = told.get(rel)?.takenMs || msOf(dates.get(rel));
+    const takenMs = known || mtimeMs;
+    return takenMs ? { rel, size, takenMs, told: told.get(rel), isDated: !!known } : [];
+  });
 
+  const alike = sameSize(candidates);
+  const rels = alike.flat().map(({ rel }) => rel);
+  const dupOf = findDuplicates(alike, rels.length ? yield { ask: 'digest', rels } : new Map());
   const staying = candidates.filter((each) => !dupOf.has(each));
   const entries = nameAll(staying).sort((a, b) => a.takenMs - b.takenMs || compare(a.name, b.name));
   const seen = new Set(rows.map(({ rel }) => rel));
@@ -290,36 +320,24 @@ function readRecords(input: PlanInput): { told: Map<string, Told>; notes: PlanNo
   return { told, notes };
 }
 
-function candidateOf(
-  { rel, size, mtimeMs }: PlanFile,
-  told: Told | undefined,
-  embeddedDate: PlanInput['embeddedDate'],
-): Candidate | null {
-  if (!rel || HUMAN_TREE_SKIP.test(rel) || !MEDIA_EXT.test(rel)) return null;
-  const known = told?.takenMs || embeddedDate?.(rel) || 0;
-  const takenMs = known || mtimeMs;
-  return takenMs ? { rel, size, takenMs, told, isDated: !!known } : null;
+/** The groups in which there may be a copy that nobody has described. */
+function sameSize(candidates: readonly Candidate[]): Candidate[][] {
+  const sized = candidates.filter(({ size }) => size > 0 && Number.isFinite(size));
+  return [...groupBy(sized, ({ size }) => size).values()].filter(
+    (alike) => alike.length > 1 && alike.some(({ told }) => !told),
+  );
 }
 
-/** Copies that nobody has described, each with the one that stands for it. What a record names always stays. */
-function findDuplicates(
-  candidates: readonly Candidate[],
-  hashOf: NonNullable<PlanInput['hashOf']>,
-): Map<Candidate, string> {
+/** Those copies, each with the one that stands for it. What a record names always stays. */
+function findDuplicates(groups: readonly Candidate[][], digests: Answers): Map<Candidate, string> {
   const dupOf = new Map<Candidate, string>();
-  const sizes = groupBy(
-    candidates.filter(({ size }) => size > 0 && Number.isFinite(size)),
-    ({ size }) => size,
-  );
-  for (const alike of sizes.values()) {
-    if (alike.length < 2 || alike.every(({ told }) => told)) continue;
-    for (const [digest, same] of groupBy(alike, ({ rel }) => digestOf(rel, hashOf))) {
+  for (const alike of groups)
+    for (const [digest, same] of groupBy(alike, ({ rel }) => digests.get(rel))) {
       if (!digest || same.length < 2) continue;
       const earliest = same.reduce((first, each) => (each.takenMs < first.takenMs ? each : first));
       const stays = same.find(({ told }) => told) ?? earliest;
       for (const each of same) if (!each.told && each !== stays) dupOf.set(each, stays.rel);
     }
-  }
   return dupOf;
 }
 
@@ -338,13 +356,15 @@ function nameAll(candidates: readonly Candidate[]): PlanEntry[] {
     // Once for each file: asking the system for a local time costs more than all the rest.
     const at = stampParts(takenMs);
     const [dir, words, ext] = [dirOf(at), sanitize(caption), extOf(rel)];
-    const isTaken = (name: string) => taken.has(`${dir}/${name}`.toLowerCase());
+    const take = (name: string) => {
+      const key = `${dir}/${name}`.toLowerCase();
+      return !taken.has(key) && !!taken.add(key);
+    };
     let name = nameOf(at, words, ext, false);
-    if (isTaken(name)) {
+    if (!take(name)) {
       name = nameOf(at, words, ext, true);
-      for (let more = 2; isTaken(name); more++) name = nameOf(at, words, ext, true, ` (${more})`);
+      for (let more = 2; !take(name); more++) name = nameOf(at, words, ext, true, ` (${more})`);
     }
-    taken.add(`${dir}/${name}`.toLowerCase());
     return { rel, dated: `${dir}/${name}`, name, takenMs, caption, person, folder };
   });
 }
