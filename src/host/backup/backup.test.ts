@@ -71,6 +71,7 @@ async function contentOf(dir: string): Promise<Record<string, string>> {
 
 test('a backup holds all but the keys, the photos by date as the same files, and says so only after reading it back', async () => {
   symlinkSync(join(drive, 'moved-away.jpg'), join(here.host.dataDir, 'archive', 'linked.jpg'));
+  put('archive/._a.jpg', 'a sidecar of macOS');
   const progress = new Set<string>();
   const end = await made({ onProgress: ({ phase }) => progress.add(phase) });
   expect(end).toMatchObject({
@@ -84,7 +85,7 @@ test('a backup holds all but the keys, the photos by date as the same files, and
     verified: true,
   });
   expect([...progress]).toEqual(['copy', 'readable', 'verify']);
-  const { '_secrets.enc': _, ...kept } = await contentOf(here.host.dataDir);
+  const { '_secrets.enc': _, 'archive/._a.jpg': __, ...kept } = await contentOf(here.host.dataDir);
   const mirror = join(end.dest, 'kinhaven-data');
   expect(await contentOf(mirror)).toEqual(kept);
 

@@ -9,7 +9,7 @@ import { attempt } from '../archive/failures';
 import type { Host } from '../core/host';
 import { ensureDataDir } from '../core/store';
 import { runBundle } from './export-bundle';
-import { prepareRestore } from './restore';
+import { clearIncoming, prepareRestore } from './restore';
 
 /** The page says what happens before it goes. */
 const RESTART_MS = 900;
@@ -21,6 +21,8 @@ export function backupChannels(
   const { dataDir, version, settings, shell, emit, now, log } = host;
   /** Both read or replace the whole archive, and neither may meet the other. */
   let isBusy = false;
+  /** What a restore left that was cut off. */
+  const cleared = clearIncoming(dataDir).catch((error: unknown) => log('restore', error));
 
   async function alone<Answer>(act: () => Promise<Answer | Failure>): Promise<Answer | Failure> {
     if (isBusy)
@@ -82,6 +84,7 @@ export function backupChannels(
       alone(async () => {
         const picked = await pick('Choose a Kinhaven Backup folder', '');
         if (typeof picked !== 'string') return picked;
+        await cleared;
         const restored = await attempt(() => prepareRestore(resolve(picked), options ?? {}, host));
         if (!restored.ok) return restored;
         if (restored.swap) void restart(restored.swap);

@@ -19,8 +19,8 @@ import {
   explainFailure,
   freeBytes,
   MANIFEST,
-  probeWritable,
   isWithin,
+  probeWritable,
   readJson,
   walkDir,
   type FileRow,
@@ -131,7 +131,9 @@ async function write(run: Run): Promise<BackupResult> {
         'That folder is part of the archive itself, so a backup there would be lost together with it. Choose another folder, ideally on an external drive.',
     };
   const unreadable: UnreadableRow[] = [];
-  const rows = (await walkDir(dataDir, [], dataDir, unreadable)).filter(({ rel }) => !isCredentialFile(rel));
+  const all = await walkDir(dataDir, [], dataDir, unreadable);
+  const names = new Set(all.map(({ rel }) => rel));
+  const rows = all.filter(({ rel }) => !isCredentialFile(rel) && !isSidecar(rel, names));
   const totalBytes = sum(rows.map(({ size }) => size));
   const prior = existingBackups(destRoot);
   const free = await freeBytes(destRoot);
@@ -484,7 +486,13 @@ function isLoss({ rel, isFolder }: UnreadableRow): boolean {
   return !!isFolder || /^[^/]+\.json$/.test(rel);
 }
 
-/** macOS puts a file "._name" beside each file on some drives. Answers how many went. */
+/** macOS puts a file "._name" beside each file on some drives. Without that file beside it, it is somebody's own. */
+function isSidecar(rel: string, names: ReadonlySet<string>): boolean {
+  const name = basename(rel);
+  return name.startsWith('._') && names.has(rel.slice(0, -name.length) + name.slice(2));
+}
+
+/** Answers how many of them went. */
 export async function sweepAppleDouble(dir: string): Promise<number> {
   let removed = 0;
   const folders = [dir];
@@ -494,9 +502,7 @@ export async function sweepAppleDouble(dir: string): Promise<number> {
       const names = new Set(entries.map(({ name }) => name));
       for (const entry of entries) {
         if (entry.isDirectory()) folders.push(join(folder, entry.name));
-        // Without its file beside it, it is somebody's own.
-        else if (entry.name.startsWith('._') && names.has(entry.name.slice(2)))
-          removed += removeSidecar(folder, entry.name);
+        else if (isSidecar(entry.name, names)) removed += removeSidecar(folder, entry.name);
       }
     } catch {
       // A folder that can't be listed keeps what it holds.

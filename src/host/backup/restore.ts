@@ -48,8 +48,8 @@ export async function prepareRestore(
   const unfinished = acceptIncomplete ? null : whyUnfinished(picked, isBundle);
   if (unfinished) return { answer: { ok: false, needsConfirm: 'incomplete', error: unfinished } };
 
-  const incoming = `${dataDir}.restoring`;
-  await rm(incoming, { recursive: true, force: true });
+  const incoming = incomingOf(dataDir);
+  await clearIncoming(dataDir);
   await mkdir(incoming);
   try {
     const unreadable: UnreadableRow[] = [];
@@ -66,14 +66,14 @@ export async function prepareRestore(
         files++;
       } catch (error) {
         if (STOPS.has(codeOf(error))) {
-          await rm(incoming, { recursive: true, force: true }).catch(() => undefined);
+          await clearIncoming(dataDir).catch(() => undefined);
           return refuse(stopped(error, files));
         }
         skipped++;
       }
     }
     if (!files) {
-      await rm(incoming, { recursive: true, force: true });
+      await clearIncoming(dataDir);
       return refuse('None of that backup’s files could be read. Nothing was changed on this computer.');
     }
     const credentials = compareAccounts(dataDir, incoming);
@@ -82,9 +82,18 @@ export async function prepareRestore(
       swap: () => changePlaces(dataDir, incoming, now, credentials),
     };
   } catch (error) {
-    await rm(incoming, { recursive: true, force: true }).catch(() => undefined);
+    await clearIncoming(dataDir).catch(() => undefined);
     throw error;
   }
+}
+
+/** Removes what was copied of a backup and never took the data folder's place. */
+export function clearIncoming(dataDir: string): Promise<void> {
+  return rm(incomingOf(dataDir), { recursive: true, force: true });
+}
+
+function incomingOf(dataDir: string): string {
+  return `${dataDir}.restoring`;
 }
 
 /** Null when there is none, or none that can be read. */
