@@ -237,7 +237,7 @@ test('the walk ends where a link leads back, and goes on where one leads nowhere
   symlinkSync(here.host.dataDir, join(here.host.dataDir, 'archive', 'round'));
   symlinkSync('nowhere', join(here.host.dataDir, 'archive', 'lost'));
   const bad: UnreadableRow[] = [];
-  expect(await walkDir(here.host.dataDir, [], undefined, bad)).toHaveLength(6);
+  expect(await walkDir(`${here.host.dataDir}/`, [], undefined, bad)).toHaveLength(6);
   expect(bad).toEqual([{ rel: 'archive/lost', why: 'the original file is gone' }]);
   expect(await walkDir(join(drive, 'gone'), [], undefined, bad)).toEqual([]);
   expect(bad.at(-1)).toMatchObject({ rel: '', why: 'ENOENT' });

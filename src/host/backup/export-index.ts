@@ -29,7 +29,7 @@ figcaption { padding-top: 6px; }
 figcaption b { display: block; }
 table { border-collapse: collapse; width: 100%; }
 td { padding: 10px 16px 10px 0; border-top: 1px solid var(--line); vertical-align: top; overflow-wrap: anywhere; }
-td:first-child { white-space: nowrap; }
+td:first-child { width: 1%; white-space: nowrap; }
 footer { margin-top: 56px; }`;
 
 export function indexHtml({ entries = [], notes = [], meta = {} }: PageInput): string {

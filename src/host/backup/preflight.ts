@@ -42,7 +42,8 @@ export async function walkDir(
   base: string = dir,
   bad: UnreadableRow[] = [],
 ): Promise<FileRow[]> {
-  const relOf = (path: string) => path.slice(base.length + 1).replaceAll('\\', '/');
+  const cut = join(resolve(base), sep).length;
+  const relOf = (path: string) => path.slice(cut).replaceAll('\\', '/');
   let lastBreath = Date.now();
 
   /** `above` are the real folders on the way here: a link may lead back to one of them. */
@@ -78,7 +79,7 @@ export async function walkDir(
     }
   }
 
-  await walk(dir, [realOf(dir)]);
+  await walk(resolve(dir), [realOf(dir)]);
   return out;
 }
 
