@@ -10,6 +10,7 @@ import { launch } from './app';
 const markup = `"'><img src=x onerror="window.wasRun=1"><script>window.wasRun=1</script>\u202E`;
 const wrong: unknown[] = [
   7,
+  1e300,
   [],
   ['/etc/passwd'],
   { toString: 1, length: 3 },
