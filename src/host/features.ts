@@ -35,10 +35,11 @@ export function features(
   showWindow?: () => void,
 ): AnyHandlers[] {
   const store = createStore(host);
-  const vault = createVault({ ...host, keystore: host.shell.keystore });
-  // The keystore is slow on some systems: it answers while the window opens.
-  void vault.opened();
-  const meta = createSyncMeta(host);
+  const { tellDamaged } = store;
+  const vault = createVault({ ...host, keystore: host.shell.keystore, tellDamaged });
+  const meta = createSyncMeta({ ...host, tellDamaged });
+  // The keystore is slow on some systems: it answers while the window opens. What is damaged is known before the page asks.
+  void vault.opened().then(() => [vault._syncKey(), meta._syncMeta()]);
   const archive = createArchive(host);
   const documents = createDocuments(host, archive);
   const relay = createRelay({ ...host, vault, meta });

@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import type { Shell } from '../../shell/index';
 import { _blobKeyId, _decBlob, _encBlob } from './envelope';
 import type { Host } from './host';
-import { _chmod600, _quarantine, _writePrivate, exclusively, readText } from './private-file';
+import { _chmod600, _quarantine, _writePrivate, exclusively, readText, type SetAside } from './private-file';
 import { ensureDataDir } from './store';
 
 export interface MachineKey {
@@ -18,7 +18,7 @@ export interface MachineKey {
   opened(): Promise<void>;
 }
 
-export interface MachineKeyOptions extends Pick<Host, 'dataDir' | 'log' | 'now'> {
+export interface MachineKeyOptions extends Pick<Host, 'dataDir'>, SetAside {
   keystore: Shell['keystore'];
 }
 

@@ -29,14 +29,20 @@ export function readText(file: string): string | null {
   }
 }
 
+export interface SetAside extends Pick<Host, 'log' | 'now'> {
+  /** Hears `pairing`: without the file this computer is no longer in its family's account. */
+  tellDamaged?: (key: string) => void;
+}
+
 /** Sets a file aside. Throws when it can't be moved; nothing may then be written in its place. */
-export function _quarantine(file: string, why: string, { log, now }: Pick<Host, 'log' | 'now'>): void {
+export function _quarantine(file: string, why: string, { log, now, tellDamaged }: SetAside): void {
   const moved = asideName(file, now());
   renameSync(file, moved);
   log(
     'vault',
     `${basename(file)} could not be read (${why}). Moved to ${basename(moved)} — this machine is now unpaired and must be paired again. Nothing was deleted.`,
   );
+  tellDamaged?.('pairing');
 }
 
 /** A free name beside the file: two moves within one millisecond must not end on each other. */

@@ -38,7 +38,7 @@ export interface Store {
   /** The keys whose record couldn't be read since the app started. */
   damaged(): string[];
   /** A feature that keeps a record of its own couldn't read it. */
-  tellDamaged(key: string): void;
+  readonly tellDamaged: (key: string) => void;
 }
 
 /** The file of a record. No key can name a file outside the data folder. */

@@ -7,7 +7,8 @@ import { createSyncMeta } from './sync-meta';
 let dataDir: string;
 let file: string;
 const log = vi.fn<(kind: string, detail: unknown) => void>();
-const open = () => createSyncMeta({ dataDir, log, now: () => 1000 });
+const tellDamaged = vi.fn<(key: string) => void>();
+const open = () => createSyncMeta({ dataDir, log, now: () => 1000, tellDamaged });
 
 beforeEach(() => {
   dataDir = mkdtempSync(join(tmpdir(), 'kh-meta-'));
@@ -36,6 +37,7 @@ test("a damaged record is set aside; one that can't be moved or written is told,
   expect(open()._syncMeta()).toEqual({});
   expect(readFileSync(`${file}.unreadable-1000`, 'utf8')).toBe('{"relayAccount":"a1","relayPu');
   expect(log).toHaveBeenCalledOnce();
+  expect(tellDamaged.mock.calls).toEqual([['pairing']]);
 
   mkdirSync(file);
   const meta = open();

@@ -6,7 +6,7 @@ import { statSync } from 'node:fs';
 import { join } from 'node:path';
 import { _atomicWriteSync } from '../core/atomic-write';
 import type { Host } from '../core/host';
-import { _quarantine, readText } from '../core/private-file';
+import { _quarantine, readText, type SetAside } from '../core/private-file';
 import { ensureDataDir } from '../core/store';
 
 export interface SyncMeta {
@@ -50,7 +50,7 @@ export interface SyncMetaFile {
   _deviceId(): string;
 }
 
-export function createSyncMeta(host: Pick<Host, 'dataDir' | 'log' | 'now'>): SyncMetaFile {
+export function createSyncMeta(host: Pick<Host, 'dataDir'> & SetAside): SyncMetaFile {
   const { dataDir, log } = host;
   const file = join(dataDir, 'sync-meta.json');
   let minted = '';

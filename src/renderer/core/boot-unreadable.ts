@@ -71,13 +71,34 @@ export function tellNotNew(): void {
 
 /** The family is there, but not all that it has. */
 export function tellUnreadable(keys: readonly string[]): void {
-  const lost = keys.map((key) => WORDS[key] ?? key);
+  const records = keys.filter((key) => key !== 'pairing');
+  if (records.length < keys.length) tellUnpaired();
+  if (!records.length) return;
+  const lost = records.map((key) => WORDS[key] ?? key);
   openDialog(
     html`<h2>Some of your family’s records couldn’t be read</h2>
       <p>Kinhaven couldn’t read your ${listed(lost)}, so you see less here than your family has.</p>
       <p>
         Nothing was deleted: each damaged file is kept beside the others. Quit Kinhaven and open it again.
         What is still missing then is in your last backup, and ${kinhavenSettings.supportAddress} helps.
+      </p>
+      <div class="end"><button class="button" data-do="closeDialog">OK</button></div>`,
+    { width: 480, level: 220 },
+  );
+}
+
+/** Turned on anew, sync would begin a second family, and the phones would stay behind in the first. */
+function tellUnpaired(): void {
+  openDialog(
+    html`<h2>This ${HOST} has lost its connection to your family</h2>
+      <p>
+        Kinhaven couldn’t read the file that connects it with your phones and other computers. Everything that
+        is here stays, but nothing new is sent or received.
+      </p>
+      <p>
+        To connect it again, click “finish pairing” or “not synced” at the foot of the sidebar and enter a
+        code from another device of your family, or follow a fresh invite. Don’t turn on sync anew: that would
+        start a second family.
       </p>
       <div class="end"><button class="button" data-do="closeDialog">OK</button></div>`,
     { width: 480, level: 220 },

@@ -101,6 +101,11 @@ test('records that can’t be read never look like an empty computer', async () 
     's-main',
     expect.stringContaining('couldn’t read your moments and contacts'),
   ]);
+  const unpaired = await page(joined, { 'storage:damaged': () => ['pairing'] });
+  await unpaired.boot();
+  expect([...document.querySelectorAll('.dialog h2')].map(({ textContent }) => textContent)).toEqual([
+    'This Mac has lost its connection to your family',
+  ]);
   const after = await page({});
   await after.boot();
   expect(after.done).toEqual(['welcome deck']);
