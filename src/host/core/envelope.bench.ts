@@ -1,5 +1,5 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
-import { _encMediaChunk } from '../relay/media/chunk-format';
+import { _encMediaChunk, sealedPieces } from '../relay/media/chunk-format';
 import { _decMediaChunk } from './envelope';
 
 const SIZE = 8 * 1024 * 1024;
@@ -11,7 +11,6 @@ const ROUNDS = 150;
  */
 export default function bench(): Promise<{ name: string; value: string }[]> {
   const [key, iv, raw] = [randomBytes(32), randomBytes(12), randomBytes(SIZE)];
-  const room = Buffer.alloc(SIZE + 32);
   const cipher = createCipheriv('aes-256-gcm', key, iv);
   const data = cipher.update(raw);
   cipher.final();
@@ -30,8 +29,13 @@ export default function bench(): Promise<{ name: string; value: string }[]> {
     each.update(data);
     each.final();
   };
+  const seal = () => {
+    let size = 0;
+    for (const piece of sealedPieces(raw, key, 0)) size += piece.length;
+    if (size !== chunk.length) throw new Error('Not all of it was sealed.');
+  };
   return Promise.resolve([
-    compare('sealing media chunks of 8 MiB', () => _encMediaChunk(raw, key, 0, room), bareSeal),
+    compare('sealing media chunks of 8 MiB', seal, bareSeal),
     compare('opening media chunks of 8 MiB', () => _decMediaChunk(chunk, key, 0), bareOpen),
   ]);
 }

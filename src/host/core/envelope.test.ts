@@ -57,14 +57,6 @@ test('media chunks of both forms come back; a moved or unknown one is refused', 
     );
 });
 
-test('a buffer handed in is sealed into, also one that is longer than the chunk', () => {
-  const room = Buffer.alloc(100);
-  const body = _encMediaChunk(Buffer.from('short'), key, 0, room);
-  expect([body.buffer === room.buffer, body.length]).toEqual([true, 37]);
-  expect(_decMediaChunk(body, key, 0).toString()).toBe('short');
-  expect(() => _encMediaChunk(Buffer.from('short'), key, 0, room.subarray(0, 36))).toThrow(RangeError);
-});
-
 test('the relay turns the compact form on and off', () => {
   const format = createMediaFormat();
   const seen = [format._mediaFmtWrite()];

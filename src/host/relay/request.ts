@@ -2,15 +2,24 @@
 
 import type { ClientRequest, IncomingHttpHeaders } from 'node:http';
 import { Agent, request } from 'node:https';
+import { pipeline } from 'node:stream';
 
 export interface Sending {
   headers?: Record<string, string>;
   /** Bytes travel as a sealed blob, any other record as JSON. */
-  body?: Uint8Array | object;
+  body?: Uint8Array | Pieces | object;
   /** Milliseconds until the request is given up. */
   limit: number;
   /** The limit begins anew with every piece of the answer: a large one may take its time as long as it moves. */
   patient?: boolean;
+}
+
+/** A blob that is made while it travels. */
+export class Pieces {
+  constructor(
+    readonly length: number,
+    readonly bytes: Iterable<Uint8Array>,
+  ) {}
 }
 
 export interface Received {
@@ -65,13 +74,13 @@ export function createSend({ ca, after = later }: Connecting = {}): Send {
 
   return (method, url, { headers, body, limit, patient }) =>
     new Promise((answered, failed) => {
-      const bytes = body === undefined || body instanceof Uint8Array ? body : JSON.stringify(body);
-      const type = body && {
-        'content-type': bytes === body ? 'application/octet-stream' : 'application/json',
-      };
+      const isBlob = body instanceof Uint8Array || body instanceof Pieces;
+      const bytes = isBlob || body === undefined ? body : JSON.stringify(body);
+      const type = body && { 'content-type': isBlob ? 'application/octet-stream' : 'application/json' };
+      const length = bytes instanceof Pieces && { 'content-length': String(bytes.length) };
       let call: ClientRequest;
       try {
-        call = request(url, { method, agent, headers: { ...type, ...headers } });
+        call = request(url, { method, agent, headers: { ...type, ...length, ...headers } });
       } catch (cause) {
         // An address that is none.
         return failed(new NoAnswer(false, cause));
@@ -104,7 +113,9 @@ export function createSend({ ca, after = later }: Connecting = {}): Send {
           if (!call.writableFinished) call.destroy();
         });
       });
-      call.end(bytes);
+      // What goes wrong on the way is told by the call's own events.
+      if (bytes instanceof Pieces) pipeline(bytes.bytes, call, () => undefined);
+      else call.end(bytes);
     });
 }
 

@@ -1,7 +1,7 @@
 // Seals the numbered chunks in which photos and videos lie on the relay. The reader is `_decMediaChunk`.
 
 import { createCipheriv, randomBytes } from 'node:crypto';
-import { _encBlob, _khm1Aad, KHM1_HEAD, KHM1_MAGIC, TAG_LENGTH } from '../../core/envelope';
+import { _encBlob, _khm1Aad, KHM1_HEAD, KHM1_MAGIC } from '../../core/envelope';
 
 /** "m1": the compact form; the empty text: the older one, an envelope around the chunk in base64. */
 export type ChunkForm = 'm1' | '';
@@ -24,42 +24,38 @@ export function createMediaFormat(): MediaFormat {
   };
 }
 
-/**
- * The body of one chunk in the given form. A caller that sends one chunk after another may hand in the buffer to
- * seal into (32 bytes longer than its largest chunk): fresh memory for each costs more than the encryption.
- */
-export function _mediaChunkBody(
-  raw: Uint8Array,
-  key: Uint8Array,
-  index: number,
-  form: string,
-  into?: Uint8Array,
-): Buffer {
-  if (form === 'm1') return _encMediaChunk(raw, key, index, into);
+/** The body of one chunk in the given form. */
+export function _mediaChunkBody(raw: Uint8Array, key: Uint8Array, index: number, form: string): Buffer {
+  if (form === 'm1') return _encMediaChunk(raw, key, index);
   const text = Buffer.from(raw.buffer, raw.byteOffset, raw.byteLength).toString('base64');
   return Buffer.from(JSON.stringify(_encBlob(text, key)), 'utf8');
 }
 
-/** Encrypted in pieces that stay in the processor's cache until they are copied to their place. */
-const PIECE = 128 * 1024;
+export function _encMediaChunk(raw: Uint8Array, key: Uint8Array, index: number): Buffer {
+  const { head, seal, end } = sealing(key, index);
+  return Buffer.concat([head, seal(raw), end()]);
+}
 
-export function _encMediaChunk(
-  raw: Uint8Array,
-  key: Uint8Array,
-  index: number,
-  into: Uint8Array = Buffer.allocUnsafeSlow(raw.length + KHM1_HEAD + TAG_LENGTH),
-): Buffer {
-  const room = Buffer.from(into.buffer, into.byteOffset, into.byteLength);
-  const body = room.subarray(0, raw.length + KHM1_HEAD + TAG_LENGTH);
+const PIECE = 1024 * 1024;
+
+/** The same body, sealed while it travels: less memory to fill, and what was just sealed is sent while it is at hand. */
+export function* sealedPieces(raw: Uint8Array, key: Uint8Array, index: number): Generator<Buffer, void> {
+  const { head, seal, end } = sealing(key, index);
+  yield head;
+  for (let at = 0; at < raw.length; at += PIECE) yield seal(raw.subarray(at, at + PIECE));
+  yield end();
+}
+
+function sealing(key: Uint8Array, index: number) {
   const iv = randomBytes(KHM1_HEAD - KHM1_MAGIC.length);
   const cipher = createCipheriv('aes-256-gcm', key, iv);
   cipher.setAAD(_khm1Aad(index));
-  body.set(KHM1_MAGIC);
-  body.set(iv, KHM1_MAGIC.length);
-  for (let at = 0; at < raw.length; at += PIECE) {
-    body.set(cipher.update(raw.subarray(at, at + PIECE)), KHM1_HEAD + at);
-  }
-  cipher.final();
-  body.set(cipher.getAuthTag(), KHM1_HEAD + raw.length);
-  return body;
+  return {
+    head: Buffer.concat([KHM1_MAGIC, iv]),
+    seal: (piece: Uint8Array) => cipher.update(piece),
+    end: () => {
+      cipher.final();
+      return cipher.getAuthTag();
+    },
+  };
 }

@@ -1,12 +1,14 @@
+import { spawn } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
-import { createReadStream, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { once } from 'node:events';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { Agent, request } from 'node:https';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { Readable } from 'node:stream';
-import { createFamily } from '../../../../tools/phone';
-import { startRelay } from '../../../../tools/relay/server';
+import { pathToFileURL } from 'node:url';
+import { createFamily, type RelayAddress } from '../../../../tools/phone';
+import { testCertificate } from '../../../../tools/relay/certificate';
 import { MEDIA_CHUNK } from '../../../shared/media-objects';
 import { defaultSettings } from '../../../shared/settings';
 import { createFakeKeystore } from '../../../shell/keystore-fake';
@@ -16,16 +18,22 @@ import { createRelay } from '../relay';
 import { createContexts } from './context';
 import { _putObject } from './upload';
 
-const SIZE = 128 * 1024 * 1024;
+const SIZE = 256 * 1024 * 1024;
 const ROUNDS = 8;
 
-/**
- * A clip on its way up, and the same file sent bare to the same server, which runs in this process: once in parts that it
- * keeps, as it keeps the clip, and once in one piece that it reads and drops.
- */
+/** A clip on its way up, and the same file sent bare to the same server, which keeps both in parts of the same size. */
 export default async function bench(): Promise<{ name: string; value: string }[]> {
   const dir = mkdtempSync(join(tmpdir(), 'kh-bench-'));
-  const relay = await startRelay();
+  const relay = await startRelayApart();
+  try {
+    return await measure(relay, dir);
+  } finally {
+    relay.stop();
+    rmSync(dir, { recursive: true, force: true });
+  }
+}
+
+async function measure(relay: RelayAddress, dir: string): Promise<{ name: string; value: string }[]> {
   const phone = await createFamily(relay);
   const host = {
     dataDir: join(dir, 'kinhaven-data'),
@@ -40,26 +48,24 @@ export default async function bench(): Promise<{ name: string; value: string }[]
   const client = createRelay({ ...host, vault, meta, ca: relay.certificate });
   await client.channels['relay:pair-accept']({ code: phone.pairingCode() });
   client.socket._closeRelaySocket();
-  client.format.configure(relay.config);
+  client.format.configure({ mediaFmt: 'm1' });
   const ctx = createContexts({ ...host, ...client })();
   const path = join(dir, 'clip.mp4');
   writeFileSync(path, randomBytes(SIZE));
 
   const agent = new Agent({ ca: relay.certificate, keepAlive: true });
   const headers = { authorization: `Bearer ${phone.token}`, 'x-device-id': 'copy', 'x-app-version': '0' };
-  const put = (to: string, body: Readable | Buffer) =>
+  const put = (to: string, body: Buffer) =>
     new Promise<number | undefined>((sent, failed) => {
       const call = request(relay.url + to, { method: 'PUT', agent, headers }, (answer) =>
         answer.resume().on('end', () => sent(answer.statusCode)),
       );
-      call.on('error', failed);
-      if (body instanceof Readable) body.pipe(call);
-      else call.end(body);
+      call.on('error', failed).end(body);
     });
 
   const ways: Record<string, () => Promise<unknown>> = {
     'a clip on its way up, sealed': () => _putObject(ctx, 'clip', { path }, 'video/mp4'),
-    async 'a bare https copy that the server keeps'() {
+    async 'the same file as a bare https copy'() {
       const file = await open(path);
       const part = Buffer.alloc(4 + MEDIA_CHUNK, 'KHM1');
       for (let i = 0; i < SIZE / MEDIA_CHUNK; i++) {
@@ -68,25 +74,31 @@ export default async function bench(): Promise<{ name: string; value: string }[]
       }
       await file.close();
     },
-    'a bare https copy that it drops': () =>
-      put('/v1/copy', createReadStream(path, { highWaterMark: 1024 * 1024 })),
   };
 
-  try {
-    const best = new Map<string, number>();
-    // By turns, and the best of each, because other programs take their share of the machine.
-    for (let round = 0; round < ROUNDS; round++)
-      for (const [name, send] of Object.entries(ways))
-        best.set(name, Math.max(best.get(name) ?? 0, SIZE / 1e6 / (await timed(send))));
-    const [clip = 0] = best.values();
-    return [...best].map(([name, speed]) => ({
-      name,
-      value: `${speed.toFixed(0)} MB/s${speed === clip ? '' : ` (the clip: ${((clip / speed) * 100).toFixed(0)} %)`}`,
-    }));
-  } finally {
-    await relay.close();
-    rmSync(dir, { recursive: true, force: true });
-  }
+  const best = new Map<string, number>();
+  // By turns, and the best of each, because other programs take their share of the machine.
+  for (let round = 0; round < ROUNDS; round++)
+    for (const [name, send] of Object.entries(ways))
+      best.set(name, Math.max(best.get(name) ?? 0, SIZE / 1e6 / (await timed(send))));
+  const [clip = 0] = best.values();
+  return [...best].map(([name, speed]) => ({
+    name,
+    value: `${speed.toFixed(0)} MB/s${speed === clip ? '' : ` (the clip: ${((clip / speed) * 100).toFixed(0)} %)`}`,
+  }));
+}
+
+/** In a process of its own, as every relay is: here it would take its turns with the uploads that are measured. */
+async function startRelayApart(): Promise<RelayAddress & { stop: () => void }> {
+  const tools = pathToFileURL(join(process.cwd(), 'tools', 'build.mjs')).href;
+  const { buildTool } = (await import(tools)) as { buildTool: (name: string) => Promise<string> };
+  const server = spawn(process.execPath, [await buildTool('relay/cli'), '--port', '0'], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
+  const [greeting] = (await once(server.stdout, 'data')) as [Buffer];
+  const [url] = /https:\S+:\d+/.exec(String(greeting))!;
+  const { certificate } = await testCertificate();
+  return { url, certificate, stop: () => server.kill() };
 }
 
 async function timed(act: () => Promise<unknown>): Promise<number> {

@@ -1,5 +1,4 @@
 import { randomBytes } from 'node:crypto';
-import { truncateSync } from 'node:fs';
 import sharp from 'sharp';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { createFamily, type Phone } from '../../../../tools/phone';
@@ -62,18 +61,13 @@ test('an upload that breaks off anywhere leaves nothing half, and the next one c
   expect((await phone.listMedia()).items).toMatchObject([{ eventId: 'clip', vis: 'private' }]);
 });
 
-test('a file that becomes shorter on the way isn’t published', async () => {
-  const { _archiveRelayCtx, photo } = await mediaComputer(relay, phone);
-  const ctx = _archiveRelayCtx();
-  const path = photo('clip.mp4', clip);
-  const ask: typeof ctx.ask = async (...call) => {
-    truncateSync(path, 2 * MEDIA_CHUNK);
-    return ctx.ask(...call);
-  };
-  await expect(_putObject({ ...ctx, ask }, 'clip', { path }, 'video/mp4')).rejects.toThrow(UnreadableFile);
-  await expect(_putObject(ctx, 'gone', { path: `${path}.gone` }, 'video/mp4')).rejects.toThrow(
-    UnreadableFile,
-  );
+test('a file that can’t be read isn’t published', async () => {
+  const { _archiveRelayCtx, dir } = await mediaComputer(relay, phone);
+  // A folder can be opened, but not read.
+  for (const path of [`${dir}.gone`, dir])
+    await expect(_putObject(_archiveRelayCtx(), 'clip', { path }, 'video/mp4')).rejects.toThrow(
+      UnreadableFile,
+    );
   expect(await listed()).toEqual([]);
 });
 

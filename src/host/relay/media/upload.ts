@@ -6,8 +6,8 @@ import { _MIME, extensionOf } from '../../archive/media-types';
 import type { Pictures } from '../../archive/pictures';
 import { KHM1_HEAD, TAG_LENGTH } from '../../core/envelope';
 import { sealed } from '../push-sealed';
-import type { Received } from '../request';
-import { _mediaChunkBody } from './chunk-format';
+import { Pieces, type Received } from '../request';
+import { _mediaChunkBody, sealedPieces } from './chunk-format';
 import type { MediaContext } from './context';
 
 /** Bytes, or the file that holds them. */
@@ -50,14 +50,15 @@ export async function _putObject(
       const { size } = from;
       const n = Math.max(1, Math.ceil(size / MEDIA_CHUNK));
       const form = ctx._mediaFmtWrite();
-      const length = Math.min(MEDIA_CHUNK, size) + KHM1_HEAD + TAG_LENGTH;
-      const rooms = form ? [0, 1].slice(0, n).map(() => Buffer.allocUnsafeSlow(length)) : [];
-      const seal = async (i: number) => _mediaChunkBody(await from.read(i), ctx.key, i, form, rooms[i % 2]);
-      let next: Promise<Buffer> = seal(0);
+      let next = from.read(0);
       for (let i = 0; i < n; i++) {
-        const sending = ctx.ask(`PUT ${at}/${i}`, { body: await next, headers, limit: 120 * SECOND });
-        // Made ready while this one travels; a failure is told when its turn comes.
-        if (i + 1 < n) (next = seal(i + 1)).catch(() => undefined);
+        const raw = await next;
+        const body = form
+          ? new Pieces(KHM1_HEAD + raw.length + TAG_LENGTH, sealedPieces(raw, ctx.key, i))
+          : _mediaChunkBody(raw, ctx.key, i, form);
+        const sending = ctx.ask(`PUT ${at}/${i}`, { body, headers, limit: 120 * SECOND });
+        // While this one travels; a failure is told when its turn comes.
+        if (i + 1 < n) (next = from.read(i + 1)).catch(() => undefined);
         const answer = await sending;
         if (!answer.ok) throw _relayRefusal(`${key} chunk ${i}`, answer);
       }
@@ -157,7 +158,7 @@ function mediaPath(key: string): `/v1/media/${string}` {
 
 interface OpenSource {
   readonly size: number;
-  /** The bytes of one chunk, until the next is read. */
+  /** The bytes of one chunk. They last while the next is read, not longer. */
   read(index: number): Promise<Uint8Array>;
   close(): Promise<void>;
 }
@@ -173,14 +174,16 @@ async function openSource(source: MediaSource): Promise<OpenSource> {
   const close = () => file.close().catch(() => undefined);
   try {
     const { size } = await file.stat();
-    const buffer = Buffer.allocUnsafeSlow(Math.max(1, Math.min(MEDIA_CHUNK, size)));
+    const rooms = [0, MEDIA_CHUNK].map((before) =>
+      Buffer.allocUnsafeSlow(Math.max(0, Math.min(MEDIA_CHUNK, size - before))),
+    );
     return {
       size,
       close,
       async read(index) {
         const start = index * MEDIA_CHUNK;
-        const part = buffer.subarray(0, Math.min(MEDIA_CHUNK, size - start));
-        await fill(file, part, start).catch(unreadable);
+        const part = rooms[index % 2]!.subarray(0, size - start);
+        await fill(file, part, start);
         return part;
       },
     };
@@ -192,8 +195,9 @@ async function openSource(source: MediaSource): Promise<OpenSource> {
 
 async function fill(file: FileHandle, part: Buffer, start: number): Promise<void> {
   for (let at = 0; at < part.length;) {
-    const { bytesRead } = await file.read(part, at, part.length - at, start + at);
-    if (!bytesRead) throw new Error('It became shorter while it was sent.');
+    const { bytesRead } = await file.read(part, at, part.length - at, start + at).catch(unreadable);
+    // It is being written anew, for one: a later pass finds it whole.
+    if (!bytesRead) throw new Error('The file became shorter while it was sent.');
     at += bytesRead;
   }
 }
