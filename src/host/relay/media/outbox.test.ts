@@ -146,7 +146,10 @@ test('a filed photo goes only where both parents see its folder on their phones'
     { id: 'presents', visibility: 'custom' },
     { id: 'here', visibility: 'family', reach: 'local' },
   ];
-  for (const { id } of folders) await mac.add(`in-${id}`, { folderId: id, folderOnly: true });
+  for (const { id } of folders) await mac.add(`in-${id}`, { folderId: 'school' });
+  // Moved before they went.
+  for (const { id } of folders)
+    expect(await mac.add(`in-${id}`, { folderId: id, folderOnly: true })).toMatchObject({ already: true });
   await mac.add('in-none');
   relay.next('GET /v1/snapshot', { status: 500 });
   const pending = folders.map(({ id }) => `in-${id}`);

@@ -42,8 +42,13 @@ export function outboxChannels(options: OutboxOptions): Handlers<typeof relayOut
     if (!archive.insideData(photo) || !existsSync(photo)) return skip('not-in-archive');
 
     const outbox = file._readArchiveOutboxFile();
-    if (outbox.sent.has(id) || outbox.items.some((item) => item.id === id))
-      return { ok: true, already: true, queued: false } as const;
+    const waiting = outbox.items.find((item) => item.id === id);
+    if (waiting && waiting.del === undefined) {
+      // Moved before it went: what counts is who sees its folder now.
+      Object.assign(waiting.ev, { folderId: event.folderId, folderOnly: event.folderOnly });
+      file._saveArchiveOutbox(outbox);
+    }
+    if (waiting || outbox.sent.has(id)) return { ok: true, already: true, queued: false } as const;
     const kept = QUEUED_FIELDS.filter((field) => event[field] !== undefined);
     const ev = Object.fromEntries(kept.map((field) => [field, event[field]])) as unknown as QueuedMoment;
     outbox.items.push({ id, ev, queuedAt: now(), tiers: {} });
