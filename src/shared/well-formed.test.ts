@@ -16,13 +16,19 @@ test('keeps a whole record as it is, with what only other versions know', () => 
 
 test('drops what a field never holds, at any depth', () => {
   const foreign = JSON.parse(`{
-    "id": {}, "__proto__": { "photo": "/etc/passwd" }, "text": { "toString": 1 }, "title": 5, "photo": ["/etc/passwd"],
+    "id": {}, "__proto__": { "photo": "/etc/passwd" }, "text": { "toString": 1 }, "title": 5, "notes": "birth\\u202Eday", "photo": ["/etc/passwd"],
     "tags": ["gran", {}, null], "updatedAt": "now", "item": { "text": [], "due": "2026-01-13" }, "growth": [],
     "child": { "photoData": "\\\\\\\\stranger\\\\share\\\\x.png" },
     "endless": ${'['.repeat(5000)}${']'.repeat(5000)}
   }`) as object;
   const sound = wellFormed(foreign);
-  expect(sound).toEqual({ title: '5', tags: ['gran'], item: { due: '2026-01-13' }, child: {} });
+  expect(sound).toEqual({
+    title: '5',
+    notes: 'birthday',
+    tags: ['gran'],
+    item: { due: '2026-01-13' },
+    child: {},
+  });
   expect(Object.getPrototypeOf(sound)).toBe(Object.prototype);
 });
 

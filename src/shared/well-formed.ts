@@ -9,7 +9,8 @@ type Check = (value: unknown) => unknown;
 const DEEPEST = 16;
 
 const text: Check = (value) => {
-  if (typeof value === 'string') return value;
+  // Turned round by one of these signs, the app's own words after it read backwards, and so does the ending of a file.
+  if (typeof value === 'string') return value.replace(/[\u202D\u202E]/g, '');
   return typeof value === 'number' ? String(value) : undefined;
 };
 const number: Check = (value) => (Number.isFinite(value) ? value : undefined);
