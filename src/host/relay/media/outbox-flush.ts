@@ -36,6 +36,8 @@ export interface FlushOptions {
   access: Pick<LostAccess, '_authLost'>;
   archive: Pick<Places, 'insideData'> & Pick<Pictures, 'decodeImage'>;
   file: OutboxFile;
+  /** Moments that a parent deleted before they were sent. */
+  withdrawn: Set<string>;
   _archiveRelayCtx: ArchiveRelayCtx;
 }
 
@@ -83,7 +85,7 @@ export function createFlush(options: FlushOptions): () => Promise<Flushed> {
   };
 }
 
-function createSending(ctx: MediaContext, { archive, file, binding }: FlushOptions) {
+function createSending(ctx: MediaContext, { archive, file, withdrawn, binding }: FlushOptions) {
   let folders: Promise<ReadonlySet<string> | null> | undefined;
 
   async function sendDelete({ id, del }: DeleteItem): Promise<Outcome> {
@@ -123,10 +125,11 @@ function createSending(ctx: MediaContext, { archive, file, binding }: FlushOptio
     if (!tiers.tile) await land('tile', mediaKey.tile(id), await _jpegOf(archive, photo, TILE), 'image/jpeg');
     const outcome = await post(_archiveLeanMoment(ev, mime, {}, null, ctx.now));
     const at = ctx.now();
+    const isWithdrawn = withdrawn.has(id);
     if (outcome === 'sent')
       file.note((outbox) => {
-        // Deleted while it was on its way: the phones have to be told.
-        if (!removeItem(outbox, id)) queueDelete(outbox, id, at);
+        // Deleted while it was on its way: the phones have to be told. A queue that was damaged meanwhile deletes nothing.
+        if (!removeItem(outbox, id) && isWithdrawn) queueDelete(outbox, id, at);
         outbox.sent.set(id, at);
       });
     return outcome;

@@ -7,7 +7,7 @@ import { startRelay, type LocalRelay } from '../../../../tools/relay/server';
 import type { Moment } from '../../../shared/document/index';
 import type { ImportRuns } from './outbox';
 import { ARCHIVE_SENT_CAP } from './outbox-file';
-import { mediaComputer } from './test-media';
+import { mediaComputer, underWay } from './test-media';
 
 let relay: LocalRelay;
 let phone: Phone;
@@ -229,15 +229,14 @@ test('photos added and deleted during a flush are neither lost nor left on the p
   const mac = await archiveMachine();
   for (const id of ['m1', 'm2', 'm3']) await mac.add(id);
   relay.next('PUT /v1/media/m1/0', { delay: 200 });
-  const flushed = mac.flush();
-  await expect.poll(() => relay.calls.some(({ path }) => path === '/v1/media/m1/0')).toBe(true);
+  const { end } = await underWay(relay, '/v1/media/m1/0', mac.flush);
   expect(await mac.flush()).toEqual({ ok: true, busy: true });
   expect([await mac.retract('m1'), await mac.retract('m2')]).toMatchObject([
     { dropped: true },
     { dropped: true },
   ]);
   await mac.add('m4');
-  expect(await flushed).toEqual({ ok: true, sent: ['m1', 'm3'], parked: [], pending: 0 });
+  expect(await end).toEqual({ ok: true, sent: ['m1', 'm3'], parked: [], pending: 0 });
   expect(await mac.status()).toMatchObject({ pending: ['m4', 'del-m1'] });
   expect(await mac.flush()).toMatchObject({ sent: ['m4', 'del-m1'] });
   // Of the second nothing ever left.
@@ -283,11 +282,19 @@ test('a queue that can’t be read is kept beside the new one, and the ledger st
     '{"v":1,"items":[{"id":"m0"',
   ]);
 
+  // Nor is a photo taken back from the phones because the queue was damaged while it was on its way.
+  relay.next('PUT /v1/media/m1/0', { delay: 200 });
+  const { end } = await underWay(relay, '/v1/media/m1/0', mac.flush);
+  writeFileSync(mac.file, '{"v":1,');
+  expect(await end).toMatchObject({ sent: ['m1'] });
+  expect(mac.stored()).toMatchObject({ items: [], sent: { m1: expect.any(Number) as number } });
+  await mac.add('m2');
+
   const sent = Object.fromEntries(Array.from({ length: ARCHIVE_SENT_CAP }, (_, i) => [`old${i}`, 9999 - i]));
   writeFileSync(mac.file, JSON.stringify({ v: 1, items: mac.stored().items, sent }));
   await mac.flush();
   const kept = Object.keys(mac.stored().sent);
-  expect([kept.length, kept.includes('m1'), kept.includes(`old${ARCHIVE_SENT_CAP - 1}`)]).toEqual([
+  expect([kept.length, kept.includes('m2'), kept.includes(`old${ARCHIVE_SENT_CAP - 1}`)]).toEqual([
     ARCHIVE_SENT_CAP,
     true,
     false,

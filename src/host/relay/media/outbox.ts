@@ -19,13 +19,14 @@ export interface ImportRuns {
   _icRetract(momentId: string): 'sent' | 'dropped' | undefined;
 }
 
-export interface OutboxOptions extends FlushOptions, Pick<Host, 'now'> {
+export interface OutboxOptions extends Omit<FlushOptions, 'withdrawn'>, Pick<Host, 'now'> {
   imports?: ImportRuns;
 }
 
 export function outboxChannels(options: OutboxOptions): Handlers<typeof relayOutbox> {
   const { binding, archive, file, imports, now } = options;
-  const flush = createFlush(options);
+  const withdrawn = new Set<string>();
+  const flush = createFlush({ ...options, withdrawn });
 
   function enqueue(event: Parameters<Handlers<typeof relayOutbox>['archive:moment-enqueue']>[0]['event']) {
     const skip = (skipped: Extract<Enqueued, { skipped?: unknown }>['skipped']) =>
@@ -62,6 +63,7 @@ export function outboxChannels(options: OutboxOptions): Handlers<typeof relayOut
     const outbox = file._readArchiveOutboxFile();
     const atRun = imports?._icRetract(id);
     if (!outbox.sent.has(id) && atRun !== 'sent') {
+      withdrawn.add(id);
       const held = outbox.items.find((item) => item.id === id);
       if (held?.parked) file.note((current) => void removeItem(current, id));
       else if (removeItem(outbox, id)) file._saveArchiveOutbox(outbox);

@@ -5,7 +5,7 @@ import { createFamily, joinFamily, pairPhone, type Phone } from '../../../../too
 import { startRelay, type LocalRelay } from '../../../../tools/relay/server';
 import type { PublishEntry } from '../../../shared/bridge/relay-media';
 import { MEDIA_CHUNK } from '../../../shared/media-objects';
-import { mediaComputer } from './test-media';
+import { mediaComputer, underWay } from './test-media';
 import { _putObject } from './upload';
 
 let relay: LocalRelay;
@@ -125,26 +125,27 @@ test('removes only what this computer published of moments that are gone', async
 
 test('a pass that starts while a clip is still on its way doesn’t send it again', async () => {
   const { ask, photo } = await mediaComputer(relay, phone);
-  const clip = { eventId: 'long', path: photo('clip.mp4', Buffer.alloc(MEDIA_CHUNK + 1)), video: true };
+  const clip = { eventId: 'clip', path: photo('clip.mp4', Buffer.alloc(MEDIA_CHUNK + 1)), video: true };
   const fresh = { eventId: 'm1', path: photo('m1.jpg') };
-  relay.next('PUT /v1/media/long/0', { delay: 500 });
-  const first = ask['relay:media-sync']({ ...nothing, desired: [clip] });
-  await expect.poll(() => relay.calls.some(({ path }) => path === '/v1/media/long/0')).toBe(true);
+  relay.next('PUT /v1/media/clip/0', { delay: 500 });
+  const { end } = await underWay(relay, '/v1/media/clip/0', () =>
+    ask['relay:media-sync']({ ...nothing, desired: [clip] }),
+  );
   const second = await ask['relay:media-sync']({ ...nothing, desired: [clip, fresh] });
-  expect([second, await first]).toMatchObject([{ done: ['m1'] }, { done: ['long'] }]);
+  expect([second, await end]).toMatchObject([{ done: ['m1'] }, { done: ['clip'] }]);
 });
 
 test('a clip that becomes shorter on its way is published by a later pass, and whole', async () => {
   const { ask, photo } = await mediaComputer(relay, phone);
-  const desired = [{ eventId: 'cut', path: photo('clip.mp4', Buffer.alloc(2 * MEDIA_CHUNK + 1)) }];
-  relay.next('PUT /v1/media/cut/0', { delay: 300 });
-  const first = ask['relay:media-sync']({ ...nothing, desired });
-  await expect.poll(() => relay.calls.some(({ path }) => path === '/v1/media/cut/0')).toBe(true);
+  const desired = [{ eventId: 'clip', path: photo('clip.mp4', Buffer.alloc(2 * MEDIA_CHUNK + 1)) }];
+  relay.next('PUT /v1/media/clip/0', { delay: 300 });
+  const sync = () => ask['relay:media-sync']({ ...nothing, desired });
+  const { end } = await underWay(relay, '/v1/media/clip/0', sync);
   photo('clip.mp4', 'cut');
   // Nor does it count as a file that can't be read, which isn't tried again.
-  expect([await first, await listed()]).toMatchObject([{ done: [], failed: [] }, []]);
-  expect(await ask['relay:media-sync']({ ...nothing, desired })).toMatchObject({ done: ['cut'] });
-  expect(String((await phone.getMedia('cut')).bytes)).toBe('cut');
+  expect([await end, await listed()]).toMatchObject([{ done: [], failed: [] }, []]);
+  expect(await sync()).toMatchObject({ done: ['clip'] });
+  expect(String((await phone.getMedia('clip')).bytes)).toBe('cut');
 });
 
 test('tiles and proxies take the place of the ones before', async () => {

@@ -14,6 +14,7 @@ interface Relay {
   url: string;
   certificate: string;
   config: { mediaFmt?: string };
+  calls: readonly { path: string }[];
 }
 
 interface Phone {
@@ -51,4 +52,12 @@ export async function mediaComputer(
       return join(photos, name);
     },
   };
+}
+
+/** Runs `act` and answers once the relay meets the call that it leads to. */
+export async function underWay<T>(relay: Relay, path: string, act: () => T): Promise<{ end: T }> {
+  const seen = relay.calls.length;
+  const end = act();
+  await expect.poll(() => relay.calls.slice(seen).some((call) => call.path === path)).toBe(true);
+  return { end };
 }
