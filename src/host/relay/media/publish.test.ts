@@ -199,6 +199,8 @@ test('restamps every size of a moment, and each computer asks only what it may',
   expect(await ask['relay:media-list']()).toEqual({ ok: false, error: 'HTTP 503' });
   relay.next('GET /v1/media', { status: 200, body: { eventIds: ['m1'] } });
   expect(await ask['relay:media-list']()).toEqual({ ok: true, eventIds: ['m1'], items: null });
+  relay.next('GET /v1/media', { status: 200, body: { items: [null, { eventId: 5 }, { eventId: 'm1' }] } });
+  expect(await ask['relay:media-list']()).toEqual({ ok: true, eventIds: [], items: [{ eventId: 'm1' }] });
 
   const archive = await mediaComputer(relay, phone, { kind: 'archive' });
   const coparent = await mediaComputer(relay, phone, { kind: 'coparent' });

@@ -126,7 +126,9 @@ async function list(ask: MediaAsk): Promise<Result<Listing>> {
     ok: true,
     eventIds: listOf(eventIds as string[]).filter((key) => typeof key === 'string'),
     items: Array.isArray(items)
-      ? (items as Partial<MediaEntry>[]).filter((entry): entry is MediaEntry => Boolean(entry?.eventId))
+      ? (items as (Partial<MediaEntry> | null)[]).filter(
+          (entry): entry is MediaEntry => typeof entry?.eventId === 'string' && !!entry.eventId,
+        )
       : null,
   };
 }
