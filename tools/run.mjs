@@ -102,7 +102,7 @@ function needBrowser() {
   if (process.platform !== 'linux' || !onPath('apt-get')) fail(missing);
   const sudo = process.getuid?.() === 0 ? [] : onPath('sudo') ? ['sudo'] : fail(missing);
   console.log(
-    'Installing a browser for the window, and its fonts (apt-get install chromium fonts-noto-color-emoji) …',
+    `Installing the browser that draws the window, and what its dialogs need (${DEBIAN.join(', ')}) …`,
   );
   for (const args of [
     ['update', '-q'],
