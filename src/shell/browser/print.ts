@@ -12,6 +12,7 @@ type Printer = Pick<Shell, 'htmlToPdf' | 'htmlToPng'>;
 
 /** A picture on the web that doesn't arrive is left out after this long. */
 const PATIENCE = 15_000;
+const EMPTY = 'data:text/html,';
 const MM_PER_INCH = 25.4;
 const [HIGH, WIDE] = [0.79 * MM_PER_INCH, 0.59 * MM_PER_INCH];
 const usualMargin = { top: HIGH, right: WIDE, bottom: HIGH, left: WIDE };
@@ -39,6 +40,7 @@ export function createPrinter(
         const { page, pageId } = browser;
         await page.send('Emulation.setScrollbarsHidden', { hidden: true });
         await sizeTo(page, width, height);
+        await arrive(page);
         // As an address the browser takes no more than 2 MB.
         await page.send('Page.setDocumentContent', { frameId: pageId, html });
         await page.send('Runtime.evaluate', { expression: settled, awaitPromise: true });
@@ -79,6 +81,21 @@ export function createPrinter(
         return Buffer.from(data, 'base64');
       }),
   };
+}
+
+/**
+ * The browser may still be on its way to its first page, which would take the place of what is written into it. An
+ * own address replaces that journey.
+ */
+async function arrive(page: Session): Promise<void> {
+  const there = new Promise<void>((resolve) =>
+    page.on('Page.frameNavigated', ({ frame }) => {
+      if (frame.url === EMPTY) resolve();
+    }),
+  );
+  await page.send('Page.enable');
+  await page.send('Page.navigate', { url: EMPTY });
+  await there;
 }
 
 /** The body's own height leaves out the margins that stand beyond it. */
