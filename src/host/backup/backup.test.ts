@@ -257,6 +257,8 @@ test('a restore takes the place of the data in one step, keeps the old ones, and
   const after = await contentOf(here.host.dataDir);
   picked = end.dest;
   expect(await channels['backup:restore']()).toEqual({ ok: true, files: 5, skipped: 0, credentials: 'kept' });
+  // Until the app has ended, a second one would take the first one's files from under it.
+  expect(await channels['backup:restore']()).toMatchObject({ ok: false });
   // The app still runs and saves.
   put('events.json', '["late"]');
   await vi.waitFor(() => expect(exit).toHaveBeenCalledOnce(), { timeout: 5000 });

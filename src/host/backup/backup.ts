@@ -21,6 +21,8 @@ export function backupChannels(
   const { dataDir, version, settings, shell, emit, now, log } = host;
   /** Both read or replace the whole archive, and neither may meet the other. */
   let isBusy = false;
+  /** A backup stands ready to take the data folder's place; until the app has ended nothing may touch either. */
+  let isLeaving = false;
   /** What a restore left that was cut off. */
   const cleared = clearIncoming(dataDir).catch((error: unknown) => log('restore', error));
 
@@ -31,7 +33,7 @@ export function backupChannels(
     try {
       return await act();
     } finally {
-      isBusy = false;
+      isBusy = isLeaving;
     }
   }
 
@@ -87,7 +89,10 @@ export function backupChannels(
         await cleared;
         const restored = await attempt(() => prepareRestore(resolve(picked), options ?? {}, host));
         if (!restored.ok) return restored;
-        if (restored.swap) void restart(restored.swap);
+        if (restored.swap) {
+          isLeaving = true;
+          void restart(restored.swap);
+        }
         return restored.answer;
       }),
 

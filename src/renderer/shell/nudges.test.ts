@@ -209,3 +209,19 @@ test('a closed suggestion stays away from its view alone, and a slow answer from
   await showNudge('health');
   expect(said()).toMatch(/^Next time/);
 });
+
+test('the inbox offers to connect a mailbox until one is', async () => {
+  leads('openEmailSetup');
+  const mailbox = { configured: false };
+  vi.stubGlobal('kinhaven', { email: { getConfig: () => Promise.resolve(mailbox) } });
+  state.view = 'inbox';
+  await showNudge('inbox');
+  expect(said()).toMatch(/^Connect your email and I'll catch the school dates you forward/);
+  followNudge();
+  expect(done).toEqual([['openEmailSetup']]);
+
+  mailbox.configured = true;
+  await showNudge('inbox');
+  expect(said()).toBe(null);
+  vi.unstubAllGlobals();
+});
