@@ -18,7 +18,7 @@ import { createRelayMedia } from './relay/media/media';
 import { mailboxChannels } from './relay/push-pull';
 import { createRelay } from './relay/relay';
 import { speechChannels } from './speech/speech';
-import { createSyncMeta } from './sync-folder/sync-meta';
+import { createSyncMeta } from './sync/sync-meta';
 import { syncChannels } from './sync-folder/transport';
 import { powerChannels } from './system/display-awake';
 import { mailChannels } from './system/mail';

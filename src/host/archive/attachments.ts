@@ -8,7 +8,7 @@ import type { photos } from '../../shared/bridge/photos';
 import type { Handlers } from '../../shared/bridge/table';
 import { _atomicWriteSync } from '../core/atomic-write';
 import type { Host } from '../core/host';
-import { attempt } from './failures';
+import { attempt } from '../core/failures';
 import type { Media } from './media';
 import { _MIME, DOCUMENT_EXTS, extensionOf, IMAGE_EXTS } from './media-types';
 import { isInside, type Places } from './places';

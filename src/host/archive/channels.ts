@@ -10,7 +10,7 @@ import type { top } from '../../shared/bridge/top';
 import type { videos } from '../../shared/bridge/videos';
 import type { Result } from '../../shared/result';
 import type { Host } from '../core/host';
-import { attempt, inWords } from './failures';
+import { attempt, inWords } from '../core/failures';
 import type { Media } from './media';
 import { _MIME, extensionOf, IMAGE_EXTS, VIDEO_EXTS } from './media-types';
 import type { PhoneClips } from './phone-clips';

@@ -9,7 +9,7 @@ import type { archive } from '../../shared/bridge/archive';
 import type { Handlers } from '../../shared/bridge/table';
 import { _atomicWriteSync } from '../core/atomic-write';
 import type { Host } from '../core/host';
-import { attempt } from './failures';
+import { attempt } from '../core/failures';
 import { createLibraryIndex, type LibraryIndex, type LibraryRow } from './library-index';
 import type { Media } from './media';
 import { extensionOf, IMAGE_EXTS } from './media-types';

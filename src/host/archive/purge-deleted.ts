@@ -8,7 +8,7 @@ import type { Handlers } from '../../shared/bridge/table';
 import { relKey } from '../backup/export-plan';
 import type { Host } from '../core/host';
 import { readText } from '../core/private-file';
-import { inWords } from './failures';
+import { inWords } from '../core/failures';
 import { stampOf } from './library-index';
 import { _MIME, extensionOf } from './media-types';
 import { isInside } from './places';

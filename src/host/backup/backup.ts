@@ -5,7 +5,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { backup } from '../../shared/bridge/backup';
 import type { Handlers } from '../../shared/bridge/table';
 import type { Failure } from '../../shared/result';
-import { attempt } from '../archive/failures';
+import { attempt } from '../core/failures';
 import type { Host } from '../core/host';
 import { ensureDataDir } from '../core/store';
 import { runBundle } from './export-bundle';

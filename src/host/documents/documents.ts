@@ -6,7 +6,7 @@ import type { documents } from '../../shared/bridge/documents';
 import type { pdf } from '../../shared/bridge/pdf';
 import type { Handlers } from '../../shared/bridge/table';
 import { parseICS, summarise } from '../../shared/ics-parse';
-import { attempt } from '../archive/failures';
+import { attempt } from '../core/failures';
 import { isInside, type Places } from '../archive/places';
 import type { Host } from '../core/host';
 import { createOcr, type Ocr, type OcrProgram } from './ocr';

@@ -6,7 +6,7 @@ import { createRequire } from 'node:module';
 import { dirname } from 'node:path';
 import type { pdf, PdfText } from '../../shared/bridge/pdf';
 import type { Handlers } from '../../shared/bridge/table';
-import { attempt } from '../archive/failures';
+import { attempt } from '../core/failures';
 import { _atomicWriteSync } from '../core/atomic-write';
 import type { Host } from '../core/host';
 import { startProcess, type Limits, type Work } from './own-process';

@@ -6,7 +6,7 @@ import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import type { newsletter } from '../../shared/bridge/newsletter';
 import type { Handlers } from '../../shared/bridge/table';
-import { attempt } from '../archive/failures';
+import { attempt } from '../core/failures';
 import { _atomicWriteSync } from '../core/atomic-write';
 import type { Host } from '../core/host';
 import { safeSegment } from '../core/win-names';

@@ -2,7 +2,7 @@
 // computer ends up in the new account or in the old one, never between them, even when it stops half-way.
 
 import type { Vault } from '../core/vault';
-import type { SyncMeta, SyncMetaFile } from '../sync-folder/sync-meta';
+import type { SyncMeta, SyncMetaFile } from '../sync/sync-meta';
 import { _isSecure } from './request';
 
 export interface Grant {

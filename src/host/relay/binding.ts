@@ -6,7 +6,7 @@ import type { ArchiveRefusal } from '../../shared/bridge/relay-rail';
 import type { Handlers } from '../../shared/bridge/table';
 import type { Host } from '../core/host';
 import type { Vault } from '../core/vault';
-import type { SyncMeta, SyncMetaFile } from '../sync-folder/sync-meta';
+import type { SyncMeta, SyncMetaFile } from '../sync/sync-meta';
 import { _setRelayToken, createAdoption, RELAY_TOKEN, type Adoption } from './adoption';
 import type { LostAccess } from './lost-access';
 import { _base, _isSecure, createSend, type Connecting, type Received, type Sending } from './request';

@@ -3,7 +3,7 @@
 
 import { pbkdf2, randomBytes, scrypt } from 'node:crypto';
 import { promisify } from 'node:util';
-import { _b64url, _unb64url } from '../sync-folder/pairing';
+import { _b64url, _unb64url } from '../sync/pairing';
 import { _decBlob, _encBlob } from '../core/envelope';
 
 export interface WrappedInvite {

@@ -7,7 +7,7 @@ import type { Handlers } from '../../shared/bridge/table';
 import type { Host } from '../core/host';
 import { readText } from '../core/private-file';
 import { keyToFile } from '../core/store';
-import { _b64url } from '../sync-folder/pairing';
+import { _b64url } from '../sync/pairing';
 import { PAIRING_PREFIX, type Account } from './account';
 import { readGrant } from './adoption';
 import { _archiveRefusal, type Binding } from './binding';

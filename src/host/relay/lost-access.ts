@@ -3,7 +3,7 @@
 
 import type { relayAccount } from '../../shared/bridge/relay-account';
 import type { Handlers } from '../../shared/bridge/table';
-import type { SyncMeta, SyncMetaFile } from '../sync-folder/sync-meta';
+import type { SyncMeta, SyncMetaFile } from '../sync/sync-meta';
 import type { Binding } from './binding';
 import { JSON_TYPE } from './request';
 

@@ -5,7 +5,7 @@ import type { relayMailbox } from '../../shared/bridge/relay-mailbox';
 import type { Handlers } from '../../shared/bridge/table';
 import type { PhoneClips } from '../archive/phone-clips';
 import type { Host } from '../core/host';
-import { _unpackFromSync, type MediaStore, type SyncItem } from '../sync-folder/packing';
+import { _unpackFromSync, type MediaStore, type SyncItem } from '../sync/packing';
 import type { Binding, Link } from './binding';
 import { failureOf } from './failure';
 import type { PushLedger } from './push-ledger';

@@ -1,7 +1,7 @@
 // What this computer has sent to the family's mailbox or got from there. None of it is sent a second time.
 
-import type { SyncItem } from '../sync-folder/packing';
-import type { SyncMeta, SyncMetaFile } from '../sync-folder/sync-meta';
+import type { SyncItem } from '../sync/packing';
+import type { SyncMeta, SyncMetaFile } from '../sync/sync-meta';
 
 /** How many keys are kept; what the page still offers is kept beyond it. */
 export const PUSH_LEDGER_CAP = 20_000;

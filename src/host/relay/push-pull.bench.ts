@@ -9,7 +9,7 @@ import { fakeShell } from '../../shell/fake';
 import { createFakeKeystore } from '../../shell/keystore-fake';
 import { createArchive } from '../archive/archive';
 import { createVault } from '../core/vault';
-import { createSyncMeta } from '../sync-folder/sync-meta';
+import { createSyncMeta } from '../sync/sync-meta';
 import { mailboxChannels } from './push-pull';
 import { PUSH_LEDGER_CAP } from './push-ledger';
 import { createRelay } from './relay';

@@ -3,7 +3,7 @@
 import type { PushAnswer, relayMailbox } from '../../shared/bridge/relay-mailbox';
 import type { Handlers } from '../../shared/bridge/table';
 import type { Host } from '../core/host';
-import { _packForSync, _photoFile, type SyncItem } from '../sync-folder/packing';
+import { _packForSync, _photoFile, type SyncItem } from '../sync/packing';
 import type { Binding, Link } from './binding';
 import { failureOf } from './failure';
 import { _pushKey, _trimPushLedger, type PushLedger } from './push-ledger';

@@ -5,7 +5,7 @@ import type { relayRail } from '../../shared/bridge/relay-rail';
 import type { Handlers } from '../../shared/bridge/table';
 import type { Host } from '../core/host';
 import type { Vault } from '../core/vault';
-import type { SyncMetaFile } from '../sync-folder/sync-meta';
+import type { SyncMetaFile } from '../sync/sync-meta';
 import { accountChannels, createAccount } from './account';
 import { accountControlChannels } from './account-control';
 import { accountInfoChannels } from './account-info';

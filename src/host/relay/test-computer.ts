@@ -7,7 +7,7 @@ import { onTestFinished } from 'vitest';
 import { defaultSettings, type Settings } from '../../shared/settings';
 import { createFakeKeystore } from '../../shell/keystore-fake';
 import { createVault } from '../core/vault';
-import { createSyncMeta } from '../sync-folder/sync-meta';
+import { createSyncMeta } from '../sync/sync-meta';
 import { createRelay, type RelayOptions } from './relay';
 import type { After } from './request';
 

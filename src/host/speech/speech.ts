@@ -3,7 +3,7 @@
 import { join } from 'node:path';
 import type { asr } from '../../shared/bridge/asr';
 import type { Handlers } from '../../shared/bridge/table';
-import { attempt } from '../archive/failures';
+import { attempt } from '../core/failures';
 import type { Host } from '../core/host';
 import { fetchModel, type VoiceModel } from './model';
 import { startRecogniser, type Recogniser } from './recogniser';

@@ -14,8 +14,8 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { createFakeKeystore } from '../../shell/keystore-fake';
 import { _encBlob } from '../core/envelope';
 import { createVault } from '../core/vault';
-import { _packForSync, _unpackFromSync, type MediaStore } from './packing';
-import { createSyncMeta } from './sync-meta';
+import { _packForSync, _unpackFromSync, type MediaStore } from '../sync/packing';
+import { createSyncMeta } from '../sync/sync-meta';
 import { syncChannels } from './transport';
 
 let dir: string;

@@ -20,9 +20,9 @@ import {
   rememberFiled,
   type MediaStore,
   type SyncItem,
-} from './packing';
-import { _b64url, acceptPairingCode, generatePairingCode } from './pairing';
-import type { SyncMetaFile } from './sync-meta';
+} from '../sync/packing';
+import { _b64url, acceptPairingCode, generatePairingCode } from '../sync/pairing';
+import type { SyncMetaFile } from '../sync/sync-meta';
 
 export interface FolderSyncOptions extends Pick<Host, 'dataDir' | 'log' | 'now'> {
   vault: Vault;

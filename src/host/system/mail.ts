@@ -2,7 +2,7 @@
 
 import type { mailSend } from '../../shared/bridge/mail-send';
 import type { Handlers } from '../../shared/bridge/table';
-import { attempt } from '../archive/failures';
+import { attempt } from '../core/failures';
 import type { Host } from '../core/host';
 
 const SUBMISSION = 587;

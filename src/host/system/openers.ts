@@ -6,7 +6,7 @@ import { resolve } from 'node:path';
 import type { openers } from '../../shared/bridge/openers';
 import type { system } from '../../shared/bridge/system';
 import type { Handlers } from '../../shared/bridge/table';
-import { attempt, inWords } from '../archive/failures';
+import { attempt, inWords } from '../core/failures';
 import { _MIME, DOCUMENT_EXTS, extensionOf } from '../archive/media-types';
 import { isInside } from '../archive/places';
 import type { Host } from '../core/host';

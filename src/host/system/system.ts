@@ -4,7 +4,7 @@ import type { clipboard } from '../../shared/bridge/clipboard';
 import type { openers } from '../../shared/bridge/openers';
 import type { system } from '../../shared/bridge/system';
 import type { Handlers } from '../../shared/bridge/table';
-import { attempt } from '../archive/failures';
+import { attempt } from '../core/failures';
 import type { Host } from '../core/host';
 import { openerChannels } from './openers';
 import { qrPicture } from './qr';

@@ -4,7 +4,7 @@
 import { mkdir, readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Settings } from '../../shared/settings';
-import { inWords } from '../archive/failures';
+import { inWords } from '../core/failures';
 import { _cmp3, _semver3 } from '../relay/account-info';
 import { download } from './download';
 import type { Installation } from './installation';

@@ -4,7 +4,7 @@
 import type { updater, UpdaterStatus } from '../../shared/bridge/updater';
 import type { Handlers } from '../../shared/bridge/table';
 import type { Result } from '../../shared/result';
-import { attempt } from '../archive/failures';
+import { attempt } from '../core/failures';
 import type { Host } from '../core/host';
 import { createUpdateClient, type UpdateClient, type UpdateEvent } from './client';
 import { findInstallation } from './installation';

@@ -1,7 +1,7 @@
 // What every run that works on the relay's media store goes by: one account, its key, and the calls to it.
 
 import type { Host } from '../../core/host';
-import type { SyncMeta } from '../../sync-folder/sync-meta';
+import type { SyncMeta } from '../../sync/sync-meta';
 import type { Asking, Binding } from '../binding';
 import { familyKey } from '../push-sealed';
 import type { Received } from '../request';

@@ -14,7 +14,7 @@ import { fakeShell } from '../../../shell/fake';
 import { createFakeKeystore } from '../../../shell/keystore-fake';
 import { createArchive } from '../../archive/archive';
 import { createVault } from '../../core/vault';
-import { createSyncMeta } from '../../sync-folder/sync-meta';
+import { createSyncMeta } from '../../sync/sync-meta';
 import { createRelay } from '../relay';
 import { createContexts } from './context';
 import { drainChannels } from './drain';

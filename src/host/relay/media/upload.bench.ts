@@ -13,7 +13,7 @@ import { MEDIA_CHUNK } from '../../../shared/media-objects';
 import { defaultSettings } from '../../../shared/settings';
 import { createFakeKeystore } from '../../../shell/keystore-fake';
 import { createVault } from '../../core/vault';
-import { createSyncMeta } from '../../sync-folder/sync-meta';
+import { createSyncMeta } from '../../sync/sync-meta';
 import { createRelay } from '../relay';
 import { createContexts } from './context';
 import { _putObject } from './upload';

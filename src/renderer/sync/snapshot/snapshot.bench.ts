@@ -10,7 +10,7 @@ import { sampleFamily } from '../../../../tools/sample-family';
 import { createVault } from '../../../host/core/vault';
 import { snapshotChannels } from '../../../host/relay/snapshot';
 import { createRelay } from '../../../host/relay/relay';
-import { createSyncMeta } from '../../../host/sync-folder/sync-meta';
+import { createSyncMeta } from '../../../host/sync/sync-meta';
 import { createKinhaven } from '../../../shared/bridge';
 import { defaultSettings } from '../../../shared/settings';
 import { createFakeKeystore } from '../../../shell/keystore-fake';
