@@ -1,6 +1,246 @@
-import { area } from './table';
+import type { Failure, Result } from '../result';
+import type { AutoStatus } from './snap-window';
+import { area, event, request } from './table';
 
-// oxlint-disable-next-line typescript/no-empty-object-type
-export interface SnapRunArea {}
+export type SnapRunState =
+  /** Its files were looked through; nothing was sent. */
+  | 'new'
+  /** Its window is open, and the next part hasn't come. */
+  | 'awaiting-parts'
+  | 'running'
+  | 'paused'
+  /** The family's relay took no more. */
+  | 'held'
+  | 'interrupted'
+  /** A part must be fetched again, or the one with the dates never came. */
+  | 'needs-click'
+  | 'done';
 
-export const snapRun = area<SnapRunArea>()({});
+/** `media`: it landed, and the family wasn't told of it yet. `dup`: the family had it before. */
+export type SnapItemState = 'queued' | 'media' | 'sent' | 'dup' | 'held';
+
+/** A part of the export, as a file that a parent chose or as one that the window fetches. */
+export type SnapPartState =
+  | 'queued'
+  | 'reading'
+  | 'streaming'
+  | 'waiting-json'
+  | 'needs-click'
+  | 'error'
+  | 'empty'
+  | 'done';
+
+/** `full`: a part comes down whole and goes up from the disk. `steady`: it comes down as fast as it goes up. */
+export type CapMode = 'full' | 'steady';
+
+/** How the times of the memories were told. */
+export interface MatchStats {
+  rows: number;
+  files: number;
+  /** Memories that took the time of a row of the export's list. */
+  exact: number;
+  /** Several rows could have been theirs. */
+  ambiguous: number;
+  unmatched: number;
+  fileTime: number;
+  dayOnly: number;
+  /** Which of the files' own stamps lie on the rows: those of the ZIPs and those of unpacked folders. */
+  interp: { zip: string | null; dir: string | null };
+}
+
+/** What the relay keeps free for a run. */
+export interface SnapPlan {
+  reserveId: string;
+  /** Milliseconds. */
+  expiresAt: number;
+  cap?: number;
+  used?: number;
+  reserved?: number;
+  free?: number;
+  bytes: number;
+  count: number;
+  /** How many parts the run had by then. */
+  parts: number;
+  at: number;
+}
+
+/** Why the relay stopped a run; whatever else it wrote stands beside. */
+export interface SnapRefusal {
+  at: number;
+  status?: number;
+  bytes?: number;
+  count?: number;
+  [more: string]: unknown;
+}
+
+export interface DiskShortage {
+  free: number;
+  need: number;
+  at: number;
+  part: number;
+}
+
+/** Memories that the export's list names and no file holds. */
+export interface MissingMemories {
+  count: number;
+  exact: number;
+  /** Which of several memories of one second are missing can't be told. */
+  inAmbiguous: number;
+  note: string;
+  likely: string;
+  types: Record<string, number>;
+  /** In ISO 8601; the first 50. */
+  dates: (string | null)[];
+}
+
+/** One part that the window fetches. */
+export interface QueuedPart {
+  /** The number in its name. */
+  n: number | null;
+  label: string | null;
+  st: SnapPartState;
+  reason: string | null;
+  received: number;
+  /** 0 while nobody knows. */
+  total: number;
+  resumeAt: number;
+  capMode: CapMode | null;
+  clicks: number;
+  presses: number;
+  /** The export's page listed it. */
+  listed: boolean;
+  doneAt: number;
+  sent: number;
+}
+
+/** What a run holds on this computer until it has gone up. */
+export interface SnapBuffer {
+  /** The most that it may hold now. */
+  max: number;
+  /** The most on a computer that is short of room. */
+  base: number;
+  mode: CapMode | null;
+  downloading: boolean;
+  say: string | null;
+  capMax: number;
+  used: number;
+  peak: number;
+  over: number;
+  keepAlives: number;
+  kaBudget: number;
+}
+
+/** The part whose turn it is: the only one that anybody is ever asked for. */
+export interface QueueHead {
+  n: number | null;
+  st: SnapPartState;
+  reason: string | null;
+  /** A parent must click its "Download". */
+  ask: boolean;
+  /** False while it waits until others have gone up. */
+  room: boolean;
+  wait: 'room' | null;
+  /** The window presses its "Download" by itself. */
+  auto: boolean;
+  /** Why the window doesn't any more, when a parent is asked instead. */
+  autoStop: string | null;
+}
+
+/** All that the page knows of one run. */
+export interface SnapSummary {
+  ok: true;
+  /** Begins with the time of its making, so that ids in order are runs in order. */
+  runId: string;
+  kind: 'stream';
+  state: SnapRunState;
+  reason: string | null;
+  paused: boolean;
+  /** This computer paused it and goes on by itself. */
+  autoPaused: 'sleep' | 'on-battery' | null;
+  folder: { id: string; name: string };
+  folderVis: 'custom';
+  parts: {
+    path: string | null;
+    kind: 'zip' | 'dir' | 'missing' | 'stream';
+    st: SnapPartState;
+    reason: string | null;
+  }[];
+  counts: Record<SnapItemState, number>;
+  /** Held memories by their reason. */
+  held: Record<string, number>;
+  sentKinds: { photos: number; videos: number };
+  withCaption: number;
+  bytes: { done: number; total: number };
+  source: 'window' | 'files';
+  /** The export's list of memories was read. */
+  dates: boolean;
+  dups: { already: number; repeats: number };
+  /** Sent without what was drawn over them. */
+  ovMiss: number;
+  /** Sent without the words that were written on them. */
+  capFail: number;
+  match: MatchStats | null;
+  missing: MissingMemories | null;
+  plan: SnapPlan | null;
+  refusal: SnapRefusal | null;
+  disk: DiskShortage | null;
+  keptAwake: boolean;
+  /** Held memories that "Continue" sends again. */
+  retryable: number;
+  /** From here on: only of a run that the window serves. */
+  mode?: 'stream';
+  windowOpen?: boolean;
+  autoFinish?: string | null;
+  queue?: QueuedPart[];
+  buffer?: SnapBuffer;
+  head?: QueueHead | null;
+  auto?: Omit<AutoStatus, 'log'> | null;
+  /** A smaller disk is pretended, to try a run. */
+  dryRun?: { simFreeTotal: number } | null;
+}
+
+/** Why nothing was begun: this computer isn't the family's archive, or another run is sending (`active`). */
+export interface SnapRefused extends Failure {
+  skipped?: 'not-archive';
+  busy?: true;
+  active?: string;
+}
+
+/** The pass failed; its run stands as the other fields say. */
+export type FailedPass = Omit<SnapSummary, 'ok'> & { ok: false; error: string };
+
+/** `busy`: the run was sending already. */
+export type SnapPass = SnapSummary | FailedPass | { ok: true; busy: true; runId: string } | SnapRefused;
+
+export interface SnapRunArea {
+  /** Looks through the export's files. Nothing is sent. */
+  create(paths: string[]): Promise<SnapSummary | SnapRefused>;
+  /** Answers when the pass has ended. */
+  start(runId: string): Promise<SnapPass>;
+  /** The run that is sending stops at its next memory. */
+  pause(runId: string): Promise<SnapSummary | { ok: true; pausing: true } | Failure>;
+  /** As `start`; `retryHeld` also takes up what was held. */
+  continue(runId: string, options?: { retryHeld?: boolean }): Promise<SnapPass>;
+  /** Goes on with every run that was cut off, one after the other. */
+  resume(): Promise<{ ok: true; runs: SnapPass[] } | SnapRefused>;
+  /** Of one run, or of all that this computer knows. */
+  status(runId: string): Promise<SnapSummary | Failure>;
+  status(): Promise<Result<{ runs: SnapSummary[] }>>;
+  status(runId?: string): Promise<SnapSummary | Result<{ runs: SnapSummary[] }>>;
+  onProgress(callback: (run: SnapSummary) => void): void;
+}
+
+export const snapRun = area<SnapRunArea>()({
+  create: request('snap:run-create', (paths: string[]): [{ paths: string[] }] => [{ paths }]),
+  start: request('snap:run-start', (runId: string): [{ runId: string }] => [{ runId }]),
+  pause: request('snap:run-pause', (runId: string): [{ runId: string }] => [{ runId }]),
+  continue: request(
+    'snap:run-continue',
+    (runId: string, options?: { retryHeld?: boolean }): [{ runId: string; retryHeld: boolean }] => [
+      { runId, retryHeld: Boolean(options?.retryHeld) },
+    ],
+  ),
+  resume: request('snap:run-resume'),
+  status: request('snap:run-status', (runId?: string): [{ runId?: string }] => [{ runId }]),
+  onProgress: event('snap:progress'),
+});
