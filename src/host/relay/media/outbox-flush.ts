@@ -6,10 +6,10 @@ import type { Flushed, Parked, ParkingReason } from '../../../shared/bridge/rela
 import { mediaKey, PROXY, TILE } from '../../../shared/media-objects';
 import type { Pictures } from '../../archive/pictures';
 import type { Places } from '../../archive/places';
+import { hubFolders, isForFamily } from '../../runs/hub-folders';
 import type { Binding } from '../binding';
 import { failureOf } from '../failure';
 import { askWhy, type LostAccess } from '../lost-access';
-import { envelopeIn, unsealed } from '../push-sealed';
 import { NoAnswer } from '../request';
 import { AccountLeft, type ArchiveRelayCtx, type MediaContext } from './context';
 import { _archiveLeanMoment } from './lean-moment';
@@ -86,7 +86,7 @@ export function createFlush(options: FlushOptions): () => Promise<Flushed> {
 }
 
 function createSending(ctx: MediaContext, { archive, file, withdrawn, binding }: FlushOptions) {
-  let folders: Promise<ReadonlySet<string> | null> | undefined;
+  let folders: ReturnType<typeof hubFolders> | undefined;
 
   async function sendDelete({ id, del }: DeleteItem): Promise<Outcome> {
     const op = { id: `archdel-${del}`, kind: 'event-del', eventId: del, ts: ctx.now() };
@@ -102,9 +102,10 @@ function createSending(ctx: MediaContext, { archive, file, withdrawn, binding }:
   async function sendMoment({ id, ev, tiers }: MomentItem): Promise<Outcome> {
     const { folderId, photo } = ev;
     if (folderId) {
-      const shared = await (folders ??= sharedFolders(ctx));
-      if (!shared) return 'later';
-      if (!shared.has(folderId)) return { reason: 'folder-not-on-phones' };
+      const known = await (folders ??= hubFolders(ctx));
+      if (!known) return 'later';
+      if (!known.some((row) => row.id === folderId && isForFamily(row)))
+        return { reason: 'folder-not-on-phones' };
     }
     if (typeof photo !== 'string' || !existsSync(photo)) return { reason: 'file-missing' };
     const mime = mimeOf(photo, false);
@@ -183,27 +184,4 @@ function createSending(ctx: MediaContext, { archive, file, withdrawn, binding }:
     }
     return outcome;
   };
-}
-
-/** The folders that the phones hold and both parents see; null when that can't be told now. */
-async function sharedFolders(ctx: MediaContext): Promise<ReadonlySet<string> | null> {
-  try {
-    const answer = await ctx.ask('GET /v1/snapshot', { limit: 30_000, patient: true });
-    if (answer.status === 404) return new Set();
-    if (!answer.ok) return null;
-    const { folders } = unsealed(envelopeIn(answer.body), ctx.key) as { folders?: FolderRow[] };
-    if (!Array.isArray(folders)) return null;
-    const isShared = ({ visibility = 'family', reach }: FolderRow) =>
-      visibility === 'family' && reach !== 'local';
-    return new Set(folders.filter((row) => row && isShared(row)).map(({ id }) => id));
-  } catch (error) {
-    if (error instanceof AccountLeft) throw error;
-    return null;
-  }
-}
-
-interface FolderRow {
-  id: string;
-  visibility?: string;
-  reach?: string;
 }
