@@ -7,11 +7,14 @@ export type Role = 'admin' | 'coparent';
 /** The sender's role as the relay stamped it on what it delivered; blank where the relay named none. */
 export type SenderRole = Role | 'archive' | '';
 
+/** A file on this computer. Every field of this kind has its place in the tables of `files.ts`. */
+export type FileField = string & { readonly isFile?: true };
+
 /**
  * A picture: a file path on this computer, a data URL, or a flag (1, true, "1") that says that the bytes are on the
  * relay under the record's own id. `_photoFlag` and `_photoSrc` tell them apart.
  */
-export type PhotoField = string | 1 | true | null;
+export type PhotoField = FileField | 1 | true | null;
 
 /** Points in time are milliseconds since the epoch wherever a field is a number. */
 export type Milliseconds = number;

@@ -1,4 +1,4 @@
-import type { DayText } from './common';
+import type { DayText, FileField } from './common';
 
 export interface Child {
   id: string;
@@ -8,5 +8,5 @@ export interface Child {
   /** The avatar as a data URL; it wins over `photo`. */
   photoData?: string;
   /** The avatar as a file of the archive. */
-  photo?: string;
+  photo?: FileField;
 }

@@ -1,4 +1,4 @@
-import type { DayText, Milliseconds, Role, TimeText } from './common';
+import type { DayText, FileField, Milliseconds, Role, TimeText } from './common';
 
 export interface InboxItem {
   /** This computer's own id; other devices know the e-mail by `relayId`. */
@@ -47,7 +47,7 @@ export interface EmailAttachment {
   type?: string;
   size?: number;
   // Mail that this computer fetched from a mailbox itself.
-  path?: string;
+  path?: FileField;
   filename?: string;
   contentType?: string;
   kind?: string;

@@ -1,4 +1,4 @@
-import type { Milliseconds, PhotoField, Scope, SenderRole } from './common';
+import type { FileField, Milliseconds, PhotoField, Scope, SenderRole } from './common';
 
 /**
  * One entry of the family's archive: a caption with a photo, a video, a drawing, a quote, a dose, a health record.
@@ -22,7 +22,7 @@ export interface Moment {
   photo?: PhotoField;
   video?: PhotoField;
   /** A still picture of the video. */
-  poster?: string | null;
+  poster?: FileField | null;
   /** Ids of the contacts who were there. */
   tags?: string[];
   folderId?: string | null;
@@ -106,7 +106,7 @@ export interface PackedFile {
 }
 
 export interface HealthAttachment {
-  path: string;
+  path: FileField;
   name: string;
   mime: string;
 }

@@ -1,4 +1,4 @@
-import type { DayText, Milliseconds } from './common';
+import type { DayText, FileField, Milliseconds } from './common';
 
 /** A contact: grandparents, friends, teachers. */
 export interface Person {
@@ -15,7 +15,7 @@ export interface Person {
   dob?: DayText | null;
   birthday?: string;
   bdayLead?: number | null;
-  photo?: string;
+  photo?: FileField;
   /** The contact's own children. */
   kids?: { name?: string; dob?: string }[];
   /** Gets the family newsletter by e-mail. */

@@ -1,0 +1,52 @@
+import { expect, test } from 'vitest';
+import { eachFile, FILES, pathIn } from './files';
+
+function named(places: Parameters<typeof eachFile>[0], value: unknown): string[] {
+  const paths: string[] = [];
+  eachFile(places, value, (path) => void paths.push(path));
+  return paths;
+}
+
+test.each([
+  ['/home/ana/a.jpg', '/home/ana/a.jpg'],
+  ['C:\\Users\\Ana\\a.jpg', 'C:\\Users\\Ana\\a.jpg'],
+  ['file:///home/ana/Kin%20haven/100%25.jpg', '/home/ana/Kin haven/100%.jpg'],
+  ['file://localhost/home/100%.jpg', '/home/100%.jpg'],
+  ['FILE:///C:/Users/Ana/a.jpg', 'C:/Users/Ana/a.jpg'],
+  ['file://nas/photos/a.jpg', '//nas/photos/a.jpg'],
+  ...['data:image/png;base64,AA', 'https://a.example/a.jpg', '1', '', 1, true, null, undefined, {}].map(
+    (none) => [none, ''],
+  ),
+])('%j names the file %j', (field, path) => expect(pathIn(field)).toBe(path));
+
+test('every kind of record tells its files, whatever else stands there', () => {
+  const photo = '/p';
+  const moment = {
+    id: 'm',
+    photo,
+    video: '/v',
+    poster: '/s',
+    origPhoto: '/o',
+    text: '/t',
+    attachment: { path: '/a' },
+  };
+  expect(named(FILES.stored.events, [null, 7, moment, { attachment: null, photo: 1 }])).toEqual(
+    '/p /v /s /o /a'.split(' '),
+  );
+  expect(named(FILES.stored.config, { recentlyDeleted: { m: { ev: { photo } } } })).toEqual([photo]);
+  expect(named(FILES.stored.inbox, [{ attachments: [{ path: '/a' }, { id: '1' }] }])).toEqual(['/a']);
+  expect(
+    named(FILES.stored.lettersCards, { items: { a: { photo } }, letters: { b: { items: [{ photo }] } } }),
+  ).toEqual([photo, photo]);
+  expect(named(FILES.op, { kind: 'list-op', op: 'item', item: { photo } })).toEqual([photo]);
+  for (const damaged of [null, 'text', [[photo]], { photo: { photo } }])
+    expect(named(FILES.stored.lists, damaged)).toEqual([]);
+});
+
+test('an answer takes the place of the path, and only there', () => {
+  const lists = {
+    notes: { items: [{ photo: 'file:///old/a.jpg', text: '/old/a.jpg' }, { photo: '/other' }] },
+  };
+  eachFile(FILES.stored.lists, lists, (path) => (path === '/old/a.jpg' ? '/new/a.jpg' : undefined));
+  expect(lists.notes.items).toEqual([{ photo: '/new/a.jpg', text: '/old/a.jpg' }, { photo: '/other' }]);
+});

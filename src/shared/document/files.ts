@@ -1,0 +1,103 @@
+// Which fields of the family's records name a file on this computer, and the one walk over them, for whoever backs files
+// up, brings them back, sends them or clears them away. A `FileField` that has no place in these tables is an error of types.
+
+import type { Fields } from '../ops-reducer/foreign';
+import type { StoredDocument } from './document';
+import type { Moment } from './moment';
+import type { SyncOp } from './ops';
+
+/** Where a value names files: itself, in each member of a list or map, or in these fields. */
+export type Places = 'file' | readonly [Places] | { readonly [field: string]: Places };
+
+/** The only table that fits a type. */
+export type FilesOf<T> = All<PlacesIn<T>>;
+
+const moment: FilesOf<Moment> = {
+  photo: 'file',
+  video: 'file',
+  poster: 'file',
+  origPhoto: 'file',
+  attachment: { path: 'file' },
+};
+const withPhoto = { photo: 'file' } as const;
+const email = { attachments: [{ path: 'file' }] } as const;
+
+/** What travels: a moment as itself, any other change within its op. */
+const op: FilesOf<SyncOp> = { ...moment, ...email, item: withPhoto, child: withPhoto, person: withPhoto };
+
+/** By storage key. */
+const stored: FilesOf<StoredDocument> = {
+  config: { recentlyDeleted: [{ ev: moment }] },
+  family: [withPhoto],
+  events: [moment],
+  people: [withPhoto],
+  inbox: [email],
+  lists: { notes: { items: [withPhoto] }, recipes: { items: [withPhoto] } },
+  listOps: [op],
+  lettersCards: { items: [withPhoto], letters: [{ items: [withPhoto] }] },
+};
+
+export const FILES = { moment, op, stored } as const;
+
+/**
+ * Calls `found` with the path of every file that a value names. What it answers takes the path's place; without an answer
+ * the field stays as it is. The value may come from disk or from elsewhere, and have any shape.
+ */
+export function eachFile(places: Places, value: unknown, found: (path: string) => string | void): void {
+  visit(places, { value }, 'value', found);
+}
+
+/** The path that a field holds; blank for a picture itself, for the flag of one on the relay, and for nothing. */
+export function pathIn(field: unknown): string {
+  if (typeof field !== 'string' || field === '1' || /^(data|blob|https?):/i.test(field)) return '';
+  const address = /^file:\/\/(?:localhost(?=\/))?(.*)$/is.exec(field)?.[1];
+  if (!address) return address ?? field;
+  const path = decoded(address).replace(/^\/(?=[a-z]:)/i, '');
+  return /^([/\\]|[a-z]:)/i.test(path) ? path : `//${path}`;
+}
+
+function visit(places: Places, holder: Fields, field: string, found: (path: string) => string | void): void {
+  const value = holder[field];
+  if (places === 'file') {
+    const path = pathIn(value);
+    const instead = path && found(path);
+    if (typeof instead === 'string' && instead !== path) holder[field] = instead;
+  } else if (typeof value === 'object' && value !== null) {
+    const inner = value as Fields;
+    if (isEach(places)) for (const key of Object.keys(inner)) visit(places[0], inner, key, found);
+    else
+      for (const [key, within] of Object.entries(places))
+        if (Object.hasOwn(inner, key)) visit(within, inner, key, found);
+  }
+}
+
+function isEach(places: Exclude<Places, string>): places is readonly [Places] {
+  return Array.isArray(places);
+}
+
+function decoded(address: string): string {
+  try {
+    return decodeURIComponent(address);
+  } catch {
+    return address;
+  }
+}
+
+type PlacesIn<T> = T extends string
+  ? 'isFile' extends keyof T
+    ? 'file'
+    : never
+  : T extends readonly (infer Member)[]
+    ? Each<PlacesIn<Member>>
+    : T extends object
+      ? string extends keyof T
+        ? Each<PlacesIn<T[keyof T]>>
+        : Within<{ [F in keyof T as [PlacesIn<T[F]>] extends [never] ? never : F]-?: All<PlacesIn<T[F]>> }>
+      : never;
+
+type Each<P> = [P] extends [never] ? never : readonly [All<P>];
+type Within<P> = keyof P extends never ? never : P;
+/** Of a union of records the places of all its members. */
+type All<P> = (P extends unknown ? (places: P) => void : never) extends (places: infer Every) => void
+  ? Every
+  : never;
