@@ -7,16 +7,16 @@ import { folders } from './folders';
 import { gallery } from './gallery';
 import { health } from './health';
 import { photoEditor } from './photo-editor';
+import { askForPass } from './sharing/ask-for-pass';
 import { sync } from './sync';
 import { mediaPublishing } from './sync/media';
 import { drain } from './sync/media/drain';
-import { pushSet } from './sync/push-set';
 import { snapshot } from './sync/snapshot';
 import { timeline } from './timeline';
 import { welcome } from './welcome';
 
 export const features: readonly (() => void)[] = [
-  pushSet,
+  askForPass,
   sync,
   drain,
   mediaPublishing,

@@ -11,7 +11,7 @@ import { listenForDialogs } from './core/dialogs';
 import { startPage } from './core/state';
 import { navigation } from './core/views';
 import { features } from './features';
-import { shell } from './shell';
+import { shell } from './notices';
 import { today } from './today';
 
 captureErrors();

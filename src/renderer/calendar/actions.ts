@@ -9,7 +9,6 @@ import { call } from '../core/hooks';
 import { html } from '../core/markup';
 import { state } from '../core/state';
 import { refreshCurrentView } from '../core/views';
-import type {} from './hooks';
 import { _calBaseId, _calEventById } from './occurrences';
 import { changeCalEvent, shareCalEvent } from './store';
 

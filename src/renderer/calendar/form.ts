@@ -5,7 +5,6 @@ import type { CalendarEvent, DayText, Scope, TimeText } from '../../shared/docum
 import { $, toast } from '../core/basics';
 import { toDate, writeDate } from '../core/dates';
 import { openDialog, type Dialog } from '../core/dialogs';
-import type {} from '../core/kinhaven';
 import { state } from '../core/state';
 import { openBumpChooser, showSaved, toggleCalDone } from './actions';
 import { formFields } from './form-fields';

@@ -5,7 +5,6 @@ import type { DayText } from '../../shared/document';
 import { $, kidById } from '../core/basics';
 import { call } from '../core/hooks';
 import { html, render } from '../core/markup';
-import type {} from './hooks';
 import { expandCalEvents, type Occurrence } from './occurrences';
 
 const MOST_HITS = 40;

@@ -5,10 +5,10 @@ import type { CalendarEvent, Milliseconds } from '../../shared/document';
 import { asTime } from '../../shared/ops-reducer/foreign';
 import { toast } from '../core/basics';
 import { openConfirm } from '../core/dialogs';
-import type {} from '../core/kinhaven';
 import { state } from '../core/state';
 import { refreshCurrentView } from '../core/views';
-import { syncPushSoon } from '../sync/push-set';
+import { syncPushSoon } from '../sharing/ask-for-pass';
+import { isShared } from '../sharing/scopes';
 
 type Change = (event: Readonly<CalendarEvent>) => Partial<CalendarEvent> | null;
 
@@ -95,8 +95,8 @@ export function nextRevision(id: string): Milliseconds {
 }
 
 /** Tells the family's other devices soon, unless the event is this computer's own. */
-export function shareCalEvent({ scope }: Pick<CalendarEvent, 'scope'>): void {
-  if ((scope || 'shared') === 'shared') syncPushSoon();
+export function shareCalEvent(event: Pick<CalendarEvent, 'scope'>): void {
+  if (isShared(event)) syncPushSoon();
 }
 
 /** Deletes an event for a parent: on the screen, on disk and on the other devices. */

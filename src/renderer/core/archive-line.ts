@@ -2,7 +2,6 @@
 
 import type { ArchiveProgress } from '../../shared/bridge/archive';
 import { $ } from './basics';
-import type {} from './kinhaven';
 import { html, render, type Html } from './markup';
 import { state } from './state';
 

@@ -4,7 +4,6 @@
 import { hasAction } from './actions';
 import { $, showScreen } from './basics';
 import { openDialog } from './dialogs';
-import type {} from './kinhaven';
 import { html, render, type Html } from './markup';
 import { HOST, state } from './state';
 

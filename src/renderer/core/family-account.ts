@@ -1,6 +1,5 @@
 // The family's account on the relay, and the e-mail address that goes with it.
 
-import type {} from './kinhaven';
 import { saveConfig, state } from './state';
 import { _sync } from './sync-state';
 

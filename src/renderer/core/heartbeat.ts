@@ -3,7 +3,6 @@
 
 import { attempt } from './basics';
 import { call } from './hooks';
-import type {} from './kinhaven';
 
 const HB_LIVE = 30_000;
 const HB_IDLE = 300_000;

@@ -11,7 +11,6 @@ import type {
   Scope,
 } from '../../shared/document';
 import { call } from './hooks';
-import type {} from './kinhaven';
 import { state } from './state';
 
 declare module './hooks' {

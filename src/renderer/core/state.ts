@@ -11,9 +11,8 @@ import type {
   StoredDocument,
 } from '../../shared/document';
 import { wellFormedList } from '../../shared/well-formed';
-import { _backfillFolderTombstones, ensureFolders } from '../folders/ensure';
+import { _backfillFolderTombstones, ensureFolders } from './ensure-folders';
 import { call } from './hooks';
-import type {} from './kinhaven';
 import { html, render, type Html } from './markup';
 
 declare module './hooks' {

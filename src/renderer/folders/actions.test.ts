@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import type { Config, QueuedOp } from '../../shared/document';
 import { fakeBridge } from '../core/fake-bridge';
 import { state } from '../core/state';
+import { _folderIsAdminOnly } from '../sharing/folders';
 import {
   _emitFolderVis,
   _removeEmptyImportFolder,
@@ -10,7 +11,6 @@ import {
   deleteFolder,
   setFolderVisibility,
 } from './actions';
-import { _folderIsAdminOnly } from './rules';
 
 let diskTakes: boolean;
 

@@ -2,14 +2,14 @@
 // family's other devices.
 
 import type { Folder, FolderVisibility } from '../../shared/document';
+import { ensureFolders } from '../core/ensure-folders';
+import { guessFolderIcon } from '../core/folder-types';
 import { call } from '../core/hooks';
 import { emitSyncOp } from '../core/outbox';
 import { saveConfig, saveEvents, state } from '../core/state';
-import { syncPushSoon } from '../sync/push-set';
-import { ensureFolders } from './ensure';
-import type {} from './hooks';
-import { folderById, folderItemCount, isKeptToAdmin } from './rules';
-import { guessFolderIcon } from './types';
+import { syncPushSoon } from '../sharing/ask-for-pass';
+import { folderById, isKeptToAdmin } from '../sharing/folders';
+import { folderItemCount } from './rules';
 
 /** Makes a folder, or answers the one that has this name already; null for a blank name and for a full disk. */
 export async function createCustomFolder(name: string, icon = '', kind?: 'gallery'): Promise<Folder | null> {

@@ -4,14 +4,13 @@
 import type { Moment } from '../../shared/document';
 import { kidById, toast } from '../core/basics';
 import { fmtWhen } from '../core/dates';
-import type {} from '../core/kinhaven';
 import { html, ownMarkup, update, type Html } from '../core/markup';
 import { mediaUrl } from '../core/media-url';
 import { _photoSrc } from '../core/outbox';
-import { wordsOf } from '../timeline/moment';
-import { fileName, pictureOf } from '../timeline/picture';
-import { momentById } from '../timeline/store';
-import { _clipWaiting, _clipWaitingTile } from '../timeline/waiting-clip';
+import { wordsOf } from '../moments/moment';
+import { fileName, pictureOf } from '../moments/picture';
+import { momentById } from '../moments/store';
+import { _clipWaiting, _clipWaitingTile } from '../moments/waiting-clip';
 
 export function _folderCardHtml(moment: Moment): Html {
   const { id, ts, kidId } = moment;

@@ -2,10 +2,9 @@
 
 import { toast } from '../core/basics';
 import { call } from '../core/hooks';
-import { NOT_SAVED } from '../timeline/store';
+import { NOT_SAVED } from '../moments/store';
+import { folderById } from '../sharing/folders';
 import { deleteFolder } from './actions';
-import type {} from './hooks';
-import { folderById } from './rules';
 
 export function deleteFolderRequest(folderId: string): Promise<void> {
   return ask(folderId, 'Events will not be deleted, just the folder.');

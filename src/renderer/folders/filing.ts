@@ -3,7 +3,7 @@
 import type { LettersItem, Moment } from '../../shared/document';
 import { _lcWireItem, _photoSrc, emitListOp } from '../core/outbox';
 import { ensureLettersCards, saveLetttersCards, state } from '../core/state';
-import { _addedAt, wordsOf } from '../timeline/moment';
+import { _addedAt, wordsOf } from '../moments/moment';
 
 const SUBJECT_LENGTH = 60;
 

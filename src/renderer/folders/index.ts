@@ -8,7 +8,7 @@ import { switchView } from '../core/views';
 import { openFolderFile } from './cards';
 import { deleteFolderDirect, deleteFolderRequest } from './delete';
 import './folders.css';
-import type {} from './hooks';
+import { folderById } from '../sharing/folders';
 import { addNewFolder, openFolderManager, renderFolderList } from './manager';
 import {
   createFolderFromModal,
@@ -18,7 +18,6 @@ import {
   pickNewFolderIcon,
 } from './new-folder';
 import type { Year } from './order';
-import { folderById } from './rules';
 import { _newFolderFromSaveTo, openSaveToFolder, saveEventToFolder } from './save-to';
 import { addFolderTab, renderFolderStrip, renderFolderTabs } from './tabs';
 import { ensureFolderView, folderDrillDesk, renderFolderView } from './view';

@@ -2,14 +2,15 @@
 
 import type { Folder } from '../../shared/document';
 import { toast } from '../core/basics';
+import { titled } from '../core/dialog-title';
 import { askText, openDialog, type Dialog } from '../core/dialogs';
+import { ensureFolders } from '../core/ensure-folders';
+import { FOLDER_TYPES, guessFolderIcon } from '../core/folder-types';
 import { html, update, type Html } from '../core/markup';
 import { state } from '../core/state';
+import { _folderIsLocalOnly, folderVisibility, isKeptToAdmin } from '../sharing/folders';
 import { createCustomFolder } from './actions';
-import { titled } from './dialog-title';
-import { ensureFolders } from './ensure';
-import { _folderIsLocalOnly, folderVisibility, isCustomFolder, isKeptToAdmin } from './rules';
-import { FOLDER_TYPES, guessFolderIcon } from './types';
+import { isCustomFolder } from './rules';
 
 let manager: Dialog | null = null;
 

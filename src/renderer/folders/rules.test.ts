@@ -1,16 +1,14 @@
 import { beforeEach, expect, test } from 'vitest';
 import type { Moment } from '../../shared/document';
+import { guessFolderIcon } from '../core/folder-types';
 import { state } from '../core/state';
+import { _cpSharedFolders, _folderIsAdminOnly, _folderIsLocalOnly } from '../sharing/folders';
 import {
-  _cpSharedFolders,
   _deletedFoldersForSnapshot,
-  _folderIsAdminOnly,
-  _folderIsLocalOnly,
   DELETED_FOLDER_KEEP_MS,
   folderItemCount,
   isGalleryFolderId,
 } from './rules';
-import { guessFolderIcon } from './types';
 
 beforeEach(() => {
   state.config = {

@@ -2,23 +2,23 @@
 
 import type { Folder, Moment } from '../../shared/document';
 import { toast } from '../core/basics';
+import { titled } from '../core/dialog-title';
 import { openDialog, openMiniForm, type Dialog } from '../core/dialogs';
+import { ensureFolders } from '../core/ensure-folders';
+import { guessFolderIcon } from '../core/folder-types';
 import { call } from '../core/hooks';
 import { html } from '../core/markup';
 import { emitSyncOp } from '../core/outbox';
 import { saveEvents, state } from '../core/state';
 import { hasView, refresh } from '../core/views';
-import { syncPushSoon } from '../sync/push-set';
-import { _archiveOfferMoment } from '../timeline/archive-offer';
-import { isNewsletterReady } from '../timeline/readiness';
-import { momentById, NOT_SAVED, redrawMoments } from '../timeline/store';
+import { _archiveOfferMoment } from '../moments/archive-offer';
+import { isNewsletterReady } from '../moments/readiness';
+import { momentById, NOT_SAVED, redrawMoments } from '../moments/store';
+import { syncPushSoon } from '../sharing/ask-for-pass';
+import { folderById } from '../sharing/folders';
+import { isShared } from '../sharing/scopes';
 import { createCustomFolder } from './actions';
-import { titled } from './dialog-title';
-import { ensureFolders } from './ensure';
 import { fileMomentToFolder } from './filing';
-import type {} from './hooks';
-import { folderById } from './rules';
-import { guessFolderIcon } from './types';
 
 let filing: { id: string; dialog: Dialog } | null = null;
 
@@ -88,8 +88,7 @@ async function fileByHand(moment: Moment, folderId: string): Promise<void> {
   const saving = Promise.all([fileMomentToFolder(moment, folderId, { received: false }), saveEvents()]);
   // Told even of a folder that the co-parent never sees: it is how the moment leaves her view. And told at once: an older
   // move that arrives during the save would take the place of this one.
-  if ((moment.scope || 'shared') === 'shared')
-    emitSyncOp({ kind: 'event-folder', eventId: moment.id, folderId });
+  if (isShared(moment)) emitSyncOp({ kind: 'event-folder', eventId: moment.id, folderId });
   const saved = await saving;
   if (moment.source === 'import' && folderId !== 'letters')
     void _archiveOfferMoment(moment, { moved: true }).catch(() => undefined);

@@ -2,10 +2,10 @@
 
 import type { Folder } from '../../shared/document';
 import { $ } from '../core/basics';
+import { ensureFolders } from '../core/ensure-folders';
 import { html, update } from '../core/markup';
 import { state } from '../core/state';
 import { hasView } from '../core/views';
-import { ensureFolders } from './ensure';
 import { folderItemCount, isCustomFolder } from './rules';
 import { ensureFolderView, itemsOf } from './view';
 

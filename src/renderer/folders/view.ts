@@ -1,12 +1,12 @@
 // A folder's own view: its moments as cards, newest first, and above them the years and months of a big folder.
 
-import type { Folder } from '../../shared/document';
 import { MONTHS } from '../../shared/days';
+import type { Folder } from '../../shared/document';
 import { $ } from '../core/basics';
 import { html, render, update, type Html } from '../core/markup';
+import { folderById } from '../sharing/folders';
 import { appendCards, drawCards } from './cards';
 import { _folderYM, folderNewestFirst, type Drill, type Level, type Year } from './order';
-import { folderById } from './rules';
 
 /** Cards drawn at once. */
 const FOLDER_VIEW_CHUNK = 300;

@@ -3,20 +3,19 @@
 import { fmtBytes } from '../../shared/bytes';
 import type { Folder, Moment } from '../../shared/document';
 import { $, toast } from '../core/basics';
+import { titled } from '../core/dialog-title';
 import { openDialog, type Dialog } from '../core/dialogs';
 import { call } from '../core/hooks';
-import type {} from '../core/kinhaven';
 import { html, render, type Html } from '../core/markup';
 import { _photoFlag, _photoSrc } from '../core/outbox';
 import { HOST, saveConfig, state } from '../core/state';
-import { syncPushSoon } from '../sync/push-set';
-import { NOT_SAVED } from '../timeline/store';
-import { _clipWaiting } from '../timeline/waiting-clip';
+import { NOT_SAVED } from '../moments/store';
+import { _clipWaiting } from '../moments/waiting-clip';
+import { syncPushSoon } from '../sharing/ask-for-pass';
+import { _folderIsLocalOnly, folderById } from '../sharing/folders';
 import { _setFolderReach } from './actions';
-import { titled } from './dialog-title';
-import type {} from './hooks';
 import { closeFolderManager } from './manager';
-import { _folderIsLocalOnly, folderById, folderEvents } from './rules';
+import { folderEvents } from './rules';
 
 /** The host looks at no more files at a time. */
 const FILES_AT_ONCE = 100_000;

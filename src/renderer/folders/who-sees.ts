@@ -2,15 +2,15 @@
 
 import type { FolderVisibility, Person } from '../../shared/document';
 import { toast } from '../core/basics';
+import { titled } from '../core/dialog-title';
 import { openDialog, type Dialog } from '../core/dialogs';
 import { html, update, type Html } from '../core/markup';
 import { state } from '../core/state';
 import { refresh } from '../core/views';
-import { NOT_SAVED } from '../timeline/store';
+import { NOT_SAVED } from '../moments/store';
+import { folderById, folderVisibility, isKeptToAdmin } from '../sharing/folders';
 import { setFolderVisibility } from './actions';
-import { titled } from './dialog-title';
 import { isManagerOpen, renderFolderList } from './manager';
-import { folderById, folderVisibility, isKeptToAdmin } from './rules';
 
 let open: { folderId: string; choice: FolderVisibility; dialog: Dialog } | null = null;
 

@@ -1,15 +1,14 @@
 // How pictures get into the gallery: picked, or dropped onto it. The host has copied each into the archive by then.
 
-import type { Moment } from '../../shared/document';
 import type { ImportedPhoto, ImportError } from '../../shared/bridge/photos';
 import type { ImportedVideo } from '../../shared/bridge/videos';
+import type { Moment } from '../../shared/document';
 import type { Result } from '../../shared/result';
 import { kidById, toast } from '../core/basics';
-import type {} from '../core/kinhaven';
 import { KH_WIN } from '../core/state';
 import { refresh } from '../core/views';
-import { defaultScope } from '../timeline/moment';
-import { addEvent, saidOf } from '../timeline/store';
+import { addEvent, saidOf } from '../moments/store';
+import { defaultScope } from '../sharing/scopes';
 import { openDrawing } from './lightbox';
 import { galleryTab, placeForNew } from './rules';
 

@@ -8,8 +8,8 @@ import { html, update, type Html } from '../core/markup';
 import { _photoSrc } from '../core/outbox';
 import { state } from '../core/state';
 import { galleryFolders } from '../folders/rules';
-import { wordsOf } from '../timeline/moment';
-import { pictureOf } from '../timeline/picture';
+import { wordsOf } from '../moments/moment';
+import { pictureOf } from '../moments/picture';
 import { galleryEvents, galleryTab } from './rules';
 
 export function renderGallery(): void {

@@ -1,18 +1,19 @@
 // What can be done in the Health view besides writing records.
 
-import type { CalendarEvent, Moment, Scope } from '../../shared/document';
 import { _ymdLocal } from '../../shared/days';
-import { kidById, toast, uid } from '../core/basics';
+import type { CalendarEvent, Moment, Scope } from '../../shared/document';
 import { mirrorCalEvent } from '../calendar/store';
+import { kidById, toast, uid } from '../core/basics';
 import { toDate } from '../core/dates';
 import { openConfirm } from '../core/dialogs';
-import type {} from '../core/kinhaven';
 import { saveConfig, saveEvents, state } from '../core/state';
 import { refresh } from '../core/views';
-import { activeTransport, mayLeave, syncPushSoon } from '../sync/push-set';
-import { momentById, NOT_SAVED } from '../timeline/store';
+import { momentById, NOT_SAVED } from '../moments/store';
+import { activeTransport, syncPushSoon } from '../sharing/ask-for-pass';
+import { mayLeave } from '../sharing/push-set';
+import { _healthDefaultScope, shareKey } from '../sharing/scopes';
 import { _hkind } from './kinds';
-import { _healthDefaultScope, _healthKid, selectedName, setHealthKid, shareKey } from './people';
+import { _healthKid, selectedName, setHealthKid } from './people';
 import { isRecord } from './records';
 
 export function selectHealthKid(id: string): void {

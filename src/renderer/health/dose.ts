@@ -1,10 +1,10 @@
 // Logging a dose in two taps, also at three in the night.
 
 import { $, toast } from '../core/basics';
+import { titled } from '../core/dialog-title';
 import { openDialog, type Dialog } from '../core/dialogs';
 import { html } from '../core/markup';
-import { titled } from '../folders/dialog-title';
-import { addEvent, saidOf } from '../timeline/store';
+import { addEvent, saidOf } from '../moments/store';
 import { anybodyThere } from './form';
 import { _healthKid, memberOptions } from './people';
 

@@ -1,13 +1,12 @@
 // Opening what is attached to a health record.
 
 import { toast } from '../core/basics';
+import { titled } from '../core/dialog-title';
 import { openDialog } from '../core/dialogs';
-import type {} from '../core/kinhaven';
 import { html } from '../core/markup';
 import { _photoSrc } from '../core/outbox';
-import { titled } from '../folders/dialog-title';
-import { pictureOf } from '../timeline/picture';
-import { momentById } from '../timeline/store';
+import { pictureOf } from '../moments/picture';
+import { momentById } from '../moments/store';
 
 export async function openHealthPhoto(id: string): Promise<void> {
   const photo = _photoSrc(momentById(id)?.photo);

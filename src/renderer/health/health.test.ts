@@ -7,9 +7,9 @@ import { fakeBridge } from '../core/fake-bridge';
 import { state } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { view } from '../core/views';
-import { health } from './index';
+import { _healthDefaultScope } from '../sharing/scopes';
 import { openHealthRecord } from './form';
-import { _healthDefaultScope } from './people';
+import { health } from './index';
 import { _healthExtraSummary, dueRecords, growthOf, latestDoses } from './records';
 import { _sparkline, renderHealth } from './view';
 

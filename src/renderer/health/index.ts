@@ -12,7 +12,6 @@ import {
 import { logDose, openHealthMed, suggestMed } from './dose';
 import { openHealthDocument, openHealthPhoto } from './files';
 import * as form from './form';
-import type {} from '../shell/hooks';
 import { renderHealth } from './view';
 
 export function health(): void {

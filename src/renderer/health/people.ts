@@ -1,6 +1,5 @@
-// Whose health it is, and who may see what is written about it.
+// Whose health it is.
 
-import type { Scope } from '../../shared/document';
 import { kidById } from '../core/basics';
 import { html, type Html } from '../core/markup';
 import { state } from '../core/state';
@@ -36,23 +35,6 @@ export function personName(id: string | null | undefined): string {
 export function selectedName(everybody: string, unknown: string): string {
   if (!_healthKid) return everybody;
   return _healthMembers().find(({ id }) => id === _healthKid)?.name ?? unknown;
-}
-
-/** Where `config.healthShare` keeps a person's default. */
-export function shareKey(personId: string | null | undefined): string {
-  return personId || '_family';
-}
-
-/**
- * Until the family says otherwise, a child's health is shared, and private is that of a parent or of everybody. A new
- * record starts with it; doses and what else is filed under health always follow it.
- */
-export function _healthDefaultScope(personId: string | null | undefined): Scope {
-  const key = shareKey(personId);
-  const { healthShare } = state.config;
-  if (healthShare && Object.hasOwn(healthShare, key))
-    return healthShare[key] === 'shared' ? 'shared' : 'private';
-  return state.family.some(({ id }) => id === key) ? 'shared' : 'private';
 }
 
 /** The members as choices. Somebody whom a record names keeps it, also after leaving the list. */

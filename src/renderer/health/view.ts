@@ -3,13 +3,13 @@
 import type { Moment } from '../../shared/document';
 import { $, agoText } from '../core/basics';
 import { fmtWhen, toDate } from '../core/dates';
-import type {} from '../core/kinhaven';
 import { html, lines, update, type Html } from '../core/markup';
 import { _photoFlag, _photoSrc } from '../core/outbox';
 import { hasView } from '../core/views';
 import './health.css';
+import { _healthDefaultScope } from '../sharing/scopes';
 import { _hkind } from './kinds';
-import { _healthDefaultScope, _healthKid, _healthMembers, personName, selectedName } from './people';
+import { _healthKid, _healthMembers, personName, selectedName } from './people';
 import {
   _healthEvents,
   _healthExtraSummary,

@@ -1,7 +1,6 @@
 // Pictures on canvases: read, turned, cut and encoded. The processor draws them all (`willReadFrequently`): a graphics
 // card scales a little differently, and the saved picture would no longer be the one that was seen.
 
-import type {} from '../core/kinhaven';
 import type { Crop, EditParams } from './params';
 import { _peApplyPixels } from './pixels';
 

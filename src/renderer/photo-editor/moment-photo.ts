@@ -4,12 +4,12 @@
 import type { Moment, PhotoField } from '../../shared/document';
 import { attempt, toast } from '../core/basics';
 import { call } from '../core/hooks';
-import type {} from '../core/kinhaven';
 import { _photoSrc, emitSyncOp } from '../core/outbox';
 import { saveEvents } from '../core/state';
-import type {} from '../sync/hooks';
-import { _momentOpMayTravel, syncPushSoon } from '../sync/push-set';
-import { momentById, NOT_SAVED, redrawMoments } from '../timeline/store';
+import { momentById, NOT_SAVED, redrawMoments } from '../moments/store';
+import { syncPushSoon } from '../sharing/ask-for-pass';
+import { _momentOpMayTravel } from '../sharing/push-set';
+import { isShared } from '../sharing/scopes';
 import { openPhotoEditor } from './editor';
 
 export async function editMomentPhoto(id: string, edit = openPhotoEditor): Promise<void> {
@@ -71,10 +71,10 @@ async function change(moment: Moment, photo: PhotoField, photoEdited: boolean): 
 
 /** The op carries the picture itself, so that a device that never had the original gets it back too. */
 function tell(moment: Moment): void {
-  const { id, scope, photo, photoEdited, photoEditedAt } = moment;
+  const { id, photo, photoEdited, photoEditedAt } = moment;
   // Also for what the other parent doesn't get: this parent's phones show it.
   syncPushSoon();
-  if ((scope || 'shared') !== 'shared' || !_momentOpMayTravel(moment)) return;
+  if (!isShared(moment) || !_momentOpMayTravel(moment)) return;
   emitSyncOp({
     kind: 'photo-edit',
     eventId: id,

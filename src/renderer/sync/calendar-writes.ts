@@ -3,7 +3,6 @@
 import type { CalendarOp } from '../../shared/document';
 import { asTime } from '../../shared/ops-reducer/foreign';
 import { deleteCalendarEvent, mirrorCalEvent } from '../calendar/store';
-import type {} from '../core/kinhaven';
 import { state } from '../core/state';
 
 /** What the disk has refused so far, by event. */

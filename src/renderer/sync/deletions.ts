@@ -1,8 +1,8 @@
 // The files of moments that another device deleted. They go once the deletion is on disk.
 
 import { asId, type Fields } from '../../shared/ops-reducer/foreign';
-import { filesOf, forgetDrained, purgeFiles } from '../timeline/media-files';
-import { momentById } from '../timeline/store';
+import { filesOf, forgetDrained, purgeFiles } from '../moments/media-files';
+import { momentById } from '../moments/store';
 
 export interface Doomed {
   id: string;

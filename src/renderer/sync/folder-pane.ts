@@ -2,7 +2,6 @@
 
 import { toast } from '../core/basics';
 import { call } from '../core/hooks';
-import type {} from '../core/kinhaven';
 import { html, type Html } from '../core/markup';
 import { askForCode, codePlaces, hideCodes, pastedCode, qrOf, showCode } from './pairing-codes';
 import { fillSheet } from './sheet-fields';

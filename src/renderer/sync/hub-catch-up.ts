@@ -5,10 +5,9 @@
 import type { FamilyDocument } from '../../shared/document';
 import { asId, asText, asTime, isRecord, listIn, type Fields } from '../../shared/ops-reducer/foreign';
 import { wellFormed } from '../../shared/well-formed';
+import { BUILT_IN_PLACES } from '../core/folder-types';
 import { call } from '../core/hooks';
-import type {} from '../core/kinhaven';
 import { state } from '../core/state';
-import { BUILT_IN_PLACES } from '../folders/types';
 import type { Arrivals } from './arrivals';
 import { accountsSeen } from './status';
 import { toSave } from './unsaved';

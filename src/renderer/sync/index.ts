@@ -4,7 +4,6 @@ import { actions } from '../core/actions';
 import { provide } from '../core/hooks';
 import { syncNow } from './cycle';
 import { syncAccept, syncGenerate, syncPickFolder, syncShowAccept } from './folder-pane';
-import type {} from './hooks';
 import { timeOfChange } from './latest-writer';
 import * as relay from './relay-pane';
 import { resyncNowDesk } from './roster-lines';

@@ -6,11 +6,9 @@ import { asTime, type Fields } from '../../shared/ops-reducer/foreign';
 import { toast } from '../core/basics';
 import { inboxAddress } from '../core/family-account';
 import { call, isProvided } from '../core/hooks';
-import type {} from '../core/kinhaven';
 import { _photoSrc } from '../core/outbox';
 import { state } from '../core/state';
 import type { Arrivals } from './arrivals';
-import type {} from './hooks';
 import { saveArrived, toSave } from './unsaved';
 
 export async function doNewsletterWork(work: NewsletterWork, op: Fields, arrivals: Arrivals): Promise<void> {

@@ -3,7 +3,6 @@
 
 import type { NotifySettings } from '../../shared/document';
 import { toast } from '../core/basics';
-import type {} from '../core/kinhaven';
 import { _notifyCfg, state } from '../core/state';
 import type { News } from './arrivals';
 

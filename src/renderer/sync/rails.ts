@@ -3,11 +3,9 @@
 
 import { attempt } from '../core/basics';
 import { call } from '../core/hooks';
-import type {} from '../core/kinhaven';
 import { _sync } from '../core/sync-state';
-import { _archiveFlushSoon } from '../timeline/archive-offer';
+import { _archiveFlushSoon } from '../moments/archive-offer';
 import type { Arrivals } from './arrivals';
-import type {} from './hooks';
 import { updatePhoneSeen } from './roster-lines';
 import { seedSometimes } from './seeding';
 

@@ -5,7 +5,6 @@ import { call } from '../core/hooks';
 import { state } from '../core/state';
 import { refresh } from '../core/views';
 import type { Arrivals } from './arrivals';
-import type {} from './hooks';
 
 export function redraw(arrivals: Arrivals): void {
   const { events, settings, triage } = arrivals;

@@ -3,7 +3,6 @@
 import { $, toast } from '../core/basics';
 import { askText } from '../core/dialogs';
 import { call } from '../core/hooks';
-import type {} from '../core/kinhaven';
 import { html, type Html } from '../core/markup';
 import { _sync } from '../core/sync-state';
 import { askForCode, codePlaces, hideCodes, pastedCode, qrOf, showCode } from './pairing-codes';

@@ -5,9 +5,7 @@ import { asTime } from '../../shared/ops-reducer/foreign';
 import { $, toast } from '../core/basics';
 import { fmtWhen } from '../core/dates';
 import { call } from '../core/hooks';
-import type {} from '../core/kinhaven';
 import { _sync } from '../core/sync-state';
-import type {} from './hooks';
 
 const DAY = 86_400_000;
 const RESYNC_AWAY_MS = 7 * DAY;

@@ -1,11 +1,10 @@
 // Everything that the family shares, as ops for a computer that has none of it yet.
 
 import type { ListChange, Moment, PhotoField } from '../../shared/document';
-import type {} from '../core/kinhaven';
 import { _lcWireItem, _opIsPrivate, _photoFlag, _photoSrc } from '../core/outbox';
 import { ensureLettersCards, ensureLists, state } from '../core/state';
-import { _cpSharedFolders } from '../folders/rules';
-import { mayLeave, sharedCalendarForSync } from './push-set';
+import { _cpSharedFolders } from '../sharing/folders';
+import { mayLeave, sharedCalendarForSync } from '../sharing/push-set';
 
 type Op = { id: string; kind: string } & Record<string, unknown>;
 

@@ -3,7 +3,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import type { PushAnswer, Roster } from '../../shared/bridge/relay-mailbox';
 import { fakeBridge } from '../core/fake-bridge';
 import { ensureLettersCards, ensureLists, ensureMemory, state } from '../core/state';
-import { _bgWork } from '../shell/background-work';
+import { _bgWork } from '../notices/background-work';
 import { cpResendFullCopy, maybeSeedCoParents } from './seeding';
 
 const now = Date.UTC(2026, 4, 20);

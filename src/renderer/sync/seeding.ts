@@ -2,13 +2,12 @@
 // ones, and for those that come back after a long time, and sends them everything that the family shares.
 
 import type { Roster } from '../../shared/bridge/relay-mailbox';
-import type { Result } from '../../shared/result';
 import { asTime } from '../../shared/ops-reducer/foreign';
+import type { Result } from '../../shared/result';
 import { toast } from '../core/basics';
 import { call } from '../core/hooks';
-import type {} from '../core/kinhaven';
 import { saveConfig, state } from '../core/state';
-import { _bgWork } from '../shell/background-work';
+import { _bgWork } from '../notices/background-work';
 import { _otherParentName } from './notifications';
 import { buildSeedCorpus } from './seed-corpus';
 import { sayStatus } from './status';

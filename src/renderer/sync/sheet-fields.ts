@@ -3,7 +3,7 @@
 import { $ } from '../core/basics';
 import { fmtWhen } from '../core/dates';
 import { _sync } from '../core/sync-state';
-import { activeTransport } from './push-set';
+import { activeTransport } from '../sharing/ask-for-pass';
 import { sayStatus } from './status';
 
 export function fillSheet(): void {

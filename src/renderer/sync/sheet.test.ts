@@ -7,8 +7,8 @@ import { fakeBridge } from '../core/fake-bridge';
 import { provide } from '../core/hooks';
 import { state } from '../core/state';
 import { _sync } from '../core/sync-state';
+import { askForPass } from '../sharing/ask-for-pass';
 import { sync } from '.';
-import { pushSet } from './push-set';
 import { updatePhoneSeen } from './roster-lines';
 import { openSync } from './sheet';
 import { refreshSyncStatus } from './status';
@@ -34,7 +34,7 @@ beforeAll(() => {
   document.body.innerHTML = '<i id="toast"></i><button id="syncPill" class="pill">not synced</button>';
   listenForActions();
   listenForDialogs();
-  pushSet();
+  askForPass();
   sync();
   provide({ _cpSeatDesk: () => seat });
 });

@@ -3,7 +3,6 @@
 
 import { $, toast } from '../core/basics';
 import { hideDialog, keepDialog, openConfirm, showDialog } from '../core/dialogs';
-import type {} from '../core/kinhaven';
 import { html } from '../core/markup';
 import { HOST } from '../core/state';
 import { _sync } from '../core/sync-state';

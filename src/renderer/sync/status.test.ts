@@ -2,7 +2,7 @@
 import { expect, test } from 'vitest';
 import { fakeBridge } from '../core/fake-bridge';
 import { state } from '../core/state';
-import { _snapDirty, setSnapDirty } from './push-set';
+import { _snapDirty, setSnapDirty } from '../sharing/ask-for-pass';
 import { refreshSyncStatus } from './status';
 
 test('a new account gets everything anew: the computers a full copy, the phones a snapshot', async () => {

@@ -4,10 +4,9 @@ import { $ } from '../core/basics';
 import { noteAccount } from '../core/family-account';
 import { setWsLive } from '../core/heartbeat';
 import { call } from '../core/hooks';
-import type {} from '../core/kinhaven';
 import { saveConfig, state } from '../core/state';
 import { _sync, type SyncState } from '../core/sync-state';
-import { activeTransport, setSnapDirty } from './push-set';
+import { activeTransport, setSnapDirty } from '../sharing/ask-for-pass';
 
 export interface SyncStatus extends Pick<SyncState, 'folder' | 'relay'> {
   active: 'relay' | 'folder' | null;

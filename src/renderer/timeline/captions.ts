@@ -2,7 +2,7 @@
 
 import { askText, openDialog, type Dialog } from '../core/dialogs';
 import { html } from '../core/markup';
-import { momentById, updateEventText } from './store';
+import { momentById, updateEventText } from '../moments/store';
 
 let editing: { id: string; dialog: Dialog } | null = null;
 

@@ -8,10 +8,10 @@ import { html, lines, type Html } from '../core/markup';
 import { mediaUrl } from '../core/media-url';
 import { _photoSrc } from '../core/outbox';
 import { state } from '../core/state';
-import { folderById } from '../folders/rules';
-import { typeLabel, wordsOf } from './moment';
-import { fileName, isPicture, pictureOf } from './picture';
-import { _clipWaiting, _clipWaitingTile } from './waiting-clip';
+import { typeLabel, wordsOf } from '../moments/moment';
+import { fileName, isPicture, pictureOf } from '../moments/picture';
+import { _clipWaiting, _clipWaitingTile } from '../moments/waiting-clip';
+import { folderById } from '../sharing/folders';
 
 export function momentCard(moment: Moment): Html {
   const person = kidById(moment.kidId);

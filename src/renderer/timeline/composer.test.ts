@@ -1,5 +1,7 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { dictate } from '../core/dictation';
+import { _downsampleInt16 } from '../core/downsample';
 import { fakeBridge } from '../core/fake-bridge';
 import { provide } from '../core/hooks';
 import { state } from '../core/state';
@@ -13,8 +15,6 @@ import {
   setCompType,
   toggleCompTag,
 } from './composer';
-import { dictate } from './dictation';
-import { _downsampleInt16 } from './downsample';
 
 const taken = Date.parse('2019-05-06T07:08:09Z');
 let picked: string[];

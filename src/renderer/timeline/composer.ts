@@ -7,15 +7,14 @@ import type { Moment } from '../../shared/document';
 import type { Result } from '../../shared/result';
 import { $, kidById, toast } from '../core/basics';
 import { openDialog, type Dialog } from '../core/dialogs';
+import { wordsWritten } from '../core/dictation';
+import { chip, dictated } from '../core/fields';
 import { call } from '../core/hooks';
-import type {} from '../core/kinhaven';
 import { html, render, update, type Html } from '../core/markup';
 import { state } from '../core/state';
-import { wordsWritten } from './dictation';
-import { chip, dictated } from './fields';
-import { EVENT_TYPES } from './moment';
-import { pictureOf } from './picture';
-import { addEvent, saidOf } from './store';
+import { EVENT_TYPES } from '../moments/moment';
+import { pictureOf } from '../moments/picture';
+import { addEvent, saidOf } from '../moments/store';
 
 declare module '../core/hooks' {
   interface Hooks {

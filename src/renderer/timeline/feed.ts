@@ -3,8 +3,8 @@
 
 import type { Moment } from '../../shared/document';
 import { asTime } from '../../shared/ops-reducer/foreign';
-import { _folderOnlyHomeless } from './moment';
-import { isNewsletterReady } from './readiness';
+import { _folderOnlyHomeless } from '../moments/moment';
+import { isNewsletterReady } from '../moments/readiness';
 
 /** More newcomers than this are sorted together with the rest. */
 const FEW = 50;

@@ -2,17 +2,17 @@
 
 import { dashDeleteCalEvent } from '../calendar/store';
 import { actions, type Action } from '../core/actions';
+import { dictate, warmVoice } from '../core/dictation';
 import { call, provide } from '../core/hooks';
 import { refresh, view } from '../core/views';
+import { deleteEventConfirm } from '../moments/delete';
+import { toggleNewsletterReady } from '../moments/newsletter';
+import { pictureArrived, pictureFailed } from '../moments/picture';
+import { _drainPendingVideos, watchPhoneClips } from '../sync/media/phone-clips';
 import { addContext, closeEditEventModal, editEvent, saveEventEdit } from './captions';
 import * as composer from './composer';
-import { deleteEventConfirm } from './delete';
-import { dictate, warmVoice } from './dictation';
-import { toggleNewsletterReady } from './newsletter';
 import { wireMobileCapture } from './phone-captures';
-import { _drainPendingVideos, watchPhoneClips } from './phone-clips';
 import * as context from './photo-context';
-import { pictureArrived, pictureFailed } from './picture';
 import { filterTimeline, renderTimeline, showMoment } from './view';
 
 declare module '../core/hooks' {

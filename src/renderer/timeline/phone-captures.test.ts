@@ -2,8 +2,8 @@
 import { expect, test } from 'vitest';
 import { fakeBridge } from '../core/fake-bridge';
 import { state } from '../core/state';
+import { NOT_SAVED } from '../moments/store';
 import { wireMobileCapture } from './phone-captures';
-import { NOT_SAVED } from './store';
 
 test('a capture from the phone goes to the first child when it names none, and is called arrived once it is kept', async () => {
   document.body.innerHTML = '<i id="toast"></i>';

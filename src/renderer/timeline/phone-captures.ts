@@ -2,10 +2,9 @@
 
 import type { PhoneCapture } from '../../shared/bridge/mobile';
 import { kidById, toast } from '../core/basics';
-import type {} from '../core/kinhaven';
 import { state } from '../core/state';
 import { refresh } from '../core/views';
-import { addEvent, saidOf } from './store';
+import { addEvent, saidOf } from '../moments/store';
 
 let _mobileWired = false;
 

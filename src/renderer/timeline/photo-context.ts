@@ -4,16 +4,15 @@
 import type { Moment } from '../../shared/document';
 import { $, toast } from '../core/basics';
 import { openDialog, type Dialog } from '../core/dialogs';
-import type {} from '../core/kinhaven';
+import { wordsWritten } from '../core/dictation';
+import { chip, dictated } from '../core/fields';
 import { html, render } from '../core/markup';
 import { _photoSrc } from '../core/outbox';
 import { saveEvents, state } from '../core/state';
+import { isPicture, pictureOf } from '../moments/picture';
+import { hasWords } from '../moments/readiness';
+import { addEvent, momentById, NOT_SAVED, redrawMoments, saidOf, tellCaption } from '../moments/store';
 import { openComposer } from './composer';
-import { wordsWritten } from './dictation';
-import { chip, dictated } from './fields';
-import { isPicture, pictureOf } from './picture';
-import { hasWords } from './readiness';
-import { addEvent, momentById, NOT_SAVED, redrawMoments, saidOf, tellCaption } from './store';
 
 interface Wordless {
   path: string;

@@ -3,14 +3,14 @@
 
 import type { Moment } from '../../shared/document';
 import { $ } from '../core/basics';
+import { chip } from '../core/fields';
 import { html, render, update, type Html } from '../core/markup';
 import { state } from '../core/state';
 import { switchView } from '../core/views';
+import { momentById } from '../moments/store';
 import { momentCard } from './card';
 import { listed, newestFirst, readyThisMonth } from './feed';
-import { chip } from './fields';
 import { focusPanel } from './focus';
-import { momentById } from './store';
 import './timeline.css';
 
 const STEP = 24;

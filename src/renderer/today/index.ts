@@ -4,7 +4,6 @@ import { actions } from '../core/actions';
 import { call, provide } from '../core/hooks';
 import { refresh, view } from '../core/views';
 import { onboardHide, onboardSkip } from './checklist';
-import type {} from './hooks';
 import { forgetDetection } from './onboard';
 import './today.css';
 import { renderToday } from './view';

@@ -4,7 +4,6 @@ import type { InboxItem } from '../../shared/document';
 import { call, isProvided } from '../core/hooks';
 import { html, type Html } from '../core/markup';
 import { state } from '../core/state';
-import type {} from './hooks';
 
 const MOST_CARDS = 5;
 

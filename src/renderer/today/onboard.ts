@@ -1,7 +1,6 @@
 // The steps that set up a family's hub, and how they tick themselves off.
 
 import type { Config } from '../../shared/document';
-import type {} from '../core/kinhaven';
 import { saveConfig, state } from '../core/state';
 
 export interface OnboardStep {

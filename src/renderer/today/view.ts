@@ -10,7 +10,7 @@ import { call } from '../core/hooks';
 import { html, render, update, type Html } from '../core/markup';
 import { state } from '../core/state';
 import { hasView } from '../core/views';
-import { CADENCE_DAYS, isNewsletterReady } from '../timeline/readiness';
+import { CADENCE_DAYS, isNewsletterReady } from '../moments/readiness';
 import { renderOnboardChecklist } from './checklist';
 import { renderHomeInboxCards } from './mail';
 import { _onboardAutoDetect } from './onboard';

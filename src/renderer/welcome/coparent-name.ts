@@ -5,7 +5,7 @@ import { openDialog } from '../core/dialogs';
 import { html } from '../core/markup';
 import { emitSyncOp } from '../core/outbox';
 import { saveConfig, state } from '../core/state';
-import { syncPushSoon } from '../sync/push-set';
+import { syncPushSoon } from '../sharing/ask-for-pass';
 
 export function maybeAskCoparentName(): void {
   if (state.config.parentNames?.coparent) return;

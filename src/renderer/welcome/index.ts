@@ -4,7 +4,6 @@
 import { actions } from '../core/actions';
 import { $, showScreen } from '../core/basics';
 import { provide } from '../core/hooks';
-import type {} from '../core/kinhaven';
 import { joinExistingFamily } from './join';
 import { _fmtAccessCode, _joinDoorForThisMachine, joinBack, openJoinDoor } from './join-screen';
 import { followLink } from './links';

@@ -1,18 +1,15 @@
 // Joining a family by invite. The relay spends an invite the moment it is accepted, so from then on nothing may undo
 // the join: this computer becomes what the invite says, whatever door was taken.
 
-import type { Child, CoParentAccess, Config } from '../../shared/document';
 import type { SharedChild } from '../../shared/bridge/relay-account';
+import type { Child, CoParentAccess, Config } from '../../shared/document';
 import { asId, asText, isRecord, listIn, type Fields } from '../../shared/ops-reducer/foreign';
-import { enterMain } from '../core/boot';
 import { $, attempt, toast } from '../core/basics';
+import { enterMain } from '../core/boot';
+import { ensureFolders } from '../core/ensure-folders';
 import { noteAccount } from '../core/family-account';
 import { call } from '../core/hooks';
-import type {} from '../core/kinhaven';
 import { _saveFamilyToStorage, saveConfig, state } from '../core/state';
-import { ensureFolders } from '../folders/ensure';
-import type {} from '../folders/hooks';
-import type {} from './hooks';
 import { JOIN_COPY, type Door } from './join-copy';
 import { _joinDoor, isJoining, setJoining, tellJoinProblem } from './join-screen';
 import { reasonOf, surelySave, tell, typedWord } from './messages';

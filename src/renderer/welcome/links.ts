@@ -3,8 +3,6 @@
 import { $, toast } from '../core/basics';
 import { openConfirm } from '../core/dialogs';
 import { call, isProvided } from '../core/hooks';
-import type {} from '../core/kinhaven';
-import type {} from './hooks';
 import { _joinDoorForThisMachine, openJoinDoor } from './join-screen';
 
 export function followLink(link: string): void {

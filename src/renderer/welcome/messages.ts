@@ -4,7 +4,6 @@
 import type { Result } from '../../shared/result';
 import { toast } from '../core/basics';
 import { askText, openDialog } from '../core/dialogs';
-import type {} from '../core/kinhaven';
 import { html, lines, type Html } from '../core/markup';
 
 /** Tells something that a parent must have read; done once it was closed. */

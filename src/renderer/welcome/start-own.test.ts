@@ -1,11 +1,11 @@
 // @vitest-environment happy-dom
 import { beforeAll, beforeEach, expect, test } from 'vitest';
 import { listenForActions } from '../core/actions';
-import { listenForDialogs } from '../core/dialogs';
 import { showScreen } from '../core/basics';
+import { listenForDialogs } from '../core/dialogs';
+import { ensureFolders } from '../core/ensure-folders';
 import { fakeBridge } from '../core/fake-bridge';
 import { ensureLists, state } from '../core/state';
-import { ensureFolders } from '../folders/ensure';
 import { keptFolders, keptMoments } from './keeping';
 import { _soPick, doStartOwn, startOwnKinhaven } from './start-own';
 

@@ -2,11 +2,11 @@
 // accident: the typed word, a backup of all that is to go, the new account, and only then the removal.
 
 import type { Lists, LettersCards } from '../../shared/document';
-import { enterMain } from '../core/boot';
 import { $, attempt, showScreen, toast } from '../core/basics';
+import { enterMain } from '../core/boot';
+import { ensureFolders } from '../core/ensure-folders';
 import { noteAccount } from '../core/family-account';
 import { call } from '../core/hooks';
-import type {} from '../core/kinhaven';
 import { html, render, type Html } from '../core/markup';
 import {
   ensureLettersCards,
@@ -19,10 +19,7 @@ import {
   savePeople,
   state,
 } from '../core/state';
-import { ensureFolders } from '../folders/ensure';
-import type {} from '../folders/hooks';
 import { folderItemCount } from '../folders/rules';
-import type {} from './hooks';
 import { keptFolders, keptMoments, NOTHING, rowFolders, type Keeping } from './keeping';
 import { ask, backUp, canBackUp, reasonOf, surelySave, typedWord } from './messages';
 

@@ -1,12 +1,11 @@
 // What the calendar's four views bring to the page.
 
-import { toast } from '../../core/basics';
 import { actions } from '../../core/actions';
+import { toast } from '../../core/basics';
 import { provide } from '../../core/hooks';
 import { view } from '../../core/views';
 import { openBumpChooser } from '../actions';
 import { openCalEventModal } from '../form';
-import type {} from '../hooks';
 import { _calEventById } from '../occurrences';
 import { removeCalEvent } from '../store';
 import type { CalView } from './cursor';

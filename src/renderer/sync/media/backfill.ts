@@ -4,11 +4,10 @@
 import type { PublishEntry, PublishOptions } from '../../../shared/bridge/relay-media';
 import type { Moment } from '../../../shared/document';
 import { mediaBaseId, mediaKey, type MediaEntry } from '../../../shared/media-objects';
-import type {} from '../../core/kinhaven';
 import { state } from '../../core/state';
-import { momentById } from '../../timeline/store';
+import { _drainLedger } from '../../moments/drain-ledger';
+import { momentById } from '../../moments/store';
 import { newestFirst } from '../snapshot/moments';
-import { _drainLedger } from './drain-ledger';
 import { isForFamily, originalsOf, sendOriginals } from './originals';
 import { isServed, publishPicture, sourceOf, type Tier } from './pictures';
 import { noteLeftovers } from './recent';

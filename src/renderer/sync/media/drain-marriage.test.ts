@@ -2,7 +2,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { LettersItem, Moment } from '../../../shared/document';
 import { ensureLettersCards, state } from '../../core/state';
-import { _drainedItemPath, _drainLedger, _saveDrainLedger } from './drain-ledger';
+import { _drainedItemPath, _drainLedger, _saveDrainLedger } from '../../moments/drain-ledger';
 import { _attachDrained } from './drain-marriage';
 import { planDrain } from './drain-request';
 

@@ -5,9 +5,9 @@ import type { LettersItem, Moment } from '../../../shared/document';
 import { mediaKey } from '../../../shared/media-objects';
 import { _photoSrc } from '../../core/outbox';
 import { state } from '../../core/state';
-import { momentById } from '../../timeline/store';
-import { _clipWaiting } from '../../timeline/waiting-clip';
-import { _drainedKey, _drainLedger, keyOfFile, type DrainLedger } from './drain-ledger';
+import { _drainedKey, _drainLedger, keyOfFile, type DrainLedger } from '../../moments/drain-ledger';
+import { momentById } from '../../moments/store';
+import { _clipWaiting } from '../../moments/waiting-clip';
 
 /** What a marriage goes by beside the record. */
 export interface Files {

@@ -2,11 +2,11 @@
 // media may come home at all.
 
 import type { DrainOptions } from '../../../shared/bridge/relay-drain';
-import { mediaKey } from '../../../shared/media-objects';
 import type { Moment } from '../../../shared/document';
+import { mediaKey } from '../../../shared/media-objects';
 import { ensureLettersCards, state } from '../../core/state';
-import { _clipWaiting } from '../../timeline/waiting-clip';
-import { _drainedKey, _drainLedger, fileIn, keyOfFile, type DrainLedger } from './drain-ledger';
+import { _drainedKey, _drainLedger, fileIn, keyOfFile, type DrainLedger } from '../../moments/drain-ledger';
+import { _clipWaiting } from '../../moments/waiting-clip';
 import { isClip, marryLetter, marryMoment, type Files } from './drain-marriage';
 
 export interface DrainPlan {

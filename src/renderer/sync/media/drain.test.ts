@@ -9,10 +9,10 @@ import type { Drained } from '../../../shared/bridge/relay-drain';
 import { fakeBridge } from '../../core/fake-bridge';
 import { ensureLettersCards, state } from '../../core/state';
 import { _sync } from '../../core/sync-state';
-import { _bgWork } from '../../shell/background-work';
-import { _snapDirty, setSnapDirty } from '../push-set';
+import { _drainLedger } from '../../moments/drain-ledger';
+import { _bgWork } from '../../notices/background-work';
+import { _snapDirty, setSnapDirty } from '../../sharing/ask-for-pass';
 import { drain, drainPhoneMedia } from './drain';
-import { _drainLedger } from './drain-ledger';
 
 drain();
 

@@ -3,22 +3,20 @@
 
 import type { Drained, HealedFile } from '../../../shared/bridge/relay-drain';
 import { call, provide } from '../../core/hooks';
-import type {} from '../../core/kinhaven';
 import { saveEvents, saveLetttersCards, state } from '../../core/state';
 import { refresh } from '../../core/views';
 import { fileMomentToFolder } from '../../folders/filing';
-import { _bgWork } from '../../shell/background-work';
-import { momentById, redrawMoments } from '../../timeline/store';
-import { forgetMedia } from '../deletions';
-import type {} from '../hooks';
-import { syncPushSoon } from '../push-set';
 import {
   _drainedItemPath,
   _drainedKey,
   _drainLedger,
   _saveDrainLedger,
   type DrainLedger,
-} from './drain-ledger';
+} from '../../moments/drain-ledger';
+import { momentById, redrawMoments } from '../../moments/store';
+import { _bgWork } from '../../notices/background-work';
+import { syncPushSoon } from '../../sharing/ask-for-pass';
+import { forgetMedia } from '../deletions';
 import { _attachDrained, type Files } from './drain-marriage';
 import { planDrain } from './drain-request';
 

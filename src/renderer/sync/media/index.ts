@@ -1,9 +1,6 @@
 // Puts the family's photos and clips on the relay for its phones, and says there who may see them.
 
 import { provide } from '../../core/hooks';
-import type {} from '../../folders/hooks';
-import type {} from '../hooks';
-import type {} from '../snapshot/push';
 import { backfillArchiveOriginals, backfillArchiveProxies } from './backfill';
 import { publishRequestedThumbs } from './pictures';
 import { mediaReachChanged, publishRecentMedia } from './recent';

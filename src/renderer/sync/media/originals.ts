@@ -3,17 +3,18 @@
 import type { PublishEntry, PublishOptions } from '../../../shared/bridge/relay-media';
 import type { Moment } from '../../../shared/document';
 import { mediaKey } from '../../../shared/media-objects';
-import type {} from '../../core/kinhaven';
-import { _folderIsAdminOnly, _folderIsLocalOnly } from '../../folders/rules';
-import { _clipWaiting } from '../../timeline/waiting-clip';
-import { keyOfFile, fileIn, type DrainLedger } from './drain-ledger';
+import { keyOfFile, fileIn, type DrainLedger } from '../../moments/drain-ledger';
+import { _clipWaiting } from '../../moments/waiting-clip';
+import { _folderIsAdminOnly, _folderIsLocalOnly } from '../../sharing/folders';
+import { isShared } from '../../sharing/scopes';
 import { checkStamps } from './reconcile';
 import { _withVis } from './visibility';
 
 /** Whether the relay keeps it in full size for both parents. */
-export function isForFamily({ scope, type, folderId }: Moment): boolean {
+export function isForFamily(moment: Moment): boolean {
+  const { type, folderId } = moment;
   return (
-    (scope || 'shared') === 'shared' &&
+    isShared(moment) &&
     type !== 'health-record' &&
     !_folderIsAdminOnly(folderId) &&
     !_folderIsLocalOnly(folderId)

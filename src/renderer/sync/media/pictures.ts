@@ -3,12 +3,11 @@
 
 import type { Moment } from '../../../shared/document';
 import { PROXY, TILE } from '../../../shared/media-objects';
-import type {} from '../../core/kinhaven';
 import { _photoSrc } from '../../core/outbox';
 import { _sync } from '../../core/sync-state';
-import { _folderIsLocalOnly } from '../../folders/rules';
-import { momentById } from '../../timeline/store';
-import { _clipWaiting } from '../../timeline/waiting-clip';
+import { momentById } from '../../moments/store';
+import { _clipWaiting } from '../../moments/waiting-clip';
+import { _folderIsLocalOnly } from '../../sharing/folders';
 import { _thumbFor } from '../snapshot/thumbs';
 import { checkStamps } from './reconcile';
 import { _mvisDecl } from './visibility';

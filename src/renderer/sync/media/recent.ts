@@ -6,10 +6,10 @@ import type { Moment } from '../../../shared/document';
 import { mediaBaseId, type MediaEntry } from '../../../shared/media-objects';
 import { saveConfig, state } from '../../core/state';
 import { _sync } from '../../core/sync-state';
-import { _folderIsLocalOnly } from '../../folders/rules';
-import { momentById } from '../../timeline/store';
+import { _drainLedger } from '../../moments/drain-ledger';
+import { momentById } from '../../moments/store';
+import { _folderIsLocalOnly } from '../../sharing/folders';
 import { newestFirst } from '../snapshot/moments';
-import { _drainLedger } from './drain-ledger';
 import { isForFamily, originalsOf, sendOriginals } from './originals';
 
 const DAY = 24 * 60 * 60 * 1000;

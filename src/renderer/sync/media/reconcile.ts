@@ -3,7 +3,6 @@
 
 import type { PublishEntry } from '../../../shared/bridge/relay-media';
 import { mediaBaseId, type MediaEntry, type MediaVisibility } from '../../../shared/media-objects';
-import type {} from '../../core/kinhaven';
 import { saveConfig, state } from '../../core/state';
 import { _sync } from '../../core/sync-state';
 import { _mediaVisResolverDesk, _mvisDecl, type VisibilityRule } from './visibility';

@@ -10,7 +10,7 @@ import { call } from '../../core/hooks';
 import { ensureLettersCards, state } from '../../core/state';
 import { _sync } from '../../core/sync-state';
 import { _photoEditRefresh } from '../../photo-editor/moment-photo';
-import { _momentOpMayTravel } from '../push-set';
+import { _momentOpMayTravel } from '../../sharing/push-set';
 import { mediaPublishing } from '.';
 
 const HOUR = 60 * 60 * 1000;

@@ -5,8 +5,9 @@ import type { PublishEntry } from '../../../shared/bridge/relay-media';
 import type { LettersCards, Moment } from '../../../shared/document';
 import { mediaBaseId, type MediaVisibility, type VisibilityDeclaration } from '../../../shared/media-objects';
 import { state } from '../../core/state';
-import { _folderIsAdminOnly, _folderIsLocalOnly } from '../../folders/rules';
-import { sharedEvents } from '../push-set';
+import { _folderIsAdminOnly, _folderIsLocalOnly } from '../../sharing/folders';
+import { sharedEvents } from '../../sharing/push-set';
+import { isShared } from '../../sharing/scopes';
 
 /** By the key of a media object. */
 export type VisibilityRule = (key: string) => MediaVisibility;
@@ -78,8 +79,4 @@ function isFolderOpen(folders: LettersCards['folders'], folderId: string | null 
     id = folder.parentId;
   }
   return !id;
-}
-
-function isShared({ scope }: Pick<Moment, 'scope'>): boolean {
-  return (scope || 'shared') === 'shared';
 }

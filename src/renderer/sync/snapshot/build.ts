@@ -2,18 +2,13 @@
 // the words only: photos and videos they fetch from the relay.
 
 import type { Folder, Person } from '../../../shared/document';
-import type {} from '../../core/kinhaven';
 import { state } from '../../core/state';
-import {
-  _deletedFoldersForSnapshot,
-  _folderIsLocalOnly,
-  folderItemCount,
-  folderVisibility,
-} from '../../folders/rules';
+import { _deletedFoldersForSnapshot, folderItemCount } from '../../folders/rules';
 import { referralCode } from '../../newsletter/referral-code';
 import { personDob } from '../../people/birthdays';
 import { newsletterRecipientContacts } from '../../people/recipients';
-import { _triageForWireDesk, sharedCalendarForSync } from '../push-set';
+import { _folderIsLocalOnly, folderVisibility } from '../../sharing/folders';
+import { _triageForWireDesk, sharedCalendarForSync } from '../../sharing/push-set';
 import { _snapFit } from './fit';
 import { doseRows, healthRows } from './health';
 import { snapshotLists } from './lists';

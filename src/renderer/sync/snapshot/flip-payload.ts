@@ -3,9 +3,8 @@
 
 import type { Moment } from '../../../shared/document';
 import { asId } from '../../../shared/ops-reducer/foreign';
-import type {} from '../../core/kinhaven';
 import { ensureLettersCards, ensureLists, state } from '../../core/state';
-import { _folderIsLocalOnly } from '../../folders/rules';
+import { _folderIsLocalOnly } from '../../sharing/folders';
 import { knownNames } from '../seed-corpus';
 import { kidRows } from './build';
 import { nameOf, type Captioned } from './moments';

@@ -10,7 +10,7 @@ import { fakeBridge } from '../../core/fake-bridge';
 import { provide } from '../../core/hooks';
 import { ensureLettersCards, ensureLists, state } from '../../core/state';
 import { _sync } from '../../core/sync-state';
-import { _snapDirty, setSnapDirty } from '../push-set';
+import { _snapDirty, setSnapDirty } from '../../sharing/ask-for-pass';
 import { runFlip, runFlipUndo } from './flip';
 import { _flipViolations } from './flip-payload';
 

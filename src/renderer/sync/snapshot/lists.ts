@@ -1,8 +1,9 @@
 // The family's lists, letters and cards for its phones: what is shared, and of what piles up the newest.
 
-import type { ListContainer, Scope } from '../../../shared/document';
+import type { ListContainer } from '../../../shared/document';
 import { _lcFolderPrivate, _photoSrc } from '../../core/outbox';
 import { ensureLettersCards, ensureLists, state } from '../../core/state';
+import { isShared } from '../../sharing/scopes';
 
 const DONE_TODOS = 80;
 const SHOPPING_ITEMS = 400;
@@ -81,10 +82,6 @@ function letters() {
         updatedAt: item.updatedAt,
       })),
   };
-}
-
-function isShared({ scope }: { scope?: Scope }): boolean {
-  return (scope || 'shared') === 'shared';
 }
 
 function within<Item extends { listId?: string }>(

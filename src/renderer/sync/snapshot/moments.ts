@@ -4,7 +4,7 @@
 import type { Moment } from '../../../shared/document';
 import { asText } from '../../../shared/ops-reducer/foreign';
 import { kidById } from '../../core/basics';
-import { _addedAt } from '../../timeline/moment';
+import { _addedAt } from '../../moments/moment';
 
 const DAY = 86_400_000;
 const RECENT = 35 * DAY;

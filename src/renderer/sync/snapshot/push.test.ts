@@ -4,7 +4,7 @@ import { fakeBridge } from '../../core/fake-bridge';
 import { provide } from '../../core/hooks';
 import { ensureLists, state } from '../../core/state';
 import { _sync } from '../../core/sync-state';
-import { _snapDirty, activeTransport, setSnapDirty } from '../push-set';
+import { _snapDirty, activeTransport, setSnapDirty } from '../../sharing/ask-for-pass';
 import { snapshotStep } from './push';
 
 type Visibility = { more?: boolean; err?: string; toReveal?: number } | null;

@@ -3,10 +3,9 @@
 
 import { toast } from '../../core/basics';
 import { call } from '../../core/hooks';
-import type {} from '../../core/kinhaven';
 import { saveConfig, state } from '../../core/state';
 import { _sync } from '../../core/sync-state';
-import { _snapDirty, activeTransport, setSnapDirty } from '../push-set';
+import { _snapDirty, activeTransport, setSnapDirty } from '../../sharing/ask-for-pass';
 import { buildPhoneSnapshot } from './build';
 
 declare module '../../core/hooks' {

@@ -1,7 +1,6 @@
 // Small pictures that travel inside a record. The host makes each of them once for as long as the page lives.
 
 import type { ThumbOptions } from '../../../shared/bridge/photos';
-import type {} from '../../core/kinhaven';
 
 /** By size and then by source, which can be a whole picture. What failed once isn't tried again. */
 const _thumbCache = new Map<string, Map<string, Promise<string | null>>>();

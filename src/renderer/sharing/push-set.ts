@@ -1,42 +1,21 @@
-// What leaves this computer on a sync pass, what may follow a moment that already left, and the quiet pass that every
-// local change asks for.
+// What leaves this computer on a sync pass, and what may follow a moment that already left.
 
 import type { CalendarOp, ListChange, Moment, QueuedOp, TodoItem, TriageEntry } from '../../shared/document';
 import { isRecord, own, type Fields } from '../../shared/ops-reducer/foreign';
 import { TRIAGE_MAX, TRIAGE_MAX_AGE, triageTs } from '../../shared/ops-reducer/triage';
-import { attempt } from '../core/basics';
-import { call, provide } from '../core/hooks';
 import { _opIsPrivate } from '../core/outbox';
 import { state } from '../core/state';
-import { _sync } from '../core/sync-state';
-import { _folderIsAdminOnly, _folderIsLocalOnly, isKeptToAdmin } from '../folders/rules';
-import { _healthDefaultScope } from '../health/people';
-import { HEALTH_SCOPED } from '../timeline/moment';
-
-const PUSH_WAIT = 1500;
-
-/** Whether the phones' snapshot must be written again. A page begins with a stale one. */
-export let _snapDirty = true;
-
-let _pushTimer: ReturnType<typeof setTimeout> | undefined;
-
-/** Joins the page: others ask for a pass by name. */
-export function pushSet(): void {
-  provide({ activeTransport, syncPushSoon });
-}
-
-export function setSnapDirty(dirty: boolean): void {
-  _snapDirty = dirty;
-}
+import { _folderIsAdminOnly, _folderIsLocalOnly, isKeptToAdmin } from './folders';
+import { _healthDefaultScope, HEALTH_SCOPED, isShared } from './scopes';
 
 /** The moments that the other parent's devices may get, as far as their own privacy goes. */
 export function sharedEvents(): Moment[] {
-  return state.events.filter(isShared);
+  return state.events.filter(isSharedMoment);
 }
 
 /** Whether the next push takes the moment: shared, and not in a folder that is kept from the others. */
 export function mayLeave(moment: Moment): boolean {
-  return !isKeptBack(moment.folderId) && isShared(moment);
+  return !isKeptBack(moment.folderId) && isSharedMoment(moment);
 }
 
 /** Asked before an op tells of a change to a moment. Deletes and moves to a folder always may. */
@@ -58,7 +37,23 @@ export function opMayLeave(op: QueuedOp): boolean {
       return !!op.folder._deleted || !isKeptToAdmin(op.folder.id);
     case 'list-op':
       return !_opIsPrivate(op) && !_opIsPrivate(asItIsNow(op));
-    default:
+    // Deletes, and where a moment was filed, always may: they take something away or name no more than an id.
+    case 'event-del':
+    case 'event-folder':
+    // What all of the family's devices share by its nature.
+    case 'names-op':
+    case 'family-op':
+    case 'people-op':
+    case 'people-nl-op':
+    case 'health-share-op':
+    case 'holiday-region-op':
+    case 'folder-vis-op':
+    case 'folder-reach-op':
+    case 'email-triage-op':
+    case 'file-email-op':
+    case 'newsletter-op':
+    case 'media-req':
+    case 'thumb-req':
       return true;
   }
 }
@@ -67,7 +62,7 @@ export function opMayLeave(op: QueuedOp): boolean {
 export function sharedCalendarForSync(): CalendarOp[] {
   const hidden = datesOfPrivateTodos();
   const live = state.calendar.events
-    .filter((event) => (event.scope || 'shared') === 'shared' && !hidden.has(event.id))
+    .filter((event) => isShared(event) && !hidden.has(event.id))
     .map((event): CalendarOp => ({ ...event, kind: 'calendar' }));
   // The delete's own time is its revision: it decides between the delete and an edit made elsewhere.
   const deleted = state.calendar.deleted.map(({ id, at }): CalendarOp => ({
@@ -95,19 +90,6 @@ export function _triageForWireDesk(
   return Object.fromEntries(kept.map(({ row }) => row));
 }
 
-export function activeTransport(): 'relay' | 'folder' | null {
-  if (_sync.relay.paired) return 'relay';
-  return _sync.folder.paired && _sync.folder.folder ? 'folder' : null;
-}
-
-/** Called after each change that the family shares: one quiet pass once the changes pause. */
-export function syncPushSoon(): void {
-  if (!activeTransport()) return;
-  _snapDirty = true;
-  clearTimeout(_pushTimer);
-  _pushTimer = setTimeout(() => void attempt('Sync', () => call('syncNow', false)), PUSH_WAIT);
-}
-
 /** The change with the record that stands here now in place of the one that was queued. */
 function asItIsNow(op: ListChange): ListChange {
   const part = op.op as 'item';
@@ -126,7 +108,7 @@ function asItIsNow(op: ListChange): ListChange {
   return held ? ({ ...op, [part]: held } as ListChange) : op;
 }
 
-function isShared(moment: Moment): boolean {
+function isSharedMoment(moment: Moment): boolean {
   if (HEALTH_SCOPED.includes(moment.type)) return moment.scope === 'shared';
   const isHealth = moment.folderId === 'health' || moment.type === 'medicine';
   return !isHealth || _healthDefaultScope(moment.kidId) === 'shared';
@@ -139,9 +121,7 @@ function isKeptBack(folderId: string | null | undefined): boolean {
 /** A to-do's due date stands in the calendar too, and would tell of a private list. */
 function datesOfPrivateTodos(): Set<TodoItem['calEventId']> {
   const { lists, items } = state.lists.todo;
-  const isPrivate = new Set(
-    lists.filter(({ scope }) => (scope || 'shared') !== 'shared').map(({ id }) => id),
-  );
+  const isPrivate = new Set(lists.filter((list) => !isShared(list)).map(({ id }) => id));
   return new Set(
     items.filter(({ listId }) => listId && isPrivate.has(listId)).map((item) => item.calEventId),
   );

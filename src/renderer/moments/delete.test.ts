@@ -4,8 +4,8 @@ import type { Moment } from '../../shared/document';
 import { fakeBridge } from '../core/fake-bridge';
 import { state } from '../core/state';
 import { _sync } from '../core/sync-state';
-import { _drainLedger, _saveDrainLedger } from '../sync/media/drain-ledger';
 import { canDeleteEvent, deleteEventConfirm } from './delete';
+import { _drainLedger, _saveDrainLedger } from './drain-ledger';
 
 const hour = 3_600_000;
 let done: string[];

@@ -1,8 +1,8 @@
-// What every feature knows of a moment: its kinds, who gets it, and whether it has a home besides the timeline.
+// What every feature knows of a moment: its kinds, and whether it has a home besides the timeline.
 
-import type { Moment, Scope } from '../../shared/document';
+import type { Moment } from '../../shared/document';
+import { BUILT_IN_PLACES } from '../core/folder-types';
 import { state } from '../core/state';
-import { BUILT_IN_PLACES } from '../folders/types';
 
 export { addedAt as _addedAt, isMedia } from '../../shared/ops-reducer/moments';
 
@@ -18,9 +18,6 @@ export const EVENT_TYPES = [
   { id: 'health-record', label: 'Health record' },
 ] as const;
 
-/** The kinds whose own scope decides whether they leave this computer. Every other moment is shared. */
-export const HEALTH_SCOPED: readonly (string | undefined)[] = ['health-record', 'health'];
-
 export function typeLabel(type: string | undefined): string {
   return EVENT_TYPES.find(({ id }) => id === type)?.label ?? type ?? '';
 }
@@ -28,10 +25,6 @@ export function typeLabel(type: string | undefined): string {
 /** What the family wrote about it. Records of other devices may hold anything there. */
 export function wordsOf({ text }: Pick<Moment, 'text'>): string {
   return String(text ?? '').trim();
-}
-
-export function defaultScope(type: string | undefined): Scope {
-  return HEALTH_SCOPED.includes(type) ? 'private' : 'shared';
 }
 
 /** For what a parent files into a folder instead of capturing it: there it stays, off the timeline. */

@@ -5,9 +5,10 @@ import { toast, uid } from '../core/basics';
 import { emitSyncOp } from '../core/outbox';
 import { saveEvents, state } from '../core/state';
 import { refreshCurrentView } from '../core/views';
-import { _momentOpMayTravel, syncPushSoon } from '../sync/push-set';
+import { syncPushSoon } from '../sharing/ask-for-pass';
+import { _momentOpMayTravel } from '../sharing/push-set';
+import { defaultScope } from '../sharing/scopes';
 import { _archiveOfferMoment } from './archive-offer';
-import { defaultScope } from './moment';
 
 /** What a parent is told in place of "saved" when the disk took nothing. */
 export const NOT_SAVED =

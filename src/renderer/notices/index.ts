@@ -7,7 +7,7 @@ import { showWakeUpNudge } from './briefing';
 import * as access from './lost-access';
 import { dismissNudge, followNudge } from './nudge-bar';
 import { watchRelayNotice } from './relay-notice';
-import './shell.css';
+import './notices.css';
 import { showNudge } from './view-suggestions';
 
 export function shell(): void {

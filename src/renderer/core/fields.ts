@@ -1,6 +1,6 @@
 // Controls that the feature's dialogs share.
 
-import { html, type Html } from '../core/markup';
+import { html, type Html } from './markup';
 
 /** One of several choices, on or off. Its action finds the choice in `data-id`. */
 export function chip(action: string, id: string, label: string | undefined, on: boolean): Html {

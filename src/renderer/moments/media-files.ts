@@ -2,9 +2,8 @@
 // to them, and handed over once the deletion is on disk: the host keeps what another saved record still names.
 
 import { mediaKey } from '../../shared/media-objects';
-import type {} from '../core/kinhaven';
 import { _photoSrc } from '../core/outbox';
-import { _drainLedger, _saveDrainLedger } from '../sync/media/drain-ledger';
+import { _drainLedger, _saveDrainLedger } from './drain-ledger';
 import { momentById } from './store';
 
 /** What the moment shows and what came home from a phone for it, its previews too; all that is left when it is gone. */

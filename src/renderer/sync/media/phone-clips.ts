@@ -1,14 +1,13 @@
 // Phones send a long video in parts. Once the last one is here, the host joins them and the moment gets its film.
 
-import type { Moment } from '../../shared/document';
-import { attempt } from '../core/basics';
-import type {} from '../core/kinhaven';
-import { saveEvents, state } from '../core/state';
-import { _attachDrained } from '../sync/media/drain-marriage';
-import { syncPushSoon } from '../sync/push-set';
-import { toSave } from '../sync/unsaved';
-import { purgeFiles } from './media-files';
-import { momentById, redrawMoments } from './store';
+import type { Moment } from '../../../shared/document';
+import { attempt } from '../../core/basics';
+import { saveEvents, state } from '../../core/state';
+import { purgeFiles } from '../../moments/media-files';
+import { momentById, redrawMoments } from '../../moments/store';
+import { syncPushSoon } from '../../sharing/ask-for-pass';
+import { toSave } from '../unsaved';
+import { _attachDrained } from './drain-marriage';
 
 /** How often the page asks for a clip that a parent may be waiting for, and for how long. Later each sync pass does. */
 const LOOK = 8_000;

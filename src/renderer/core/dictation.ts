@@ -1,10 +1,9 @@
 // Speaking into a text field: the first press of its microphone button records, the second writes the words behind what
 // the field holds. The host recognises them on this computer; no sound leaves it.
 
-import { $, toast } from '../core/basics';
-import type {} from '../core/kinhaven';
-import { KH_WIN, state } from '../core/state';
+import { $, toast } from './basics';
 import { _downsampleInt16 } from './downsample';
+import { KH_WIN, state } from './state';
 
 const BLOCK = 4096;
 /** How long the save of a field waits for words. The first ones may need a voice model that is still being fetched. */

@@ -1,7 +1,6 @@
 // What the relay tells every family, or this version of the app, above the views.
 
 import { $ } from '../core/basics';
-import type {} from '../core/kinhaven';
 
 const FIRST = 8000;
 const AGAIN = 900_000;

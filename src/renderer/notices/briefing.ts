@@ -6,7 +6,7 @@ import { $ } from '../core/basics';
 import { writeDate } from '../core/dates';
 import { html } from '../core/markup';
 import { state } from '../core/state';
-import { CADENCE_DAYS } from '../timeline/readiness';
+import { CADENCE_DAYS } from '../moments/readiness';
 import { showFeatureNudge } from './feature-suggestion';
 import { showMessage, type Shown } from './nudge-bar';
 

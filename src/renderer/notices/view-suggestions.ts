@@ -2,16 +2,14 @@
 
 import { birthdayLabel } from '../../shared/days';
 import { call, isProvided } from '../core/hooks';
-import type {} from '../core/kinhaven';
 import { html } from '../core/markup';
 import { _photoSrc } from '../core/outbox';
 import { state } from '../core/state';
 import { refresh } from '../core/views';
+import { isPicture } from '../moments/picture';
+import { cadenceLabel, hasWords, isNewsletterReady, newsletterDue } from '../moments/readiness';
 import { upcomingBirthdays } from '../people/birthdays';
-import { isPicture } from '../timeline/picture';
-import { cadenceLabel, hasWords, isNewsletterReady, newsletterDue } from '../timeline/readiness';
 import { layOutNewsletter } from './feature-suggestion';
-import type {} from './hooks';
 import { _dismissedNudges, hideBar, showMessage, type Message } from './nudge-bar';
 
 type Suggestion = Message | null;

@@ -4,15 +4,13 @@ import { provide } from '../core/hooks';
 import { emitListOp, emitSyncOp } from '../core/outbox';
 import { ensureLettersCards, ensureLists, state } from '../core/state';
 import { _sync } from '../core/sync-state';
+import { _snapDirty, setSnapDirty, syncPushSoon } from './ask-for-pass';
 import {
   _momentOpMayTravel,
-  _snapDirty,
   _triageForWireDesk,
   opMayLeave,
-  setSnapDirty,
   sharedCalendarForSync,
   sharedEvents,
-  syncPushSoon,
 } from './push-set';
 
 const day = 24 * 60 * 60 * 1000;

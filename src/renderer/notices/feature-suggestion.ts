@@ -6,8 +6,7 @@ import { html } from '../core/markup';
 import { saveConfig, state } from '../core/state';
 import { switchView } from '../core/views';
 import { isCustomFolder } from '../folders/rules';
-import { isNewsletterReady } from '../timeline/readiness';
-import type {} from './hooks';
+import { isNewsletterReady } from '../moments/readiness';
 import { showMessage } from './nudge-bar';
 
 const SHOWS = 12_000;

@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { Moment } from '../../shared/document';
-import { fakeBridge } from '../core/fake-bridge';
-import { state } from '../core/state';
+import type { Moment } from '../../../shared/document';
+import { fakeBridge } from '../../core/fake-bridge';
+import { state } from '../../core/state';
 import { _drainPendingVideos, watchPhoneClips } from './phone-clips';
 
 const now = Date.parse('2026-06-01T12:00:00Z');

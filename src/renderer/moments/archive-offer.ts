@@ -4,9 +4,8 @@
 import type { Parked } from '../../shared/bridge/relay-outbox';
 import type { Moment } from '../../shared/document';
 import { toast } from '../core/basics';
-import type {} from '../core/kinhaven';
 import { _sync } from '../core/sync-state';
-import { _folderIsAdminOnly, _folderIsLocalOnly } from '../folders/rules';
+import { _folderIsAdminOnly, _folderIsLocalOnly } from '../sharing/folders';
 
 export const ARCHIVE_PUBLISH_TYPES: readonly (string | undefined)[] = ['moment', 'photo', 'drawing'];
 

@@ -2,7 +2,7 @@
 
 import type { Config, Folder, FamilyDocument } from '../../shared/document';
 import { folderIsAdminOnly } from '../../shared/ops-reducer/visibility';
-import { FOLDER_TYPES, SYSTEM_FOLDER_IDS } from './types';
+import { FOLDER_TYPES, SYSTEM_FOLDER_IDS } from './folder-types';
 
 /** The family's folders, with any missing built-in one added. The caller saves the settings when there was one. */
 export function ensureFolders(config: Config, now: () => Date = () => new Date()): Folder[] {

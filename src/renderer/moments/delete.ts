@@ -7,7 +7,8 @@ import { toast } from '../core/basics';
 import { emitSyncOp } from '../core/outbox';
 import { saveConfig, saveEvents, state } from '../core/state';
 import { _sync } from '../core/sync-state';
-import { syncPushSoon } from '../sync/push-set';
+import { syncPushSoon } from '../sharing/ask-for-pass';
+import { isShared } from '../sharing/scopes';
 import { retractFromPhones } from './archive-offer';
 import { filesOf, forgetDrained, purgeFiles } from './media-files';
 import { _addedAt, isMedia } from './moment';
@@ -39,7 +40,7 @@ export async function deleteEventConfirm(id: string): Promise<void> {
   }
   void purgeFiles(id, files);
   forgetDrained(id);
-  if ((moment.scope || 'shared') === 'shared') emitSyncOp({ kind: 'event-del', eventId: id });
+  if (isShared(moment)) emitSyncOp({ kind: 'event-del', eventId: id });
   void retractFromPhones(id).catch(() => undefined);
   redrawMoments();
   syncPushSoon();

@@ -4,7 +4,7 @@ import type { Config, Moment } from '../../shared/document';
 import { fakeBridge } from '../core/fake-bridge';
 import { state } from '../core/state';
 import { _sync } from '../core/sync-state';
-import { _snapDirty, setSnapDirty } from '../sync/push-set';
+import { _snapDirty, setSnapDirty } from '../sharing/ask-for-pass';
 import { _folderOnlyHomeless, filedInto } from './moment';
 import { addEvent, NOT_SAVED, saidOf, updateEventText } from './store';
 

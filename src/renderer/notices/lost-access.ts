@@ -3,7 +3,6 @@
 
 import { hasAction } from '../core/actions';
 import { $, showScreen } from '../core/basics';
-import type {} from '../core/kinhaven';
 import { html, render, type Html } from '../core/markup';
 
 /** Whether the screen has been shown for the present loss. */

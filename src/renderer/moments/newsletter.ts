@@ -5,7 +5,8 @@ import { toast } from '../core/basics';
 import { emitSyncOp } from '../core/outbox';
 import { saveConfig, saveEvents, saveNewsletters, state } from '../core/state';
 import { refresh } from '../core/views';
-import { _momentOpMayTravel, syncPushSoon } from '../sync/push-set';
+import { syncPushSoon } from '../sharing/ask-for-pass';
+import { _momentOpMayTravel } from '../sharing/push-set';
 import { hasWords } from './readiness';
 import { momentById } from './store';
 

@@ -1,4 +1,4 @@
-import { html, type Html } from '../core/markup';
+import { html, type Html } from './markup';
 
 /** A dialog's heading with the × that closes it. */
 export function titled(title: string): Html {

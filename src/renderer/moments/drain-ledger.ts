@@ -1,9 +1,9 @@
 // Every file that came home from a phone, under the key by which the relay holds it. It stays on this computer, and
 // remembers a file whose record hasn't arrived yet.
 
-import { mediaKey } from '../../../shared/media-objects';
-import { _photoSrc } from '../../core/outbox';
-import { state } from '../../core/state';
+import { mediaKey } from '../../shared/media-objects';
+import { _photoSrc } from '../core/outbox';
+import { state } from '../core/state';
 
 export interface DrainLedger {
   [key: string]: string;

@@ -1,8 +1,5 @@
 // What the messages above the views lead to. Where nobody brings it yet, its message doesn't show.
 
-import type {} from '../gallery';
-import type {} from '../timeline';
-
 declare module '../core/hooks' {
   interface Hooks {
     /** The form for a new letter, with this child chosen. */
@@ -17,3 +14,5 @@ declare module '../core/hooks' {
     openPeople(): void;
   }
 }
+
+export {};

@@ -1,0 +1,34 @@
+// The quiet sync pass that every local change asks for. The sync engine carries it out; nobody else knows it.
+
+import { attempt } from '../core/basics';
+import { call, provide } from '../core/hooks';
+import { _sync } from '../core/sync-state';
+
+const PUSH_WAIT = 1500;
+
+/** Whether the phones' snapshot must be written again. A page begins with a stale one. */
+export let _snapDirty = true;
+
+let _pushTimer: ReturnType<typeof setTimeout> | undefined;
+
+/** Joins the page: what stands below this room asks for a pass by name. */
+export function askForPass(): void {
+  provide({ activeTransport, syncPushSoon });
+}
+
+export function setSnapDirty(dirty: boolean): void {
+  _snapDirty = dirty;
+}
+
+export function activeTransport(): 'relay' | 'folder' | null {
+  if (_sync.relay.paired) return 'relay';
+  return _sync.folder.paired && _sync.folder.folder ? 'folder' : null;
+}
+
+/** Called after each change that the family shares: one quiet pass once the changes pause. */
+export function syncPushSoon(): void {
+  if (!activeTransport()) return;
+  _snapDirty = true;
+  clearTimeout(_pushTimer);
+  _pushTimer = setTimeout(() => void attempt('Sync', () => call('syncNow', false)), PUSH_WAIT);
+}
