@@ -8,6 +8,7 @@ export const IMAGE_EXTS: ReadonlySet<string> = new Set([
   '.png',
   '.heic',
   '.heif',
+  '.avif',
   '.gif',
   '.webp',
   '.tiff',

@@ -2,8 +2,8 @@
 // answers for its own file extensions only, reads a bounded piece of the file and never throws: a date that can't be read
 // is null.
 
-import { closeSync, fstatSync, openSync, readSync } from 'node:fs';
-import { extname } from 'node:path';
+import type { OpenFile } from './media-head';
+import { mediaExtension, readPieces } from './media-head';
 import { clamp } from './taken-date-bounds';
 
 /** The two dates aren't interchangeable: only the first tells when the photo was taken. */
@@ -240,31 +240,5 @@ function readKind<T>(
   nothing: T,
   read: (file: OpenFile) => T,
 ): T {
-  return extensions.includes(extname(path).toLowerCase()) ? readPieces(path, nothing, read) : nothing;
-}
-
-export interface OpenFile {
-  size: number;
-  /** At most `length` bytes; fewer at the file's end. */
-  bytes(from: number, length: number): Buffer;
-}
-
-/** What `read` finds in pieces of a file, or `nothing`, also when any of them can't be read or is damaged. */
-export function readPieces<T>(path: string, nothing: T, read: (file: OpenFile) => T): T {
-  let open: number | null = null;
-  try {
-    const file = (open = openSync(path, 'r'));
-    const { size } = fstatSync(file);
-    return read({
-      size,
-      bytes(from, length) {
-        const room = Buffer.allocUnsafe(Math.max(0, Math.min(length, size - from)));
-        return room.subarray(0, readSync(file, room, 0, room.length, from));
-      },
-    });
-  } catch {
-    return nothing;
-  } finally {
-    if (open !== null) closeSync(open);
-  }
+  return extensions.includes(mediaExtension(path)) ? readPieces(path, nothing, read) : nothing;
 }

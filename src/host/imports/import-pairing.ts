@@ -3,14 +3,15 @@
 
 import { basename, dirname } from 'node:path';
 import { setImmediate as breathe } from 'node:timers/promises';
-import type { OpenFile } from '../archive/taken-date-embedded';
-import { readPieces } from '../archive/taken-date-embedded';
+import type { OpenFile } from '../archive/media-head';
+import { mediaExtension, readPieces } from '../archive/media-head';
+import { IMAGE_EXTS, VIDEO_EXTS } from '../archive/media-types';
 
 /** A photo or video that was found in an import. */
 export interface WalkedMedia {
   /** Its absolute path. */
   full: string;
-  /** Its extension, in lower case and with the dot. */
+  /** The extension that its copy gets, in lower case and with the dot. */
   ext: string;
   isVideo: boolean;
 }
@@ -22,6 +23,13 @@ export interface Pairing<Media extends WalkedMedia> {
   accessories: Media[];
   /** The path of each photo that has one, to the path of its accessory. */
   pairs: Record<string, string>;
+}
+
+/** A file that an import came across; null when it's neither photo nor video. */
+export function walkedMedia(full: string): WalkedMedia | null {
+  const ext = mediaExtension(full);
+  const isVideo = VIDEO_EXTS.has(ext);
+  return isVideo || IMAGE_EXTS.has(ext) ? { full, ext, isVideo } : null;
 }
 
 const HEAD_BYTES = 64;
