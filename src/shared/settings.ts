@@ -34,6 +34,11 @@ export interface Settings {
    * dictation.
    */
   speechModel: { encoder: Download; decoder: Download; tokens: Download };
+  /** The service whose export of memories the app fetches for a family. */
+  snapchat: {
+    /** Its own; a link that leads through it may be asked again for a fresh one. */
+    domain: string;
+  };
   /** Where the installed app looks for newer builds of itself. Blank: a build that doesn't. */
   updates: {
     /** The address of the feed; the builds lie beside it. */
@@ -75,6 +80,7 @@ export const defaultSettings: Settings = {
     domain: 'trycloudflare.com',
   },
   speechModel: { encoder: none, decoder: none, tokens: none },
+  snapchat: { domain: 'snapchat.com' },
   updates: { feed: '', publicKey: '' },
 };
 
