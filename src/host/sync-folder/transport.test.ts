@@ -208,6 +208,7 @@ test('received items keep no path of another computer, and no file gets the endi
     { id: 6, _video: { b64 } },
     { id: 7, type: 'drawing', _video: { name: 'a.mov', b64 } },
     { id: 8, attachment: { path: '/home/mum/scan.pdf', name: 'scan.pdf' } },
+    { id: 9, kind: 'list-op', item: { id: 'lc', photo: '/home/mum/card.jpg' } },
     'no item',
   ];
   const video = (name: string) => ({ video: join(photos, name), poster: join(photos, `${name}.poster.jpg`) });
@@ -219,6 +220,7 @@ test('received items keep no path of another computer, and no file gets the endi
     { id: 5, photo: join(photos, 'report.PDF') },
     { id: 6, type: 'video', ...video('phone-5.mp4') },
     { id: 7, type: 'drawing', ...video('a.mov') },
-    { id: 8, attachment: { path: '', name: 'scan.pdf' } },
+    { id: 8, attachment: { name: 'scan.pdf' } },
+    { id: 9, kind: 'list-op', item: { id: 'lc' } },
   ]);
 });

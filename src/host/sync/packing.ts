@@ -3,6 +3,7 @@
 import { createHash } from 'node:crypto';
 import { existsSync, readFileSync, realpathSync, statSync } from 'node:fs';
 import { basename, extname, isAbsolute, relative, sep } from 'node:path';
+import { eachFile, FILES } from '../../shared/document/files';
 import { wellFormed } from '../../shared/well-formed';
 
 /** A moment, a calendar entry or an op, with whatever fields its sender wrote. */
@@ -77,10 +78,8 @@ export async function _unpackFromSync(
 
 export async function _unpackItem(item: SyncItem, media: MediaStore, now: () => number): Promise<SyncItem> {
   const { _photo, _video, ...copy } = wellFormed(item);
-  for (const field of ['photo', 'video', 'poster', 'origPhoto']) if (isPath(copy[field])) delete copy[field];
   // A health record's document stays on the computer that added it; its name travels.
-  if (typeof copy.attachment === 'object' && copy.attachment)
-    copy.attachment = { ...copy.attachment, path: '' };
+  eachFile(FILES.op, copy, () => null);
 
   const photo = carried(_photo);
   if (photo) {
@@ -117,11 +116,6 @@ export function rememberFiled(media: MediaStore): MediaStore {
       return known && existsSync(known) ? known : remember(bytes, media.findTwin(kind, bytes, name));
     },
   };
-}
-
-/** A photo field may hold a data URL, an address or the flag; anything else is a path on the sender's disk. */
-function isPath(value: unknown): boolean {
-  return typeof value === 'string' && value !== '' && value !== '1' && !/^(data|https?):/i.test(value);
 }
 
 function carried(field: unknown): { bytes: Buffer; name: string | null } | null {

@@ -6,6 +6,8 @@ import type { StoredDocument } from './document';
 import type { Moment } from './moment';
 import type { SyncOp } from './ops';
 
+type Found = (path: string) => string | null | void;
+
 /** Where a value names files: itself, in each member of a list or map, or in these fields. */
 export type Places = 'file' | readonly [Places] | { readonly [field: string]: Places };
 
@@ -40,10 +42,10 @@ const stored: FilesOf<StoredDocument> = {
 export const FILES = { moment, op, stored } as const;
 
 /**
- * Calls `found` with the path of every file that a value names. What it answers takes the path's place; without an answer
- * the field stays as it is. The value may come from disk or from elsewhere, and have any shape.
+ * Calls `found` with the path of every file that a value names. What it answers takes the path's place, null takes the
+ * field away, and without an answer it stays as it is. The value may come from disk or from elsewhere, and have any shape.
  */
-export function eachFile(places: Places, value: unknown, found: (path: string) => string | void): void {
+export function eachFile(places: Places, value: unknown, found: Found): void {
   visit(places, { value }, 'value', found);
 }
 
@@ -56,12 +58,13 @@ export function pathIn(field: unknown): string {
   return /^([/\\]|[a-z]:)/i.test(path) ? path : `//${path}`;
 }
 
-function visit(places: Places, holder: Fields, field: string, found: (path: string) => string | void): void {
+function visit(places: Places, holder: Fields, field: string, found: Found): void {
   const value = holder[field];
   if (places === 'file') {
     const path = pathIn(value);
-    const instead = path && found(path);
-    if (typeof instead === 'string' && instead !== path) holder[field] = instead;
+    const instead = path ? found(path) : undefined;
+    if (instead === null) delete holder[field];
+    else if (instead !== undefined && instead !== path) holder[field] = instead;
   } else if (typeof value === 'object' && value !== null) {
     const inner = value as Fields;
     if (isEach(places)) for (const key of Object.keys(inner)) visit(places[0], inner, key, found);
