@@ -11,7 +11,9 @@ import type { Host } from './core/host';
 import { createStore, storageChannels } from './core/store';
 import { createVault, secretsChannels } from './core/vault';
 import { createDocuments } from './documents/documents';
+import { emailChannels } from './email/email';
 import { newsletterChannels } from './newsletter-export/newsletter';
+import { createImportRuns, importCloudChannels } from './import-cloud/import-cloud';
 import { createPhonePage } from './phone-page/phone-page';
 import { drainChannels } from './relay/media/drain';
 import { createRelayMedia } from './relay/media/media';
@@ -43,7 +45,8 @@ export function features(
   const archive = createArchive(host);
   const documents = createDocuments(host, archive);
   const relay = createRelay({ ...host, vault, meta });
-  const relayMedia = createRelayMedia({ ...host, ...relay, archive });
+  const importRuns = createImportRuns(host);
+  const relayMedia = createRelayMedia({ ...host, ...relay, archive, imports: importRuns });
   afterStart.add('[ws] open skipped:', relay.open);
   /** What a parent chose in a dialog while the app runs. */
   const pickedPaths = new Set<string>();
@@ -72,9 +75,11 @@ export function features(
     mailboxChannels({ ...host, binding: relay.binding, archive }),
     relayMedia.channels,
     drainChannels({ ...host, ...relay, ...relayMedia, archive }),
+    importCloudChannels({ ...host, ...relay, ...relayMedia, archive, runs: importRuns }),
     systemChannels(host, { pickedPaths, showWindow }),
     powerChannels(host),
     mailChannels(host),
+    emailChannels({ ...host, store, vault, archive, documents }),
     apiChannels(),
     phone.channels,
     workspaceChannels(),

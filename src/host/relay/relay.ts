@@ -2,6 +2,7 @@
 
 import type { relayAccount } from '../../shared/bridge/relay-account';
 import type { relayRail } from '../../shared/bridge/relay-rail';
+import type { relaySenders } from '../../shared/bridge/relay-senders';
 import type { Handlers } from '../../shared/bridge/table';
 import type { Host } from '../core/host';
 import type { Vault } from '../core/vault';
@@ -15,6 +16,7 @@ import { accessChannels, createLostAccess, type LostAccess } from './lost-access
 import { createMediaFormat, type MediaFormat } from './media/chunk-format';
 import { createRelayFetch, railChannels, type RelayFetch } from './rail';
 import type { Connecting } from './request';
+import { senderChannels } from './trusted-senders';
 import { createWakeSocket, type WakeSocket } from './wake-socket';
 
 export interface RelayOptions
@@ -30,7 +32,9 @@ export interface Relay {
   readonly socket: WakeSocket;
   readonly format: MediaFormat;
   readonly _relayFetch: RelayFetch;
-  readonly channels: Handlers<typeof relayAccount> & Handlers<typeof relayRail>;
+  readonly channels: Handlers<typeof relayAccount> &
+    Handlers<typeof relayRail> &
+    Handlers<typeof relaySenders>;
   /** Opens the wake socket once the vault can be read. */
   readonly open: () => Promise<void>;
 }
@@ -57,6 +61,7 @@ export function createRelay(options: RelayOptions): Relay {
       ...accountInfoChannels(parts),
       ...joiningChannels(parts),
       ...railChannels(_relayFetch),
+      ...senderChannels(binding),
       ...accountControlChannels(parts),
     },
     async open() {

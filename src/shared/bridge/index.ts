@@ -39,6 +39,7 @@ import { relayMedia } from './relay-media';
 import { relayOutbox } from './relay-outbox';
 import { relayPurge } from './relay-purge';
 import { relayRail } from './relay-rail';
+import { relaySenders } from './relay-senders';
 import {
   connect,
   join,
@@ -52,7 +53,7 @@ import {
 /** Several features answer the relay area; the page sees one. */
 const relay = join(
   join(join(relayAccount, relayMailbox), join(relayMedia, relayOutbox)),
-  join(join(relayRail, relayDrain), join(relayPurge, diagnostics)),
+  join(join(relayRail, relayDrain), join(join(relayPurge, relaySenders), diagnostics)),
 );
 
 export const areas = {
