@@ -118,6 +118,37 @@ test('a sidecar is found under each of its names and read with care', () => {
   expect(read('IMG_1.supplemental-metadata.json', time(1_600_000_000))).toEqual([1_600_000_000_000, '']);
 });
 
+test('a record is found however the service cut and numbered its name', () => {
+  const long = 'Screenshot_Messages_Anna_first_tooth';
+  const longer = 'received_11713694703692581_of_the_whole_family';
+  const photos: Record<string, [record: string, title?: string]> = {
+    'IMG_1(1).jpg': ['IMG_1.jpg.supplemental-metadata(1).json'],
+    'IMG_2(12).jpg': ['IMG_2.jpg(12).json'],
+    [`${long}.png`]: [`${long}.png.suppl.json`],
+    [`${long}(1).png`]: [`${long}.png.suppl(1).json`],
+    [`${longer}_at_Easter.jpeg`]: [`${longer}.json`, `${longer}_at_Easter.jpeg`],
+    [`${longer}_at Anna_s.jpeg`]: [`${longer}(1).json`, `${longer}_at Anna&#39;s.jpeg`],
+    // What has no record goes by that of its original.
+    'IMG_1-edited(1).jpg': ['IMG_1.jpg.supplemental-metadata(1).json'],
+    'IMG_7.HEIC': ['IMG_7.HEIC.supplemental-metadata.json'],
+    'IMG_7.MP4': ['IMG_7.HEIC.supplemental-metadata.json'],
+    'IMG_7-bearbeitet.jpg': ['IMG_7.HEIC.supplemental-metadata.json'],
+    [`${long}-edited.png`]: [`${long}.png.suppl.json`],
+  };
+  const records = [...new Set(Object.values(photos).map(([name]) => name))];
+  for (const [name, title = 'IMG.jpg'] of Object.values(photos))
+    file(name, { title, photoTakenTime: { timestamp: 1_600_000_000 + records.indexOf(name) } });
+  const found = (names: string[]) =>
+    names.map((name) => {
+      const { takenMs: time } = sidecarMeta(join(dir, name));
+      return time === null ? null : records[time / 1000 - 1_600_000_000];
+    });
+  expect(found(Object.keys(photos))).toEqual(Object.values(photos).map(([name]) => name));
+  expect(found([`${longer}_elsewhere.jpeg`, 'IMG_1.jpg', 'IMG_7-2.jpg', 'IMG_7(1).HEIC'])).toEqual(
+    Array(4).fill(null),
+  );
+});
+
 describe.each(['UTC', 'Pacific/Auckland', 'America/Los_Angeles'])(
   'a date in a file’s name, in %s',
   (zone) => {
@@ -139,6 +170,10 @@ describe.each(['UTC', 'Pacific/Auckland', 'America/Los_Angeles'])(
         'IMG-20230514-WA0007.jpg': ['day', 2023, 4, 14, 12],
         'scan 2023.02.31.jpg': ['day', 2023, 2, 3, 12],
         '2090-01-01 or 2020-01-01.jpg': ['day', 2020, 0, 1, 12],
+        '2021-07-17_12345a70-1111-2222-3333-444455556666-main.jpg': ['day', 2021, 6, 17, 12],
+        '2021-07-17_12345678-1111-2222-3333-444455556666.jpg': ['day', 2021, 6, 17, 12],
+        '2021-07-17_1234567890ab.jpg': ['day', 2021, 6, 17, 12],
+        '20210717T123456Z.jpg': ['second', 2021, 6, 17, 12, 34, 56],
         'phone-1700000000000.jpg': null,
         'phone-1720240301143.jpg': null,
         '001999123100.jpg': null,

@@ -1,14 +1,17 @@
 // When a photo or video was taken, and the words that came with it. Every road into the archive files by this date, never
 // by the day on which a file arrived. No function here throws: what can't be read gives way to the next source.
 
-import { readFileSync, statSync } from 'node:fs';
-import { basename, extname } from 'node:path';
+import { statSync } from 'node:fs';
+import { basename } from 'node:path';
 import { clamp } from './taken-date-bounds';
 import { exifDates, heicDates, mp4TakenMs } from './taken-date-embedded';
+import { sidecarMeta } from './taken-date-sidecar';
 
 export { clamp, FLOOR_MS } from './taken-date-bounds';
 export { boxes, exifDates, heicDates, mp4TakenMs, tiffDateAt } from './taken-date-embedded';
 export type { ExifDates } from './taken-date-embedded';
+export { sidecarMeta } from './taken-date-sidecar';
+export type { Sidecar } from './taken-date-sidecar';
 
 export interface Taken {
   takenMs: number;
@@ -28,20 +31,12 @@ export interface TakenOptions {
   now?: Clock;
 }
 
-export interface Sidecar {
-  takenMs: number | null;
-  caption: string;
-}
-
 export interface NameDate {
   takenMs: number | null;
   precision: 'second' | 'minute' | 'day' | null;
 }
 
 type Clock = () => number;
-
-/** A sidecar is a few lines; whatever else bears its name isn't read into memory. */
-const SIDECAR_BYTES = 1024 * 1024;
 
 export function takenMeta(path: string, options: TakenOptions = {}): Taken {
   const { now = Date.now } = options;
@@ -85,20 +80,6 @@ export function exifTakenMs(path: string, now?: Clock): number | null {
   return dto ?? dt;
 }
 
-/** What the record says that photo services export beside each file. */
-export function sidecarMeta(path: string, now: Clock = Date.now): Sidecar {
-  const stem = path.slice(0, path.length - extname(path).length);
-  // The services cut long names short, the extension of the photo first.
-  for (const ending of ['.json', '.supplemental-metadata.json'])
-    for (const name of [path, stem]) {
-      const record = readSidecar(name + ending);
-      if (!record) continue;
-      const found = { takenMs: sidecarTime(record, now), caption: sidecarCaption(record) };
-      if (found.takenMs !== null || found.caption) return found;
-    }
-  return { takenMs: null, caption: '' };
-}
-
 export function sidecarTakenMs(path: string, now?: Clock): number | null {
   return sidecarMeta(path, now).takenMs;
 }
@@ -107,10 +88,14 @@ const NAMED_DAY = /((?:19|20)\d\d)[-_.]?(0[1-9]|1[0-2])[-_.]?(0[1-9]|[12]\d|3[01
 /** Hour, minute, perhaps a second, a fraction that is read over, and a half of the day. */
 const NAMED_TIME =
   /[-_.\sT]{0,4}(?:at[\s_-]{0,2})?([01]\d|2[0-3])[-_.:]?([0-5]\d)(?:[-_.:]?([0-5]\d))?(?:[-_.]?\d{1,3})?(?:\s?([AP]M)\b)?/;
-const NAMED_DATE = new RegExp(`${NAMED_DAY.source}(?:${NAMED_TIME.source})?`, 'g');
+/** Digits that run into a letter belong to an id; only the mark of Greenwich stands right behind a time. */
+const NO_ID = /(?!\d*(?!Z\b)[A-Za-z])/;
+const NAMED_DATE = new RegExp(`${NAMED_DAY.source}(?:${NAMED_TIME.source}${NO_ID.source})?`, 'g');
+const IDS = /[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}/gi;
 
 /** The date that cameras, phones and screenshots write into a file's name, on their own clock. */
-export function filenameDate(name: string, now: Clock = Date.now): NameDate {
+export function filenameDate(fileName: string, now: Clock = Date.now): NameDate {
+  const name = fileName.replace(IDS, '#');
   for (const match of name.matchAll(NAMED_DATE)) {
     const [whole, year, month, day, hour, minute, second, half] = match;
     // Inside a longer run of digits it's a piece of an id, of a hash or of a time counted in seconds.
@@ -151,37 +136,6 @@ function embeddedDates(path: string, now?: Clock): { shutter: number | null; mod
   return { shutter: jpeg.dto ?? heic.dto ?? mp4TakenMs(path, now), modified: jpeg.dt ?? heic.dt };
 }
 
-function readSidecar(file: string): Record<string, unknown> | null {
-  try {
-    const found = statSync(file, { throwIfNoEntry: false });
-    if (!found?.isFile() || found.size > SIDECAR_BYTES) return null;
-    const record: unknown = JSON.parse(readFileSync(file, 'utf8'));
-    return isRecord(record) ? record : null;
-  } catch {
-    return null;
-  }
-}
-
-function sidecarTime(record: Record<string, unknown>, now: Clock): number | null {
-  const [stamp] = [record.photoTakenTime, record.creationTime]
-    .map((time) => (isRecord(time) ? time.timestamp : null))
-    .filter(Boolean);
-  const count = typeof stamp === 'string' || typeof stamp === 'number' ? Number(stamp) : 0;
-  // So large a count of seconds lies three thousand years ahead: it counts milliseconds.
-  const stamped = count > 0 ? clamp(count > 1e11 ? count : count * 1000, now) : null;
-  if (stamped !== null || typeof record.date !== 'string') return stamped;
-  const day = record.date.trim();
-  // Without a time it's a day of the family's own calendar, not midnight in Greenwich.
-  return clamp(Date.parse(/^\d{4}-\d\d-\d\d$/.test(day) ? `${day}T12:00` : day), now);
-}
-
-function sidecarCaption({ description, title }: Record<string, unknown>): string {
-  const said = typeof description === 'string' ? description.trim() : '';
-  if (said || typeof title !== 'string') return said;
-  // Most titles are but the file's name.
-  return /\.[a-z\d]{2,5}$/i.test(title.trim()) ? '' : title.trim();
-}
-
 /** Screenshots of some computers are named in the twelve hours of a clock face. */
 function hourOfDay(hour: number, half: string | undefined): number {
   return half && hour <= 12 ? (hour % 12) + (half === 'PM' ? 12 : 0) : hour;
@@ -189,8 +143,4 @@ function hourOfDay(hour: number, half: string | undefined): number {
 
 function isDigit(character: string | undefined): boolean {
   return character !== undefined && character >= '0' && character <= '9';
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null;
 }
