@@ -104,7 +104,7 @@ function pictureName(name: string): string {
 }
 
 /** `clip.poster.jpg` for the first clip of that name; clip.mov beside clip.mp4 gets `clip.mov.poster.jpg`. */
-function posterPath(video: string): string {
+export function posterPath(video: string): string {
   const { dir, name, base } = parse(video);
   const ownPoster = (file: string) => join(dir, `${file}.poster.jpg`);
   const isTaken = [...VIDEO_EXTS]

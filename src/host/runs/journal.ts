@@ -27,12 +27,12 @@ export interface Journals<Run, Line> {
   /** The one record of a run, shared by all who work on it; null when there is no such run. */
   load(runId: string): Run | null;
   /** Every run, by its id. */
-  loadAll(): readonly Run[];
+  loadAll: () => readonly Run[];
   create(run: Run): void;
   /** Applies a change and writes it down. Throws when the disk refuses; the change then goes with the next one. */
-  write(run: Run, line: Line): void;
+  write: (run: Run, line: Line) => void;
   /** Writes the snapshot and empties the log. */
-  compact(run: Run): void;
+  compact: (run: Run) => void;
 }
 
 /** So many lines are written before the next snapshot. */

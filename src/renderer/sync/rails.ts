@@ -24,7 +24,7 @@ export async function publish({ edited }: Arrivals): Promise<void> {
   if (isWhole && (!coParent || archiveOnly)) begin('Recent media', () => call('publishRecentMedia'));
   if (archiveOnly) {
     _archiveFlushSoon(0);
-    begin('Resuming an import', () => (kinhaven.importCloud as Partial<Resumable>).resume?.());
+    begin('Resuming an import', () => kinhaven.importCloud.resume());
     begin('Resuming the memories', async () => {
       const { resume } = kinhaven.snapRun as Partial<Resumable>;
       if (!resume) return;

@@ -84,7 +84,7 @@ export function publishingChannels(options: PublishingOptions): Pick<Handlers<ty
         if (binding._isArchiveOnly() && !noPrune) return ARCHIVE_ONLY;
         const ctx = _archiveRelayCtx();
         const entries = listOf(desired).filter(Boolean);
-        const listing = await list(ctx.ask).catch(ignoreOffline);
+        const listing = await listMedia(ctx.ask).catch(ignoreOffline);
         const known = listing?.ok ? listing : { eventIds: [], items: null };
         if (!noPrune) await prune(ctx, known, new Set(listOf(keepIds)), entries);
         const published = new Set(noPrune && overwrite ? [] : known.eventIds);
@@ -93,7 +93,7 @@ export function publishingChannels(options: PublishingOptions): Pick<Handlers<ty
       });
     },
 
-    'relay:media-list': () => answering(binding, () => list(mediaAsk(binding).ask)),
+    'relay:media-list': () => answering(binding, () => listMedia(mediaAsk(binding).ask)),
 
     'relay:thumb-put': ({ eventId, dataUrl, proxy, priv }) =>
       answering(binding, async () => {
@@ -118,7 +118,7 @@ export function publishingChannels(options: PublishingOptions): Pick<Handlers<ty
 }
 
 /** What the relay's media store holds whole. */
-async function list(ask: MediaAsk): Promise<Result<Listing>> {
+export async function listMedia(ask: MediaAsk): Promise<Result<Listing>> {
   const answer = await ask('GET /v1/media', { limit: 30_000 });
   if (!answer.ok) return { ok: false, error: `HTTP ${answer.status}` };
   const { eventIds, items } = answer.json<{ eventIds: unknown; items: unknown }>();

@@ -1,0 +1,139 @@
+// A run: it looks at what may still go, has the relay keep room, and sends. Each step is written down at once, so it may
+// stop anywhere and go on from there.
+
+import type { HoldReason, ImportRunAnswer } from '../../shared/bridge/import-cloud';
+import { inWords } from '../core/failures';
+import type { Host } from '../core/host';
+import type { Binding } from '../relay/binding';
+import type { ArchiveRelayCtx, MediaContext } from '../relay/media/context';
+import { _icFolderPlan } from './folder-plan';
+import { _icMeasure } from './measure';
+import { reserve } from './reservation';
+import { isQueued, isWaiting, TIERS, type ImportRun, type KnownItem } from './run-record';
+import { endRun, sendAll, type Ended, type SendingOptions } from './send-all';
+import { _icSummary, isRetryable } from './summary';
+import { _icEvidence, timelineReader, type Timeline } from './timeline';
+
+export interface RunOptions extends SendingOptions, Pick<Host, 'log'> {
+  binding: Binding;
+  _archiveRelayCtx: ArchiveRelayCtx;
+}
+
+export interface Runner {
+  /** Resolves once the run stops. */
+  _icRun(runId: unknown, retryHeld?: boolean): Promise<ImportRunAnswer>;
+  /** Lets the item that is on its way go first. False when the run isn't under way. */
+  pause(run: ImportRun): boolean;
+}
+
+interface Call {
+  ctx: MediaContext;
+  run: ImportRun;
+  retryHeld: boolean;
+  timeline: () => Timeline;
+  isPausing: () => boolean;
+}
+
+export const NO_SUCH_RUN = { ok: false, error: 'no such import run' } as const;
+export const NO_TIMELINE = { ok: false, error: 'mac-timeline-unreadable' } as const;
+
+export function createRunner(options: RunOptions): Runner {
+  const { binding, _archiveRelayCtx, runs, archive, dataDir, log } = options;
+  const underWay = new Set<ImportRun>();
+  const pausing = new Set<ImportRun>();
+
+  async function _icRun(runId: unknown, retryHeld = false): Promise<ImportRunAnswer> {
+    const run = runs._icLoad(runId);
+    if (!run) return NO_SUCH_RUN;
+    if (underWay.has(run)) return { ok: true, busy: true, runId: run.runId };
+    if (!retryHeld && (run.state === 'done' || run.state === 'held')) return _icSummary(run);
+    const ctx = _archiveRelayCtx();
+    const readTimeline = timelineReader(dataDir);
+    let known = readTimeline();
+    if (!known) return NO_TIMELINE;
+
+    underWay.add(run);
+    try {
+      begin(run, retryHeld);
+      const timeline = () => (known = readTimeline() ?? known!);
+      const failure = await send({ ctx, run, retryHeld, timeline, isPausing: () => pausing.has(run) });
+      const summary = _icSummary(run);
+      return failure ? { ...summary, ...failure } : summary;
+    } catch (error) {
+      log('import-cloud', error);
+      quietly(() => runs._icWrite(run, { r: { state: 'interrupted', reason: 'error' } }));
+      return { ..._icSummary(run), ok: false, error: inWords(error) };
+    } finally {
+      underWay.delete(run);
+      pausing.delete(run);
+      quietly(() => runs._icCompact(run));
+    }
+  }
+
+  function begin(run: ImportRun, retryHeld: boolean): void {
+    const { account } = binding.link()!;
+    if (run.account !== undefined && run.account !== account) {
+      // Nothing of it lies on the relay of another family.
+      change(run, run.items.filter(isWaiting), { st: 'queued', tiers: {} });
+      runs._icWrite(run, { r: { plan: null, folderSent: 0 } });
+    }
+    if (retryHeld) change(run, run.items.filter(isRetryable), { st: 'queued', reason: null });
+    runs._icWrite(run, { r: { state: 'running', reason: null, paused: false, account } });
+  }
+
+  function change(run: ImportRun, items: readonly KnownItem[], p: Partial<KnownItem>): void {
+    if (items.length) runs._icWrite(run, { i: items.map(({ id }) => run.at.get(id)!), p });
+  }
+
+  /** Answers what went wrong before anything could be sent, for the parent who pressed Send. */
+  async function send(call: Call): Promise<{ ok: false; error: string } | undefined> {
+    const { ctx, run, retryHeld, timeline } = call;
+    holdUnfit(run, timeline());
+    const { vis, folderOrigin, hold, lane } = await _icFolderPlan(ctx, dataDir, run, runs._icLoadAll());
+    runs._icWrite(run, { r: { folderVis: vis, folderOrigin } });
+    if (hold) return endRun(runs, run, { stop: hold });
+
+    const measured = await _icMeasure(ctx, archive, run.items, timeline(), {
+      mark: (item, t) => runs._icWrite(run, { i: run.at.get(item.id)!, t }),
+      hold: (item, reason) => runs._icHold(run, item, reason),
+    });
+    const isReserved = run.plan?.reserveId && run.plan.expiresAt > ctx.now();
+    const lacksMedia = run.items.some((item) => isQueued(item) && !TIERS.every((tier) => item.tiers[tier]));
+    let ended: Ended | undefined;
+    if (lacksMedia && measured.bytes && (retryHeld || !isReserved)) {
+      const reserved = await reserve(ctx, run, measured);
+      if ('error' in reserved) {
+        runs._icWrite(run, { r: { state: 'interrupted', reason: reserved.reason } });
+        return { ok: false, error: reserved.error };
+      }
+      if ('plan' in reserved) runs._icWrite(run, { r: { plan: reserved.plan } });
+      else ended = reserved;
+    }
+    return endRun(runs, run, await sendAll({ ...options, ...call, lane }, ended));
+  }
+
+  /** What a parent deleted, moved or hid since it was imported stays here. */
+  function holdUnfit(run: ImportRun, timeline: Timeline): void {
+    const unfit = new Map<HoldReason, KnownItem[]>();
+    for (const item of run.items.filter(isWaiting)) {
+      const reason = _icEvidence(runs, run, item, timeline);
+      if (!reason) continue;
+      if (!unfit.get(reason)?.push(item)) unfit.set(reason, [item]);
+    }
+    for (const [reason, items] of unfit) runs._icHold(run, items, reason);
+  }
+
+  return {
+    _icRun,
+    pause: (run) => underWay.has(run) && Boolean(pausing.add(run)),
+  };
+}
+
+/** For what is written down again with the next change. */
+function quietly(act: () => void): void {
+  try {
+    act();
+  } catch {
+    // The run's own failure is the one to tell.
+  }
+}

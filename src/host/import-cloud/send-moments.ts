@@ -1,0 +1,128 @@
+// Tells the phones of what has landed: small moments that name their media, many to an envelope.
+
+import { basename } from 'node:path';
+import type { Moment } from '../../shared/document/index';
+import type { MediaContext } from '../relay/media/context';
+import { _archiveLeanMoment } from '../relay/media/lean-moment';
+import type { OutboxFile } from '../relay/media/outbox-file';
+import { _postEnvelope } from '../relay/media/upload';
+import { postRefusal, type Stop } from '../runs/answers';
+import { _icEvidence, type Timeline } from './timeline';
+import { _icFolderVis, folderIcon, type Lane } from './folder-plan';
+import type { ImportRun, KnownItem } from './run-record';
+import type { ImportCloudRuns } from './runs';
+
+export const IC_BATCH_MAX_EVENTS = 100;
+
+export interface Posting {
+  ctx: MediaContext;
+  run: ImportRun;
+  runs: ImportCloudRuns;
+  dataDir: string;
+  lane: Lane;
+  timeline: () => Timeline;
+  outboxFile: Pick<OutboxFile, '_archiveQueueDel'>;
+}
+
+/** Items that landed. Answers why the run has to stop, if it has. */
+export async function _icSendMoments(
+  posting: Posting,
+  batch: readonly KnownItem[],
+): Promise<Stop | 'admin-only-folder' | undefined> {
+  const { ctx, run, runs, lane } = posting;
+  const ready = batch.filter(hasLanded);
+  if (!ready.length) return undefined;
+  if (lane.create && !run.folderSent) {
+    const stop = await post(ctx, [folderCreate(posting)], lane);
+    if (stop) return stop === 'too-large' ? 'interrupted' : stop;
+    runs._icWrite(run, { r: { folderSent: ctx.now() } });
+  }
+  for (let from = 0; from < ready.length; from += IC_BATCH_MAX_EVENTS) {
+    const stop = await sendGroup(posting, ready.slice(from, from + IC_BATCH_MAX_EVENTS));
+    if (stop) return stop;
+  }
+  return undefined;
+}
+
+async function sendGroup(
+  posting: Posting,
+  group: readonly KnownItem[],
+): Promise<Stop | 'admin-only-folder' | undefined> {
+  const { ctx, run, runs, lane, dataDir, outboxFile } = posting;
+  // Hours may have passed since the run began, and a parent has moved, hidden or closed something.
+  if (!lane.priv && _icFolderVis(dataDir, run.folder.id) !== 'family') return 'admin-only-folder';
+  const timeline = posting.timeline();
+  for (const item of group.filter(hasLanded)) {
+    const reason = _icEvidence(runs, run, item, timeline);
+    if (reason) runs._icHold(run, item, reason);
+  }
+  const items = group.filter(hasLanded);
+  if (!items.length) return undefined;
+
+  const ids = items.map(({ id }) => id);
+  runs._icWrite(run, { i: ids.map((id) => run.at.get(id)!), p: { offered: true } });
+  const moments = items.map((item) => momentOf(item, run, timeline.get(item.id), ctx.now));
+  const stop = await post(ctx, moments, lane);
+
+  if (stop === 'too-large') {
+    if (items.length === 1) return runs._icHold(run, items, 'too-large') as undefined;
+    const half = Math.floor(items.length / 2);
+    return (await sendGroup(posting, items.slice(0, half))) ?? sendGroup(posting, items.slice(half));
+  }
+  if (stop) return stop;
+  // Deleted here while they were on their way: the phones have them now.
+  for (const { id, reason } of items) if (reason === 'deleted-on-mac') outboxFile._archiveQueueDel(id);
+  const at = ctx.now();
+  runs._icWrite(run, { s: Object.fromEntries(ids.map((id) => [id, at])) });
+  return undefined;
+}
+
+/** Answers why it didn't arrive. */
+async function post(
+  ctx: MediaContext,
+  ops: readonly object[],
+  { priv }: Lane,
+): Promise<Stop | 'too-large' | undefined> {
+  try {
+    const answer = await _postEnvelope(ctx, ops, priv);
+    if ('tooLarge' in answer || answer.status === 413) return 'too-large';
+    return answer.ok ? undefined : postRefusal(answer.status);
+  } catch {
+    return 'interrupted';
+  }
+}
+
+/** Read anew after each wait: a parent may have deleted or moved it. */
+function hasLanded({ st }: KnownItem): boolean {
+  return st === 'media';
+}
+
+function folderCreate({ run, ctx, lane, dataDir }: Posting) {
+  const { id, name } = run.folder;
+  const folder = { id, name, icon: folderIcon(dataDir, id), visibility: lane.vis };
+  return { id: `impfolder-${run.runId}`, kind: 'folder-op', folder, ts: ctx.now() };
+}
+
+function momentOf(item: KnownItem, run: ImportRun, found: Moment | undefined, now: () => number): Moment {
+  const { id, path, kind, n = 1, mime = '' } = item;
+  const { addedAt, kidId, text, tags, type } = found ?? {};
+  const known = {
+    id,
+    ts: isoTime(found?.ts, item.takenAt, now()),
+    addedAt,
+    kidId,
+    text,
+    tags,
+    type: kind === 'video' ? kind : type || 'photo',
+    folderId: run.folder.id,
+    folderOnly: true,
+  };
+  const video = kind === 'video' ? { mediaId: id, n, name: basename(path), mime } : null;
+  return _archiveLeanMoment(known, mime, { source: 'import', newsletterExclude: true }, video, now);
+}
+
+/** The first that is a time. */
+function isoTime(...times: (string | number | null | undefined)[]): string {
+  const dates = times.flatMap((time) => (time === undefined || time === null ? [] : new Date(time)));
+  return dates.find((date) => !Number.isNaN(date.getTime()))!.toISOString();
+}

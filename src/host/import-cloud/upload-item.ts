@@ -1,0 +1,93 @@
+// One photo or clip on its way up: three objects, each written down as it lands, so that what broke off goes on there.
+
+import { existsSync, statSync } from 'node:fs';
+import type { Media } from '../archive/media';
+import type { Pictures } from '../archive/pictures';
+import type { Places } from '../archive/places';
+import { MEDIA_CHUNK, PROXY, TILE } from '../../shared/media-objects';
+import type { MediaContext } from '../relay/media/context';
+import { _jpegOf, _putObject, mimeOf, UnreadableFile, type MediaSource } from '../relay/media/upload';
+import { uploadFailure, type Failed } from '../runs/answers';
+import { findPoster } from './posters';
+import { isQueued, tierKeys, type ImportRun, type KnownItem, type Tier } from './run-record';
+import type { ImportCloudRuns } from './runs';
+import type { Timeline } from './timeline';
+
+export interface Uploading {
+  ctx: MediaContext;
+  run: ImportRun;
+  runs: ImportCloudRuns;
+  archive: Pick<Places, 'insideData'> & Pick<Pictures, 'decodeImage'> & Pick<Media, '_makeVideoPoster'>;
+  timeline: () => Timeline;
+}
+
+/** The item is "media" afterwards, or held. Answers why the whole run has to stop, if it has. */
+export async function _icUploadItem(
+  uploading: Uploading,
+  item: KnownItem,
+): Promise<Extract<Failed, { stop: unknown }> | undefined> {
+  const { run, runs } = uploading;
+  if (!existsSync(item.path)) return runs._icHold(run, item, 'file-missing') as undefined;
+  try {
+    await (item.kind === 'video' ? uploadVideo(uploading, item) : uploadPhoto(uploading, item));
+  } catch (error) {
+    const failed = error instanceof UnreadableFile ? { hold: 'file-missing' as const } : uploadFailure(error);
+    if ('stop' in failed) return failed;
+    if (isQueued(item)) runs._icHold(run, item, failed.hold);
+  }
+  return undefined;
+}
+
+async function uploadPhoto(uploading: Uploading, item: KnownItem): Promise<void> {
+  const { archive } = uploading;
+  const mime = mimeOf(item.path, false);
+  // They are cut while the original travels.
+  const px = item.tiers.px ? null : _jpegOf(archive, item.path, PROXY);
+  const tile = item.tiers.tile ? null : _jpegOf(archive, item.path, TILE);
+  await land(uploading, item, 'orig', { path: item.path }, mime);
+  await land(uploading, item, 'px', await px);
+  await land(uploading, item, 'tile', await tile);
+  finish(uploading, item, { mime });
+}
+
+async function uploadVideo(uploading: Uploading, item: KnownItem): Promise<void> {
+  const { run, runs, archive, timeline } = uploading;
+  const { path, tiers } = item;
+  if (!tiers.tile || !tiers.px) {
+    const poster = findPoster(archive, item, timeline()) ?? (await archive._makeVideoPoster(path));
+    const cut = (size: typeof TILE | typeof PROXY) => poster && _jpegOf(archive, poster, size);
+    // A clip without a still is a black square on a phone: both are there before anything goes.
+    const tile = tiers.tile || (await cut(TILE));
+    const px = tiers.px || (await cut(PROXY));
+    if (!tile || !px) {
+      if (isQueued(item)) runs._icHold(run, item, 'no-poster');
+      return;
+    }
+    if (tile !== true) await land(uploading, item, 'tile', tile);
+    if (px !== true) await land(uploading, item, 'px', px);
+  }
+  const mime = mimeOf(path, true);
+  await land(uploading, item, 'orig', { path }, mime);
+  finish(uploading, item, { mime, n: Math.max(1, Math.ceil(statSync(path).size / MEDIA_CHUNK)) });
+}
+
+/** A smaller picture that this computer can't make counts as landed: the phones do without. */
+async function land(
+  { ctx, run, runs }: Uploading,
+  item: KnownItem,
+  tier: Tier,
+  source: MediaSource | null,
+  mime = 'image/jpeg',
+): Promise<void> {
+  // A parent may have deleted it while the one before was on its way.
+  if (item.tiers[tier] || !isQueued(item)) return;
+  const reserved: Record<string, string> = run.plan ? { 'x-import-run': run.plan.reserveId } : {};
+  if (source) await _putObject(ctx, tierKeys[tier](item.id), source, mime, { 'x-private': '1', ...reserved });
+  ctx.check();
+  runs._icWrite(run, { i: run.at.get(item.id)!, t: { [tier]: true } });
+  if (item.reason === 'deleted-on-mac') runs.noteOrphans(run, item);
+}
+
+function finish({ run, runs }: Uploading, item: KnownItem, media: Pick<KnownItem, 'mime' | 'n'>): void {
+  if (isQueued(item)) runs._icWrite(run, { i: run.at.get(item.id)!, p: { st: 'media', ...media } });
+}
