@@ -23,7 +23,7 @@ export function calendar(): void {
     toggleCalDone: ({ dataset }) => toggleCalDone(dataset['id'] ?? '', dataset['date'] ?? ''),
     bumpCalEvent: ({ dataset }) => bumpCalEvent(dataset['id'] ?? '', dataset['date'] ?? ''),
     bumpToChosenDay: ({ dataset }) => bumpToChosenDay(dataset['id'] ?? ''),
-    setCalWhoFilter: ({ dataset }) => setCalWhoFilter(dataset['key'] ?? 'all'),
+    setCalWhoFilter: ({ dataset }) => setCalWhoFilter(dataset['id'] ?? 'all'),
     calSearch: (field) => calSearch((field as HTMLInputElement).value),
     calSearchGo: ({ dataset }) => calSearchGo(dataset['date'] ?? ''),
 

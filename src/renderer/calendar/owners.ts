@@ -2,6 +2,7 @@
 
 import type { CalendarEvent, Child } from '../../shared/document';
 import { $, _whoName, kidById } from '../core/basics';
+import { chip } from '../core/fields';
 import { html, render, type Html } from '../core/markup';
 import { state } from '../core/state';
 import { refreshCurrentView } from '../core/views';
@@ -33,20 +34,13 @@ export function setCalWhoFilter(who: string): void {
 export function _paintWhoNames(): void {
   // A child that left the family left no chip to switch its filter off.
   if (_calWhoFilter.startsWith('kid:') && !kidById(_calWhoFilter.slice(4))) _calWhoFilter = 'all';
-  const chip = (who: string, label: Html): Html =>
-    html`<button
-      class="chip ${who === _calWhoFilter && 'on'}"
-      data-do="setCalWhoFilter"
-      data-key="${who}"
-      aria-pressed="${who === _calWhoFilter ? 'true' : 'false'}"
-    >
-      ${label}
-    </button>`;
+  const owner = (who: string, label: Html): Html =>
+    chip('setCalWhoFilter', who, label, who === _calWhoFilter);
   render(
     $('calWhoViews'),
-    html`${chip('all', html`👪 All`)} ${chip('admin', html`${dot('var(--gold)')}${_whoName('admin')}`)}
-    ${chip('coparent', html`${dot('var(--other)')}${_whoName('coparent')}`)}
-    ${state.family.map((child) => chip(`kid:${child.id}`, kidLabel(child)))}`,
+    html`${owner('all', html`👪 All`)} ${owner('admin', html`${dot('var(--gold)')}${_whoName('admin')}`)}
+    ${owner('coparent', html`${dot('var(--other)')}${_whoName('coparent')}`)}
+    ${state.family.map((child) => owner(`kid:${child.id}`, kidLabel(child)))}`,
   );
 }
 

@@ -3,7 +3,7 @@
 import { html, type Html } from './markup';
 
 /** One of several choices, on or off. Its action finds the choice in `data-id`. */
-export function chip(action: string, id: string, label: string | undefined, on: boolean): Html {
+export function chip(action: string, id: string, label: Html | string | undefined, on: boolean): Html {
   return html`<button
     class="chip ${on && 'on'}"
     data-do="${action}"

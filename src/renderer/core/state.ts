@@ -256,6 +256,21 @@ export function saveMemory(): Promise<boolean> {
   return save('memory', state.memory);
 }
 
+/** By the record that each writes. */
+export const savers = {
+  events: saveEvents,
+  lists: saveLists,
+  lettersCards: saveLetttersCards,
+  memory: saveMemory,
+  family: saveFamilyList,
+  people: savePeople,
+  config: saveConfig,
+  newsletters: saveNewsletters,
+  inbox: saveInbox,
+};
+
+export type Store = keyof typeof savers;
+
 async function save<K extends keyof StoredDocument>(
   key: K,
   value: StoredDocument[K] | null,

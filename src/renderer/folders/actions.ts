@@ -6,8 +6,9 @@ import { ensureFolders } from '../core/ensure-folders';
 import { guessFolderIcon } from '../core/folder-types';
 import { call } from '../core/hooks';
 import { emitSyncOp } from '../core/outbox';
-import { saveConfig, saveEvents, state } from '../core/state';
+import { saveConfig, state } from '../core/state';
 import { syncPushSoon } from '../sharing/ask-for-pass';
+import { keepChange } from '../sharing/change';
 import { folderById, isKeptToAdmin } from '../sharing/folders';
 import { folderItemCount } from './rules';
 
@@ -55,10 +56,7 @@ export async function createCustomFolder(name: string, icon = '', kind?: 'galler
 /** Answers whether the disk took it. */
 export async function setFolderVisibility(folderId: string, visibility: FolderVisibility): Promise<boolean> {
   (state.config.folderVisibility ??= {})[folderId] = visibility;
-  const saved = await saveConfig();
-  _emitFolderVis(folderId);
-  syncPushSoon();
-  return saved;
+  return keepChange('config', { tell: () => _emitFolderVis(folderId) });
 }
 
 /** Tells the other computer who sees a folder; and what the folder is, for it may never have heard of it. */
@@ -92,17 +90,14 @@ export async function deleteFolder(folderId: string): Promise<boolean> {
     for (const moment of state.events) if (moment.folderId === folderId) moment.folderId = null;
   }
   buryFolder(folderId);
-  const saved = await Promise.all([saveConfig(), saveEvents()]);
-  syncPushSoon();
-  return saved.every(Boolean);
+  return keepChange(['config', 'events']);
 }
 
 /** Takes back a folder that an import made and then had nothing to put into. */
 export async function _removeEmptyImportFolder(folderId: string): Promise<void> {
   if (!folderById(folderId) || folderItemCount(folderId) > 0) return;
   buryFolder(folderId);
-  await saveConfig();
-  syncPushSoon();
+  await keepChange('config');
   call('folderRemoved', folderId);
 }
 

@@ -2,7 +2,7 @@
 
 import { toast } from '../core/basics';
 import { call } from '../core/hooks';
-import { NOT_SAVED } from '../moments/store';
+import { NOT_SAVED } from '../sharing/change';
 import { folderById } from '../sharing/folders';
 import { deleteFolder } from './actions';
 

@@ -46,6 +46,7 @@ export function folders(): void {
   actions({
     renderFolderTabs,
     openNewFolderModal,
+    openNewGalleryFolder,
     newFolderIconAuto,
     createFolderFromModal,
     pickNewFolderIcon: ({ dataset }) => pickNewFolderIcon(dataset['icon'] ?? ''),
@@ -61,7 +62,7 @@ export function folders(): void {
     addNewFolder,
     deleteFolderDirect: onFolder(deleteFolderDirect),
     editFolderVisibility: onFolder(editFolderVisibility),
-    setFolderVisModal: ({ dataset }) => setFolderVisModal(dataset['visibility'] ?? ''),
+    setFolderVisModal: ({ dataset }) => setFolderVisModal(dataset['id'] ?? ''),
     toggleFolderVisPerson: ({ dataset }) => toggleFolderVisPerson(dataset['id'] ?? ''),
     saveFolderVisModal,
     openFolderReachModal: onFolder(openFolderReachModal),

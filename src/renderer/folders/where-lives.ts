@@ -8,10 +8,9 @@ import { openDialog, type Dialog } from '../core/dialogs';
 import { call } from '../core/hooks';
 import { html, render, type Html } from '../core/markup';
 import { _photoFlag, _photoSrc } from '../core/outbox';
-import { HOST, saveConfig, state } from '../core/state';
-import { NOT_SAVED } from '../moments/store';
+import { HOST, state } from '../core/state';
 import { _clipWaiting } from '../moments/waiting-clip';
-import { syncPushSoon } from '../sharing/ask-for-pass';
+import { NOT_SAVED, keepChange } from '../sharing/change';
 import { _folderIsLocalOnly, folderById } from '../sharing/folders';
 import { _setFolderReach } from './actions';
 import { closeFolderManager } from './manager';
@@ -50,9 +49,8 @@ export function closeFolderReachModal(): void {
 
 export async function confirmFolderReachFlip(folderId: string, reach: 'local' | 'cloud'): Promise<void> {
   _setFolderReach(folderId, reach);
-  const saved = await saveConfig();
+  const saving = keepChange('config');
   call('mediaReachChanged');
-  syncPushSoon();
   const shared = reach === 'cloud';
   const importLine = $('impReachLine');
   if (importLine)
@@ -61,7 +59,7 @@ export async function confirmFolderReachFlip(folderId: string, reach: 'local' | 
       : '💻 This folder stays on this computer — nothing is uploaded.';
   closeFolderReachModal();
   const done = shared ? 'Sharing to phones — uploads run in the background ✓' : 'Computer-only now ✓';
-  toast(saved ? done : NOT_SAVED);
+  toast((await saving) ? done : NOT_SAVED);
 }
 
 /** The files that must be on this disk before the cloud lets go of its copies: of an edited photo the untouched one. */

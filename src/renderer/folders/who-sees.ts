@@ -4,10 +4,11 @@ import type { FolderVisibility, Person } from '../../shared/document';
 import { toast } from '../core/basics';
 import { titled } from '../core/dialog-title';
 import { openDialog, type Dialog } from '../core/dialogs';
+import { chip } from '../core/fields';
 import { html, update, type Html } from '../core/markup';
 import { state } from '../core/state';
 import { refresh } from '../core/views';
-import { NOT_SAVED } from '../moments/store';
+import { NOT_SAVED } from '../sharing/change';
 import { folderById, folderVisibility, isKeptToAdmin } from '../sharing/folders';
 import { setFolderVisibility } from './actions';
 import { isManagerOpen, renderFolderList } from './manager';
@@ -94,20 +95,12 @@ function drawChoices(): void {
   if (!open) return;
   const { choice, dialog } = open;
   const isFamily = choice.visibility === 'family';
-  const option = (visibility: string, label: string, on: boolean): Html =>
-    html`<button
-      class="chip ${on && 'on'}"
-      aria-pressed="${String(on)}"
-      data-do="setFolderVisModal"
-      data-visibility="${visibility}"
-    >
-      ${label}
-    </button>`;
   update(
     dialog.card.querySelector('.stack'),
     html`<p class="field-label">Who can access this folder?</p>
       <div class="chips">
-        ${option('family', '👪 Both parents', isFamily)}${option('custom', '🔒 Admin only', !isFamily)}
+        ${chip('setFolderVisModal', 'family', '👪 Both parents', isFamily)}
+        ${chip('setFolderVisModal', 'custom', '🔒 Admin only', !isFamily)}
       </div>
       <p class="quiet small">
         👪 Both parents = synced to your co-parent's machine too. 🔒 Admin only = stays on this computer,
@@ -126,17 +119,7 @@ function people({ parentIds = [] }: FolderVisibility): Html {
     </p>`;
   return html`<p class="field-label">Optionally, allow specific people:</p>
     <div class="chips">
-      ${allowed.map(({ id, name }) => {
-        const on = parentIds.includes(id);
-        return html`<button
-          class="chip ${on && 'on'}"
-          aria-pressed="${String(on)}"
-          data-do="toggleFolderVisPerson"
-          data-id="${id}"
-        >
-          ${name}
-        </button>`;
-      })}
+      ${allowed.map(({ id, name }) => chip('toggleFolderVisPerson', id, name, parentIds.includes(id)))}
     </div>`;
 }
 

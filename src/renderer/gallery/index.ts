@@ -3,7 +3,6 @@
 import { actions } from '../core/actions';
 import { provide } from '../core/hooks';
 import { view } from '../core/views';
-import { openNewGalleryFolder } from '../folders/new-folder';
 import { addDrawings, galDragLeave, galDragOver, galDrop } from './add';
 import './gallery.css';
 import { deleteDrawing, moveDrawingToFolder, openDrawing, saveDrawing } from './lightbox';
@@ -21,7 +20,6 @@ export function gallery(): void {
   provide({ addDrawings, openDrawing });
   actions({
     chooseGalleryTab: ({ dataset }) => chooseGalleryTab(dataset['id'] ?? 'all'),
-    openNewGalleryFolder,
     addDrawings,
     galDragOver,
     galDragLeave,

@@ -2,7 +2,7 @@
 
 import type { Moment } from '../../shared/document';
 import { hasAction } from '../core/actions';
-import { kidById, toast } from '../core/basics';
+import { kidById } from '../core/basics';
 import { fmtWhen } from '../core/dates';
 import { titled } from '../core/dialog-title';
 import { openDialog, type Dialog } from '../core/dialogs';
@@ -10,11 +10,10 @@ import { wordsWritten } from '../core/dictation';
 import { call } from '../core/hooks';
 import { html, type Html } from '../core/markup';
 import { _photoSrc } from '../core/outbox';
-import { saveEvents } from '../core/state';
 import { deleteEventConfirm } from '../moments/delete';
 import { pictureOf } from '../moments/picture';
-import { momentById, NOT_SAVED, redrawMoments } from '../moments/store';
-import { syncPushSoon } from '../sharing/ask-for-pass';
+import { momentById, redrawMoments } from '../moments/store';
+import { keepChange } from '../sharing/change';
 import { folderById } from '../sharing/folders';
 
 let _drawId: string | null = null;
@@ -60,10 +59,7 @@ export async function saveDrawing(): Promise<void> {
   closeDrawing();
   if (!moment) return;
   moment.text = title ?? '';
-  const saved = await saveEvents();
-  redrawMoments();
-  syncPushSoon();
-  toast(saved ? 'Saved ✓' : NOT_SAVED);
+  await keepChange('events', { draw: redrawMoments, say: 'Saved ✓' });
 }
 
 export function moveDrawingToFolder(): void {

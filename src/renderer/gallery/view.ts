@@ -4,6 +4,7 @@ import type { Folder, Moment } from '../../shared/document';
 import { hasAction } from '../core/actions';
 import { $, kidById } from '../core/basics';
 import { writeDate } from '../core/dates';
+import { chip } from '../core/fields';
 import { html, update, type Html } from '../core/markup';
 import { _photoSrc } from '../core/outbox';
 import { state } from '../core/state';
@@ -98,15 +99,7 @@ function addButton(): Html {
 }
 
 function tabButton(id: string, label: string | undefined, tab: string): Html {
-  const on = id === tab;
-  return html`<button
-    class="chip ${on && 'on'}"
-    aria-pressed="${String(on)}"
-    data-do="chooseGalleryTab"
-    data-id="${id}"
-  >
-    ${label}
-  </button>`;
+  return chip('chooseGalleryTab', id, label, id === tab);
 }
 
 function countOf(count: number): string {

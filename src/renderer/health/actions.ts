@@ -6,10 +6,11 @@ import { mirrorCalEvent } from '../calendar/store';
 import { kidById, toast, uid } from '../core/basics';
 import { toDate } from '../core/dates';
 import { openConfirm } from '../core/dialogs';
-import { saveConfig, saveEvents, state } from '../core/state';
+import { state } from '../core/state';
 import { refresh } from '../core/views';
-import { momentById, NOT_SAVED } from '../moments/store';
+import { momentById } from '../moments/store';
 import { activeTransport, syncPushSoon } from '../sharing/ask-for-pass';
+import { keepChange } from '../sharing/change';
 import { mayLeave } from '../sharing/push-set';
 import { _healthDefaultScope, shareKey } from '../sharing/scopes';
 import { _hkind } from './kinds';
@@ -26,11 +27,8 @@ export async function toggleHealthChildShare(): Promise<void> {
   const person = _healthKid;
   const next: Scope = _healthDefaultScope(person) === 'shared' ? 'private' : 'shared';
   (state.config.healthShare ??= {})[shareKey(person)] = next;
-  const saved = await saveConfig();
-  refresh('health');
   // Doses follow the default on their way out, and the phones read it.
-  syncPushSoon();
-  toast(saved ? defaultWords(next) : NOT_SAVED, { sync: next === 'shared' });
+  await keepChange('config', { draw: drawHealth, say: defaultWords(next), sync: next === 'shared' });
 
   const records = state.events.filter((each) => isRecord(each) && (each.kidId || '') === person);
   if (!records.length) return;
@@ -91,10 +89,11 @@ export function copyLeftBehind(records: readonly Moment[]): string {
 async function setScopes(records: readonly Moment[], scope: Scope, words: string): Promise<void> {
   const copy = scope === 'private' ? copyLeftBehind(records) : '';
   for (const record of records) record.scope = scope;
-  const saved = await saveEvents();
+  await keepChange('events', { draw: drawHealth, say: `${words}${copy}`, sync: scope === 'shared' });
+}
+
+function drawHealth(): void {
   refresh('health');
-  syncPushSoon();
-  toast(saved ? `${words}${copy}` : NOT_SAVED, { sync: scope === 'shared' });
 }
 
 function defaultWords(scope: Scope): string {

@@ -11,12 +11,11 @@ import { chip, dictated } from '../core/fields';
 import { call } from '../core/hooks';
 import { html, render, update, type Html } from '../core/markup';
 import { _photoFlag, _photoSrc } from '../core/outbox';
-import { saveEvents } from '../core/state';
 import { hasView, switchView } from '../core/views';
 import { deleteEventConfirm } from '../moments/delete';
 import { pictureOf } from '../moments/picture';
-import { addEvent, momentById, NOT_SAVED, redrawMoments, saidOf } from '../moments/store';
-import { syncPushSoon } from '../sharing/ask-for-pass';
+import { addEvent, momentById, redrawMoments, saidOf } from '../moments/store';
+import { NOT_SAVED, keepChange } from '../sharing/change';
 import { _healthDefaultScope } from '../sharing/scopes';
 import { copyLeftBehind } from './actions';
 import { HKINDS } from './kinds';
@@ -182,9 +181,7 @@ async function change(record: Moment, fields: Partial<Moment>): Promise<string> 
   // What only the old kind had goes with it.
   for (const extra of ['growth', 'vaccine', 'nextDue', 'severity'] as const) delete record[extra];
   Object.assign(record, fields);
-  const saved = await saveEvents();
-  redrawMoments();
-  syncPushSoon();
+  const saved = await keepChange('events', { draw: redrawMoments });
   return saved ? `Health record saved ✓${copy}` : NOT_SAVED;
 }
 

@@ -3,6 +3,7 @@
 import type { Moment } from '../../shared/document';
 import { $, agoText } from '../core/basics';
 import { fmtWhen, toDate } from '../core/dates';
+import { chip } from '../core/fields';
 import { html, lines, update, type Html } from '../core/markup';
 import { _photoFlag, _photoSrc } from '../core/outbox';
 import { hasView } from '../core/views';
@@ -50,17 +51,9 @@ export function renderHealth(): void {
 }
 
 function people(): Html {
-  const chip = (id: string, label: string): Html =>
-    html`<button
-      class="chip ${id === _healthKid && 'on'}"
-      data-do="selectHealthKid"
-      data-id="${id}"
-      aria-pressed="${String(id === _healthKid)}"
-    >
-      ${label}
-    </button>`;
+  const person = (id: string, label: string): Html => chip('selectHealthKid', id, label, id === _healthKid);
   return html`<div class="chips" role="group" aria-label="Whose health?">
-    ${chip('', '👪 Family')} ${_healthMembers().map(({ id, name }) => chip(id, name))}
+    ${person('', '👪 Family')} ${_healthMembers().map(({ id, name }) => person(id, name))}
     ${
       hasView('family') &&
       html`<button class="chip" data-do="switchView" data-view="family">＋ Add child</button>`

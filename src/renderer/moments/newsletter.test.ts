@@ -55,7 +55,7 @@ test('an issue is due by its cadence, and only when there is something to show',
   expect(unready.filter((fields) => isNewsletterReady({ ...ready, ...fields }))).toEqual([]);
 });
 
-test('leaving a photo out is told to the family, and impossible choices are explained', () => {
+test('leaving a photo out is told to the family, and impossible choices are explained', async () => {
   state.events = [
     { ...ready },
     { id: 'no photo', text: 'x' },
@@ -63,10 +63,11 @@ test('leaving a photo out is told to the family, and impossible choices are expl
     { ...ready, id: 'sent', newsletterPublished: true },
     { ...ready, id: 'private', scope: 'private' },
   ];
-  const said = ['no photo', 'no words', 'sent', 'private', 'a'].map((id) => {
-    toggleNewsletterReady(id);
-    return toast();
-  });
+  const said = [];
+  for (const id of ['no photo', 'no words', 'sent', 'private', 'a']) {
+    await toggleNewsletterReady(id);
+    said.push(toast());
+  }
   expect(said).toEqual([
     'Need a photo for the newsletter',
     "Add a caption first — that's what goes in the newsletter",
@@ -74,7 +75,7 @@ test('leaving a photo out is told to the family, and impossible choices are expl
     'Left out of the newsletter',
     'Left out of the newsletter',
   ]);
-  toggleNewsletterReady('a');
+  await toggleNewsletterReady('a');
   expect([toast(), state.listOps]).toEqual([
     'Back in the newsletter ✓',
     [true, false].map((exclude) => expect.objectContaining({ kind: 'event-nl', eventId: 'a', exclude })),

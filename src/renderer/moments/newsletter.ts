@@ -6,6 +6,7 @@ import { emitSyncOp } from '../core/outbox';
 import { saveConfig, saveEvents, saveNewsletters, state } from '../core/state';
 import { refresh } from '../core/views';
 import { syncPushSoon } from '../sharing/ask-for-pass';
+import { keepChange } from '../sharing/change';
 import { _momentOpMayTravel } from '../sharing/push-set';
 import { hasWords } from './readiness';
 import { momentById } from './store';
@@ -17,20 +18,22 @@ export interface SentIssue {
   meta?: Pick<Newsletter, 'title' | 'month' | 'year'> | null;
 }
 
-export function toggleNewsletterReady(id: string): void {
+export async function toggleNewsletterReady(id: string): Promise<void> {
   const moment = momentById(id);
   if (!moment) return;
   if (!moment.photo) return toast('Need a photo for the newsletter');
   if (!hasWords(moment)) return toast("Add a caption first — that's what goes in the newsletter");
   if (moment.newsletterPublished) return toast('This already went out in a newsletter');
   moment.newsletterExclude = !moment.newsletterExclude;
-  void saveEvents();
-  if (moment.scope === 'shared' && _momentOpMayTravel(moment))
-    emitSyncOp({ kind: 'event-nl', eventId: id, exclude: moment.newsletterExclude });
-  // This parent's phones read it in their snapshot, also of what the other parent doesn't get.
-  syncPushSoon();
-  refresh('timeline');
-  toast(moment.newsletterExclude ? 'Left out of the newsletter' : 'Back in the newsletter ✓');
+  const exclude = moment.newsletterExclude;
+  await keepChange('events', {
+    tell: () => {
+      if (moment.scope === 'shared' && _momentOpMayTravel(moment))
+        emitSyncOp({ kind: 'event-nl', eventId: id, exclude });
+    },
+    draw: () => refresh('timeline'),
+    say: exclude ? 'Left out of the newsletter' : 'Back in the newsletter ✓',
+  });
 }
 
 /** Called once an issue has really gone out, never for a preview: its moments are used, and the next one is timed. */

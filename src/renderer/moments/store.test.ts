@@ -5,8 +5,9 @@ import { fakeBridge } from '../core/fake-bridge';
 import { state } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { _snapDirty, setSnapDirty } from '../sharing/ask-for-pass';
+import { NOT_SAVED } from '../sharing/change';
 import { _folderOnlyHomeless, filedInto } from './moment';
-import { addEvent, NOT_SAVED, saidOf, updateEventText } from './store';
+import { addEvent, saidOf, updateEventText } from './store';
 
 const now = new Date(2026, 5, 1, 20, 30);
 let disk: { works: boolean; events: Moment[] };

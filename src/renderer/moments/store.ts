@@ -6,13 +6,10 @@ import { emitSyncOp } from '../core/outbox';
 import { saveEvents, state } from '../core/state';
 import { refreshCurrentView } from '../core/views';
 import { syncPushSoon } from '../sharing/ask-for-pass';
+import { NOT_SAVED, keepChange } from '../sharing/change';
 import { _momentOpMayTravel } from '../sharing/push-set';
 import { defaultScope } from '../sharing/scopes';
 import { _archiveOfferMoment } from './archive-offer';
-
-/** What a parent is told in place of "saved" when the disk took nothing. */
-export const NOT_SAVED =
-  '⚠️ Couldn’t write to this computer’s disk. Make some room, then save anything else: it all goes in together.';
 
 /** What only the page's memory holds. The next save that succeeds writes it too. */
 const unsaved = new WeakSet<Moment>();
@@ -52,11 +49,7 @@ export async function updateEventText(id: string, text: string): Promise<void> {
   if (!moment) return;
   moment.text = text;
   moment.editedTs = new Date().toISOString();
-  const saving = saveEvents();
-  // Not once that is done: an older caption that arrives in the meantime would take its place.
-  tellCaption(moment);
-  const saved = await saving;
-  redrawMoments();
+  const saved = await keepChange('events', { tell: () => tellCaption(moment), draw: redrawMoments });
   if (!saved) toast(NOT_SAVED);
   else if (text) toast('Context added ✓');
 }
@@ -65,8 +58,6 @@ export async function updateEventText(id: string, text: string): Promise<void> {
 export function tellCaption(moment: Moment): void {
   if (moment.scope === 'shared' && _momentOpMayTravel(moment))
     emitSyncOp({ kind: 'event-cap', eventId: moment.id, text: moment.text ?? '' });
-  // This parent's phones read it in their snapshot, also of what the other parent doesn't get.
-  syncPushSoon();
 }
 
 export function momentById(id: string | undefined): Moment | undefined {

@@ -5,9 +5,8 @@ import type { Moment, PhotoField } from '../../shared/document';
 import { attempt, toast } from '../core/basics';
 import { call } from '../core/hooks';
 import { _photoSrc, emitSyncOp } from '../core/outbox';
-import { saveEvents } from '../core/state';
-import { momentById, NOT_SAVED, redrawMoments } from '../moments/store';
-import { syncPushSoon } from '../sharing/ask-for-pass';
+import { momentById, redrawMoments } from '../moments/store';
+import { keepChange } from '../sharing/change';
 import { _momentOpMayTravel } from '../sharing/push-set';
 import { isShared } from '../sharing/scopes';
 import { openPhotoEditor } from './editor';
@@ -61,19 +60,16 @@ async function change(moment: Moment, photo: PhotoField, photoEdited: boolean): 
   // Later than an edit from a device whose clock runs ahead: else the others would think this one the older.
   const editedAt = Math.max(now, (moment.photoEditedAt ?? 0) + 1);
   Object.assign(moment, { photo, photoEdited, photoEditedAt: editedAt, updatedAt: now });
-  const saved = await saveEvents();
-  redrawMoments();
-  tell(moment);
-  if (!saved) toast(NOT_SAVED);
-  else if (photoEdited) toast('Photo updated ✓ — ↩ original brings the untouched one back');
-  else toast('Original restored ✓');
+  await keepChange('events', {
+    tell: () => tell(moment),
+    draw: redrawMoments,
+    say: photoEdited ? 'Photo updated ✓ — ↩ original brings the untouched one back' : 'Original restored ✓',
+  });
 }
 
 /** The op carries the picture itself, so that a device that never had the original gets it back too. */
 function tell(moment: Moment): void {
   const { id, photo, photoEdited, photoEditedAt } = moment;
-  // Also for what the other parent doesn't get: this parent's phones show it.
-  syncPushSoon();
   if (!isShared(moment) || !_momentOpMayTravel(moment)) return;
   emitSyncOp({
     kind: 'photo-edit',

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from 'vitest';
-import type { QueuedOp } from '../../shared/document';
 import type { PushAnswer } from '../../shared/bridge/relay-mailbox';
+import type { QueuedOp } from '../../shared/document';
 import type { Answers } from '../core/fake-bridge';
 
 // Each test gets a page of its own: what a pass leaves undone lasts as long as the page.
@@ -45,6 +45,8 @@ async function page(answers: Answers = {}, relay: object = {}) {
     },
     'relay:ack': ({ ids }) => ({ ok: true, acked: ids.length }),
     'relay:devices': () => ({ ok: true, devices: {}, roster: {}, self: 'd' }),
+    'snap:run-resume': () => ({ ok: true, runs: [] }),
+    'import:cloud-resume': () => ({ ok: true, runs: [] }),
     ...answers,
   });
   Object.assign(state, { config: { _namesOpV: 1 }, events: [], people: [], family: [], listOps: [] });

@@ -5,6 +5,9 @@ import { fakeBridge } from '../core/fake-bridge';
 import { provide } from '../core/hooks';
 import { emitListOp, emitSyncOp } from '../core/outbox';
 import { ensureLettersCards, ensureLists, state } from '../core/state';
+import { setFolderVisibility } from '../folders/actions';
+import { updateEventText } from '../moments/store';
+import { isKeptToAdmin } from '../sharing/folders';
 import { noArrivals, type Arrivals } from './arrivals';
 import { purgeDeleted } from './deletions';
 import { foldOp } from './fold';
@@ -221,4 +224,29 @@ test('a card goes when its moment was filed elsewhere later, though that filing 
     { kind: 'event-folder', id: 'there', ts: 5, eventId: 'm1', folderId: 'letters' },
   );
   expect([state.events[0]?.folderId, state.lettersCards.items]).toEqual(['gallery', {}]);
+});
+
+test('what a parent chose while the disk was slow stands against an older change that arrives meanwhile', async () => {
+  let written = (_ok: boolean): void => undefined;
+  const disk = new Promise<boolean>((resolve) => (written = resolve));
+  fakeBridge({ 'storage:set': () => disk });
+  const folders = [{ id: 'f-slow', name: 'Surprises', type: 'custom' }];
+  Object.assign(state, {
+    config: { folders, folderVisibility: { 'f-slow': { visibility: 'family' } } },
+    events: [{ id: 'm-slow', text: '', photo: 'a.jpg', scope: 'shared' }],
+  });
+  const choosing = setFolderVisibility('f-slow', { visibility: 'custom' });
+  const writing = updateEventText('m-slow', 'First steps');
+  await fold(
+    { kind: 'folder-vis-op', id: 'late-vis', ts: 5, folderId: 'f-slow', visibility: 'family' },
+    cap('m-slow', 5, 'Frist'),
+  );
+  written(true);
+  await Promise.all([choosing, writing]);
+
+  expect([isKeptToAdmin('f-slow'), texts()]).toEqual([true, ['First steps']]);
+  expect(state.listOps).toEqual([
+    expect.objectContaining({ kind: 'folder-vis-op', visibility: 'custom' }),
+    expect.objectContaining({ kind: 'event-cap', text: 'First steps' }),
+  ]);
 });

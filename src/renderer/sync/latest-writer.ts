@@ -2,7 +2,7 @@
 // changes nothing. The shared rules see to that for records that carry a time of their own; for everything else this
 // computer remembers the latest change that it made or received.
 
-import type { QueuedOp } from '../../shared/document';
+import type { QueuedOp, SyncOp } from '../../shared/document';
 import { asId, asTime, isRecord, type Fields } from '../../shared/ops-reducer/foreign';
 import { saveConfig, state } from '../core/state';
 
@@ -91,7 +91,8 @@ function note(op: Fields, isOwn: boolean): boolean {
 
 /** Blank for what has a rule of its own. */
 function thingOf(op: Fields): string {
-  switch (op.kind) {
+  const kind = op.kind as SyncOp['kind'];
+  switch (kind) {
     case 'event-cap':
     case 'event-nl':
     case 'event-folder':
@@ -122,9 +123,22 @@ function thingOf(op: Fields): string {
         .join();
     case 'list-op':
       return listThing(op);
-    default:
+    // The record carries the time of its latest change.
+    case undefined:
+    case 'calendar':
+    case 'photo-edit':
+    case 'holiday-region-op':
+    case 'email-triage-op':
+    // Asked or done once.
+    case 'file-email-op':
+    case 'newsletter-op':
+    case 'media-req':
+    case 'thumb-req':
       return '';
   }
+  // A kind of a later version.
+  kind satisfies never;
+  return '';
 }
 
 function listThing(op: Fields): string {

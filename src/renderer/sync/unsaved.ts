@@ -1,30 +1,8 @@
 // What arrived and isn't on disk yet. It stays noted here until the disk has it, over as many passes as that takes: the
 // relay keeps its copy only until this computer acknowledges it.
 
-import {
-  saveConfig,
-  saveEvents,
-  saveFamilyList,
-  saveLetttersCards,
-  saveLists,
-  saveMemory,
-  saveNewsletters,
-  savePeople,
-} from '../core/state';
+import { savers, type Store } from '../core/state';
 import { calendarWritten } from './calendar-writes';
-
-const savers = {
-  events: saveEvents,
-  lists: saveLists,
-  lettersCards: saveLetttersCards,
-  memory: saveMemory,
-  family: saveFamilyList,
-  people: savePeople,
-  config: saveConfig,
-  newsletters: saveNewsletters,
-};
-
-type Store = keyof typeof savers;
 
 const unsaved = new Set<Store>();
 

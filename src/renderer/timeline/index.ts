@@ -8,7 +8,6 @@ import { refresh, view } from '../core/views';
 import { deleteEventConfirm } from '../moments/delete';
 import { toggleNewsletterReady } from '../moments/newsletter';
 import { pictureArrived, pictureFailed } from '../moments/picture';
-import { _drainPendingVideos, watchPhoneClips } from '../sync/media/phone-clips';
 import { addContext, closeEditEventModal, editEvent, saveEventEdit } from './captions';
 import * as composer from './composer';
 import { wireMobileCapture } from './phone-captures';
@@ -30,10 +29,8 @@ export function timeline(): void {
     showMoment,
     openComposer: composer.openComposer,
     startPhotoContext: context.startPhotoContext,
-    _drainPendingVideos,
     wireMobileCapture,
   });
-  watchPhoneClips();
   actions({
     filterTimeline: withId(filterTimeline),
     pictureArrived,

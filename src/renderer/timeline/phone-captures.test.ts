@@ -2,7 +2,7 @@
 import { expect, test } from 'vitest';
 import { fakeBridge } from '../core/fake-bridge';
 import { state } from '../core/state';
-import { NOT_SAVED } from '../moments/store';
+import { NOT_SAVED } from '../sharing/change';
 import { wireMobileCapture } from './phone-captures';
 
 test('a capture from the phone goes to the first child when it names none, and is called arrived once it is kept', async () => {

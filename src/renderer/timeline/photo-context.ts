@@ -8,10 +8,11 @@ import { wordsWritten } from '../core/dictation';
 import { chip, dictated } from '../core/fields';
 import { html, render } from '../core/markup';
 import { _photoSrc } from '../core/outbox';
-import { saveEvents, state } from '../core/state';
+import { state } from '../core/state';
 import { isPicture, pictureOf } from '../moments/picture';
 import { hasWords } from '../moments/readiness';
-import { addEvent, momentById, NOT_SAVED, redrawMoments, saidOf, tellCaption } from '../moments/store';
+import { addEvent, momentById, redrawMoments, saidOf, tellCaption } from '../moments/store';
+import { NOT_SAVED, stamp, keepChange } from '../sharing/change';
 import { openComposer } from './composer';
 
 interface Wordless {
@@ -129,10 +130,8 @@ async function keep({ eventId, path }: Wordless, text: string): Promise<string> 
   if (!moment) return '';
   moment.text = text;
   moment.kidId = pc.kidId ?? moment.kidId ?? null;
-  moment.updatedAt = Date.now();
-  const saved = await saveEvents();
-  tellCaption(moment);
-  return saved ? '' : NOT_SAVED;
+  stamp(moment);
+  return (await keepChange('events', { tell: () => tellCaption(moment) })) ? '' : NOT_SAVED;
 }
 
 function wordlessOf(moment: Moment): Wordless[] {

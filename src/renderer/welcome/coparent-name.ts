@@ -1,11 +1,11 @@
 // Asks a new co-parent for the first name under which the whole family then sees them.
 
-import { attempt, toast } from '../core/basics';
+import { toast } from '../core/basics';
 import { openDialog } from '../core/dialogs';
 import { html } from '../core/markup';
 import { emitSyncOp } from '../core/outbox';
-import { saveConfig, state } from '../core/state';
-import { syncPushSoon } from '../sharing/ask-for-pass';
+import { state } from '../core/state';
+import { keepChange } from '../sharing/change';
 
 export function maybeAskCoparentName(): void {
   if (state.config.parentNames?.coparent) return;
@@ -42,7 +42,5 @@ export function maybeAskCoparentName(): void {
 function keepName(coparent: string): void {
   state.config.parentNames = { ...state.config.parentNames, coparent };
   // Without an `admin` field, so it can't wipe the other parent's name on any device.
-  void attempt('Telling the family a name', () => emitSyncOp({ kind: 'names-op', coparent }));
-  void saveConfig();
-  syncPushSoon();
+  void keepChange('config', { tell: () => emitSyncOp({ kind: 'names-op', coparent }) });
 }

@@ -2,12 +2,15 @@
 
 import { provide } from '../../core/hooks';
 import { backfillArchiveOriginals, backfillArchiveProxies } from './backfill';
+import { _drainPendingVideos, watchPhoneClips } from './phone-clips';
 import { publishRequestedThumbs } from './pictures';
 import { mediaReachChanged, publishRecentMedia } from './recent';
 import { _mediaVisReconcileDesk } from './reconcile';
 
 export function mediaPublishing(): void {
+  watchPhoneClips();
   provide({
+    _drainPendingVideos,
     _mediaVisReconcileDesk,
     mediaReachChanged,
     publishRecentMedia,

@@ -1,0 +1,51 @@
+// The one door for a parent's change. The records in memory say already what they should; here the others are told, the
+// screen is drawn, the disk is asked and the parent hears how it went:
+//
+//   item.text = text;
+//   await keepChange('lists', { tell: () => emitListOp({ … }), draw: listsChanged, say: 'Saved ✓' });
+//
+// Told first, and not once the disk has it: an older change that arrives during the save would take this one's place.
+
+import type { Milliseconds } from '../../shared/document';
+import { asTime } from '../../shared/ops-reducer/foreign';
+import { toast } from '../core/basics';
+import { savers, type Store } from '../core/state';
+import { syncPushSoon } from './ask-for-pass';
+
+/** What a parent is told in place of "saved" when the disk took nothing. */
+export const NOT_SAVED =
+  '⚠️ Couldn’t write to this computer’s disk. Make some room, then save anything else: it all goes in together.';
+
+export interface Change {
+  /** Queues the ops by which the family's other devices learn it. */
+  tell?: () => void;
+  /** Shows it, whatever the disk says: it holds until the page ends, and goes in with the next save. */
+  draw?: () => void;
+  /** What the parent hears once it is on disk. Nothing, when the caller says it; a refusal is always told then. */
+  say?: string;
+  /** `say` tells that the family has it: while this computer is cut off, the message takes that back. */
+  sync?: boolean;
+}
+
+/** Answers whether all of it is on disk. */
+export async function keepChange(
+  stores: Store | readonly Store[],
+  { tell, draw, say, sync = false }: Change = {},
+): Promise<boolean> {
+  tell?.();
+  draw?.();
+  const saving = [stores].flat().map((store) => savers[store]());
+  syncPushSoon();
+  const saved = (await Promise.all(saving)).every(Boolean);
+  if (say !== undefined) toast(saved ? say : NOT_SAVED, { sync: saved && sync });
+  return saved;
+}
+
+/**
+ * Stamps a record that changes now. The clocks of a family's devices differ: it is always later than what it changes, or
+ * the device whose clock is ahead would keep its own.
+ */
+export function stamp<R extends { updatedAt?: Milliseconds }>(record: R): R {
+  record.updatedAt = Math.max(Date.now(), asTime(record.updatedAt) + 1);
+  return record;
+}
