@@ -1,0 +1,93 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, expect, test } from 'vitest';
+import { _srBufWake } from './live-state';
+import { _srCapFor, _srHasRoom, _srModeNow } from './room';
+import { _srFromOf, _srTailReach } from './tails';
+import { aPart, aWindowRun, type TestEngine, testEngine } from './testing';
+
+const GB = 1e9;
+let engine: TestEngine;
+afterEach(() => engine.remove());
+
+test('a part comes down whole only when it surely fits', () => {
+  engine = testEngine();
+  expect(_srCapFor(engine, 2 * GB, 5 * GB, 0)).toMatchObject({ mode: 'steady', cap: 1.5 * GB });
+  expect(_srCapFor(engine, 2 * GB, 6 * GB, 7)).toMatchObject({ mode: 'full', cap: 2 * GB + 7 + 67_108_864 });
+  expect(_srCapFor(engine, 0, 6 * GB, 0).mode).toBe('steady');
+  expect(_srCapFor(engine, 2 * GB, null, 0).mode).toBe('steady');
+});
+
+test('a part begins when there is room for it', () => {
+  let free: number | null = null;
+  engine = testEngine({ realFree: () => free });
+  const run = aWindowRun();
+  const part = aPart(0, { total: 2 * GB });
+  expect(_srHasRoom(engine, run, part)).toBe(true);
+  engine._srBufOf(run.runId).bytes = 1.45 * GB;
+  expect(_srHasRoom(engine, run, part)).toBe(false);
+  free = 6 * GB;
+  expect(_srHasRoom(engine, run, part)).toBe(true);
+  expect(_srHasRoom(engine, run, aPart(0))).toBe(false);
+});
+
+test('a pretended disk is as full as the runs have made it', () => {
+  const env: Record<string, string> = { KINHAVEN_SNAP_SIM_FREE_TOTAL: '3e9' };
+  let real: number | null = 9 * GB;
+  engine = testEngine({ env, realFree: () => real });
+  Object.assign(engine._srBufOf('a'), { bytes: 0.5 * GB, tail: 0.25 * GB });
+  engine._srBufOf('b').ov = 0.25 * GB;
+  expect(engine._srFreeBytes()).toBe(2 * GB);
+  real = GB;
+  expect(engine._srFreeBytes()).toBe(GB);
+  real = null;
+  engine._srBufOf('b').bytes = 9 * GB;
+  expect(engine._srFreeBytes()).toBe(0);
+  env.KINHAVEN_SNAP_SIM_FREE_TOTAL = '-1';
+  expect(engine._srFreeBytes()).toBeNull();
+});
+
+test('the buffer’s rules hold before anything was measured', () => {
+  engine = testEngine();
+  expect([undefined, { cap: 0 }, { cap: 7 }].map(engine._srCapOf)).toEqual([1.5 * GB, 1.5 * GB, 7]);
+  const seen = [NaN, 4_999_999_999, 5 * GB].map((freeSeen) => engine._srTailInCap({ freeSeen }));
+  expect(seen).toEqual([true, true, false]);
+  const run = aWindowRun({ parts: [aPart(0)] });
+  const buffer = engine._srBufOf(run.runId);
+  buffer.capMode = 'full';
+  expect(_srModeNow(engine, run)).toBeNull();
+  run.parts[0]!.st = 'streaming';
+  expect(_srModeNow(engine, run)).toBe('full');
+});
+
+test('whoever waits for room is woken once, and one that fails keeps no other waiting', () => {
+  const woken: string[] = [];
+  const again = () => void buffer.wakers.push(() => void woken.push('again'));
+  const fails = () => {
+    throw new Error('gone');
+  };
+  const buffer = { wakers: [fails, again, () => void woken.push('b')] };
+  _srBufWake(buffer);
+  expect([woken, buffer.wakers.length]).toEqual([['b'], 1]);
+});
+
+test('a part goes on from the end of its tail, where the tail covers the start', () => {
+  expect([100, 150, 200, 99].map((start) => _srTailReach({ from: 100, end: 200 }, start))).toEqual([
+    200, 200, 200, 99,
+  ]);
+  engine = testEngine();
+  const run = aWindowRun();
+  const folder = engine._srTailDir(run.runId);
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, 't.raw'), Buffer.alloc(50));
+  const fromOf = (f: string, resumeAt: number) =>
+    _srFromOf(engine, run, aPart(0, { resumeAt, tail: { f, from: 10 } }));
+  expect([
+    fromOf('t.raw', 20),
+    fromOf('t.raw', 5),
+    fromOf('gone.raw', 20),
+    fromOf('../tail/t.raw', 20),
+  ]).toEqual([60, 5, 20, 20]);
+  engine._srHooks.set(run.runId, { wakeProducer: () => undefined, startOf: () => 0, reachOf: () => 77 });
+  expect(fromOf('t.raw', 20)).toBe(77);
+});

@@ -1,0 +1,107 @@
+// A run engine on a folder of its own, for tests.
+
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { defaultSettings } from '../../shared/settings';
+import { createEngine, type Engine, type EngineOptions } from './engine';
+import { newRunId } from './journal';
+import type { SnapItem, SnapRun, StreamPart } from './records';
+
+export interface TestEngine extends Engine {
+  /** What went into the error log. */
+  logged: string[];
+  remove(): void;
+}
+
+export function testEngine(options: Partial<EngineOptions> = {}): TestEngine {
+  const dataDir = options.dataDir ?? mkdtempSync(join(tmpdir(), 'kh-memories-'));
+  const logged: string[] = [];
+  const engine = createEngine({
+    dataDir,
+    platform: 'linux',
+    settings: defaultSettings,
+    now: () => Date.UTC(2025, 0, 31),
+    log: (_, message) => void logged.push(String(message)),
+    emit: () => true,
+    snapWindow: () => null,
+    env: {},
+    ...options,
+  });
+  return { ...engine, logged, remove: () => rmSync(dataDir, { recursive: true, force: true }) };
+}
+
+export function aRun(more: Partial<SnapRun> = {}): SnapRun {
+  return {
+    v: 1,
+    kind: 'stream',
+    runId: newRunId(Date.UTC(2025, 0, 31)),
+    createdAt: 0,
+    parts: [],
+    jsonFrom: null,
+    state: 'new',
+    reason: null,
+    plan: null,
+    paused: false,
+    autoPaused: null,
+    folder: { id: 'snapchat-1', name: 'Snapchat' },
+    folderSent: 0,
+    match: null,
+    missing: null,
+    items: [],
+    sent: {},
+    snapSent: {},
+    ...more,
+  };
+}
+
+/** A run that the window serves. */
+export function aWindowRun(more: Partial<SnapRun> = {}): SnapRun {
+  return aRun({
+    source: 'window',
+    mode: 'stream',
+    rows: null,
+    windowOpen: true,
+    state: 'awaiting-parts',
+    ...more,
+  });
+}
+
+export function aPart(pt: number, more: Partial<StreamPart> = {}): StreamPart {
+  const num = pt + 1;
+  return {
+    pt,
+    kind: 'stream',
+    path: null,
+    label: num > 1 ? `mydata~17-${num}.zip` : 'mydata~17.zip',
+    num,
+    st: 'queued',
+    total: 0,
+    received: 0,
+    clicks: 1,
+    ...more,
+  };
+}
+
+export function anItem(i: number, more: Partial<SnapItem> = {}): SnapItem {
+  const snapId = `00000000-0000-4000-8000-${String(i).padStart(12, '0')}`;
+  const name = `memories/2024-03-01_${snapId}-main.jpg`;
+  return {
+    i,
+    key: `0:${name}`,
+    pt: 0,
+    name,
+    size: 1000,
+    snapId,
+    fileDate: '2024-03-01',
+    type: 'image',
+    kind: 'photo',
+    ext: 'jpg',
+    ov: null,
+    st: 'queued',
+    reason: null,
+    tiers: {},
+    id: null,
+    ...more,
+  };
+}
