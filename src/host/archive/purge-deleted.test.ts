@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { testArchive, type TestArchive } from './test-archive';
 
@@ -21,13 +22,13 @@ function put(name: string): string {
 
 test('a deleted moment’s files go, and whatever another record names stays', async () => {
   const own = [put('own.jpg'), put('own.mp4')];
-  const others = ['photo', 'origPhoto', 'poster', 'video', 'letter', 'library', 'child'].map((name) =>
-    put(`${name}.jpg`),
-  );
-  const [photo, origPhoto, poster, , letter, library, child] = others;
+  const others = 'photo origPhoto poster video scan letter library child recipe note'
+    .split(' ')
+    .map((name) => put(`${name}.jpg`));
+  const [photo, origPhoto, poster, , scan, letter, library, child, recipe, note] = others;
   save('events.json', [
     { id: 'gone', photo: own[0], video: photo },
-    { id: 'a', photo, origPhoto, poster },
+    { id: 'a', photo, origPhoto, poster, attachment: { path: scan } },
     // Restored from a computer with other folders.
     { id: 'b', video: 'C:\\Users\\Mia\\kinhaven-data\\archive\\photos\\video.jpg', photo: 1 },
     null,
@@ -35,6 +36,12 @@ test('a deleted moment’s files go, and whatever another record names stays', a
   save('lettersCards.json', { items: { 'lc-1': { photo: letter } } });
   save('archive-index.json', { 'x::1::2': { dest: library } });
   save('family.json', [{ id: 'k', photo: child }]);
+  save('lists.json', {
+    recipes: { items: [{ photo: pathToFileURL(recipe!).href }] },
+    notes: { items: [{ photo: note }] },
+  });
+  // What it told the family's other devices holds nothing back.
+  save('listOps.json', [{ kind: 'photo-edit', eventId: 'gone', photo: own[0] }]);
   expect(await purge(...own, ...own, '', ...others)).toEqual({
     ok: true,
     removed: own,
@@ -51,12 +58,15 @@ test('a deleted moment’s files go, and whatever another record names stays', a
 });
 
 test('nothing but a media file of the archive goes, and of a link only the link', async () => {
-  save('events.json', []);
   const library = join(here.outside, 'library.jpg');
   writeFileSync(library, 'theirs');
   const link = at('link.jpg');
   mkdirSync(at('folder.jpg'), { recursive: true });
   symlinkSync(library, link);
+  symlinkSync(here.outside, at('theirs'));
+  const kept = put('2026/kept.jpg');
+  symlinkSync(at('2026'), at('year'));
+  save('events.json', [{ id: 'a', photo: kept }]);
   const events = join(here.host.dataDir, 'events.json');
   expect(
     await purge(
@@ -65,6 +75,8 @@ test('nothing but a media file of the archive goes, and of a link only the link'
       events,
       at('folder.jpg'),
       at('no.jpg'),
+      at('theirs/library.jpg'),
+      at('year/kept.jpg'),
       link,
     ),
   ).toEqual({
@@ -75,6 +87,8 @@ test('nothing but a media file of the archive goes, and of a link only the link'
       { path: events, why: 'not-media' },
       { path: at('folder.jpg'), why: 'not-a-file' },
       { path: at('no.jpg'), why: 'gone' },
+      { path: at('theirs/library.jpg'), why: 'outside' },
+      { path: at('year/kept.jpg'), why: 'claimed' },
     ],
   });
   expect([existsSync(library), existsSync(link)]).toEqual([true, false]);

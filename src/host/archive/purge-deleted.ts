@@ -1,10 +1,12 @@
 // The files of a deleted moment leave the archive with it, or the next backup would carry them on. Every doubt keeps a
 // file: a record that can't be read, a path outside the data folder, another record that names the same file.
 
-import { lstatSync, unlinkSync } from 'node:fs';
-import { join, resolve } from 'node:path';
+import { lstatSync, realpathSync, unlinkSync } from 'node:fs';
+import { basename, dirname, join, relative, resolve } from 'node:path';
 import type { KeptBecause, PurgeVerdict, relayPurge } from '../../shared/bridge/relay-purge';
 import type { Handlers } from '../../shared/bridge/table';
+import { eachFile, FILES, type Places } from '../../shared/document/files';
+import { isRecord } from '../../shared/ops-reducer/foreign';
 import { relKey } from '../backup/export-plan';
 import type { Host } from '../core/host';
 import { readText } from '../core/private-file';
@@ -14,26 +16,35 @@ import { _MIME, extensionOf } from './media-types';
 import { isInside } from './places';
 
 /** By a file's key, the moment that names it; null when more than one record does, or one that is no moment. */
-type Claims = Map<string, string | null>;
-type Fields = Record<string, unknown>;
+type Claims = ReadonlyMap<string, string | null>;
+type Read = (name: string, read: (record: unknown) => Claims) => Claims;
 
-const RECORDS = ['events.json', 'lettersCards.json', 'archive-index.json', 'family.json'] as const;
+const EVENTS = 'events.json';
+const LIBRARY = 'archive-index.json';
+/** The family's other records. A change that waits in the outbox, or went out long ago, holds no file back. */
+const OTHERS = Object.entries(FILES.stored).filter(([key]) => key !== 'events' && key !== 'listOps');
 
 export function purgeChannels({ dataDir }: Pick<Host, 'dataDir'>): Handlers<typeof relayPurge> {
   /** One pass may delete hundreds, and the records of a large family take long to read. */
-  let last: { stamp: string; claims: Claims } | null = null;
+  const known = new Map<string, { stamp: string; claims: Claims }>();
 
-  function claimsNow(): Claims {
-    const stamp = RECORDS.map((name) => stampOf(join(dataDir, name))).join();
-    if (last?.stamp !== stamp) last = { stamp, claims: readClaims(dataDir) };
-    return last.claims;
-  }
+  const claimsOf: Read = (name, read) => {
+    const file = join(dataDir, name);
+    const stamp = stampOf(file);
+    const last = known.get(name);
+    if (last?.stamp === stamp) return last.claims;
+    const text = readText(file);
+    // A young family has no letters and no library yet.
+    const claims = text === null && name !== EVENTS ? new Map() : read(JSON.parse(text ?? 'null'));
+    known.set(name, { stamp, claims });
+    return claims;
+  };
 
   return {
     'media:purge-deleted': ({ eventId, paths }) => {
       const asked = paths.filter((path) => typeof path === 'string' && path !== '');
       try {
-        return purgeDeletedMedia(dataDir, eventId, asked, claimsNow);
+        return purgeDeletedMedia(dataDir, eventId, asked, () => allClaims(claimsOf));
       } catch (error) {
         return { ok: false, error: inWords(error), removed: [], kept: [] };
       }
@@ -45,11 +56,11 @@ function purgeDeletedMedia(
   dataDir: string,
   eventId: string,
   asked: readonly string[],
-  claimsNow: () => Claims,
+  claimsNow: () => readonly Claims[],
 ): PurgeVerdict {
   const verdict: PurgeVerdict = { ok: true, removed: [], kept: [] };
   if (!asked.length) return verdict;
-  let claims: Claims;
+  let claims: readonly Claims[];
   try {
     claims = claimsNow();
   } catch {
@@ -64,48 +75,58 @@ function purgeDeletedMedia(
 }
 
 /** Answers why the file stays; null when it is gone now. */
-function remove(path: string, dataDir: string, claims: Claims, eventId: string): KeptBecause | null {
+function remove(
+  path: string,
+  dataDir: string,
+  claims: readonly Claims[],
+  eventId: string,
+): KeptBecause | null {
   if (!isInside(dataDir, path)) return 'outside';
   if (!Object.hasOwn(_MIME, extensionOf(path))) return 'not-media';
-  const key = relKey(path);
-  // The moment itself may still be on disk, and doesn't speak for its own files.
-  if (claims.has(key) && claims.get(key) !== eventId) return 'claimed';
   try {
-    const found = lstatSync(path, { throwIfNoEntry: false });
-    if (!found) return 'gone';
+    // A folder within may be a link to one of the family's own.
+    const [home, real] = [realpathSync(dataDir), join(realpathSync(dirname(path)), basename(path))];
+    if (!isInside(home, real)) return 'outside';
+    const keys = [path, relative(home, real)].map(relKey);
+    // The moment itself may still be on disk, and doesn't speak for its own files.
+    if (claims.some((named) => keys.some((key) => named.has(key) && named.get(key) !== eventId)))
+      return 'claimed';
+    const found = lstatSync(path);
     if (!found.isFile() && !found.isSymbolicLink()) return 'not-a-file';
     // Of a link only the link: the family's own library stays as it is.
     unlinkSync(path);
     return null;
-  } catch {
-    return 'error';
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'ENOENT' ? 'gone' : 'error';
   }
 }
 
-/** Throws when a record is there and can't be read. A young family has no letters and no library yet. */
-function readClaims(dataDir: string): Claims {
-  const [events, letters, library, family] = RECORDS.map((name) => {
-    const text = readText(join(dataDir, name));
-    return text === null ? null : (JSON.parse(text) as unknown);
-  });
+/** Throws when a record is there and can't be read. */
+function allClaims(claimsOf: Read): Claims[] {
+  return [
+    claimsOf(EVENTS, momentClaims),
+    claimsOf(LIBRARY, (library) =>
+      claimsIn([{ dest: 'file' }], isRecord(library) && (library['hashes'] ?? library)),
+    ),
+    ...OTHERS.map(([key, places]) => claimsOf(`${key}.json`, (record) => claimsIn(places, record))),
+  ];
+}
+
+function momentClaims(events: unknown): Claims {
   if (!Array.isArray(events)) throw new Error('The moments can’t be read.');
-  const claims: Claims = new Map();
-  const claim = (field: unknown, owner: string | null): void => {
-    if (typeof field !== 'string' || !field || field.startsWith('data:')) return;
-    const key = relKey(field);
-    claims.set(key, claims.has(key) && claims.get(key) !== owner ? null : owner);
-  };
-  for (const { id, photo, origPhoto, video, poster, attachment } of records(events))
-    for (const field of [photo, origPhoto, video, poster, (attachment as Fields | null)?.['path']])
-      claim(field, typeof id === 'string' ? id : null);
-  for (const { photo } of records((letters as Fields | null)?.['items'])) claim(photo, null);
-  for (const { photo } of records(family)) claim(photo, null);
-  for (const { dest } of records((library as Fields | null)?.['hashes'] ?? library)) claim(dest, null);
+  const claims = new Map<string, string | null>();
+  for (const moment of events.filter(isRecord)) {
+    const owner = typeof moment['id'] === 'string' ? moment['id'] : null;
+    eachFile(FILES.moment, moment, (path) => {
+      const key = relKey(path);
+      claims.set(key, claims.has(key) && claims.get(key) !== owner ? null : owner);
+    });
+  }
   return claims;
 }
 
-function records(value: unknown): Fields[] {
-  return Object.values((value ?? {}) as Fields).filter(
-    (each): each is Fields => typeof each === 'object' && each !== null,
-  );
+function claimsIn(places: Places, record: unknown): Claims {
+  const claims = new Map<string, null>();
+  eachFile(places, record, (path) => void claims.set(relKey(path), null));
+  return claims;
 }
