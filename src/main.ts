@@ -2,6 +2,7 @@
 
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { putBackAfterCut } from './host/backup/restore';
 import { createAfterStart } from './host/core/after-start';
 import { catchStrayErrors, createErrorLog } from './host/core/error-log';
 import type { Host } from './host/core/host';
@@ -71,6 +72,7 @@ try {
 async function start(): Promise<void> {
   if (!(await shell.claimSingleInstance(onSecondLaunch))) return shell.quit();
   window._deliverLink(_linkFromArgv(process.argv));
+  putBackAfterCut(dataDir);
   ensureDataDir(dataDir);
   removeStaleTwins(dataDir);
   const afterStart = createAfterStart();

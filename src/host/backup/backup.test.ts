@@ -307,7 +307,8 @@ test('a restore changes nothing when it was closed, is no backup, is unfinished 
     if (++copies === 3) throw new CopyFailure('from', Object.assign(new Error(), { code: 'EIO' }));
     return copyWhole(from, to);
   };
-  const broken = await prepareRestore(end.dest, { acceptIncomplete: true }, here.host, cut);
+  const disk = { copy: cut, free: async () => null };
+  const broken = await prepareRestore(end.dest, { acceptIncomplete: true }, here.host, disk);
   expect(broken).toEqual({
     answer: { ok: false, error: expect.stringContaining('stopped after 2 files') as string },
   });

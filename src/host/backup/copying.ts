@@ -14,6 +14,8 @@ const PIECE = 2 ** 20;
 const FIRST_PIECE = 2 ** 16;
 const LARGE = 8 * 2 ** 20;
 const AT_ONCE = 8;
+/** Systems write what they hold in memory within half a minute; what was copied since then is flushed by hand. */
+export const SURELY_WRITTEN_MS = 60_000;
 
 /** A copy that failed, and at which end: an unreadable photo is another matter than a drive that has gone. */
 export class CopyFailure extends Error {
@@ -64,6 +66,16 @@ export async function copyWhole(from: string, to: string): Promise<Copied> {
     return { bytes, digest: hash.digest('hex') };
   } finally {
     await source.close().catch(() => undefined);
+  }
+}
+
+/** Makes sure that the drive itself has a file. */
+export async function flushFile(path: string): Promise<void> {
+  const file = await open(path, 'r+');
+  try {
+    await file.datasync().catch(ignoreUnable);
+  } finally {
+    await file.close();
   }
 }
 

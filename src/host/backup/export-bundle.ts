@@ -8,7 +8,7 @@ import type { BackupProgress, BackupResult, FinishedBackup, ReadableMode } from 
 import { fmtBytes } from '../../shared/bytes';
 import { embeddedTakenMs } from '../archive/taken-date';
 import { _atomicWriteSync } from '../core/atomic-write';
-import { batches, CopyFailure, copyWhole, hashFile, type Copied } from './copying';
+import { batches, CopyFailure, copyWhole, hashFile, SURELY_WRITTEN_MS, type Copied } from './copying';
 import { indexHtml } from './export-index';
 import { planSteps, type Answers, type Plan, type Question } from './export-plan';
 import {
@@ -52,8 +52,6 @@ export const UNFINISHED = ' (INCOMPLETE)';
 
 const PROGRESS_MS = 250;
 const LISTED = 200;
-/** Systems write what they hold in memory within half a minute; what was copied since then is flushed by hand. */
-const SURELY_WRITTEN_MS = 60_000;
 
 export const CREDENTIAL_FILES: readonly string[] = ['_secrets.enc', '_machine.key', '_machine.key.enc'];
 /** Those files, what is written on the way to them and what was set aside of them. */
@@ -487,7 +485,7 @@ function isLoss({ rel, isFolder }: UnreadableRow): boolean {
 }
 
 /** macOS puts a file "._name" beside each file on some drives. Without that file beside it, it is somebody's own. */
-function isSidecar(rel: string, names: ReadonlySet<string>): boolean {
+export function isSidecar(rel: string, names: ReadonlySet<string>): boolean {
   const name = basename(rel);
   return name.startsWith('._') && names.has(rel.slice(0, -name.length) + name.slice(2));
 }

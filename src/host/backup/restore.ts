@@ -2,16 +2,28 @@
 // last moment before the app starts anew, so that neither a drive that fails nor a save of the running app can mix them.
 // What was here before stays under another name.
 
-import { chmodSync, copyFileSync, existsSync, readdirSync, renameSync, rmSync } from 'node:fs';
+import { existsSync, readdirSync, renameSync } from 'node:fs';
 import { mkdir, rm, utimes } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import type { RestoreResult } from '../../shared/bridge/backup';
+import { fmtBytes } from '../../shared/bytes';
 import type { Host } from '../core/host';
-import { VAULT_FILE } from '../core/machine-key';
-import { CopyFailure, copyWhole } from './copying';
-import { CREDENTIAL_FILES, MIRROR, UNFINISHED } from './export-bundle';
-import { codeOf, isWithin, MANIFEST, readJson, walkDir, type UnreadableRow } from './preflight';
+import { batches, CopyFailure, copyWhole, flushFile, SURELY_WRITTEN_MS } from './copying';
+import { isSidecar, MIRROR, UNFINISHED } from './export-bundle';
+import {
+  checkRoom,
+  codeOf,
+  freeBytes,
+  isWithin,
+  MANIFEST,
+  readJson,
+  walkDir,
+  type FileRow,
+  type UnreadableRow,
+} from './preflight';
 import { INCOMPLETE_MARKER } from './read-me';
+import { rewritePaths } from './restored-paths';
+import { compareAccounts, settleIn, type Credentials } from './this-computer';
 
 export interface Restored {
   answer: RestoreResult;
@@ -23,52 +35,61 @@ interface Manifest {
   complete?: boolean;
   filesCopied?: number;
   filesExpected?: number;
+  verified?: { expectedFiles?: number; expectedBytes?: number };
 }
 
-type Credentials = Extract<RestoreResult, { ok: true }>['credentials'];
+type RestoreHost = Pick<Host, 'dataDir' | 'settings' | 'now'>;
 
 const NO_BACKUP =
   'That folder doesn’t look like a Kinhaven backup — there’s no kinhaven-data folder inside it. Choose the folder called “Kinhaven Backup …”, not a folder within it.';
+const UNTOUCHED = 'Nothing was changed: what was on this computer is exactly as it was.';
 /** The drive went away, or the room here ran out. */
 const STOPS = new Set(['EIO', 'ENXIO', 'ENODEV', 'ENOSPC', 'EDQUOT', 'ENOENT']);
 
 export async function prepareRestore(
   picked: string,
   { acceptIncomplete = false }: { acceptIncomplete?: boolean },
-  { dataDir, now }: Pick<Host, 'dataDir' | 'now'>,
-  copy = copyWhole,
+  host: RestoreHost,
+  disk = { copy: copyWhole, free: freeBytes },
 ): Promise<Restored> {
+  const { dataDir, settings } = host;
   const refuse = (error: string): Restored => ({ answer: { ok: false, error } });
   const inner = join(picked, MIRROR);
   const isBundle = existsSync(inner);
   const source = isBundle ? inner : picked;
   if ((!isBundle && basename(picked) !== MIRROR) || !hasContent(source)) return refuse(NO_BACKUP);
-  if (isWithin(dataDir, source))
+  if (isWithin(dataDir, source) || isWithin(source, dataDir))
     return refuse('That is the archive which Kinhaven is using right now. Choose a backup of it.');
-  const unfinished = acceptIncomplete ? null : whyUnfinished(picked, isBundle);
+
+  const unreadable: UnreadableRow[] = [];
+  const found = await walkDir(source, [], source, unreadable);
+  const unfinished = acceptIncomplete ? null : whyUnfinished(picked, isBundle, found);
   if (unfinished) return { answer: { ok: false, needsConfirm: 'incomplete', error: unfinished } };
+  const rows = found.filter(({ rel }) => !basename(rel).startsWith('._'));
 
   const incoming = incomingOf(dataDir);
   await clearIncoming(dataDir);
+  const free = await disk.free(dirname(dataDir));
+  const room = checkRoom(free, bytesOf(rows), 'link');
+  if (!room.ok)
+    return refuse(
+      `This computer has ${fmtBytes(free!)} free and that backup needs about ${fmtBytes(room.need)}. ${UNTOUCHED} Make some room and try again.`,
+    );
   await mkdir(incoming);
+  let [files, skipped] = [0, unreadable.length];
   try {
-    const unreadable: UnreadableRow[] = [];
-    const rows = await walkDir(source, [], source, unreadable);
-    let [files, skipped] = [0, unreadable.length];
-    for (const { abs, rel, mtimeMs } of rows) {
-      if (basename(rel).startsWith('._')) continue;
-      const target = join(incoming, rel);
+    const copied: { path: string; size: number; at: number }[] = [];
+    for (const { abs, rel, size, mtimeMs } of rows) {
+      const path = join(incoming, rel);
       try {
-        await mkdir(dirname(target), { recursive: true });
-        await copy(abs, target);
+        await mkdir(dirname(path), { recursive: true });
+        await disk.copy(abs, path);
+        copied.push({ path, size, at: Date.now() });
         const time = new Date(mtimeMs);
-        await utimes(target, time, time).catch(() => undefined);
+        await utimes(path, time, time).catch(() => undefined);
         files++;
       } catch (error) {
-        if (STOPS.has(codeOf(error))) {
-          await clearIncoming(dataDir).catch(() => undefined);
-          return refuse(stopped(error, files));
-        }
+        if (STOPS.has(codeOf(error))) throw error;
         skipped++;
       }
     }
@@ -76,13 +97,18 @@ export async function prepareRestore(
       await clearIncoming(dataDir);
       return refuse('None of that backup’s files could be read. Nothing was changed on this computer.');
     }
-    const credentials = compareAccounts(dataDir, incoming);
+    rewritePaths(incoming, dataDir);
+    // A power cut must not find the old archive set aside and the new one still in memory.
+    for (const batch of batches(copied.filter(({ at }) => Date.now() - at < SURELY_WRITTEN_MS)))
+      await Promise.all(batch.map(({ path }) => flushFile(path)));
+    const credentials = compareAccounts(dataDir, incoming, settings);
     return {
       answer: { ok: true, files, skipped, credentials },
-      swap: () => changePlaces(dataDir, incoming, now, credentials),
+      swap: () => changePlaces(host, credentials),
     };
   } catch (error) {
     await clearIncoming(dataDir).catch(() => undefined);
+    if (STOPS.has(codeOf(error))) return refuse(stopped(error, files));
     throw error;
   }
 }
@@ -92,8 +118,26 @@ export function clearIncoming(dataDir: string): Promise<void> {
   return rm(incomingOf(dataDir), { recursive: true, force: true });
 }
 
+/**
+ * Ends a restore that was cut off between its two renames, when there is no data folder: the family's data is put back.
+ * To be called before anything makes that folder anew. Throws when the disk refuses.
+ */
+export function putBackAfterCut(dataDir: string): void {
+  if (existsSync(dataDir) || !existsSync(incomingOf(dataDir))) return;
+  const start = basename(asideOf(dataDir, ''));
+  const times = readdirSync(dirname(dataDir))
+    .filter((name) => name.startsWith(start))
+    .map((name) => Number(name.slice(start.length)))
+    .filter((at) => at > 0);
+  if (times.length) renameSync(asideOf(dataDir, Math.max(...times)), dataDir);
+}
+
 function incomingOf(dataDir: string): string {
   return `${dataDir}.restoring`;
+}
+
+function asideOf(dataDir: string, at: number | ''): string {
+  return `${dataDir}.pre-restore-${at}`;
 }
 
 /** Null when there is none, or none that can be read. */
@@ -101,66 +145,56 @@ export function _readBackupManifest(dir: string): Manifest | null {
   return readJson(join(dir, MANIFEST), null) as Manifest | null;
 }
 
-/** What a parent must know before restoring part of an archive; null for a backup that finished. */
-function whyUnfinished(picked: string, isBundle: boolean): string | null {
+/** What a parent must know before restoring part of an archive; null for a backup that is whole. */
+function whyUnfinished(picked: string, isBundle: boolean, found: readonly FileRow[]): string | null {
   const manifest = _readBackupManifest(picked);
   // A bare data folder never had a manifest.
   if (!isBundle && manifest?.complete !== false) return null;
   if (isBundle && !manifest)
     return 'This backup can’t be confirmed as finished — its record file (backup-manifest.json) is missing or unreadable. If you have another backup, use that one instead.';
+  const { complete, filesCopied, filesExpected, verified } = manifest!;
   const isMarked =
     isBundle && (basename(picked).includes(UNFINISHED.trim()) || existsSync(join(picked, INCOMPLETE_MARKER)));
-  if (!isMarked && manifest?.complete !== false) return null;
-  const { filesCopied, filesExpected } = manifest!;
+  if (isMarked || complete === false) return unfinishedWith(filesCopied, filesExpected);
+  // It was finished once. Whoever copied it to another drive since may have been cut off.
+  const names = new Set(found.map(({ rel }) => rel));
+  const held = found.filter(({ rel }) => !isSidecar(rel, names));
+  const { expectedFiles = 0, expectedBytes = 0 } = verified ?? {};
+  if (held.length < expectedFiles) return unfinishedWith(held.length, expectedFiles);
+  return bytesOf(held) < expectedBytes ? unfinishedWith() : null;
+}
+
+function unfinishedWith(copied?: number, expected?: number): string {
   const held =
-    filesCopied && filesExpected
-      ? ` — it holds ${filesCopied.toLocaleString()} of ${filesExpected.toLocaleString()} files`
-      : '';
+    copied && expected ? ` — it holds ${copied.toLocaleString()} of ${expected.toLocaleString()} files` : '';
   return `That backup didn’t finish${held}. Restoring it would replace what’s on this computer with the part that copied. If you have a complete backup, use that instead.`;
 }
 
 function stopped(error: unknown, files: number): string {
   const after = `it stopped after ${files.toLocaleString()} files`;
-  const untouched = 'Nothing was changed: what was on this computer is exactly as it was.';
   const isFull = ['ENOSPC', 'EDQUOT'].includes(codeOf(error)) && (error as CopyFailure).end !== 'from';
   return isFull
-    ? `This computer hasn’t enough free room for that backup (${after}). ${untouched} Make some room and try again.`
-    : `The backup couldn’t be read all the way through (${after}) — the drive may have been unplugged. ${untouched}`;
+    ? `This computer hasn’t enough free room for that backup (${after}). ${UNTOUCHED} Make some room and try again.`
+    : `The backup couldn’t be read all the way through (${after}) — the drive may have been unplugged. ${UNTOUCHED}`;
 }
 
-/** No backup holds credentials. Those of this computer go on serving data of the same account, and no other. */
-function compareAccounts(dataDir: string, incoming: string): Credentials {
-  const vault = readJson(join(dataDir, VAULT_FILE), null) as Record<string, { username?: unknown }> | null;
-  const meta = readJson(join(incoming, 'sync-meta.json'), null) as { relayAccount?: unknown } | null;
-  const [here, there] = [vault?.['relay-token']?.username, meta?.relayAccount];
-  if (!here || !there) return 'unpaired';
-  return here === there ? 'kept' : 'different-account';
-}
-
-function changePlaces(dataDir: string, incoming: string, now: () => number, credentials: Credentials): void {
-  if (credentials === 'kept') carryCredentials(dataDir, incoming);
+function changePlaces({ dataDir, settings, now }: RestoreHost, credentials: Credentials): void {
+  const incoming = incomingOf(dataDir);
+  settleIn(dataDir, incoming, credentials, settings);
   let at = now();
-  while (existsSync(`${dataDir}.pre-restore-${at}`)) at++;
-  const aside = `${dataDir}.pre-restore-${at}`;
+  while (existsSync(asideOf(dataDir, at))) at++;
   const hadData = existsSync(dataDir);
-  if (hadData) renameSync(dataDir, aside);
+  if (hadData) renameSync(dataDir, asideOf(dataDir, at));
   try {
     renameSync(incoming, dataDir);
   } catch (error) {
-    if (hadData) renameSync(aside, dataDir);
+    if (hadData) renameSync(asideOf(dataDir, at), dataDir);
     throw error;
   }
 }
 
-function carryCredentials(dataDir: string, incoming: string): void {
-  for (const name of CREDENTIAL_FILES) {
-    const [from, to] = [join(dataDir, name), join(incoming, name)];
-    // A vault opens with its own key only.
-    rmSync(to, { force: true });
-    if (!existsSync(from)) continue;
-    copyFileSync(from, to);
-    chmodSync(to, 0o600);
-  }
+function bytesOf(files: readonly { size: number }[]): number {
+  return files.reduce((total, { size }) => total + size, 0);
 }
 
 function hasContent(dir: string): boolean {

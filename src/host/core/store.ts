@@ -183,7 +183,7 @@ function beginsWith(file: string): unknown {
 }
 
 /** The record as indented JSON. A long list comes in parts: in one piece a timeline takes several times as long. */
-function* textOf(value: unknown): Iterable<string> {
+export function* textOf(value: unknown): Iterable<string> {
   const list = Array.isArray(value) ? (value as unknown[]) : [];
   if (list.length <= PART) {
     const text = JSON.stringify(value, null, 2) as string | undefined;

@@ -1,0 +1,95 @@
+// What a restore leaves as it was: which computer this is and what lets it into its family's account. No backup holds the
+// credentials, and whoever had the drive may have written the rest.
+
+import { chmodSync, copyFileSync, existsSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import type { RestoreResult } from '../../shared/bridge/backup';
+import type { Config } from '../../shared/document/index';
+import { isRecord } from '../../shared/ops-reducer/foreign';
+import type { Host } from '../core/host';
+import { VAULT_FILE } from '../core/machine-key';
+import type { SyncMeta } from '../sync/sync-meta';
+import { CREDENTIAL_FILES } from './export-bundle';
+import { readJson } from './preflight';
+import { replaceRecord } from './restored-paths';
+
+const META = 'sync-meta.json';
+const CONFIG = 'config.json';
+
+export type Credentials = Extract<RestoreResult, { ok: true }>['credentials'];
+
+/** This computer's place in its account: it goes with the credentials. */
+const PLACE = [
+  'relayAuthLost',
+  'joinedViaInvite',
+  'coParentAccess',
+  'coParentDevice',
+  'archiveOnly',
+  'flippedAt',
+] as const satisfies (keyof SyncMeta)[];
+const ROLE = ['isCoParent', 'archiveMachine', 'coParentAccess'] as const satisfies (keyof Config)[];
+
+/**
+ * Whether the restored data belongs to the account that this computer is in. Its credentials go on serving that account,
+ * at the address where this computer knows it, and no other.
+ */
+export function compareAccounts(dataDir: string, restored: string, settings: Host['settings']): Credentials {
+  const vault = recordIn<{ 'relay-token'?: { username?: unknown } }>(dataDir, VAULT_FILE);
+  const theirs = recordIn<SyncMeta>(restored, META);
+  const [here, there] = [vault['relay-token']?.username, theirs.relayAccount];
+  if (!here || !there) return 'unpaired';
+  if (here !== there) return 'different-account';
+  return (theirs.relayUrl ?? '') === relayOf(dataDir, settings) ? 'kept' : 'unpaired';
+}
+
+/** Makes the restored data this computer's own. Throws when the disk refuses. */
+export function settleIn(
+  dataDir: string,
+  restored: string,
+  credentials: Credentials,
+  settings: Host['settings'],
+): void {
+  const own = recordIn<SyncMeta>(dataDir, META);
+  // Under another computer's id this one would be handed that one's mail. Without any it makes a new one.
+  change<SyncMeta>(restored, META, (meta) => {
+    Object.assign(meta, { deviceId: own.deviceId, folder: own.folder });
+    if (credentials === 'kept') Object.assign(meta, pick(own, PLACE));
+    else if (meta.relayUrl !== relayOf(dataDir, settings)) delete meta.relayUrl;
+  });
+  if (credentials !== 'kept') return;
+  const settled = recordIn<Config>(dataDir, CONFIG);
+  if (settled.setupComplete)
+    change<Config>(restored, CONFIG, (config) => void Object.assign(config, pick(settled, ROLE)));
+  for (const name of CREDENTIAL_FILES) {
+    const [from, to] = [join(dataDir, name), join(restored, name)];
+    // A vault opens with its own key only.
+    rmSync(to, { force: true });
+    if (!existsSync(from)) continue;
+    copyFileSync(from, to);
+    chmodSync(to, 0o600);
+  }
+}
+
+function relayOf(dataDir: string, { defaultRelay }: Host['settings']): string {
+  return recordIn<SyncMeta>(dataDir, META).relayUrl ?? defaultRelay;
+}
+
+/** Empty when there is none or it can't be read. */
+function recordIn<Kept extends object>(dir: string, name: string): Partial<Kept> {
+  const record = readJson(join(dir, name), null);
+  return isRecord(record) ? (record as Partial<Kept>) : {};
+}
+
+function change<Kept extends object>(dir: string, name: string, act: (record: Partial<Kept>) => void): void {
+  const file = join(dir, name);
+  // A damaged one is set aside by the app at its start, which says so.
+  if (existsSync(file) && !isRecord(readJson(file, null))) return;
+  const record = recordIn<Kept>(dir, name);
+  const before = JSON.stringify(record);
+  act(record);
+  if (JSON.stringify(record) !== before) replaceRecord(file, record);
+}
+
+function pick<Kept extends object>(from: Kept, fields: readonly (keyof Kept)[]): Partial<Kept> {
+  return Object.fromEntries(fields.map((field) => [field, from[field]])) as Partial<Kept>;
+}
