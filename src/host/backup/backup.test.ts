@@ -119,6 +119,22 @@ test('a backup holds all but the keys, the photos by date as the same files, and
   expect(existingBackups(drive).map(({ path }) => path)).toEqual([end.dest, next.dest]);
 });
 
+test('what comes home while a backup runs is in it, and what is only half here isn’t', async () => {
+  put('archive/half.mp4.tmp-77', 'half a vid');
+  const copy = async (from: string, to: string) => {
+    if (from.endsWith('events.json')) {
+      const clip = put('archive/videos/clip.mp4', 'a clip');
+      writeFileSync(from, JSON.stringify([{ id: 'late', video: clip }]));
+    }
+    return copyWhole(from, to);
+  };
+  const end = await made({ drive: { copy, link } });
+  expect(end).toMatchObject({ verified: true, files: 6, skipped: 0 });
+  const held = await contentOf(join(end.dest, 'kinhaven-data'));
+  expect(held).toMatchObject({ 'archive/videos/clip.mp4': 'a clip' });
+  expect(held).not.toHaveProperty('archive/half.mp4.tmp-77');
+});
+
 test('a drive without links gets second copies, or only the page when there is no room for them', async () => {
   const noLinks = async () => Promise.reject(Object.assign(new Error(), { code: 'EPERM' }));
   const copies = await made({ drive: { copy: copyWhole, link: noLinks } });

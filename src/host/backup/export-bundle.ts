@@ -129,10 +129,8 @@ async function write(run: Run): Promise<BackupResult> {
         'That folder is part of the archive itself, so a backup there would be lost together with it. Choose another folder, ideally on an external drive.',
     };
   const unreadable: UnreadableRow[] = [];
-  const all = await walkDir(dataDir, [], dataDir, unreadable);
-  const names = new Set(all.map(({ rel }) => rel));
-  const rows = all.filter(({ rel }) => !isCredentialFile(rel) && !isSidecar(rel, names));
-  const totalBytes = sum(rows.map(({ size }) => size));
+  const rows = await filesOf(dataDir, unreadable);
+  let totalBytes = sum(rows.map(({ size }) => size));
   const prior = existingBackups(destRoot);
   const free = await freeBytes(destRoot);
   const refusal = refuse(destRoot, checkRoom(free, totalBytes, readable), prior);
@@ -148,6 +146,14 @@ async function write(run: Run): Promise<BackupResult> {
   quietly(() => _atomicWriteSync(join(bundle, INCOMPLETE_MARKER), startText(webSite)));
 
   const copy = await copyAll({ rows, mirror, dates, drive, totalBytes, tell });
+  if (!copy.stoppedBecause) {
+    // A clip that came home meanwhile is named in the records that were copied after it.
+    const known = new Set(rows.map(({ rel }) => rel));
+    const late = (await filesOf(dataDir)).filter(({ rel }) => !known.has(rel));
+    rows.push(...late);
+    totalBytes += sum(late.map(({ size }) => size));
+    await copyAll({ rows: late, mirror, dates, drive, totalBytes, tell }, copy);
+  }
   unreadable.push(...copy.skipped);
   if (copy.stoppedBecause) {
     const code = copy.stoppedBecause;
@@ -268,6 +274,13 @@ function refuse(
   return { ok: false, error: room.error + held, priorBackups: prior.length, priorBytes };
 }
 
+/** What a backup holds: all but the keys, macOS's sidecars and files that are just being written. */
+async function filesOf(dataDir: string, unreadable?: UnreadableRow[]): Promise<FileRow[]> {
+  const all = await walkDir(dataDir, [], dataDir, unreadable);
+  const names = new Set(all.map(({ rel }) => rel));
+  return all.filter(({ rel }) => !isCredentialFile(rel) && !isSidecar(rel, names) && !/\.tmp-\d+$/.test(rel));
+}
+
 async function planOf(dataDir: string, rows: readonly FileRow[]): Promise<{ plan: Plan; config: unknown }> {
   const read = (name: string, fallback: unknown) => readJson(join(dataDir, name), fallback);
   const config = read('config.json', {});
@@ -334,16 +347,13 @@ interface CopyEnd {
   stoppedBecause: string;
 }
 
-async function copyAll({ rows, mirror, dates, drive, totalBytes, tell }: CopyAll): Promise<CopyEnd> {
-  const end: CopyEnd = {
-    copied: [],
-    skipped: [],
-    files: 0,
-    bytes: 0,
-    isRefused: false,
-    stoppedBecause: '',
-  };
+/** Goes on from the end of an earlier turn. */
+async function copyAll(
+  { rows, mirror, dates, drive, totalBytes, tell }: CopyAll,
+  end: CopyEnd = { copied: [], skipped: [], files: 0, bytes: 0, isRefused: false, stoppedBecause: '' },
+): Promise<CopyEnd> {
   const makeFolder = folderMaker(mirror);
+  const total = end.files + rows.length;
   let told = 0;
 
   async function copyOne({ abs, rel, size }: FileRow): Promise<void> {
@@ -371,7 +381,7 @@ async function copyAll({ rows, mirror, dates, drive, totalBytes, tell }: CopyAll
     end.bytes += size;
     if (Date.now() - told > PROGRESS_MS) {
       told = Date.now();
-      tell({ phase: 'copy', done: end.files, total: rows.length, bytes: end.bytes, totalBytes });
+      tell({ phase: 'copy', done: end.files, total, bytes: end.bytes, totalBytes });
     }
   }
 
