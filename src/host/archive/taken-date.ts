@@ -22,7 +22,14 @@ export interface Taken {
 }
 
 /** What an export's own list says of a file. */
-export type ManifestLookup = (path: string) => { takenMs: number | null; caption: string } | null;
+export type ManifestLookup = (path: string) => ListedMedia | null;
+
+export interface ListedMedia {
+  takenMs: number | null;
+  caption: string;
+  /** Told by the lists of a service that packs its clips anew: the list then knows their time better than they do. */
+  mediaType?: 'image' | 'video';
+}
 
 export interface TakenOptions {
   /** False when only the time is wanted, which saves looking for a sidecar. */
@@ -43,7 +50,8 @@ export function takenMeta(path: string, options: TakenOptions = {}): Taken {
   const { shutter, modified } = embeddedDates(path, now);
   const needsSidecar = shutter === null || options.caption !== false;
   const sidecar = needsSidecar ? sidecarMeta(path, now) : { takenMs: null, caption: '' };
-  const entry = options.manifest?.(path) ?? { takenMs: null, caption: '' };
+  const entry: ListedMedia = options.manifest?.(path) ?? { takenMs: null, caption: '' };
+  const listed = clamp(entry.takenMs, now);
 
   const caption = sidecar.caption || entry.caption;
   const captionFrom = sidecar.caption ? 'sidecar' : caption ? 'manifest' : null;
@@ -55,10 +63,10 @@ export function takenMeta(path: string, options: TakenOptions = {}): Taken {
     captionFrom,
   });
 
+  if (listed !== null && entry.mediaType) return taken(listed, 'second', 'manifest');
   if (shutter !== null) return taken(shutter, 'second', 'embedded');
   // A file with nothing but a modify date was rewritten by some program; the sidecar beside it knows better.
   if (sidecar.takenMs !== null) return taken(sidecar.takenMs, 'second', 'sidecar');
-  const listed = clamp(entry.takenMs, now);
   if (listed !== null) return taken(listed, 'second', 'manifest');
   if (modified !== null) return taken(modified, 'second', 'exif-modify');
   const named = filenameDate(basename(path), now);

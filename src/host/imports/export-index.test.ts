@@ -1,9 +1,9 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { takenMeta } from '../archive/taken-date';
-import { jpegBytes } from '../archive/testing/media-files';
+import { jpegBytes, mp4Bytes } from '../archive/testing/media-files';
 import { buildExportIndex, epochMs, fixMojibake, isoUtcMs, snapDateMs, snapMediaType } from './export-index';
 
 let root: string;
@@ -47,9 +47,99 @@ test('a Facebook photo gets the time it was taken and the words of its post', as
 
   const index = await buildExportIndex(root);
   expect(index.lookup(put(first))).toEqual({ takenMs: taken * 1000, caption: 'First day at the Café' });
-  expect(index.lookup(join(root, second.toUpperCase()))).toEqual({ takenMs: posted * 1000, caption: '' });
+  expect(index.lookup(join(root, second.toUpperCase()))).toEqual({
+    takenMs: posted * 1000,
+    caption: 'First day at the Café',
+  });
   expect(index.lookup(put('other.jpg'))).toBeNull();
   expect(index.report()).toMatchObject({ entries: 3, matched: 3, unmatchedEntries: 0, any: true });
+});
+
+test('Facebook’s own sentences are no captions, and no file is missed where it names a web address', async () => {
+  const photo = (uri: string, more = {}) => ({
+    uri,
+    creation_timestamp: posted,
+    title: 'Sommerferie',
+    ...more,
+  });
+  const attached = (...media: object[]) => [{ data: media.map((each) => ({ media: each })) }];
+  put('posts/your_posts_1.json', [
+    { timestamp: posted, title: 'Jane har tilføjet et nyt billede.', attachments: attached(photo('a.jpg')) },
+    {
+      title: 'Jane har tilføjet en video.',
+      data: [{ post: 'Look at her go' }],
+      attachments: attached(
+        photo('clip', { thumbnail: { uri: 'https://cdn.example.com/v/51259_b.jpg?ccb=1-5' } }),
+        photo('c.jpg', { description: 'At the lake' }),
+      ),
+    },
+  ]);
+  put('photos/your_photos.json', { photos: [photo('old.jpg')] });
+  put('stories/archived_stories.json', {
+    archived_stories_v2: [
+      { timestamp: taken, title: 'A photo was added.', attachments: attached({ uri: 's.jpg' }) },
+    ],
+  });
+  const { lookup, report } = await buildExportIndex(root);
+  const names = ['a.jpg', 'clip', 'c.jpg', 'old.jpg', 's.jpg'];
+  expect(names.map((name) => lookup(join(root, name))?.caption)).toEqual([
+    '',
+    'Look at her go',
+    'At the lake',
+    '',
+    '',
+  ]);
+  expect(lookup(join(root, 's.jpg'))?.takenMs).toBe(taken * 1000);
+  expect(report()).toMatchObject({ entries: 5, matched: 5, unmatchedEntries: 0 });
+});
+
+test('every list of Instagram is read', async () => {
+  const lists = [
+    'posts',
+    'reels',
+    'igtv_videos',
+    'profile_photos',
+    'other_content',
+    'archived_posts',
+    'stories',
+  ];
+  for (const name of lists)
+    put(`media/${name}.json`, {
+      [name]: [{ media: [{ uri: `${name}.jpg`, creation_timestamp: taken, title: name }] }],
+    });
+  put('media/posts.json', [
+    {
+      timestamp: posted,
+      media: [{ uri: 'posts.jpg' }],
+      label_values: [
+        { label: 'URL', value: 'https://social.example.com/p/1', href: 'https://social.example.com/p/1' },
+        { label: 'LÃ©gende', value: 'PremiÃ¨re dent' },
+      ],
+    },
+  ]);
+  const { lookup, report } = await buildExportIndex(root);
+  const answers = lists.map((name) => lookup(join(root, `${name}.jpg`)));
+  expect(answers).toEqual([
+    { takenMs: posted * 1000, caption: 'Première dent' },
+    ...lists.slice(1).map((caption) => ({ takenMs: taken * 1000, caption })),
+  ]);
+  expect(report().unmatchedEntries).toBe(0);
+});
+
+test('a photo is dated by its record in another part of the export', async () => {
+  const folder = (part: number) => `part-${part}/Takeout/Google Photos/Photos from 2014`;
+  const record = (timestamp: number) => ({ photoTakenTime: { timestamp }, description: 'Lake' });
+  const photo = put(`${folder(1)}/IMG_1(1).jpg`, jpegBytes());
+  const name = 'IMG_1.jpg.supplemental-metadata(1).json';
+  put(`${folder(2)}/${name}`, record(taken));
+  put(`part-2/Takeout/Google Photos/Lake/${name}`, record(posted));
+  const read = async () => takenMeta(photo, { manifest: (await buildExportIndex(root)).lookup });
+  expect(await read()).toMatchObject({ takenMs: taken * 1000, from: 'manifest', caption: 'Lake' });
+  // The same part twice is no doubt; the record of somebody else's photo is.
+  put(`${folder(3)}/${name}`, record(taken));
+  expect(await read()).toMatchObject({ takenMs: taken * 1000 });
+  put(`${folder(4)}/${name}`, record(posted));
+  expect(await read()).toMatchObject({ from: 'stat', caption: '' });
 });
 
 test('a Snapchat memory is found by the id in its name', async () => {
@@ -162,6 +252,82 @@ test('words that only look like a caption are none', async () => {
   expect(lookup('/text.jpg')).toEqual({ takenMs: null, caption: 'Said so' });
   expect(fixMojibake('Ã\u0082\u0082 not whole')).toBe('Ã\u0082\u0082 not whole');
 });
+
+test('Snapchat’s files bear the second id of a link, where it has two', async () => {
+  const id = (digit: number) => `0a1b2c3d-1111-2222-3333-44445555666${digit}`;
+  const row = (second: number, sid: string, mid: string) => ({
+    Date: `2024-07-07 12:00:0${second} UTC`,
+    'Media Type': 'Image',
+    'Download Link': `https://app.example.com/memories?uid=x&sid=${sid}&mid=${mid}`,
+  });
+  put('memories_history.json', { 'Saved Media': [row(1, id(2), id(1)), row(2, id(3), id(2))] });
+  const { lookup } = await buildExportIndex(root);
+  const found = [1, 2, 3].map((digit) => lookup(join(root, `2024-07-07_${id(digit)}-main.jpg`))?.takenMs);
+  expect(found.map((ms) => new Date(ms!).getUTCSeconds())).toEqual([1, 2, 2]);
+});
+
+describe.each(['UTC', 'Australia/Sydney', 'America/Los_Angeles'])(
+  'memories in a list without links, in %s',
+  (zone) => {
+    beforeAll(() => void vi.stubEnv('TZ', zone));
+    afterAll(() => void vi.unstubAllEnvs());
+
+    const rows = [
+      ['2024-07-07 14:22:11', 'Image'],
+      ['2024-07-07 14:22:11', 'Video'],
+      ['2024-07-07 23:59:59', 'Image'],
+      ['2024-07-07 23:59:59', 'Image'],
+      ['2024-07-08 09:00:00', 'Image'],
+    ].map(([date, type]) => ({ Date: `${date} UTC`, 'Media Type': type, 'Download Link': '' }));
+    const seconds = [
+      [14, 22, 10],
+      [14, 22, 10],
+      [23, 59, 58],
+      [23, 59, 58],
+      [9, 15, 2],
+    ] as const;
+
+    test.each(['on the clock of this computer', 'as the time of the world'])(
+      'are known by kind and second, unpacked %s',
+      async (way) => {
+        put('json/memories_history.json', { 'Saved Media': rows });
+        const paths = seconds.map(([hour, minute, second], at) => {
+          const isChat = at === 4;
+          const name = isChat
+            ? 'chat_media/2024-07-07_b~AbC'
+            : `memories/2024-07-07_0a1b2c3d-1111-2222-3333-44445555666${at}-main`;
+          const path = put(
+            `${name}${at === 1 ? '.mp4' : '.jpg'}`,
+            at === 1 ? mp4Bytes({ created: new Date(1e12) }) : jpegBytes(),
+          );
+          const day = [2024, 6, 7, hour, minute, second] as const;
+          const time = way.includes('world') ? new Date(Date.UTC(...day)) : new Date(...day);
+          utimesSync(path, time, time);
+          return path;
+        });
+        const { lookup, report } = await buildExportIndex(root);
+        const times = () => paths.map((path) => takenMeta(path, { manifest: lookup }).takenMs);
+        const wanted = [
+          [14, 22, 11],
+          [14, 22, 11],
+          [23, 59, 59],
+          [23, 59, 59],
+          [9, 15, 2],
+        ] as const;
+        expect(times()).toEqual(wanted.map((time) => Date.UTC(2024, 6, 7, ...time)));
+        expect(times()).toEqual(times());
+        expect(report()).toMatchObject({ matched: 4, unmatchedEntries: 1 });
+
+        // Touched since, a file has only its day.
+        utimesSync(paths[0]!, 1.6e9, 1.6e9);
+        expect(takenMeta(paths[0]!, { manifest: lookup })).toMatchObject({
+          precision: 'day',
+          from: 'filename',
+        });
+      },
+    );
+  },
+);
 
 describe.each(['UTC', 'Australia/Sydney', 'America/Los_Angeles'])(
   'times of the services, read in %s',

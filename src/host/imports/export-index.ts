@@ -4,19 +4,17 @@
 import { readdir, readFile, stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { setImmediate as breathe } from 'node:timers/promises';
-import type { ExportRow, MediaType } from './export-rows';
+import type { ListedMedia } from '../archive/taken-date';
+import type { ExportRow, ExportSource } from './export-rows';
 import { readRows } from './export-rows';
+import { createFarRecords } from './far-records';
 import { jsonPieces } from './json-pieces';
+import { createSnapTimes, snapFile } from './snap-files';
 
+export type { ExportSource } from './export-rows';
 export { epochMs, fixMojibake, isoUtcMs, rowTimeMs, snapDateMs, snapMediaType } from './export-rows';
 
-export type ExportSource = 'snapchat' | 'facebook' | 'instagram';
-
-export interface ExportAnswer {
-  takenMs: number | null;
-  caption: string;
-  mediaType?: MediaType;
-}
+export type ExportAnswer = ListedMedia;
 
 export interface ExportIndex {
   /** What the lists say of a media file; asking marks the entry as found. */
@@ -44,13 +42,18 @@ const MAX_BYTES = 256 * 1024 * 1024;
 const MAX_LEVELS = 8;
 /** Parsed at once up to here: nobody notices. */
 const SHORT_BYTES = 1024 * 1024;
+/** So many of its files tell how a folder was unpacked. */
+const MEMORIES = 200;
 
 export async function buildExportIndex(
   roots: string | readonly string[],
   now: () => number = Date.now,
 ): Promise<ExportIndex> {
   const rows: ExportRow[] = [];
-  const bySnapId = new Map<string, ExportRow[]>();
+  /** By the likeliest of an entry's ids, and by the others. */
+  const bySnapId = [new Map<string, ExportRow[]>(), new Map<string, ExportRow[]>()] as const;
+  const snapTimes = createSnapTimes();
+  const farRecords = createFarRecords(now);
   const byUri = new Map<string, ExportRow[]>();
   /** The one listed path that ends in a name; null where several do. */
   const byName = new Map<string, string | null>();
@@ -61,40 +64,48 @@ export async function buildExportIndex(
 
   function file(row: ExportRow): void {
     rows.push(row);
-    if (row.snapId) addTo(bySnapId, row.snapId, row);
-    if (!row.uri) return;
+    row.snapIds.forEach((id, at) => addTo(bySnapId[at === 0 ? 0 : 1], id, row));
+    if (!row.uri) return snapTimes.add(row);
     const uri = plainPath(row.uri);
     if (!byUri.has(uri)) byName.set(nameOf(uri), byName.has(nameOf(uri)) ? null : uri);
     addTo(byUri, uri, row);
   }
 
-  for (const root of typeof roots === 'string' ? [roots] : roots)
-    for await (const { path, rel, source, isHtml } of findManifests(root)) {
-      if (isHtml) {
-        asHtml.add(source);
-        continue;
-      }
-      const size = await stat(path).then(
-        (found) => found.size,
-        () => null,
-      );
-      if (size === null) continue;
-      if (size > MAX_BYTES) {
-        unparseable.push({ rel, why: `too large to read (${Math.round(size / 1e6)} MB)` });
-        continue;
-      }
-      try {
-        const batches = await readManifest(path, now);
-        const entries = batches.reduce((sum, batch) => sum + batch.length, 0);
-        manifests.push({ rel, source, entries });
-        for (const batch of batches) {
-          batch.forEach(file);
-          await breathe();
-        }
-      } catch {
-        unparseable.push({ rel, why: 'not readable as JSON' });
-      }
+  async function read({ path, rel, source }: Manifest): Promise<void> {
+    const size = await stat(path).then(
+      (found) => found.size,
+      () => null,
+    );
+    if (size === null) return;
+    if (size > MAX_BYTES) {
+      unparseable.push({ rel, why: `too large to read (${Math.round(size / 1e6)} MB)` });
+      return;
     }
+    try {
+      const batches = await readManifest(path, source, now);
+      const entries = batches.reduce((sum, batch) => sum + batch.length, 0);
+      manifests.push({ rel, source, entries });
+      for (const batch of batches) {
+        batch.forEach(file);
+        await breathe();
+      }
+    } catch {
+      unparseable.push({ rel, why: 'not readable as JSON' });
+    }
+  }
+
+  const memories = new Map<string, string[]>();
+  for (const root of typeof roots === 'string' ? [roots] : roots) {
+    const found: string[] = [];
+    memories.set(root, found);
+    for await (const files of filesBelow(root))
+      for (const { path, rel, manifest } of files)
+        if (manifest?.isHtml) asHtml.add(manifest.source);
+        else if (manifest) await read({ path, rel, source: manifest.source });
+        else if (path.endsWith('.json')) farRecords.add(path);
+        else if (found.length < MEMORIES && snapFile(path)?.id) found.push(path);
+  }
+  for (const [root, found] of memories) snapTimes.learn(root, found);
 
   function rowsOf(path: string): ExportRow[] | undefined {
     const full = plainPath(path);
@@ -114,10 +125,25 @@ export async function buildExportIndex(
   }
 
   function lookupSnapId(id: string): ExportAnswer | null {
-    const row = claim(bySnapId.get(id.toLowerCase()));
+    return snapAnswer(bySnapId.map((ids) => ids.get(id.toLowerCase())).find(Boolean));
+  }
+
+  function snapAnswer(found: ExportRow[] | undefined): ExportAnswer | null {
+    const row = claim(found);
     if (!row) return null;
     const { timeMs: takenMs, caption, mediaType } = row;
     return { takenMs, caption, ...(mediaType && { mediaType }) };
+  }
+
+  /** A memory has its entry by its id or, in lists without ids, by its second. Its own time is better than its day. */
+  function lookupSnap(path: string): ExportAnswer | null {
+    const id = snapFile(path)?.id;
+    const byId = id ? lookupSnapId(id) : null;
+    if (byId) return byId;
+    const found = snapTimes.find(path);
+    return (
+      found && (snapAnswer(found.row ? [found.row] : undefined) ?? { takenMs: found.packedMs, caption: '' })
+    );
   }
 
   return {
@@ -125,8 +151,7 @@ export async function buildExportIndex(
       const row = claim(rowsOf(path));
       if (row)
         return row.timeMs !== null || row.caption ? { takenMs: row.timeMs, caption: row.caption } : null;
-      const id = /^\d{4}-\d\d-\d\d_([\da-f-]{16,})(?:-main)?\.[^.]+$/i.exec(basename(path))?.[1];
-      return id ? lookupSnapId(id) : null;
+      return lookupSnap(path) ?? farRecords.lookup(path);
     },
     lookupSnapId,
     report() {
@@ -153,41 +178,60 @@ interface Manifest {
   /** Its path below the root, to be shown. */
   rel: string;
   source: ExportSource;
-  isHtml: boolean;
 }
 
-async function* findManifests(folder: string, above = '', level = 0): AsyncGenerator<Manifest> {
+interface FoundFile {
+  path: string;
+  rel: string;
+  manifest: ManifestKind | null;
+}
+
+/** All files, folder by folder. */
+async function* filesBelow(folder: string, above = '', level = 0): AsyncGenerator<FoundFile[]> {
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
-  for (const entry of entries) {
-    if (entry.name.startsWith('.')) continue;
-    const path = join(folder, entry.name);
-    const rel = above + entry.name;
-    if (entry.isDirectory() && level < MAX_LEVELS) yield* findManifests(path, `${rel}/`, level + 1);
-    const kind = entry.isFile() && manifestKind(entry.name.toLowerCase(), basename(folder).toLowerCase());
-    if (kind) yield { path, rel, ...kind };
-  }
+  const seen = entries.filter(({ name }) => !name.startsWith('.'));
+  const inAlbum = basename(folder).toLowerCase() === 'album';
+  yield seen
+    .filter((entry) => entry.isFile())
+    .map(({ name }) => ({
+      path: join(folder, name),
+      rel: above + name,
+      manifest: manifestKind(name.toLowerCase(), inAlbum),
+    }));
+  if (level < MAX_LEVELS)
+    for (const entry of seen)
+      if (entry.isDirectory())
+        yield* filesBelow(join(folder, entry.name), `${above}${entry.name}/`, level + 1);
+}
+
+interface ManifestKind {
+  source: ExportSource;
+  isHtml: boolean;
 }
 
 const MANIFESTS: [pattern: RegExp, source: ExportSource][] = [
   [/^memories_history\.(?:json|html)$/, 'snapchat'],
   [/^your_posts.*\.(?:json|html)$/, 'facebook'],
-  [/^your_(?:uncategorized_photos|videos)\.json$/, 'facebook'],
-  [/^posts_\d+\.(?:json|html)$/, 'instagram'],
-  [/^(?:stories|archived_posts)\.json$|^media\.(?:json|html)$/, 'instagram'],
+  [/^(?:your_(?:uncategorized_photos|photos|videos)|archived_stories)\.json$/, 'facebook'],
+  [/^posts(?:_\d+)?\.(?:json|html)$|^media\.(?:json|html)$/, 'instagram'],
+  [
+    /^(?:stories|reels|igtv_videos|profile_photos|other_content|archived_posts|recently_deleted_content)(?:_\d+)?\.json$/,
+    'instagram',
+  ],
 ];
 
-function manifestKind(name: string, folder: string): Pick<Manifest, 'source' | 'isHtml'> | null {
-  const isAlbum = folder === 'album' && /^\d+\.json$/.test(name);
+function manifestKind(name: string, inAlbum: boolean): ManifestKind | null {
+  const isAlbum = inAlbum && /^\d+\.json$/.test(name);
   const source = isAlbum ? 'facebook' : MANIFESTS.find(([pattern]) => pattern.test(name))?.[1];
   return source ? { source, isHtml: name.endsWith('.html') } : null;
 }
 
 /** All or nothing: what follows a damaged place may be anything. */
-async function readManifest(path: string, now: () => number): Promise<ExportRow[][]> {
+async function readManifest(path: string, source: ExportSource, now: () => number): Promise<ExportRow[][]> {
   const batches: ExportRow[][] = [];
   const bytes = await readFile(path);
   for (const piece of bytes.length > SHORT_BYTES ? jsonPieces(bytes) : [bytes.toString('utf8')]) {
-    batches.push(readRows(JSON.parse(piece), now));
+    batches.push(readRows(JSON.parse(piece), source, now));
     await breathe();
   }
   return batches;
@@ -195,14 +239,17 @@ async function readManifest(path: string, now: () => number): Promise<ExportRow[
 
 /**
  * Keeps the rows that tell of the same file together, the first of them with what the others know besides: the words of a
- * post stand in one list, its album in another.
+ * post stand in one list, its album in another. Where one knows when the photo was taken and another only when it was
+ * posted, the earlier time is the photo's.
  */
 function addTo(groups: Map<string, ExportRow[]>, key: string, row: ExportRow): void {
   const group = groups.get(key);
   if (!group) return void groups.set(key, [row]);
   group.push(row);
-  group[0]!.timeMs ??= row.timeMs;
-  group[0]!.caption ||= row.caption;
+  const [first] = group as [ExportRow];
+  first.caption ||= row.caption;
+  if (first.timeMs === null || (row.uri && row.timeMs !== null && row.timeMs < first.timeMs))
+    first.timeMs = row.timeMs;
 }
 
 function plainPath(path: string): string {

@@ -3,14 +3,15 @@
 
 import { clamp } from '../archive/taken-date';
 
+export type ExportSource = 'snapchat' | 'facebook' | 'instagram';
 export type MediaType = 'image' | 'video';
 
 /** One photo or video that a list tells of. */
 export interface ExportRow {
   /** The path of the file, as the list names it. */
   uri: string | null;
-  /** Snapchat names its files by an id that is part of the download link. */
-  snapId: string | null;
+  /** What Snapchat may have named the file by: ids from the download link, the likeliest first. */
+  snapIds: string[];
   timeMs: number | null;
   caption: string;
   mediaType: MediaType | null;
@@ -38,10 +39,20 @@ const AUTO_ALBUMS = new Set([
   'untitled album',
 ]);
 
-const SNAP_ID = /(?:[?&][sm]id=|\/)([\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12})/i;
+/** The file bears the `mid`, where the link has one. */
+const SNAP_IDS = ['[?&]mid=', '[?&]sid=', '/'].map(
+  (before) => new RegExp(`${before}([\\da-f]{8}(?:-[\\da-f]{4}){3}-[\\da-f]{12})`, 'i'),
+);
+/** An address on the web, or the subtitles of a clip. */
+const NO_MEDIA = /^[a-z][a-z\d+.-]*:\/\/|\.(?:srt|vtt)$/i;
+/** What Instagram calls the words of a post in the languages of its accounts. */
+const CAPTION_LABEL =
+  /^(?:caption|bildunterschrift|billedtekst|bildetekst|bildtext|kuvateksti|bijschrift|l[ée]gende|legenda|didascalia|pie de foto|podpis)$/i;
 
 /** Every photo and video in a parsed list. Throws when it is nested beyond reason. */
-export function readRows(list: unknown, now: Clock = Date.now): ExportRow[] {
+export function readRows(list: unknown, source: ExportSource, now: Clock = Date.now): ExportRow[] {
+  /** Facebook fills them in by itself: the name of an album, or what somebody did. */
+  const hasOwnTitles = source !== 'facebook';
   const rows: ExportRow[] = [];
 
   function walk(value: unknown, post: Post, depth: number): void {
@@ -53,27 +64,28 @@ export function readRows(list: unknown, now: Clock = Date.now): ExportRow[] {
     }
     const record = value as Fields;
     const uri = text(record.uri) || text(record.path);
-    const link = text(record['Download Link']) || text(record['Media Download Url']);
-    if (uri)
+    const links = [text(record['Download Link']), text(record['Media Download Url'])];
+    const link = links.find(Boolean) ?? '';
+    if (uri && !NO_MEDIA.test(uri))
       rows.push({
         uri,
-        snapId: null,
+        snapIds: [],
         timeMs: rowTimeMs(record, now) ?? post.timeMs,
-        caption: rowCaption(record, post.text),
+        caption: rowCaption(record, post.text, hasOwnTitles),
         mediaType: null,
         raw: uri,
       });
-    else if (link || record.Date)
+    else if (!uri && (link || record.Date))
       rows.push({
         uri: null,
-        snapId: SNAP_ID.exec(link)?.[1]?.toLowerCase() ?? null,
+        snapIds: SNAP_IDS.flatMap((pattern) => pattern.exec(links.join(' '))?.[1]?.toLowerCase() ?? []),
         timeMs: rowTimeMs(record, now),
         caption: '',
         mediaType: snapMediaType(record['Media Type']),
         raw: link || text(record.Date),
       });
 
-    const inner = postOf(record, uri !== '', post, now);
+    const inner = postOf(record, uri !== '', hasOwnTitles, post, now);
     for (const child of Object.values(record)) walk(child, inner, depth + 1);
   }
 
@@ -137,13 +149,20 @@ interface Post {
   timeMs: number | null;
 }
 
-function postOf(record: Fields, isMedia: boolean, outer: Post, now: Clock): Post {
-  const data = Array.isArray(record.data) ? record.data : null;
-  const words = data?.map((element) => text(fields(element).post)).find((said) => said.trim());
-  const post = { text: words ?? outer.text, timeMs: outer.timeMs };
+function postOf(record: Fields, isMedia: boolean, hasOwnTitles: boolean, outer: Post, now: Clock): Post {
+  const [data, labels] = [record.data, record.label_values].map((list) =>
+    Array.isArray(list) ? list.map(fields) : null,
+  );
+  const said = [
+    ...(data ?? []).map(({ post }) => text(post)),
+    ...(labels ?? []).map(({ label, value }) =>
+      CAPTION_LABEL.test(fixMojibake(text(label)).trim()) ? text(value) : '',
+    ),
+  ];
+  const post = { text: said.find((words) => words.trim()) ?? outer.text, timeMs: outer.timeMs };
   if (isMedia) return post;
-  post.text ||= ownWords(record.title);
-  const isPost = data !== null || Array.isArray(record.attachments);
+  if (hasOwnTitles) post.text ||= ownWords(record.title);
+  const isPost = data || labels || Array.isArray(record.attachments);
   post.timeMs =
     epochMs(record.creation_timestamp, now) ??
     (isPost ? epochMs(record.timestamp, now) : null) ??
@@ -151,8 +170,8 @@ function postOf(record: Fields, isMedia: boolean, outer: Post, now: Clock): Post
   return post;
 }
 
-function rowCaption(record: Fields, post: string): string {
-  const own = [record.description, record.caption, record.title]
+function rowCaption(record: Fields, post: string, hasOwnTitles: boolean): string {
+  const own = [record.description, record.caption, hasOwnTitles && record.title]
     .map((said) => ownWords(said) || text(fields(said).text).trim())
     .find(Boolean);
   const caption = own ?? post.trim();

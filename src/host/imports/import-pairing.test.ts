@@ -1,9 +1,9 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, dirname, extname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { jpegBytes, mp4Bytes, pngBytes, uint } from '../archive/testing/media-files';
-import { classify, hasAlpha, isOpaqueToken, sharedStem } from './import-pairing';
+import { classify, hasAlpha, isOpaqueToken, sharedStem, walkedMedia } from './import-pairing';
 
 let dir: string;
 beforeEach(() => void (dir = mkdtempSync(join(tmpdir(), 'kh-pairs-'))));
@@ -55,6 +55,54 @@ test('every doubt keeps a file as a photo', async () => {
     { [`a/${id}-1.jpg`]: photo, [`b/${id}-2.png`]: overlay },
   ];
   for (const files of doubts) expect(await overlaysOf(files)).toEqual({});
+});
+
+test('what came with a clip in a chat is set aside with it, though no id is shared', async () => {
+  const files: Record<string, [bytes: Buffer, second: number]> = {
+    '2025-02-13_media~zip-AA.mp4': [mp4Bytes(), 20],
+    '2025-02-13_overlay~zip-BB.png': [overlay, 20],
+    '2025-02-13_thumbnail~zip-CC.jpg': [photo, 20],
+    // Of this clip only the preview is left.
+    '2025-02-13_thumbnail~zip-DD.jpg': [photo, 30],
+    // Two photos that were sent: both begin alike, and one is a sticker.
+    '2025-02-13_b~EE.jpg': [photo, 40],
+    '2025-02-13_b~FF.png': [overlay, 40],
+  };
+  const media = Object.entries(files).map(([name, [bytes, second]]) => {
+    writeFileSync(join(dir, name), bytes);
+    utimesSync(join(dir, name), 1.7e9 + second, 1.7e9 + second);
+    return walkedMedia(join(dir, name))!;
+  });
+  const { accessories, pairs } = await classify(media);
+  expect(accessories).toEqual([media[1], media[2]]);
+  expect(pairs).toEqual({ [media[0]!.full]: media[1]!.full });
+});
+
+test('a file without an extension is known by its first bytes', () => {
+  const box = (brand: string) => Buffer.from(`\0\0\0\x20ftyp${brand}\0\0\0\0`, 'latin1');
+  const kinds: [Buffer, string | null][] = [
+    [photo, '.jpg'],
+    [overlay, '.png'],
+    [Buffer.from('GIF89a'), '.gif'],
+    [Buffer.from('RIFF\0\0\0\0WEBPVP8 '), '.webp'],
+    [box('heic'), '.heic'],
+    [box('avif'), '.avif'],
+    [box('qt  '), '.mov'],
+    [mp4Bytes(), '.mp4'],
+    [Buffer.from('\x1a\x45\xdf\xa3\x01B\x82\x84webm', 'latin1'), '.webm'],
+    [box('M4A '), null],
+    [Buffer.from('{"a list": []}'), null],
+    [Buffer.alloc(0), null],
+  ];
+  const full = join(dir, '81134866_n_12569246683978762');
+  const told = kinds.map(([bytes]) => {
+    writeFileSync(full, bytes);
+    return walkedMedia(full);
+  });
+  expect(told).toEqual(
+    kinds.map(([, ext]) => ext && { full, ext, isVideo: ['.mov', '.mp4', '.webm'].includes(ext) }),
+  );
+  expect(walkedMedia('notes.txt')).toBeNull();
 });
 
 test('transparency is told by the first bytes of each kind of picture', () => {

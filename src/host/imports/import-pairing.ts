@@ -6,6 +6,7 @@ import { setImmediate as breathe } from 'node:timers/promises';
 import type { OpenFile } from '../archive/media-head';
 import { mediaExtension, readPieces } from '../archive/media-head';
 import { IMAGE_EXTS, VIDEO_EXTS } from '../archive/media-types';
+import { chatSets } from './chat-media';
 
 /** A photo or video that was found in an import. */
 export interface WalkedMedia {
@@ -19,7 +20,7 @@ export interface WalkedMedia {
 export interface Pairing<Media extends WalkedMedia> {
   /** What becomes a moment. */
   primaries: Media[];
-  /** What is kept beside its photo or video. */
+  /** What is kept beside its photo or video, and previews of videos, which are in no pair. */
   accessories: Media[];
   /** The path of each photo that has one, to the path of its accessory. */
   pairs: Record<string, string>;
@@ -47,19 +48,30 @@ export async function classify<Media extends WalkedMedia>(media: readonly Media[
   }
 
   const pairs: Record<string, string> = {};
-  const overlays = new Set<string>();
+  const aside = new Set<string>();
+  const couples: [Media, Media][] = [];
+  for (const folder of folders.values()) {
+    const { sets, others } = chatSets(folder);
+    couples.push(...twosomes(others));
+    for (const { media: clips, overlays, thumbnails } of sets) {
+      if (clips.length === 1 && overlays.length === 1) couples.push([clips[0]!, overlays[0]!]);
+      // A preview whose clip is missing is all that's left of it.
+      if (thumbnails.length <= clips.length) for (const { full } of thumbnails) aside.add(full);
+    }
+    await breathe();
+  }
   let read = 0;
-  for (const [one, other] of [...folders.values()].flatMap(twosomes)) {
+  for (const [one, other] of couples) {
     if (++read % PAIRS_AT_ONCE === 0) await breathe();
     const [oneClear, otherClear] = [one, other].map((item) => (item.isVideo ? false : hasAlpha(item.full)));
     if (oneClear === null || otherClear === null || oneClear === otherClear) continue;
     const [primary, overlay] = oneClear ? [other, one] : [one, other];
     pairs[primary.full] = overlay.full;
-    overlays.add(overlay.full);
+    aside.add(overlay.full);
   }
   return {
-    primaries: media.filter(({ full }) => !overlays.has(full)),
-    accessories: media.filter(({ full }) => overlays.has(full)),
+    primaries: media.filter(({ full }) => !aside.has(full)),
+    accessories: media.filter(({ full }) => aside.has(full)),
     pairs,
   };
 }
