@@ -9,9 +9,11 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { joinFamily, openComputer, type Computer } from './demo-computer';
 import { createDemoFamily, inviteFrom, phoneOf, sendCopy, type DemoFamily } from './demo-family';
 import { openDemoRelay, type DemoRelay } from './demo-relay';
+import { watchPost } from './relay/post-folder';
 
 const home = join(import.meta.dirname, '..', '..', '.demo');
 const familyFile = join(home, 'family.json');
+const post = join(home, 'mail');
 const lock = join(home, 'setting-up');
 const setUpMs = 10 * 60_000;
 const hannah: Computer = { userData: join(home, 'hannah'), door: 'archive', place: '40,40' };
@@ -32,6 +34,10 @@ try {
     for (const computer of computers) if (!isReady(computer)) await prepare(computer, family, relay);
   });
   console.log(`Opening Kinhaven. The family lives in ${home}; remove that folder to begin again.`);
+  watchPost(post, () => relay?.own);
+  console.log(
+    `A mail file (.eml) put into ${post} reaches the family; what it sends lies in ${join(post, 'sent')}.`,
+  );
   await Promise.all(computers.map((computer) => once(open(computer, false), 'exit')));
   await stop(0);
 } catch (error) {

@@ -38,8 +38,9 @@ export const mailRoutes = [
 /** Mail arrives for the family. Answers its id, or null when the sender isn't trusted and was turned away. */
 export async function receive(relay: Relay, account: Account, mail: IncomingMail): Promise<string | null> {
   const from = mail.from.trim().toLowerCase();
-  if (mail.trusted && !account.allow.includes(from)) account.allow.push(from);
-  if (!account.allow.includes(from)) {
+  // A damaged mail may name no sender.
+  if (mail.trusted && from && !account.allow.includes(from)) account.allow.push(from);
+  if (!mail.trusted && !account.allow.includes(from)) {
     turnAway(relay, account, from, mail);
     return null;
   }
@@ -67,6 +68,7 @@ function turnAway(
   from: string,
   { name = '', subject = '' }: IncomingMail,
 ): void {
+  if (account.ignored?.includes(from)) return;
   const known = [...account.turnedAway.values()].find((one) => one.from === from);
   if (known) Object.assign(known, { name: name || known.name, subject, n: known.n + 1, last: relay.now() });
   else if (account.turnedAway.size < MAX_TURNED_AWAY)
@@ -125,7 +127,8 @@ function decide(call: FamilyCall) {
   const row = account.turnedAway.get(id ?? '') ?? refuse(404, 'That sender is no longer listed.');
   if (action !== 'allow' && action !== 'ignore') refuse(400, 'Say "allow" or "ignore".');
   account.turnedAway.delete(id!);
-  if (action === 'allow' && !account.allow.includes(row.from)) account.allow.push(row.from);
+  if (action === 'ignore') (account.ignored ??= []).push(row.from);
+  else if (!account.allow.includes(row.from)) account.allow.push(row.from);
   return { allow: account.allow };
 }
 

@@ -59,6 +59,8 @@ export interface Account {
   mail: Map<string, Mail>;
   allow: string[];
   turnedAway: Map<string, TurnedAway>;
+  /** Addresses that the family doesn't want to be asked about again. */
+  ignored?: string[];
   sent: SentMail[];
   scheduled: Map<string, SentMail>;
   pages: Map<string, Page>;

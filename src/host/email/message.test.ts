@@ -12,11 +12,18 @@ test.each([
     '\xf0\xd2\xc9\xd7\xc5\xd4',
     'Привет',
   ],
+  ['no line between it and its headers', 'Subject: Excursion\nBring a hat.', ''],
   ['markup alone', 'Content-Type: text/html', '<p>Bring<br>a&nbsp;hat.</p>', 'Bring\na hat.'],
 ])('a message is read in spite of %s', async (_, header, body, text = 'Bring a hat.') => {
   const mail = await parseMessage(Buffer.from(`${header}\n\n${body}`.replaceAll('\n', '\r\n'), 'latin1'));
   expect(mail.text?.replaceAll('\r', '').replaceAll('\xa0', ' ')).toContain(text);
   expect(mail.attachments).toEqual([]);
+});
+
+test('an empty message stays empty', async () => {
+  const parts = 'Content-Type: multipart/mixed; boundary=x\r\n\r\n--x\r\n\r\n--x--';
+  for (const source of ['Subject: Hat', parts])
+    expect((await parseMessage(Buffer.from(source))).text ?? '').toBe('');
 });
 
 test.each([

@@ -1,6 +1,6 @@
 // Takes a message apart as it came over the wire, also one that was put together wrongly.
 
-import type { EmailAddress, ParsedMail, SimpleParserOptions } from 'mailparser';
+import type { EmailAddress, ParsedMail, SimpleParserOptions, StructuredHeader } from 'mailparser';
 
 /** Longer markup isn't turned into text: some of it takes seconds, in which the whole app stands still. */
 const MARKUP_MAX = 2_000_000;
@@ -20,7 +20,7 @@ export async function parseMessage(source: Buffer, options?: SimpleParserOptions
     ({ contentType, filename }) => contentType === 'text' && !filename,
   );
   if (unnamed >= 0) mail.text = mail.attachments.splice(unnamed, 1)[0]!.content.toString();
-  else if (!mail.attachments.length) mail.text = looseText(source);
+  else if (!mail.attachments.length && !hasParts(mail, source)) mail.text = looseText(source);
   return mail;
 }
 
@@ -30,9 +30,17 @@ export function senderOf({ from }: Pick<ParsedMail, 'from'>): { name: string; ad
   return { name: first?.name ?? '', address: first?.address?.trim().toLowerCase() ?? '' };
 }
 
+/** Then it is simply empty. */
+function hasParts({ headers }: ParsedMail, source: Buffer): boolean {
+  const type = headers.get('content-type') as StructuredHeader | undefined;
+  const mark = type?.params.boundary;
+  return Boolean(mark) && source.includes(`--${mark}`);
+}
+
 /** All that follows the headers, for when the parts that they announce aren't there. */
 function looseText(source: Buffer): string {
-  const text = source.toString('utf8', 0, LOOSE_MAX);
-  const start = /\r?\n\r?\n/.exec(text);
-  return start ? text.slice(start.index + start[0].length).trim() : '';
+  return source
+    .toString('utf8', 0, LOOSE_MAX)
+    .replace(/^(?:From .*\r?\n)?(?:(?:[!-9;-~]+:|[ \t]).*(?:\r?\n|$))*/, '')
+    .trim();
 }
