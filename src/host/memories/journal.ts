@@ -21,8 +21,8 @@ export interface SnapJournals {
   readonly _srCompact: (run: SnapRun) => void;
   /** Leaves a memory out for a reason, with whatever else is to be noted of it. */
   readonly _srHold: (run: SnapRun, i: number, reason: string, more?: Partial<SnapItem>) => void;
-  /** The run that has sent a memory, by its content id or its own. */
-  readonly _srSentAnywhere: (id: string | null, snapId: string | null) => string | null;
+  /** The run that has sent a memory to an account, by its content id or its own. */
+  readonly _srSentAnywhere: (id: string | null, snapId: string | null, account?: string) => string | null;
 }
 
 export function createSnapJournals(
@@ -50,12 +50,18 @@ export function createSnapJournals(
     _srCompact: (run) => journals.compact(run),
     _srHold: (run, i, reason, more) =>
       journals.write(run, { i, p: { st: 'held', reason, heldAt: now(), ...more } }),
-    _srSentAnywhere(id, snapId) {
-      const hasSent = ({ sent, snapSent }: SnapRun) =>
-        (id && Object.hasOwn(sent, id)) || (snapId && Object.hasOwn(snapSent, snapId));
+    _srSentAnywhere(id, snapId, account) {
+      const hasSent = (run: SnapRun) =>
+        isOfAccount(run, account) &&
+        ((id && Object.hasOwn(run.sent, id)) || (snapId && Object.hasOwn(run.snapSent, snapId)));
       return journals.loadAll().find(hasSent)?.runId ?? null;
     },
   };
+}
+
+/** What went to another family is still to go to this one. */
+export function isOfAccount(run: SnapRun, account: string | undefined): boolean {
+  return run.account === undefined || account === undefined || run.account === account;
 }
 
 export function newRunId(now: number): string {

@@ -35,6 +35,8 @@ export interface SnapRun {
   plan: SnapPlan | null;
   paused: boolean;
   autoPaused: 'sleep' | 'on-battery' | null;
+  /** The relay account that it sends to; absent before the first pass. */
+  account?: string;
   /** The one folder of the family that all its memories go to. */
   folder: { id: string; name: string };
   /** When the family was told of the folder; 0 before. */

@@ -1,0 +1,96 @@
+import { afterEach, expect, test } from 'vitest';
+import type { QueueHead } from '../../shared/bridge/snap-run';
+import type { AutoStatus } from '../../shared/bridge/snap-window';
+import type { SnapRun } from './records';
+import { _srSummary } from './summary';
+import { anItem, aPart, aRun, aWindowRun, type TestEngine, testEngine } from './testing';
+
+let engine: TestEngine;
+afterEach(() => engine.remove());
+const summary = (run: SnapRun, head: Omit<QueueHead, 'autoStop'> | null = null) =>
+  _srSummary({ ...engine, _srHeadOf: () => head, isKeptAwake: () => false }, run);
+
+test('a run is told in counts', () => {
+  engine = testEngine();
+  const run = aRun({
+    items: [
+      anItem(0, { st: 'sent', kind: 'video', cap: 'Hello', ov: { pt: 0, name: 'o', size: 5 } }),
+      anItem(1, { st: 'dup', reason: 'already-sent', dupOf: 'sr-1' }),
+      anItem(2, { st: 'held', reason: 'no-poster' }),
+      anItem(3, { st: 'dup', reason: 'same-memory', dupOf: 0 }),
+      anItem(4, { st: 'held', reason: 'too-big' }),
+      anItem(5, { st: 'sent', ovMiss: 'late', capFail: 'unread', cap: '' }),
+    ],
+    missing: { count: 60, exact: 60, inAmbiguous: 0, types: {}, dates: Array<string>(60).fill('') },
+  });
+  const told = summary(run);
+  expect(told).toMatchObject({
+    counts: { queued: 0, media: 0, sent: 2, held: 2, dup: 2 },
+    held: { 'no-poster': 1, 'too-big': 1 },
+    retryable: 1,
+    sentKinds: { photos: 1, videos: 1 },
+    withCaption: 1,
+    ovMiss: 1,
+    capFail: 1,
+    dups: { already: 1, repeats: 1 },
+    bytes: { done: 2005, total: 4005 },
+    source: 'files',
+    dates: false,
+  });
+  expect(told.missing?.dates).toHaveLength(50);
+  expect(told).not.toHaveProperty('mode');
+  expect(told).not.toHaveProperty('queue');
+});
+
+test('a run with a window also tells its parts, what it holds, and whom it waits for', () => {
+  const auto: AutoStatus = {
+    on: true,
+    phase: 'stopped',
+    stopped: { reason: 'signed-out', n: 2 },
+    everListed: true,
+    parts: 3,
+    presses: 4,
+    log: [],
+  };
+  const parts = [
+    aPart(0, { num: null }),
+    aPart(1, { st: 'streaming', received: 9 }),
+    aPart(2, { num: 1, st: 'done' }),
+  ];
+  const run = aWindowRun({ parts, items: [anItem(0, { pt: 2, st: 'sent' })] });
+  engine = testEngine({
+    env: { KINHAVEN_SNAP_SIM_FREE_TOTAL: '5e9' },
+    snapWindow: () => ({
+      runId: run.runId,
+      autoActive: () => false,
+      autoStatus: () => auto,
+      inFlightPaths: () => [],
+    }),
+  });
+  Object.assign(engine._srBufOf(run.runId), { bytes: 7, capMode: 'steady', cap: 2e9 });
+  const head = {
+    n: 2,
+    st: 'needs-click',
+    reason: 'dropped',
+    ask: true,
+    room: true,
+    wait: null,
+    auto: false,
+  } as const;
+  const told = summary(run, head);
+  expect(told.queue?.map(({ n, sent }) => [n, sent])).toEqual([
+    [1, 1],
+    [2, 0],
+    [null, 0],
+  ]);
+  expect(told).toMatchObject({
+    buffer: { max: 2e9, base: 1.5e9, mode: 'steady', downloading: true, used: 7 },
+    head: { ...head, autoStop: 'signed-out' },
+    auto: { phase: 'stopped', presses: 4 },
+    dryRun: { simFreeTotal: 5e9 },
+  });
+  expect(told.buffer?.say).toMatch(/^slow and steady/);
+  expect(told.auto).not.toHaveProperty('log');
+  expect(summary(run, { ...head, ask: false }).head?.autoStop).toBeNull();
+  expect(summary(aWindowRun()).auto).toBeNull();
+});
