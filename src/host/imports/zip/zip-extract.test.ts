@@ -59,6 +59,20 @@ test('files land in their folders; what must not or can’t be written is counte
   expect(unpackedBytes(join(dir, 'export.zip'))).toBe(video.length + 9);
 });
 
+test('what was added behind the directory is unpacked too, and replaces what it was', async () => {
+  const earlier = [
+    { name: 'a.jpg', data: 'old' },
+    { name: 'b.jpg', data: 'b' },
+  ];
+  const added = [
+    { name: 'a.jpg', data: 'new' },
+    { name: 'c.jpg', data: 'c' },
+  ];
+  writeFileSync(join(dir, 'added.zip'), zipBytes(added, { earlier }));
+  await extractZip(join(dir, 'added.zip'), join(dir, 'in/out'));
+  expect(landed()).toEqual({ 'a.jpg': 'new', 'b.jpg': 'b', 'c.jpg': 'c' });
+});
+
 test('names are read in the code page that they were written in', async () => {
   const names = [Buffer.from([0x63, 0x61, 0x66, 0x82]), 'née', 'zoë'];
   await extract(names.map((name, index) => ({ name, flags: index === 2 ? 0x800 : 0 })));

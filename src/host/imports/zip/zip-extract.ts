@@ -70,25 +70,49 @@ export async function extractZip(
     quietly(() => onEntry?.({ name, bytes }));
   }
 
-  makeFolder(destination);
-  const file = openSync(zip, 'r');
-  const bytes = fileBytes(file);
-  try {
-    let lastBreath = performance.now();
-    for await (const entry of readZipStream(bytes)) {
-      if (entry.appleDouble) result.skipped.appleDouble++;
-      else if (entry.unsafe) result.skipped.unsafe++;
-      else await unpack(entry);
-      // Thousands of small files may come out of one piece of the ZIP, with no wait in between.
-      if (performance.now() - lastBreath < BUSY_MS) continue;
-      await breathe();
-      lastBreath = performance.now();
+  /** Answers where the entries end that follow each other from `start` on. */
+  async function unpackFrom(start: number): Promise<number> {
+    const bytes = fileBytes(file, start);
+    let last: StreamEntry | null = null;
+    try {
+      for await (const entry of readZipStream(bytes, { base: start })) {
+        last = entry;
+        if (entry.appleDouble) result.skipped.appleDouble++;
+        else if (entry.unsafe) result.skipped.unsafe++;
+        else await unpack(entry);
+        // Thousands of small files may come out of one piece of the ZIP, with no wait in between.
+        if (performance.now() - lastBreath < BUSY_MS) continue;
+        await breathe();
+        lastBreath = performance.now();
+      }
+    } finally {
+      await bytes.return();
     }
+    return last!.endOffset!;
+  }
+
+  makeFolder(destination);
+  let lastBreath = performance.now();
+  const file = openSync(zip, 'r');
+  try {
+    // Some programs add files behind the directory, which they then write anew at the end.
+    for (let start: number | undefined = 0; start !== undefined;)
+      start = nextListed(file, await unpackFrom(start));
   } finally {
-    await bytes.return();
     closeSync(file);
   }
   return result;
+}
+
+/** The first entry from `end` on that the directory lists. */
+function nextListed(file: number, end: number): number | undefined {
+  try {
+    const offsets = listEntries(file).map((entry) => entry.localHeaderOffset);
+    return offsets.filter((offset) => offset >= end).toSorted((a, b) => a - b)[0];
+  } catch {
+    // A damaged directory adds nothing to the files that were found without it.
+    return undefined;
+  }
 }
 
 /** What a ZIP unpacks to, by its directory. */

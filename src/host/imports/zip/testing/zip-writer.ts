@@ -36,6 +36,8 @@ export interface ZipOptions {
   count?: number;
   /** The directory has its ZIP64 record even when the archive is small. */
   zip64?: boolean;
+  /** What a whole archive held already, behind whose directory the items are added in place. */
+  earlier?: ZipItem[];
 }
 
 const SATURATED = 0xffffffff;
@@ -47,14 +49,28 @@ export function zipBytes(items: ZipItem[], options?: ZipOptions): Buffer {
 export function* zipPieces(items: Iterable<ZipItem>, options: ZipOptions = {}): Generator<Buffer, void> {
   const directory: Buffer[] = [];
   let offset = 0;
-  for (const item of items) {
-    const body = item.packed ?? pack(item.data, item.method);
-    const said = { crc: body.crc, size: body.size, packedSize: body.bytes.length, offset, ...item.claims };
-    const pieces = [localHeader(item, said), body.bytes, descriptor(item, said)];
-    yield* pieces;
-    directory.push(centralHeader(item, said));
-    for (const piece of pieces) offset += piece.length;
+
+  function* write(pieces: Iterable<Buffer>): Generator<Buffer, void> {
+    for (const piece of pieces) {
+      yield piece;
+      offset += piece.length;
+    }
   }
+
+  function* writeItems(group: Iterable<ZipItem>): Generator<Buffer, void> {
+    for (const item of group) {
+      const body = item.packed ?? pack(item.data, item.method);
+      const said = { crc: body.crc, size: body.size, packedSize: body.bytes.length, offset, ...item.claims };
+      yield* write([localHeader(item, said), body.bytes, descriptor(item, said)]);
+      directory.push(centralHeader(item, said));
+    }
+  }
+
+  if (options.earlier) {
+    yield* writeItems(options.earlier);
+    yield* write([...directory, endRecords(directory, offset, {})]);
+  }
+  yield* writeItems(items);
   yield* directory;
   yield endRecords(directory, offset, options);
 }
