@@ -1,0 +1,8 @@
+/** For pages that leave the app: newsletters, cards, mails. An apostrophe stays: attributes there stand in double quotes. */
+export function escHtml(value: unknown): string {
+  return String(value ?? '')
+    .replaceAll('&', '&amp;')
+    .replaceAll('<', '&lt;')
+    .replaceAll('>', '&gt;')
+    .replaceAll('"', '&quot;');
+}
