@@ -14,6 +14,7 @@ import { createDocuments } from './documents/documents';
 import { emailChannels } from './email/email';
 import { newsletterChannels } from './newsletter-export/newsletter';
 import { createImportRuns, importCloudChannels } from './import-cloud/import-cloud';
+import { createImports } from './imports/imports';
 import { createPhonePage } from './phone-page/phone-page';
 import { drainChannels } from './relay/media/drain';
 import { createRelayMedia } from './relay/media/media';
@@ -47,6 +48,16 @@ export function features(
   const relay = createRelay({ ...host, vault, meta });
   const importRuns = createImportRuns(host);
   const relayMedia = createRelayMedia({ ...host, ...relay, archive, imports: importRuns });
+  /** The exports and folders that a parent chose or was shown since the app started. */
+  const offeredSources = new Set<string>();
+  const imports = createImports(host, {
+    archive,
+    documents,
+    offered: offeredSources,
+    isArchiveOnly: () => relay.binding._isArchiveOnly(),
+    keepForCloud: (...run) => importRuns._icCreateFromIngest(...run),
+  });
+  afterStart.add('[import] nothing was cleared away:', imports.removeStale);
   afterStart.add('[ws] open skipped:', relay.open);
   /** What a parent chose in a dialog while the app runs. */
   const pickedPaths = new Set<string>();
@@ -75,6 +86,7 @@ export function features(
     mailboxChannels({ ...host, binding: relay.binding, archive }),
     relayMedia.channels,
     drainChannels({ ...host, ...relay, ...relayMedia, archive }),
+    imports.channels,
     importCloudChannels({ ...host, ...relay, ...relayMedia, archive, runs: importRuns }),
     systemChannels(host, { pickedPaths, showWindow }),
     powerChannels(host),

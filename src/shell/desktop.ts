@@ -9,7 +9,7 @@ import { openMainWindow } from './browser/main-window';
 import { createPrinter } from './browser/print';
 import { openSiteWindow } from './browser/site-window';
 import { createWindowServices } from './browser/services';
-import { createDialogs } from './dialogs';
+import { createDialogs, pickFileOrFolder } from './dialogs';
 import { claimSingleInstance } from './instance';
 import { createKeystore } from './keystore';
 import { createLifecycle } from './lifecycle';
@@ -22,6 +22,7 @@ import { createPower } from './power';
 import { startAfterExit } from './relaunch';
 import { createTrayHelper } from './tray-helper';
 import { registerUrlScheme } from './url-scheme';
+import { userFolders } from './user-folders';
 import { userDataFolder } from './user-data';
 
 export interface DesktopOptions {
@@ -61,6 +62,7 @@ export function createDesktop({
   const bus = shareBus();
   const services = createWindowServices(window, (onBattery) => tellPower(onBattery ? 'battery' : 'mains'));
   const { tell: tellPower, ...power } = createPower({ platform, isOnBattery: services.isOnBattery });
+  const dialogs = createDialogs(platform);
   const showOnDesktop = createNotices(bus, icon);
 
   /** The browser's own notices serve where the desktop has none for other programs. */
@@ -122,7 +124,9 @@ export function createDesktop({
     clipboard: services.clipboard,
     notify: (notice) => void notify(notice).catch(notice.onFail),
     createTray: showTray,
-    ...createDialogs(platform),
+    ...dialogs,
+    pickFileOrFolder: (options) => pickFileOrFolder({ ...services, ...dialogs }, options),
+    userFolders: () => userFolders(platform, env),
     ...createPrinter(installed),
     ...createOpeners(platform, bus),
     power,

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { createDialogs } from './dialogs';
+import { createDialogs, pickFileOrFolder } from './dialogs';
+import { fakeShell } from './fake';
 import type { Done, Run } from './run';
 
 const value = 'Mum’s "$(rm -rf .)" `folder`';
@@ -61,4 +62,22 @@ test('a name typed without its ending gets it, and the dialog asks again before 
   const pick = () => pickSavePath({ defaultPath: '/d/x.pdf', filter: { name: 'PDF', ext: 'pdf' } });
   expect([await pick(), await pick()]).toEqual(['/d/July.pdf', null]);
   expect(calls[2]![1]).toContain('--filename=/d/June.pdf');
+});
+
+test('a parent who may choose a file or a folder says first which', async () => {
+  const answers = [0, 0, 1, 2];
+  const files = [['/d/export.zip'], []];
+  const shell = fakeShell({
+    ask: async () => answers.shift()!,
+    pickFiles: async () => files.shift()!,
+    pickFolder: async () => '/d/photos',
+  });
+  const pick = () => pickFileOrFolder(shell, { message: 'What?', files: 'A ZIP', accept: ['.zip'] });
+  expect([await pick(), await pick(), await pick(), await pick()]).toEqual([
+    '/d/export.zip',
+    null,
+    '/d/photos',
+    null,
+  ]);
+  expect(shell.calls).toContainEqual(['pickFiles', { accept: ['.zip'] }]);
 });

@@ -56,6 +56,17 @@ export function createDialogs(
   return dialogs;
 }
 
+/** The systems' dialogs take either files or folders, so a question comes first. */
+export async function pickFileOrFolder(
+  { ask, pickFiles, pickFolder }: Pick<Shell, 'ask' | 'pickFiles' | 'pickFolder'>,
+  { message, files, accept }: Parameters<Shell['pickFileOrFolder']>[0],
+): Promise<string | null> {
+  const buttons = [files, 'A folder', 'Cancel'];
+  const answer = await ask({ message, buttons, default: 0, cancel: 2 });
+  if (answer === 0) return (await pickFiles({ accept }))[0] ?? null;
+  return answer === 1 ? pickFolder(message) : null;
+}
+
 /** Closing a dialog is an answer; a dialog that never came up says so in another way. */
 function wasClosed({ code, complaint }: Done): boolean {
   return code === 1 && (!/display|error/i.test(complaint) || complaint.includes('(-128)'));

@@ -52,6 +52,8 @@ export interface Shell {
   pickFiles(options: { accept?: string[]; multiple?: boolean }): Promise<string[]>;
   /** `message` says what the folder is for; where the system shows one line only, a `title` goes before it. */
   pickFolder(message?: string, title?: string): Promise<string | null>;
+  /** One file or one folder. `files` names the kinds of file that can be chosen, on a button. */
+  pickFileOrFolder(options: { message: string; files: string; accept: string[] }): Promise<string | null>;
   pickSavePath(options: {
     defaultPath: string;
     filter: { name: string; ext: string };
@@ -79,6 +81,8 @@ export interface Shell {
   openPath(path: string): Promise<string>;
   /** Opens the file manager with the file or folder selected. */
   showInFolder(path: string): Promise<void>;
+  /** Where this person keeps downloads, documents and what lies on the desktop; null for a folder that they haven't. */
+  userFolders(): Promise<{ downloads: string | null; documents: string | null; desktop: string | null }>;
   readonly clipboard: {
     readText(): Promise<string>;
     writeText(text: string): Promise<void>;

@@ -1,6 +1,11 @@
-import { area } from './table';
+import type { Result } from '../result';
+import { area, request } from './table';
 
-// oxlint-disable-next-line typescript/no-empty-object-type
-export interface DialogsArea {}
+export interface DialogsArea {
+  /** Lets a parent choose the folder where the family's photos live, and counts the photos in it. */
+  pickFolder(): Promise<Result<{ folder: string; imageCount: number }>>;
+}
 
-export const dialogs = area<DialogsArea>()({});
+export const dialogs = area<DialogsArea>()({
+  pickFolder: request('dialog:pick-folder'),
+});

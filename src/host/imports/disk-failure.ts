@@ -1,0 +1,29 @@
+// What a disk does wrong while an import runs. A single photo that can't be read is no such failure.
+
+import { explainFailure } from '../backup/preflight';
+
+const FULL = ['ENOSPC', 'EDQUOT'];
+const STOPPING = new Set([...FULL, 'EROFS', 'EIO', 'ENXIO', 'ENODEV']);
+
+/** After one of these no other file would fare better. */
+export function isDiskFailure(code: string): boolean {
+  return STOPPING.has(code);
+}
+
+/** How an import ended that had brought in `added` of `total` files. */
+export function whyStopped(code: string, added: number, total: number): string {
+  const [done, all] = [added.toLocaleString(), total.toLocaleString()];
+  if (FULL.includes(code))
+    return `The computer ran out of room after ${done} of ${all}. What came in has been kept — free up some space and run it again, and it will carry on from here.`;
+  const { why } = explainFailure(code);
+  return `${why} What came in has been kept (${done} of ${all}) — once the drive is back, run it again, and it will carry on from here.`;
+}
+
+/** Why an export couldn't be unpacked; null when the disk isn't to blame. */
+export function diskWords(code: string): string | null {
+  if (FULL.includes(code))
+    return 'The computer ran out of room while it unpacked the export. Nothing has been copied. Free up some space and try again.';
+  return isDiskFailure(code)
+    ? `${explainFailure(code).why} Nothing has been copied. Once the drive is back, try again.`
+    : null;
+}

@@ -1,0 +1,230 @@
+// The way of a photo or video from an import to its place in the archive. It gets its name when all of its bytes are there,
+// and is noted in the moment before, so that an import that is cut off loses nothing and brings nothing twice.
+
+import { randomUUID } from 'node:crypto';
+import { constants, existsSync, renameSync } from 'node:fs';
+import { copyFile, link, rm } from 'node:fs/promises';
+import { basename, dirname, extname, join } from 'node:path';
+import type { FilledCaption, ImportedItem } from '../../shared/bridge/import-data';
+import type { Archive } from '../archive/archive';
+import { _importBaseName, freePath, isInside, writePieces } from '../archive/places';
+import { takenMeta, type Taken } from '../archive/taken-date';
+import { flushFile, hashFile } from '../backup/copying';
+import type { Host } from '../core/host';
+import { overlayStem, type ReadOverlay } from './captions';
+import type { ExportIndex } from './export-index';
+import type { FoundMedia } from './find-media';
+import type { ImportEntry, ImportIndex, ImportIndexFile } from './import-index';
+import { readTimeline, type Timeline } from './timeline';
+
+export type FilingArchive = Pick<Archive, 'makeFolder' | '_heicToJpeg' | '_makeVideoPoster' | 'copyIn'>;
+
+export interface FilingOptions extends Pick<Host, 'dataDir' | 'now'> {
+  archive: FilingArchive;
+  note: ImportIndexFile['note'];
+  readOverlay: ReadOverlay;
+  index: ImportIndex;
+  lists: Pick<ExportIndex, 'lookup'>;
+  /** By the path of a photo, the picture that lay over it. */
+  overlays: Readonly<Record<string, string>>;
+  /** The folders of the archive for this import, a year's below them. */
+  folders: readonly string[];
+}
+
+/** A file that was read, and copied when it's new. */
+export interface Staged {
+  media: FoundMedia;
+  /** Null when the file can't be read. */
+  hash: string | null;
+  /** The whole copy, which waits for its name. */
+  twin: string | null;
+  /** The extension that the copy gets. */
+  ext: string;
+  error?: unknown;
+}
+
+export interface Filing {
+  readonly items: ImportedItem[];
+  readonly captionFilled: FilledCaption[];
+  readonly counts: { added: number; skipped: number; captionsRead: number; captionsUnread: number };
+  /** Files of earlier imports that this one holds too. */
+  readonly earlier: ReadonlySet<ImportEntry>;
+  /** May run for several files at once. Never fails. */
+  readonly stage: (media: FoundMedia) => Promise<Staged>;
+  /** One after the other. Throws when the file couldn't be copied. */
+  file(staged: Staged): Promise<void>;
+  readonly discard: (staged: Staged) => Promise<void>;
+  readonly timeline: () => Promise<Timeline | null>;
+}
+
+export function createFiling(options: FilingOptions): Filing {
+  const { dataDir, now, archive, note, readOverlay, index, lists, overlays, folders } = options;
+  const items: ImportedItem[] = [];
+  const captionFilled: FilledCaption[] = [];
+  const counts = { added: 0, skipped: 0, captionsRead: 0, captionsUnread: 0 };
+  const earlier = new Set<ImportEntry>();
+  /** What this import itself has added. */
+  const own = new Map<ImportEntry, ImportedItem>();
+  /** What was unpacked needn't be copied where it lies on the archive's disk. */
+  let canLink = true;
+  let known: Promise<Timeline | null> | null = null;
+  const timeline = () => (known ??= readTimeline(dataDir));
+
+  async function stage(media: FoundMedia): Promise<Staged> {
+    const { full, ext, isUnpacked } = media;
+    const hash = await digest(full, isUnpacked && canLink);
+    const staged: Staged = { media, hash, twin: null, ext };
+    if (hash !== null && index.has(hash)) return staged;
+    try {
+      staged.twin = join(archive.makeFolder(...folders), `${randomUUID()}.tmp-${process.pid}`);
+      const jpeg = await archive._heicToJpeg(full);
+      if (jpeg) {
+        staged.ext = '.jpg';
+        await writePieces(staged.twin, [jpeg]);
+      } else if (!isUnpacked || !(await lend(full, staged.twin))) {
+        await copyFile(full, staged.twin, constants.COPYFILE_FICLONE);
+        await flushFile(staged.twin);
+      }
+    } catch (error) {
+      await discard(staged);
+      return { ...staged, twin: null, error };
+    }
+    return staged;
+  }
+
+  async function lend(source: string, twin: string): Promise<boolean> {
+    canLink &&= await link(source, twin).then(
+      () => true,
+      () => false,
+    );
+    return canLink;
+  }
+
+  async function discard({ twin }: Staged): Promise<void> {
+    if (twin) await rm(twin, { force: true }).catch(() => undefined);
+  }
+
+  const dateOf = ({ full }: FoundMedia): Taken => takenMeta(full, { manifest: lists.lookup, now });
+
+  async function file(staged: Staged): Promise<void> {
+    const { media, hash, twin } = staged;
+    const entry = hash === null ? undefined : index.get(hash);
+    if (entry !== undefined) {
+      await discard(staged);
+      return addAgain(media, entry);
+    }
+    if (!twin) throw staged.error;
+    const taken = dateOf(media);
+    try {
+      const folder = archive.makeFolder(...folders, String(new Date(taken.takenMs).getFullYear()));
+      const origName = basename(media.full);
+      const dest = freePlace(folder, _importBaseName(media.full), staged.ext, overlays[media.full]);
+      const fresh = { dest, origName, caption: taken.caption || null, eventId: randomUUID() };
+      if (hash !== null) note(hash, fresh);
+      renameSync(twin, dest);
+      if (hash !== null) index.set(hash, fresh);
+      await add(media, taken, fresh);
+    } catch (error) {
+      await discard(staged);
+      throw error;
+    }
+  }
+
+  /** A file that the archive has. One that no moment shows, because its import was cut off, gets its moment now. */
+  async function addAgain(media: FoundMedia, entry: ImportEntry | null): Promise<void> {
+    // The export's list tells of it, and mustn't be said to name a file that isn't there.
+    lists.lookup(media.full);
+    const isKept = entry?.dest && isInside(dataDir, entry.dest) && existsSync(entry.dest);
+    const before = isKept && !own.has(entry) ? await timeline() : null;
+    if (isKept && before && !earlier.has(entry) && !before.knows(entry)) {
+      entry.eventId ??= randomUUID();
+      return add(media, dateOf(media), entry as ImportEntry & { eventId: string });
+    }
+    counts.skipped++;
+    if (!isKept) return;
+    if (!own.has(entry)) earlier.add(entry);
+    const overlay = overlays[media.full];
+    if (overlay) await keepOverlay(overlay, entry.dest);
+    if (!entry.caption) await fillCaption(media, entry);
+  }
+
+  async function add(
+    media: FoundMedia,
+    taken: Taken,
+    entry: ImportEntry & { eventId: string },
+  ): Promise<void> {
+    const { dest: path, eventId, origName } = entry;
+    const source = overlays[media.full];
+    const overlay = source ? await keepOverlay(source, path) : null;
+    const { caption, captionFrom } = await wordsOf(media, taken, entry);
+    entry.caption = caption || null;
+    const item: ImportedItem = {
+      eventId,
+      path,
+      name: basename(path),
+      takenAt: taken.takenMs,
+      kind: media.isVideo ? 'video' : 'photo',
+      poster: media.isVideo ? await archive._makeVideoPoster(path) : null,
+      caption,
+      captionFrom,
+      origName,
+      datePrecision: taken.precision,
+      dateFrom: taken.from,
+      overlay,
+    };
+    items.push(item);
+    own.set(entry, item);
+    counts.added++;
+  }
+
+  async function fillCaption(media: FoundMedia, entry: ImportEntry): Promise<void> {
+    const { caption, captionFrom } = await wordsOf(media, dateOf(media), entry);
+    if (!captionFrom) return;
+    entry.caption = caption;
+    const item = own.get(entry);
+    if (item) Object.assign(item, { caption, captionFrom });
+    else captionFilled.push({ path: entry.dest, caption, captionFrom });
+  }
+
+  async function wordsOf(
+    { full }: FoundMedia,
+    { caption, captionFrom }: Taken,
+    entry: ImportEntry,
+  ): Promise<Pick<ImportedItem, 'caption' | 'captionFrom'>> {
+    const overlay = overlays[full];
+    if (caption || !overlay || entry.wordless) return { caption, captionFrom: caption ? captionFrom : null };
+    const words = await readOverlay(overlay);
+    if (!words.ok) counts.captionsUnread++;
+    if (words.caption) counts.captionsRead++;
+    if (words.wordless) entry.wordless = true;
+    return { caption: words.caption, captionFrom: words.caption ? 'ocr' : null };
+  }
+
+  /** Copies an overlay beside its photo, unless an earlier import did. */
+  async function keepOverlay(source: string, photo: string): Promise<string | null> {
+    const path = overlayPlace(photo, source);
+    if (existsSync(path)) return path;
+    return archive.copyIn(source, () => path).catch(() => null);
+  }
+
+  return { items, captionFilled, counts, earlier, stage, file, discard, timeline };
+}
+
+function overlayPlace(photo: string, overlay: string): string {
+  return join(dirname(photo), overlayStem(photo) + extname(overlay).toLowerCase());
+}
+
+/** A name under which neither a photo nor the overlay that belongs to this one stands. */
+function freePlace(folder: string, stem: string, ext: string, overlay: string | undefined): string {
+  let path = freePath(folder, stem, ext);
+  for (let more = 1; overlay && existsSync(overlayPlace(path, overlay)); more++)
+    path = freePath(folder, `${stem}_${more}`, ext);
+  return path;
+}
+
+/** Null for a file that can't be read. A `lasting` one is on the disk afterwards, and not in the memory of the system alone. */
+async function digest(path: string, lasting: boolean): Promise<string | null> {
+  // An unpacked file may be marked as one that can't be written to.
+  const flushed = lasting ? await hashFile(path, true).catch(() => null) : null;
+  return flushed ?? hashFile(path).catch(() => null);
+}

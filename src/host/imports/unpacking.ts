@@ -1,0 +1,190 @@
+// Unpacks an export into a folder of its own, for as long as the import lasts.
+
+import { spawn } from 'node:child_process';
+import type { Stats } from 'node:fs';
+import { mkdir, mkdtemp, readdir, rm, stat, statfs } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { basename, dirname, join } from 'node:path';
+import { fmtBytes } from '../../shared/bytes';
+import { codeOf, freeBytes } from '../backup/preflight';
+import { inWords } from '../core/failures';
+import type { Host } from '../core/host';
+import { isRunning } from '../core/private-file';
+import { diskWords } from './disk-failure';
+import { validatePart } from './zip/directory';
+import { extractZip, unpackedBytes } from './zip/zip-extract';
+
+/** Runs a program to its end. Rejects when it fails or takes longer than `timeout` ms. */
+export type RunTool = (program: string, args: string[], timeout: number) => Promise<void>;
+
+/** What tests replace. */
+export interface UnpackOptions {
+  run?: RunTool;
+  /** Where exports are unpacked. */
+  tempDir?: string;
+  free?: (folder: string) => Promise<number | null>;
+}
+
+export interface Unpacked {
+  folder: string;
+  /** Files that are locked or packed in a way that nobody here can read. */
+  unreadable: number;
+}
+
+export interface Unpacker {
+  /** Rejects, in words for a parent, when there is no room or a ZIP is damaged. Nothing stays then. */
+  unpack(zips: readonly string[], onPart: (part: number) => void): Promise<Unpacked>;
+  remove(unpacked: Unpacked): Promise<void>;
+  /** Removes what runs left that were cut off: it may be as large as the family's photos. */
+  readonly removeStale: () => Promise<void>;
+}
+
+const PREFIX = 'kh-import-';
+const TOOL_MS = 1_800_000;
+/** Work never takes the last of a disk. */
+export const ROOM = 0.95;
+/** Linux's file system in memory, which is no place for gigabytes. */
+const TMPFS = 0x01021994;
+
+export function createUnpacker(
+  { platform, dataDir }: Pick<Host, 'platform' | 'dataDir'>,
+  { run = runTool, tempDir, free = freeBytes }: UnpackOptions = {},
+): Unpacker {
+  const place = async (): Promise<string> => tempDir ?? (await tempFolder(platform));
+
+  async function removeStale(): Promise<void> {
+    const folder = await place();
+    for (const name of await readdir(folder).catch(() => [])) {
+      const pid = name.startsWith(PREFIX) ? parseInt(name.slice(PREFIX.length), 10) : 0;
+      // Another user's can't be removed, nor need it be.
+      if (pid && !isRunning(pid)) await removeFolder(join(folder, name));
+    }
+  }
+
+  /** The words that refuse the export; null when there is room. */
+  async function _roomToUnpack(zips: readonly string[], temp: string): Promise<string | null> {
+    let total = 0;
+    for (const zip of zips) total += await _unpackedBytes(zip);
+    const [tempDisk, dataDisk] = [await diskOf(temp), await diskOf(dataDir)];
+    const isSameDisk = tempDisk !== null && tempDisk === dataDisk;
+    const peak = isSameDisk ? total * 2 : total;
+    const tempFree = await free(temp);
+    if (tempFree !== null && peak > tempFree * ROOM)
+      return `This export unpacks to about ${fmtBytes(total)}, and bringing it in needs about ${fmtBytes(peak)} free on this computer while it works (it is unpacked first, then filed into your archive). There is only ${fmtBytes(tempFree)} free. Nothing has been copied. Free up some space — or import a smaller part of it — and try again.`;
+    const dataFree = isSameDisk ? null : await free(dataDir);
+    if (dataFree !== null && total > dataFree * ROOM)
+      return `This would need about ${fmtBytes(total)} and there is only ${fmtBytes(dataFree)} free where your archive lives. Nothing has been copied. Free up some space — or import a smaller part of it — and try again.`;
+    return null;
+  }
+
+  /** Answers how many files were left out. */
+  async function _unzipOne(zip: string, folder: string): Promise<number> {
+    const ownWay = async () => {
+      const { skipped } = await extractZip(zip, folder, { win: platform === 'win32' });
+      return skipped.encrypted + skipped.unsupported;
+    };
+    const withTool = (program: string, ...args: string[]) => run(program, args, TOOL_MS).then(() => 0);
+    if (platform === 'darwin')
+      return withTool('ditto', '-x', '-k', zip, folder).catch(() =>
+        withTool('unzip', '-qq', '-o', zip, '-d', folder),
+      );
+    if (platform === 'win32') return ownWay().catch(() => withTool('tar', '-xf', zip, '-C', folder));
+    return ownWay();
+  }
+
+  return {
+    removeStale,
+    remove: ({ folder }) => removeFolder(folder),
+    async unpack(zips, onPart) {
+      for (const zip of zips) refuseUnfinished(zip);
+      await removeStale();
+      const temp = await place();
+      const refusal = await _roomToUnpack(zips, temp);
+      if (refusal) throw new Error(refusal);
+      const unpacked = { folder: await mkdtemp(join(temp, `${PREFIX}${process.pid}-`)), unreadable: 0 };
+      try {
+        for (const [at, zip] of zips.entries()) {
+          onPart(at + 1);
+          // The parts of one export hold the same names.
+          const folder = join(unpacked.folder, `part-${at + 1}`);
+          await mkdir(folder);
+          unpacked.unreadable += await _unzipOne(zip, folder).catch((error: unknown) => {
+            throw new Error(whyNot(zip, error), { cause: error });
+          });
+        }
+        return unpacked;
+      } catch (error) {
+        await removeFolder(unpacked.folder);
+        throw error;
+      }
+    },
+  };
+}
+
+/** Said before hours of unpacking, not after them. */
+function refuseUnfinished(zip: string): void {
+  const verdict = validatePart(zip);
+  if (verdict.ok || verdict.reason === 'not-zip') return;
+  const name = basename(zip);
+  throw new Error(
+    verdict.reason === 'expired-link'
+      ? `“${name}” holds no photos: its link had expired when it was downloaded. Ask for the export again, then try once more.`
+      : `“${name}” isn’t complete: its download broke off. Download it again, then try once more.`,
+  );
+}
+
+function whyNot(zip: string, error: unknown): string {
+  const again = 'Download it again, then try once more.';
+  return diskWords(codeOf(error)) ?? `“${basename(zip)}” couldn’t be unpacked (${inWords(error)}). ${again}`;
+}
+
+async function _unpackedBytes(zip: string): Promise<number> {
+  const size = (await statOf(zip))?.size ?? 0;
+  try {
+    return Math.max(size, unpackedBytes(zip));
+  } catch {
+    return size;
+  }
+}
+
+async function tempFolder(platform: NodeJS.Platform): Promise<string> {
+  const usual = tmpdir();
+  if (platform !== 'linux') return usual;
+  const isInMemory = await statfs(usual).then(
+    ({ type }) => type === TMPFS,
+    () => false,
+  );
+  return isInMemory && (await statOf('/var/tmp')) ? '/var/tmp' : usual;
+}
+
+/** The disk on which a folder lies, or will lie once it's made. */
+async function diskOf(folder: string): Promise<number | null> {
+  const found = await statOf(folder);
+  if (found) return found.dev;
+  return dirname(folder) === folder ? null : diskOf(dirname(folder));
+}
+
+function statOf(path: string): Promise<Stats | null> {
+  return stat(path).catch(() => null);
+}
+
+/** What some other program holds open goes at the next start. */
+function removeFolder(folder: string): Promise<void> {
+  return rm(folder, { recursive: true, force: true, maxRetries: 3 }).catch(() => undefined);
+}
+
+function runTool(program: string, args: string[], timeout: number): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const child = spawn(program, args, {
+      stdio: 'ignore',
+      timeout,
+      killSignal: 'SIGKILL',
+      windowsHide: true,
+    });
+    child.once('error', reject);
+    child.once('exit', (code) => {
+      if (code === 0) resolve();
+      else reject(new Error(code === null ? `${program} timed out` : `${program} exited ${code}`));
+    });
+  });
+}
