@@ -2,6 +2,7 @@
 // what was already said or asked once. A quit forgets it all; the journal and the next pass make up for it.
 
 import type { CapMode } from '../../shared/bridge/snap-run';
+import type { ReservationLock } from './reservation-lock';
 import type { Tuning } from './tuning';
 
 /** What a run holds on this computer until it has gone up. */
@@ -72,6 +73,7 @@ export function createLiveState({ SNAP_BUFFER_MAX, SR_TAIL_FREE_FLOOR }: Tuning)
   const _srOvLost = new Map<string, Map<string, 'buffer' | 'restart'>>();
   /** Of the pass that is under way. */
   const _srHooks = new Map<string, PassHooks>();
+  const _srUpLocks = new Map<string, ReservationLock>();
   const _srBufs = new Map<string, RunBuffer>();
   let _srPassSeq = 0;
 
@@ -88,6 +90,7 @@ export function createLiveState({ SNAP_BUFFER_MAX, SR_TAIL_FREE_FLOOR }: Tuning)
     _srOvHeld,
     _srOvLost,
     _srHooks,
+    _srUpLocks,
     _srBufs,
 
     _srBufOf: (runId: string): RunBuffer =>

@@ -54,7 +54,10 @@ export async function _putObject(
       for (let i = 0; i < n; i++) {
         const raw = await next;
         const body = form
-          ? new Pieces(KHM1_HEAD + raw.length + TAG_LENGTH, sealedPieces(raw, ctx.key, i))
+          ? new Pieces(KHM1_HEAD + raw.length + TAG_LENGTH, {
+              // Whoever asks again sends it again.
+              [Symbol.iterator]: () => sealedPieces(raw, ctx.key, i),
+            })
           : _mediaChunkBody(raw, ctx.key, i, form);
         const sending = ctx.ask(`PUT ${at}/${i}`, { body, headers, limit: 120 * SECOND });
         // While this one travels; a failure is told when its turn comes.

@@ -1,0 +1,38 @@
+import { _putObject, type MediaSource } from '../relay/media/upload';
+import type { MediaContext } from '../relay/media/context';
+import type { Tier } from './records';
+import type { ReservationLock } from './reservation-lock';
+import type { JobTimings } from './timings';
+
+/** With the run's lock while several memories go up at once. */
+export interface UploadContext extends MediaContext {
+  readonly lock?: ReservationLock;
+}
+
+/** Uploads one of a memory's objects: the only way by which a run does, so that each goes under one reservation. */
+export async function _srPut(
+  ctx: UploadContext,
+  timings: JobTimings | undefined,
+  tier: Tier,
+  key: string,
+  source: MediaSource,
+  mime: string,
+  headers: Record<string, string>,
+): Promise<{ n: number; size: number }> {
+  const release = await ctx.lock?.shared();
+  const from = performance.now();
+  const before = timings?.req ?? 0;
+  try {
+    const landed = await _putObject(ctx, key, source, mime, headers);
+    if (timings)
+      timings.tiers[tier] = {
+        ms: Math.round(performance.now() - from),
+        bytes: landed.size,
+        // Uncounted ones were its pieces and what joins them.
+        req: timings.req - before || landed.n + 1,
+      };
+    return landed;
+  } finally {
+    release?.();
+  }
+}
