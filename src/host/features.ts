@@ -4,6 +4,7 @@
 import type { AnyHandlers } from '../shared/bridge/table';
 import { createArchive } from './archive/archive';
 import { backupChannels } from './backup/backup';
+import { createDestinations } from './backup/destinations';
 import { calendarChannels } from './calendar/store';
 import type { AfterStart } from './core/after-start';
 import { diagnosticsChannels, type ErrorLog } from './core/error-log';
@@ -64,6 +65,8 @@ export function features(
   host.shell.onQuitBegin(relay.socket._closeRelaySocket);
   const phone = createPhonePage(host, archive);
   host.shell.onQuitBegin(phone.stop);
+  const places = createDestinations(host);
+  afterStart.add('[drives] not asked for:', places.prepare);
   const updater = createUpdater(host);
   afterStart.add('[updater] init skipped:', updater.initAutoUpdate);
   return [
@@ -71,7 +74,7 @@ export function features(
     calendarChannels(host, store),
     archive.channels,
     documents.channels,
-    backupChannels(host),
+    backupChannels(host, places),
     newsletterChannels(host, pickedPaths),
     speechChannels(host),
     secretsChannels(vault),

@@ -17,6 +17,7 @@ import type { FinishedBackup } from '../../shared/bridge/backup';
 import { testArchive, type TestArchive } from '../archive/test-archive';
 import { backupChannels } from './backup';
 import { CopyFailure, copyWhole } from './copying';
+import { createDestinations } from './destinations';
 import { isCredentialFile, runBundle, type BundleOptions } from './export-bundle';
 import { checkRoom, existingBackups, explainFailure, walkDir, type UnreadableRow } from './preflight';
 
@@ -220,6 +221,7 @@ test('nothing is called verified when the drive gives back something else, or a 
       ok: true,
       skipped: 1,
       verified,
+      readable: 'link',
     });
   }
 });
@@ -261,7 +263,7 @@ test('the walk ends where a link leads back, and goes on where one leads nowhere
 
 test('a restore takes the place of the data in one step, keeps the old ones, and this computer stays connected', async () => {
   const exit = vi.fn<() => void>();
-  const channels = backupChannels(here.host, exit);
+  const channels = backupChannels(here.host, createDestinations(here.host), exit);
   const end = (await channels['backup:run']()) as FinishedBackup;
   expect(here.events).toContainEqual(['backup:progress', expect.objectContaining({ phase: 'verify' })]);
   put('kinhaven-data/archive/._a.jpg', 'sidecar', end.dest);
@@ -288,7 +290,7 @@ test('a restore takes the place of the data in one step, keeps the old ones, and
 
 test('a restore changes nothing when it was closed, is no backup, is unfinished or breaks off', async () => {
   const exit = vi.fn<() => void>();
-  const channels = backupChannels(here.host, exit);
+  const channels = backupChannels(here.host, createDestinations(here.host), exit);
   const end = (await channels['backup:run']()) as FinishedBackup;
   const before = await contentOf(here.host.dataDir);
   const restoreOf = (path: string | null) => {

@@ -1,4 +1,4 @@
-// What the page asks of a backup: make one, show it, bring one back.
+// What the page asks of a backup: where it can go, make one, show it, bring one back.
 
 import { resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -8,6 +8,7 @@ import type { Failure } from '../../shared/result';
 import { attempt } from '../core/failures';
 import type { Host } from '../core/host';
 import { ensureDataDir } from '../core/store';
+import type { Destinations } from './destinations';
 import { runBundle } from './export-bundle';
 import { clearIncoming, prepareRestore } from './restore';
 
@@ -16,6 +17,7 @@ const RESTART_MS = 900;
 
 export function backupChannels(
   host: Pick<Host, 'dataDir' | 'version' | 'settings' | 'shell' | 'emit' | 'now' | 'log'>,
+  places: Pick<Destinations, 'list' | 'isExternal'>,
   exit: () => void = () => process.exit(0),
 ): Handlers<typeof backup> {
   const { dataDir, version, settings, shell, emit, now, log } = host;
@@ -60,6 +62,8 @@ export function backupChannels(
   }
 
   return {
+    'backup:destinations': places.list,
+
     'backup:run': (options) =>
       alone(async () => {
         const dest =
@@ -77,6 +81,7 @@ export function backupChannels(
           readable: options?.readable,
           appVersion: version,
           webSite: settings.webSite,
+          isExternal: places.isExternal,
           onProgress: (progress) => void emit('backup:progress', progress),
           now,
         });

@@ -38,6 +38,8 @@ export interface BundleOptions {
   now?: () => number;
   /** How the drive copies and links. */
   drive?: Drive;
+  /** Whether a folder lies on a drive that can be put away. */
+  isExternal?: (dir: string) => boolean;
 }
 
 export interface Drive {
@@ -203,6 +205,7 @@ async function write(run: Run): Promise<BackupResult> {
     ),
   );
 
+  tell({ phase: 'verify', done: 0, total: copy.copied.length, ...counts });
   let sidecars = await sweepAppleDouble(bundle);
   const found = await walkDir(mirror);
   const landed = { files: found.length, bytes: sum(found.map(({ size }) => size)) };
@@ -246,7 +249,7 @@ async function write(run: Run): Promise<BackupResult> {
     files: rows.length,
     bytes: totalBytes,
     sidecars,
-    external: bundle.startsWith('/Volumes/'),
+    external: run.isExternal?.(bundle) ?? bundle.startsWith('/Volumes/'),
     ...tree,
     media: stats.media,
     captions: stats.withCaption,
@@ -453,8 +456,9 @@ async function layOutAs(
       if (++made % 200 === 0) report();
     } catch (error) {
       const code = codeOf(error);
-      // Learnt with the first file, never thousands of files in.
-      if (mode === 'link' && made === 0) return { made, refusedWith: code || 'link failed' };
+      // Learnt with the first file, never thousands of files in. One that couldn't be copied says nothing of the drive.
+      if (mode === 'link' && made === 0 && existsSync(from))
+        return { made, refusedWith: code || 'link failed' };
       if (code === 'ENOSPC' || code === 'EDQUOT') return { made, refusedWith: code };
     }
   }
@@ -469,8 +473,6 @@ async function isAllThere(
   tell: (progress: BackupProgress) => void,
 ): Promise<boolean> {
   let done = 0;
-  const report = () => tell({ phase: 'verify', done, total: copied.length, ...counts });
-  report();
   let told = Date.now();
   for (const batch of batches(copied)) {
     const found = await Promise.all(
@@ -483,7 +485,7 @@ async function isAllThere(
     done += batch.length;
     if (Date.now() - told > PROGRESS_MS) {
       told = Date.now();
-      report();
+      tell({ phase: 'verify', done, total: copied.length, ...counts });
     }
   }
   return true;

@@ -48,8 +48,8 @@ test('photos of one minute never meet on one name, whatever its letters’ case'
 test('every record tells what it knows of a file, and what nobody knows comes from the file', () => {
   const home = 'C:\\Users\\Mia\\kinhaven-data\\archive\\';
   const plan = buildPlan({
-    folders: [{ id: 'f', name: 'Beach', icon: '🏖️' }, null],
-    people: [{ id: 'k', name: 'Ava' }],
+    folders: [{ id: 'f', name: 'Beach', icon: '🏖️' }, null, { name: 'Nobody’s' }],
+    people: [{ id: 'k', name: 'Ava' }, { name: 'Nobody' }],
     events: [
       { ts: new Date(noon(3)).toISOString(), photo: `${home}a.jpg` },
       {
@@ -66,13 +66,20 @@ test('every record tells what it knows of a file, and what nobody knows comes fr
     letters: {
       folders: { b: { id: 'b', name: 'Birthdays' } },
       items: {
-        1: { kind: 'card', from: 'Nana', folderId: 'b', photo: 'archive/card.png', createdAt: noon(5) },
+        1: {
+          kind: 'card',
+          from: 'Nana',
+          folderId: 'b',
+          photo: 'file:///x/kinhaven-data/archive/a%20card.png',
+          createdAt: noon(5),
+        },
+        2: { photo: '1' },
       },
     },
     archiveIndex: { x: { dest: '/y/kinhaven-data/archive/imported/i.jpg', ts: noon(6) } },
     files: [
       'a.jpg',
-      'card.png',
+      'a card.png',
       'imported/i.jpg',
       'shutter.jpg',
       'late.jpg',
@@ -88,7 +95,7 @@ test('every record tells what it knows of a file, and what nobody knows comes fr
     plan.entries.map(({ rel, takenMs, caption, person, folder }) => [rel, takenMs, caption, person, folder]),
   ).toEqual([
     ['archive/a.jpg', noon(3), 'Sand', 'Ava', '🏖️ Beach'],
-    ['archive/card.png', noon(5), 'Card from Nana', '', 'Letters & cards · Birthdays'],
+    ['archive/a card.png', noon(5), 'Card from Nana', '', 'Letters & cards · Birthdays'],
     ['archive/imported/i.jpg', noon(6), '', '', ''],
     ['archive/shutter.jpg', noon(7), '', '', ''],
     ['archive/late.jpg', noon(30), '', '', ''],

@@ -2,6 +2,7 @@
 // family's own words. Pure: whoever walks the disk hands the rows and the records in.
 
 import { groupBy } from '../../shared/date-engine/layout';
+import { pathIn } from '../../shared/document/files';
 import { safeStem } from '../core/win-names';
 
 export interface PlanInput {
@@ -103,7 +104,8 @@ export const MONTHS = [
   'November',
   'December',
 ] as const;
-export const MEDIA_EXT = /\.(?:jpe?g|png|gif|webp|hei[cf]|bmp|mp4|mov|m4v|webm|avi|mkv)$/i;
+export const MEDIA_EXT =
+  /\.(?:jpe?g|jfif|png|gif|webp|avif|hei[cf]|tiff?|dng|bmp|mp4|mov|m4v|webm|avi|mkv)$/i;
 /** The app's own files, and what macOS writes beside each file on some drives. */
 export const HUMAN_TREE_SKIP =
   /(?:^|\/)(?:(?:\.pending|logs)\/|\._|(?:_secrets\.enc|_machine\.key)$)|[._]poster\.jpg$/i;
@@ -265,13 +267,8 @@ export function extOf(path: string): string {
 }
 
 function readRecords(input: PlanInput): { told: Map<string, Told>; notes: PlanNote[] } {
-  const folders = new Map(
-    records(input.folders).map(({ id, icon, name }) => [
-      id,
-      `${text(icon)} ${text(name) || 'Folder'}`.trim(),
-    ]),
-  );
-  const people = new Map(records(input.people).map(({ id, name }) => [id, text(name)]));
+  const folders = byId(input.folders, ({ icon, name }) => `${text(icon)} ${text(name) || 'Folder'}`.trim());
+  const people = byId(input.people, ({ name }) => text(name));
   const told = new Map<string, Told>();
   const notes: PlanNote[] = [];
 
@@ -285,7 +282,7 @@ function readRecords(input: PlanInput): { told: Map<string, Told>; notes: PlanNo
     if (!media.length && (caption || title))
       notes.push({ ts: takenMs, title, text: caption, person, folder });
     for (const { field, kind } of media) {
-      const key = relKey(String(field));
+      const key = relKey(pathIn(field) || String(field));
       const first = told.get(key);
       if (!first) told.set(key, { takenMs, caption, person, folder, kind });
       else {
@@ -299,12 +296,13 @@ function readRecords(input: PlanInput): { told: Map<string, Told>; notes: PlanNo
   }
 
   const letters = (input.letters ?? {}) as Fields;
-  const letterFolders = new Map(records(letters['folders']).map(({ id, name }) => [id, text(name)]));
+  const letterFolders = byId(letters['folders'], ({ name }) => text(name));
   for (const { photo, createdAt, subject, from, kind, kidId, folderId } of records(letters['items'])) {
-    if (typeof photo !== 'string' || !photo || photo.startsWith('data:') || told.has(relKey(photo))) continue;
+    const key = relKey(pathIn(photo));
+    if (!key || told.has(key)) continue;
     const what = kind === 'card' ? 'Card' : 'Letter';
     const within = letterFolders.get(folderId);
-    told.set(relKey(photo), {
+    told.set(key, {
       takenMs: msOf(createdAt),
       caption: text(subject) || (text(from) ? `${what} from ${text(from)}` : what),
       person: people.get(kidId) ?? '',
@@ -381,6 +379,15 @@ function dirOf({ y, date, monthName }: Stamp): string {
 function records(value: unknown): Fields[] {
   return Object.values((value ?? {}) as Fields).filter(
     (each): each is Fields => typeof each === 'object' && each !== null,
+  );
+}
+
+/** What is told of each record that has an id. One without belongs to nothing. */
+function byId(value: unknown, tell: (record: Fields) => string): Map<unknown, string> {
+  return new Map(
+    records(value)
+      .filter(({ id }) => id)
+      .map((record) => [record['id'], tell(record)]),
   );
 }
 

@@ -65,7 +65,27 @@ export type RestoreResult =
   /** `needsConfirm`: the backup didn't finish; `error` says what restoring it would mean. */
   | (Failure & { needsConfirm?: 'incomplete' });
 
+/** A place that can take a backup. */
+export interface BackupDestination {
+  kind: 'external' | 'cloud' | 'local';
+  path: string;
+  name: string;
+  icon: string;
+  /** What kind of home it is for a backup. */
+  why: string;
+  /** Bytes; none for a cloud, whose room this computer doesn't know. */
+  free?: number;
+}
+
+export interface BackupDestinations {
+  ok: true;
+  /** The safest first. */
+  destinations: BackupDestination[];
+  archiveBytes: number;
+}
+
 export interface BackupArea {
+  destinations(): Promise<BackupDestinations>;
   /** Asks for a folder when no `dest` is given. */
   run(options?: { dest?: string; readable?: ReadableMode }): Promise<BackupResult>;
   /** Asks for the backup. The app restarts shortly after it has answered that all is restored. */
@@ -76,6 +96,7 @@ export interface BackupArea {
 }
 
 export const backup = area<BackupArea>()({
+  destinations: request('backup:destinations'),
   run: request('backup:run'),
   restore: request('backup:restore'),
   reveal: request('backup:reveal'),
