@@ -3,7 +3,7 @@ import { beforeEach, expect, test } from 'vitest';
 import type { InboxItem } from '../../shared/document';
 import { fakeBridge } from './fake-bridge';
 import { provide } from './hooks';
-import { _senderEmail, forgetSenderRule, learnSenderFolder, matchSenderRule } from './sender-rules';
+import { forgetSenderRule, learnSenderFolder, matchSenderRule } from './sender-rules';
 import { state } from './state';
 
 const from = 'Hillview School <Office@Hillview.example>';
@@ -60,12 +60,4 @@ test('forgetting a sender takes back the reason that the open e-mail shows', () 
   expect(open.suggestion).toEqual({ folder: 'School', folderReason: '' });
   expect(drawn).toEqual([open]);
   expect(document.body.textContent).toMatch(/^Forgotten/);
-});
-
-test('the address of a sender', () => {
-  expect(_senderEmail('“A@b” <Nan.Rose+x@mail.example.com>, other@example.com')).toBe(
-    'nan.rose+x@mail.example.com',
-  );
-  expect(_senderEmail('Nan Rose')).toBe('');
-  expect(_senderEmail(undefined)).toBe('');
 });

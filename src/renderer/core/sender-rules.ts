@@ -2,6 +2,7 @@
 // same sender goes into the same folder, and forgotten with one tap.
 
 import type { InboxItem, SenderRule } from '../../shared/document';
+import { _senderEmail } from '../../shared/mail-text';
 import { toast } from './basics';
 import { call } from './hooks';
 import { _lid, emitListOp } from './outbox';
@@ -62,11 +63,4 @@ export function forgetSenderRule(email: string): void {
 export function matchSenderRule(from: string): SenderRule | null {
   const rule = state.memory?.senderRules?.[_senderEmail(from)];
   return rule && state.config.folders?.some((folder) => folder.id === rule.folderId) ? rule : null;
-}
-
-/** The first address in a From text, in lower case; blank when there is none. */
-export function _senderEmail(from: string | null | undefined): string {
-  // The look behind keeps a long text without an address from being searched again from each of its letters.
-  const address = /(?<![a-z0-9._%+-])[a-z0-9._%+-]+@[a-z0-9.-]+\.[a-z]{2,}/i;
-  return address.exec(from ?? '')?.[0].toLowerCase() ?? '';
 }

@@ -1,5 +1,6 @@
 // Turns an e-mail into the plain lines that the date engine and the extractors read, and finds the day it speaks from.
 import type { DayText, InboxItem } from '../document';
+import { replaceBetween, withoutElements } from './markup';
 
 /** What an e-mail brings: its text, its HTML for when there is no text, and the text read from its attachments. */
 export interface EmailSource {
@@ -46,43 +47,8 @@ const NOT_CONTENT =
 
 /** Styles, scripts and heads go with what they hold, before their tags would leave it behind. */
 function textOfHtml(html: string): string {
-  return replaceBetween(replaceBetween(withoutElements(html), '<!--', '-->', ' '), '<', '>', '\n');
-}
-
-// Written without patterns such as /<style[\s\S]*?<\/style>/, which take the square of the length of an e-mail that
-// opens thousands of elements and closes none.
-
-function withoutElements(html: string): string {
-  const opening = /<(style|script|head)(?![\w-])/gi;
-  const closings = new Map(
-    ['style', 'script', 'head'].map((name) => [name, new RegExp(`</${name}\\s*>`, 'gi')]),
-  );
-  const kept: string[] = [];
-  let from = 0;
-  for (let match; (match = opening.exec(html));) {
-    const name = match[1]!.toLowerCase();
-    const closing = closings.get(name);
-    if (!closing) continue;
-    closing.lastIndex = opening.lastIndex;
-    if (closing.test(html)) {
-      kept.push(html.slice(from, match.index));
-      from = opening.lastIndex = closing.lastIndex;
-    } else closings.delete(name);
-  }
-  return [...kept, html.slice(from)].join(' ');
-}
-
-function replaceBetween(text: string, open: string, close: string, by: string): string {
-  const kept: string[] = [];
-  let from = 0;
-  for (;;) {
-    const start = text.indexOf(open, from);
-    const end = start < 0 ? -1 : text.indexOf(close, start + open.length);
-    if (end < 0) break;
-    kept.push(text.slice(from, start));
-    from = end + close.length;
-  }
-  return [...kept, text.slice(from)].join(by);
+  const shown = withoutElements(html, ['style', 'script', 'head']);
+  return replaceBetween(replaceBetween(shown, '<!--', '-->', ' '), '<', '>', '\n');
 }
 
 // prettier-ignore

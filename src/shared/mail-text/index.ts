@@ -18,3 +18,19 @@ export {
   extractOriginalSender,
   extractRsvp,
 } from './extractors';
+export {
+  _khDeskFromKinhaven,
+  _khDeskMarkedKinhaven,
+  _khDeskShareLinkId,
+  _khDeskText,
+  textOfPage,
+  type Service,
+} from './kinhaven-mail';
+export {
+  _khDeskIsRecipe,
+  _khDeskLooksLikeRecipe,
+  _khDeskParseRecipe,
+  _khDeskRecipeRes,
+  type ParsedRecipe,
+} from './recipe';
+export { _senderEmail } from './sender';

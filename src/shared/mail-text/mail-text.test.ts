@@ -10,6 +10,7 @@ import {
   extractOriginalSender,
   extractRsvp,
 } from './extractors';
+import { _senderEmail } from './sender';
 import type { CalendarEvent } from '../document';
 
 test.each([
@@ -180,4 +181,12 @@ test('finds the folder of an e-mail', () => {
     { id: 'other', name: 'Bills & Finance' },
   ];
   expect(categorizeEmail('Invoice', '', folders).matchedExistingId).toBe('own');
+});
+
+test('the address of a sender', () => {
+  expect(_senderEmail('“A@b” <Nan.Rose+x@mail.example.com>, other@example.com')).toBe(
+    'nan.rose+x@mail.example.com',
+  );
+  expect(_senderEmail('Nan Rose')).toBe('');
+  expect(_senderEmail(undefined)).toBe('');
 });

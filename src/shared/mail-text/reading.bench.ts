@@ -8,6 +8,9 @@ import {
   extractOriginalSender,
   extractRsvp,
 } from './extractors';
+import { _khDeskShareLinkId, _khDeskText } from './kinhaven-mail';
+import { _khDeskIsRecipe, _khDeskParseRecipe } from './recipe';
+import { defaultSettings } from '../settings';
 
 const LENGTH = 20_000;
 
@@ -33,6 +36,10 @@ const hostile: Record<string, (place: number) => string> = {
   'series on lines of their own': (place) =>
     `Group ${String.fromCharCode(97 + (place % 26))} Mondays for 26 weeks\n`,
   dashes: () => '-',
+  returns: () => '\r',
+  'headings of recipes': () => '\nMethod  \n\n',
+  'amounts without end': () => '1 ½ ',
+  'cards without a line': () => 'A recipe from ',
   'words that ask': () => 'reply bring party ',
   'brackets and capitals': () => '(A at The A ',
 };
@@ -92,4 +99,8 @@ function read(body: string, isHtml: boolean): void {
     extract(body);
   }
   categorizeEmail('Newsletter', body);
+  const item = { id: 'i', subject: body.slice(0, 1000), [isHtml ? 'html' : 'text']: body };
+  _khDeskIsRecipe(item, defaultSettings);
+  _khDeskParseRecipe(item);
+  _khDeskShareLinkId(_khDeskText(item), defaultSettings);
 }

@@ -1,0 +1,64 @@
+// Mail that another family's Kinhaven has sent: how it is known, and the shared page that it may link to.
+import type { InboxItem } from '../document';
+import type { Settings } from '../settings';
+import { replaceBetween, withoutElements } from './markup';
+import { _senderEmail } from './sender';
+
+/** Where the service's own mail comes from, and where its shared pages stand. */
+export type Service = Pick<Settings, 'serviceDomain' | 'shareHost'>;
+
+/** All that an e-mail says, in one text: its own words, those of its attachments and of the page that it links to. */
+export function _khDeskText(it: InboxItem): string {
+  const parts = partsOf(it);
+  const known = texts.get(it);
+  // The inbox asks for every e-mail each time it is drawn.
+  if (known?.parts.every((part, i) => part === parts[i])) return known.text;
+  const [html, ...words] = parts;
+  const text = plain(words.filter(Boolean).join('\n') + (html ? `\n${textOfPage(html)}` : ''));
+  texts.set(it, { parts, text });
+  return text;
+}
+
+const texts = new WeakMap<InboxItem, { parts: readonly string[]; text: string }>();
+
+function partsOf(it: InboxItem & { bodyHtml?: string }): readonly string[] {
+  const { html, bodyHtml, subject, text, attText, shareText } = it;
+  return [html ?? bodyHtml, subject, text, attText, shareText].map((part) => part ?? '');
+}
+
+/** The words of a page, a line for each of its lines and list entries. */
+export function textOfPage(html: string): string {
+  return replaceBetween(withoutElements(html, ['style', 'script']), '<', '>', (tag) =>
+    ENDS_LINE.test(tag.trim()) ? '\n' : ' ',
+  );
+}
+
+const ENDS_LINE = /^(?:(?:br|\/\s*(?:li|p|div|h[1-6]|tr))(?:\s*\/)?$|li(?![\w-]))/i;
+
+function plain(text: string): string {
+  return text
+    .replace(/&nbsp;/gi, ' ')
+    .replace(/&(?:#39|rsquo);/gi, '’')
+    .replace(/&quot;/gi, '"')
+    .replace(/&amp;/gi, '&');
+}
+
+export function _khDeskFromKinhaven(it: InboxItem, { serviceDomain }: Service): boolean {
+  return _senderEmail(it.from).endsWith(`@${serviceDomain.toLowerCase()}`);
+}
+
+export function _khDeskMarkedKinhaven(it: InboxItem, service: Service, s = _khDeskText(it)): boolean {
+  return (
+    _khDeskFromKinhaven(it, service) ||
+    /Shared from Kinhaven|from our family'?s\s*Kinhaven|A recipe from /i.test(s) ||
+    s.toLowerCase().includes(`start your own at ${service.serviceDomain.toLowerCase()}`)
+  );
+}
+
+/** The id of the first shared page that a text links to. Nothing else of the link is ever used. */
+export function _khDeskShareLinkId(s: string, { serviceDomain, shareHost }: Service): string | null {
+  const hosts = [serviceDomain, shareHost.replace(/^https?:\/\//, '').replace(/\/.*$/, '')];
+  const either = hosts.map((host) => host.replace(/[.[\]]/g, '\\$&')).join('|');
+  const link = new RegExp(`https?://(?:${either})/r/([0-9a-f]{24,40})(?!\\w)`, 'i');
+  return link.exec(s)?.[1]?.toLowerCase() ?? null;
+}

@@ -1,0 +1,91 @@
+import { expect, test } from 'vitest';
+import type { InboxItem } from '../document';
+import { defaultSettings } from '../settings';
+import { _khDeskShareLinkId, _khDeskText } from './kinhaven-mail';
+import { _khDeskIsRecipe, _khDeskParseRecipe } from './recipe';
+
+const mail = (fields: Partial<InboxItem>): InboxItem => ({ id: 'm1', ...fields });
+
+const typed = `Hi love,\r\nas promised:
+
+2 cups flour
+- ½ tsp salt
+200g butter
+a little love
+3 x eggs
+
+Preheat the oven to 180 °C and whisk it all.
+
+Love, Nan`;
+
+const shared = `<html><head><style>.a { color: red }</style></head><body>
+<div style="x">A recipe from The Marlows</div><h1>Lemon tart</h1>
+<table><tr><td><div>🧺 Ingredients</div><div>• 2 lemons</div><div>• 3 eggs</div></td>
+<td><div>👩‍🍳 Method</div><div>1. Grate &amp; press.</div></td></tr></table>
+<p>Shared with ❤️ from our family&#39;s Kinhaven</p></body></html>`;
+
+test.each<[string, Partial<InboxItem>, boolean]>([
+  ['both headings', { text: 'Ingredients:\nflour\nMethod:\nstir' }, true],
+  ['one heading and two amounts', { text: '\n \n You’ll need \n2 cups flour\n3 eggs' }, true],
+  ['one heading alone', { text: 'Directions:\nturn left at the oval' }, false],
+  ['a typed recipe without headings', { text: typed }, true],
+  ['amounts under such a subject', { subject: 'Re: Recipe!', text: '2 cups flour\n1 egg' }, true],
+  ['two large eggs', { subject: 'My recipe', text: '2 large eggs\n2 glasses' }, false],
+  ['a bake sale', { text: 'Bake sale this Friday, bring a cake' }, false],
+  ['a card of the app', { html: shared }, true],
+  ['its sign in the subject', { subject: 'Fwd: re : 🍳 Soup', from: 'A <a@Kinhaven.example>' }, true],
+  ['the app’s own mail without a recipe', { text: typed, from: 'news@kinhaven.example' }, false],
+  ['the same from elsewhere', { text: typed, from: 'news@notkinhaven.example' }, true],
+  ['nothing', {}, false],
+])('%s: whether that is a recipe', (_, fields, expected) =>
+  expect(_khDeskIsRecipe(mail(fields), defaultSettings)).toBe(expected),
+);
+
+test('a recipe is taken apart once, though most mail says it twice', () => {
+  expect(_khDeskParseRecipe(mail({ subject: 'Recipe: scones', text: typed }))).toEqual({
+    title: 'scones',
+    ingredients: '2 cups flour\n- ½ tsp salt\n200g butter\na little love\n3 x eggs',
+    method: 'Preheat the oven to 180 °C and whisk it all.',
+  });
+  const text = 'Ingredients:\n2 lemons \t\n3 eggs\n\nMethod\n1. Grate.\n-- \nAnna';
+  const tart = { title: 'Lemon tart', ingredients: '2 lemons\n3 eggs', method: '1. Grate.' };
+  const subject = 'Fwd: 🍳 Lemon tart — from Grandma';
+  const html = `<p>${text.replaceAll('\n', '<br>')}</p>`;
+  expect(_khDeskParseRecipe(mail({ subject, text, html }))).toEqual(tart);
+  expect(_khDeskParseRecipe(mail({ subject, text: 'Read this on the web.', html }))).toEqual(tart);
+  expect(_khDeskParseRecipe(mail({ subject: 'Hello', text: 'Hi' }))).toEqual({
+    title: 'Hello',
+    ingredients: '',
+    method: '',
+  });
+  expect(_khDeskParseRecipe(mail({ subject: 'Recipe - ' })).title).toBe('Recipe');
+});
+
+test('a shared page brings its own title', () => {
+  const shareText = _khDeskText(mail({ html: shared })).trim();
+  const it = mail({ subject: 'You must try this', text: 'https://…', shareText });
+  expect(_khDeskParseRecipe(it)).toEqual({
+    title: 'Lemon tart',
+    ingredients: '• 2 lemons\n • 3 eggs',
+    method: '1. Grate & press.',
+  });
+});
+
+test('the text of an e-mail follows what it holds', () => {
+  const it = mail({
+    subject: 'A',
+    html: '<script >x</SCRIPT><ul><li class="a">one<LI>two< / li ><hr>&quot;',
+  });
+  expect(_khDeskText(it)).toBe('A\n  \none\ntwo\n "');
+  it.attText = 'B';
+  expect(_khDeskText(it)).toMatch(/^A\nB\n/);
+});
+
+test.each([
+  ['see https://share.kinhaven.example/r/ABCDEF0123456789ABCDEF01.', 'abcdef0123456789abcdef01'],
+  [`http://kinhaven.example/r/${'a'.repeat(40)}?x`, 'a'.repeat(40)],
+  [`https://kinhaven.example/r/${'a'.repeat(41)}`, null],
+  [`https://kinhaven.example/r/${'a'.repeat(23)}`, null],
+  [`https://kinhaven.example.bad.example/r/${'a'.repeat(24)}`, null],
+  [`https://kinhavenXexample/r/${'a'.repeat(24)}`, null],
+])('the shared page in %s', (text, id) => expect(_khDeskShareLinkId(text, defaultSettings)).toBe(id));
