@@ -48,6 +48,9 @@ const commands = {
   async release() {
     return run(process.execPath, [await tool('release'), ...rest]);
   },
+  async exports() {
+    return run(process.execPath, [await tool('sample-exports-run'), ...rest]);
+  },
   async test() {
     needBrowser();
     const bin = (name) => join('node_modules', '.bin', process.platform === 'win32' ? `${name}.cmd` : name);

@@ -35,12 +35,17 @@ test('an overlay is set aside for its photo or video', async () => {
     [`a/2020-01-02_ffff2c3d-1111-2222-3333-444455556666-overlay.png`]: pngBytes('clear palette'),
     'b/20200102030405~overlay.png': overlay,
     'b/20200102030405.jpg': photo,
+    // In two parts of one export.
+    'part-1/2020-01-02_eeee2c3d-1111-2222-3333-444455556666-main.jpg': photo,
+    'part-2/2020-01-02_eeee2c3d-1111-2222-3333-444455556666-overlay.png': overlay,
   });
   expect(found).toEqual({
     [`2020-01-02_${id}-overlay.png`]: `2020-01-02_${id}-main.jpg`,
     '2020-01-02_ffff2c3d-1111-2222-3333-444455556666-overlay.png':
       '2020-01-02_ffff2c3d-1111-2222-3333-444455556666-main.mp4',
     '20200102030405~overlay.png': '20200102030405.jpg',
+    '2020-01-02_eeee2c3d-1111-2222-3333-444455556666-overlay.png':
+      '2020-01-02_eeee2c3d-1111-2222-3333-444455556666-main.jpg',
   });
 });
 

@@ -7,6 +7,7 @@ import type { OpenFile } from '../archive/media-head';
 import { mediaExtension, readPieces } from '../archive/media-head';
 import { IMAGE_EXTS, VIDEO_EXTS } from '../archive/media-types';
 import { chatSets } from './chat-media';
+import { overlaidId, snapFile } from './snap-files';
 
 /** A photo or video that was found in an import. */
 export interface WalkedMedia {
@@ -49,7 +50,7 @@ export async function classify<Media extends WalkedMedia>(media: readonly Media[
 
   const pairs: Record<string, string> = {};
   const aside = new Set<string>();
-  const couples: [Media, Media][] = [];
+  const couples = partedCouples(media);
   for (const folder of folders.values()) {
     const { sets, others } = chatSets(folder);
     couples.push(...twosomes(others));
@@ -112,6 +113,20 @@ export function isOpaqueToken(stem: string): boolean {
   const token = stem.replace(/[^a-z\d]/gi, '');
   if (token.length < 8) return false;
   return /^(?:\d{14,}|[a-f]+)$/i.test(token) || (/\d/.test(token) && /[a-z]/i.test(token));
+}
+
+/** A memory and what lay over it may have come in different parts of an export; their names tell that they belong together. */
+function partedCouples<Media extends WalkedMedia>(media: readonly Media[]): [Media, Media][] {
+  const memories = new Map<string, Media[]>();
+  for (const item of media) {
+    const id = snapFile(item.full)?.id;
+    if (id) memories.set(id, [...(memories.get(id) ?? []), item]);
+  }
+  return media.flatMap((item): [Media, Media][] => {
+    const found = memories.get(overlaidId(item.full) ?? '') ?? [];
+    const isWhole = found.some(({ full }) => dirname(full) === dirname(item.full));
+    return found[0] && !isWhole ? [[found[0], item]] : [];
+  });
 }
 
 /** The pairs of files in a folder that share an id with each other and with no third file. */

@@ -44,6 +44,12 @@ export function snapFile(path: string): SnapFile | null {
   };
 }
 
+/** The id of the memory that a picture lay over, by its name; null for every other file. */
+export function overlaidId(path: string): string | null {
+  const id = /^\d{4}-\d\d-\d\d_([\da-f-]{16,})-overlay\.[^.]+$/i.exec(basename(path))?.[1];
+  return id?.toLowerCase() ?? null;
+}
+
 export function createSnapTimes(): SnapTimes {
   const bySecond = new Map<number, ExportRow[]>();
   const owners = new Map<ExportRow, string>();
