@@ -1,20 +1,18 @@
 // The files that go with a deleted moment. They are collected while it is still here, since nothing else leads from its id
 // to them, and handed over once the deletion is on disk: the host keeps what another saved record still names.
 
+import { eachFile, FILES } from '../../shared/document/files';
 import { mediaKey } from '../../shared/media-objects';
-import { _photoSrc } from '../core/outbox';
 import { _drainLedger, _saveDrainLedger } from './drain-ledger';
 import { momentById } from './store';
 
 /** What the moment shows and what came home from a phone for it, its previews too; all that is left when it is gone. */
 export function filesOf(momentId: string): string[] {
-  const { photo, origPhoto, video, poster } = momentById(momentId) ?? {};
+  const files = new Set<string>();
+  eachFile(FILES.moment, momentById(momentId), (path) => void files.add(path));
   const ledger = _drainLedger();
-  const files = [
-    ...[photo, origPhoto, video, poster].map(_photoSrc),
-    ...rowsOf(momentId).map((row) => ledger[row]),
-  ];
-  return [...new Set(files)].filter((file): file is string => !!file && !file.startsWith('data:'));
+  for (const row of rowsOf(momentId)) if (ledger[row]) files.add(ledger[row]);
+  return [...files];
 }
 
 export async function purgeFiles(momentId: string, files: string[]): Promise<void> {
