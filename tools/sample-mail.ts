@@ -3,17 +3,27 @@
 import type { InboxItem } from '../src/shared/document';
 import { samplePhoto, type Scene } from './sample-photos';
 import type { IncomingMail } from './relay/mail';
-import { mails } from './sample-texts';
+import { mails } from './sample-mail-texts';
 
 export async function sampleMail(inbox: readonly InboxItem[]): Promise<IncomingMail[]> {
   const trusted = inbox.map(async (item, i): Promise<IncomingMail> => {
-    const { from = '', fromName = '', subject = '', text = '', date = '', messageId, isReply } = item;
+    const {
+      from = '',
+      fromName = '',
+      subject = '',
+      text = '',
+      html = '',
+      date = '',
+      messageId,
+      isReply,
+    } = item;
     const names = mails[i]?.attached ?? [];
     return {
       from,
       name: fromName,
       subject,
       text,
+      html,
       messageId,
       isReply,
       receivedAt: Date.parse(date),
@@ -30,7 +40,8 @@ async function attachment(name: string, subject: string, text: string) {
   const scene = /^(\w+)\.jpg$/.exec(name)?.[1] as Scene | undefined;
   if (scene)
     return { name, type: 'image/jpeg', bytes: await samplePhoto(scene, 90, { width: 1200, height: 900 }) };
-  return { name, type: 'application/pdf', bytes: pdf(subject, text) };
+  const type = name.endsWith('.pdf') ? 'application/pdf' : 'application/octet-stream';
+  return { name, type, bytes: pdf(subject, text) };
 }
 
 /** One page of plain text. */

@@ -10,7 +10,8 @@ import type {
   Moment,
   Person,
 } from '../src/shared/document';
-import { mails, recipes } from './sample-texts';
+import { mails } from './sample-mail-texts';
+import { recipes } from './sample-texts';
 
 const day = 86_400_000;
 
@@ -504,7 +505,12 @@ export function letters(time: Times, rainbow: string): LettersCards {
 }
 
 export function inbox(time: Times): InboxItem[] {
-  return mails.map(({ from, subject, age, text, state, reply }, i) => ({
+  const weekdays: Record<string, number[]> = { '': [1, 2, 3, 4, 5], wed: [3], sat: [6] };
+  const dated = (text: string, age: number): string =>
+    text.replace(/\{(\d+) ?(wed|sat|)\}/g, (_, days: string, weekday: string) =>
+      time.words(Math.round(Number(days) - age), weekdays[weekday]!),
+    );
+  return mails.map(({ from, subject, age, text, html = '', state, reply }, i) => ({
     id: `mail-${i + 1}`,
     relayId: `sample-${i + 1}`,
     kind: 'email',
@@ -512,10 +518,8 @@ export function inbox(time: Times): InboxItem[] {
     fromName: from.slice(0, from.indexOf('@')),
     subject,
     date: time.iso(-age),
-    text: text.replace(/\{(\d+)( sat)?\}/g, (_, days: string, saturday?: string) =>
-      time.words(Math.round(Number(days) - age), saturday ? [6] : [1, 2, 3, 4, 5]),
-    ),
-    html: '',
+    text: dated(text, age),
+    html: dated(html, age),
     attachments: [],
     proposals: [],
     messageId: `<sample-${i + 1}@${from.slice(from.indexOf('@') + 1)}>`,
