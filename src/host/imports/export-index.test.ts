@@ -116,12 +116,13 @@ test('every list of Instagram is read', async () => {
         { label: 'LÃ©gende', value: 'PremiÃ¨re dent' },
       ],
     },
+    { media: [{ uri: 'late.jpg' }], label_values: [{ label: 'Creation time', timestamp_value: taken }] },
   ]);
   const { lookup, report } = await buildExportIndex(root);
-  const answers = lists.map((name) => lookup(join(root, `${name}.jpg`)));
+  const answers = [...lists, 'late'].map((name) => lookup(join(root, `${name}.jpg`)));
   expect(answers).toEqual([
     { takenMs: posted * 1000, caption: 'Première dent' },
-    ...lists.slice(1).map((caption) => ({ takenMs: taken * 1000, caption })),
+    ...[...lists.slice(1), ''].map((caption) => ({ takenMs: taken * 1000, caption })),
   ]);
   expect(report().unmatchedEntries).toBe(0);
 });

@@ -166,6 +166,7 @@ function postOf(record: Fields, isMedia: boolean, hasOwnTitles: boolean, outer: 
   post.timeMs =
     epochMs(record.creation_timestamp, now) ??
     (isPost ? epochMs(record.timestamp, now) : null) ??
+    epochMs(labels?.find((each) => each.timestamp_value)?.timestamp_value, now) ??
     outer.timeMs;
   return post;
 }
