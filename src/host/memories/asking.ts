@@ -18,7 +18,7 @@ export function _srNeedsClick(
 ): void {
   const part = run.parts[pt];
   _srWrite(run, { pt, pp: { st: 'needs-click', reason } });
-  _srLog(`part ${(isStreamPart(part) && part.num) || '?'}: needs a click (${reason})`);
+  _srLog(`part ${(isStreamPart(part) ? part.num : null) ?? '?'}: needs a click (${reason})`);
   _srProgress(run);
 }
 

@@ -1,9 +1,11 @@
+// What becomes of an overlay that arrives after its photo or video went up.
+
 import type { Engine } from './engine';
 import type { SnapItem, SnapRun } from './records';
 
 /**
- * For an overlay whose photo or video went up before it. `upload` attaches it, and answers why the run must stop, if it
- * must; it isn't called for a memory that the family has already been told of.
+ * `upload` attaches it, and answers why the run must stop, if it must. It isn't called for a memory that the family has
+ * already been told of.
  */
 export async function _srAttachOv<Stop>(
   { _srWrite }: Pick<Engine, '_srWrite'>,

@@ -1,3 +1,5 @@
+// How long a signed download link holds, for the log: the link itself is never written down.
+
 export interface LinkLifetime {
   /** For how many seconds the link was signed, where it says so. */
   lifeS: number | null;
@@ -6,7 +8,7 @@ export interface LinkLifetime {
   basis: 'x-goog-expires' | 'x-amz-expires' | 'expires';
 }
 
-/** How long a signed download link holds, by its own word; null when it says nothing. */
+/** By the link's own word; null when it says nothing. */
 export function linkLifetime(link: string, nowMs?: number): LinkLifetime | null {
   const said = queryOf(link);
   if (!said) return null;

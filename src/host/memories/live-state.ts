@@ -1,6 +1,7 @@
 // What a run knows only while the app is open: its signed links, which are never written down, what it holds on the disk, and
 // what was already said or asked once. A quit forgets it all; the journal and the next pass make up for it.
 
+import type { Stats } from 'node:fs';
 import type { CapMode } from '../../shared/bridge/snap-run';
 import type { ReservationLock } from './reservation-lock';
 import type { Tuning } from './tuning';
@@ -66,7 +67,7 @@ export function createLiveState({ SNAP_BUFFER_MAX, SR_TAIL_FREE_FLOOR }: Tuning)
   const _srRoomSaid = new Map<string, string>();
   /** How often each job has failed in a row. */
   const _srCoolTries = new Map<string, Map<string, number>>();
-  /** Files that were written or checked by this process, by what they looked like then. */
+  /** Files that were written or checked by this process, by their `_srSpoolSig`. */
   const _srSpoolOk = new Map<string, Map<string, string>>();
   /** Overlays that wait for their photo, and why others were lost. */
   const _srOvHeld = new Map<string, Map<string, OverlayInHand>>();
@@ -143,6 +144,14 @@ export function createLiveState({ SNAP_BUFFER_MAX, SR_TAIL_FREE_FLOOR }: Tuning)
 export function _srMapOf<Key, Value>(map: Map<Key, Value>, key: Key, make: () => Value): Value {
   if (!map.has(key)) map.set(key, make());
   return map.get(key)!;
+}
+
+/** What tells whether a file is still the one that was checked. */
+export function _srSpoolSig(
+  { size, mtimeMs, ino }: Pick<Stats, 'size' | 'mtimeMs' | 'ino'>,
+  crc: number,
+): string {
+  return [size, mtimeMs, ino, crc >>> 0].join(':');
 }
 
 /** Whoever still finds no room waits for the next time. */

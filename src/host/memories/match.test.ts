@@ -87,6 +87,13 @@ test('a time is given only when no other memory could claim its row', () => {
   expect(times([row(NOON), row(NOON + 1000)], [a]).a).toEqual({ ts: NOON, src: 'file', ambiguous: true });
 });
 
+test('photos taken a second apart aren’t missing when all are there', () => {
+  const rows = [3, 2, 1, 0].map((second) => row(NOON + second * 1000));
+  const files = [0, 1, 2, 3].map((second) => file(`${second}`, NOON + second * 1000));
+  expect(matchMemories(rows, files).missingAmbiguous).toEqual([]);
+  expect(matchMemories(rows, files.slice(0, 3)).missingAmbiguous).toEqual([0]);
+});
+
 test('without a list the day of the name remains, and without a believable stamp rows are counted by day', () => {
   expect(times(null, [file('a', NOON + 5), file('b', NOON, { fileDate: null })])).toEqual({
     a: { ts: NOON, src: 'day' },

@@ -1,3 +1,5 @@
+// The one way by which a run uploads an object of a memory: under the reservation in force, and timed.
+
 import { _putObject, type MediaSource } from '../relay/media/upload';
 import type { MediaContext } from '../relay/media/context';
 import type { Tier } from './records';
@@ -9,7 +11,6 @@ export interface UploadContext extends MediaContext {
   readonly lock?: ReservationLock;
 }
 
-/** Uploads one of a memory's objects: the only way by which a run does, so that each goes under one reservation. */
 export async function _srPut(
   ctx: UploadContext,
   timings: JobTimings | undefined,

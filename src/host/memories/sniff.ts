@@ -1,3 +1,5 @@
+// Whether a file's first bytes are the media that its name says: what goes to the phones must open there.
+
 import type { MediaType } from '../imports/export-rows';
 
 /** How many bytes of a file `sniffMedia` is given. */
@@ -6,7 +8,6 @@ export const SNIFF_BYTES = 16;
 const HEIF = ['heic', 'heix', 'mif1', 'msf1', 'hevc', 'avif'];
 const MOVIE = ['ftyp', 'moov', 'mdat', 'wide', 'free', 'skip'];
 
-/** Whether a file's first bytes are the media that its name says. */
 export function sniffMedia(head: Uint8Array, type: MediaType): boolean {
   if (head.length < 12) return false;
   const text = (from: number, to: number) => Buffer.from(head.subarray(from, to)).toString('latin1');

@@ -16,6 +16,8 @@ export const SR_KA_SLICE = 64 * KIB;
 export const SR_OV_MAX = 16 * MIB;
 /** The largest list of memories that is read. */
 export const SR_JSON_MAX = 256 * MIB;
+/** Kept free beyond the largest memory of a part before that is begun. */
+export const SR_HEADROOM = GIB;
 /** With less room than this a part isn't read on. */
 export const SR_LOW_FREE = 512 * MIB;
 /** Counted for a part whose size nobody knows. */
