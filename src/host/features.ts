@@ -13,6 +13,7 @@ import { createStore, storageChannels } from './core/store';
 import { createVault, secretsChannels } from './core/vault';
 import { createDocuments } from './documents/documents';
 import { emailChannels } from './email/email';
+import { memoriesChannels } from './memories/memories';
 import { newsletterChannels } from './newsletter-export/newsletter';
 import { createImportRuns, importCloudChannels } from './import-cloud/import-cloud';
 import { createImports } from './imports/imports';
@@ -91,6 +92,7 @@ export function features(
     drainChannels({ ...host, ...relay, ...relayMedia, archive }),
     imports.channels,
     importCloudChannels({ ...host, ...relay, ...relayMedia, archive, runs: importRuns }),
+    memoriesChannels(),
     systemChannels(host, { pickedPaths, showWindow }),
     powerChannels(host),
     mailChannels(host),
