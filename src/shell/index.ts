@@ -162,7 +162,9 @@ export interface SiteWindow {
   click(x: number, y: number): Promise<void>;
   load(url: string): void;
   show(): void;
-  close(): void;
+  /** Settles once nothing of the window runs any more, and its storage can be deleted. */
+  close(): Promise<void>;
+  /** With the window's sign-in; also once it has closed, if that is stored. */
   request(
     url: string,
     options: { range?: number; signal?: AbortSignal },
@@ -174,6 +176,8 @@ export interface SiteWindow {
     finalUrl: string | null;
     hops: number;
   }>;
+  /** Requests that follow go without the sign-in of a closed window. */
+  forgetSignIn(): void;
 }
 
 export interface TrayOptions {

@@ -1,60 +1,75 @@
-import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, watch } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { findBrowser } from '../../src/shell/browser/find';
 import { openSiteWindow } from '../../src/shell/browser/site-window';
+import type { SiteWindow, SiteWindowOptions } from '../../src/shell/index';
 
-const zip = Buffer.alloc(300_000, 'part');
+const zip = Buffer.alloc(3_000_000, 'part');
+const soon = { timeout: 20_000 };
 
-/** A site with a sign-in, whose export is behind a redirect. */
-async function site(): Promise<number> {
-  const server = createServer((request, answer) => {
-    const signedIn = request.headers.cookie?.includes('session=mia');
-    const { pathname } = new URL(request.url!, 'http://site');
-    if (pathname === '/') {
-      answer.setHeader('set-cookie', 'session=mia; Max-Age=600').setHeader('content-type', 'text/html');
-      answer.end(`<title>Export</title><a id="part" href="/part">Download</a>
-        <a id="new" href="/second" target="_blank">New</a><a id="blob" download="b.txt">Blob</a>`);
-    } else if (pathname === '/part') answer.writeHead(302, { location: '/files/mine.zip?signed=1' }).end();
-    else if (pathname.startsWith('/files/') && signedIn) {
-      const from = Number(/bytes=(\d+)-/.exec(request.headers.range ?? '')?.[1] ?? 0);
-      const headers = {
-        'content-type': 'application/zip',
-        'content-disposition': 'attachment; filename="mine.zip"',
-      };
-      answer
-        .writeHead(from ? 206 : 200, { ...headers, 'content-length': zip.length - from })
-        .end(zip.subarray(from));
-    } else answer.writeHead(pathname === '/second' ? 200 : 403, { 'content-type': 'text/html' }).end('<p>Hi');
+/** Behind a sign-in, with every way in which a page can begin a download. */
+const PAGE = `<title>Export</title>
+  <a id="link" href="/part">Download</a>
+  <a id="attribute" href="/part" download>Download</a>
+  <a id="new window" href="/part" target="_blank">Download</a>
+  <form method="post" action="/part"><button id="form">Download</button></form>
+  <button id="script" onclick="location = '/part'">Download</button>
+  <button id="frame" onclick="show('/part')">Download</button>
+  <button id="frame of another site" onclick="show('http://127.0.0.1:' + location.port)">Download</button>
+  <a id="second" href="/second" target="_blank">New</a>
+  <script>
+    function show(address) {
+      const frame = document.body.appendChild(document.createElement('iframe'));
+      frame.src = address;
+    }
+  </script>`;
+const WAYS = [...PAGE.matchAll(/id="([^"]+)".*>Download</g)].map(([, id]) => id!);
+
+async function site(): Promise<string> {
+  const server = createServer(({ url, headers }, answer) => {
+    const signedIn = headers.cookie?.includes('session=mia');
+    const { pathname } = new URL(url!, 'http://site');
+    answer.setHeader('content-type', 'text/html');
+    if (headers.host!.startsWith('127') && pathname === '/')
+      answer.end('<script>location = "/open/mine.zip"</script>');
+    else if (pathname === '/') answer.setHeader('set-cookie', 'session=mia; Max-Age=600').end(PAGE);
+    else if (pathname === '/part') answer.writeHead(302, { location: '/files/mine.zip?signed=1' }).end();
+    else if (pathname === '/open/mine.zip' || (pathname.startsWith('/files/') && signedIn)) {
+      const from = Number(/bytes=(\d+)-/.exec(headers.range ?? '')?.[1] ?? 0);
+      answer.setHeader('content-type', 'application/zip').setHeader('content-length', zip.length - from);
+      answer.writeHead(from ? 206 : 200).end(zip.subarray(from));
+    } else answer.writeHead(pathname === '/second' ? 200 : 403).end('<p>Hi');
   });
-  await new Promise<void>((done) => server.listen(0, 'localhost', done));
+  await new Promise<void>((done) => server.listen(0, done));
   onTestFinished(() => {
     server.closeAllConnections();
     server.close();
   });
-  return (server.address() as AddressInfo).port;
+  return `http://localhost:${(server.address() as AddressInfo).port}`;
 }
 
-test('a site keeps its sign-in and its window, saves nothing, and its downloads are handed over', async () => {
-  const dir = mkdtempSync(join(tmpdir(), 'kh-site-'));
-  const port = await site();
-  const home = `http://localhost:${port}`;
-  const heard = { refused: [] as string[], downloads: [] as object[], answers: [] as string[] };
-  let closed = (): void => undefined;
-  const gone = new Promise<void>((resolve) => void (closed = resolve));
+interface Heard {
+  refused: string[];
+  downloads: Parameters<SiteWindowOptions['onDownload']>[0][];
+  answers: string[];
+}
+
+async function open(home: string, storageDir: string | null): Promise<{ window: SiteWindow; heard: Heard }> {
+  const heard: Heard = { refused: [], downloads: [], answers: [] };
   const window = await openSiteWindow(
     {
-      storageDir: join(dir, 'sign-in'),
+      storageDir,
       width: 1000,
       height: 800,
       title: 'Export',
       url: `${home}/`,
       allowNavigation(url, kind, topFrame) {
-        const allowed = url.startsWith(`${home}/`);
-        if (!allowed) heard.refused.push(`${kind} ${url} ${topFrame}`);
+        const allowed = url.startsWith(`${home}/`) || !topFrame;
+        if (!allowed) heard.refused.push(`${kind} ${url}`);
         return allowed;
       },
       onDownload: (download) => void heard.downloads.push(download),
@@ -63,48 +78,83 @@ test('a site keeps its sign-in and its window, saves nothing, and its downloads 
       onClosed: () => undefined,
     },
     { program: findBrowser()!, platform: process.platform, moreFlags: [], headless: true, testPort: false },
-    () => closed,
+    () => () => undefined,
   );
-  onTestFinished(async () => {
-    window.close();
-    await gone;
-    rmSync(dir, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 });
-  });
-  const soon = { timeout: 20_000 };
+  onTestFinished(() => window.close());
   await expect.poll(() => window.run('document.title'), soon).toBe('Export');
+  return { window, heard };
+}
 
-  await window.run('document.querySelector("#part").click()');
-  await expect
-    .poll(() => heard.downloads, soon)
-    .toEqual([
-      {
-        url: `${home}/files/mine.zip?signed=1`,
-        chain: [`${home}/part`, `${home}/files/mine.zip?signed=1`],
-        name: 'mine.zip',
-        mime: 'application/zip',
-        total: zip.length,
-      },
-    ]);
-  const part = await window.request(`${home}/part`, { range: 100_000 });
-  const pieces: Uint8Array[] = [];
-  for await (const piece of part.body) pieces.push(piece);
-  expect([part.status, part.hops, part.finalUrl, Buffer.concat(pieces).length]).toEqual([
-    206,
-    1,
-    `${home}/files/mine.zip?signed=1`,
-    200_000,
-  ]);
+function folder(): string {
+  const dir = mkdtempSync(join(tmpdir(), 'kh-site-'));
+  onTestFinished(() => rmSync(dir, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 }));
+  return dir;
+}
+
+const press = (id: string): string => `document.getElementById('${id}').click()`;
+
+test('a site keeps its sign-in and its window, and is fetched from as the window would', async () => {
+  const dir = folder();
+  const home = await site();
+  const { window, heard } = await open(home, join(dir, 'sign-in'));
+  const fetched = async (): Promise<unknown[]> => {
+    const { status, hops, finalUrl, body } = await window.request(`${home}/part`, { range: 1_000_000 });
+    let length = 0;
+    for await (const piece of body) length += piece.length;
+    return [status, hops, finalUrl, length];
+  };
+  const whole = [206, 1, `${home}/files/mine.zip?signed=1`, 2_000_000];
+  expect(await fetched()).toEqual(whole);
   await expect(window.request(home, { signal: AbortSignal.abort() })).rejects.toThrow('aborted');
 
-  await window.run(`location.href = 'http://127.0.0.1:${port}/second'`);
+  const elsewhere = `${home.replace('localhost', '127.0.0.1')}/second`;
+  await window.run(`location.href = '${elsewhere}'`);
   const { x, y } = (await window.run(
-    `(({ x, y }) => ({ x: x + 3, y: y + 3 }))(document.querySelector('#new').getBoundingClientRect())`,
+    `(({ x, y }) => ({ x: x + 3, y: y + 3 }))(document.querySelector('#second').getBoundingClientRect())`,
   )) as { x: number; y: number };
   await window.click(x, y);
   await expect.poll(() => window.url(), soon).toBe(`${home}/second`);
+  window.load('file:///');
+  await expect.poll(() => heard.refused, soon).toEqual([`navigation ${elsewhere}`, 'navigation file:///']);
   window.load(`${home}/expired`);
-  await expect.poll(() => heard.answers, soon).toContain('403 /expired');
-  expect(heard.refused).toEqual([`navigation http://127.0.0.1:${port}/second true`]);
-  expect(heard.answers.filter((each) => each.includes('second'))).toEqual(['200 /second']);
+  await expect.poll(() => heard.answers, soon).toEqual(['200 /', '200 /second', '403 /expired']);
+
+  await window.close();
+  expect(await fetched()).toEqual(whole);
+  window.forgetSignIn();
+  expect((await fetched())[0]).toBe(403);
   expect(readdirSync(dir)).toEqual(['sign-in']);
 });
+
+test.each(['on the disk', 'in memory'])(
+  'with its sign-in %s a site can ask for nothing and save nothing; its downloads are handed over',
+  async (where) => {
+    const dir = folder();
+    const written: unknown[] = [];
+    vi.stubEnv('HOME', dir);
+    onTestFinished(() => void vi.unstubAllEnvs());
+    mkdirSync(join(dir, 'Downloads'));
+    const watcher = watch(join(dir, 'Downloads'), (_, name) => void written.push(name));
+    onTestFinished(() => watcher.close());
+    const home = await site();
+    const { window, heard } = await open(home, where === 'in memory' ? null : join(dir, 'sign-in'));
+
+    const file = { name: 'mine.zip', mime: 'application/zip', total: zip.length };
+    const url = `${home}/files/mine.zip?signed=1`;
+    const elsewhere = `${home.replace('localhost', '127.0.0.1')}/open/mine.zip`;
+    for (const way of WAYS) {
+      heard.downloads = [];
+      await window.run(press(way));
+      const chain = way === 'frame of another site' ? [elsewhere] : [`${home}/part`, url];
+      await expect
+        .poll(() => [way, heard.downloads], soon)
+        .toEqual([way, [{ ...file, url: chain.at(-1), chain }]]);
+    }
+    expect(WAYS).toHaveLength(7);
+    expect(
+      await window.run(`Promise.all(['camera', 'geolocation', 'notifications', 'local-fonts']
+      .map(async (name) => (await navigator.permissions.query({ name })).state))`),
+    ).toEqual(Array(4).fill('denied'));
+    expect(written).toEqual([]);
+  },
+);

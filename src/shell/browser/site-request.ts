@@ -3,6 +3,7 @@
 
 import { get as getPlain, type IncomingMessage } from 'node:http';
 import { get } from 'node:https';
+import type { Protocol } from 'devtools-protocol';
 import type { SiteWindow } from '../index';
 
 type How = Parameters<SiteWindow['request']>[1];
@@ -10,9 +11,11 @@ type Answer = Awaited<ReturnType<SiteWindow['request']>>;
 
 export interface Identity {
   userAgent: string;
-  /** The cookies that the window would send to these addresses. */
-  cookies: (urls: string[]) => Promise<{ name: string; value: string }[]>;
+  /** The cookies that the window would send to an address. */
+  cookies: (url: string) => Promise<Pick<Cookie, 'name' | 'value'>[]>;
 }
+
+export type Cookie = Protocol.Network.Cookie;
 
 const HOPS_MAX = 20;
 
@@ -20,7 +23,7 @@ export async function requestAs(url: string, { range = 0, signal }: How, who: Id
   let finalUrl: string | null = null;
   for (let hops = 0; hops <= HOPS_MAX; hops++) {
     const here: string = finalUrl ?? url;
-    const cookies = (await who.cookies([here])).map(({ name, value }) => `${name}=${value}`);
+    const cookies = (await who.cookies(here)).map(({ name, value }) => `${name}=${value}`);
     const response = await ask(here, signal, {
       accept: '*/*',
       'user-agent': who.userAgent,
@@ -53,4 +56,17 @@ function ask(
     const begin = url.startsWith('http:') ? getPlain : get;
     begin(url, { headers, signal }, resolve).on('error', reject);
   });
+}
+
+/** Those of a closed browser that it would have sent to an address. */
+export function cookiesFor(url: string, all: readonly Cookie[], now = Date.now()): Cookie[] {
+  const { protocol, hostname, pathname } = new URL(url);
+  return all.filter(
+    ({ domain, path, secure, session, expires }) =>
+      // A leading dot: the domain and all below it.
+      (domain.startsWith('.') ? `.${hostname}`.endsWith(domain) : hostname === domain) &&
+      `${pathname}/`.startsWith(path.endsWith('/') ? path : `${path}/`) &&
+      (!secure || protocol === 'https:') &&
+      (session || expires * 1000 > now),
+  );
 }
