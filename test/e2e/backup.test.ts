@@ -1,12 +1,13 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { chromium, type Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
 import type { Config } from '../../src/shared/document';
-import { createFamily } from '../../tools/phone';
+import { createFamily, pairPhone } from '../../tools/phone';
 import { startRelay } from '../../tools/relay/server';
+import { samplePhoto } from '../../tools/sample-photos';
 import { launch, type App } from './app';
 
 const children = [{ id: 'k1', name: 'Ava', dob: '2019-03-02' }];
@@ -15,8 +16,7 @@ test('a joined computer starts completely fresh after a backup, and the backup b
   const relay = await startRelay();
   onTestFinished(() => relay.close());
   const phone = await createFamily(relay, { children });
-  const drive = mkdtempSync(join(tmpdir(), 'kh-drive-'));
-  onTestFinished(() => rmSync(drive, { recursive: true, force: true }));
+  const drive = temporary('kh-drive-');
   const choose = folderPicker(drive);
   const app = await launch({ relay, env: { PATH: `${choose.programs}:${process.env['PATH']}` } });
   const { page } = app;
@@ -70,15 +70,63 @@ test('a joined computer starts completely fresh after a backup, and the backup b
   expect(stored<Config>(app, 'config').accountId).toBe(phone.account);
 });
 
+test('on a new computer everything comes back with its pictures, and the family goes on as if nothing had happened', async () => {
+  const relay = await startRelay();
+  onTestFinished(() => relay.close());
+  const drive = temporary('kh-drive-');
+  const choose = folderPicker(drive);
+  const old = await launch({ relay, data: { config: { setupComplete: true }, family: children } });
+  const photo = join(old.dataDir, 'archive', 'photos', '2026', 'first day.jpg');
+  mkdirSync(dirname(photo), { recursive: true });
+  writeFileSync(photo, await samplePhoto('sea', 1, { width: 400, height: 300 }));
+  const moment = { id: 'm1', ts: '2026-02-03T08:00:00.000Z', addedAt: 1, text: 'First day of school', photo };
+  await old.page.evaluate((events) => kinhaven.storage.set('events', events), [moment]);
+  await old.restart();
+  await expect.poll(() => old.page.evaluate(async () => (await kinhaven.relay.status()).paired)).toBe(true);
+  const pairing = await old.page.evaluate(() => kinhaven.relay.pairGenerate());
+  const phone = await pairPhone((pairing as { code: string }).code, relay.certificate);
+  const made = await old.page.evaluate((dest) => kinhaven.backup.run({ dest }), drive);
+  expect(made).toMatchObject({ ok: true, verified: true });
+  const { deviceId } = await old.page.evaluate(() => kinhaven.relay.status());
+  await old.close();
+  rmSync(old.dataDir, { recursive: true });
+
+  const app = await launch({ relay, env: { PATH: `${choose.programs}:${process.env['PATH']}` } });
+  choose.next((made as { dest: string }).dest);
+  const port = portOf(app);
+  expect(await app.page.evaluate(() => kinhaven.backup.restore())).toMatchObject({
+    ok: true,
+    credentials: 'unpaired',
+  });
+  const page = await pageAfter(app, port);
+  const image = page.locator('.moment', { hasText: 'First day of school' }).locator('img');
+  await expect.poll(() => image.evaluate(({ naturalWidth }: HTMLImageElement) => naturalWidth)).toBe(400);
+
+  await page.getByText('finish pairing').click();
+  await page.getByText('Enter a code').click();
+  await page.getByLabel('Paste the pairing code', { exact: true }).fill(phone.pairingCode());
+  await page.getByText('Join this family').click();
+  const status = () => page.evaluate(() => kinhaven.relay.status());
+  await expect.poll(status).toMatchObject({ paired: true, coParent: false });
+  expect((await status()).deviceId).not.toBe(deviceId);
+  await phone.addMoment({ text: 'Home again' });
+  await page.locator('.moment').getByText('Home again').waitFor();
+});
+
 /** Plays the parent before the system's folder dialog. */
 function folderPicker(at: string) {
-  const programs = mkdtempSync(join(tmpdir(), 'kh-picker-'));
-  onTestFinished(() => rmSync(programs, { recursive: true, force: true }));
+  const programs = temporary('kh-picker-');
   const answer = join(programs, 'answer');
   writeFileSync(join(programs, 'zenity'), `#!/bin/sh\ncat '${answer}'\n`, { mode: 0o755 });
   const next = (folder: string) => writeFileSync(answer, `${folder}\n`);
   next(at);
   return { programs, next };
+}
+
+function temporary(name: string): string {
+  const folder = mkdtempSync(join(tmpdir(), name));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  return folder;
 }
 
 function portOf({ userData }: App): string | undefined {
