@@ -143,6 +143,7 @@ test('the computer stays who it is: with its own id and role, and its token only
   // Whoever had the drive wrote another address into it.
   const stranger = { ...account, relayUrl: 'https://stranger.example', deviceId: 'mia' };
   put(join(bundle, 'kinhaven-data'), 'sync-meta.json', JSON.stringify(stranger).padEnd(500));
+  put(join(bundle, 'kinhaven-data'), '_secrets.enc', vault);
   reset();
   expect(await restore(bundle, ben)).toMatchObject({ credentials: 'unpaired' });
   expect(existsSync(join(ben, '_secrets.enc'))).toBe(false);

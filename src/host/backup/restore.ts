@@ -9,7 +9,7 @@ import type { RestoreResult } from '../../shared/bridge/backup';
 import { fmtBytes } from '../../shared/bytes';
 import type { Host } from '../core/host';
 import { batches, CopyFailure, copyWhole, flushFile, SURELY_WRITTEN_MS } from './copying';
-import { isSidecar, MIRROR, UNFINISHED } from './export-bundle';
+import { isCredentialFile, isSidecar, MIRROR, UNFINISHED } from './export-bundle';
 import {
   checkRoom,
   codeOf,
@@ -65,7 +65,10 @@ export async function prepareRestore(
   const found = await walkDir(source, [], source, unreadable);
   const unfinished = acceptIncomplete ? null : whyUnfinished(picked, isBundle, found);
   if (unfinished) return { answer: { ok: false, needsConfirm: 'incomplete', error: unfinished } };
-  const rows = found.filter(({ rel }) => !basename(rel).startsWith('._'));
+  // No backup holds keys. Some that are there would lead this family's data into the account of whoever put them there.
+  const rows = found.filter(
+    ({ rel }) => !basename(rel).startsWith('._') && !(isBundle && isCredentialFile(rel)),
+  );
 
   const incoming = incomingOf(dataDir);
   await clearIncoming(dataDir);
