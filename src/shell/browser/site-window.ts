@@ -4,6 +4,7 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import type { SiteWindow, SiteWindowOptions } from '../index';
 import { launchBrowser, type LaunchOptions } from './launch';
 import { prepareSiteProfile } from './site-profile';
@@ -13,6 +14,8 @@ import { watchTraffic } from './site-traffic';
 type Launch = Pick<LaunchOptions, 'program' | 'platform' | 'moreFlags' | 'headless' | 'testPort'>;
 
 const WORLD = 'kinhaven-site';
+/** A browser that hangs must not keep the app from ending. */
+const PATIENCE = 1000;
 
 export async function openSiteWindow(
   options: SiteWindowOptions,
@@ -33,8 +36,8 @@ export async function openSiteWindow(
   const { devtools, page, pageId } = browser;
   let address = '';
   let isOpen = true;
-  /** The sign-in as it was when the window closed; null once it is to be forgotten. */
-  let signIn: Promise<Cookie[]> | null = Promise.resolve([]);
+  /** For requests after the window has closed; null once it is to be forgotten. */
+  let signIn: Cookie[] | null = [];
 
   const closed = opened(end);
   void devtools.closed.then(isClosed);
@@ -44,6 +47,7 @@ export async function openSiteWindow(
   let ended: Promise<void> | null = null;
   function end(): Promise<void> {
     return (ended ??= (async () => {
+      await Promise.race([keepSignIn(), wait(PATIENCE, null, { ref: false })]);
       await browser.end();
       if (!storageDir)
         await rm(profileDir, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
@@ -53,18 +57,22 @@ export async function openSiteWindow(
   async function isClosed(): Promise<void> {
     if (!isOpen) return;
     isOpen = false;
-    // The browser outlives its window by a moment.
-    signIn &&= devtools.send('Storage.getCookies').then(
-      ({ cookies }) => cookies,
-      () => [],
-    );
     options.onClosed();
     await end();
   }
 
+  /** Also after each page: a browser whose window a person closes may be gone before it answers. */
+  async function keepSignIn(): Promise<void> {
+    const { cookies } = await devtools.send('Storage.getCookies').catch(() => ({ cookies: null }));
+    if (cookies) signIn &&= cookies;
+  }
+
   page.on('Page.frameNavigated', ({ frame }) => moved(frame.id, frame.url));
   page.on('Page.navigatedWithinDocument', ({ frameId, url }) => moved(frameId, url));
-  page.on('Page.loadEventFired', () => options.onLoad());
+  page.on('Page.loadEventFired', () => {
+    void keepSignIn();
+    options.onLoad();
+  });
   function moved(frameId: string, url: string): void {
     if (frameId !== pageId) return;
     address = url;
@@ -109,7 +117,7 @@ export async function openSiteWindow(
         cookies: async (of) =>
           isOpen
             ? (await page.send('Network.getCookies', { urls: [of] })).cookies
-            : cookiesFor(of, (await signIn) ?? []),
+            : cookiesFor(of, signIn ?? []),
       }),
     forgetSignIn: () => void (signIn = null),
   };
