@@ -6,6 +6,7 @@ import { calendarViews } from './calendar/views';
 import { folders } from './folders';
 import { gallery } from './gallery';
 import { health } from './health';
+import { people } from './people';
 import { photoEditor } from './photo-editor';
 import { askForPass } from './sharing/ask-for-pass';
 import { sync } from './sync';
@@ -28,5 +29,6 @@ export const features: readonly (() => void)[] = [
   calendarViews,
   photoEditor,
   health,
+  people,
   welcome,
 ];

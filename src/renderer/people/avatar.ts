@@ -12,5 +12,9 @@ export function _kidImg({ photoData, photo }: Face): string {
 /** The picture, else the first letter of the name. */
 export function avatarHtml(child: Face): Html {
   const address = _kidImg(child);
-  return address ? html`<img src="${address}" alt="" />` : html`${[...(child.name ?? '')][0] ?? '?'}`;
+  return address ? html`<img src="${address}" alt="" />` : html`${initialOf(child.name)}`;
+}
+
+export function initialOf(name = ''): string {
+  return Array.from(name)[0] ?? '?';
 }

@@ -51,7 +51,6 @@ export async function foldOp(op: Fields, arrivals: Arrivals, { silent = false } 
   if (changed && op.kind === 'email-triage-op') arrivals.triage = true;
   for (const effect of effects)
     await attempt('What a change asks for', () => carryOut(effect, op, arrivals, silent));
-  if (op.kind === 'people-op') call('deletedPeopleChanged');
   if (changed && !op.kind)
     for (const early of changesOf(asId(op.id))) await foldOp(early, arrivals, { silent });
 

@@ -41,9 +41,7 @@ declare module '../core/hooks' {
       commentTo: string;
     }): string;
 
-    // People and settings
-    /** The contacts' deletions were changed by another device. */
-    deletedPeopleChanged(): void;
+    // Settings
     /** Asks the relay whether the co-parent's place is taken; `_cpSeatDesk` then knows. */
     _refreshCpSeat(): Promise<void>;
     _cpSeatDesk(): { joined: boolean; hasSecret: boolean } | null;

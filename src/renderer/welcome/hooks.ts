@@ -3,7 +3,7 @@
 declare module '../core/hooks' {
   interface Hooks {
     openReplyModal(monthYear: string, kidId: string): void;
-    toggleNewsletterSubscriber(email: string, receives: boolean): void;
+    toggleNewsletterSubscriber(email: string, receives: boolean): void | Promise<void>;
   }
 }
 

@@ -25,7 +25,7 @@ function openInvite(id: string): void {
 function askToUnsubscribe(email: string): void {
   if (!isProvided('toggleNewsletterSubscriber')) return;
   const stop = (): void => {
-    call('toggleNewsletterSubscriber', email, false);
+    void call('toggleNewsletterSubscriber', email, false);
     toast('Unsubscribed ✓');
   };
   openConfirm(`Stop sending your family’s newsletter to ${email}?`, stop, 'Stop sending');

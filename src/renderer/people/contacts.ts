@@ -1,0 +1,69 @@
+// The family's contacts as records, and how its other devices learn of a change:
+//
+//   await keepChange('people', { tell: () => emitPersonUpsert(person), draw: drawPeople, say: 'Saved ✓' });
+
+import type { Moment, Person } from '../../shared/document';
+import { asTime, own, put, type Fields } from '../../shared/ops-reducer/foreign';
+import { toDate } from '../core/dates';
+import { emitSyncOp } from '../core/outbox';
+import { saveConfig, state } from '../core/state';
+import { refresh } from '../core/views';
+import { syncPushSoon } from '../sharing/ask-for-pass';
+import { stamp } from '../sharing/change';
+
+export function personById(id: string | null | undefined): Person | undefined {
+  return state.people.find((person) => person.id === id);
+}
+
+/** All who have this address: some couples share one. */
+export function peopleWithEmail(email: string): Person[] {
+  const wanted = email.trim().toLowerCase();
+  return wanted ? state.people.filter((person) => person.email?.trim().toLowerCase() === wanted) : [];
+}
+
+/** Announces a contact that is new or has changed. The caller saves `people`. */
+export function emitPersonUpsert(person: Person): void {
+  const deleted = _personTombstones();
+  stamp(person);
+  // Whoever has it as deleted takes it back only when it changed after that, by whichever clock.
+  person.updatedAt = Math.max(asTime(person.updatedAt), asTime(own(deleted, person.id)) + 1);
+  if (Object.hasOwn(deleted, person.id)) {
+    delete deleted[person.id];
+    void _savePersonTombstones();
+  }
+  emitSyncOp({ kind: 'people-op', person: { ...person } });
+  syncPushSoon();
+}
+
+/** Announces that a contact is gone, and keeps older copies of it from coming back. The caller saves `people`. */
+export function emitPersonDelete(id: string): void {
+  const deleted = _personTombstones();
+  const { updatedAt } = stamp({
+    updatedAt: Math.max(asTime(personById(id)?.updatedAt), asTime(own(deleted, id))),
+  });
+  put(deleted, id, updatedAt);
+  void _savePersonTombstones();
+  emitSyncOp({ kind: 'people-op', person: { id, _deleted: true, updatedAt } });
+  syncPushSoon();
+}
+
+/** When each deleted contact was deleted. */
+export function _personTombstones(): Fields {
+  return (state.config.deletedPeople ??= {});
+}
+
+export function _savePersonTombstones(): Promise<boolean> {
+  return saveConfig();
+}
+
+/** The moments that a contact is tagged in, newest first. */
+export function eventsWithPerson(id: string): Moment[] {
+  const at = ({ ts = '' }: Moment): number => toDate(ts).getTime() || 0;
+  return state.events.filter(({ tags }) => tags?.includes(id)).toSorted((a, b) => at(b) - at(a));
+}
+
+/** Draws the screen that shows the contacts, if one is open. */
+export function drawPeople(): void {
+  refresh('family');
+  refresh('settings');
+}

@@ -1,0 +1,14 @@
+// What other features may ask of the family's people by name, and what the people's dialogs ask of them.
+
+declare module '../core/hooks' {
+  interface Hooks {
+    /** A contact's profile. */
+    openPerson(id: string): void;
+    /** The form for a child; without an id, for a new one. */
+    openChildEditor(id?: string): void;
+    /** Fills `pmCoParent`, the place of the second parent in the dialog of all contacts. */
+    _renderPmCoParent(): void;
+  }
+}
+
+export {};
