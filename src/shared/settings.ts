@@ -38,6 +38,12 @@ export interface Settings {
   snapchat: {
     /** Its own; a link that leads through it may be asked again for a fresh one. */
     domain: string;
+    /** Serves the page of the export, `/v2/download-my-data`; with a port if it has one. */
+    accountHost: string;
+    /** Where else the window of the export may go: the pages to sign in and the service's own site. */
+    pageHosts: string[];
+    /** Serves the parts of the export, itself or by a name below it. */
+    storageHost: string;
   };
   /** Where the installed app looks for newer builds of itself. Blank: a build that doesn't. */
   updates: {
@@ -80,7 +86,12 @@ export const defaultSettings: Settings = {
     domain: 'trycloudflare.com',
   },
   speechModel: { encoder: none, decoder: none, tokens: none },
-  snapchat: { domain: 'snapchat.com' },
+  snapchat: {
+    domain: 'snapchat.com',
+    accountHost: 'accounts.snapchat.com',
+    pageHosts: ['auth.snapchat.com', 'snapchat.com', 'www.snapchat.com', 'web.snapchat.com'],
+    storageHost: 'storage.googleapis.com',
+  },
   updates: { feed: '', publicKey: '' },
 };
 

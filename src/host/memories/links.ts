@@ -17,7 +17,10 @@ export function _srHostOf(link: string): string {
 }
 
 /** Whether a link leads through the export service's own pages; its storage is somebody else's. */
-export function _srIsSnapHost({ snapchat }: Pick<Settings, 'snapchat'>, link: string): boolean {
+export function _srIsSnapHost(
+  { snapchat }: { snapchat: Pick<Settings['snapchat'], 'domain'> },
+  link: string,
+): boolean {
   const host = `.${_srHostOf(link)}`;
   return URL.canParse(link) && new URL(link).protocol === 'https:' && host.endsWith(`.${snapchat.domain}`);
 }
