@@ -67,6 +67,18 @@ test('Escape never reaches past a question that only its buttons answer', () => 
   expect([open(), yes.mock.calls.length]).toEqual([['People'], 1]);
 });
 
+test('a dialog that asks first stays until it closes itself', () => {
+  let isWritten = true;
+  const { close } = openDialog(html`<h2>People</h2>`, { mayClose: () => !isWritten });
+  press('Escape');
+  expect(open()).toEqual(['People']);
+  close();
+  openDialog(html`<h2>People</h2>`, { mayClose: () => !isWritten });
+  isWritten = false;
+  press('Escape');
+  expect(open()).toEqual([]);
+});
+
 test('askText answers once, with the text as typed', async () => {
   const answers = ['  Ava ', ''].map((typed, i) => {
     const answer = askText('Name?');

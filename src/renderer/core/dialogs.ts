@@ -18,6 +18,8 @@ export interface DialogOptions {
   className?: string;
   /** While it answers true, a click that misses the card doesn't throw its content away. Escape and Cancel do. */
   holdsWork?(): boolean;
+  /** Asked before any of these ways closes it. One that answers false asks the parent, and closes itself. */
+  mayClose?(): boolean;
   /** Runs once for each time it was open, whichever way it closes. */
   onClose?(): void;
 }
@@ -162,7 +164,7 @@ function closeTopDialog(): void {
   const veil = topVeil();
   if (!veil?.classList.contains('modal-veil')) return;
   veil.click();
-  if (!veil.isConnected) return;
+  if (!veil.isConnected || 'asks' in veil.dataset) return;
   if ('built' in veil.dataset) veil.remove();
   else veil.classList.remove('show');
 }
@@ -236,10 +238,11 @@ function cardOf(veil: HTMLElement): HTMLElement {
 }
 
 function closeOnBareClick(veil: HTMLElement, close: () => void, options: DialogOptions): void {
+  if (options.mayClose) veil.dataset['asks'] = '';
   veil.addEventListener('click', (event) => {
     // Escape and buttons end here too, with a click that no person made.
     const isMissed = event.isTrusted && options.holdsWork?.();
-    if (onBareVeil(event, veil) && !isMissed) close();
+    if (onBareVeil(event, veil) && !isMissed && options.mayClose?.() !== false) close();
   });
 }
 
