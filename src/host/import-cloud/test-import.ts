@@ -1,6 +1,6 @@
 // An archive computer with an import on its disk and on its timeline, as the import and the page leave it.
 
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { expect } from 'vitest';
@@ -70,6 +70,11 @@ export async function startAgain(relay: Relay, phone: Phone, dir: string) {
     runs,
     timeline,
     change,
+    /** Deletes the file of a moment that stays on the timeline. */
+    remove(id: string) {
+      const moment = timeline().find((each) => each.id === id);
+      rmSync(String(moment?.photo ?? moment?.video));
+    },
     restore: (moments: Moment[]) => writeRecord(dataDir, 'events', moments),
     async join(family: Phone) {
       const { inviteId, accessCode } = await family.invite('archive');
@@ -117,7 +122,7 @@ export async function startAgain(relay: Relay, phone: Phone, dir: string) {
       return runs._icCreateFromIngest(
         folder,
         items,
-        duplicates.map((eventId) => ({ eventId, path: join(place, `${eventId}.jpg`) })),
+        duplicates.map((eventId) => ({ eventId: eventId || null, path: join(place, `${eventId}.jpg`) })),
       );
     },
     send: (runId: string, retryHeld = false) => channels['import:cloud-run']({ runId, retryHeld }),

@@ -9,7 +9,7 @@ import type { MediaContext } from '../relay/media/context';
 import { _jpegOf, _putObject, mimeOf, UnreadableFile, type MediaSource } from '../relay/media/upload';
 import { uploadFailure, type Failed } from '../runs/answers';
 import { findPoster } from './posters';
-import { isQueued, tierKeys, type ImportRun, type KnownItem, type Tier } from './run-record';
+import { isQueued, tierKeys, type ImportRun, type KnownItem, type Tier, type Tiers } from './run-record';
 import type { ImportCloudRuns } from './runs';
 import type { Timeline } from './timeline';
 
@@ -42,8 +42,7 @@ async function uploadPhoto(uploading: Uploading, item: KnownItem): Promise<void>
   const { archive } = uploading;
   const mime = mimeOf(item.path, false);
   // They are cut while the original travels.
-  const px = item.tiers.px ? null : _jpegOf(archive, item.path, PROXY);
-  const tile = item.tiers.tile ? null : _jpegOf(archive, item.path, TILE);
+  const { px, tile } = smaller(archive, item.path, item.tiers);
   await land(uploading, item, 'orig', { path: item.path }, mime);
   await land(uploading, item, 'px', await px);
   await land(uploading, item, 'tile', await tile);
@@ -55,20 +54,26 @@ async function uploadVideo(uploading: Uploading, item: KnownItem): Promise<void>
   const { path, tiers } = item;
   if (!tiers.tile || !tiers.px) {
     const poster = findPoster(archive, item, timeline()) ?? (await archive._makeVideoPoster(path));
-    const cut = (size: typeof TILE | typeof PROXY) => poster && _jpegOf(archive, poster, size);
     // A clip without a still is a black square on a phone: both are there before anything goes.
-    const tile = tiers.tile || (await cut(TILE));
-    const px = tiers.px || (await cut(PROXY));
-    if (!tile || !px) {
+    const cuts = poster ? smaller(archive, poster, tiers) : null;
+    const [px, tile] = [await cuts?.px, await cuts?.tile];
+    if ((!px && !tiers.px) || (!tile && !tiers.tile)) {
       if (isQueued(item)) runs._icHold(run, item, 'no-poster');
       return;
     }
-    if (tile !== true) await land(uploading, item, 'tile', tile);
-    if (px !== true) await land(uploading, item, 'px', px);
+    await land(uploading, item, 'tile', tile);
+    await land(uploading, item, 'px', px);
   }
   const mime = mimeOf(path, true);
   await land(uploading, item, 'orig', { path }, mime);
   finish(uploading, item, { mime, n: Math.max(1, Math.ceil(statSync(path).size / MEDIA_CHUNK)) });
+}
+
+/** The preview and the tile that are still to land. Reading a large photo takes longest, so it is read once. */
+function smaller(archive: Uploading['archive'], path: string, { px, tile }: Tiers) {
+  const preview = px ? undefined : _jpegOf(archive, path, PROXY);
+  const cutTile = async () => _jpegOf(archive, (await preview) ?? path, TILE);
+  return { px: preview, tile: tile ? undefined : cutTile() };
 }
 
 /** A smaller picture that this computer can't make counts as landed: the phones do without. */
@@ -76,7 +81,7 @@ async function land(
   { ctx, run, runs }: Uploading,
   item: KnownItem,
   tier: Tier,
-  source: MediaSource | null,
+  source: MediaSource | null | undefined,
   mime = 'image/jpeg',
 ): Promise<void> {
   // A parent may have deleted it while the one before was on its way.

@@ -89,7 +89,7 @@ async function measure(relay: RelayAddress, dir: string): Promise<{ name: string
 }
 
 /** In a process of its own, as every relay is: here it would take its turns with the uploads that are measured. */
-async function startRelayApart(): Promise<RelayAddress & { stop: () => void }> {
+export async function startRelayApart(): Promise<RelayAddress & { stop: () => void }> {
   const tools = pathToFileURL(join(process.cwd(), 'tools', 'build.mjs')).href;
   const { buildTool } = (await import(tools)) as { buildTool: (name: string) => Promise<string> };
   const server = spawn(process.execPath, [await buildTool('relay/cli'), '--port', '0'], {

@@ -111,10 +111,10 @@ export async function deleteObject(ctx: MediaContext, key: string): Promise<void
 /** The picture as a JPEG whose longest side is at most `max`; null when this computer can't decode it. */
 export async function _jpegOf(
   { decodeImage }: Pick<Pictures, 'decodeImage'>,
-  path: string,
+  source: string | Uint8Array,
   { max, quality }: { max: number; quality: number },
 ): Promise<Buffer | null> {
-  const picture = await decodeImage(path).catch(() => null);
+  const picture = await decodeImage(source).catch(() => null);
   return picture && picture.toJpeg({ max, quality }).catch(() => null);
 }
 
