@@ -37,6 +37,14 @@ export function _whoName(role: Role): string {
   return parentNames?.admin || admin?.name || 'Admin';
 }
 
+/** The other parent, as this computer's parent calls them. */
+export function _otherParentName(): string {
+  const { isCoParent, parentNames } = state.config;
+  if (isCoParent) return parentNames?.admin || 'Your co-parent';
+  const partner = state.people.find(({ relationship }) => relationship === 'partner');
+  return parentNames?.coparent || partner?.name || 'Your co-parent';
+}
+
 export function showScreen(id: Screen): void {
   for (const screen of document.querySelectorAll('.screen'))
     screen.classList.toggle('active', screen.id === id);

@@ -70,6 +70,20 @@ describe('update', () => {
     form('Theo', true, 'b');
     expect([name.value, text.value, box1.checked, select.value]).toEqual(['Theo', 'Theo', true, 'b']);
   });
+
+  test('leaves alone what code keeps up to date by itself', () => {
+    const element = box();
+    const row = (name: string): void =>
+      update(element, html`<b>${name}</b><button data-live title="${name}">Send</button>`);
+    row('Ava');
+    const button = element.querySelector('button')!;
+    button.textContent = 'Sending…';
+    button.disabled = true;
+    row('Theo');
+    expect(element.innerHTML).toBe(
+      '<b>Theo</b><button data-live="" title="Ava" disabled="">Sending…</button>',
+    );
+  });
 });
 
 test('render gives the focus back to the same control', () => {

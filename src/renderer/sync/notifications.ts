@@ -2,8 +2,8 @@
 // It is put together here, after decryption: the relay never sees a word of it.
 
 import type { NotifySettings } from '../../shared/document';
-import { toast } from '../core/basics';
-import { _notifyCfg, state } from '../core/state';
+import { _otherParentName, toast } from '../core/basics';
+import { _notifyCfg } from '../core/state';
 import type { News } from './arrivals';
 
 /** So many moments at once are a full copy or a catch-up. */
@@ -30,14 +30,6 @@ export function _notifyQuietNow(
   const end = minutesOf(quietEnd || '07:00');
   const at = now.getHours() * 60 + now.getMinutes();
   return start <= end ? at >= start && at < end : at >= start || at < end;
-}
-
-/** The other parent, as this computer's parent calls them. */
-export function _otherParentName(): string {
-  const { isCoParent, parentNames } = state.config;
-  if (isCoParent) return parentNames?.admin || 'Your co-parent';
-  const partner = state.people.find(({ relationship }) => relationship === 'partner');
-  return parentNames?.coparent || partner?.name || 'Your co-parent';
 }
 
 function noticesOf(

@@ -4,11 +4,10 @@
 import type { Roster } from '../../shared/bridge/relay-mailbox';
 import { asTime } from '../../shared/ops-reducer/foreign';
 import type { Result } from '../../shared/result';
-import { toast } from '../core/basics';
+import { _otherParentName, toast } from '../core/basics';
 import { call } from '../core/hooks';
 import { saveConfig, state } from '../core/state';
 import { _bgWork } from '../notices/background-work';
-import { _otherParentName } from './notifications';
 import { buildSeedCorpus } from './seed-corpus';
 import { sayStatus } from './status';
 
