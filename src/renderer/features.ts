@@ -3,6 +3,7 @@
 
 import { calendar } from './calendar';
 import { calendarViews } from './calendar/views';
+import { coParent } from './co-parent';
 import { folders } from './folders';
 import { gallery } from './gallery';
 import { health } from './health';
@@ -30,5 +31,6 @@ export const features: readonly (() => void)[] = [
   photoEditor,
   health,
   people,
+  coParent,
   welcome,
 ];
