@@ -91,7 +91,7 @@ export function createRunner(options: RunOptions): Runner {
     holdUnfit(run, timeline());
     const { vis, folderOrigin, hold, lane } = await _icFolderPlan(ctx, dataDir, run, runs._icLoadAll());
     runs._icWrite(run, { r: { folderVis: vis, folderOrigin } });
-    if (hold) return endRun(runs, run, { stop: hold });
+    if (hold) return endRun({ ctx, run, runs }, { stop: hold });
 
     const measured = await _icMeasure(ctx, archive, run.items, timeline(), {
       mark: (item, t) => runs._icWrite(run, { i: run.at.get(item.id)!, t }),
@@ -109,7 +109,7 @@ export function createRunner(options: RunOptions): Runner {
       if ('plan' in reserved) runs._icWrite(run, { r: { plan: reserved.plan } });
       else ended = reserved;
     }
-    return endRun(runs, run, await sendAll({ ...options, ...call, lane }, ended));
+    return endRun({ ctx, run, runs }, await sendAll({ ...options, ...call, lane }, ended));
   }
 
   /** What a parent deleted, moved or hid since it was imported stays here. */

@@ -1,8 +1,7 @@
 // Uploads a run's items in their order and tells the phones of each hundred.
 
 import type { HoldReason } from '../../shared/bridge/import-cloud';
-import type { ImportRun, KnownItem } from './run-record';
-import { isQueued, isWaiting } from './run-record';
+import { isQueued, isWaiting, type ImportRun, type KnownItem } from './run-record';
 import type { ImportCloudRuns } from './runs';
 import { _icSendMoments, IC_BATCH_MAX_EVENTS, type Posting } from './send-moments';
 import { _icUploadItem, type Uploading } from './upload-item';
@@ -43,11 +42,11 @@ export async function sendAll(sending: Sending, ended?: Ended): Promise<Ended | 
 }
 
 /** Writes down how a run ended. */
-export function endRun(runs: ImportCloudRuns, run: ImportRun, ended?: Ended): undefined {
+export function endRun({ ctx, run, runs }: Pick<Posting, 'ctx' | 'run' | 'runs'>, ended?: Ended): undefined {
   const stop = ended?.stop ?? (run.items.some(isWaiting) ? 'interrupted' : null);
   if (stop) holdRest(runs, run, stop);
   const state = !stop ? 'done' : stop === 'paused' || stop === 'interrupted' ? stop : 'held';
-  const refusal = ended?.refusal && { refusal: { at: Date.now(), ...ended.refusal } };
+  const refusal = ended?.refusal && { refusal: { ...ended.refusal, at: ctx.now() } };
   runs._icWrite(run, { r: { state, reason: stop, paused: stop === 'paused', ...refusal } });
 }
 

@@ -54,6 +54,8 @@ export function createJournals<Run extends { readonly runId: string }, Line exte
   const { dir } = format;
   const known = new Map<string, Kept<Run>>();
   let isComplete = false;
+  /** By their ids, until another one comes. */
+  let sorted: readonly Run[] | null = null;
 
   const snapshotOf = (runId: string) => join(dir, `${runId}.json`);
   const logOf = (runId: string) => join(dir, `${runId}.log`);
@@ -63,9 +65,14 @@ export function createJournals<Run extends { readonly runId: string }, Line exte
     if (found) return found.run;
     const kept = format.isRunId(runId) ? read(runId) : null;
     if (!kept) return null;
-    known.set(runId, kept);
+    keep(kept);
     format.opened?.(kept.run);
     return kept.run;
+  }
+
+  function keep(kept: Kept<Run>): void {
+    known.set(kept.run.runId, kept);
+    sorted = null;
   }
 
   function read(runId: string): Kept<Run> | null {
@@ -88,7 +95,7 @@ export function createJournals<Run extends { readonly runId: string }, Line exte
       for (const name of namesIn(dir)) if (name.endsWith('.json')) load(name.slice(0, -'.json'.length));
       isComplete = true;
     }
-    return [...known.keys()].toSorted().map((runId) => known.get(runId)!.run);
+    return (sorted ??= [...known.keys()].toSorted().map((runId) => known.get(runId)!.run));
   }
 
   function compact(run: Run): void {
@@ -108,11 +115,12 @@ export function createJournals<Run extends { readonly runId: string }, Line exte
     loadAll,
     create(run) {
       mkdirSync(dir, { recursive: true });
-      known.set(run.runId, { run, lines: 0, unwritten: '', isTorn: false });
+      keep({ run, lines: 0, unwritten: '', isTorn: false });
       try {
         compact(run);
       } catch (error) {
         known.delete(run.runId);
+        sorted = null;
         throw error;
       }
     },

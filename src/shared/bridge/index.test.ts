@@ -35,6 +35,7 @@ test.each<[string, (bridge: Kinhaven) => unknown, unknown[]]>([
   ['a new address', ({ relay }) => relay.setAccountEmail('a@b.example'), [{ email: 'a@b.example' }]],
   ['a delete made here', ({ calendar }) => calendar.deleteEvent('e1'), ['e1']],
   ['a delete made elsewhere', ({ calendar }) => calendar.deleteEvent('e1', 7), ['e1', 7]],
+  ['an import', ({ importCloud }) => importCloud.run('ic-1'), [{ runId: 'ic-1', retryHeld: false }]],
   ['a thumbnail', ({ photos }) => photos.thumb('/a.jpg', { max: 90 }), [{ path: '/a.jpg', max: 90 }]],
 ])('%s reaches the host in its fixed form', async (_, ask, args) => {
   const { sent, bridge } = watch();
