@@ -277,6 +277,19 @@ test('what a parent deletes, moves or hides during a run stays here or goes from
   expect(await mac.resume()).toMatchObject({ runs: [{ state: 'done', held: { 'deleted-on-mac': 1 } }] });
 });
 
+test('a folder that is closed to the other parent during a run takes nothing more', async () => {
+  const mac = await archiveComputer(relay, phone);
+  mac.openFolder();
+  const runId = await mac.add(['a.jpg']);
+  relay.next('PUT /v1/media/a/0', { delay: 100 });
+  const { end } = await underWay(relay, '/v1/media/a/0', () => mac.send(runId));
+  mac.openFolder('custom');
+  expect(await end).toMatchObject({ state: 'held', reason: 'admin-only-folder', retryable: 1 });
+  expect(await arrived()).toEqual([]);
+  mac.openFolder();
+  expect(await mac.send(runId, true)).toMatchObject({ state: 'done', counts: { sent: 1 } });
+});
+
 test('an envelope that is too large goes in halves, and only the moment that fits nowhere stays', async () => {
   const mac = await archiveComputer(relay, phone);
   mac.openFolder();

@@ -32,6 +32,7 @@ export async function _icSendMoments(
   const { ctx, run, runs, lane } = posting;
   const ready = batch.filter(hasLanded);
   if (!ready.length) return undefined;
+  if (wasClosed(posting)) return 'admin-only-folder';
   if (lane.create && !run.folderSent) {
     const stop = await post(ctx, [folderCreate(posting)], lane);
     if (stop) return stop === 'too-large' ? 'interrupted' : stop;
@@ -48,9 +49,9 @@ async function sendGroup(
   posting: Posting,
   group: readonly KnownItem[],
 ): Promise<Stop | 'admin-only-folder' | undefined> {
-  const { ctx, run, runs, lane, dataDir, outboxFile } = posting;
+  const { ctx, run, runs, lane, outboxFile } = posting;
   // Hours may have passed since the run began, and a parent has moved, hidden or closed something.
-  if (!lane.priv && _icFolderVis(dataDir, run.folder.id) !== 'family') return 'admin-only-folder';
+  if (wasClosed(posting)) return 'admin-only-folder';
   const timeline = posting.timeline();
   for (const item of group.filter(hasLanded)) {
     const reason = _icEvidence(runs, run, item, timeline);
@@ -75,6 +76,11 @@ async function sendGroup(
   const at = ctx.now();
   runs._icWrite(run, { s: Object.fromEntries(ids.map((id) => [id, at])) });
   return undefined;
+}
+
+/** The admin keeps the folder to themselves now, and this computer's lane leads to both parents. */
+function wasClosed({ lane, dataDir, run }: Posting): boolean {
+  return !lane.priv && _icFolderVis(dataDir, run.folder.id) !== 'family';
 }
 
 /** Answers why it didn't arrive. */
