@@ -49,6 +49,7 @@ export async function openSiteWindow(
     return (ended ??= (async () => {
       await Promise.race([keepSignIn(), wait(PATIENCE, null, { ref: false })]);
       await browser.end();
+      void isClosed();
       if (!storageDir)
         await rm(profileDir, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
       closed();

@@ -1,0 +1,112 @@
+// One press of a part's "Download": first by the page's own means, then with the mouse, until its download comes.
+
+import type { AutoStopReason, PressEntry } from '../../../shared/bridge/snap-window';
+import { addEntry, pressedPart, type AutoState, type ListedRow, type PressedPart } from './auto-state';
+import { guarded, type WantedPart, type WindowEngine } from './engine-side';
+import type { Answer } from './page-scripts';
+import { PRESS_FAILS_MAX, type PressRate } from './press-rate';
+
+export interface PresserOptions {
+  engine: Pick<WindowEngine, 'autoPressed'>;
+  rate: PressRate;
+  now: () => number;
+  say: (words: string) => void;
+  script: (row: ListedRow, mode: 'click' | 'locate') => Promise<Answer | null>;
+  click: (x: number, y: number) => Promise<void>;
+}
+
+type How = PressEntry['how'];
+
+/** Answers why a parent must be asked, or null. */
+export type ApPress = (run: AutoState, row: ListedRow, want: WantedPart) => Promise<AutoStopReason | null>;
+
+export function createPresser({ engine, rate, now, say, script, click }: PresserOptions): ApPress {
+  return async function apPress(run, row, want) {
+    const part = pressedPart(run, want);
+    const from = Number.isInteger(want.from) && want.from >= 0 ? want.from : null;
+    if (!hasMoved(run, part, want, from)) return 'no-progress';
+
+    run.lastPressAt = now();
+    part.presses++;
+    part.times.push(now());
+    guarded(() => engine.autoPressed(run.runId, want.label));
+    const got = (how: How, ms: number): null => {
+      apNote(run, want, { how, outcome: 'will-download', ms });
+      if (from === null) part.fails = 0;
+      else part.from = from;
+      return null;
+    };
+
+    const first = apAwait(run, want.label);
+    const pressed = await script(row, 'click');
+    if (!pressed?.ok) {
+      run.pending?.end(false);
+      const isOut = pressed?.why === 'signed-out' || pressed?.why === 'off-host';
+      const outcome = isOut ? 'signed-out' : 'no-row';
+      apNote(run, want, { how: 'click', outcome });
+      return outcome;
+    }
+    const soon = await first;
+    if (soon !== null) return got('click', soon);
+
+    // Some pages only take a press of the mouse itself.
+    const place = await script(row, 'locate');
+    const { x, y } = place ?? {};
+    if (typeof x === 'number' && typeof y === 'number') {
+      const second = apAwait(run, want.label);
+      await click(x, y).catch(() => undefined);
+      const late = await second;
+      if (late !== null) return got('input', late);
+    }
+    part.fails++;
+    const how = place?.ok ? 'click, then input' : 'click';
+    apNote(run, want, { how, outcome: 'nothing' }, ` — ${inRow(part)}`);
+    if (part.fails >= PRESS_FAILS_MAX) return 'no-download';
+    run.nextAt = now() + rate.gap * 2 ** part.fails;
+    return null;
+  };
+
+  /** Whether the download of the last press brought the part on; false once it failed to too often. */
+  function hasMoved(run: AutoState, part: PressedPart, { n }: WantedPart, from: number | null): boolean {
+    const before = part.from;
+    part.from = null;
+    if (before === null) return true;
+    if (from !== before) {
+      part.fails = 0;
+      return true;
+    }
+    part.fails++;
+    addEntry(run, { n: n ?? '?', how: 'resume', outcome: 'no-progress', ms: null, at: now() });
+    say(`part ${n ?? '?'}: no progress — it resumes where the last press began (${inRow(part)})`);
+    return part.fails < PRESS_FAILS_MAX;
+  }
+
+  /** How long the part's download took to come; null when it didn't. */
+  function apAwait(run: AutoState, label: string): Promise<number | null> {
+    const began = now();
+    return new Promise((resolve) => {
+      const end = (came: boolean): void => {
+        clearTimeout(patience);
+        run.pending = null;
+        resolve(came ? now() - began : null);
+      };
+      const patience = setTimeout(end, rate.wait, false).unref();
+      run.pending = { label, end };
+    });
+  }
+
+  function apNote(
+    run: AutoState,
+    { n }: WantedPart,
+    { how, outcome, ms = null }: Pick<PressEntry, 'how' | 'outcome'> & Partial<Pick<PressEntry, 'ms'>>,
+    words = '',
+  ): void {
+    addEntry(run, { n: n ?? '?', how, outcome, ms, at: now() });
+    const what = outcome === 'will-download' ? `its download came in ${ms} ms` : outcome;
+    say(`press part ${n ?? '?'} (${how}): ${what}${words}`);
+  }
+}
+
+function inRow({ fails }: PressedPart): string {
+  return `${fails} of ${PRESS_FAILS_MAX} in a row`;
+}
