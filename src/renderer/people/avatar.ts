@@ -1,4 +1,5 @@
 import type { Child } from '../../shared/document';
+import { _kidColor } from '../calendar/owners';
 import { html, type Html } from '../core/markup';
 import { mediaUrl } from '../core/media-url';
 
@@ -13,6 +14,13 @@ export function _kidImg({ photoData, photo }: Face): string {
 export function avatarHtml(child: Face): Html {
   const address = _kidImg(child);
   return address ? html`<img src="${address}" alt="" />` : html`${initialOf(child.name)}`;
+}
+
+/** The same in its round place, an initial on the child's own colour. */
+export function faceOf(child: Child): Html {
+  return html`<span class="avatar" style="--dot: ${_kidColor(child.id) ?? 'var(--gold)'}" aria-hidden="true"
+    >${avatarHtml(child)}</span
+  >`;
 }
 
 export function initialOf(name = ''): string {

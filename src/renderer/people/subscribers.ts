@@ -1,10 +1,11 @@
 // The newsletter's subscribers are contacts like all others, with an address and the newsletter on.
 
 import type { Person } from '../../shared/document';
-import { uid } from '../core/basics';
+import { toast, uid } from '../core/basics';
+import { call } from '../core/hooks';
 import { saveConfig, savePeople, state } from '../core/state';
 import { keepChange } from '../sharing/change';
-import { drawPeople, emitPersonUpsert, peopleWithEmail } from './contacts';
+import { drawPeople, emitPersonUpsert, peopleWithEmail, personById } from './contacts';
 
 /** Puts an address on the newsletter: the contact who has it, else a new one. */
 export async function addNewsletterSubscriber(email: string, name = ''): Promise<void> {
@@ -35,6 +36,22 @@ export async function toggleNewsletterSubscriber(email: string, subscribed: bool
     tell: () => people.forEach(emitPersonUpsert),
     draw: drawPeople,
     say: subscribed ? 'Back on the newsletter' : 'Off the newsletter',
+  });
+}
+
+/** The newsletter's button on a contact. */
+export async function toggleContactNewsletter(id: string): Promise<void> {
+  const person = personById(id);
+  if (!person) return;
+  if (!person.email) {
+    toast('Add an email for them first');
+    return call('openPerson', id);
+  }
+  person.canReceive = !person.canReceive;
+  await keepChange('people', {
+    tell: () => emitPersonUpsert(person),
+    draw: drawPeople,
+    say: `${person.name} ${person.canReceive ? 'is on the newsletter ✓' : 'taken off the newsletter'}`,
   });
 }
 

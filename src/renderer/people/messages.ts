@@ -1,0 +1,68 @@
+// Writing to a contact: the computer's own mail or messages program opens, addressed, and the parent presses send.
+
+import { toast } from '../core/basics';
+import { referralCode } from '../newsletter/referral-code';
+import { personById } from './contacts';
+import { familyLabel } from './family-label';
+
+/** A text to somebody without a number becomes an e-mail. */
+export async function messagePerson(id: string, channel: string): Promise<void> {
+  const person = personById(id);
+  if (!person) return;
+  const { name, email, mobile } = person;
+  const number = phoneNumber(mobile);
+  if (channel === 'sms' && number)
+    await open(
+      `sms:${number}`,
+      `Opening a text to ${name} — type and send from your phone/Messages`,
+      `This computer has no program for text messages. ${name}’s number is ${mobile}`,
+    );
+  else if (email) await open(mailTo(email), `Opening an email to ${name}`, noMail(email));
+}
+
+/** A ready-written e-mail that asks somebody to follow the family. */
+export async function inviteToFollow(name: string, email: string, canContribute: boolean): Promise<void> {
+  if (!email) return toast('Add their email first');
+  const label = familyLabel();
+  const subject = `You're invited to follow ${label} on Kinhaven`;
+  const reply = canContribute
+    ? '\nYou can also send photos and messages straight into the children’s story: just reply to any newsletter, or write to me at this address, and I’ll set it up.\n'
+    : '';
+  const site = new URL(kinhavenSettings.webSite);
+  site.searchParams.set('ref', referralCode());
+  const body = `Hi ${name},
+
+I keep a private, encrypted archive of the children growing up, with an app called Kinhaven.
+
+I'd love to share a little newsletter with you.${reply}
+And if you'd ever like to keep your own family's memories this way:
+${site.href}
+
+Love,
+${label}`;
+  await open(
+    `${mailTo(email)}?subject=${encodeURIComponent(subject)}&body=${encodeURIComponent(body)}`,
+    `Invite opened for ${name || email} — press send when ready`,
+    noMail(email),
+  );
+}
+
+/** What can be dialled of a number as somebody typed it; blank when nothing can. */
+export function phoneNumber(typed = ''): string {
+  return typed.replace(/[^\d+]/g, '');
+}
+
+/** Contacts come from other devices too: an address must not bring further receivers along. */
+function mailTo(email: string): string {
+  return `mailto:${encodeURIComponent(email)}`;
+}
+
+function noMail(email: string): string {
+  return `This computer has no program for email. Their address is ${email}`;
+}
+
+/** The system takes its time to say that it knows no such program. */
+async function open(address: string, opening: string, refused: string): Promise<void> {
+  toast(opening);
+  await kinhaven.system.openUrl(address).catch(() => toast(refused));
+}

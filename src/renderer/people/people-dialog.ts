@@ -1,0 +1,193 @@
+// "People & sharing": all contacts at once, who gets the newsletter and how often, and the parent's own address. Nothing in
+// it is kept until it is saved.
+
+import type { Config, Person } from '../../shared/document';
+import { $, uid } from '../core/basics';
+import type { Dialog } from '../core/dialogs';
+import { chip } from '../core/fields';
+import { call } from '../core/hooks';
+import { html, update, type Html } from '../core/markup';
+import { state } from '../core/state';
+import { CADENCES } from '../moments/readiness';
+import { keepChange } from '../sharing/change';
+import { drawPeople, emitPersonDelete, emitPersonUpsert, personById } from './contacts';
+import { inviteToFollow } from './messages';
+import { openForm, relationOptions, takeTyped, toggle, type Typed } from './typed';
+
+let dialog: Dialog | null = null;
+let _pmCadence: Config['newsletterCadence'];
+/** What each row said at first, by its contact. No other contact can be deleted here: it came while the dialog was open. */
+let shown = new Map<string, Typed>();
+
+export function openPeople(): void {
+  dialog?.close();
+  _pmCadence = state.config.newsletterCadence ?? 'monthly';
+  dialog = openForm(frame(), { width: 860, read: written, onClose: () => (dialog = null) });
+  dialog.veil.id = 'peopleVeil';
+  shown = new Map(rows().map((row) => [row.dataset['id'] ?? '', typedIn(row)]));
+  renderPmCadence();
+  call('_renderPmCoParent');
+}
+
+/** Asks first when something was changed. */
+export function closePeople(): void {
+  dialog?.veil.click();
+}
+
+export function setPmCadence(id: string): void {
+  _pmCadence = CADENCES.find((each) => each.id === id)?.id ?? _pmCadence;
+  renderPmCadence();
+}
+
+export function renderPmCadence(): void {
+  update(
+    $('pmCadence'),
+    html`${CADENCES.map(({ id, label }) => chip('setPmCadence', id, label, id === _pmCadence))}`,
+  );
+}
+
+export function addPmPersonRow(): void {
+  $('pmPeople')?.insertAdjacentHTML('beforeend', rowOf().markup);
+  rows().at(-1)?.querySelector('input')?.focus();
+}
+
+/** The contact itself goes when the dialog is saved. */
+export function removePmPersonRow(button: HTMLElement): void {
+  const row = button.closest('li');
+  const next = row?.nextElementSibling ?? row?.previousElementSibling;
+  row?.remove();
+  (next?.querySelector('input') ?? $('pmAdd'))?.focus();
+}
+
+export function flipPmSwitch(button: HTMLElement): void {
+  button.setAttribute('aria-checked', String(!isOn(button)));
+}
+
+export async function invitePerson(button: HTMLElement): Promise<void> {
+  const { name, email, canContribute } = typedIn(button.closest('li')!);
+  await inviteToFollow(name, email, canContribute);
+}
+
+export async function savePeopleModal(): Promise<void> {
+  if (!dialog) return;
+  state.config.parentEmail = parentEmail();
+  state.config.newsletterCadence = _pmCadence;
+  const kept = rows().flatMap((row) => {
+    const typed = typedIn(row);
+    if (!typed.name) return [];
+    const held = personById(row.dataset['id']);
+    const person = held ?? { id: uid() };
+    takeTyped(person, typed, held && shown.get(held.id));
+    return person;
+  });
+  const isKept = new Set(kept);
+  const others = state.people.filter((person) => !isKept.has(person));
+  const [deleted, arrived] = [true, false].map((had) => others.filter(({ id }) => shown.has(id) === had));
+  for (const { id } of deleted!) emitPersonDelete(id);
+  state.people = [...kept, ...arrived!];
+  dialog.close();
+  await keepChange(['people', 'config'], {
+    tell: () => kept.forEach(emitPersonUpsert),
+    draw: drawPeople,
+    say: 'Saved ✓',
+  });
+}
+
+function rows(): HTMLElement[] {
+  return [...document.querySelectorAll<HTMLElement>('#pmPeople > li')];
+}
+
+function typedIn(row: HTMLElement): Typed {
+  const valueOf = (name: string): string =>
+    row.querySelector<HTMLInputElement>(`[name="${name}"]`)?.value.trim() ?? '';
+  const [canReceive = false, canContribute = false] = [...row.querySelectorAll('.switch')].map(isOn);
+  return {
+    name: valueOf('name'),
+    relationship: valueOf('relationship'),
+    email: valueOf('email'),
+    mobile: valueOf('mobile'),
+    canReceive,
+    canContribute,
+  };
+}
+
+function parentEmail(): string {
+  return $<HTMLInputElement>('pmEmail')?.value.trim() ?? '';
+}
+
+/** All that would be lost. A new row with nothing in it isn't. */
+function written(): unknown {
+  const typed = rows().map((row) => ({ id: row.dataset['id'], ...typedIn(row) }));
+  return [
+    parentEmail(),
+    _pmCadence,
+    typed.filter(({ id, name, email, mobile }) => id || name || email || mobile),
+  ];
+}
+
+function isOn(button: Element): boolean {
+  return button.getAttribute('aria-checked') === 'true';
+}
+
+function frame(): Html {
+  const { people, config } = state;
+  return html`<h2>People & sharing</h2>
+    <div class="people-top">
+      <div>
+        <label class="labelled">
+          <span>Your trusted email</span>
+          <input
+            id="pmEmail"
+            class="field"
+            placeholder="you@example.com"
+            value="${config.parentEmail}"
+            autocomplete="off"
+          />
+        </label>
+        <p class="quiet small">
+          Only school emails forwarded from this address are filed — your spam-free source of truth.
+        </p>
+      </div>
+      <div>
+        <h3>Newsletter cadence</h3>
+        <div id="pmCadence" class="chips" role="group" aria-label="Newsletter cadence"></div>
+      </div>
+    </div>
+    <section>
+      <h3>Family & friends — your allow-list</h3>
+      <ul id="pmPeople" class="people">
+        ${people.length ? people.map(rowOf) : rowOf()}
+      </ul>
+      <button id="pmAdd" class="button" data-do="addPmPersonRow">+ add a person</button>
+    </section>
+    <p class="quiet small prose">
+      <b>Gets the newsletter</b>: they receive it by email. <b>Can reply by email</b>: photos and messages
+      they send land in your inbox for you to file, only from the address listed here. Everyone else is
+      ignored, and nobody here helps to write the newsletter.
+    </p>
+    <div id="pmCoParent" class="card panel partner" hidden></div>
+    <div class="end">
+      <span class="quiet small first">Changes are kept once you save them.</span>
+      <button class="button" data-do="closePeople">Done</button>
+      <button class="button gold" data-do="savePeopleModal">Save</button>
+    </div>`;
+}
+
+function rowOf(person?: Person): Html {
+  const { id, name, relationship, email, mobile, canReceive, canContribute } = person ?? { canReceive: true };
+  const field = (key: string, label: string, value: string | undefined): Html =>
+    html`<input name="${key}" class="field" placeholder="${label}" aria-label="${label}" value="${value}" />`;
+  return html`<li ${id && html`data-id="${id}"`}>
+    ${field('name', 'Name', name)}
+    <select name="relationship" class="field" aria-label="Relationship">
+      ${relationOptions(relationship || 'grandparent')}
+    </select>
+    ${field('email', 'email', email)} ${field('mobile', 'mobile', mobile)}
+    <div class="row">
+      ${toggle('flipPmSwitch', 'canReceive', '📬 Gets the newsletter', !!canReceive)}
+      ${toggle('flipPmSwitch', 'canContribute', '✉️ Can reply by email', !!canContribute)}
+      <button class="button bare small" data-do="invitePerson">✉ invite</button>
+      <button class="sign" data-do="removePmPersonRow" aria-label="Remove ${name || 'this person'}">×</button>
+    </div>
+  </li>`;
+}

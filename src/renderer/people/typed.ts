@@ -1,0 +1,72 @@
+// What a parent types about a person, and what becomes of it when a dialog is left or another device was faster.
+
+import type { Person } from '../../shared/document';
+import { openConfirm, openDialog, type Dialog, type DialogOptions } from '../core/dialogs';
+import { html, type Html } from '../core/markup';
+import { RELATIONS } from './relations';
+
+/** What dialogs show of a contact. */
+export interface Typed {
+  name: string;
+  relationship: string;
+  email: string;
+  mobile: string;
+  address?: string;
+  canReceive: boolean;
+  canContribute: boolean;
+}
+
+/** Writes what the parent has changed. The rest stays as it is now: a phone may have changed it in the meantime. */
+export function takeTyped(person: Person, typed: Typed, shown?: Typed): void {
+  for (const field of Object.keys(typed) as (keyof Typed)[])
+    if (typed[field] !== shown?.[field]) Object.assign(person, { [field]: typed[field] });
+  person.relationship ||= typed.relationship;
+}
+
+/** Opens a dialog that asks before it drops what was changed in it; `read` answers with all that it says now. */
+export function openForm(
+  content: Html,
+  { read, ...options }: DialogOptions & { read: () => unknown },
+): Dialog {
+  let untouched = '';
+  const dialog = openDialog(content, {
+    ...options,
+    className: 'fam-dialog',
+    mayClose() {
+      if (JSON.stringify(read()) === untouched) return true;
+      openConfirm('Close without saving? What you changed here would be lost.', dialog.close, 'Don’t save');
+      return false;
+    },
+  });
+  untouched = JSON.stringify(read());
+  return dialog;
+}
+
+/** The relationships as choices. A key that another device wrote, and that isn't among them, can stay. */
+export function relationOptions(chosen: string): Html {
+  const isKnown = RELATIONS.some(({ id }) => id === chosen);
+  return html`${!isKnown && html`<option value="${chosen}" selected>Contact</option>`}
+  ${RELATIONS.map(
+    ({ id, label }) => html`<option value="${id}" ${id === chosen && 'selected'}>${label}</option>`,
+  )}`;
+}
+
+/** A switch that is on or off in its dialog alone, until that is saved. */
+export function toggle(action: string, id: keyof typeof HINTS, label: string, on: boolean): Html {
+  return html`<button
+    class="switch"
+    role="switch"
+    aria-checked="${String(on)}"
+    data-do="${action}"
+    data-id="${id}"
+    title="${HINTS[id]}"
+  >
+    ${label}
+  </button>`;
+}
+
+const HINTS = {
+  canReceive: 'They receive the family newsletter by email',
+  canContribute:
+    'They can reply by email — photos and messages they send from this address land in your inbox',
+};
