@@ -9,6 +9,7 @@ import { gallery } from './gallery';
 import { health } from './health';
 import { people } from './people';
 import { photoEditor } from './photo-editor';
+import { settings } from './settings';
 import { askForPass } from './sharing/ask-for-pass';
 import { sync } from './sync';
 import { mediaPublishing } from './sync/media';
@@ -32,5 +33,6 @@ export const features: readonly (() => void)[] = [
   health,
   people,
   coParent,
+  settings,
   welcome,
 ];

@@ -12,6 +12,9 @@ export interface Settings {
   /** Serves the pages of shared recipes and lists. */
   shareHost: string;
   webSite: string;
+  /** The pages with the full agreement and with what is encrypted. */
+  termsOfUse: string;
+  privacyPolicy: string;
   supportAddress: string;
   /** How parents get the phone app: by `testflight` while it is in beta, then from the `appstore`. The link may be blank. */
   phoneApp: { mode: 'testflight' | 'appstore'; url: string };
@@ -66,6 +69,8 @@ export const defaultSettings: Settings = {
   serviceDomain: 'kinhaven.example',
   shareHost: 'https://share.kinhaven.example',
   webSite: 'https://kinhaven.example',
+  termsOfUse: 'https://kinhaven.example/terms',
+  privacyPolicy: 'https://kinhaven.example/privacy',
   supportAddress: 'support@kinhaven.example',
   phoneApp: { mode: 'testflight', url: '' },
   pairingLandingPage: '',

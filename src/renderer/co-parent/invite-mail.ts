@@ -38,7 +38,7 @@ function nameOf(admin: string): string {
 }
 
 function twoPieces(admin: string): string {
-  return `This link alone lets nobody in. The one-time access code comes from ${nameOf(admin)} directly, by text or in person. The two never travel in the same message, so a stray e-mail is worthless to whoever finds it.`;
+  return `This link alone lets nobody in. The one-time access code comes from ${nameOf(admin)} directly, by text or in person. The two never travel in the same message, so a stray email is worthless to whoever finds it.`;
 }
 
 function notExpected(admin: string): string {
