@@ -1,6 +1,7 @@
 // Whether a date of an e-mail is on the family's calendar already.
 
 import { calendarMatch, type CalendarMatch, type Proposed } from '../../shared/mail-text';
+import { _niceDate } from '../core/dates';
 import { state } from '../core/state';
 
 /** A check that fails finds nothing: it never keeps a parent from adding a date. */
@@ -11,4 +12,18 @@ export function _calMatchDesk(p: Proposed | null | undefined): CalendarMatch | n
     console.warn('Could not look for an e-mail date on the calendar:', error);
     return null;
   }
+}
+
+/** Asks before a date is added that may be there already. Answers whether it is to be added all the same. */
+export function _calDupConfirmDesk({ event, confidence }: CalendarMatch): boolean {
+  const { date, time, title } = event;
+  return confirm(
+    `${confidence === 'same' ? 'Already on your calendar:' : 'This might already be on your calendar:'}
+
+    ${_niceDate(date)}${time ? ` ${time}` : ''} — ${title ?? ''}
+
+Your co-parent may have added it from the same email.
+
+OK = add it again anyway · Cancel = it's the same, don't add`,
+  );
 }
