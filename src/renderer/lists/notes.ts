@@ -1,0 +1,86 @@
+// Quick notes. A private one leaves the other devices and goes on here.
+
+import { getTodayStr } from '../../shared/days';
+import type { NoteItem } from '../../shared/document';
+import { addCalendarEvent } from '../calendar/store';
+import { toast } from '../core/basics';
+import { openMiniForm } from '../core/dialogs';
+import { _lid, emitListOp } from '../core/outbox';
+import { state } from '../core/state';
+import { syncPushSoon } from '../sharing/ask-for-pass';
+import { stamp } from '../sharing/change';
+import { isShared } from '../sharing/scopes';
+import { changedInPlace, listsChanged } from './changed';
+
+export async function writeNote(text: string): Promise<void> {
+  const now = Date.now();
+  const item = { id: _lid('nt'), text, createdAt: now, updatedAt: now };
+  state.lists.notes.items.push(item);
+  emitListOp({ domain: 'notes', op: 'item', item });
+  await listsChanged();
+}
+
+/** An emptied note is a deleted one. */
+export async function editNote(id: string, typed: string): Promise<void> {
+  const note = noteById(id);
+  const text = typed.trim();
+  if (!note || text === note.text?.trim()) return;
+  if (!text) return deleteNote(id);
+  note.text = text;
+  emitListOp({ domain: 'notes', op: 'item', item: stamp(note) });
+  await changedInPlace();
+}
+
+export async function deleteNote(id: string): Promise<void> {
+  if (!noteById(id)) return;
+  const { notes } = state.lists;
+  notes.items = notes.items.filter((note) => note.id !== id);
+  emitListOp({ domain: 'notes', op: 'del', itemId: id });
+  await listsChanged();
+}
+
+export async function toggleNoteScope(id: string): Promise<void> {
+  const item = noteById(id);
+  if (!item) return;
+  item.scope = isShared(item) ? 'private' : 'shared';
+  stamp(item);
+  if (isShared(item)) emitListOp({ domain: 'notes', op: 'item', item });
+  else emitListOp({ domain: 'notes', op: 'del', itemId: id });
+  await listsChanged();
+}
+
+export function noteToCalendar(id: string): void {
+  const note = noteById(id);
+  if (!note) return;
+  openMiniForm({
+    title: 'Add note to calendar',
+    rows: [
+      { key: 'title', label: 'Title', value: note.text ?? '' },
+      { key: 'date', label: 'Date', type: 'date', value: getTodayStr() },
+      { key: 'time', label: 'Time (optional)', type: 'time' },
+    ],
+    okLabel: 'Add to calendar',
+    async onSave({ title, date, time = '' }) {
+      if (!title || !date) return;
+      try {
+        await addCalendarEvent({
+          title,
+          date,
+          time: time.slice(0, 5),
+          type: 'note',
+          notes: 'From Notes',
+          scope: 'shared',
+        });
+      } catch (error) {
+        toast(`Could not add: ${(error as Error).message}`);
+        return;
+      }
+      toast('📅 Added to calendar');
+      syncPushSoon();
+    },
+  });
+}
+
+function noteById(id: string): NoteItem | undefined {
+  return state.lists.notes.items.find((note) => note.id === id);
+}

@@ -1,0 +1,180 @@
+// The family's to-dos. They stand in lists, which the phones show one by one; here they are one. A to-do with a date has an
+// entry in the calendar until it is done.
+
+import type { ListContainer, TodoItem } from '../../shared/document';
+import { addCalendarEvent, deleteCalendarEvent } from '../calendar/store';
+import { writeDate } from '../core/dates';
+import { _lid, emitListOp } from '../core/outbox';
+import { ensureLists, state } from '../core/state';
+import { stamp } from '../sharing/change';
+import { isShared } from '../sharing/scopes';
+import { listsChanged } from './changed';
+
+/** From important to not urgent. The phones draw the same. */
+export const TODO_COLORS = [
+  { id: 'red', label: 'Important', swatch: '#e26d6d' },
+  { id: 'yellow', label: 'Soon', swatch: '#e3c558' },
+  { id: 'green', label: 'Whenever', swatch: '#7fb98a' },
+  { id: 'white', label: 'Not urgent', swatch: '#c9c4ba' },
+] as const;
+
+/** Done to-dos that each list keeps. */
+export const DONE_KEEP = 50;
+
+export function _colorRank(color: string | undefined): number {
+  const rank = TODO_COLORS.findIndex(({ id }) => id === color);
+  return rank < 0 ? TODO_COLORS.length - 1 : rank;
+}
+
+export function _colorHex(color: string | undefined): string {
+  return TODO_COLORS[_colorRank(color)]!.swatch;
+}
+
+/** "Mon, 28 Dec · 09:30" */
+export function fmtDue(due: string, time = ''): string {
+  const day = writeDate(due, { weekday: 'short', day: 'numeric', month: 'short' });
+  return day ? `${day}${time && ` · ${time}`}` : `${due} ${time}`;
+}
+
+/** The list that new to-dos join. */
+export function curTodoList(): ListContainer | null {
+  const { lists } = state.lists.todo;
+  const current = lists.find(({ id }) => id === state.todoListId) ?? lists[0];
+  if (current) state.todoListId = current.id;
+  return current ?? null;
+}
+
+/** Makes a list when there is none. It goes to disk with the next change. */
+export function _ensureTodoList(): ListContainer {
+  ensureLists();
+  const current = curTodoList();
+  if (current) return current;
+  const container: ListContainer = {
+    id: _lid('tl'),
+    name: 'To-Do',
+    icon: '✅',
+    purpose: '',
+    scope: 'shared',
+    createdAt: Date.now(),
+  };
+  state.lists.todo.lists.push(container);
+  state.todoListId = container.id;
+  emitListOp({ domain: 'todo', op: 'container', container });
+  return container;
+}
+
+export type NewTodo = Required<Pick<TodoItem, 'text' | 'due' | 'time' | 'who' | 'color'>>;
+
+/** Without its date in the calendar when the calendar can't take it. */
+export async function addTodo(todo: NewTodo): Promise<void> {
+  const list = _ensureTodoList();
+  const now = Date.now();
+  const item: TodoItem = {
+    id: _lid('td'),
+    listId: list.id,
+    ...todo,
+    done: false,
+    doneAt: 0,
+    calEventId: null,
+    createdAt: now,
+    updatedAt: now,
+  };
+  if (todo.due) item.calEventId = await addDate(todo, list);
+  state.lists.todo.items.push(item);
+  emitListOp({ domain: 'todo', op: 'item', item });
+  await listsChanged();
+}
+
+export async function toggleTodo(id: string): Promise<void> {
+  const item = todoById(id);
+  if (!item) return;
+  item.done = !item.done;
+  item.doneAt = item.done ? Date.now() : 0;
+  stamp(item);
+  if (item.done) await dropDate(item);
+  // Another device may have changed or deleted it while the calendar was written.
+  if (todoById(id) === item) emitListOp({ domain: 'todo', op: 'item', item });
+  if (item.done && item.listId) await pruneTodoDone(item.listId);
+  await listsChanged();
+}
+
+export async function deleteTodo(id: string): Promise<void> {
+  const item = todoById(id);
+  if (!item) return;
+  await remove(item);
+  await listsChanged();
+}
+
+/** Keeps the newest done to-dos of a list. */
+export async function pruneTodoDone(listId: string): Promise<void> {
+  const done = state.lists.todo.items.filter((item) => item.done && item.listId === listId);
+  const old = done.toSorted((a, b) => (b.doneAt ?? 0) - (a.doneAt ?? 0)).slice(DONE_KEEP);
+  for (const item of old) await remove(item);
+}
+
+/** Red, yellow, green, white, and red again. */
+export async function cycleTodoColor(id: string): Promise<void> {
+  const item = todoById(id);
+  if (!item) return;
+  const at = TODO_COLORS.findIndex((color) => color.id === item.color);
+  item.color = TODO_COLORS[(at + 1) % TODO_COLORS.length]!.id;
+  emitListOp({ domain: 'todo', op: 'item', item: stamp(item) });
+  await listsChanged();
+}
+
+export async function renameTodo(id: string, text: string): Promise<void> {
+  const item = todoById(id);
+  if (!item || !text || text === item.text) return;
+  item.text = text;
+  emitListOp({ domain: 'todo', op: 'item', item: stamp(item) });
+  await listsChanged();
+}
+
+// For those who know the list too: nothing happens when the to-do has moved.
+
+export async function toggleTodoItem(listId: string, id: string): Promise<void> {
+  if (todoById(id)?.listId === listId) await toggleTodo(id);
+}
+
+export async function deleteTodoItem(listId: string, id: string): Promise<void> {
+  if (todoById(id)?.listId === listId) await deleteTodo(id);
+}
+
+export function todoById(id: string): TodoItem | undefined {
+  return state.lists.todo.items.find((item) => item.id === id);
+}
+
+async function addDate({ text, due, time, who }: NewTodo, list: ListContainer): Promise<string | null> {
+  try {
+    const event = await addCalendarEvent({
+      title: text,
+      date: due,
+      time,
+      type: 'todo',
+      notes: `To-do · ${list.name}`,
+      scope: isShared(list) ? 'shared' : 'private',
+      ...(who && { who }),
+    });
+    return event.id;
+  } catch (error) {
+    console.error('A to-do’s date in the calendar:', error);
+    return null;
+  }
+}
+
+async function remove(item: TodoItem): Promise<void> {
+  await dropDate(item);
+  const { todo } = state.lists;
+  todo.items = todo.items.filter(({ id }) => id !== item.id);
+  emitListOp({ domain: 'todo', op: 'del', itemId: item.id });
+}
+
+async function dropDate(item: TodoItem): Promise<void> {
+  if (!item.calEventId) return;
+  try {
+    await deleteCalendarEvent(item.calEventId);
+  } catch (error) {
+    console.error('A done to-do’s date in the calendar:', error);
+  }
+  item.calEventId = null;
+}
