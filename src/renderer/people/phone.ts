@@ -95,15 +95,11 @@ function steps(): Html {
   return html`<h2>Use Kinhaven on your phone</h2>
     <div class="phone-steps">
       <p class="quiet">
-        Catch the moment where it happens: photos, first words, a dose of medicine at night. Your phone keeps
-        the family’s day in your pocket and brings everything home.
+        Catch the moment where it happens: your phone brings photos, first words and doses home by itself.
       </p>
       <h3>Step 1 · 📱 Get the app on the phone</h3>
       <p id="phoneInstallStep">${phoneInstallStep()}</p>
       <h3>Step 2 · 📲 Scan this code from the app</h3>
-      <p>Open Kinhaven on the phone, tap “📷 Scan the code to connect” and point it at the code.</p>
-      <h3>Step 3 · 💾 Then everything comes home</h3>
-      <p>What you capture arrives here by itself, encrypted on the way, and stays on this computer.</p>
       <div class="phone-code">
         <div id="qrBox">setting up...</div>
         <p id="qrStatus" role="status">turning on sync...</p>
@@ -111,6 +107,9 @@ function steps(): Html {
           can't scan? copy the link
         </button>
       </div>
+      <p>Open Kinhaven on the phone, tap “📷 Scan the code to connect” and point it at the code.</p>
+      <h3>Step 3 · 💾 Then everything comes home</h3>
+      <p>What you capture arrives here, encrypted on the way, and stays on this computer.</p>
     </div>
     <div class="end"><button class="button" data-do="closePhone">Done</button></div>`;
 }
