@@ -11,8 +11,9 @@ export function _renderPmCoParent(): void {
   const block = $('pmCoParent');
   if (!block) return;
   block.hidden = state.config.isCoParent === true;
-  if (!block.hidden)
-    render(block, _sync.relay.archiveOnly ? managedByPhone() : hasCoParent() ? taken() : free());
+  if (block.hidden) return;
+  const content = _sync.relay.archiveOnly ? managedByPhone() : hasCoParent() ? taken() : free();
+  render(block, html`<section class="card panel partner">${content}</section>`);
 }
 
 function managedByPhone(): Html {

@@ -2,7 +2,7 @@ import type { Child } from '../../../shared/document';
 import { ageOf } from '../../core/dates';
 import { html, type Html } from '../../core/markup';
 import { state } from '../../core/state';
-import { avatarHtml } from '../../people/avatar';
+import { faceOf } from '../../people/avatar';
 import { entry, type Card, twoLines } from '../card';
 
 export const children: Card = {
@@ -24,7 +24,7 @@ export const children: Card = {
 function rowOf(child: Child): Html {
   const { id, name, dob } = child;
   return html`<div class="line" data-key="${id}">
-    <span class="avatar">${avatarHtml(child)}</span>
+    ${faceOf(child)}
     <div>${twoLines(name, dob ? ageOf(dob) : 'no birthday set')}</div>
     <button class="button small bare" data-do="openChildEditor" data-id="${id}" aria-label="Edit ${name}">
       Edit

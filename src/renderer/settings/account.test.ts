@@ -1,0 +1,169 @@
+// @vitest-environment happy-dom
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { Config } from '../../shared/document';
+import { listenForActions } from '../core/actions';
+import { listenForDialogs } from '../core/dialogs';
+import { fakeBridge, type Answers, type FakeBridge } from '../core/fake-bridge';
+import { provide } from '../core/hooks';
+import { state } from '../core/state';
+import { _sync } from '../core/sync-state';
+import { _refreshCpSeat } from '../co-parent/seat';
+import { settings } from '.';
+import { renderDesktopSettings } from './view';
+
+const openPhone = vi.fn<() => void>();
+const confirm = vi.fn<(question: string) => boolean>();
+const alert = vi.fn<(message: string) => void>();
+
+beforeAll(() => {
+  listenForActions();
+  listenForDialogs();
+  settings();
+  provide({ openPhone });
+});
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+  vi.stubGlobal('confirm', confirm.mockReset().mockReturnValue(true));
+  vi.stubGlobal('alert', alert.mockReset());
+  openPhone.mockReset();
+  document.body.innerHTML = '<section id="view-settings"></section><p id="toast"></p>';
+  Object.assign(state, { view: 'settings', family: [], people: [], listOps: [] });
+  _sync.relay = { paired: true, url: '', account: '' };
+});
+
+const text = (selector: string): string =>
+  document.querySelector(selector)?.textContent.replace(/\s+/g, ' ').trim() ?? '';
+const control = (action: string): HTMLButtonElement =>
+  document.querySelector<HTMLButtonElement>(`[data-do="${action}"]`)!;
+
+/** The settings of a family whose second parent has joined. */
+async function open(config: Config, answers: Answers): Promise<FakeBridge> {
+  const bridge = fakeBridge({
+    'storage:set': () => true,
+    'relay:coparent-status': () => ({ ok: true, joined: true, hasSecret: true, joinedAt: null }),
+    ...answers,
+  });
+  state.config = config;
+  await _refreshCpSeat();
+  renderDesktopSettings();
+  return bridge;
+}
+
+async function removeAccess(): Promise<void> {
+  control('armRevokeCoParent').click();
+  vi.advanceTimersByTime(600);
+  control('armRevokeCoParent').click();
+  await vi.waitFor(() => expect(control('armRevokeCoParent').disabled).toBe(false));
+}
+
+test('removing access takes two presses, and a sync pass in between hides none of it', async () => {
+  const { calls } = await open({}, {});
+  control('armRevokeCoParent').click();
+  state.people = [{ id: 'p1', name: 'Nana' }];
+  renderDesktopSettings();
+  expect([text('[data-do="armRevokeCoParent"]'), text('#cpRevokeMsg')]).toEqual([
+    '⚠️ Yes — lock their devices out',
+    expect.stringMatching(/Click again to confirm\.$/),
+  ]);
+  vi.advanceTimersByTime(8000);
+  expect([text('[data-do="armRevokeCoParent"]'), text('#cpRevokeMsg')]).toEqual(['Remove access…', '']);
+  expect(calls.map(({ channel }) => channel)).not.toContain('relay:coparent-revoke');
+});
+
+const revoked = { ok: true, hadCpSecret: true, seatWasTaken: true } as const;
+const old = { ...revoked, hadCpSecret: false };
+
+test.each<{
+  what: string;
+  config?: Config;
+  answer: object;
+  rotate?: object;
+  agrees?: boolean;
+  exposed?: boolean;
+  phone?: number;
+  says: string;
+}>([
+  { what: 'frees the place', answer: revoked, says: '✓ Access removed — their devices can no longer sync' },
+  {
+    what: 'offers a new code when they hold the family’s own',
+    answer: old,
+    rotate: { ok: true, rotated: true },
+    exposed: false,
+    phone: 1,
+    says: '✓ Access code changed — their devices lose access within a few minutes',
+  },
+  { what: 'warns who declines it', answer: old, agrees: false, exposed: true, says: 'can still sync until' },
+  {
+    what: 'asks again though the relay has forgotten',
+    config: { cpKeyExposed: true },
+    answer: revoked,
+    rotate: { ok: false, error: 'Relay busy.' },
+    exposed: true,
+    says: 'Key change failed: Relay busy. Their machine can STILL sync — try Remove access again.',
+  },
+  {
+    what: 'asks for nothing that an older relay has done already',
+    config: { cpKeyExposed: true },
+    answer: { ok: true, rotated: true },
+    exposed: false,
+    phone: 1,
+    says: '✓ Access removed',
+  },
+  {
+    what: 'says what did not happen',
+    config: { onboard: { coparent: 'auto' } },
+    answer: { ok: false, error: 'Relay not paired' },
+    says: "Couldn't remove access: Relay not paired. Nothing changed — try again.",
+  },
+])('removing access $what', async ({ config = {}, answer, rotate, agrees = true, exposed, phone, says }) => {
+  confirm.mockReturnValue(agrees);
+  await open(config, {
+    'relay:coparent-revoke': () => answer as typeof revoked,
+    ...(rotate && { 'relay:rotate-token': () => rotate as { ok: true; rotated: true } }),
+  });
+  await removeAccess();
+  expect(text('#toast') + text('#cpRevokeMsg')).toContain(says);
+  expect([state.config.cpKeyExposed, text('[data-do="armRevokeCoParent"]')]).toEqual([
+    exposed,
+    'Remove access…',
+  ]);
+  expect(state.config.onboard?.['coparent']).toBe('ok' in answer && answer.ok ? '' : 'auto');
+  vi.advanceTimersByTime(600);
+  expect(openPhone).toHaveBeenCalledTimes(phone ?? 0);
+});
+
+test('a new access code is asked for once, and a failure changes nothing', async () => {
+  const answers = [
+    { ok: false as const, error: 'offline' },
+    { ok: true as const, rotated: true as const },
+  ];
+  await open({ cpKeyExposed: true }, { 'relay:rotate-token': () => answers.shift()! });
+  confirm.mockReturnValueOnce(false);
+  control('changeFamilyKey').click();
+  expect(answers).toHaveLength(2);
+  for (const [says, exposed] of [
+    ['Key change failed: offline — nothing changed, try again', true],
+    ['✓ Access code changed — old devices lose access within a few minutes', false],
+  ] as const) {
+    control('changeFamilyKey').click();
+    await vi.waitFor(() => expect(text('#toast')).toBe(says));
+    expect([state.config.cpKeyExposed, control('changeFamilyKey').disabled]).toEqual([exposed, false]);
+  }
+});
+
+test.each<[string | null, object, string, string]>([
+  [null, {}, '', ''],
+  ['DELET', {}, 'Not deleted — you need to type DELETE exactly.', ''],
+  [' delete ', { ok: false, error: 'Relay not paired' }, 'Relay not paired — nothing was deleted.', ''],
+  ['DELETE', { ok: true, unlinkedOnly: true }, '', 'Only this computer was disconnected'],
+  ['DELETE', { ok: true, already: true }, '', 'had already been deleted — from another device'],
+])('the family account and the answer %j', async (typed, answer, line, box) => {
+  await open({ accountId: `family ${typed}` }, { 'relay:delete-account': () => answer as { ok: true } });
+  control('deleteFamilyAccount').click();
+  if (typed !== null) document.querySelector<HTMLInputElement>('.dialog input')!.value = typed;
+  document.querySelector<HTMLElement>(typed === null ? '.dialog .bare' : '.dialog [data-ok]')!.click();
+  await vi.waitFor(() =>
+    expect([text('#delAcctMsg'), alert.mock.calls.join()]).toEqual([line, expect.stringContaining(box)]),
+  );
+  expect(!!control('deleteFamilyAccount')).toBe(!box.includes('already'));
+});
