@@ -1,5 +1,5 @@
-// A computer of the sample family: the app on a data folder of its own. At first it joins as a parent's does, through the
-// door of the welcome screen, with nobody watching.
+// A computer of the sample family: the app on a data folder of its own. At first it joins as a parent's does, by the phone's
+// code or through a door of the welcome screen, with nobody watching.
 
 import { spawn, type ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
@@ -15,13 +15,15 @@ import type { NewInvite } from './phone';
 
 export interface Computer {
   userData: string;
-  door: 'archive' | 'coparent';
+  /** `own`: that of the parent whose phone it is, which speaks for the family. The others are let in by an invite. */
+  door: 'own' | 'archive' | 'coparent';
   /** Where its window begins, so that two don't hide each other. */
   place: string;
 }
 
 export interface Joining {
-  invite: NewInvite;
+  /** The phone's pairing code for its parent's own computer. */
+  key: NewInvite | string;
   /** The parent's first name, which a newcomer is asked for. */
   name: string;
   /** Sends what the family shares. */
@@ -74,12 +76,14 @@ export async function joinFamily(
   try {
     const browser = await chromium.connectOverCDP(`http://127.0.0.1:${await portOf(app, userData)}`);
     const page = await pageOf(browser.contexts()[0]!);
-    await enterByDoor(page, door, joining);
+    const { key, own } = joining;
+    if (typeof key === 'string') await enterByCode(page, key, own);
+    else await enterByDoor(page, door, key, joining.name);
     await joining.sendCopy();
     // A page that starts looks at once for what has come, photos included.
     await page.reload();
     await arrival(page, joining.say);
-    if (joining.own) await addOwnRecords(page, joining.own);
+    if (own) await addOwnRecords(page, own);
     const session = await browser.newBrowserCDPSession();
     await Promise.all([once(app, 'exit'), session.send('Browser.close').catch(() => undefined)]);
   } catch (error) {
@@ -105,7 +109,14 @@ async function pageOf(context: BrowserContext): Promise<Page> {
   return context.pages().find(isApp)!;
 }
 
-async function enterByDoor(page: Page, door: string, { invite, name }: Joining): Promise<void> {
+/** Without an account of its own in between, which would be the newest on the relay. */
+async function enterByCode(page: Page, code: string, own?: OwnRecords): Promise<void> {
+  const answer = await page.evaluate((pasted) => kinhaven.relay.pairAccept(pasted), code);
+  if (!answer.ok) throw new Error(answer.error);
+  if (own) await addOwnRecords(page, own);
+}
+
+async function enterByDoor(page: Page, door: string, invite: NewInvite, name: string): Promise<void> {
   await page.locator(`[data-do=openJoinDoor][data-door=${door}]`).click();
   await page.locator('#joinInviteId').fill(invite.joinUrl);
   await page.locator('#joinAccessCode').fill(invite.accessCode);

@@ -37,8 +37,7 @@ export async function createDemoFamily(relay: LocalRelay, now: Date, count?: num
     ...(await Promise.all(moments.map((moment) => publish(phone, moment, pictures)))),
     ...(await receiveMail(relay, document, now.getTime())),
   ];
-  // The mailbox brings the rest; by this the computers know which folders the phones have.
-  await phone.writeSnapshot({ folders, timeline: [] });
+  // No snapshot: the relay would take the phone for the device that leads the family, and the computers for its archives.
   const { url, account, token, key, children: kids } = phone;
   const grant: Grant = { v: 1, url, account, token, key: key.toString('base64'), kids };
   return { phone: { grant, deviceId }, folders, shared, own: ownRecords(document) };

@@ -1,5 +1,6 @@
 // Shows the app with a family in it. The family lives on a relay on this computer and was made by a scripted phone; the
-// app joins it as a parent's does. `--second` opens the other parent's computer beside the first.
+// app joins it as a parent's does. `--second` opens the other parent's computer beside the first, `--archive` one that keeps
+// the family's archive.
 
 import { spawnSync, type ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
@@ -16,8 +17,15 @@ const familyFile = join(home, 'family.json');
 const post = join(home, 'mail');
 const lock = join(home, 'setting-up');
 const setUpMs = 10 * 60_000;
-const hannah: Computer = { userData: join(home, 'hannah'), door: 'archive', place: '40,40' };
+const hannah: Computer = { userData: join(home, 'hannah'), door: 'own', place: '40,40' };
 const ben: Computer = { userData: join(home, 'ben'), door: 'coparent', place: '140,110' };
+const archive: Computer = { userData: join(home, 'archive'), door: 'archive', place: '240,180' };
+
+const JOINS = {
+  own: 'This computer joins the family by the code of Hannah’s phone',
+  coparent: 'Ben’s computer joins the family by an invite from the phone',
+  archive: 'The computer that keeps the family’s archive joins by an invite from the phone',
+};
 
 const apps = new Set<ChildProcess>();
 let relay: DemoRelay | undefined;
@@ -27,7 +35,10 @@ for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal
 endWithParents();
 mkdirSync(home, { recursive: true });
 try {
-  const computers = process.argv.includes('--second') ? [hannah, ben] : [hannah];
+  const isAsked = (option: string) => process.argv.includes(option);
+  const computers = [hannah, isAsked('--second') && ben, isAsked('--archive') && archive].filter(
+    (each) => !!each,
+  );
   await alone(async () => {
     relay = await openDemoRelay(join(home, 'relay'));
     const family = await familyOn(relay);
@@ -63,16 +74,15 @@ function isReady({ userData }: Computer): boolean {
 }
 
 async function prepare(computer: Computer, family: DemoFamily, { certificate }: DemoRelay): Promise<void> {
-  const isFirst = computer === hannah;
-  const whose = isFirst ? 'This computer' : 'Ben’s computer';
-  console.log(`${whose} joins the family by an invite from the phone, as a parent’s own would …`);
+  const { door } = computer;
+  console.log(`${JOINS[door]} …`);
   const phone = phoneOf(family, certificate);
   rmSync(computer.userData, { recursive: true, force: true });
   await joinFamily(open(computer, true), computer, {
-    invite: await inviteFrom(phone, computer.door, family),
+    key: door === 'own' ? phone.pairingCode() : await inviteFrom(phone, door, family),
     name: 'Ben',
     sendCopy: () => sendCopy(phone, family),
-    own: isFirst ? family.own : undefined,
+    own: door === 'own' ? family.own : undefined,
     say: console.log,
   });
   writeFileSync(join(computer.userData, 'joined'), '');
