@@ -62,6 +62,7 @@ afterEach(() => {
 
 test.each([
   [joined, 's-main', ['timeline']],
+  [{ config: { setupComplete: true }, family: [], events: [{ id: 'm1' }] }, 's-main', ['timeline']],
   [{ config: { setupComplete: true }, family: [] }, 's-welcome', ['welcome deck']],
   [{ config: {}, family }, 's-welcome', ['welcome deck']],
 ])('a computer with %j starts on %s', async (records, screen, done) => {

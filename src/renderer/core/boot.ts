@@ -24,7 +24,8 @@ export async function boot(): Promise<void> {
     throw error;
   }
   await attempt('Folder tabs', () => call('renderFolderTabs'));
-  if (state.config.setupComplete !== true || !state.family.length) {
+  // Who removed the only child still has the family's moments here, and nothing to join.
+  if (state.config.setupComplete !== true || !(state.family.length || state.events.length)) {
     showScreen('s-welcome');
     call('buildWelcomeDeck');
     if (unreadable.length) tellNotNew();
