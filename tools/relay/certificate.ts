@@ -21,9 +21,10 @@ const LIFE_MS = 70 * DAY_MS;
 
 export async function testCertificate(): Promise<TestCertificate> {
   // A new folder every 30 days for a certificate that lives 70: none is ever replaced under a running program.
-  const period = Math.floor(Date.now() / PERIOD_MS);
+  const now = realTime();
+  const period = Math.floor(now / PERIOD_MS);
   const folder = join(tmpdir(), `kinhaven-test-certificate-${userInfo().uid}-${period}`);
-  return (await read(folder)) ?? (await make(folder));
+  return (await read(folder)) ?? (await make(folder, now));
 }
 
 async function read(folder: string): Promise<TestCertificate | null> {
@@ -40,10 +41,15 @@ async function read(folder: string): Promise<TestCertificate | null> {
   }
 }
 
-async function make(folder: string): Promise<TestCertificate> {
+/** Whoever checks the certificate goes by the real date, whatever a test has made of its own. */
+function realTime(): number {
+  return performance.timeOrigin + performance.now();
+}
+
+async function make(folder: string, now: number): Promise<TestCertificate> {
   const fresh = await mkdtemp(`${folder}-`);
   try {
-    const { certificate, key } = selfSigned(new Date());
+    const { certificate, key } = selfSigned(now);
     await writeFile(join(fresh, 'key.pem'), key, { mode: 0o600 });
     await writeFile(join(fresh, 'certificate.pem'), certificate);
     // Another process may have been quicker: then its certificate is the one that everybody uses.
@@ -57,7 +63,7 @@ async function make(folder: string): Promise<TestCertificate> {
 }
 
 /** For `localhost` and 127.0.0.1, both as PEM text. */
-function selfSigned(now: Date): { certificate: string; key: string } {
+function selfSigned(now: number): { certificate: string; key: string } {
   const { privateKey, publicKey } = generateKeyPairSync('ec', { namedCurve: 'P-256' });
   const name = sequence(der(0x31, sequence(COMMON_NAME, der(0x0c, Buffer.from('localhost')))));
   const isAuthority = sequence(BASIC_CONSTRAINTS, TRUE, der(0x04, sequence(TRUE)));
@@ -67,7 +73,7 @@ function selfSigned(now: Date): { certificate: string; key: string } {
     der(0x02, Buffer.concat([Buffer.from([1]), randomBytes(15)])),
     ECDSA_WITH_SHA256,
     name,
-    sequence(time(now.getTime() - DAY_MS), time(now.getTime() + LIFE_MS)),
+    sequence(time(now - DAY_MS), time(now + LIFE_MS)),
     name,
     publicKey.export({ type: 'spki', format: 'der' }),
     der(0xa3, sequence(isAuthority, sequence(SUBJECT_ALT_NAME, der(0x04, names)))),
