@@ -7,6 +7,7 @@ import { coParent } from './co-parent';
 import { folders } from './folders';
 import { gallery } from './gallery';
 import { health } from './health';
+import { lists } from './lists';
 import { people } from './people';
 import { photoEditor } from './photo-editor';
 import { settings } from './settings';
@@ -31,6 +32,7 @@ export const features: readonly (() => void)[] = [
   calendarViews,
   photoEditor,
   health,
+  lists,
   people,
   coParent,
   settings,

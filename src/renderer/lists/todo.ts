@@ -2,8 +2,9 @@
 // entry in the calendar until it is done.
 
 import type { ListContainer, TodoItem } from '../../shared/document';
-import { addCalendarEvent, deleteCalendarEvent } from '../calendar/store';
+import { addCalendarEvent, changeCalEvent, deleteCalendarEvent } from '../calendar/store';
 import { writeDate } from '../core/dates';
+import { openMiniForm } from '../core/dialogs';
 import { _lid, emitListOp } from '../core/outbox';
 import { ensureLists, state } from '../core/state';
 import { stamp } from '../sharing/change';
@@ -82,7 +83,8 @@ export async function addTodo(todo: NewTodo): Promise<void> {
   if (todo.due) item.calEventId = await addDate(todo, list);
   state.lists.todo.items.push(item);
   emitListOp({ domain: 'todo', op: 'item', item });
-  await listsChanged();
+  // It shows now; whoever waits for it needn't wait for the disk.
+  void listsChanged();
 }
 
 export async function toggleTodo(id: string): Promise<void> {
@@ -122,14 +124,6 @@ export async function cycleTodoColor(id: string): Promise<void> {
   await listsChanged();
 }
 
-export async function renameTodo(id: string, text: string): Promise<void> {
-  const item = todoById(id);
-  if (!item || !text || text === item.text) return;
-  item.text = text;
-  emitListOp({ domain: 'todo', op: 'item', item: stamp(item) });
-  await listsChanged();
-}
-
 // For those who know the list too: nothing happens when the to-do has moved.
 
 export async function toggleTodoItem(listId: string, id: string): Promise<void> {
@@ -140,11 +134,46 @@ export async function deleteTodoItem(listId: string, id: string): Promise<void> 
   if (todoById(id)?.listId === listId) await deleteTodo(id);
 }
 
-export function todoById(id: string): TodoItem | undefined {
+/** Edits a to-do's words and date. */
+export function editTodoItem(listId: string, id: string): void {
+  const todo = todoById(id);
+  if (todo?.listId !== listId) return;
+  state.todoListId = listId;
+  const { text = '', due = '', time = '' } = todo;
+  openMiniForm({
+    title: 'Edit to-do',
+    rows: [
+      { key: 'text', label: `On the list “${curTodoList()?.name ?? ''}”`, value: text },
+      { key: 'due', label: 'Due date (optional)', type: 'date', value: due },
+      { key: 'time', label: 'Time (optional)', type: 'time', value: time },
+    ],
+    onSave: ({ text: words = '', due: day = '', time: clock = '' }) =>
+      changeTodo(id, { text: words, due: day, time: clock.slice(0, 5) }),
+  });
+}
+
+function todoById(id: string): TodoItem | undefined {
   return state.lists.todo.items.find((item) => item.id === id);
 }
 
-async function addDate({ text, due, time, who }: NewTodo, list: ListContainer): Promise<string | null> {
+/** Its entry in the calendar says the same. */
+async function changeTodo(id: string, fields: Pick<NewTodo, 'text' | 'due' | 'time'>): Promise<void> {
+  const item = todoById(id);
+  if (!item) return;
+  Object.assign(stamp(item), fields);
+  const { text, due, time } = fields;
+  const list = state.lists.todo.lists.find((each) => each.id === item.listId);
+  if (!due) await dropDate(item);
+  else if (item.calEventId) await changeCalEvent(item.calEventId, () => ({ title: text, date: due, time }));
+  else if (!item.done && list) item.calEventId = await addDate({ who: '', ...item, ...fields }, list);
+  if (todoById(id) === item) emitListOp({ domain: 'todo', op: 'item', item });
+  await listsChanged();
+}
+
+async function addDate(
+  { text, due, time, who }: Omit<NewTodo, 'color'>,
+  list: ListContainer,
+): Promise<string | null> {
   try {
     const event = await addCalendarEvent({
       title: text,

@@ -1,0 +1,106 @@
+// Quick notes as cards whose text is written in place.
+
+import type { NoteItem } from '../../shared/document';
+import { $ } from '../core/basics';
+import { html, type Html } from '../core/markup';
+import { mediaUrl } from '../core/media-url';
+import { _photoSrc } from '../core/outbox';
+import { state } from '../core/state';
+import { isShared } from '../sharing/scopes';
+import { editNote, writeNote } from './notes';
+import { drawLists } from './parts';
+
+export function renderNotes(): void {
+  const notes = state.lists.notes.items.toSorted((a, b) => (b.createdAt ?? 0) - (a.createdAt ?? 0));
+  drawLists(
+    $('listsBody'),
+    html`<div data-key="notes">
+      <div class="card add-row">
+        <textarea
+          id="noteText"
+          class="field"
+          rows="2"
+          data-on-keydown="noteKey"
+          placeholder="Jot something down…"
+          aria-label="A new note"
+        ></textarea>
+        <button class="button gold" data-do="addNote">Add note</button>
+      </div>
+      ${
+        notes.length
+          ? html`<ul class="cards notes">
+              ${notes.map(noteCard)}
+            </ul>`
+          : html`<p class="empty">
+              No notes yet.<br />A quick place for thoughts that aren't ready for a folder.
+            </p>`
+      }
+    </div>`,
+  );
+}
+
+export function addNote(): void {
+  const field = $<HTMLTextAreaElement>('noteText');
+  const text = field?.value.trim();
+  field?.focus();
+  if (!field || !text) return;
+  field.value = '';
+  void writeNote(text);
+}
+
+export function noteKey(_: HTMLElement, event: Event): void {
+  const { key, ctrlKey, metaKey } = event as KeyboardEvent;
+  if (key === 'Enter' && (ctrlKey || metaKey)) addNote();
+}
+
+/** The parent left a note's text. */
+export async function noteLeft(field: HTMLTextAreaElement): Promise<void> {
+  const { value, defaultValue, dataset } = field;
+  // What another device wrote meanwhile shows now.
+  if (value === defaultValue) return renderNotes();
+  field.defaultValue = value;
+  await editNote(dataset['id'] ?? '', value);
+}
+
+function noteCard(note: NoteItem): Html {
+  const { id, text = '' } = note;
+  const picture = _photoSrc(note.photo);
+  const sharing = isShared(note)
+    ? { sign: '👪', title: 'Shared. Tap to keep on this computer only.' }
+    : { sign: '🔒', title: 'Private — only on this computer. Tap to share.' };
+  return html`<li class="card note" data-key="${id}">
+    ${picture && html`<img src="${mediaUrl(picture)}" alt="" />`}
+    <textarea class="caption" rows="1" data-id="${id}" data-on-focusout="noteLeft" aria-label="Note">
+${typingIn(id) ?? text}</textarea>
+    <div class="row">
+      <button
+        class="sign"
+        data-do="toggleNoteScope"
+        data-id="${id}"
+        title="${sharing.title}"
+        aria-label="${sharing.title}"
+        aria-pressed="${String(!isShared(note))}"
+      >
+        ${sharing.sign}
+      </button>
+      <button
+        class="sign"
+        data-do="noteToCalendar"
+        data-id="${id}"
+        title="Add to calendar"
+        aria-label="Add to calendar"
+      >
+        📅
+      </button>
+      <button class="sign delete" data-do="deleteNote" data-id="${id}" title="Delete" aria-label="Delete">
+        🗑
+      </button>
+    </div>
+  </li>`;
+}
+
+/** While a parent is in a note, its text isn't changed under the hand. */
+function typingIn(id: string): string | null {
+  const field = document.activeElement;
+  return field instanceof HTMLTextAreaElement && field.dataset['id'] === id ? field.defaultValue : null;
+}
