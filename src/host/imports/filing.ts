@@ -71,7 +71,10 @@ export function createFiling(options: FilingOptions): Filing {
   const timeline = () => (known ??= readTimeline(dataDir));
 
   async function stage(media: FoundMedia): Promise<Staged> {
-    const { full, ext, isUnpacked } = media;
+    const { full, ext, size, isUnpacked } = media;
+    // A download that broke off before it began would be a moment without a picture.
+    if (size === 0)
+      return { media, hash: null, twin: null, ext, error: new Error('There is nothing in it.') };
     const hash = await digest(full, isUnpacked && canLink);
     const staged: Staged = { media, hash, twin: null, ext };
     if (hash !== null && index.has(hash)) return staged;

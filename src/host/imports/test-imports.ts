@@ -1,5 +1,9 @@
-// A host that can import, over a folder of its own.
+// A host that can import, over a folder of its own, and the page that makes moments from what comes in.
 
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { ImportedItem, ImportProgress, IngestResult } from '../../shared/bridge/import-data';
+import type { Archive } from '../archive/archive';
 import { testArchive, type TestArchive, type TestOptions } from '../archive/test-archive';
 import type { OcrResult } from '../documents/ocr';
 import { createImports, type Imports, type ImportsOptions } from './imports';
@@ -7,45 +11,61 @@ import { createImports, type Imports, type ImportsOptions } from './imports';
 export interface TestImports extends TestArchive {
   /** Asks as the page does. */
   imports: Imports['channels'];
-  offered: Set<string>;
+  readonly removeStale: () => Promise<void>;
   /** Brings in a file or a folder that was chosen. */
-  bringIn: (
+  readonly bringIn: (
     srcPath: string,
     cloud?: Parameters<Imports['channels']['import:ingest']>[0]['cloud'],
-  ) => ReturnType<Imports['channels']['import:ingest']>;
+  ) => Promise<IngestResult>;
+  /** Saves a moment for each item. */
+  readonly saveMoments: (items: readonly ImportedItem[]) => void;
 }
 
 export interface ImportTestOptions
   extends TestOptions, Partial<Omit<ImportsOptions, 'archive' | 'documents'>> {
+  /** Takes the archive's place in part. */
+  archive?: (archive: Archive) => Partial<Archive>;
   /** What text recognition answers. */
   read?: (name: string) => OcrResult;
+  onProgress?: (progress: ImportProgress) => void;
 }
 
 export function testImports(options: ImportTestOptions = {}): TestImports {
-  const { read, ...given } = options;
+  const { read, onProgress, ...given } = options;
   const computer = testArchive(options);
   const offered = new Set<string>();
-  const { channels } = createImports(computer.host, {
+  const host: typeof computer.host = {
+    ...computer.host,
+    emit(channel, payload) {
+      onProgress?.(payload as ImportProgress);
+      return computer.host.emit(channel, payload);
+    },
+  };
+  const unreadable = { ok: false, text: '', reason: 'text recognition runs on macOS only' } as const;
+  const { channels, removeStale } = createImports(host, {
     offered,
     isArchiveOnly: () => false,
-    keepForCloud: () => Promise.reject(new Error('no run')),
+    keepForCloud: () => Promise.reject(new Error('This test keeps none.')),
     ...given,
-    archive: computer.archive,
-    documents: {
-      _ocrImage: (_, name) =>
-        Promise.resolve(
-          read?.(name) ?? { ok: false, text: '', reason: 'text recognition runs on macOS only' },
-        ),
-    },
+    archive: { ...computer.archive, ...options.archive?.(computer.archive) },
+    documents: { _ocrImage: (_, name) => Promise.resolve(read?.(name) ?? unreadable) },
     unpacking: { tempDir: computer.outside, ...options.unpacking },
   });
+  const eventsFile = join(host.dataDir, 'events.json');
   return {
     ...computer,
     imports: channels,
-    offered,
-    async bringIn(srcPath, cloud) {
+    removeStale,
+    bringIn: async (srcPath, cloud) => {
       offered.add(srcPath);
       return channels['import:ingest']({ srcPath, folderName: 'Old photos', cloud });
+    },
+    saveMoments(items) {
+      const saved = JSON.parse(
+        readFileSync(eventsFile, { encoding: 'utf8', flag: 'a+' }) || '[]',
+      ) as object[];
+      const moments = items.map(({ eventId: id, kind, path }) => ({ id, source: 'import', [kind]: path }));
+      writeFileSync(eventsFile, JSON.stringify([...saved, ...moments]));
     },
   };
 }

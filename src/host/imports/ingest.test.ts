@@ -1,0 +1,297 @@
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { basename, dirname, join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import type { ImportedItem, IngestResult } from '../../shared/bridge/import-data';
+import { jpegBytes, mp4Bytes, pngBytes } from '../archive/testing/media-files';
+import { testImports, type ImportTestOptions } from './test-imports';
+import { zipBytes } from './zip/testing/zip-writer';
+
+const SNAP = '2020-01-02_0a1b2c3d-0000-4000-8000-000000000001';
+
+/** A photo that no other is like. */
+const photo = (seed: string, dto = '2019:07:14 09:15:33') =>
+  Buffer.concat([jpegBytes({ dto }), Buffer.from(seed)]);
+
+function computer(options?: ImportTestOptions) {
+  const made = testImports(options);
+  onTestFinished(made.remove);
+  const source = join(made.outside, 'export');
+  mkdirSync(source);
+  const put = (name: string, data: Buffer | string) => {
+    mkdirSync(dirname(join(source, name)), { recursive: true });
+    writeFileSync(join(source, name), data);
+    return join(source, name);
+  };
+  /** The photos and videos in the archive, below the import's folder. */
+  const stored = () => {
+    const folder = join(made.host.dataDir, 'archive', 'imports', 'Old_photos');
+    if (!existsSync(folder)) return [];
+    const files = readdirSync(folder, { recursive: true, encoding: 'utf8' });
+    return files.filter((file) => file.includes('.')).toSorted();
+  };
+  return { ...made, source, put, stored };
+}
+
+function done(answer: IngestResult) {
+  if (!answer.ok) throw new Error(answer.error);
+  return answer;
+}
+
+const byName = (items: readonly ImportedItem[]) =>
+  Object.fromEntries(items.map(({ origName, ...item }) => [origName, item]));
+
+test('an export in parts comes in beside loose photos, and never a second time', async () => {
+  const { bringIn, saveMoments, source, put, stored, events, outside } = computer();
+  const list = [{ uri: 'media/a.jpg', creation_timestamp: 1_560_000_000, title: 'At the lake' }];
+  const second = [
+    { name: 'media/a.jpg', data: photo('another') },
+    { name: 'CON.mp4', data: mp4Bytes() },
+  ];
+  put('one.zip', zipBytes([{ name: 'media/a.jpg', data: photo('a', '') }]));
+  put('two.zip', zipBytes(second));
+  put('content/posts_1.json', JSON.stringify(list));
+  put('loose/IMG 1.jpg', photo('loose', '2021:01:01 10:00:00'));
+  put('loose/copy of it.jpg', photo('loose', '2021:01:01 10:00:00'));
+  put('.hidden/b.jpg', photo('b'));
+
+  const first = done(await bringIn(source));
+  expect(first).toMatchObject({ added: 4, skipped: 1, failed: 0, scanned: 5, capped: false, accessories: 0 });
+  expect(stored()).toEqual(['2019/a-1.jpg', '2019/a.jpg', expect.stringMatching(/^2021/), '2026/CON_.mp4']);
+  expect(readdirSync(outside)).toEqual(['export']);
+  expect(events.map((event) => (event as unknown[])[1])).toEqual([
+    { phase: 'unzip', part: 1, parts: 2 },
+    { phase: 'unzip', part: 2, parts: 2 },
+    { phase: 'scan' },
+    expect.objectContaining({ phase: 'copy', done: 5, total: 5 }),
+    { phase: 'done', done: 5, total: 5, added: 4, skipped: 1 },
+  ]);
+
+  saveMoments(first.items);
+  const again = done(await bringIn(source));
+  expect(again).toMatchObject({ added: 0, skipped: 5, items: [], unread: { unmatchedEntries: 0 } });
+  expect(stored()).toHaveLength(4);
+});
+
+test('a photo comes with its time, its words and the picture that lay over it', async () => {
+  const read = (name: string) =>
+    ({ ok: true, fast: false, text: name.includes('main') ? '' : ' Gelato \n time' }) as const;
+  const { bringIn, saveMoments, put, source, stored } = computer({ read });
+  put(`${SNAP}-main.jpg`, photo('snap'));
+  put(`${SNAP}-overlay.png`, pngBytes('rgba'));
+  const plain = put('plain.jpg', photo('plain', ''));
+  const clip = put('a clip without an extension', mp4Bytes({ created: new Date('2018-05-05T05:05:05Z') }));
+  const first = done(await bringIn(source));
+  expect(first).toMatchObject({ added: 3, accessories: 1, captionsRead: 1, captionsUnread: 0 });
+  const items = byName(first.items);
+  const snap = items[`${SNAP}-main.jpg`]!;
+  expect(snap).toMatchObject({
+    name: `${SNAP}-main.jpg`,
+    takenAt: new Date(2019, 6, 14, 9, 15, 33).getTime(),
+    kind: 'photo',
+    poster: null,
+    caption: 'Gelato time',
+    captionFrom: 'ocr',
+    datePrecision: 'second',
+    dateFrom: 'embedded',
+    overlay: snap.path.replace('.jpg', '-overlay.png'),
+  });
+  expect(readFileSync(snap.overlay!)).toEqual(pngBytes('rgba'));
+  expect(items[basename(clip)]).toMatchObject({
+    kind: 'video',
+    name: 'a clip without an extension.mp4',
+    takenAt: Date.UTC(2018, 4, 5, 5, 5, 5),
+  });
+  expect(items['plain.jpg']).toMatchObject({ caption: '', captionFrom: null });
+
+  // A later export of the same photo knows more, and what was lost of the first comes back.
+  saveMoments(first.items);
+  rmSync(snap.overlay!);
+  put('plain.jpg.json', JSON.stringify({ description: 'On the beach' }));
+  const filled = { path: items['plain.jpg']!.path, caption: 'On the beach', captionFrom: 'sidecar' };
+  expect(await bringIn(source)).toMatchObject({ added: 0, skipped: 3, captionFilled: [filled] });
+  expect(done(await bringIn(plain)).captionFilled).toBeUndefined();
+  expect(stored()).toContain(`2019/${SNAP}-main-overlay.png`);
+});
+
+test('what was filed and never got its moment is handed out again, and what was deleted isn’t', async () => {
+  const { bringIn, saveMoments, put, source, stored, host } = computer();
+  for (const name of ['a', 'b', 'c', 'd']) put(`${name}.jpg`, photo(name));
+  const first = done(await bringIn(source));
+  const [kept, deleted, purged, lost] = first.items;
+  saveMoments([kept!]);
+  const config = join(host.dataDir, 'config.json');
+  writeFileSync(config, JSON.stringify({ deletedMoments: { [deleted!.eventId]: 1 } }));
+  rmSync(purged!.path);
+  expect(await bringIn(source)).toMatchObject({ added: 1, skipped: 3, items: [lost] });
+  expect(stored()).toHaveLength(3);
+
+  // Nobody knows what a parent has deleted.
+  writeFileSync(config, 'torn');
+  expect(await bringIn(source)).toMatchObject({ added: 0, skipped: 4 });
+});
+
+test('a full disk keeps what came in, and the next import goes on from there', async () => {
+  let room = 10;
+  const { bringIn, saveMoments, put, source, stored } = computer({
+    archive: (archive) => ({
+      makeFolder(...names) {
+        const isYear = names.length === 3;
+        if (isYear && room-- <= 0) throw Object.assign(new Error('no space left'), { code: 'ENOSPC' });
+        return archive.makeFolder(...names);
+      },
+    }),
+  });
+  for (let at = 0; at < 40; at++) put(`${at}.jpg`, photo(String(at)));
+  const first = await bringIn(source);
+  expect(first).toMatchObject({
+    ok: false,
+    partial: true,
+    added: 10,
+    failed: 1,
+    scanned: 40,
+    error:
+      'The computer ran out of room after 10 of 40. What came in has been kept — free up some space and run it again, and it will carry on from here.',
+  });
+  expect(stored()).toHaveLength(10);
+  saveMoments(first.ok || !first.partial ? [] : first.items);
+  room = Infinity;
+  expect(await bringIn(source)).toMatchObject({ ok: true, added: 30, skipped: 10 });
+  expect(stored()).toHaveLength(40);
+});
+
+test('a photo that can’t be read is passed over, a drive that is pulled out stops the import', async () => {
+  let happen = () => undefined as unknown;
+  const { bringIn, put, source, stored, outside } = computer({
+    onProgress: (progress) => progress.phase === 'copy' && progress.done === 50 && happen(),
+  });
+  const fill = (roll: string) => {
+    for (let at = 0; at < 100; at++) put(`${at}.jpg`, photo(`${roll} ${at}`));
+  };
+  fill('one');
+  put('empty.jpg', '');
+  happen = () => readdirSync(source).forEach((name) => rmSync(join(source, name)));
+  const first = done(await bringIn(source));
+  expect(first.added + first.failed).toBe(101);
+  expect(first.failed).toBeGreaterThan(30);
+
+  fill('two');
+  const away = join(outside, 'away');
+  happen = () => renameSync(source, away);
+  const stopped = await bringIn(source);
+  expect(stopped).toMatchObject({ ok: false, partial: true, failed: 1, scanned: 100 });
+  expect(stopped.ok || stopped.error).toMatch(
+    /^The drive disappeared part-way .* it will carry on from here\.$/,
+  );
+  happen = () => undefined;
+  renameSync(away, source);
+  expect(await bringIn(source)).toMatchObject({ ok: true, added: 100, failed: 0 });
+  expect(stored()).toHaveLength(first.added + 100);
+});
+
+test('a link in an export brings in no file of this computer', async () => {
+  const tools: string[] = [];
+  const { bringIn, put, stored, outside } = computer({
+    platform: 'darwin',
+    unpacking: {
+      async run(program, args) {
+        tools.push(program);
+        if (program === 'ditto') throw new Error('ditto exited 1');
+        const folder = args.at(-1)!;
+        writeFileSync(join(folder, 'photo.jpg'), photo('photo'));
+        symlinkSync(join(outside, 'secret'), join(folder, 'link.jpg'));
+        symlinkSync(outside, join(folder, 'folder'));
+      },
+    },
+  });
+  writeFileSync(join(outside, 'secret'), photo('secret'));
+  expect(await bringIn(put('export.zip', zipBytes([{ name: 'a' }])))).toMatchObject({ ok: true, added: 1 });
+  expect([tools, stored()]).toEqual([['ditto', 'unzip'], ['2019/photo.jpg']]);
+});
+
+test('what can’t come in is refused before anything is copied', async () => {
+  let free: number | null = 5 * 2 ** 30;
+  const { bringIn, put, stored, outside } = computer({
+    free: async () => free,
+    unpacking: { free: async () => free },
+  });
+  const zip = zipBytes([{ name: 'a.jpg', data: photo('a'), method: 0 }]);
+  const refusal = async (path: string) => {
+    const answer = await bringIn(path);
+    return answer.ok ? '' : answer.error;
+  };
+  const large = put('large.zip', zipBytes([{ name: 'a.jpg', claims: { size: 3 * 2 ** 30 } }]));
+  expect(await refusal(large)).toBe(
+    'This export unpacks to about 3.0 GB, and bringing it in needs about 6.0 GB free on this computer while it works (it is unpacked first, then filed into your archive). There is only 5.0 GB free. Nothing has been copied. Free up some space — or import a smaller part of it — and try again.',
+  );
+  free = 2 ** 20;
+  expect(await refusal(put('clip.mp4', Buffer.alloc(2 ** 21)))).toBe(
+    'This would need about 2 MB and there is only 1 MB free on this computer. Nothing has been copied. Free up some space — or import a smaller part of it — and try again.',
+  );
+  free = null;
+  expect(await refusal(put('cut.zip', zip.subarray(0, -9)))).toBe(
+    '“cut.zip” isn’t complete: its download broke off. Download it again, then try once more.',
+  );
+  zip[zip.indexOf('a', 60)]! ^= 1;
+  expect(await refusal(put('damaged.zip', zip))).toMatch(
+    /^“damaged.zip” couldn’t be unpacked \(.*\)\. Download/,
+  );
+  expect([stored(), readdirSync(outside)]).toEqual([[], ['export']]);
+});
+
+test('an import that once ran out of room needs only room for the rest', async () => {
+  let free = 1e6;
+  const { bringIn, put, source } = computer({ free: async () => free });
+  put('a.jpg', Buffer.concat([photo('a'), Buffer.alloc(500_000)]));
+  expect(await bringIn(source)).toMatchObject({ ok: true });
+  free = 400_000;
+  put('b.jpg', photo('b'));
+  expect(await bringIn(source)).toMatchObject({ ok: true });
+});
+
+test('one import runs at a time', async () => {
+  const { bringIn, put, source } = computer();
+  put('a.jpg', photo('a'));
+  const [first, second] = await Promise.all([bringIn(source), bringIn(source)]);
+  expect(first).toMatchObject({ ok: true, added: 1 });
+  expect(second).toMatchObject({ ok: false, error: expect.stringContaining('still running') });
+});
+
+test('an archive machine keeps what a parent may send to the family', async () => {
+  const runs: unknown[] = [];
+  let isArchive = false;
+  const { bringIn, put, source, saveMoments } = computer({
+    isArchiveOnly: () => isArchive,
+    async keepForCloud(...run) {
+      if (run[0].id === 'full') throw new Error('no room');
+      runs.push(run);
+      return 'ic-1';
+    },
+  });
+  put('a.jpg', photo('a'));
+  const first = done(await bringIn(source));
+  saveMoments(first.items);
+  put('b.jpg', photo('b'));
+  put('b again.jpg', photo('b'));
+  const cloud = { folderId: 'f_1', folderName: '', minted: true };
+  expect(await bringIn(source, cloud)).toMatchObject({ cloud: { skipped: 'not-archive' }, added: 1 });
+  isArchive = true;
+  expect(await bringIn(source, { ...cloud, folderId: '' })).toMatchObject({
+    cloud: { skipped: 'no-folder' },
+  });
+  expect(await bringIn(source, { ...cloud, folderId: 'full' })).toMatchObject({
+    cloud: { error: 'no room' },
+  });
+  const { cloud: kept, items } = done(await bringIn(source, cloud));
+  const [{ path, eventId }] = first.items as [ImportedItem];
+  expect(kept).toEqual({ runId: 'ic-1' });
+  expect(runs).toEqual([[{ id: 'f_1', name: 'Old photos', minted: true }, items, [{ path, eventId }]]]);
+});
