@@ -18,7 +18,10 @@ export function contactCard(person: Person, moments = eventsWithPerson(person.id
   return html`<article class="card fam-card" data-key="${id}">
     <button class="open" data-do="openPerson" data-id="${id}">
       <span class="avatar fam-initial" aria-hidden="true">${initialOf(name)}</span>
-      <span><b>${name}</b><small>${relationLabel(relationship)}${birthdayOf(person)}</small></span>
+      <span
+        ><b>${name || email || 'Contact'}</b
+        ><small>${relationLabel(relationship)}${birthdayOf(person)}</small></span
+      >
     </button>
     ${
       moments > 0 &&

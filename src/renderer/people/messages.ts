@@ -49,7 +49,8 @@ ${label}`;
 
 /** What can be dialled of a number as somebody typed it; blank when nothing can. */
 export function phoneNumber(typed = ''): string {
-  return typed.replace(/[^\d+]/g, '');
+  // "+44 (0)20 …": the zero is for callers at home.
+  return typed.replace(/^(\s*\+[\d\s]+)\(0\)/, '$1').replace(/[^\d+]/g, '');
 }
 
 /** Contacts come from other devices too: an address must not bring further receivers along. */

@@ -165,7 +165,7 @@ function frame(): Html {
       they send land in your inbox for you to file, only from the address listed here. Everyone else is
       ignored, and nobody here helps to write the newsletter.
     </p>
-    <div id="pmCoParent" class="card panel partner" hidden></div>
+    <div id="pmCoParent" hidden></div>
     <div class="end">
       <span class="quiet small first">Changes are kept once you save them.</span>
       <button class="button" data-do="closePeople">Done</button>
@@ -176,7 +176,14 @@ function frame(): Html {
 function rowOf(person?: Person): Html {
   const { id, name, relationship, email, mobile, canReceive, canContribute } = person ?? { canReceive: true };
   const field = (key: string, label: string, value: string | undefined): Html =>
-    html`<input name="${key}" class="field" placeholder="${label}" aria-label="${label}" value="${value}" />`;
+    html`<input
+      name="${key}"
+      class="field"
+      placeholder="${label}"
+      aria-label="${label}"
+      value="${value}"
+      ${!person && key === 'name' && 'autofocus'}
+    />`;
   return html`<li ${id && html`data-id="${id}"`}>
     ${field('name', 'Name', name)}
     <select name="relationship" class="field" aria-label="Relationship">

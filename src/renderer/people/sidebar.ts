@@ -12,13 +12,14 @@ export function renderSidebar(): void {
     html`<div class="label">Children</div>
       ${state.family.map((child) => {
         const age = ageOf(child.dob);
+        const name = child.name || 'Child';
         return html`<button
           data-key="${child.id}"
           data-do="openChildEditor"
           data-id="${child.id}"
-          title="Edit ${child.name} — photo & details"
+          title="Edit ${name} — photo & details"
         >
-          ${faceOf(child)}<span class="name">${child.name}${age && ` · ${age}`}</span>
+          ${faceOf(child)}<span class="name">${name}${age && ` · ${age}`}</span>
         </button>`;
       })}
       <button data-key="new" data-do="openChildEditor" title="Add a child">＋ Add a child</button>`,

@@ -19,7 +19,8 @@ export interface Typed {
 /** Writes what the parent has changed. The rest stays as it is now: a phone may have changed it in the meantime. */
 export function takeTyped(person: Person, typed: Typed, shown?: Typed): void {
   for (const field of Object.keys(typed) as (keyof Typed)[])
-    if (typed[field] !== shown?.[field]) Object.assign(person, { [field]: typed[field] });
+    if (typed[field] !== shown?.[field] || person[field] === undefined)
+      Object.assign(person, { [field]: typed[field] });
   person.relationship ||= typed.relationship;
 }
 

@@ -49,7 +49,8 @@ function children(): Html {
 }
 
 function childTile(child: Child): Html {
-  const { id, name, dob } = child;
+  const { id, dob } = child;
+  const name = child.name || 'Child';
   const age = ageOf(dob);
   return html`<li data-key="${id}">
     <button class="open" data-do="openChildEditor" data-id="${id}" title="Edit ${name} — photo & details">
@@ -112,7 +113,7 @@ function subscribers(): Html {
 function subscriber({ id, name, email }: Person, subscribe: boolean): Html {
   return html`<li data-key="${id}">
     <button class="open" data-do="openPerson" data-id="${id}" title="Edit this contact">
-      <b>${name}</b><small>${subscribe ? `(${email})` : email}</small>
+      <b>${name || email}</b><small>${subscribe ? `(${email})` : email}</small>
     </button>
     <button class="link" data-do="toggleSub" data-email="${email}" data-subscribe="${String(subscribe)}">
       ${subscribe ? 'add to newsletter' : 'Take off newsletter'}

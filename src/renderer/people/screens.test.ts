@@ -1,0 +1,203 @@
+// @vitest-environment happy-dom
+import { beforeAll, beforeEach, expect, test } from 'vitest';
+import type { Config, PeopleOp, Person } from '../../shared/document';
+import { _ymdLocal } from '../../shared/days';
+import { listenForActions } from '../core/actions';
+import { $ } from '../core/basics';
+import { listenForDialogs } from '../core/dialogs';
+import { fakeBridge } from '../core/fake-bridge';
+import { state } from '../core/state';
+import { _sync } from '../core/sync-state';
+import { switchView } from '../core/views';
+import { people } from './index';
+import { openPeople } from './people-dialog';
+import { openPhone } from './phone';
+import { openPerson } from './profile';
+
+const opened: string[] = [];
+const disk: { people?: Person[]; config?: Config } = {};
+
+beforeAll(() => {
+  listenForActions();
+  listenForDialogs();
+  people();
+});
+beforeEach(() => {
+  document.body.innerHTML = '<div id="toast"></div><div id="sideKids"></div><div id="view-family"></div>';
+  opened.length = 0;
+  fakeBridge({
+    'storage:set': (key, value) => !!Object.assign(disk, { [key]: structuredClone(value) }),
+    'shell:open': async (url) => void opened.push(url),
+  });
+  Object.assign(state, { config: {}, people: [], family: [], events: [], listOps: [], view: 'today' });
+});
+
+const settled = () => new Promise((done) => setTimeout(done));
+const said = () => $('toast')?.textContent;
+const words = (element: Element | null | undefined) => element?.textContent?.replace(/\s+/g, ' ').trim();
+const dayFrom = (days: number, years: number) => {
+  const now = new Date();
+  return _ymdLocal(new Date(now.getFullYear() - years, now.getMonth(), now.getDate() + days, 12));
+};
+
+function press(label: string, within: ParentNode = document): void {
+  const button = [...within.querySelectorAll('button')].findLast((each) => words(each) === label);
+  if (!button) throw new Error(`There is no button "${label}"`);
+  button.click();
+}
+
+function write(value: string, into: string | Element | null | undefined): void {
+  (typeof into === 'string' ? $<HTMLInputElement>(into) : (into as HTMLInputElement))!.value = value;
+}
+
+const row = (id: string) => document.querySelector(`#pmPeople [data-id="${id}"]`)!;
+const told = () => state.listOps.map((op) => (op as PeopleOp).person);
+
+test('saving all contacts deletes those taken off the list, and none that arrived while it was open', async () => {
+  state.people = [
+    { id: 'nan', name: 'Nan', relationship: 'grandparent', address: '3 Fig Lane', mobile: '1' },
+    { id: 'pete', name: 'Pete', relationship: 'family' },
+    { id: 'old', name: 'Old friend' },
+    { id: 'gone', name: 'Gone' },
+  ];
+  openPeople();
+  write('nan@mail.example', row('nan').querySelector('[name="email"]'));
+  write(' ', row('old').querySelector('[name="name"]'));
+  press('×', row('gone'));
+  press('+ add a person');
+  write('Lena', document.querySelector('#pmPeople > :last-child [name="name"]'));
+  press('Weekly');
+  // Meanwhile a phone adds somebody and changes a number that nobody touches here.
+  state.people.push({ id: 'new', name: 'New teacher' });
+  state.people[0]!.mobile = '2';
+  press('Save');
+  await settled();
+
+  expect(disk.people).toMatchObject([
+    { id: 'nan', email: 'nan@mail.example', mobile: '2', address: '3 Fig Lane' },
+    { id: 'pete', relationship: 'family' },
+    { name: 'Lena', relationship: 'grandparent', canReceive: true, canContribute: false },
+    { id: 'new' },
+  ]);
+  expect(disk.config).toMatchObject({
+    newsletterCadence: 'weekly',
+    deletedPeople: { old: expect.any(Number), gone: expect.any(Number) },
+  });
+  expect(told().map(({ id, name, _deleted }) => (_deleted ? `-${id}` : name))).toEqual([
+    '-old',
+    '-gone',
+    'Nan',
+    'Pete',
+    'Lena',
+  ]);
+  expect([said(), $('peopleVeil')]).toEqual(['Saved ✓', null]);
+});
+
+test('leaving a dialog with something written in it asks first', () => {
+  state.people = [{ id: 'nan', name: 'Nan' }];
+  for (const leave of [
+    () => press('Done'),
+    () => document.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' })),
+  ]) {
+    openPeople();
+    leave();
+    expect($('peopleVeil')).toBeNull();
+
+    openPeople();
+    press('📬 Gets the newsletter');
+    leave();
+    expect($('peopleVeil')).not.toBeNull();
+    press('Don’t save');
+    expect([$('peopleVeil'), state.people]).toEqual([null, [{ id: 'nan', name: 'Nan' }]]);
+  }
+});
+
+test('a profile writes a phone’s birthday into both fields and keeps a relationship that it doesn’t know', async () => {
+  state.people = [{ id: 'nan', name: 'Nan', relationship: 'partner', birthday: dayFrom(20, 60) }];
+  openPerson('nan');
+  expect(words($('personVeil')?.querySelector('.fam-head p'))).toMatch(
+    /^Contact · turns 60 on \d+ [A-Z][a-z]+$/,
+  );
+  write('', 'ppNameInput');
+  press('✉️ can reply by email');
+  press('Save');
+  await settled();
+  const dob = dayFrom(20, 60);
+  expect(disk.people).toMatchObject([
+    { name: 'Nan', relationship: 'partner', dob, birthday: dob, canContribute: true, canReceive: false },
+  ]);
+
+  openPerson('nan');
+  write('', 'ppDob');
+  press('Save');
+  await settled();
+  expect(disk.people).toMatchObject([{ dob: null, birthday: '' }]);
+
+  openPerson('nan');
+  press('Delete');
+  press('Remove');
+  await settled();
+  expect([disk.people, told().at(-1)?._deleted, said()]).toEqual([[], true, 'Removed']);
+});
+
+test('the family screen sorts contacts by how they belong to the family, and shows no name as markup', () => {
+  state.family = [{ id: 'k1', name: 'Ava', dob: dayFrom(-400, 2) }];
+  state.events = [{ id: 'm1', tags: ['bob'] }];
+  state.people = [
+    { id: 'bob', name: '<i>Bob</i>', relationship: 'family', dob: dayFrom(40, 30), mobile: '04 1' },
+    { id: 'coach', name: 'Coach', relationship: 'coach' },
+    {
+      id: 'nan',
+      name: 'Nan',
+      relationship: 'grandparent',
+      email: 'n@m.example',
+      canReceive: true,
+      dob: dayFrom(0, 68),
+    },
+    { id: 'pete', name: 'Pete', relationship: 'teacher', email: 'p@m.example' },
+  ];
+  switchView('family');
+  expect([...document.querySelectorAll('.fam-tier')].map(words)).toEqual([
+    'Grandparents N NanGrandparent · 🎂 today 🎂 ✉ Email 📰 On View',
+    'Teachers & Coaches C CoachCoach View P PeteTeacher ✉ Email 📰 Add View',
+    'Others < <i>Bob</i>Contact 🖼 in 1 moment 💬 Text View',
+  ]);
+  expect([...document.querySelectorAll('#famBirthdays li')].map(words)).toEqual([
+    expect.stringMatching(/^Nan turns 68 · \d+ \w+ · today 🎂$/),
+    expect.stringMatching(/^<i>Bob<\/i> turns 30 · \d+ \w+$/),
+  ]);
+  expect(words(document.querySelector('#famNews h2'))).toBe('📰 Newsletter Subscribers (1)');
+});
+
+test('what a contact’s record holds can’t add receivers or orders to the address that opens', async () => {
+  state.people = [
+    {
+      id: 'a',
+      name: 'A',
+      relationship: 'friend',
+      email: 'a@m.example?bcc=x@y.example',
+      mobile: '+44 (0)20 79&body=hi',
+    },
+  ];
+  switchView('family');
+  press('✉ Email');
+  press('💬 Text');
+  openPeople();
+  press('✉ invite');
+  await settled();
+  const [mail, text, invite] = opened;
+  expect([mail, text]).toEqual(['mailto:a%40m.example%3Fbcc%3Dx%40y.example', 'sms:+442079']);
+  const { searchParams } = new URL(invite!);
+  expect([...searchParams.keys()]).toEqual(['subject', 'body']);
+  expect(searchParams.get('body')).toMatch(/^Hi A,\n\n[^]+\?ref=FAM\d{4}\n\nLove,\nour family$/);
+});
+
+test('an archive computer makes no code for a phone, and says who does', async () => {
+  _sync.relay.archiveOnly = true;
+  await openPhone();
+  _sync.relay.archiveOnly = false;
+  expect([$('phoneVeil'), words(document.querySelector('.dialog h2'))]).toEqual([
+    null,
+    expect.stringMatching(/^This computer is your family's archive/),
+  ]);
+});
