@@ -74,7 +74,7 @@ describe('update', () => {
   test('leaves alone what code keeps up to date by itself', () => {
     const element = box();
     const row = (name: string): void =>
-      update(element, html`<b>${name}</b><button data-live title="${name}">Send</button>`);
+      update(element, html`<b>${name}</b><button data-key="send" data-live>Send</button>`);
     row('Ava');
     const button = element.querySelector('button')!;
     button.textContent = 'Sending…';

@@ -45,7 +45,7 @@ export function render(element: Element | null, content: Html): void {
  * Redraws an element that somebody may be using: only what differs is touched, so half-typed text, the focus, the
  * scroll position and a playing video survive a sync pass. What a person typed stays until the markup gives that
  * field another value or your code clears it. Rows that come and go carry an `id` or a `data-key`. What code fills in or
- * changes by itself, such as a button that says "Sending…", carries `data-live` and is left as it is.
+ * changes by itself, such as a button that says "Sending…", carries `data-live` beside such a name and is left as it is.
  */
 export function update(element: Element | null, content: Html): void {
   if (!element) return;
@@ -126,7 +126,7 @@ function updateNode(held: Node, wanted: Node): void {
     if (held.nodeValue !== wanted.nodeValue) held.nodeValue = wanted.nodeValue;
     return;
   }
-  if (held.hasAttribute('data-live') && wanted.hasAttribute('data-live')) return;
+  if (keyOf(held) && held.hasAttribute('data-live') && wanted.hasAttribute('data-live')) return;
   const newValue = held.getAttribute('value') !== wanted.getAttribute('value');
   for (const { name } of Array.from(held.attributes)) {
     // A person opened it; the markup only says how it starts.

@@ -21,9 +21,9 @@ export function entry(sign: string, title: string, content: Html): Html {
   </section>`;
 }
 
-/** A row: words at the left, what can be done at the right. */
-export function line(words: Html, controls: Html | false | null = null): Html {
-  return html`<div class="line">
+/** A row: words at the left, what can be done at the right. Rows that come and go have a key. */
+export function line(words: Html, controls: Html | false | null = null, key = ''): Html {
+  return html`<div class="line" data-key="${key}">
     <div>${words}</div>
     ${controls}
   </div>`;
@@ -31,5 +31,5 @@ export function line(words: Html, controls: Html | false | null = null): Html {
 
 /** A main line and a fainter one below it. */
 export function twoLines(main: Html | string | undefined, second: Html | string): Html {
-  return html`<b>${main}</b>${second && html`<small>${second}</small>`}`;
+  return html`<b class="main">${main}</b>${second && html`<small>${second}</small>`}`;
 }

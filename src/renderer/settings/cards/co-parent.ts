@@ -23,6 +23,7 @@ export const coParent: Card = {
             html`<button class="button small" data-do="openCoParentInvite">
               ${isInviteWaiting() ? 'Send another invite' : 'Invite co-parent'}
             </button>`,
+          'status',
         )}
         ${leads && isInviteWaiting() && waiting()} ${leads && hasCoParent() && connected()}
         ${leads && accessCode()} ${join()}
@@ -81,6 +82,8 @@ function waiting(): Html {
   return line(
     html`An invite is waiting to be used. Invites last 24 hours and work once — if it has lapsed, send
       another. <b>The access code always travels separately</b> from the link.`,
+    null,
+    'waiting',
   );
 }
 
@@ -93,21 +96,25 @@ function connected(): Html {
       html`<button class="button small" id="cpResendBtn" data-do="cpResendFullCopy" data-live>
         Send full copy
       </button>`,
+      'copy',
     )}
     ${line(
       twoLines(
         'Changed partner, or need to send a new invite?',
         `Remove access first — a family has one co-parent place, and it has to be free before a new invite can be made. ${_otherParentName()}’s devices stop receiving anything new within a few minutes. What is already on their computer stays with them.`,
       ),
-      html`<button class="button small" data-do="armRevokeCoParent" data-live>Remove access…</button>`,
+      html`<button class="button small" id="cpRevokeBtn" data-do="armRevokeCoParent" data-live>
+        Remove access…
+      </button>`,
+      'remove',
     )}
     <p id="cpRevokeMsg" class="message" role="status" data-live></p>`;
 }
 
 function accessCode(): Html {
-  return html`<div class="line rare">
+  return html`<div class="line rare" data-key="code">
     <div>
-      <b>Rarely needed — try “Remove access” first.</b>
+      <b class="main">Rarely needed — try “Remove access” first.</b>
       <small>
         🔑 Changing the access code cuts off <b>every</b> device except this computer, including your own
         phone (one QR scan to reconnect it). It is for a lost laptop, or a co-parent who joined long ago and
@@ -115,7 +122,9 @@ function accessCode(): Html {
         their machine.
       </small>
     </div>
-    <button class="button small" data-do="changeFamilyKey" data-live>Change access code…</button>
+    <button class="button small" id="cpKeyBtn" data-do="changeFamilyKey" data-live>
+      Change access code…
+    </button>
   </div>`;
 }
 
@@ -131,5 +140,6 @@ function join(): Html {
     html`<button class="button small" data-do="openJoinDoor">
       ${isMember ? 'Enter new invite' : 'Join a family…'}
     </button>`,
+    'join',
   );
 }

@@ -34,7 +34,9 @@ export const leaving: Card = {
           where they are — Kinhaven here simply stops syncing. Delete them yourself if you want them gone.
         </p>
         <div class="top">
-          <button class="button bad" data-do="deleteFamilyAccount" data-live>Delete my account…</button>
+          <button class="button bad" id="delAcctBtn" data-do="deleteFamilyAccount" data-live>
+            Delete my account…
+          </button>
         </div>
         <p id="delAcctMsg" class="message" role="status" data-live></p>`,
     );

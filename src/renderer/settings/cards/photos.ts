@@ -31,7 +31,7 @@ export const photos: Card = {
           </p>
         </div>
         ${line(
-          html`<b>Also import a folder of photos from this ${HOST}</b>
+          html`<b class="main">Also import a folder of photos from this ${HOST}</b>
             <small>
               ${
                 photoFolder
