@@ -80,9 +80,13 @@ describe('update', () => {
     button.textContent = 'Sending…';
     button.disabled = true;
     row('Theo');
-    expect(element.innerHTML).toBe(
-      '<b>Theo</b><button data-live="" title="Ava" disabled="">Sending…</button>',
-    );
+    expect([element.firstChild?.textContent, button.outerHTML]).toEqual([
+      'Theo',
+      '<button data-key="send" data-live="" disabled="">Sending…</button>',
+    ]);
+    // Another one in its place is no longer the same.
+    update(element, html`<b>Theo</b><button data-key="delete" data-live>Delete</button>`);
+    expect([element.lastChild?.textContent, button.isConnected]).toEqual(['Delete', false]);
   });
 });
 
