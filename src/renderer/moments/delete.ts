@@ -8,6 +8,7 @@ import { emitSyncOp } from '../core/outbox';
 import { saveConfig, saveEvents, state } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { syncPushSoon } from '../sharing/ask-for-pass';
+import { noteGone } from '../sharing/gone';
 import { isShared } from '../sharing/scopes';
 import { retractFromPhones } from './archive-offer';
 import { filesOf, forgetDrained, purgeFiles } from './media-files';
@@ -57,6 +58,7 @@ async function remove(moment: Moment): Promise<boolean> {
   deleted[moment.id] = now;
   if (await saveEvents()) {
     enter(deleted, moment.id, now, { now, cap: TOMBSTONES });
+    noteGone(moment.id);
     await saveConfig();
     return true;
   }

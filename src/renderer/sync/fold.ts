@@ -15,6 +15,7 @@ import { MEDIA_LOCK_MS } from '../moments/delete';
 import { momentById } from '../moments/store';
 import { syncPushSoon } from '../sharing/ask-for-pass';
 import { _folderIsLocalOnly } from '../sharing/folders';
+import { deletedBy, noteGone } from '../sharing/gone';
 import { _momentOpMayTravel } from '../sharing/push-set';
 import type { Arrivals } from './arrivals';
 import { isKnownToCalendar, writeCalendarOp } from './calendar-writes';
@@ -45,7 +46,10 @@ export async function foldOp(op: Fields, arrivals: Arrivals, { silent = false } 
     mediaLockMs: MEDIA_LOCK_MS,
   });
   // What was refused counts for nothing; the deletion of a list item counts before its item is here.
-  if (changed || op.kind === 'list-op') noteChange(op);
+  if (changed || op.kind === 'list-op') {
+    noteChange(op);
+    noteDeletion(op);
+  }
   // A co-parent's deletion of what isn't here yet is only judged when it arrives.
   if (changed && doomed && (doomed.held || !isFromCoParent(op))) forgetMedia(doomed);
   if (changed && op.kind === 'email-triage-op') arrivals.triage = true;
@@ -70,6 +74,13 @@ async function dropStrayCard({ kind, eventId }: Fields, arrivals: Arrivals): Pro
   noteStore('lists', arrivals);
   noteStore('events', arrivals);
   await fileMomentToFolder(moment, moment.folderId, { received: true });
+}
+
+function noteDeletion(op: Fields): void {
+  const id = deletedBy(op);
+  if (!id) return;
+  noteGone(id);
+  toSave('config');
 }
 
 function setReach(op: Fields, arrivals: Arrivals): void {
