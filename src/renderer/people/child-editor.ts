@@ -129,7 +129,7 @@ function readWhole(file: File): Promise<string> {
 }
 
 function frame(child: Child | undefined): Html {
-  return html`${titled(child ? 'Edit child' : 'Add a child')}
+  return html`${titled(child ? 'Edit child' : 'Add a child', 'childModalTitle')}
     <div class="child-form">
       <div>
         <button
@@ -166,7 +166,7 @@ ${child?.notes}</textarea>
       </div>
     </div>
     <div class="end">
-      ${child && html`<button class="button bad first" data-do="deleteChildFromModal">Remove</button>`}
+      ${child && html`<button id="childDeleteBtn" class="button bad first" data-do="deleteChildFromModal">Remove</button>`}
       <button class="button" data-do="closeDialog">Cancel</button>
       <button class="button gold" data-do="saveChildFromModal">Save</button>
     </div>`;

@@ -78,10 +78,10 @@ function say(words: string): void {
 
 function tellArchive(): void {
   openDialog(
-    html`<h2>
+    html`<p class="question">
         This computer is your family's archive — it keeps a full copy of your photos, but it isn't the
         family's main device.
-      </h2>
+      </p>
       <p>
         To add a phone, use the phone that already has your family: Settings → 👥 Co-parent → invite. This
         computer will keep everything backed up either way.

@@ -58,8 +58,8 @@ export function ppToggle(which: string): void {
 function ppRenderPerms(): void {
   update(
     $('ppPerms'),
-    html`${toggle('ppToggle', 'canReceive', '📬 gets the newsletter', _ppRecv)}
-    ${toggle('ppToggle', 'canContribute', '✉️ can reply by email', _ppContr)}`,
+    html`${toggle('ppToggle', 'canReceive', '📬 gets the newsletter', _ppRecv, 'ppRecv')}
+    ${toggle('ppToggle', 'canContribute', '✉️ can reply by email', _ppContr, 'ppContr')}`,
   );
 }
 

@@ -196,7 +196,7 @@ test('an archive computer makes no code for a phone, and says who does', async (
   _sync.relay.archiveOnly = true;
   await openPhone();
   _sync.relay.archiveOnly = false;
-  expect([$('phoneVeil'), words(document.querySelector('.dialog h2'))]).toEqual([
+  expect([$('phoneVeil'), words(document.querySelector('.dialog .question'))]).toEqual([
     null,
     expect.stringMatching(/^This computer is your family's archive/),
   ]);

@@ -53,14 +53,21 @@ export function relationOptions(chosen: string): Html {
 }
 
 /** A switch that is on or off in its dialog alone, until that is saved. */
-export function toggle(action: string, id: keyof typeof HINTS, label: string, on: boolean): Html {
+export function toggle(
+  action: string,
+  which: keyof typeof HINTS,
+  label: string,
+  on: boolean,
+  id?: string,
+): Html {
   return html`<button
+    ${id && html`id="${id}"`}
     class="switch"
     role="switch"
     aria-checked="${String(on)}"
     data-do="${action}"
-    data-id="${id}"
-    title="${HINTS[id]}"
+    data-id="${which}"
+    title="${HINTS[which]}"
   >
     ${label}
   </button>`;
