@@ -69,9 +69,7 @@ function noteCard(note: NoteItem): Html {
     ? { sign: '👪', title: 'Shared. Tap to keep on this computer only.' }
     : { sign: '🔒', title: 'Private — only on this computer. Tap to share.' };
   return html`<li class="card note" data-key="${id}">
-    ${picture && html`<img src="${mediaUrl(picture)}" alt="" />`}
-    <textarea class="caption" rows="1" data-id="${id}" data-on-focusout="noteLeft" aria-label="Note">
-${typingIn(id) ?? text}</textarea>
+    ${picture && html`<img src="${mediaUrl(picture)}" alt="" />`} ${noteField(id, typingIn(id) ?? text)}
     <div class="row">
       <button
         class="sign"
@@ -97,6 +95,10 @@ ${typingIn(id) ?? text}</textarea>
       </button>
     </div>
   </li>`;
+}
+
+function noteField(id: string, text: string): Html {
+  return html`<textarea data-id="${id}" data-on-focusout="noteLeft" aria-label="Note">${text}</textarea>`;
 }
 
 /** While a parent is in a note, its text isn't changed under the hand. */

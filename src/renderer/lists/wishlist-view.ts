@@ -167,7 +167,7 @@ function giftRow({ id, text, note, done }: WishlistItem): Html {
     remove: 'deleteWishlistItem',
     removeTitle: 'Remove',
     details: html`${ownMarkup(_wlLinkCard(url))}
-    ${note && html`<div class="small">${_wishlistNoteHtmlDesk(note)}</div>`}
+    ${note && html`<div class="note-of-gift">${_wishlistNoteHtmlDesk(note)}</div>`}
     ${done && html`<small class="good">✓ sorted</small>`}`,
   });
 }

@@ -1,0 +1,328 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { CalendarEvent, Lists, TodoItem } from '../../shared/document';
+import { listenForActions } from '../core/actions';
+import { listenForDialogs } from '../core/dialogs';
+import { fakeBridge } from '../core/fake-bridge';
+import { call } from '../core/hooks';
+import { ensureLists, state } from '../core/state';
+import { lists as join } from './index';
+import { renderLists, setListsTab } from './view';
+import { renderWishlistView } from './wishlist-view';
+
+join();
+listenForActions();
+listenForDialogs();
+
+let disk: boolean;
+let calendar: boolean;
+const asked = vi.fn<(question: string) => boolean>(() => true);
+
+beforeEach(() => {
+  // The evening in Australia, a day before in UTC.
+  vi.useFakeTimers({ now: new Date(2026, 5, 15, 7) });
+  vi.stubGlobal('confirm', asked);
+  vi.spyOn(console, 'error').mockReturnValue();
+  document.body.innerHTML =
+    '<section id="view-lists"></section><section id="view-wishlist"></section><i id="toast"></i>';
+  [disk, calendar] = [true, true];
+  let events = 0;
+  fakeBridge({
+    'storage:set': () => disk,
+    'calendar:add-event'(event) {
+      if (!calendar) throw new Error('The disk is full');
+      return { ...event, id: `cal-${++events}` } as CalendarEvent;
+    },
+    'calendar:upsert-event': (event) => event as CalendarEvent,
+    'calendar:delete-event'(id) {
+      if (!calendar) throw new Error('The disk is full');
+      return { ok: true, tombstone: { id, at: 1 } };
+    },
+  });
+  Object.assign(state, {
+    config: { parentNames: { admin: 'Hannah', coparent: 'Ben' } },
+    family: [
+      { id: 'ava', name: 'Ava Marie' },
+      { id: 'new', name: ' ' },
+    ],
+    calendar: { events: [], deleted: [] },
+    view: 'lists',
+    listsTab: 'recipes',
+    listOps: [],
+  });
+  for (const current of ['todoListId', 'shopCatId', 'wishlistListId'] as const) delete state[current];
+  have({});
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+const at = (id: string) => document.getElementById(id) as HTMLInputElement;
+const all = (selector: string) => [...document.querySelectorAll<HTMLElement>(selector)];
+const words = (selector: string) =>
+  all(selector).map((each) => each.textContent?.replace(/\s+/g, ' ').trim());
+const rows = () => words('.list-row label');
+const todos = () => state.lists.todo.items;
+
+function have(lists: Partial<Lists>): void {
+  state.lists = structuredClone(lists) as Lists;
+  ensureLists();
+}
+
+/** The ops since the last look. */
+function told(): string[] {
+  return state.listOps.splice(0).map((op) => {
+    const { domain, op: deed, item, container, itemId, containerId } = op as never as Record<string, any>;
+    return `${domain} ${deed} ${item?.text ?? container?.name ?? itemId ?? containerId}`;
+  });
+}
+
+/** By its words, its title or its name for screen readers. */
+async function press(name: string): Promise<void> {
+  const named = all('button, input').find((each) =>
+    [each.textContent?.trim(), each.title, each.getAttribute('aria-label')].includes(name),
+  );
+  if (!named) throw new Error(`No "${name}" among ${words('button').join(' | ')}`);
+  named.focus();
+  named.click();
+  await vi.advanceTimersByTimeAsync(60);
+}
+
+async function tick(text: string): Promise<void> {
+  const row = all('.list-row').find((each) => each.textContent?.includes(text));
+  row!.querySelector('input')!.click();
+  await vi.advanceTimersByTimeAsync(1);
+}
+
+async function type(id: string, text: string, key = 'Enter'): Promise<void> {
+  at(id).focus();
+  at(id).value = text;
+  at(id).dispatchEvent(new KeyboardEvent('keydown', { key, ctrlKey: true, bubbles: true }));
+  await vi.advanceTimersByTimeAsync(1);
+}
+
+test('a to-do with a date stands in the calendar until it is done', async () => {
+  renderLists();
+  expect([words('.tabs .on'), words('.empty')]).toEqual([
+    ['✅ To-Do'],
+    ['Nothing yet — add your first to-do above.'],
+  ]);
+  await press('Important');
+  [at('todoDue').value, at('todoTime').value, at('todoWho').value] = ['2026-06-20', '09:30', 'kid:ava'];
+  await type('todoText', '  Pack for camp ');
+  expect(told()).toEqual(['todo container To-Do', 'todo item Pack for camp']);
+  const { id: _, ...event } = state.calendar.events[0]!;
+  expect(event).toEqual({
+    title: 'Pack for camp',
+    date: '2026-06-20',
+    time: '09:30',
+    type: 'todo',
+    notes: 'To-do · To-Do',
+    scope: 'shared',
+    who: 'kid:ava',
+  });
+  expect(words('.list-row .words')).toEqual(['Pack for camp 📅 Sat, 20 Jun · 09:30 · 👤 Ava Marie']);
+  expect([at('todoText'), at('todoDue'), at('todoWho')].map(({ value }) => value)).toEqual(['', '', '']);
+
+  const { id, listId } = todos()[0]!;
+  await call('toggleTodoItem', 'another list', id);
+  await call('deleteTodoItem', 'another list', id);
+  call('editTodoItem', listId!, id);
+  const [text, due] = all('.dialog input') as HTMLInputElement[];
+  [text!.value, due!.value] = ['Pack the tent', '2026-06-19'];
+  await press('Save');
+  expect(state.calendar.events).toMatchObject([{ id: 'cal-1', title: 'Pack the tent', date: '2026-06-19' }]);
+
+  await tick('Pack the tent');
+  expect([state.calendar.events, words('[data-key=open] .empty')]).toEqual([[], ['All done here 🎉']]);
+  await tick('Pack the tent');
+  expect(todos()).toMatchObject([{ done: false, doneAt: 0, calEventId: null, color: 'red' }]);
+  expect(told()).toEqual(Array(3).fill('todo item Pack the tent'));
+
+  // What the calendar refuses stops no to-do, and what the disk refuses is told.
+  calendar = disk = false;
+  at('todoDue').value = '2026-06-21';
+  await type('todoText', 'Post the letter');
+  expect(todos()[1]).toMatchObject({ text: 'Post the letter', calEventId: null, color: 'red' });
+  expect(at('toast').textContent).toContain('Couldn’t write to this computer’s disk');
+  await press('Delete Post the letter');
+  expect([rows(), told()]).toEqual([
+    ['Pack the tent'],
+    ['todo item Post the letter', expect.stringContaining('todo del td-')],
+  ]);
+});
+
+test('the to-dos of all lists stand together, and each list keeps its latest fifty', async () => {
+  const done = (id: string, listId: string, doneAt: number) => ({ id, listId, text: id, done: true, doneAt });
+  const open: TodoItem[] = [
+    { id: '1', listId: 'a', text: 'no colour', createdAt: 1 },
+    { id: '2', listId: 'b', text: 'late', color: 'red', due: '2026-07-01', createdAt: 1 },
+    { id: '3', listId: 'a', text: 'red', color: 'red', createdAt: 1 },
+    { id: '4', listId: 'b', text: 'soon', color: 'red', due: '2026-06-20', createdAt: 2 },
+    { id: '5', listId: 'a', text: 'white', color: 'white', createdAt: 0 },
+  ];
+  const items = Array.from({ length: 50 }, (_, i) => done(`a${i}`, 'a', i + 1));
+  items[0] = { ...items[0]!, calEventId: 'party' } as TodoItem & (typeof items)[0];
+  have({ todo: { lists: [{ id: 'a' }, { id: 'b' }], items: [...open, ...items, done('b0', 'b', 0)] } });
+  state.calendar.events = [{ id: 'party' }];
+  renderLists();
+  expect(rows().slice(0, 7)).toEqual(['soon', 'late', 'red', 'white', 'no colour', 'a49', 'a48']);
+  expect(words('[data-key=done] h3')).toEqual(['Done · 51 (keeping latest 50)']);
+
+  await tick('white');
+  expect([told(), state.calendar.events]).toEqual([['todo item white', 'todo del a0'], []]);
+  expect(rows().at(-1)).toBe('b0');
+});
+
+test('a private shopping list leaves the others and comes back whole', async () => {
+  setListsTab('shopping');
+  expect(words('.empty p')[0]).toMatch(/^No shopping lists yet\./);
+  await press('＋ New list');
+  all('.dialog input').forEach((field) => ((field as HTMLInputElement).value = 'Party'));
+  await press('Create');
+  expect(words('.list .empty')).toEqual([
+    'Nothing on the party list.Add items above — or say them on your phone.',
+  ]);
+  for (const text of ['Cake', 'Balloons', '  ']) await type('shopText', text);
+  await tick('Cake');
+  expect([words('.chip.on'), rows(), words('[data-key=done] h3 span')]).toEqual([
+    ['🛍 Party1'],
+    ['Balloons', 'Cake'],
+    ['In the basket · 1'],
+  ]);
+  told();
+
+  const { id } = state.lists.shopping.cats[0]!;
+  await press('👪 Shared');
+  await tick('Balloons');
+  await type('shopText', 'Candles');
+  expect(told()).toEqual([`shopping delContainer ${id}`]);
+  await press('🔒 Private (this computer only)');
+  expect(told()).toEqual([
+    'shopping container Party',
+    'shopping item Cake',
+    'shopping item Balloons',
+    'shopping item Candles',
+  ]);
+
+  await press('Clear');
+  expect([rows(), told().map((op) => op.slice(0, 12))]).toEqual([
+    ['Candles'],
+    ['shopping del', 'shopping del'],
+  ]);
+  await press('🗑 Delete "Party" list');
+  expect(words('.question')).toEqual(['Delete the “Party” shopping list and its 1 item?']);
+  await press('Delete');
+  expect([state.lists.shopping, told()]).toEqual([{ cats: [], items: [] }, [`shopping delContainer ${id}`]]);
+});
+
+test('a note is written in place, and what arrives meanwhile takes no text from under the hand', async () => {
+  setListsTab('notes');
+  await type('noteText', 'Key under the pot');
+  const [note] = state.lists.notes.items;
+  const field = all('.note textarea')[0] as HTMLTextAreaElement;
+  const leave = async () => {
+    field.blur();
+    await vi.advanceTimersByTimeAsync(1);
+  };
+  told();
+
+  field.focus();
+  field.value = 'Key under the second pot';
+  note!.text = 'Key is with Pete';
+  renderLists();
+  expect(field.value).toBe('Key under the second pot');
+  await leave();
+  expect([note!.text, told()]).toEqual(['Key under the second pot', ['notes item Key under the second pot']]);
+  field.focus();
+  note!.text = 'Key is with Pete';
+  renderLists();
+  await leave();
+  expect([note!.text, field.value, told()]).toEqual(['Key is with Pete', 'Key is with Pete', []]);
+
+  await press('Add to calendar');
+  await press('Add to calendar');
+  all('.dialog button').at(-1)?.click();
+  await vi.advanceTimersByTimeAsync(1);
+  expect(state.calendar.events[0]).toMatchObject({ title: 'Key is with Pete', date: '2026-06-15', time: '' });
+
+  await press('Shared. Tap to keep on this computer only.');
+  field.focus();
+  field.value = 'Secret';
+  await leave();
+  expect(told()).toEqual([`notes del ${note!.id}`]);
+  field.focus();
+  field.value = ' ';
+  await leave();
+  expect(state.lists.notes.items).toEqual([]);
+});
+
+test('a list of one’s own tells nobody', async () => {
+  renderLists();
+  told();
+  await press('Create a new list type');
+  all('.dialog input').forEach((field) => ((field as HTMLInputElement).value = '  '));
+  await press('OK');
+  const id = state.listsTab!;
+  expect(words('.tabs .on')).toEqual([id]);
+  await type('customText', 'Sunscreen');
+  await type('customText', 'Coffee');
+  expect(rows()).toEqual(['Coffee', 'Sunscreen']);
+  await press('Delete Coffee');
+  expect(rows()).toEqual(['Sunscreen']);
+  await press('Delete this list');
+  expect([state.lists.custom, state.listsTab, told()]).toEqual([{}, 'todo', []]);
+});
+
+test('a new family begins with a wishlist for each member, once', async () => {
+  state.view = 'wishlist';
+  renderWishlistView();
+  const seeds = ['Hannah', 'Ben', 'Ava'];
+  expect(state.lists.wishlist.lists.map(({ id, name }) => [id, name])).toEqual([
+    ['wl-seed-admin', 'Hannah'],
+    ['wl-seed-cp', 'Ben'],
+    ['wl-seed-ava', 'Ava'],
+  ]);
+  expect(told()).toEqual(seeds.map((name) => `wishlist container ${name}`));
+  await press('Close');
+  renderWishlistView();
+  expect([all('.banner'), told()]).toEqual([[], []]);
+
+  state.family[1]!.name = 'Theo Ben';
+  renderWishlistView();
+  await press("＋ Theo's list");
+  expect(state.lists.wishlist.lists.at(-1)).toMatchObject({ id: 'wl-seed-new', name: 'Theo' });
+  at('wishNote').value = 'the loudest';
+  await type('wishText', 'Bell https://www.bikes.example/bells.');
+  expect([rows(), words('.link-card b')]).toEqual([['Bell'], ['bikes.example']]);
+  told();
+
+  await press('👪 Shared');
+  await tick('Bell');
+  expect([words('.list .empty'), told()]).toEqual([['Everything on this list is sorted 🎉'], []]);
+  await press('🔒 Private (this computer only)');
+  expect(told()).toEqual(['wishlist container Theo', 'wishlist item Bell https://www.bikes.example/bells.']);
+  await press('🗑 Delete list');
+  expect(asked).toHaveBeenLastCalledWith('Delete "Theo" and its 1 idea? This can\'t be undone.');
+  expect([told(), words('.chip.on')]).toEqual([['wishlist delContainer wl-seed-new'], ['🎁 Hannah']]);
+
+  // Lists that came from another device are the family's: nothing is added to them.
+  state.config = {};
+  have({ wishlist: { lists: [{ id: 'wl-1', name: 'Nana' }], items: [] } });
+  renderWishlistView();
+  expect([state.config.wishlistSeeded, state.lists.wishlist.lists.length]).toEqual([true, 1]);
+});
+
+test('the keyboard stays where a row was ticked off or deleted', async () => {
+  const items = ['Milk', 'Eggs', 'Pasta'].map((text, i) => ({ id: text, catId: 'a', text, createdAt: i }));
+  have({ shopping: { cats: [{ id: 'a', name: 'Food' }], items } });
+  setListsTab('shopping');
+  at('tick-Milk').focus();
+  await tick('Milk');
+  expect(document.activeElement).toBe(at('tick-Eggs'));
+  await press('Remove Pasta');
+  expect(document.activeElement?.getAttribute('aria-label')).toBe('Remove Eggs');
+  await press('Remove Eggs');
+  expect(document.activeElement).toBe(at('shopText'));
+});
