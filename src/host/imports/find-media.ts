@@ -1,8 +1,9 @@
 // All photos and videos below a folder.
 
 import type { Dirent } from 'node:fs';
-import { readdir, stat } from 'node:fs/promises';
+import { readdir, realpath, stat } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
+import { _isMediaFile } from '../archive/media-types';
 import { walkedMedia, type WalkedMedia } from './import-pairing';
 
 export interface FoundMedia extends WalkedMedia {
@@ -16,30 +17,32 @@ const LEVELS = 12;
 /** Files are looked at together, because a sleeping or distant drive answers each of them slowly. */
 const AT_ONCE = 64;
 
-/** `except` are folders that aren't looked into. Adds to `found` until that holds `cap` files; false when there are more. */
+/** `except` are folders that aren't looked into. */
 export async function findMedia(
   root: string,
-  { isUnpacked, except, cap }: { isUnpacked: boolean; except: readonly string[]; cap: number },
-  found: FoundMedia[],
-): Promise<boolean> {
+  { isUnpacked, except = [] }: { isUnpacked: boolean; except?: readonly string[] },
+): Promise<FoundMedia[]> {
+  const found: FoundMedia[] = [];
   const closed = new Set(except.map((folder) => resolve(folder)));
 
-  /** A link in an export could name any file of this computer. In a parent's own folder it names a photo of theirs. */
-  const mayBeMedia = (entry: Dirent) => entry.isFile() || (!isUnpacked && entry.isSymbolicLink());
-
-  async function look(full: string, entry: Dirent): Promise<FoundMedia | null> {
-    if (!mayBeMedia(entry)) return null;
-    // A link may lead to something that never ends, and without an extension the file itself would be read.
-    const size = await stat(full).then(
-      (file) => (file.isFile() ? file.size : null),
-      () => (entry.isFile() ? 0 : null),
-    );
-    const media = size === null ? null : walkedMedia(full);
-    return media && { ...media, size: size!, isUnpacked };
+  /** A link in an export could name any file of this computer. In a parent's own folder it may name a photo of theirs. */
+  async function isOwnFile(full: string, entry: Dirent): Promise<boolean> {
+    if (isUnpacked || !entry.isSymbolicLink()) return entry.isFile();
+    return _isMediaFile(await realpath(full).catch(() => ''));
   }
 
-  async function walk(folder: string, level: number): Promise<boolean> {
-    if (closed.has(resolve(folder))) return true;
+  async function look(full: string, entry: Dirent): Promise<FoundMedia | null> {
+    if (!(await isOwnFile(full, entry))) return null;
+    const size = await stat(full).then(
+      (file) => file.size,
+      () => 0,
+    );
+    const media = walkedMedia(full);
+    return media && { ...media, size, isUnpacked };
+  }
+
+  async function walk(folder: string, level: number): Promise<void> {
+    if (closed.has(resolve(folder))) return;
     const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
     const seen = entries.filter(({ name }) => !name.startsWith('.'));
     for (let at = 0; at < seen.length; at += AT_ONCE) {
@@ -47,14 +50,12 @@ export async function findMedia(
       const files = await Promise.all(group.map((entry) => look(join(folder, entry.name), entry)));
       for (const [index, file] of files.entries()) {
         const entry = group[index]!;
-        if (file && found.length >= cap) return false;
         if (file) found.push(file);
-        else if (entry.isDirectory() && level < LEVELS && !(await walk(join(folder, entry.name), level + 1)))
-          return false;
+        else if (entry.isDirectory() && level < LEVELS) await walk(join(folder, entry.name), level + 1);
       }
     }
-    return true;
   }
 
-  return walk(root, 0);
+  await walk(root, 0);
+  return found;
 }

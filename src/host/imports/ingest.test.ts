@@ -199,7 +199,7 @@ test('a photo that can’t be read is passed over, a drive that is pulled out st
 
 test('a link in an export brings in no file of this computer', async () => {
   const tools: string[] = [];
-  const { bringIn, put, stored, outside } = computer({
+  const { bringIn, put, source, stored, outside } = computer({
     platform: 'darwin',
     unpacking: {
       async run(program, args) {
@@ -215,6 +215,13 @@ test('a link in an export brings in no file of this computer', async () => {
   writeFileSync(join(outside, 'secret'), photo('secret'));
   expect(await bringIn(put('export.zip', zipBytes([{ name: 'a' }])))).toMatchObject({ ok: true, added: 1 });
   expect([tools, stored()]).toEqual([['ditto', 'unzip'], ['2019/photo.jpg']]);
+
+  // A parent's own folder may be made of links to photos.
+  writeFileSync(join(outside, 'own.jpg'), photo('own'));
+  for (const name of ['own.jpg', 'secret'])
+    symlinkSync(join(outside, name), join(source, `link to ${name}.jpg`));
+  expect(await bringIn(source)).toMatchObject({ ok: true, failed: 0 });
+  expect(stored()).toEqual(['2019/link to own.jpg.jpg', '2019/photo.jpg']);
 });
 
 test('what can’t come in is refused before anything is copied', async () => {

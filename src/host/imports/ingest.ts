@@ -2,8 +2,6 @@
 
 import { existsSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
-import { basename } from 'node:path';
-import { fmtBytes } from '../../shared/bytes';
 import type {
   ImportCloudChoice,
   importData,
@@ -24,10 +22,11 @@ import { isDiskFailure, whyStopped } from './disk-failure';
 import { buildExportIndex } from './export-index';
 import { createFiling, type Filing, type FilingArchive, type Staged } from './filing';
 import { findMedia, type FoundMedia } from './find-media';
-import type { ImportIndex, ImportIndexFile } from './import-index';
+import type { ImportIndexFile } from './import-index';
 import { classify, walkedMedia } from './import-pairing';
+import { refuseWithoutRoom } from './room-to-copy';
 import { NOT_OFFERED, zipsIn } from './sources';
-import { ROOM, type Unpacker } from './unpacking';
+import type { Unpacker } from './unpacking';
 
 export interface IngestOptions extends Pick<Host, 'dataDir' | 'now' | 'emit'> {
   archive: FilingArchive;
@@ -50,8 +49,6 @@ type Request = Parameters<Handlers<typeof importData>['import:ingest']>[0];
 
 /** So many new files one import takes. What the archive has already doesn't count, so the next one goes on from there. */
 const CAP = 60_000;
-/** No family has more photos; a whole disk may. */
-const FOUND_MAX = 1_000_000;
 const PROGRESS_EVERY = 25;
 /** An old disk may have lost some photos; when so many can't be read one after the other, it has gone. */
 const UNREADABLE = 20;
@@ -86,29 +83,18 @@ async function ingest(request: Request, options: IngestOptions): Promise<IngestR
   const isFolder = (await stat(srcPath)).isDirectory();
   const isZip = !isFolder && extensionOf(srcPath) === '.zip';
   const zips = isFolder ? await zipsIn(srcPath) : isZip ? [srcPath] : [];
-  const unpacked =
-    zips.length > 0
-      ? await unpacker.unpack(zips, (part) =>
-          tell({ phase: 'unzip', ...(isFolder && { part, parts: zips.length }) }),
-        )
-      : null;
+  const tellPart = (part: number) => tell({ phase: 'unzip', ...(isFolder && { part, parts: zips.length }) });
+  const unpacked = zips.length ? await unpacker.unpack(zips, tellPart) : null;
   try {
     tell({ phase: 'scan' });
-    const found: FoundMedia[] = [];
     const except = [dataDir, ...(unpacked ? [unpacked.folder] : [])];
-    const roots: string[] = [];
-    let isWhole = true;
-    if (isFolder) {
-      roots.push(srcPath);
-      isWhole = await findMedia(srcPath, { isUnpacked: false, except, cap: FOUND_MAX }, found);
-    }
-    if (unpacked) {
-      roots.push(unpacked.folder);
-      isWhole &&= await findMedia(unpacked.folder, { isUnpacked: true, except: [], cap: FOUND_MAX }, found);
-    }
+    const loose = isFolder ? await findMedia(srcPath, { isUnpacked: false, except }) : [];
+    const packed = unpacked ? await findMedia(unpacked.folder, { isUnpacked: true }) : [];
     const single = isFolder || isZip ? null : walkedMedia(srcPath);
-    if (single) found.push({ ...single, size: (await stat(srcPath)).size, isUnpacked: false });
-    return await bringIn({ found, roots, isWhole, unreadable: unpacked?.unreadable ?? 0 }, request, options);
+    if (single) loose.push({ ...single, size: (await stat(srcPath)).size, isUnpacked: false });
+    const roots = [...(isFolder ? [srcPath] : []), ...(unpacked ? [unpacked.folder] : [])];
+    const unreadable = unpacked?.unreadable ?? 0;
+    return await bringIn({ found: [...loose, ...packed], roots, unreadable }, request, options);
   } finally {
     if (unpacked) await unpacker.remove(unpacked);
   }
@@ -117,49 +103,74 @@ async function ingest(request: Request, options: IngestOptions): Promise<IngestR
 interface Source {
   found: FoundMedia[];
   roots: string[];
-  /** Nothing of it was left out. */
-  isWhole: boolean;
   /** Files that couldn't be unpacked. */
   unreadable: number;
 }
 
 async function bringIn(
-  { found, roots, isWhole, unreadable }: Source,
-  { srcPath, folderName, cloud }: Request,
+  { found, roots, unreadable }: Source,
+  { folderName, cloud }: Request,
   options: IngestOptions,
 ): Promise<IngestResult> {
-  const { dataDir, now, archive, indexFile, readOverlay, emit } = options;
-  const { primaries, pairs } = await classify(found);
+  const { dataDir, now, archive, indexFile, readOverlay, emit, free = freeBytes } = options;
+  const { primaries, pairs: overlays } = await classify(found);
   const { index, lost } = indexFile._loadImportIndex();
-  await refuseWithoutRoom(found, index, options);
+  await refuseWithoutRoom(found, index, await free(dataDir));
   const lists = await buildExportIndex(roots, now);
   const category = _sanitizeCategory(folderName) || 'imports';
-  const filing = createFiling({
-    dataDir,
-    now,
-    archive,
-    note: indexFile.note,
-    readOverlay,
-    index,
-    lists,
-    overlays: pairs,
-    folders: ['imports', ...category.split('/')],
-  });
+  const folders = ['imports', ...category.split('/')];
+  const { note } = indexFile;
+  const filing = createFiling({ dataDir, now, archive, note, readOverlay, index, lists, overlays, folders });
 
   const total = primaries.length;
-  const { added, skipped } = filing.counts;
-  const progress = { done: 0, total, added, skipped };
-  const tell = (phase: 'copy' | 'done') => {
+  const tell = (phase: 'copy' | 'done', done: number) => {
     const { added, skipped } = filing.counts;
-    emit('import:progress', { ...progress, phase, added, skipped });
+    emit('import:progress', { phase, done, total, added, skipped });
   };
-  let failed = unreadable;
-  let unreadInARow = 0;
+  const { failed, stop, capped } = await fileAll(primaries, filing, roots, (done) => tell('copy', done));
+  const kept = cloud && (await keepForCloud(cloud, folderName, filing, options));
+  indexFile._saveImportIndex(index);
 
-  /** Answers why the import can't go on; blank while it can. */
+  const { items, captionFilled, counts } = filing;
+  const result = {
+    ...counts,
+    failed: failed + unreadable,
+    scanned: total,
+    items,
+    ...(kept && { cloud: kept }),
+    ...(captionFilled.length > 0 && { captionFilled }),
+    ...(lost && { indexLost: lost }),
+  };
+  if (stop) return { ok: false, partial: true, ...result, error: whyStopped(stop, counts.added, total) };
+  tell('done', total);
+  const unread = lists.report();
+  return {
+    ok: true,
+    ...result,
+    capped,
+    accessories: Object.keys(overlays).length,
+    ...(unread.any && { unread }),
+  };
+}
+
+interface Filed {
+  failed: number;
+  /** The code with which a disk ended the import; else blank. */
+  stop: string;
+  /** There were more new files than one import takes. */
+  capped: boolean;
+}
+
+async function fileAll(
+  files: readonly FoundMedia[],
+  filing: Filing,
+  roots: readonly string[],
+  tell: (done: number) => void,
+): Promise<Filed> {
+  let [done, failed, unreadInARow] = [0, 0, 0];
+
+  /** Answers the code of a failure after which no other file would fare better. */
   async function file(staged: Staged): Promise<string> {
-    progress.done++;
-    if (progress.done % PROGRESS_EVERY === 0 || progress.done === total) tell('copy');
     try {
       await filing.file(staged);
       unreadInARow = 0;
@@ -169,74 +180,23 @@ async function bringIn(
       const code = codeOf(error);
       if (staged.hash !== null) return isDiskFailure(code) ? code : '';
       unreadInARow++;
-      return !existsSync(srcPath) || (isDiskFailure(code) && unreadInARow >= UNREADABLE) ? 'ENODEV' : '';
+      const isAway = !roots.every(existsSync) || (isDiskFailure(code) && unreadInARow >= UNREADABLE);
+      return isAway ? 'ENODEV' : '';
     }
   }
 
-  async function fileAll(): Promise<{ stop: string; capped: boolean }> {
-    for (const batch of batches(primaries)) {
-      if (filing.counts.added >= CAP) return { stop: '', capped: true };
-      const staged = await Promise.all(batch.map(filing.stage));
-      for (const [at, each] of staged.entries()) {
-        const stop = await file(each);
-        if (!stop) continue;
-        await Promise.all(staged.slice(at + 1).map(filing.discard));
-        return { stop, capped: false };
-      }
+  for (const batch of batches(files)) {
+    if (filing.counts.added >= CAP) return { failed, stop: '', capped: true };
+    const staged = await Promise.all(batch.map(filing.stage));
+    for (const [at, each] of staged.entries()) {
+      if (++done % PROGRESS_EVERY === 0 || done === files.length) tell(done);
+      const stop = await file(each);
+      if (!stop) continue;
+      await Promise.all(staged.slice(at + 1).map(filing.discard));
+      return { failed, stop, capped: false };
     }
-    return { stop: '', capped: !isWhole };
   }
-
-  const { stop, capped } = await fileAll();
-  const cloudAnswer = cloud && (await keepForCloud(cloud, folderName, filing, options));
-  indexFile._saveImportIndex(index);
-  const { items, captionFilled, counts } = filing;
-  const result = {
-    ...counts,
-    failed,
-    scanned: total,
-    items,
-    ...(cloudAnswer && { cloud: cloudAnswer }),
-    ...(captionFilled.length > 0 && { captionFilled }),
-    ...(lost && { indexLost: lost }),
-  };
-  if (stop) return { ok: false, partial: true, ...result, error: whyStopped(stop, counts.added, total) };
-  progress.done = total;
-  tell('done');
-  const unread = lists.report();
-  return {
-    ok: true,
-    ...result,
-    capped,
-    accessories: Object.keys(pairs).length,
-    ...(unread.any && { unread }),
-  };
-}
-
-async function refuseWithoutRoom(
-  found: readonly FoundMedia[],
-  index: ImportIndex,
-  { dataDir, free = freeBytes }: IngestOptions,
-): Promise<void> {
-  const room = await free(dataDir);
-  const sizeOf = (files: readonly FoundMedia[]) => files.reduce((sum, { size }) => sum + size, 0);
-  if (room === null || sizeOf(found) <= room * ROOM) return;
-  // An import that once ran out of room carries on with what is missing.
-  const need = sizeOf(await missing(found, index));
-  if (need <= room * ROOM) return;
-  throw new Error(
-    `This would need about ${fmtBytes(need)} and there is only ${fmtBytes(room)} free on this computer. Nothing has been copied. Free up some space — or import a smaller part of it — and try again.`,
-  );
-}
-
-/** Without those that the archive seems to have, by their names and sizes. */
-async function missing(found: readonly FoundMedia[], index: ImportIndex): Promise<FoundMedia[]> {
-  const there = new Set<string>();
-  for (const entry of index.values()) {
-    const file = entry?.dest ? await stat(entry.dest).catch(() => null) : null;
-    if (file) there.add(`${file.size} ${entry!.origName}`);
-  }
-  return found.filter(({ full, size }) => !there.has(`${size} ${basename(full)}`));
+  return { failed, stop: '', capped: false };
 }
 
 async function keepForCloud(

@@ -27,7 +27,7 @@ export async function readTimeline(dataDir: string): Promise<Timeline | null> {
       ids.add(moment.id);
       eachFile(FILES.moment, moment, (path) => void byPath.set(relKey(path), moment.id!));
     }
-    const config = JSON.parse(await textOf(join(dataDir, 'config.json'), '{}')) as Config;
+    const config = JSON.parse((await contentOf(join(dataDir, 'config.json'), '{}')).toString()) as Config;
     for (const id of Object.keys(config.deletedMoments ?? {})) ids.add(id);
   } catch {
     return null;
@@ -39,15 +39,15 @@ export async function readTimeline(dataDir: string): Promise<Timeline | null> {
 }
 
 async function* momentsIn(file: string): AsyncGenerator<{ id?: string } | null> {
-  for (const piece of jsonPieces(Buffer.from(await textOf(file, '[]')))) {
+  for (const piece of jsonPieces(await contentOf(file, '[]'))) {
     yield* JSON.parse(piece) as { id?: string }[];
     await breathe();
   }
 }
 
-async function textOf(file: string, otherwise: string): Promise<string> {
-  return readFile(file, 'utf8').catch((error: NodeJS.ErrnoException) => {
-    if (error.code === 'ENOENT') return otherwise;
+async function contentOf(file: string, otherwise: string): Promise<Buffer> {
+  return readFile(file).catch((error: NodeJS.ErrnoException) => {
+    if (error.code === 'ENOENT') return Buffer.from(otherwise);
     throw error;
   });
 }
