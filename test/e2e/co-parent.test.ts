@@ -74,10 +74,8 @@ test('two parents: one invites, the other joins and has all that is shared, unti
   await her.getByText('Ben’s computer has joined this family.').waitFor();
   expect(await her.getByRole('button', { name: /invite/i }).count()).toBe(0);
   await her.getByRole('button', { name: 'Send full copy' }).click();
-  const texts = () => stored<Moment[]>(his, 'events').map(({ text }) => text);
-  await expect
-    .poll(() => texts().toSorted(), { timeout: 40_000 })
-    .toEqual(['At the sea', 'First day of school']);
+  const texts = () => sorted(stored<Moment[]>(his, 'events').map(({ text = '' }) => text));
+  await expect.poll(texts, { timeout: 40_000 }).toEqual(['At the sea', 'First day of school']);
   await expect
     .poll(() => stored<{ name: string }[]>(his, 'people').map(({ name }) => name))
     .toEqual(['Nana Rosemary']);
@@ -104,7 +102,7 @@ test('two parents: one invites, the other joins and has all that is shared, unti
   await him
     .getByText("This computer's access to the family account was removed")
     .waitFor({ timeout: 45_000 });
-  expect(texts().toSorted()).toEqual(['At the sea', 'First day of school']);
+  expect(texts()).toEqual(['At the sea', 'First day of school']);
 });
 
 async function reopenSettings(page: Page): Promise<void> {
@@ -114,6 +112,10 @@ async function reopenSettings(page: Page): Promise<void> {
 
 function stored<Kept>({ dataDir }: App, key: string): Kept {
   return JSON.parse(readFileSync(join(dataDir, `${key}.json`), 'utf8')) as Kept;
+}
+
+function sorted(words: string[]): string[] {
+  return words.toSorted((a, b) => a.localeCompare(b));
 }
 
 /** All records of that computer, in one text. */

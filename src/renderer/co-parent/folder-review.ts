@@ -14,7 +14,7 @@ export function folderReview(): Html {
   return html`<section class="card review">
     <h3 id="cpReviewHead" aria-live="polite"></h3>
     <div id="cpReview"></div>
-    <div class="note">
+    <div class="later">
       <p>Tap any folder to flip it. You can change all of this later in Settings → Folder sharing.</p>
       <p>
         <b>You stay in control, always:</b> you can remove their access at any time (Settings → 👪 Co-parent →

@@ -16,7 +16,7 @@ export const children: Card = {
         ${
           state.family.length
             ? html`<div class="roster">${state.family.map(rowOf)}</div>`
-            : html`<p class="note">No children added yet.</p>`
+            : html`<p class="quiet small">No children added yet.</p>`
         }`,
     ),
 };

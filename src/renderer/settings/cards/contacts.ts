@@ -17,7 +17,7 @@ export const contacts: Card = {
         ${
           people.length
             ? html`<div class="roster">${people.map(rowOf)}</div>`
-            : html`<p class="note">No contacts yet — grandparents, teachers, friends…</p>`
+            : html`<p class="quiet small">No contacts yet — grandparents, teachers, friends…</p>`
         }`,
     );
   },

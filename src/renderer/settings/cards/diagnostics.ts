@@ -10,11 +10,11 @@ export const diagnostics: Card = {
       'Diagnostics',
       html`<div>
           <p id="diagMeta" data-live>Loading…</p>
-          <div id="diagDevices" class="note" data-live></div>
-          <p id="diagPxBackfill" class="note" data-live></p>
-          <p id="diagOrigBackfill" class="note" data-live></p>
+          <div id="diagDevices" class="quiet small" data-live></div>
+          <p id="diagPxBackfill" class="quiet small" data-live></p>
+          <p id="diagOrigBackfill" class="quiet small" data-live></p>
         </div>
-        <div class="boxed note">
+        <div class="boxed quiet small">
           <b>🔒 We can't see your content</b>
           <p>
             <b>What a report contains:</b> the app version and this computer's ids, which family devices last

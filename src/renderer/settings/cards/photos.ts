@@ -23,7 +23,7 @@ export const photos: Card = {
             hasAction('revealArchiveFolder') &&
             html`<button class="button small" data-do="revealArchiveFolder">Show me the files</button>`
           }
-          <p class="note">
+          <p class="quiet small">
             These are your original files, filed by year. Captions and taken-dates travel in the archive's
             records, not in the files themselves — for a copy where every photo is
             <b>named with its caption</b> (plus one page showing them all, captions included), use Reclaim
