@@ -49,11 +49,11 @@ export function pickChildEditorPhoto(): void {
 
 /** Kept whole while the form is open: the picture may still be cropped. */
 export async function childPhotoPicked(field: HTMLInputElement): Promise<void> {
-  const [file] = field.files ?? [];
-  // Else the same file couldn't be chosen again.
   const asking = dialog;
+  const [file] = field.files ?? [];
   if (!file) return;
   const picture = await readWhole(file);
+  // Else the same file couldn't be chosen again.
   field.value = '';
   if (!(await readPicture(picture))) return toast('This picture can’t be shown here. A JPEG or PNG works.');
   if (dialog !== asking) return;
