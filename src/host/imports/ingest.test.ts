@@ -81,6 +81,34 @@ test('an export in parts comes in beside loose photos, and never a second time',
   expect(stored()).toHaveLength(4);
 });
 
+test('one part of an export gets its dates and words from the others', async () => {
+  const { bringIn, put } = computer();
+  const list = ['one', 'two'].map((name) => ({
+    uri: `media/${name}.jpg`,
+    creation_timestamp: 1_560_000_000,
+    title: `Words of ${name}`,
+  }));
+  const record = { description: 'Far words', photoTakenTime: { timestamp: '1500000000' } };
+  const one = zipBytes([
+    { name: 'media/one.jpg', data: photo('one', '') },
+    { name: 'Takeout/Google Photos/Photos from 2017/far.jpg', data: photo('far', '') },
+  ]);
+  const two = zipBytes([
+    { name: 'media/two.jpg', data: photo('two', '') },
+    { name: 'content/posts_1.json', data: JSON.stringify(list) },
+    { name: 'Takeout/Google Photos/Photos from 2017/far.jpg.json', data: JSON.stringify(record) },
+  ]);
+  const path = put('instagram-anna-2026-01-01.zip', one);
+  put('instagram-anna-2026-01-01-2.zip', two);
+  put('instagram-anna-2026-01-02.zip', 'another export');
+  const answer = done(await bringIn(path));
+  expect(answer).toMatchObject({ added: 2, unread: { entries: 2, unmatchedEntries: 0 } });
+  expect(byName(answer.items)).toMatchObject({
+    'one.jpg': { takenAt: 1_560_000_000_000, caption: 'Words of one' },
+    'far.jpg': { takenAt: 1_500_000_000_000, caption: 'Far words' },
+  });
+});
+
 test('a photo comes with its time, its words and the picture that lay over it', async () => {
   const read = (name: string) =>
     ({ ok: true, fast: false, text: name.includes('main') ? '' : ' Gelato \n time' }) as const;

@@ -24,11 +24,12 @@ import { createFiling, type Filing, type FilingArchive, type Staged } from './fi
 import { findMedia, type FoundMedia } from './find-media';
 import type { ImportIndexFile } from './import-index';
 import { classify, walkedMedia } from './import-pairing';
+import { otherParts, unpackRecords } from './other-parts';
 import { refuseWithoutRoom } from './room-to-copy';
 import { NOT_OFFERED, zipsIn } from './sources';
 import type { Unpacker } from './unpacking';
 
-export interface IngestOptions extends Pick<Host, 'dataDir' | 'now' | 'emit'> {
+export interface IngestOptions extends Pick<Host, 'dataDir' | 'platform' | 'now' | 'emit'> {
   archive: FilingArchive;
   indexFile: ImportIndexFile;
   readOverlay: ReadOverlay;
@@ -77,7 +78,7 @@ export function ingestChannel(options: IngestOptions): Pick<Handlers<typeof impo
 
 async function ingest(request: Request, options: IngestOptions): Promise<IngestResult> {
   const { srcPath } = request;
-  const { unpacker, dataDir } = options;
+  const { unpacker, dataDir, platform } = options;
   const tell = (progress: ImportProgress) => void options.emit('import:progress', progress);
 
   const isFolder = (await stat(srcPath)).isDirectory();
@@ -92,9 +93,15 @@ async function ingest(request: Request, options: IngestOptions): Promise<IngestR
     const packed = unpacked ? await findMedia(unpacked.folder, { isUnpacked: true }) : [];
     const single = isFolder || isZip ? null : walkedMedia(srcPath);
     if (single) loose.push({ ...single, size: (await stat(srcPath)).size, isUnpacked: false });
+    const others = isZip ? await otherParts(srcPath) : [];
+    if (unpacked) await unpackRecords(others, unpacked.folder, platform === 'win32');
     const roots = [...(isFolder ? [srcPath] : []), ...(unpacked ? [unpacked.folder] : [])];
     const unreadable = unpacked?.unreadable ?? 0;
-    return await bringIn({ found: [...loose, ...packed], roots, unreadable }, request, options);
+    return await bringIn(
+      { found: [...loose, ...packed], roots, unreadable, isPart: others.length > 0 },
+      request,
+      options,
+    );
   } finally {
     if (unpacked) await unpacker.remove(unpacked);
   }
@@ -105,10 +112,12 @@ interface Source {
   roots: string[];
   /** Files that couldn't be unpacked. */
   unreadable: number;
+  /** The lists tell of photos in other parts too. */
+  isPart: boolean;
 }
 
 async function bringIn(
-  { found, roots, unreadable }: Source,
+  { found, roots, unreadable, isPart }: Source,
   { folderName, cloud }: Request,
   options: IngestOptions,
 ): Promise<IngestResult> {
@@ -144,6 +153,8 @@ async function bringIn(
   if (stop) return { ok: false, partial: true, ...result, error: whyStopped(stop, counts.added, total) };
   tell('done', total);
   const unread = lists.report();
+  // Nobody can tell which photos the whole export lacks.
+  if (isPart) Object.assign(unread, { unmatchedEntries: 0, unmatchedSample: [] });
   return {
     ok: true,
     ...result,
