@@ -34,8 +34,8 @@ interface Scene {
 }
 
 /** A run that wants one part after the other, and the window that serves it. */
-async function scene(): Promise<Scene> {
-  const service = await startMemoriesService({ parts });
+async function scene(served = parts): Promise<Scene> {
+  const service = await startMemoriesService({ parts: served });
   const folder = mkdtempSync(join(tmpdir(), 'kh-window-'));
   const partitions = join(folder, 'Partitions');
   const caught: CaughtDownload[] = [];
@@ -151,4 +151,37 @@ test('a parent signs in once, and every part is pressed, handed over and fetched
   expect((await window.openPart(chain[1]!)).status).toBe(200);
   expect((await read((await window.openPart(chain[0]!)).body)).includes('Log in')).toBe(true);
   expect(said()).not.toMatch(/x-goog|session=|secret|\/exports\//);
+});
+
+test.each(['in a new window', 'in a frame', 'mouse'] as const)(
+  'a part is caught wherever its "Download" opens: %s',
+  async (opens) => {
+    const { service, window, caught, signIn } = await scene(parts.slice(0, 1));
+    service.page = { opens, folded: true };
+    await window.open(RUN, false);
+    await signIn();
+    await expect.poll(() => caught.length, soon).toBe(1);
+    expect(window.status().auto.log.map(({ how }) => how)).toEqual([opens === 'mouse' ? 'input' : 'click']);
+  },
+);
+
+test('after an expired link, a lost sign-in and a check it carries on by itself once the parent is through', async () => {
+  const { service, window, caught, news, person, signIn } = await scene();
+  service.next(1, { status: 403, inWindow: true });
+  await window.open(RUN);
+  await signIn();
+  const expired = [{ n: 1, name: 'link', reason: 'expired-link' }];
+  await expect.poll(() => window.status().needsClick, soon).toEqual(expired);
+  await expect.poll(() => window.status().auto.stopped?.reason, soon).toBe('signed-out');
+
+  service.signOut();
+  service.check = true;
+  person().load(`https://${service.settings.snapchat.accountHost}/v2/download-my-data`);
+  await signIn();
+  await expect.poll(() => person().run('document.title'), soon).toBe('One moment');
+  expect(caught).toEqual([]);
+  await person().run('document.forms[0].submit()');
+  await expect.poll(() => caught.length, soon).toBe(3);
+  const types = news.map(({ type }) => type).filter((type) => type !== 'click');
+  expect(types).toEqual(['opened', 'needs-click', 'auto', 'auto']);
 });

@@ -33,11 +33,12 @@ export function exportPage({ parts, opens, folded }: ExportPage): string {
     ({ name, size }, at) =>
       `<li><div><b>${name}</b> <span>${sizeText(size)}</span></div><button data-part="${at}">Download</button></li>`,
   );
+  const list = `<ul>${rows.join('')}</ul>`;
   return page(
     'My data',
     `<p>Your memories are ready.</p>
-    ${folded ? `<button onclick="document.querySelector('ul').hidden = false">See exports</button>` : ''}
-    <ul ${folded ? 'hidden' : ''}>${rows.join('')}</ul>
+    ${folded ? `<button onclick="this.replaceWith(document.querySelector('template').content)">See exports</button>` : ''}
+    ${folded ? `<template>${list}</template>` : list}
     <script>
       const opens = ${JSON.stringify(opens)};
       addEventListener('click', ({ target, isTrusted }) => {

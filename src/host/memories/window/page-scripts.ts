@@ -11,7 +11,7 @@ export interface PageScripts {
   readonly EXPAND: string;
   /** Presses the "Download" at a place on the page if it belongs to that part, or (`locate`) shows it and says where it is. */
   pressScript(index: number, name: string, mode: 'click' | 'locate'): string | null;
-  isPinned(script: string): boolean;
+  readonly isPinned: (script: string) => boolean;
 }
 
 /** So many "Download" controls are told apart. */

@@ -115,7 +115,7 @@ export function createSnapWindow(options: SnapWindowOptions): SnapWindow {
       if (answer.ok) {
         Object.assign(click, { part: answer.num, label: answer.label, st: answer.verdict });
         autopilot.caught(name);
-      } else Object.assign(click, { st: 'error', reason: answer.error || 'not-queued' });
+      } else Object.assign(click, { st: 'error', reason: _srNoUrl(answer.error || 'not-queued') });
     }
     tell({ type: 'click', click: { ...click } });
   }
@@ -124,7 +124,7 @@ export function createSnapWindow(options: SnapWindowOptions): SnapWindow {
     try {
       return engine.click(run, download);
     } catch (error) {
-      return { ok: false, error: _srNoUrl(error instanceof Error ? error.message : String(error)) };
+      return { ok: false, error: error instanceof Error ? error.message : String(error) };
     }
   }
 

@@ -1,0 +1,195 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createAutopilot } from './autopilot';
+import type { WantedPart, WindowEngine } from './engine-side';
+import { pageScripts } from './page-scripts';
+import { readPressRate } from './press-rate';
+
+const HOST = 'accounts.snaps.example';
+const RUN = 'sr-abc-0123abcd';
+const MINUTE = 60_000;
+const [ONE, TWO] = ['mydata~17.zip', 'mydata~17-2.zip'] as const;
+const { LIST, EXPAND } = pageScripts(HOST);
+
+beforeEach(() => void vi.useFakeTimers({ now: Date.UTC(2026, 0, 1) }));
+afterEach(() => void vi.useRealTimers());
+
+/** An autopilot before a page that shows what the test says, for a run that wants what the test says. */
+function cockpit(env = {}) {
+  const began = Date.now();
+  const scene = {
+    url: `https://${HOST}/v2/download-my-data`,
+    shows: 'rows',
+    want: { label: ONE, n: 1, reason: 'not-yet', from: 0, recent: [] } as WantedPart | null,
+    /** Whether a press brings its download. */
+    brings: true,
+    isOpen: true,
+    reads: 0,
+    expanded: 0,
+    /** In minutes after the start. */
+    presses: [] as number[],
+    log: [] as string[],
+    told: [] as string[],
+  };
+  const engine: WindowEngine = {
+    click: () => ({ ok: false }),
+    windowClosed: () => undefined,
+    autoWant: () => scene.want,
+    autoListed: () => undefined,
+    autoPressed: () => void scene.presses.push(Math.round((Date.now() - began) / MINUTE)),
+    autoStopped: (_, { reason, n }) => void scene.told.push(`${reason} ${n}`),
+    autoResumed: () => void scene.told.push('resumed'),
+  };
+  const pilot = createAutopilot({
+    engine,
+    pageHost: HOST,
+    rate: readPressRate(env),
+    now: Date.now,
+    log: (line) => void scene.log.push(line.replace('snap-window: auto-press: ', '')),
+    tell: () => undefined,
+    page: () => (scene.isOpen ? page : null),
+  });
+  const page = {
+    url: () => scene.url,
+    run(script: string): Promise<unknown> {
+      if (script === EXPAND) return Promise.resolve({ ok: ++scene.expanded > 0 });
+      if (script === LIST) {
+        scene.reads++;
+        const rows = [ONE, TWO].map((name, index) => ({ name, index, sizeText: '2 GB' }));
+        return Promise.resolve({ state: scene.shows, rows });
+      }
+      if (scene.brings) setTimeout(() => pilot.caught(scene.want!.label), 300);
+      return Promise.resolve({ ok: true, x: 5, y: 5 });
+    },
+    click: () => Promise.resolve(),
+  };
+  pilot.opened(RUN);
+  return Object.assign(scene, {
+    pilot,
+    minutes: (count: number) => vi.advanceTimersByTimeAsync(count * MINUTE),
+  });
+}
+
+test('signing in is left to the parent, however long it takes; then the wanted parts are pressed two minutes apart', async () => {
+  const scene = cockpit();
+  for (const shows of ['signed-out', 'challenge', 'off-host', 'signed-out']) {
+    scene.shows = shows;
+    await scene.minutes(20);
+    expect(scene.pilot.autoStatus()).toMatchObject({ phase: 'sign-in', stopped: null, everListed: false });
+  }
+  scene.shows = 'rows';
+  await scene.minutes(0.5);
+  scene.want = { ...scene.want!, label: TWO, n: 2 };
+  await scene.minutes(3);
+  scene.want = null;
+  const reads = scene.reads;
+  await scene.minutes(30);
+  expect([scene.presses, scene.reads]).toEqual([[80, 82], reads]);
+  expect(scene.log).toEqual([
+    'signed in — the export lists 2 parts',
+    'press part 1 (click): its download came in 300 ms',
+    'press part 2 (click): its download came in 300 ms',
+  ]);
+});
+
+test('a press that brings nothing is tried again later and later; after the third a parent is asked, whose press carries on', async () => {
+  const scene = cockpit();
+  scene.brings = false;
+  await scene.minutes(60);
+  expect(scene.presses).toEqual([0, 5, 13]);
+  expect(scene.told).toEqual(['no-download 1']);
+  expect([scene.pilot.autoActive(RUN), scene.pilot.autoStatus().stopped]).toEqual([
+    false,
+    { reason: 'no-download', n: 1 },
+  ]);
+  scene.brings = true;
+  scene.pilot.caught(TWO);
+  scene.pilot.autoKick();
+  await scene.minutes(1);
+  expect([scene.presses.length, scene.told.at(-1), scene.pilot.autoStatus().phase]).toEqual([
+    4,
+    'resumed',
+    'ready',
+  ]);
+  expect(scene.log).toContain('carrying on (the person clicked Download; it had stopped: no-download)');
+});
+
+test('downloads that never bring the part on are given up after three in a row', async () => {
+  const scene = cockpit();
+  scene.want = { ...scene.want!, from: 500 };
+  await scene.minutes(1);
+  scene.want.from = 900;
+  await scene.minutes(30);
+  expect([scene.presses.length, scene.told]).toEqual([4, ['no-progress 1']]);
+  expect(scene.pilot.autoStatus().log.map(({ how, outcome }) => `${how} ${outcome}`)).toEqual([
+    'click will-download',
+    'click will-download',
+    'resume no-progress',
+    'click will-download',
+    'resume no-progress',
+    'click will-download',
+    'resume no-progress',
+  ]);
+});
+
+test('no part is pressed more than fifteen times an hour, also by an earlier start of the app; others don’t wait for it', async () => {
+  const scene = cockpit();
+  const recent = Array.from({ length: 15 }, (_, at) => Date.now() - (50 - at) * MINUTE);
+  scene.want = { ...scene.want!, recent };
+  await scene.minutes(5);
+  const wait = scene.want;
+  scene.want = { ...wait, label: TWO, n: 2, recent: [] };
+  await scene.minutes(1);
+  scene.want = wait;
+  await scene.minutes(5);
+  expect([scene.presses, scene.told]).toEqual([[5, 10], []]);
+  expect(scene.log.filter((line) => line.includes('hour'))).toEqual([
+    'part 1: 15 presses in the last hour — the next in 599 s',
+  ]);
+});
+
+test.each([
+  ['signed-out', 'signed-out', true],
+  ['off-host', 'signed-out', true],
+  ['challenge', 'challenge', false],
+  ['unknown', 'unknown-layout', true],
+  ['collapsed', 'unknown-layout', true],
+])('once listed, a page that shows "%s" stops it as %s', async (shows, reason, comesBack) => {
+  const scene = cockpit();
+  await scene.minutes(1);
+  scene.shows = shows;
+  await scene.minutes(5);
+  expect([scene.told, scene.presses]).toEqual([[`${reason} 1`], [0]]);
+  expect(scene.expanded).toBe(shows === 'collapsed' ? 6 : 0);
+  scene.shows = 'rows';
+  await scene.minutes(1);
+  expect([scene.told.at(-1), scene.presses.length]).toEqual(comesBack ? ['resumed', 2] : [`${reason} 1`, 1]);
+});
+
+test('a part that the page doesn’t list is the parent’s to find', async () => {
+  const scene = cockpit();
+  scene.want = { ...scene.want!, label: 'mydata~99.zip', n: 1 };
+  await scene.minutes(1);
+  expect(scene.told).toEqual(['no-row 1']);
+});
+
+test('a closed window keeps what it knows of its run, and another run begins afresh', async () => {
+  const scene = cockpit();
+  scene.brings = false;
+  await scene.minutes(0.1);
+  scene.isOpen = false;
+  scene.pilot.closed();
+  await scene.minutes(10);
+  expect([scene.presses, scene.pilot.autoActive(RUN), scene.told]).toEqual([[0], false, []]);
+  scene.isOpen = true;
+  scene.pilot.opened(RUN);
+  expect(scene.pilot.autoStatus()).toMatchObject({ phase: 'ready', parts: 2, presses: 1 });
+  scene.pilot.closed();
+  scene.pilot.opened('sr-other-0123abcd');
+  expect(scene.pilot.autoStatus()).toMatchObject({ phase: 'sign-in', parts: null, presses: 0 });
+});
+
+test('turned off it never looks at the page', async () => {
+  const scene = cockpit({ KINHAVEN_SNAP_AUTOPRESS: '0' });
+  await scene.minutes(10);
+  expect([scene.reads, scene.pilot.autoActive(RUN), scene.pilot.autoStatus().on]).toEqual([0, false, false]);
+});
