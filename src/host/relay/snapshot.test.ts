@@ -55,6 +55,21 @@ test('publishes one snapshot after the other, so that the phones keep the newest
   });
 });
 
+test('reads what the phones have before another computer writes over it', async () => {
+  const { ask } = await computer();
+  const read = () => ask['relay:snapshot-read']();
+  expect(await read()).toEqual({ ok: true, snapshot: null });
+  await ask['relay:snapshot-push']({ snapshot: { timeline: [] } });
+  expect(await read()).toEqual({ ok: true, snapshot: { timeline: [] } });
+  relay.next('GET /v1/snapshot', { status: 500 });
+  expect(await read()).toEqual({ ok: false, error: 'snapshot 500' });
+  relay.next('GET /v1/snapshot', { status: 200, body: '<html>Welcome to our wireless network' });
+  expect(await read()).toMatchObject({ error: expect.stringContaining('no proper answer') as string });
+  // No phone of hers can read that either.
+  await phone.call('PUT', '/v1/snapshot', seal('{}', phone.key, 'other'));
+  expect(await read()).toEqual({ ok: true, snapshot: null });
+});
+
 test('hands the family to the phones and takes it back while none has acted', async () => {
   const { ask, logged, meta } = await computer();
   expect(await ask['relay:flip'](handover)).toEqual({ ok: true, flippedAt: flipAt });

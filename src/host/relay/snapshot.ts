@@ -38,7 +38,7 @@ export function snapshotChannels({
   platform,
 }: SnapshotOptions): Pick<
   Handlers<typeof relayMailbox>,
-  'relay:snapshot-push' | 'relay:flip' | 'relay:flip-undo'
+  'relay:snapshot-read' | 'relay:snapshot-push' | 'relay:flip' | 'relay:flip-undo'
 > {
   let writing: Promise<unknown> = Promise.resolve();
 
@@ -47,6 +47,24 @@ export function snapshotChannels({
     const turn = writing.then(act);
     writing = turn.catch(() => undefined);
     return turn;
+  }
+
+  async function currentSnapshot(link: Link) {
+    const answer = await readSnapshot(binding, link);
+    if (answer.status === 404) return { ok: true as const, snapshot: null };
+    if (!answer.ok) throw new Error(`snapshot ${answer.status}`);
+    let envelope: unknown;
+    try {
+      envelope = envelopeIn(answer.body);
+    } catch (cause) {
+      throw new Error(NO_PROPER_ANSWER, { cause });
+    }
+    try {
+      return { ok: true as const, snapshot: unsealed(envelope, familyKey(link)) };
+    } catch {
+      // Sealed under another key: no phone of this family reads it either.
+      return { ok: true as const, snapshot: null };
+    }
   }
 
   async function pushSnapshot(link: Link, snapshot: object) {
@@ -131,6 +149,7 @@ export function snapshotChannels({
   }
 
   return {
+    'relay:snapshot-read': () => linked(binding, currentSnapshot),
     'relay:snapshot-push': ({ snapshot }) =>
       inTurn(async () =>
         binding._isArchiveOnly()

@@ -44,8 +44,10 @@ async function page(answers: Answers = {}, relay: object = {}) {
       };
     },
     'relay:ack': ({ ids }) => ({ ok: true, acked: ids.length }),
+    'relay:snapshot-read': () => ({ ok: true, snapshot: null }),
     'relay:devices': () => ({ ok: true, devices: {}, roster: {}, self: 'd' }),
     'snap:run-resume': () => ({ ok: true, runs: [] }),
+    'archive:moment-flush': () => ({ ok: true, sent: [], parked: [], pending: 0 }),
     'import:cloud-resume': () => ({ ok: true, runs: [] }),
     ...answers,
   });
@@ -214,13 +216,12 @@ const machines = {
   'handed over': { coParent: false, archiveOnly: true },
 };
 test.each([
-  ['authoring desktop', ['snapshot', 'recent', 'proxies', 'originals', 'drain']],
-  ['co-parent’s computer', ['snapshot', 'drain']],
-  ['archive machine', ['snapshot', 'recent', 'drain']],
-  ['handed over', ['snapshot', 'recent', 'drain']],
+  ['authoring desktop', ['recent', 'proxies', 'originals', 'drain', 'snapshot']],
+  ['co-parent’s computer', ['drain']],
+  ['archive machine', ['recent', 'drain']],
+  ['handed over', ['recent', 'drain']],
 ] as const)('the media steps of the %s', async (machine, steps) => {
-  let damaged: string[] = [];
-  const { hooks, syncNow } = await page({ 'storage:damaged': () => damaged }, machines[machine]);
+  const { hooks, syncNow } = await page({}, machines[machine]);
   const done: string[] = [];
   const step = (name: string) => async () => void done.push(name);
   hooks.provide({
@@ -231,12 +232,7 @@ test.each([
     drainPhoneMedia: step('drain'),
   });
   await syncNow();
-  expect(done).toEqual(steps);
-  // Nothing that stands for the whole, while this computer doesn't know the whole.
-  damaged = ['events'];
-  done.length = 0;
-  await syncNow();
-  expect(done).toEqual(steps.filter((name) => name !== 'snapshot' && name !== 'recent'));
+  await vi.waitFor(() => expect(done).toEqual(steps));
 });
 
 test('a caption that was overtaken doesn’t win when it arrives after a restart, nor over one written meanwhile', async () => {

@@ -1,13 +1,17 @@
-// What follows on a pass over the relay, and what nobody waits for: the phones' snapshot, the media that go up and come
-// home, and a look at who else belongs to the family.
+// What follows on a pass over the relay, and what nobody waits for: the media that go up and come home, a look at who else
+// belongs to the family, and what the one computer does that speaks for it.
 
 import { attempt } from '../core/basics';
 import { call } from '../core/hooks';
+import { saveConfig } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { _archiveFlushSoon } from '../moments/archive-offer';
+import { becomesAuthor, isAdmins } from '../sharing/author';
+import { noteOwnDeletions } from '../sharing/gone';
 import type { Arrivals } from './arrivals';
 import { updatePhoneSeen } from './roster-lines';
 import { seedSometimes } from './seeding';
+import { _snapPushFailed } from './snapshot/push';
 
 interface Resumable {
   resume(): Promise<unknown>;
@@ -15,13 +19,10 @@ interface Resumable {
 
 export async function publish({ edited }: Arrivals): Promise<void> {
   const { coParent, archiveOnly } = _sync.relay;
-  const isAuthor = !coParent && !archiveOnly;
-  // While a record can't be read, this computer knows less than the family has: what it lacks must neither vanish from
-  // the phones nor from the relay.
-  const isWhole = !(await kinhaven.storage.damaged()).length;
-  if (isWhole) begin('The phones’ snapshot', () => call('snapshotStep'));
+  if (noteOwnDeletions()) void saveConfig();
+  begin('The family’s devices', lookAround);
   await refreshEdited(edited, !coParent);
-  if (isWhole && (!coParent || archiveOnly)) begin('Recent media', () => call('publishRecentMedia'));
+  if (!coParent || archiveOnly) begin('Recent media', () => call('publishRecentMedia'));
   if (archiveOnly) {
     _archiveFlushSoon(0);
     begin('Resuming an import', () => kinhaven.importCloud.resume());
@@ -32,12 +33,11 @@ export async function publish({ edited }: Arrivals): Promise<void> {
       call('_snapHubRefresh');
     });
   }
-  if (isAuthor) {
+  if (isAdmins()) {
     begin('Previews', () => call('backfillArchiveProxies'));
     begin('Originals', () => call('backfillArchiveOriginals'));
   }
   begin('The phones’ media', () => call('drainPhoneMedia'));
-  begin('The family’s devices', () => lookAround(isAuthor));
 }
 
 /** Another device edited these pictures: the relay's copy of the edit is an old one. */
@@ -48,11 +48,17 @@ async function refreshEdited(moments: ReadonlySet<string>, mayPublish: boolean):
     begin('Edited pictures', () => call('publishRequestedThumbs', [...moments], { refresh: true }));
 }
 
-async function lookAround(isAuthor: boolean): Promise<void> {
+async function lookAround(): Promise<void> {
   const roster = await kinhaven.relay.devices();
-  if (!roster.ok) return;
-  await updatePhoneSeen(roster);
-  if (isAuthor) await seedSometimes(roster);
+  if (roster.ok) await updatePhoneSeen(roster);
+  try {
+    if (!(await becomesAuthor(roster))) return;
+  } catch (error) {
+    // Nothing is written over what this computer hasn't read.
+    return _snapPushFailed((error as Error).message);
+  }
+  begin('The phones’ snapshot', () => call('snapshotStep'));
+  if (roster.ok) await seedSometimes(roster);
 }
 
 function begin(what: string, run: () => unknown): void {

@@ -8,6 +8,7 @@ import { _otherParentName, toast } from '../core/basics';
 import { call } from '../core/hooks';
 import { saveConfig, state } from '../core/state';
 import { _bgWork } from '../notices/background-work';
+import { lacksShared } from '../sharing/lacking';
 import { buildSeedCorpus } from './seed-corpus';
 import { sayStatus } from './status';
 
@@ -58,10 +59,10 @@ async function seed(force: boolean, answer: Result<Roster>): Promise<boolean> {
     if (force) toast('No other computer has joined this family yet');
     return false;
   }
-  const damaged = await kinhaven.storage.damaged();
-  if (damaged.length) {
+  if ((await kinhaven.storage.damaged()).length || lacksShared()) {
     // Whoever got it would count as supplied.
-    if (force) toast('Some of your family’s records can’t be read, so a full copy can’t be sent now');
+    if (force)
+      toast('Some of your family’s records are missing on this computer, so a full copy can’t be sent now');
     return false;
   }
   const name = _otherParentName();

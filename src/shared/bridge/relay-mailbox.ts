@@ -33,7 +33,16 @@ export interface Delivery {
 
 /** Records of the relay; every field is whatever it wrote. Phones' ids begin with "phone-". */
 export interface Roster {
-  devices: { [deviceId: string]: { at?: unknown; lastPush?: unknown; v?: unknown } };
+  devices: {
+    [deviceId: string]: {
+      at?: unknown;
+      lastPush?: unknown;
+      /** When its token was last refused. */
+      deniedAt?: unknown;
+      role?: unknown;
+      v?: unknown;
+    };
+  };
   roster: {
     [deviceId: string]: {
       kind?: unknown;
@@ -74,6 +83,8 @@ export interface RelayMailboxArea {
   deviceSeeded(deviceId: string): Promise<Result | ArchiveRefusal>;
   /** Asks for a full copy for this computer. */
   seedRequest(): Promise<Result<{ pending: boolean }> | ArchiveRefusal>;
+  /** What the phones read now; null when there is nothing that they could. */
+  snapshotRead(): Promise<Result<{ snapshot: Record<string, unknown> | null }>>;
   /** Replaces what the phones read. */
   snapshotPush(snapshot: object): Promise<Result<{ bytes?: number }>>;
   /** Hands the family over to the phones. Both documents carry the stamp `flipAt` in their field `flip`. */
@@ -98,6 +109,7 @@ export const relayMailbox = area<RelayMailboxArea>()({
   devices: request('relay:devices'),
   deviceSeeded: request('relay:device-seeded', (deviceId: string) => [{ deviceId }]),
   seedRequest: request('relay:seed-request'),
+  snapshotRead: request('relay:snapshot-read'),
   snapshotPush: request('relay:snapshot-push', (snapshot: object) => [{ snapshot }]),
   flip: request('relay:flip', (statePayload: object, snapshot: object, flipAt: string | number) => [
     { statePayload, snapshot, flipAt },

@@ -13,9 +13,16 @@ export interface PublishEntry {
   priv?: VisibilityDeclaration;
 }
 
+export interface Withdrawn {
+  /** The key of the object. */
+  eventId: string;
+  /** Where its file lies. Without that file the relay keeps what may be the last copy. */
+  path?: string;
+}
+
 export interface PublishOptions {
-  /** The ids of every live moment: what the relay holds of others, and this computer published, goes. */
-  keepIds?: readonly string[];
+  /** What the relay lets go of, of that which computers sent. */
+  withdrawn?: readonly Withdrawn[];
   /** Also writes what the relay holds already. Counts only together with `noPrune`. */
   overwrite?: boolean;
 }
@@ -69,7 +76,7 @@ export const relayMedia = area<RelayMediaArea>()({
       {
         desired,
         noPrune: Boolean(noPrune),
-        keepIds: options.keepIds ?? [],
+        withdrawn: options.withdrawn ?? [],
         overwrite: Boolean(options.overwrite),
       },
     ],

@@ -20,7 +20,7 @@ beforeEach(async () => {
 afterAll(() => relay.close());
 
 const listed = async () => (await phone.listMedia()).eventIds.toSorted();
-const nothing = { noPrune: false, keepIds: [], overwrite: false };
+const nothing = { noPrune: false, withdrawn: [], overwrite: false };
 const JPEG = Buffer.from('a small jpeg');
 
 test('publishes what is wanted once, in order and with its stamp', async () => {
@@ -91,7 +91,7 @@ test('a pass stays within its budget, and no file stands in the way of the other
   expect(await sync([sized('large', 101), sized('full', 100)])).toMatchObject({ done: ['full'], failed: [] });
 });
 
-test('removes only what this computer published of moments that are gone', async () => {
+test('removes what it is told to by name, and no last copy, nor what others look after', async () => {
   const { ask, photo, _archiveRelayCtx } = await mediaComputer(relay, phone);
   const desktop = await pairPhone(phone.pairingCode(), relay.certificate, { deviceId: 'abcdef012345' });
   const archive = await joinFamily(relay, await phone.invite('archive'));
@@ -105,22 +105,25 @@ test('removes only what this computer published of moments that are gone', async
   await _putObject(_archiveRelayCtx(), 'imported', JPEG, 'image/jpeg', { 'x-import-run': reserveId });
 
   const all = await listed();
-  const desired = [{ eventId: 'wanted', path: photo('wanted.jpg') }];
-  const sync = (more: object) => ask['relay:media-sync']({ ...nothing, desired, ...more });
-  await sync({ keepIds: [] });
-  await sync({ keepIds: ['live'], noPrune: true });
+  const path = photo('wanted.jpg');
+  const sync = (more: object) =>
+    ask['relay:media-sync']({ ...nothing, desired: [{ eventId: 'wanted', path }], ...more });
+  const named = all.filter((key) => !key.startsWith('live')).map((eventId) => ({ eventId }));
+  const withdrawn = [...named, { eventId: 'live', path: `${path}.lost` }];
+  await sync({});
+  await sync({ withdrawn, noPrune: true });
   const { eventIds } = await phone.listMedia();
   relay.next('GET /v1/media', { status: 200, body: { eventIds } });
-  await sync({ keepIds: ['live'] });
+  await sync({ withdrawn });
   relay.next('GET /v1/media', { status: 500 });
-  await sync({ keepIds: ['live'] });
+  await sync({ withdrawn });
   expect(await listed()).toEqual(all);
 
   relay.next('DELETE /v1/media/gone', { status: 500 });
-  await sync({ keepIds: ['live'] });
+  await sync({ withdrawn });
   expect(await listed()).toEqual(all.filter((key) => key !== 'gone-ed'));
-  await sync({ keepIds: ['live'] });
-  expect(await listed()).toEqual(all.filter((key) => !['gone', 'gone-ed'].includes(key)));
+  await sync({ withdrawn: [...withdrawn, { eventId: 'live-ed', path }] });
+  expect(await listed()).toEqual(all.filter((key) => !['gone', 'gone-ed', 'live-ed'].includes(key)));
 });
 
 test('a pass that starts while a clip is still on its way doesn’t send it again', async () => {

@@ -1,8 +1,8 @@
-// Carries out what the page wants published: originals within a budget, tiles and proxies, and the removal of what this
-// computer once published of moments that are gone. The relay's own listing is the only record of what is there.
+// Carries out what the page wants published: originals within a budget, tiles and proxies, and the removal of originals that
+// it names. The relay's own listing is the only record of what is there.
 
 import { access, constants, stat } from 'node:fs/promises';
-import type { PublishEntry, relayMedia } from '../../../shared/bridge/relay-media';
+import type { PublishEntry, relayMedia, Withdrawn } from '../../../shared/bridge/relay-media';
 import type { Handlers } from '../../../shared/bridge/table';
 import { mediaKey, type MediaEntry } from '../../../shared/media-objects';
 import type { Result } from '../../../shared/result';
@@ -78,15 +78,33 @@ export function publishingChannels(options: PublishingOptions): Pick<Handlers<ty
     return { done: done!, failed: failed! };
   }
 
+  async function letGo(
+    ctx: MediaContext,
+    { items }: Listing,
+    withdrawn: readonly Withdrawn[],
+    entries: readonly PublishEntry[],
+  ): Promise<void> {
+    const files = new Map(withdrawn.map(({ eventId, path }) => [eventId, path]));
+    const wanted = new Set(entries.map(({ eventId }) => eventId));
+    // Who published what isn't known without the items.
+    for (const entry of items ?? []) {
+      const { eventId } = entry;
+      if (!files.has(eventId) || wanted.has(eventId) || !isComputers(entry)) continue;
+      const path = files.get(eventId);
+      if (path !== undefined && !(await sizeOf(path))) continue;
+      await deleteObject(ctx, eventId).catch(ignoreOffline);
+    }
+  }
+
   return {
-    async 'relay:media-sync'({ desired, noPrune, keepIds, overwrite }) {
+    async 'relay:media-sync'({ desired, noPrune, withdrawn, overwrite }) {
       return answering(binding, async () => {
         if (binding._isArchiveOnly() && !noPrune) return ARCHIVE_ONLY;
         const ctx = _archiveRelayCtx();
         const entries = listOf(desired).filter(Boolean);
         const listing = await listMedia(ctx.ask).catch(ignoreOffline);
         const known = listing?.ok ? listing : { eventIds: [], items: null };
-        if (!noPrune) await prune(ctx, known, new Set(listOf(keepIds)), entries);
+        if (!noPrune) await letGo(ctx, known, listOf(withdrawn).filter(Boolean), entries);
         const published = new Set(noPrune && overwrite ? [] : known.eventIds);
         const { done, failed } = await publish(ctx, entries, published);
         return { ok: true, pushed: done.length, kept: entries.length, done, failed };
@@ -138,25 +156,8 @@ function ignoreOffline(error: unknown): null {
   return null;
 }
 
-/** Removes the originals that this computer published of moments that are no longer there. */
-async function prune(
-  ctx: MediaContext,
-  { items }: Listing,
-  live: ReadonlySet<string>,
-  entries: readonly PublishEntry[],
-): Promise<void> {
-  // Who published what isn't known without the entries, and without a single live moment something is wrong.
-  if (!items || !live.size) return;
-  const wanted = new Set(entries.map(({ eventId }) => eventId));
-  for (const entry of items) {
-    const { eventId } = entry;
-    if (!isOwnOriginal(entry) || live.has(eventId.replace(/-ed$/, '')) || wanted.has(eventId)) continue;
-    await deleteObject(ctx, eventId).catch(ignoreOffline);
-  }
-}
-
-/** Whether it is this computer's to remove. Tiles and proxies stay for good, and so does what others sent. */
-function isOwnOriginal({ eventId, origin, role }: MediaEntry): boolean {
+/** Whether it is an original that a computer of the family sent. Tiles, proxies and what phones sent stay for good. */
+function isComputers({ eventId, origin, role }: MediaEntry): boolean {
   const isPermanent = eventId.startsWith('t-') || eventId.endsWith('-px');
   const isImported = origin === 'import' || eventId.endsWith('-ov');
   // Letters and health records come from phones only, whose older uploads carry no origin.

@@ -5,20 +5,21 @@ import type { Moment } from '../../../shared/document';
 import { mediaKey } from '../../../shared/media-objects';
 import { keyOfFile, fileIn, type DrainLedger } from '../../moments/drain-ledger';
 import { _clipWaiting } from '../../moments/waiting-clip';
-import { _folderIsAdminOnly, _folderIsLocalOnly } from '../../sharing/folders';
+import { _folderIsAdminOnly, _folderIsLocalOnly, isKeptToAdmin } from '../../sharing/folders';
 import { isShared } from '../../sharing/scopes';
 import { checkStamps } from './reconcile';
 import { _withVis } from './visibility';
 
 /** Whether the relay keeps it in full size for both parents. */
 export function isForFamily(moment: Moment): boolean {
+  return !isKeptBack(moment) && !_folderIsAdminOnly(moment.folderId);
+}
+
+/** Whether it is known to stay with its parent. Of a folder that isn't known here nobody can say. */
+export function isKeptBack(moment: Moment): boolean {
   const { type, folderId } = moment;
-  return (
-    isShared(moment) &&
-    type !== 'health-record' &&
-    !_folderIsAdminOnly(folderId) &&
-    !_folderIsLocalOnly(folderId)
-  );
+  const isHidden = !!folderId && (isKeptToAdmin(folderId) || _folderIsLocalOnly(folderId));
+  return isHidden || !isShared(moment) || type === 'health-record';
 }
 
 /**

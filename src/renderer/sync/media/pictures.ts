@@ -4,9 +4,9 @@
 import type { Moment } from '../../../shared/document';
 import { PROXY, TILE } from '../../../shared/media-objects';
 import { _photoSrc } from '../../core/outbox';
-import { _sync } from '../../core/sync-state';
 import { momentById } from '../../moments/store';
 import { _clipWaiting } from '../../moments/waiting-clip';
+import { isAdmins } from '../../sharing/author';
 import { _folderIsLocalOnly } from '../../sharing/folders';
 import { _thumbFor } from '../snapshot/thumbs';
 import { checkStamps } from './reconcile';
@@ -29,8 +29,8 @@ export async function publishRequestedThumbs(
   ids: readonly string[],
   { refresh = false }: { refresh?: boolean } = {},
 ): Promise<void> {
-  // The relay takes them from the family's own computer alone.
-  if (_sync.relay.coParent || _sync.relay.archiveOnly) return;
+  // The relay takes them from nobody else.
+  if (!isAdmins()) return;
   if (refresh) for (const id of ids) forget(id);
   for (const id of ids) {
     const moment = momentById(id);

@@ -5,6 +5,7 @@ import type { MediaEntry } from '../../../shared/media-objects';
 import { fakeBridge } from '../../core/fake-bridge';
 import { ensureLettersCards, state } from '../../core/state';
 import { _sync } from '../../core/sync-state';
+import { beAuthor } from '../../sharing/fake-author';
 import { _origBackfill, _pxBackfill, backfillArchiveOriginals, backfillArchiveProxies } from './backfill';
 import { publishRequestedThumbs } from './pictures';
 import { mediaReachChanged, publishRecentMedia } from './recent';
@@ -13,7 +14,7 @@ const MINUTE = 60_000;
 const DAY = 24 * 60 * MINUTE;
 
 let now = Date.UTC(2026, 0, 1);
-let sent: { desired: string[]; noPrune: boolean; keepIds: readonly string[]; overwrite: boolean }[];
+let sent: { desired: string[]; noPrune: boolean; withdrawn: string; overwrite: boolean }[];
 let failing: string[];
 let pictures: string[];
 let unreadable: string[];
@@ -24,7 +25,7 @@ let saves: number;
 /** Happens while files are on their way. */
 let meanwhile: () => void;
 
-beforeEach(() => {
+beforeEach(async () => {
   now += DAY;
   vi.useFakeTimers({ toFake: ['Date'], now });
   [sent, failing, pictures, unreadable, refused, onRelay, forgotten] = [[], [], [], [], [], [], []];
@@ -33,8 +34,10 @@ beforeEach(() => {
   fakeBridge({
     'storage:set': () => !!++saves,
     'relay:media-list': () => ({ ok: true, eventIds: onRelay.map(({ eventId }) => eventId), items: onRelay }),
-    'relay:media-sync': ({ desired, noPrune, keepIds, overwrite }) => {
-      sent.push({ desired: desired.map(told), noPrune, keepIds, overwrite });
+    'relay:snapshot-read': () => ({ ok: true, snapshot: null }),
+    'relay:media-sync': ({ desired, noPrune, withdrawn, overwrite }) => {
+      const named = withdrawn.map(({ eventId, path = 'deleted' }) => `${eventId} ${path}`);
+      sent.push({ desired: desired.map(told), noPrune, withdrawn: named.join(), overwrite });
       meanwhile();
       const failed = desired.map(({ eventId }) => eventId).filter((id) => failing.includes(id));
       const done = desired.map(({ eventId }) => eventId).filter((id) => !failing.includes(id));
@@ -58,6 +61,7 @@ beforeEach(() => {
     folderReach: { here: 'local' },
   };
   ensureLettersCards();
+  await beAuthor();
 });
 
 const told = ({ eventId, path, video, priv }: PublishEntry) =>
@@ -73,6 +77,8 @@ test('the last weeks go up, clips first, and what phones asked for, but nothing 
     { id: 'hidden', ts: ago(1), photo: '/h.jpg', folderId: 'hidden' },
     { id: 'here', ts: ago(1), photo: '/here.jpg', folderId: 'here' },
     { id: 'private', ts: ago(1), photo: '/p.jpg', scope: 'private' },
+    { id: 'unknown folder', ts: ago(1), photo: '/u.jpg', folderId: 'lost' },
+    { id: 'elsewhere and hidden', ts: ago(1), video: 1, folderId: 'hidden' },
     { id: 'waiting', ts: ago(1), photo: '/phone-waiting-px.jpg', _videoPending: true },
     { id: 'elsewhere', ts: ago(1), photo: 1 },
     { id: 'lean', _photoRef: { mediaId: 'lean' } },
@@ -82,6 +88,7 @@ test('the last weeks go up, clips first, and what phones asked for, but nothing 
     { id: 'preview', ts: ago(1), photo: '/phone-preview-px.jpg' },
     { id: 'drawn', ts: ago(1), photo: 'data:image/png;base64,AA' },
   ];
+  state.config.deletedMoments = { 'taken back': now, photo: now };
   state.config.mediaRequests = {
     photo: now,
     old: now - 13 * DAY,
@@ -97,7 +104,8 @@ test('the last weeks go up, clips first, and what phones asked for, but nothing 
     {
       desired: ['clip /c.mp4 clip 0', 'photo /a.jpg photo 0', 'edited /o.jpg photo 0', ...requested],
       noPrune: false,
-      keepIds: 'photo edited clip old waiting elsewhere lean only-edit preview drawn'.split(' '),
+      // Of folders that nobody here knows, and of files that are elsewhere, the relay keeps everything.
+      withdrawn: 'taken back deleted,taken back-ed deleted,hidden /h.jpg,here /here.jpg,private /p.jpg',
       overwrite: false,
     },
   ]);
@@ -128,8 +136,7 @@ test('a folder that became computer-only is taken back, even when nothing else i
   mediaReachChanged();
   await publishRecentMedia();
   await publishRecentMedia();
-  // The host removes nothing for an empty list.
-  expect(sent.slice(before)).toEqual([expect.objectContaining({ desired: [], keepIds: ['-'] })]);
+  expect(sent.slice(before)).toEqual([expect.objectContaining({ desired: [], withdrawn: 'old /old.jpg' })]);
 
   // What the relay still holds then is noticed by the next walk through the archive.
   onRelay = [
@@ -140,7 +147,7 @@ test('a folder that became computer-only is taken back, even when nothing else i
   await backfillArchiveOriginals();
   await publishRecentMedia();
   expect(sent).toHaveLength(before + 1);
-  onRelay.push({ eventId: 'old-ed', origin: 'desktop', role: 'admin' });
+  onRelay.push({ eventId: 'old', origin: 'desktop', role: 'admin' });
   vi.setSystemTime(now + 31 * MINUTE);
   await backfillArchiveOriginals();
   await publishRecentMedia();

@@ -1,25 +1,23 @@
 // The photos and clips of the last weeks, which the phones open most, and the older ones that a phone asked for. What the
-// relay holds of moments that are gone, or that stay on this computer now, it lets go on the same occasion.
+// relay holds of moments that were deleted, or that stay on this computer now, it lets go on the same occasion.
 
-import type { PublishEntry } from '../../../shared/bridge/relay-media';
-import type { Moment } from '../../../shared/document';
-import { mediaBaseId, type MediaEntry } from '../../../shared/media-objects';
+import type { PublishEntry, Withdrawn } from '../../../shared/bridge/relay-media';
+import { mediaKey, type MediaEntry } from '../../../shared/media-objects';
 import { saveConfig, state } from '../../core/state';
 import { _sync } from '../../core/sync-state';
 import { _drainLedger } from '../../moments/drain-ledger';
 import { momentById } from '../../moments/store';
+import { isAuthor } from '../../sharing/author';
 import { _folderIsLocalOnly } from '../../sharing/folders';
+import { goneIds } from '../../sharing/gone';
 import { newestFirst } from '../snapshot/moments';
-import { isForFamily, originalsOf, sendOriginals } from './originals';
+import { isForFamily, isKeptBack, originalsOf, sendOriginals } from './originals';
 
 const DAY = 24 * 60 * 60 * 1000;
 const RECENT = 30 * DAY;
 const REQUEST_LIVES = 14 * DAY;
 
-/** No moment has this id. The host takes an empty list for records that couldn't be read, and then removes nothing. */
-const NOBODY = '-';
-
-/** Of what was handed to the host last; null when the relay must be looked at, whatever there is to publish. */
+/** Of what was handed to the host last; null when the relay must be looked at, whatever there is to do. */
 let _lastMediaSig: string | null = '';
 
 export async function publishRecentMedia(now = Date.now()): Promise<void> {
@@ -28,14 +26,12 @@ export async function publishRecentMedia(now = Date.now()): Promise<void> {
   const recent = archiveOnly ? [] : recentMedia(now);
   const entries = [...recent, ...requestedMedia(now, recent)];
   if (archiveOnly && !entries.length) return;
-  const signature = entries.map(({ eventId }) => eventId).join(',');
+  const withdrawn = isAuthor() ? withdrawnMedia() : [];
+  const signature = [...entries, ...withdrawn].map(({ eventId }) => eventId).join(',');
   if (signature === _lastMediaSig) return;
   _lastMediaSig = signature;
-
-  const keepIds = sharedMedia();
-  if (!keepIds.length && state.events.length) keepIds.push(NOBODY);
   try {
-    await sendOriginals(entries, archiveOnly, { keepIds });
+    await sendOriginals(entries, archiveOnly, { withdrawn });
   } catch (error) {
     _lastMediaSig = null;
     throw error;
@@ -52,19 +48,25 @@ export function mediaReachChanged(): void {
  * be reached when they changed, or their files were just on their way.
  */
 export function noteLeftovers(onRelay: readonly MediaEntry[], now = Date.now()): void {
-  const kept = new Set([...sharedMedia(), ...requestedMedia(now, []).map(({ eventId }) => eventId)]);
+  if (!isAuthor()) return;
+  const withdrawn = new Set(withdrawnMedia().map(({ eventId }) => eventId));
+  for (const { eventId } of requestedMedia(now, [])) withdrawn.delete(eventId);
   const isLeft = ({ eventId, origin, role }: MediaEntry) =>
-    origin === 'desktop' &&
-    role !== 'archive' &&
-    // The host takes back nothing of these.
-    !/^(t|lc|h)-|-(px|ov)$/.test(eventId) &&
-    !kept.has(mediaBaseId(eventId));
+    // The host takes back nothing of the others.
+    origin === 'desktop' && role !== 'archive' && !eventId.startsWith('h-') && withdrawn.has(eventId);
   if (onRelay.some(isLeft)) mediaReachChanged();
 }
 
-/** The moments whose photo or clip the relay may keep, of whatever age. */
-function sharedMedia(): string[] {
-  return state.events.filter((moment) => hasMedia(moment) && isForFamily(moment)).map(({ id }) => id);
+/** Each by its name: of moments that were seen deleted, and of those that are kept back now and whose files are here. */
+function withdrawnMedia(): Withdrawn[] {
+  const gone = goneIds();
+  for (const { id } of state.events) gone.delete(id);
+  const ledger = _drainLedger();
+  const keptBack = state.events.filter(isKeptBack).flatMap((moment) => {
+    const { original, edit } = originalsOf(moment, ledger);
+    return [original, edit].flatMap((entry) => (entry ? { eventId: entry.eventId, path: entry.path } : []));
+  });
+  return [...[...gone].flatMap((id) => [{ eventId: id }, { eventId: mediaKey.edited(id) }]), ...keptBack];
 }
 
 /** Clips first: a month full of photos must not use up the room of a pass before them. */
@@ -90,9 +92,4 @@ function requestedMedia(now: number, recent: readonly PublishEntry[]): PublishEn
     const moment = listed.has(id) ? undefined : momentById(id);
     return (moment && !_folderIsLocalOnly(moment.folderId) && originalsOf(moment, ledger).original) || [];
   });
-}
-
-/** Here or elsewhere: what an archive machine or a phone added is only referred to until it has come home. */
-function hasMedia({ photo, video, _photoRef, _videoRef }: Moment): boolean {
-  return !!(photo || video || _photoRef || _videoRef);
 }

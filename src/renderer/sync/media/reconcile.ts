@@ -5,6 +5,8 @@ import type { PublishEntry } from '../../../shared/bridge/relay-media';
 import { mediaBaseId, type MediaEntry, type MediaVisibility } from '../../../shared/media-objects';
 import { saveConfig, state } from '../../core/state';
 import { _sync } from '../../core/sync-state';
+import { isAuthor } from '../../sharing/author';
+import { isLacking } from '../../sharing/lacking';
 import { _mediaVisResolverDesk, _mvisDecl, type VisibilityRule } from './visibility';
 
 export interface VisibilityReport {
@@ -43,8 +45,7 @@ let lateWritesSeen = 0;
 
 /** One pass; null when there is nothing to look at. */
 export async function _mediaVisReconcileDesk(force = false): Promise<VisibilityReport | null> {
-  const { paired, coParent, archiveOnly } = _sync.relay;
-  if (!paired || coParent || archiveOnly || _mvisDBusy) return null;
+  if (!_sync.relay.paired || !isAuthor() || _mvisDBusy) return null;
   const rule = _mediaVisResolverDesk();
   if (!rule) return null;
   const now = Date.now();
@@ -131,11 +132,15 @@ function jobsOf(
   report: VisibilityReport,
 ): { ids: string[]; isPrivate: boolean }[] {
   const wrong = new Map<string, MediaVisibility>();
+  const inLostFolders = new Set(state.events.filter((each) => isLacking(each.folderId)).map(({ id }) => id));
   for (const { eventId, role, vis } of entries) {
     // The other parent stamps what she sent herself.
     if (role && role !== 'admin' && role !== 'archive') continue;
+    // Whoever stamped it knew more of it than this computer.
+    const id = mediaBaseId(eventId);
+    if (isLacking(id) || inLostFolders.has(id)) continue;
     const right = rule(eventId);
-    if (vis !== right) wrong.set(mediaBaseId(eventId), right);
+    if (vis !== right) wrong.set(id, right);
     const isClosed = vis === 'private' || (!vis && !!state.config.mvisRatchet);
     if (right === 'shared' && isClosed) report.toReveal++;
   }

@@ -10,6 +10,8 @@ import { call } from '../../core/hooks';
 import { ensureLettersCards, state } from '../../core/state';
 import { _sync } from '../../core/sync-state';
 import { _photoEditRefresh } from '../../photo-editor/moment-photo';
+import { beAuthor } from '../../sharing/fake-author';
+import { noteGone } from '../../sharing/gone';
 import { _momentOpMayTravel } from '../../sharing/push-set';
 import { mediaPublishing } from '.';
 
@@ -44,6 +46,7 @@ test.each([1, 2])('after a season of changes the relay holds what the family sha
   fakeBridge({
     ...ask,
     'storage:set': () => true,
+    'relay:snapshot-read': () => ({ ok: true, snapshot: null }),
     'photo:thumb': ({ path, max }) => {
       const dataUrl = `data:image/jpeg;base64,${Buffer.from(`${max} ${basename(path)}`).toString('base64')}`;
       return { ok: true, dataUrl };
@@ -57,6 +60,7 @@ test.each([1, 2])('after a season of changes the relay holds what the family sha
   };
   state.events = [];
   ensureLettersCards();
+  await beAuthor();
 
   const { chance, pick } = dice(seed);
   let made = 0;
@@ -108,7 +112,10 @@ test.each([1, 2])('after a season of changes the relay holds what the family sha
       () => edit(moment),
       () => revert(moment),
       () => (moment.folderId = pick([null, ...FOLDERS])),
-      () => (state.events = state.events.filter((each) => each !== moment)),
+      () => {
+        state.events = state.events.filter((each) => each !== moment);
+        noteGone(moment.id);
+      },
       () => {
         folderVisibility[folder] = { visibility: pick(['custom', 'family']) };
       },

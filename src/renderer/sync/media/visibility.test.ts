@@ -3,6 +3,7 @@ import type { MediaEntry } from '../../../shared/media-objects';
 import { fakeBridge } from '../../core/fake-bridge';
 import { ensureLettersCards, state } from '../../core/state';
 import { _sync } from '../../core/sync-state';
+import { beAuthor } from '../../sharing/fake-author';
 import { _mediaVisReconcileDesk, checkStamps } from './reconcile';
 import { _mediaVisResolverDesk, _mvisDecl, _withVis } from './visibility';
 
@@ -12,7 +13,7 @@ let refuse: string;
 let ratchets: number;
 let now = Date.UTC(2026, 0, 1);
 
-beforeEach(() => {
+beforeEach(async () => {
   // Each test begins with a pass that is due.
   now += 60 * 60 * 1000;
   vi.useFakeTimers({ toFake: ['Date'], now });
@@ -21,6 +22,7 @@ beforeEach(() => {
   ratchets = 0;
   fakeBridge({
     'storage:set': () => true,
+    'relay:snapshot-read': () => ({ ok: true, snapshot: null }),
     'relay:media-list': () => listing,
     'relay:media-vis': ({ ids, priv }) => {
       if (refuse) return { ok: false, error: refuse };
@@ -40,6 +42,7 @@ beforeEach(() => {
   };
   state.events = [];
   ensureLettersCards();
+  await beAuthor();
 });
 
 function listed(items: MediaEntry[] | null): void {

@@ -8,6 +8,7 @@ import { referralCode } from '../../newsletter/referral-code';
 import { personDob } from '../../people/birthdays';
 import { newsletterRecipientContacts } from '../../people/recipients';
 import { _folderIsLocalOnly, folderVisibility } from '../../sharing/folders';
+import { withLacking } from '../../sharing/lacking';
 import { _triageForWireDesk, sharedCalendarForSync } from '../../sharing/push-set';
 import { _snapFit } from './fit';
 import { doseRows, healthRows } from './health';
@@ -33,7 +34,7 @@ export async function buildPhoneSnapshot(now = Date.now()) {
   const moments = newestFirst(
     state.events.filter(({ type, folderId }) => type !== 'health-record' && !_folderIsLocalOnly(folderId)),
   );
-  return _snapFit({
+  const copy = withLacking({
     v: 1,
     updatedAt: now,
     kids,
@@ -53,7 +54,7 @@ export async function buildPhoneSnapshot(now = Date.now()) {
     holidayRegionAt: config.holidayRegionAt || 0,
     adminEmail: (config.admin?.email || config.parentEmail || '').trim().toLowerCase() || null,
     emailTriage: _triageForWireDesk(config.emailTriage, now),
-    newsletter: newsletters.find(({ html }) => html) ?? null,
+    newsletter: null as (typeof newsletters)[number] | null,
     newsletters,
     subscriberCount: orElse(() => newsletterRecipientContacts().length, 0),
     lists,
@@ -62,6 +63,8 @@ export async function buildPhoneSnapshot(now = Date.now()) {
     doses: doseRows(moments),
     code: orElse(referralCode, ''),
   });
+  copy.newsletter = copy.newsletters.find(({ html }) => html) ?? null;
+  return _snapFit(copy);
 }
 
 /** The children with their pictures as these travel. */

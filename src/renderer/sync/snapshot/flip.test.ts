@@ -11,6 +11,7 @@ import { provide } from '../../core/hooks';
 import { ensureLettersCards, ensureLists, state } from '../../core/state';
 import { _sync } from '../../core/sync-state';
 import { _snapDirty, setSnapDirty } from '../../sharing/ask-for-pass';
+import { beAuthor } from '../../sharing/fake-author';
 import { runFlip, runFlipUndo } from './flip';
 import { _flipViolations } from './flip-payload';
 
@@ -54,6 +55,7 @@ beforeEach(async () => {
   state.config = { referralCode: 'A', parentNames: { admin: 'Hannah' }, admin: { name: 'Hannah Old' } };
   ensureLists();
   ensureLettersCards();
+  await beAuthor();
 });
 afterAll(() => relay.close());
 
@@ -243,7 +245,7 @@ test('a handover that a parent, a phone or the family’s records stand against 
   damaged = ['events'];
   await runFlip();
   expect(asked.at(-1)).toBe(
-    'The flip didn’t complete — nothing changed.\n\nSome of your family’s records can’t be read on this computer.',
+    'The flip didn’t complete — nothing changed.\n\nSome of your family’s records are missing on this computer.',
   );
   damaged = [];
   setSnapDirty(false);

@@ -9,6 +9,8 @@ import { saveConfig, state } from '../../core/state';
 import { _sync } from '../../core/sync-state';
 import { refresh } from '../../core/views';
 import { setSnapDirty } from '../../sharing/ask-for-pass';
+import { isAdmins, isAuthor } from '../../sharing/author';
+import { lacksAnything } from '../../sharing/lacking';
 import { buildPhoneSnapshot } from './build';
 import { _snapFit } from './fit';
 import { buildFlipPayload } from './flip-payload';
@@ -20,8 +22,8 @@ type Button = HTMLButtonElement | null | undefined;
 const READY_BUILD = 318;
 
 export async function runFlip(button?: Button): Promise<void> {
-  const { coParent, archiveOnly, paired } = _sync.relay;
-  if (coParent || archiveOnly) return toast('Only the family’s own computer can do this');
+  const { paired } = _sync.relay;
+  if (!isAdmins() || (paired && !isAuthor())) return toast('Only the family’s own computer can do this');
   if (!paired) return toast('Connect this computer to the relay first');
   await withButton(button, 'Checking…', 'Hand the family to the phones…', async () => {
     if (!(await isWanted())) return;
@@ -98,8 +100,8 @@ function phonesOf(roster: Result<Roster>): { ready: boolean; lines: string } {
 
 async function handOver(): Promise<Result | { refusal: string }> {
   // The phones would take what this computer can't read for deleted.
-  if ((await kinhaven.storage.damaged()).length)
-    return { ok: false, error: 'Some of your family’s records can’t be read on this computer.' };
+  if ((await kinhaven.storage.damaged()).length || lacksAnything())
+    return { ok: false, error: 'Some of your family’s records are missing on this computer.' };
   const flipAt = Date.now();
   const payload = await buildFlipPayload(flipAt);
   if (payload.error !== undefined) return { refusal: payload.error };

@@ -5,6 +5,7 @@ import { provide } from '../../core/hooks';
 import { ensureLists, state } from '../../core/state';
 import { _sync } from '../../core/sync-state';
 import { _snapDirty, activeTransport, setSnapDirty } from '../../sharing/ask-for-pass';
+import { beAuthor } from '../../sharing/fake-author';
 import { snapshotStep } from './push';
 
 type Visibility = { more?: boolean; err?: string; toReveal?: number } | null;
@@ -22,7 +23,7 @@ provide({
   },
 });
 
-beforeEach(() => {
+beforeEach(async () => {
   vi.spyOn(console, 'warn').mockReturnValue();
   document.body.innerHTML = '<div id="toast"></div>';
   pushed = [];
@@ -31,6 +32,7 @@ beforeEach(() => {
   visibility = async () => null;
   fakeBridge({
     'storage:set': () => true,
+    'relay:snapshot-read': () => ({ ok: true, snapshot: null }),
     'relay:snapshot-push': ({ snapshot }) => {
       pushed.push((snapshot as { familyName: string }).familyName);
       return answer();
@@ -40,6 +42,7 @@ beforeEach(() => {
   ensureLists();
   _sync.relay = { paired: true, url: '', account: '' };
   setSnapDirty(true);
+  await beAuthor();
 });
 
 test('only the family’s own computer writes what its phones read, when there is news', async () => {

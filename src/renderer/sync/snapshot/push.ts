@@ -4,8 +4,8 @@
 import { toast } from '../../core/basics';
 import { call } from '../../core/hooks';
 import { saveConfig, state } from '../../core/state';
-import { _sync } from '../../core/sync-state';
 import { _snapDirty, activeTransport, setSnapDirty } from '../../sharing/ask-for-pass';
+import { isAuthor, yieldToPhone } from '../../sharing/author';
 import { buildPhoneSnapshot } from './build';
 
 declare module '../../core/hooks' {
@@ -55,8 +55,7 @@ export function snapshotStep(): Promise<void> {
 }
 
 async function step(): Promise<void> {
-  const { coParent, archiveOnly } = _sync.relay;
-  if (activeTransport() !== 'relay' || coParent || archiveOnly) return;
+  if (activeTransport() !== 'relay' || !isAuthor()) return;
   if (!_snapDirty) {
     await reconcileMedia();
     return;
@@ -74,8 +73,11 @@ async function step(): Promise<void> {
     // A big family's takes a moment to build and another to hand over: whoever types gets a turn in between.
     await new Promise((resolve) => setTimeout(resolve));
     const answer = await kinhaven.relay.snapshotPush(snapshot);
-    if (answer?.ok) await _snapPushOk(answer);
-    else await _snapPushFailed(answer?.error || undefined);
+    if (answer?.ok) return await _snapPushOk(answer);
+    if (answer?.error !== 'not-hub') return await _snapPushFailed(answer?.error || undefined);
+    // The phones have a copy of their own now.
+    yieldToPhone();
+    setSnapDirty(true);
   } catch (error) {
     await _snapPushFailed((error as Error).message);
   }

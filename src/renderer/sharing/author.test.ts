@@ -1,0 +1,124 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { Roster } from '../../shared/bridge/relay-mailbox';
+import { fakeBridge } from '../core/fake-bridge';
+import { state } from '../core/state';
+import { _sync } from '../core/sync-state';
+import { becomesAuthor, isAuthor, yieldToPhone } from './author';
+
+const HOUR = 3_600_000;
+const DAY = 24 * HOUR;
+/** By the relay's clock. */
+const now = 1_000 * DAY;
+
+interface Device {
+  joined: number;
+  /** Days ago. */
+  seen?: number;
+  role?: string;
+  kind?: string;
+  denied?: number;
+}
+
+let reads: number;
+let copy: () => Record<string, unknown> | null;
+
+beforeEach(async () => {
+  reads = 0;
+  copy = () => null;
+  fakeBridge({
+    'relay:snapshot-read': () => {
+      reads++;
+      return { ok: true, snapshot: copy() };
+    },
+  });
+  state.config = {};
+  state.calendar = { events: [], deleted: [] };
+  _sync.relay = { paired: true, url: '', account: 'a' };
+  // Whatever an earlier test left.
+  await becomesAuthor(rosterOf({ self: { joined: 0, role: 'coparent' } }));
+});
+
+function rosterOf(members: { [id: string]: Device }): Roster & { ok: true } {
+  const { roster, devices }: Pick<Roster, 'roster' | 'devices'> = { roster: {}, devices: {} };
+  for (const [id, { joined, seen = 0, role = 'admin', kind = 'desktop', denied }] of Object.entries(
+    members,
+  )) {
+    roster[id] = { kind, joinedAt: now - joined * DAY };
+    const deniedAt = denied === undefined ? null : now - denied * DAY;
+    devices[id] = { at: now - seen * DAY, lastPush: null, deniedAt, role };
+  }
+  return { ok: true, roster, devices, self: 'self' };
+}
+
+const first = { joined: 100 };
+const later = { joined: 10 };
+
+test.each<[string, { [id: string]: Device }, boolean]>([
+  ['alone', { self: first }, true],
+  ['the first of two', { self: first, other: later }, true],
+  ['beside an earlier one', { self: later, other: first }, false],
+  [
+    'beside an earlier one that was off for a holiday',
+    { self: later, other: { joined: 100, seen: 13 } },
+    false,
+  ],
+  ['in place of one that is gone', { self: later, other: { joined: 100, seen: 14 } }, true],
+  [
+    'in place of one that lost its access',
+    { self: later, other: { joined: 100, seen: 1, denied: 0.5 } },
+    true,
+  ],
+  ['beside one that was let in again', { self: later, other: { joined: 100, seen: 1, denied: 2 } }, false],
+  ['that joined at the same moment', { self: first, other: first }, false],
+  [
+    'beside the other parent’s, an archive and a phone',
+    {
+      self: later,
+      his: { joined: 100, role: 'coparent' },
+      archive: { joined: 100, role: 'archive' },
+      'phone-1': first,
+      phone2: { joined: 100, kind: 'phone' },
+    },
+    true,
+  ],
+  ['that joined by the code of the other parent’s', { self: { joined: 100, role: 'coparent' } }, false],
+  ['that hasn’t pulled yet', { other: later }, false],
+  ['on a relay without a roster', {}, true],
+])('whether a computer %s speaks for the family', async (_, members, speaks) => {
+  expect([await becomesAuthor(rosterOf(members)), isAuthor(), reads]).toEqual([
+    speaks,
+    speaks,
+    Number(speaks),
+  ]);
+});
+
+test('a relay that doesn’t answer changes nothing, and one that is too old knows a single computer', async () => {
+  const offline = { ok: false, error: 'offline' } as const;
+  expect(await becomesAuthor(offline)).toBe(false);
+  expect(await becomesAuthor({ ok: false, error: 'devices 404' })).toBe(true);
+  expect(await becomesAuthor(offline)).toBe(true);
+  _sync.relay.archiveOnly = true;
+  expect([isAuthor(), await becomesAuthor(offline)]).toEqual([false, false]);
+});
+
+test('nobody speaks before they have read what the phones have, nor while a phone leads', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const look = () => becomesAuthor(rosterOf({ self: first }));
+  copy = () => {
+    throw new Error('offline');
+  };
+  await expect(look()).rejects.toThrow('offline');
+  expect(isAuthor()).toBe(false);
+  copy = () => ({ cp: 1 });
+  expect([await look(), await look(), reads]).toEqual([false, false, 2]);
+  copy = () => null;
+  vi.setSystemTime(Date.now() + HOUR + 1);
+  expect([await look(), await look(), reads]).toEqual([true, true, 3]);
+  yieldToPhone();
+  expect([isAuthor(), await look()]).toEqual([false, false]);
+  vi.setSystemTime(Date.now() + HOUR + 1);
+  expect(await look()).toBe(true);
+  // Another one may have spoken while this computer slept.
+  vi.setSystemTime(Date.now() + DAY + 1);
+  expect([await look(), reads]).toEqual([true, 5]);
+});

@@ -1,0 +1,81 @@
+// Whether this computer speaks for the family. Of the computers of the parent who set it up one writes what the phones read,
+// says on the relay who may see its media, lets go there of what was deleted, and sends newcomers their copy: the one that
+// joined first of those that are in use. All of them send up what is added on them.
+
+import type { Roster } from '../../shared/bridge/relay-mailbox';
+import { asTime } from '../../shared/ops-reducer/foreign';
+import type { Result } from '../../shared/result';
+import { _sync } from '../core/sync-state';
+import { readPhonesCopy } from './lacking';
+
+const HOUR = 3_600_000;
+const DAY = 24 * HOUR;
+/** So long a computer can be off before the next one takes over. Phones keep their own changes for three weeks. */
+const OUT_OF_USE = 14 * DAY;
+
+let isSpeaking = false;
+/** When this computer last read what the phones have. Another one may have spoken since, so it does so every day. */
+let read = { at: 0, account: '', phoneLeads: false };
+let reading: Promise<void> | undefined;
+
+/** Whether it belongs to the parent who set the family up: the relay takes media from no other. */
+export function isAdmins({ coParent, archiveOnly } = _sync.relay): boolean {
+  return !coParent && !archiveOnly;
+}
+
+export function isAuthor(): boolean {
+  return isSpeaking && isAdmins();
+}
+
+/**
+ * Asked on every pass. Whoever begins to speak reads first what the phones have; rejects while that can't be read, and then
+ * this computer says nothing.
+ */
+export async function becomesAuthor(roster: Result<Roster>): Promise<boolean> {
+  if (!isAdmins() || !isFirst(roster)) {
+    isSpeaking = false;
+    read.at = 0;
+    return false;
+  }
+  const { account } = _sync.relay;
+  const age = Math.abs(Date.now() - read.at);
+  if (account !== read.account || age > (read.phoneLeads ? HOUR : DAY)) {
+    reading ??= readPhonesCopy().then((phoneLeads) => {
+      read = { at: Date.now(), account, phoneLeads };
+      isSpeaking = !phoneLeads;
+    });
+    await reading.finally(() => (reading = undefined));
+  }
+  return isAuthor();
+}
+
+/** The relay says that a phone holds the family's authority. Within the hour it is asked again. */
+export function yieldToPhone(): void {
+  isSpeaking = false;
+  read = { at: Date.now(), account: _sync.relay.account, phoneLeads: true };
+}
+
+/** By the relay's own times, whatever this computer's clock says. */
+function isFirst(answer: Result<Roster>): boolean {
+  // An older relay has no such list, and knows one computer of hers.
+  if (!answer.ok) return isSpeaking || answer.error === 'devices 404';
+  const { roster, devices, self } = answer;
+  // Its first pull puts this computer there.
+  if (!roster[self]) return !Object.keys(roster).length;
+  const { role = 'admin' } = devices[self] ?? {};
+  if (role !== 'admin') return false;
+
+  const joinedAt = (id: string) => asTime(roster[id]?.joinedAt);
+  const seenAt = (id: string) => {
+    const { at, lastPush } = devices[id] ?? {};
+    return Math.max(...[at, lastPush, roster[id]?.rejoinedAt, roster[id]?.joinedAt].map(asTime));
+  };
+  const isBefore = (id: string) =>
+    joinedAt(id) < joinedAt(self) || (joinedAt(id) === joinedAt(self) && id < self);
+  return !Object.entries(roster).some(([id, { kind }]) => {
+    const { role: itsRole, at, deniedAt } = devices[id] ?? {};
+    const isComputer = !id.startsWith('phone-') && kind !== 'phone' && id !== self;
+    const mayCome = itsRole === 'admin' && asTime(deniedAt) <= asTime(at);
+    return isComputer && mayCome && isBefore(id) && seenAt(self) - seenAt(id) < OUT_OF_USE;
+  });
+}

@@ -1,0 +1,121 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { fakeBridge } from '../core/fake-bridge';
+import { ensureLettersCards, ensureLists, state } from '../core/state';
+import { isLacking, lacksAnything, lacksShared, readPhonesCopy, withLacking } from './lacking';
+
+const DAY = 86_400_000;
+let copy: Record<string, unknown>;
+
+beforeEach(() => {
+  fakeBridge({
+    'storage:set': () => true,
+    'relay:snapshot-read': () => ({ ok: true, snapshot: structuredClone(copy) }),
+  });
+  Object.assign(state, { events: [], family: [], people: [], newsletters: [], listOps: [] });
+  state.config = { folders: [{ id: 'school', name: 'School' }], _snapLast: { at: 100, ok: true } };
+  state.calendar = { events: [], deleted: [] };
+  state.lists = null as never;
+  ensureLists();
+  state.lettersCards = null as never;
+  ensureLettersCards();
+});
+
+const mine = () => ({
+  updatedAt: 9,
+  familyName: '',
+  timeline: state.events.map(({ id, ts }) => ({ id, ts })),
+  kids: [] as object[],
+  lists: { todo: { items: state.lists.todo.items } },
+  emailTriage: {},
+});
+
+test('what the phones had and this computer lacks rides on until it is here again or is deleted', async () => {
+  copy = {
+    updatedAt: 50,
+    flip: 40,
+    familyName: 'The Marlows',
+    timeline: ['here', 'lost', 'deleted', 'deleted lately', 'oldest'].map((id, i) => ({
+      id,
+      ts: `2026-01-0${9 - i}`,
+    })),
+    kids: [{ id: 'ava' }],
+    lists: { todo: { items: [{ id: 'milk' }, { id: 'ticked off' }] } },
+    emailTriage: { mail: { d: 1 } },
+  };
+  state.events = [
+    { id: 'here', ts: '2026-01-09' },
+    { id: 'new', ts: '2026-01-02' },
+  ];
+  Object.assign(state.config, { deletedMoments: { deleted: 1 }, _gone: { 'deleted lately': 1 } });
+  state.listOps = [{ kind: 'list-op', id: 'o', ts: 1, domain: 'todo', op: 'del', itemId: 'ticked off' }];
+  expect(await readPhonesCopy()).toBe(false);
+  expect(['lost', 'here', 'deleted', 'ava'].map(isLacking)).toEqual([true, false, false, true]);
+  const [lost, oldest] = [
+    { id: 'lost', ts: '2026-01-08' },
+    { id: 'oldest', ts: '2026-01-05' },
+  ];
+  expect(withLacking(mine())).toEqual({
+    updatedAt: 9,
+    familyName: 'The Marlows',
+    timeline: [{ id: 'here', ts: '2026-01-09' }, lost, oldest, { id: 'new', ts: '2026-01-02' }],
+    kids: [{ id: 'ava' }],
+    lists: { todo: { items: [{ id: 'milk' }] } },
+    emailTriage: { mail: { d: 1 } },
+  });
+
+  state.events.push({ id: 'lost' }, { id: 'oldest' });
+  state.family = [{ id: 'ava' }];
+  expect(lacksAnything()).toBe(true);
+  state.lists.todo.items.push({ id: 'milk' } as never);
+  expect([lacksAnything(), withLacking(mine())]).toEqual([false, mine()]);
+});
+
+test('a full copy waits for what both parents should have, but not for ever', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const hers = {
+    folders: [{ id: 'diary', visibility: 'custom' }],
+    index: [{ id: 'm1', ty: 'photo', f: 'diary' }],
+    health: [{ id: 'h1', scope: 'private' }],
+    newsletters: [{ id: 'n1' }],
+    lists: { wishlist: { lists: [{ id: 'w1' }] } },
+  };
+  copy = hers;
+  await readPhonesCopy();
+  expect([lacksAnything(), lacksShared()]).toEqual([true, false]);
+  for (const more of [
+    { index: [{ id: 'm2', ty: 'photo', f: 'school' }] },
+    { health: [{ id: 'h2', scope: 'shared' }] },
+    { lists: { todo: { items: [{ id: 't1' }] } } },
+  ]) {
+    copy = { ...hers, ...more };
+    await readPhonesCopy();
+    expect(lacksShared()).toBe(true);
+  }
+  vi.setSystemTime(Date.now() + 14 * DAY);
+  expect(lacksShared()).toBe(false);
+});
+
+test('what another computer hid stays hidden, whatever older settings say here', async () => {
+  copy = {
+    updatedAt: 101,
+    folders: [
+      { id: 'school', visibility: 'custom', reach: 'local' },
+      { id: 'unknown', visibility: 'custom' },
+    ],
+    healthShare: { ava: 'private', theo: 'shared' },
+  };
+  state.family = [{ id: 'ava' }, { id: 'theo' }];
+  const { folders, _snapLast } = state.config;
+  await readPhonesCopy();
+  expect(state.config).toEqual({
+    folders,
+    _snapLast,
+    folderVisibility: { school: { visibility: 'custom', parentIds: [] } },
+    folderReach: { school: 'local' },
+    healthShare: { ava: 'private' },
+  });
+  // This computer has written since: its own settings are the newer ones.
+  state.config = { folders, _snapLast: { at: 102, ok: false } };
+  await readPhonesCopy();
+  expect(state.config.folderVisibility).toBeUndefined();
+});
