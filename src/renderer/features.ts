@@ -7,6 +7,7 @@ import { coParent } from './co-parent';
 import { folders } from './folders';
 import { gallery } from './gallery';
 import { health } from './health';
+import { inbox } from './inbox';
 import { lists } from './lists';
 import { people } from './people';
 import { photoEditor } from './photo-editor';
@@ -33,6 +34,7 @@ export const features: readonly (() => void)[] = [
   photoEditor,
   health,
   lists,
+  inbox,
   people,
   coParent,
   settings,

@@ -35,6 +35,10 @@ export interface InboxItem {
   folderName?: string;
   folderId?: string | null;
   filedAt?: Milliseconds;
+  /** When it came back into the inbox, here or on another device. What was done with it before no longer counts. */
+  reopenedAt?: Milliseconds;
+  /** The relay's copy must stay: not all attachments are here yet, or the computer that filed it still needs them. */
+  keepOnRelay?: boolean;
   calendarAdded?: boolean;
   calendarBannerDismissed?: boolean;
   suggestion?: Suggestion | null;

@@ -1,0 +1,43 @@
+// The one door for a change to mail:
+//
+//   markDone(item);
+//   await keepMail({ handled: [item], draw: () => refresh('inbox') });
+//
+// The relay lets go of its copy only once everything that was made of the e-mail is on disk. Until then, whatever happens
+// to this computer, the e-mail is where it was.
+
+import type { InboxItem } from '../../shared/document';
+import type { Store } from '../core/state';
+import { keepChange, type Change } from '../sharing/change';
+import { _emailHandledEverywhere } from './relay-mailbox';
+import { _emitTriageDesk } from './triage';
+
+export interface MailChange extends Change {
+  /** E-mails that are dealt with now: filed, done, or deleted. */
+  handled?: readonly InboxItem[];
+  /** What else the change has written: a filing's moments (`events`), letters, recipes (`lists`). */
+  also?: readonly Store[];
+}
+
+/** Answers whether all of it is on disk. */
+export async function keepMail({
+  handled = [],
+  also = [],
+  tell,
+  ...rest
+}: MailChange = {}): Promise<boolean> {
+  const saved = await keepChange(['inbox', ...also], {
+    ...rest,
+    tell: () => {
+      tell?.();
+      for (const item of handled) if (isDoneAgain(item)) _emitTriageDesk(item.relayId, 'delete');
+    },
+  });
+  if (saved) for (const item of handled) if (!item.keepOnRelay) void _emailHandledEverywhere(item);
+  return saved;
+}
+
+/** The relay has told of its end before, and tells nothing new when it is done once more. */
+function isDoneAgain({ status, reopenedAt }: InboxItem): boolean {
+  return status === 'actioned' && !!reopenedAt;
+}

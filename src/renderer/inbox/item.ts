@@ -1,0 +1,56 @@
+// An e-mail of the inbox: what it is known by, and what becomes of it. Changes here are to the record in memory;
+// `keepMail` (change.ts) then tells, draws and saves them.
+
+import type { DayText, InboxItem, Milliseconds } from '../../shared/document';
+import { refDayFor } from '../../shared/mail-text';
+import { triageTs } from '../../shared/ops-reducer/triage';
+import { state } from '../core/state';
+import { triageOf } from './triage';
+
+/**
+ * What an e-mail is known by, in the inbox and in the relay's listing alike. Not every sender gives it a Message-ID. Blank
+ * matches nothing.
+ */
+export function _emailKey({
+  messageId,
+  relayId,
+  id,
+}: Pick<InboxItem, 'messageId' | 'relayId' | 'id'>): string {
+  return messageId || relayId || id || '';
+}
+
+/** Filed, or marked as done: this computer's record of the e-mail, which nothing done elsewhere removes. */
+export function _inboxHandled({ filed, status }: InboxItem): boolean {
+  return filed === true || status === 'filed' || status === 'actioned';
+}
+
+/** The day from which the e-mail's "tomorrow" is counted. */
+export function emailRefDay({ date }: InboxItem): DayText {
+  return refDayFor(date);
+}
+
+/** No later check brings the e-mail in again. */
+export function dismissEmail(item: InboxItem): void {
+  const key = _emailKey(item);
+  if (key && !state.dismissedEmails.includes(key)) state.dismissedEmails.push(key);
+}
+
+export function markFiled(
+  item: InboxItem,
+  { folderName, folderId, at = Date.now() }: { folderName: string; folderId?: string; at?: Milliseconds },
+): void {
+  Object.assign(item, { filed: true, status: 'filed', read: true, folderName, folderId, filedAt: at });
+  dismissEmail(item);
+}
+
+export function markDone(item: InboxItem): void {
+  Object.assign(item, { status: 'actioned', read: true });
+  dismissEmail(item);
+}
+
+/** Back into the inbox. It stays there although the relay goes on telling that it was dealt with. */
+export function markReopened(item: InboxItem, at?: Milliseconds): void {
+  Object.assign(item, { filed: false, status: null });
+  // Later than all that the family did with it before, also by a clock that is ahead of this one.
+  item.reopenedAt = at ?? Math.max(Date.now(), triageTs(triageOf(item)) + 1);
+}

@@ -1,0 +1,52 @@
+// What the family did with its mail, the same on every device: filed and deleted hold for everybody, read for each parent.
+
+import type { EmailTriageOp, InboxItem, Role, TriageEntry } from '../../shared/document';
+import { applyOp } from '../../shared/ops-reducer';
+import { uid } from '../core/basics';
+import { emitSyncOp } from '../core/outbox';
+import { saveConfig, state } from '../core/state';
+import { MEDIA_LOCK_MS } from '../moments/delete';
+import { syncPushSoon } from '../sharing/ask-for-pass';
+
+export function _myRoleDesk(): Role {
+  return state.config.isCoParent ? 'coparent' : 'admin';
+}
+
+export function _fsTriageDesk(): { readonly [relayId: string]: TriageEntry } {
+  return state.config.emailTriage ?? {};
+}
+
+/** Whether this parent has read the e-mail, here or on another device. */
+export function _emailReadDesk(item: InboxItem | null | undefined): boolean {
+  if (!item) return false;
+  return item.read === true || !!triageOf(item)?.r?.[_myRoleDesk()];
+}
+
+/** Nothing was heard of an e-mail that no device has dealt with. */
+export function triageOf({ relayId }: Pick<InboxItem, 'relayId'>): TriageEntry | undefined {
+  const triage = _fsTriageDesk();
+  return relayId && Object.hasOwn(triage, relayId) ? triage[relayId] : undefined;
+}
+
+/**
+ * Tells the family's devices what this parent did with an e-mail. Never for what another device did: each would tell it
+ * the next, without end.
+ */
+export function _emitTriageDesk(
+  relayId: string | undefined,
+  act: EmailTriageOp['act'],
+  { folderName }: { folderName?: string } = {},
+): void {
+  if (!relayId) return;
+  const op: EmailTriageOp = { kind: 'email-triage-op', relayId, act, who: _myRoleDesk(), ts: Date.now() };
+  if (folderName) op.folderName = folderName;
+  try {
+    // The outbox gives it the time by which it holds here too.
+    emitSyncOp(op);
+  } catch (error) {
+    console.error('The other devices don’t hear of an e-mail:', error);
+  }
+  applyOp(state, op, { now: Date.now, uid, myRole: _myRoleDesk(), mediaLockMs: MEDIA_LOCK_MS });
+  void saveConfig();
+  syncPushSoon();
+}
