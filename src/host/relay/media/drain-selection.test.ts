@@ -2,12 +2,13 @@ import { expect, test } from 'vitest';
 import type { MediaEntry } from '../../../shared/media-objects';
 import { _drainWatermark, selectMedia, type Known } from './drain-selection';
 
-/** `phone m1@5`: what a phone published as m1 at the time 5. */
+/** `phone m1@5`: what a phone published as m1 at the time 5; `archive`: what the family's archive computer did. */
 function listing(text: string): MediaEntry[] {
   return text.split(', ').map((each) => {
-    const [origin, entry] = each.split(' ') as [MediaEntry['origin'], string];
+    const [from, entry] = each.split(' ') as [NonNullable<MediaEntry['origin']> | 'archive', string];
     const [eventId, createdAt] = entry.split('@') as [string, string?];
-    return { eventId, origin, ...(createdAt && { createdAt: Number(createdAt) }) };
+    const sender = from === 'archive' ? ({ origin: 'desktop', role: from } as const) : { origin: from };
+    return { eventId, ...sender, ...(createdAt && { createdAt: Number(createdAt) }) };
   });
 }
 
@@ -53,7 +54,14 @@ test('what comes home, and up to when this computer can vouch for the phones’ 
       'm1',
       0,
     ],
-    ['nothing of computers', 'desktop m1@1, phone m2@2', { held: 'm2', moments: 'm1' }, '', 2],
+    [
+      'what was added on the archive computer',
+      'archive m1@1, archive m1-px@2, archive t-m1@2, archive m2@4, phone m3@3',
+      { held: 'm3', moments: 'm1' },
+      'm1',
+      3,
+    ],
+    ['nothing of other computers', 'desktop m1@1, phone m2@2', { held: 'm2', moments: 'm1' }, '', 2],
     [
       'on a co-parent’s computer what she may see',
       'phone m1@1, phone m2-ed@2, phone m3@3, phone h-1@4',

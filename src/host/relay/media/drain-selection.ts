@@ -33,11 +33,14 @@ export function selectMedia(items: readonly MediaEntry[], known: Known): Selecti
 
   const phone = living.filter(({ origin }) => origin === 'phone');
   const wanted = withoutSpares(phone, held).filter(mayComeHome);
-  const imported = living.filter(
-    ({ eventId, origin }) =>
-      origin === 'import' && !/-ov(-px)?$/.test(eventId) && moments.has(mediaBaseId(eventId)),
+  // Of these too the moment only refers to its photo. No phone sent them, so this computer needn't vouch for them.
+  const added = living.filter(
+    ({ eventId, origin, role }) =>
+      (origin === 'import' || (origin === 'desktop' && role === 'archive')) &&
+      !/-ov(-px)?$/.test(eventId) &&
+      moments.has(mediaBaseId(eventId)),
   );
-  const keys = new Set([...wanted, ...withoutSpares(imported, held)]);
+  const keys = new Set([...wanted, ...withoutSpares(added, held)]);
   return { phone, toFetch: [...keys].filter((key) => !held.has(key)) };
 }
 
