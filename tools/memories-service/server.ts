@@ -36,6 +36,8 @@ export interface MemoriesService extends TestCertificate {
   /** By the place of the part in the list, from 1; `any` for whichever comes. Effects wait in line. */
   next(part: number | 'any', effect: PartEffect, times?: number): void;
   addPart(source: PartSource): void;
+  /** A fresh link to a part, as a press of its "Download" ends at. */
+  link(part: number): string;
   /** Ends every sign-in. */
   signOut(): void;
   /** No link that was handed out so far takes another request. */
@@ -155,6 +157,7 @@ export async function startMemoriesService({
       for (let left = times; left > 0; left--) effects.push({ part, effect });
     },
     addPart: (source) => void parts.push(partOf(source)),
+    link: (part) => signedLink(parts[part - 1]!),
     signOut: () => sessions.clear(),
     expireLinks() {
       for (const link of links.values()) link.until = 0;

@@ -26,6 +26,8 @@ export async function requestAs(url: string, { range = 0, signal }: How, who: Id
     const cookies = (await who.cookies(here)).map(({ name, value }) => `${name}=${value}`);
     const response = await ask(here, signal, {
       accept: '*/*',
+      // One that was kept may be gone by the next request, minutes later.
+      connection: 'close',
       'user-agent': who.userAgent,
       ...(cookies.length > 0 && { cookie: cookies.join('; ') }),
       ...(range > 0 && { range: `bytes=${range}-` }),
