@@ -107,6 +107,35 @@ test('a list item that was deleted after its last change stays deleted', async (
   expect(state.lists.todo.items.map(({ id }) => id)).toEqual(['t2']);
 });
 
+test('a list that was deleted elsewhere and renamed here later stays, and what is on it goes out again', async () => {
+  const del = { kind: 'list-op', domain: 'wishlist', op: 'delContainer', containerId: 'ava' };
+  const container = { id: 'ava', name: 'Ava Marie' };
+  state.lists.wishlist = {
+    lists: [container],
+    items: [
+      { id: 'bell', listId: 'ava' },
+      { id: 'soap', listId: 'nana' },
+    ],
+  };
+  emitListOp({ domain: 'wishlist', op: 'container', container });
+  await fold({ ...del, id: 'too late', ts: 5 });
+  expect(state.lists.wishlist.lists).toEqual([container]);
+  expect(state.listOps.slice(1)).toMatchObject([{ op: 'item', item: { id: 'bell' } }]);
+
+  await fold({ ...del, id: 'later', ts: Date.now() + 1000 });
+  expect([state.lists.wishlist.lists, state.listOps.length]).toEqual([[], 2]);
+
+  // A private one is this computer's own, whatever the others do with the copy they had of it.
+  const mine = { id: 'mine', name: 'For Ben', scope: 'private' as const };
+  state.lists.wishlist.lists = [mine];
+  const shown = { kind: 'list-op', domain: 'wishlist', op: 'container', id: 'shown', ts: Date.now() + 1000 };
+  await fold(
+    { ...shown, container: { ...mine, scope: 'shared' } },
+    { ...del, id: 'gone', containerId: 'mine' },
+  );
+  expect(state.lists.wishlist.lists).toEqual([mine]);
+});
+
 test('changes that overtook their moment wait for it', async () => {
   const photo = { kind: 'photo-edit', eventId: 'late', photo: '/edited.jpg', editedAt: 5 };
   await fold(cap('late', 3, 'Corrected'), photo, cap('late', 3, 'Corrected again'));

@@ -21,6 +21,7 @@ import type { Arrivals } from './arrivals';
 import { isKnownToCalendar, writeCalendarOp } from './calendar-writes';
 import { doomedBy, forgetMedia } from './deletions';
 import { changesOf, waitsForMoment } from './early-changes';
+import { isPrivateList, sendKeptList } from './kept-lists';
 import { isOutdated, noteChange, noteOwnChanges } from './latest-writer';
 import { doNewsletterWork } from './newsletter-work';
 import { toSave } from './unsaved';
@@ -30,8 +31,11 @@ type Payload<Key extends string> = Extract<Effect, { [K in Key]: unknown }>[Key]
 /** `silent`: it tells of the past, and is no news. */
 export async function foldOp(op: Fields, arrivals: Arrivals, { silent = false } = {}): Promise<void> {
   noteOwnChanges(state.listOps);
-  if (isOutdated(op)) return dropStrayCard(op, arrivals);
-  if (waitsForMoment(op)) return;
+  if (isOutdated(op)) {
+    sendKeptList(op);
+    return dropStrayCard(op, arrivals);
+  }
+  if (waitsForMoment(op) || isPrivateList(op)) return;
   if (op.kind === 'folder-reach-op' && asId(op.folderId)) return setReach(op, arrivals);
   const event = op.kind === 'calendar' && asId(op.id) ? (op as Fields & CalendarOp) : null;
   if (event && isKnownToCalendar(event)) return;
