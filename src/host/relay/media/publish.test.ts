@@ -138,17 +138,21 @@ test('a pass that starts while a clip is still on its way doesn’t send it agai
   expect([second, await end]).toMatchObject([{ done: ['m1'] }, { done: ['clip'] }]);
 });
 
-test('a clip that becomes shorter on its way is published by a later pass, and whole', async () => {
+test('a clip that changes on its way is published by a later pass, and whole', async () => {
   const { ask, photo } = await mediaComputer(relay, phone);
-  const desired = [{ eventId: 'clip', path: photo('clip.mp4', Buffer.alloc(2 * MEDIA_CHUNK + 1)) }];
-  relay.next('PUT /v1/media/clip/0', { delay: 300 });
+  const clip = (fill: number, size = 2 * MEDIA_CHUNK + 1) => photo('clip.mp4', Buffer.alloc(size, fill));
+  const desired = [{ eventId: 'clip', path: clip(0) }];
   const sync = () => ask['relay:media-sync']({ ...nothing, desired });
-  const { end } = await underWay(relay, '/v1/media/clip/0', sync);
-  photo('clip.mp4', 'cut');
-  // Nor does it count as a file that can't be read, which isn't tried again.
-  expect([await end, await listed()]).toMatchObject([{ done: [], failed: [] }, []]);
+  for (const change of [() => clip(1, 3), () => clip(2), () => clip(3, 2 * MEDIA_CHUNK + 9)]) {
+    clip(0);
+    relay.next('PUT /v1/media/clip/0', { delay: 300 });
+    const { end } = await underWay(relay, '/v1/media/clip/0', sync);
+    change();
+    // Nor does it count as a file that can't be read, which isn't tried again.
+    expect([await end, await listed()]).toMatchObject([{ done: [], failed: [] }, []]);
+  }
   expect(await sync()).toMatchObject({ done: ['clip'] });
-  expect(String((await phone.getMedia('clip')).bytes)).toBe('cut');
+  expect((await phone.getMedia('clip')).bytes.equals(Buffer.alloc(2 * MEDIA_CHUNK + 9, 3))).toBe(true);
 });
 
 test('tiles and proxies take the place of the ones before', async () => {

@@ -1,6 +1,6 @@
 // The one uploader into the relay's media store: numbered sealed chunks, then the manifest that puts them in force.
 
-import { open, type FileHandle } from 'node:fs/promises';
+import { open, stat, type FileHandle } from 'node:fs/promises';
 import { MEDIA_CHUNK, type MediaManifest, type VisibilityDeclaration } from '../../../shared/media-objects';
 import { _MIME, extensionOf } from '../../archive/media-types';
 import type { Pictures } from '../../archive/pictures';
@@ -65,6 +65,7 @@ export async function _putObject(
         const answer = await sending;
         if (!answer.ok) throw _relayRefusal(`${key} chunk ${i}`, answer);
       }
+      await from.checkUnchanged();
       const manifest: MediaManifest = { n, mime, size, updatedAt: ctx.now(), ...(form && { enc: form }) };
       const answer = await ctx.ask(`PUT ${at}/manifest`, { body: manifest, headers, limit: 30 * SECOND });
       if (!answer.ok) throw _relayRefusal(`${key} manifest`, answer);
@@ -163,6 +164,8 @@ interface OpenSource {
   readonly size: number;
   /** The bytes of one chunk. They last while the next is read, not longer. */
   read(index: number): Promise<Uint8Array>;
+  /** Throws when what was read may be of two versions. */
+  checkUnchanged(): Promise<void>;
   close(): Promise<void>;
 }
 
@@ -171,12 +174,13 @@ async function openSource(source: MediaSource): Promise<OpenSource> {
     return {
       size: source.length,
       read: async (index) => source.subarray(index * MEDIA_CHUNK, (index + 1) * MEDIA_CHUNK),
+      checkUnchanged: async () => undefined,
       close: async () => undefined,
     };
   const file = await open(source.path, 'r').catch(unreadable);
   const close = () => file.close().catch(() => undefined);
   try {
-    const { size } = await file.stat();
+    const { size, mtimeMs } = await file.stat();
     const rooms = [0, MEDIA_CHUNK].map((before) =>
       Buffer.allocUnsafeSlow(Math.max(0, Math.min(MEDIA_CHUNK, size - before))),
     );
@@ -188,6 +192,12 @@ async function openSource(source: MediaSource): Promise<OpenSource> {
         const part = rooms[index % 2]!.subarray(0, size - start);
         await fill(file, part, start);
         return part;
+      },
+      async checkUnchanged() {
+        // By its name: another file may have taken its place.
+        const now = await stat(source.path).catch(unreadable);
+        if (now.size !== size || now.mtimeMs !== mtimeMs)
+          throw new Error('The file was changed while it was sent.');
       },
     };
   } catch (error) {
