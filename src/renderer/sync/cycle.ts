@@ -141,12 +141,15 @@ async function push(isRelay: boolean): Promise<string> {
   return offered.problem;
 }
 
-/** Another account begins with nothing, and so does the same one after this computer had left it. */
+/**
+ * Another account begins with nothing, and so does the same one after this computer had left it. An archive's host takes
+ * nothing either, until the handover that made it one is taken back.
+ */
 function keysOf(shared: readonly (Moment | CalendarOp | QueuedOp)[]): string {
   const keys = shared.map((each) =>
     'kind' in each && each.kind === 'calendar' ? `${each.id}@${each.updatedAt}` : each.id,
   );
-  return [accountsSeen, ...keys].join();
+  return [accountsSeen, _sync.relay.archiveOnly, ...keys].join();
 }
 
 async function pull(isRelay: boolean, loud: boolean): Promise<Delivery | null> {

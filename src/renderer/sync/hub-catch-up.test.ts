@@ -136,7 +136,7 @@ test('a snapshot that a computer writes isn’t read again after every change', 
   fakeBridge({ 'relay:hub-snapshot': () => (read++, { ok: true, changed: false, notHub: true }) });
   state.config = { isCoParent: true };
   vi.useFakeTimers();
-  for (const hours of [0, 1, 6]) {
+  for (const hours of [0, 0.9, 0.1]) {
     vi.advanceTimersByTime(hours * 3_600_000);
     await _hubCatchUp(noArrivals('coparent'));
   }

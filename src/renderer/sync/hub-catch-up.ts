@@ -24,7 +24,7 @@ export interface CatchUp {
  * that anybody in the family makes. That a phone has taken over is soon enough known after so long; another family is
  * asked at once.
  */
-const LOOK_AGAIN = 6 * 3_600_000;
+const LOOK_AGAIN = 3_600_000;
 
 let rest = { until: 0, accountsSeen: 0 };
 /** The projection that was taken last; the relay hears that it was seen once all of it is saved. */
