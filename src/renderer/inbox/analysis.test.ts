@@ -1,0 +1,162 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { InboxItem } from '../../shared/document';
+import { fakeBridge } from '../core/fake-bridge';
+import { ensureLists, state } from '../core/state';
+import { analyzeEmail, needsAnalysis } from './analysis';
+import { rememberChildFact } from './child-facts';
+import { processInboxAnalysisQueue } from './queue';
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: new Date('2026-06-10T02:00:00Z') });
+  vi.stubGlobal('document', { getElementById: () => null });
+  fakeBridge({ 'storage:set': () => true });
+  Object.assign(state, {
+    config: { folders: [{ id: 'f1', name: 'School stuff' }] },
+    family: [{ id: 'ava', name: 'Ava' }],
+    memory: { senderRules: {} },
+    lists: {},
+    inbox: [],
+    view: 'calendar',
+  });
+  ensureLists();
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+});
+
+const mail = (fields: Partial<InboxItem>): InboxItem => ({
+  id: 'm1',
+  kind: 'email',
+  from: 'office@oakfield.example',
+  date: '2026-06-10T01:00:00Z',
+  ...fields,
+});
+const excursion = () =>
+  mail({
+    subject: 'Excursion',
+    text: 'The school excursion to the zoo is on 19 June 2026 at 9:00 am. Cost: $12',
+  });
+const RECIPE = 'Ingredients\n2 cups flour\n1 egg\n\nMethod\nWhisk and bake until golden.';
+
+function rule(child: string | null = null): void {
+  state.memory.senderRules['office@oakfield.example'] = {
+    id: 'r',
+    email: 'office@oakfield.example',
+    folderId: 'f1',
+    folderName: 'School stuff',
+    child,
+    hitCount: 1,
+    source: 'learned',
+    createdAt: 1,
+    updatedAt: 1,
+    lastUsed: 1,
+  };
+}
+
+test('an e-mail gets its dates, its folder and the details that a parent looks for', async () => {
+  const it = excursion();
+  expect(await analyzeEmail(it)).toMatchObject({
+    tldr: expect.stringContaining('at 09:00'),
+    dates: [
+      { date: '2026-06-19', time: '09:00', relatedChild: 'family', ctx: expect.stringContaining('zoo') },
+    ],
+    relatedTo: 'family',
+    folder: 'School stuff',
+    folderReason: '',
+    cost: expect.stringContaining('12'),
+    learn: [],
+    keepWorthwhile: true,
+    safeToDelete: false,
+    _v: 12,
+  });
+  expect(it.suggestion?.dates?.[0]).not.toHaveProperty('recurring');
+});
+
+test.each<[string, Partial<InboxItem>, object]>([
+  ['nothing but a signature', { text: 'Sent from my iPhone' }, { empty: true }],
+  ['only a file', { text: '', attachments: [{ id: 'a' }] }, { keepWorthwhile: true, safeToDelete: false }],
+  [
+    'a few words',
+    { text: 'Hello there' },
+    { folder: 'Letters & Cards', keepWorthwhile: false, safeToDelete: true },
+  ],
+])('an e-mail with %s', async (_, fields, suggestion) => {
+  const it = mail(fields);
+  expect(await analyzeEmail(it)).toMatchObject(suggestion);
+  expect(needsAnalysis(it)).toBe(false);
+});
+
+test('where such mail was filed before decides, while that folder exists; a recipe goes to the recipes', async () => {
+  rule('Ava');
+  const reason = "you've filed mail from office@oakfield.example here before";
+  expect(await analyzeEmail(mail({ text: 'Hello there' }))).toMatchObject({
+    folder: 'School stuff',
+    folderReason: reason,
+    relatedTo: 'Ava',
+  });
+  const recipe = mail({ text: RECIPE });
+  expect(await analyzeEmail(recipe)).toMatchObject({ folder: 'School stuff' });
+  state.lists.recipes.lists = [
+    { id: 'cakes', name: 'Cakes' },
+    { id: 'rl-seed-your', name: 'Your recipes' },
+  ] as never;
+  expect(await analyzeEmail(recipe)).toMatchObject({
+    folder: 'rcp:rl-seed-your',
+    folderReason: '',
+    relatedTo: 'Ava',
+  });
+  state.lists.recipes.lists.pop();
+  expect(await analyzeEmail(recipe)).toMatchObject({ folder: 'rcp:cakes' });
+  state.config.folders = [];
+  expect(await analyzeEmail(mail({ text: 'Hello there' }))).toMatchObject({
+    folderReason: '',
+    relatedTo: 'family',
+  });
+});
+
+test('a new reading keeps what a parent did with a date, as long as its day and time are the same', async () => {
+  const it = excursion();
+  it.suggestion = { _v: 11, dates: [{ date: '2026-06-19', time: '09:00', title: 'Zoo', added: true }] };
+  expect(needsAnalysis(it)).toBe(true);
+  expect((await analyzeEmail(it)).dates).toMatchObject([{ added: true }]);
+  it.suggestion.dates![0]!.time = '10:00';
+  expect((await analyzeEmail(it)).dates![0]).not.toHaveProperty('added');
+});
+
+test('the queue reads all mail, also what arrives meanwhile, and stops at one that fails', async () => {
+  vi.spyOn(console, 'error').mockReturnValue();
+  state.inbox = [mail({ id: 'a', text: 'Hello' }), mail({ id: 'b', text: 'Hello' })];
+  const pass = processInboxAnalysisQueue();
+  await processInboxAnalysisQueue();
+  expect(state.inbox.map(needsAnalysis)).toEqual([false, true]);
+  state.inbox.push(mail({ id: 'c', text: 'Hello' }));
+  await vi.runAllTimersAsync();
+  await pass;
+  expect(state.inbox.some(needsAnalysis)).toBe(false);
+
+  const broken = mail({ id: 'd', text: 'Hello' });
+  Object.defineProperty(broken, 'suggestion', {
+    get: () => undefined,
+    set: () => {
+      throw new Error('No');
+    },
+  });
+  state.inbox = [broken, mail({ id: 'e', text: 'Hello' })];
+  await processInboxAnalysisQueue();
+  expect(needsAnalysis(state.inbox[1]!)).toBe(true);
+  state.inbox.shift();
+  const next = processInboxAnalysisQueue();
+  await vi.runAllTimersAsync();
+  await next;
+  expect(needsAnalysis(state.inbox[0]!)).toBe(false);
+});
+
+test('a fact about a child is remembered once, whatever its letters', async () => {
+  const facts = () => state.config.childProfiles?.['ava']?.facts.map(({ text }) => text);
+  await rememberChildFact('ava', 'Allergic to nuts');
+  await rememberChildFact('ava', 'allergic to NUTS');
+  await rememberChildFact('', 'Likes owls');
+  expect(facts()).toEqual(['Allergic to nuts']);
+});

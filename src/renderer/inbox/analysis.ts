@@ -1,0 +1,139 @@
+// What the app suggests for an e-mail: the dates worth a place on the calendar, the folder it belongs in and why, and whether
+// it is worth keeping. All of it is worked out on this computer.
+
+import type { InboxItem, Suggestion, SuggestionDate } from '../../shared/document';
+import {
+  _khDeskIsRecipe,
+  _senderEmail,
+  categorizeEmail,
+  cleanEmailContent,
+  composeSummary,
+  extractCost,
+  extractLocation,
+  extractOriginalSender,
+  extractRsvp,
+} from '../../shared/mail-text';
+import { ensureFolders } from '../core/ensure-folders';
+import { matchSenderRule } from '../core/sender-rules';
+import { saveInbox, saveMemory, state } from '../core/state';
+import { datesIn, seriesOf, slotOf } from './proposals';
+
+/** A suggestion of another version is worked out again. */
+const VERSION = 12;
+const TITLE_LENGTH = 60;
+const OWN_RECIPES = 'rl-seed-your';
+
+/** Whether its suggestion is missing or of another version. An e-mail that had nothing to read is not read again. */
+export function needsAnalysis({ text, html, attachments, suggestion }: InboxItem): boolean {
+  if (!text && !html && !attachments?.length) return false;
+  return !suggestion || (!suggestion.empty && suggestion._v !== VERSION);
+}
+
+/** Reads the e-mail and keeps what it suggests. */
+export async function analyzeEmail(it: InboxItem): Promise<Suggestion> {
+  const content = cleanEmailContent(it);
+  const hasFiles = !!it.attachments?.length;
+  if (!content && !hasFiles) return keep(it, { empty: true });
+
+  ensureFolders(state.config);
+  const { subject = '', text = '' } = it;
+  const dates = guarded('date extraction', [], () => suggestedDates(it));
+  const { folder, folderReason, child } = folderFor(it, content);
+  const words = content || text;
+  const location = extractLocation(words);
+  const keepWorthwhile = hasFiles || dates.length > 0;
+  return keep(it, {
+    tldr: composeSummary({ subject, text: words }, { events: dates, location }),
+    dates,
+    relatedTo: child || 'family',
+    folder,
+    folderReason,
+    location,
+    cost: extractCost(words),
+    rsvp: extractRsvp(words),
+    // The cleaned text lacks the lines that name the sender of a forwarded e-mail.
+    origSender: extractOriginalSender(text),
+    learn: [],
+    keepWorthwhile,
+    safeToDelete: !keepWorthwhile,
+    analyzedAt: Date.now(),
+    _v: VERSION,
+  });
+}
+
+function keep(it: InboxItem, suggestion: Suggestion): Suggestion {
+  it.suggestion = suggestion;
+  // One that the disk refuses goes in with the next save.
+  void saveInbox();
+  return suggestion;
+}
+
+/** A date that is on the calendar, or that a parent set aside, stays so. */
+function suggestedDates(it: InboxItem): SuggestionDate[] {
+  const marks = new Map((it.suggestion?.dates ?? []).toReversed().map((date) => [slotOf(date), date]));
+  return datesIn(it).map((found) => {
+    const { date, time, timeEnd, title, context } = found;
+    const known = marks.get(slotOf(found));
+    return {
+      date,
+      time,
+      timeEnd,
+      title: title.trim().slice(0, TITLE_LENGTH) || 'Event',
+      ctx: context,
+      relatedChild: 'family',
+      ...seriesOf(found),
+      ...(known?.added && { added: true }),
+      ...(known?.dismissed && { dismissed: true }),
+    };
+  });
+}
+
+interface Choice {
+  folder: string;
+  folderReason: string;
+  /** Known only from where a parent filed such mail before. */
+  child: string | null;
+}
+
+/** The words of an e-mail tell its folder, better still where its sender's mail went before, and a recipe is a recipe. */
+function folderFor(it: InboxItem, content: string): Choice {
+  const choice: Choice = {
+    folder: guarded('categorizeEmail', '', () => folderByWords(it, content)),
+    folderReason: '',
+    child: null,
+  };
+  guarded('senderRule', undefined, () => {
+    const rule = matchSenderRule(it.from ?? '');
+    if (!rule) return;
+    choice.folder = rule.folderName;
+    choice.folderReason = `you've filed mail from ${_senderEmail(it.from)} here before`;
+    choice.child = rule.child ?? null;
+    rule.lastUsed = Date.now();
+    void saveMemory();
+  });
+  guarded('recipe', undefined, () => {
+    const recipes = state.lists.recipes.lists;
+    const list = recipes.find(({ id }) => id === OWN_RECIPES) ?? recipes[0];
+    if (!list || !_khDeskIsRecipe(it, kinhavenSettings)) return;
+    choice.folder = `rcp:${list.id}`;
+    choice.folderReason = '';
+  });
+  return choice;
+}
+
+function folderByWords({ subject = '' }: InboxItem, content: string): string {
+  const folders = (state.config.folders ?? []).map(({ id, name }) => ({ id, name }));
+  const { folderName, matchedExistingId, confidence } = categorizeEmail(subject, content, folders);
+  const own = confidence > 0 && folders.find(({ id }) => id === matchedExistingId);
+  return (own && own.name) || folderName;
+}
+
+/** A part that fails leaves the others of the suggestion as they are. */
+function guarded<T>(what: string, otherwise: T, run: () => T): T {
+  try {
+    return run();
+  } catch (error) {
+    console.warn(`[analyze] ${what} failed:`, (error as Error).message);
+    return otherwise;
+  }
+}
