@@ -10,6 +10,7 @@ import { defaultSettings } from '../../src/shared/settings';
 import { findBrowser } from '../../src/shell/browser/find';
 import { openSiteWindow } from '../../src/shell/browser/site-window';
 import type { SiteWindow } from '../../src/shell/index';
+import { signInAsParent } from '../../tools/memories-service/parent';
 import { startMemoriesService, type MemoriesService } from '../../tools/memories-service/server';
 
 const RUN = 'sr-abc123-0123abcd';
@@ -81,7 +82,7 @@ async function scene(served = parts): Promise<Scene> {
           platform: process.platform,
           moreFlags: [`--ignore-certificate-errors-spki-list=${service.spki}`],
           headless: true,
-          testPort: false,
+          testPort: true,
         },
         () => () => undefined,
       )),
@@ -116,9 +117,9 @@ async function read(body: AsyncIterable<Uint8Array>): Promise<Buffer> {
 }
 
 test('a parent signs in once, and every part is pressed, handed over and fetched with that sign-in', async () => {
-  const { service, window, caught, news, said, partitions, signIn } = await scene();
+  const { service, window, caught, news, said, partitions } = await scene();
   expect(await window.open(RUN)).toMatchObject({ ok: true, persistent: true });
-  await signIn();
+  await signInAsParent(partitions);
   await expect.poll(() => caught.length, soon).toBe(3);
 
   for (const [at, { name, url, total, chain }] of caught.entries()) {
@@ -150,7 +151,7 @@ test('a parent signs in once, and every part is pressed, handed over and fetched
   expect(readdirSync(partitions)).toEqual([]);
   expect((await window.openPart(chain[1]!)).status).toBe(200);
   expect((await read((await window.openPart(chain[0]!)).body)).includes('Log in')).toBe(true);
-  expect(said()).not.toMatch(/x-goog|session=|secret|\/exports\//);
+  expect(said()).not.toMatch(/x-goog|session=|horse|\/exports\//);
 });
 
 test.each(['in a new window', 'in a frame', 'mouse'] as const)(
