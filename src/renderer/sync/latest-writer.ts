@@ -3,7 +3,8 @@
 // computer remembers the latest change that it made or received.
 
 import type { QueuedOp, SyncOp } from '../../shared/document';
-import { asId, asTime, isRecord, type Fields } from '../../shared/ops-reducer/foreign';
+import { asId, asTime, isRecord, own, type Fields } from '../../shared/ops-reducer/foreign';
+import { triageTs } from '../../shared/ops-reducer/triage';
 import { saveConfig, state } from '../core/state';
 
 declare module '../../shared/document/config' {
@@ -47,7 +48,12 @@ export function noteChange(op: Fields): void {
 /** Later than what is known of the same thing: the clock of the device that changed it last may be ahead. */
 export function timeOfChange(op: object): number {
   recall();
-  return Math.max(Date.now(), (latest.get(thingOf(op as Fields))?.at ?? 0) + 1);
+  return Math.max(Date.now(), (latest.get(thingOf(op as Fields))?.at ?? 0) + 1, triagedAt(op as Fields) + 1);
+}
+
+/** What was done with each e-mail is kept in the family's settings. */
+function triagedAt({ kind, relayId }: Fields): number {
+  return kind === 'email-triage-op' ? triageTs(own(state.config.emailTriage ?? {}, asId(relayId))) : 0;
 }
 
 /** Whether a later change is known, or this very one. */
