@@ -2,6 +2,7 @@
 // the window is open (a socket, a probe, the updater) it adds to `afterStart`.
 
 import type { AnyHandlers } from '../shared/bridge/table';
+import type { Config } from '../shared/document';
 import { createArchive } from './archive/archive';
 import { backupChannels } from './backup/backup';
 import { createDestinations } from './backup/destinations';
@@ -61,6 +62,7 @@ export function features(
   });
   afterStart.add('[import] nothing was cleared away:', imports.removeStale);
   afterStart.add('[ws] open skipped:', relay.open);
+  const deletedMoments = () => (store.get('config') as Config | null)?.deletedMoments ?? {};
   /** What a parent chose in a dialog while the app runs. */
   const pickedPaths = new Set<string>();
   host.shell.onQuitBegin(relay.socket._closeRelaySocket);
@@ -84,10 +86,11 @@ export function features(
       vault,
       meta,
       media: archive,
+      deletedMoments,
       pickFolder: (message) => host.shell.pickFolder(message),
     }),
     relay.channels,
-    mailboxChannels({ ...host, binding: relay.binding, archive }),
+    mailboxChannels({ ...host, binding: relay.binding, archive, deletedMoments }),
     relayMedia.channels,
     drainChannels({ ...host, ...relay, ...relayMedia, archive }),
     imports.channels,

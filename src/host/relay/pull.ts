@@ -5,7 +5,7 @@ import type { relayMailbox } from '../../shared/bridge/relay-mailbox';
 import type { Handlers } from '../../shared/bridge/table';
 import type { PhoneClips } from '../archive/phone-clips';
 import type { Host } from '../core/host';
-import { _unpackFromSync, type MediaStore, type SyncItem } from '../sync/packing';
+import { _unpackFromSync, type DeletedMoments, type MediaStore, type SyncItem } from '../sync/packing';
 import type { Binding, Link } from './binding';
 import { failureOf } from './failure';
 import type { PushLedger } from './push-ledger';
@@ -15,6 +15,7 @@ export interface PullOptions extends Pick<Host, 'emit' | 'log' | 'now'> {
   binding: Binding;
   ledger: PushLedger;
   archive: MediaStore & Pick<PhoneClips, '_writeMediaChunk'>;
+  deletedMoments?: DeletedMoments;
 }
 
 interface Listed {
@@ -34,7 +35,7 @@ const PORTION_MS = 120_000;
 export function pullChannels(
   options: PullOptions,
 ): Pick<Handlers<typeof relayMailbox>, 'relay:pull' | 'relay:ack'> {
-  const { binding, ledger, archive, emit, log, now } = options;
+  const { binding, ledger, archive, emit, log, now, deletedMoments = () => ({}) } = options;
   /** Blobs that haven't come through: asked for after all others, so that they hold up none. */
   const late = new Set<string>();
   /** Blobs that this key doesn't open. They stay for a device that can, and aren't fetched on every pass. */
@@ -97,7 +98,8 @@ export function pullChannels(
     }
     if (payload.__mediaChunk === true) return archive._writeMediaChunk(payload) ? [] : null;
     try {
-      return await _unpackFromSync(Array.isArray(payload.events) ? payload.events : [], archive, now);
+      const items = Array.isArray(payload.events) ? payload.events : [];
+      return await _unpackFromSync(items, archive, now, deletedMoments());
     } catch (error) {
       // The disk refuses a photo. Without it the item must not reach the page, where its id would then be known.
       log('sync', error);

@@ -57,8 +57,16 @@ function computer(name: string) {
   const keystore = createFakeKeystore(join(dir, `${name}-keystore`));
   const vault = createVault({ ...host, keystore });
   const meta = createSyncMeta(host);
-  const ask = syncChannels({ ...host, vault, meta, media, pickFolder: () => Promise.resolve(shared) });
-  return { dataDir, photos, state, media, keystore, vault, meta, ask };
+  const deleted: { [momentId: string]: number } = {};
+  const ask = syncChannels({
+    ...host,
+    vault,
+    meta,
+    media,
+    deletedMoments: () => deleted,
+    pickFolder: () => Promise.resolve(shared),
+  });
+  return { deleted, dataDir, photos, state, media, keystore, vault, meta, ask };
 }
 
 async function pair(one: ReturnType<typeof computer>, other: ReturnType<typeof computer>) {
@@ -94,6 +102,13 @@ test('what one computer shares arrives at the other, its photos once however oft
   answer.events.push({ id: 'm3', text: '', photo: null });
   for (const each of [dad, computer('dad')]) expect(await each.ask['sync:pull']()).toEqual(answer);
   expect([readFileSync(stored, 'utf8'), readdirSync(dad.photos)]).toEqual(['sand and sea', ['beach.jpg']]);
+
+  // A deleted photo doesn't come back out of an outbox that nobody has written since.
+  const late = computer('dad');
+  rmSync(stored);
+  late.deleted['m1'] = 1;
+  expect(await late.ask['sync:pull']()).toMatchObject({ events: [{ id: 'm1' }, moments[1], { id: 'm3' }] });
+  expect(readdirSync(dad.photos)).toEqual([]);
 
   // An outbox that the drive lost is written again, though nothing else has changed.
   rmSync(join(shared, `outbox-${mum.meta._deviceId()}.khbox`));

@@ -18,6 +18,7 @@ import {
   _photoFile,
   _unpackItem,
   rememberFiled,
+  type DeletedMoments,
   type MediaStore,
   type SyncItem,
 } from '../sync/packing';
@@ -28,6 +29,7 @@ export interface FolderSyncOptions extends Pick<Host, 'dataDir' | 'log' | 'now'>
   vault: Vault;
   meta: SyncMetaFile;
   media: MediaStore;
+  deletedMoments?: DeletedMoments;
   /** Null when the parent closed the chooser. */
   pickFolder(message: string): Promise<string | null>;
 }
@@ -42,7 +44,7 @@ const STEP = 250;
 const TOO_MUCH = 'Your photos have become too many for a shared folder. Use "Sync anywhere" instead.';
 
 export function syncChannels(options: FolderSyncOptions): Handlers<typeof sync> {
-  const { dataDir, log, now, vault, meta } = options;
+  const { dataDir, log, now, vault, meta, deletedMoments = () => ({}) } = options;
   const media = rememberFiled(options.media);
   const time = () => new Date(now()).toISOString();
   // A pass comes every half minute and an outbox can be huge. One that would say the same again is neither written, which
@@ -115,10 +117,11 @@ export function syncChannels(options: FolderSyncOptions): Handlers<typeof sync> 
   /** An item whose photo the disk refuses stays out: once the page knows its id, the photo would never come again. */
   async function unpack(items: unknown[]): Promise<SyncItem[]> {
     const unpacked: SyncItem[] = [];
+    const deleted = deletedMoments();
     for (const item of items) {
       if (typeof item !== 'object' || item === null) continue;
       try {
-        unpacked.push(await _unpackItem(item as SyncItem, media, now));
+        unpacked.push(await _unpackItem(item as SyncItem, media, now, deleted));
       } catch (error) {
         log('sync', error);
       }

@@ -9,6 +9,9 @@ import { wellFormed } from '../../shared/well-formed';
 /** A moment, a calendar entry or an op, with whatever fields its sender wrote. */
 export type SyncItem = Record<string, unknown>;
 
+/** By the ids of the moments that were deleted here. */
+export type DeletedMoments = () => object;
+
 /** What received photos and videos need of the archive. */
 export interface MediaStore {
   /** Stores bytes under a free name made from `name`, and answers the path. Throws when the disk refuses. */
@@ -67,19 +70,27 @@ export async function _unpackFromSync(
   items: readonly unknown[],
   media: MediaStore,
   now: () => number = Date.now,
+  deleted: object = {},
 ): Promise<SyncItem[]> {
   const unpacked: SyncItem[] = [];
   for (const item of items) {
     if (typeof item === 'object' && item !== null)
-      unpacked.push(await _unpackItem(item as SyncItem, media, now));
+      unpacked.push(await _unpackItem(item as SyncItem, media, now, deleted));
   }
   return unpacked;
 }
 
-export async function _unpackItem(item: SyncItem, media: MediaStore, now: () => number): Promise<SyncItem> {
+export async function _unpackItem(
+  item: SyncItem,
+  media: MediaStore,
+  now: () => number,
+  deleted: object,
+): Promise<SyncItem> {
   const { _photo, _video, ...copy } = wellFormed(item);
   // A health record's document stays on the computer that added it; its name travels.
   eachFile(FILES.op, copy, () => null);
+  // An old delivery. Nothing would ever lead to its files again.
+  if (!copy.kind && Object.hasOwn(deleted, String(copy.id))) return copy;
 
   const photo = carried(_photo);
   if (photo) {
