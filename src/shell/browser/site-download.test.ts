@@ -11,6 +11,7 @@ test.each([
   ['application/zip', 'attachment; filename="a \\"b\\"; c.zip"', 'a "b"; c.zip'],
   ['application/zip', `attachment; filename="old.zip"; filename*=UTF-8''f%C3%BCr%20mich.zip`, 'für mich.zip'],
   ['application/zip', 'attachment; filename="../../up\\\\100%.zip"', '100%.zip'],
+  ['application/zip', 'attachment; filename="two%0Alines.zip"', 'twolines.zip'],
   ['text/html; charset=utf-8', '', null],
   ['application/xhtml+xml', 'inline; filename="page.xml"', null],
   ['application/json', 'filename="data.json"', null],

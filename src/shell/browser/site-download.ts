@@ -11,7 +11,10 @@ export function savedName(url: string, type: string, disposition: string): strin
   const [, encoded] = /;\s*filename\*\s*=\s*[\w-]*'[^']*'([^;\s]+)/i.exec(disposition) ?? [];
   const [, quoted, plain] = /;\s*filename\s*=\s*(?:"((?:\\.|[^"\\])*)"|([^;\s]+))/i.exec(disposition) ?? [];
   const written = encoded ?? quoted?.replace(/\\(.)/g, '$1') ?? plain ?? new URL(url).pathname;
-  return decoded(written).split(/[\\/]/).at(-1)!;
+  return decoded(written)
+    .split(/[\\/]/)
+    .at(-1)!
+    .replace(/\p{Cc}/gu, '');
 }
 
 function decoded(written: string): string {
