@@ -40,7 +40,7 @@ const checks = new Map<string, Check>([
   ...of(scalars, 'tags byWeekday recSkip doneDates ids publishedEventIds parentIds'),
   ...of((value) => members(value, carried), 'imgs'),
   ...of(record, 'item container folder rule child person newsletter meta growth med attachment photoPos'),
-  ...of(record, '_photoRef _videoRef _photo _video'),
+  ...of(record, '_photoRef _videoRef _photo _video photoChosen'),
   ...of(records, 'items kids attachments'),
 ]);
 

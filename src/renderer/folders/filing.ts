@@ -53,7 +53,8 @@ async function fileAsCard(moment: Moment, received: boolean): Promise<boolean> {
     occasion: moment.occasion || '',
     subject: moment.subject || wordsOf(moment).split('\n', 1)[0]!.slice(0, SUBJECT_LENGTH),
     text: moment.text || '',
-    photo: photo || held?.photo || '',
+    // Another computer may have it.
+    photo: photo || held?.photo || (received ? null : ''),
     // Older than any edit of the card that a parent makes elsewhere, so that the edit holds whenever it arrives.
     updatedAt: received ? _addedAt(moment) : now,
   };

@@ -4,13 +4,14 @@
 import type { CalendarOp, Effect, Moment } from '../../shared/document';
 import { applyOp } from '../../shared/ops-reducer';
 import { isFromCoParent, isFromOtherParent } from '../../shared/ops-reducer/fold';
-import { asId, isRecord, own, type Fields } from '../../shared/ops-reducer/foreign';
+import { asId, type Fields } from '../../shared/ops-reducer/foreign';
 import { attempt, uid } from '../core/basics';
 import { call } from '../core/hooks';
-import { _photoFlag, _photoSrc, emitSyncOp } from '../core/outbox';
+import { emitSyncOp } from '../core/outbox';
 import { state } from '../core/state';
 import { _setFolderReach } from '../folders/actions';
 import { fileMomentToFolder, hasCard } from '../folders/filing';
+import { isPrivateLetter, withOwnPhoto } from '../letters/received';
 import { MEDIA_LOCK_MS } from '../moments/delete';
 import { momentById } from '../moments/store';
 import { syncPushSoon } from '../sharing/ask-for-pass';
@@ -35,14 +36,14 @@ export async function foldOp(op: Fields, arrivals: Arrivals, { silent = false } 
     sendKeptList(op);
     return dropStrayCard(op, arrivals);
   }
-  if (waitsForMoment(op) || isPrivateList(op)) return;
+  if (waitsForMoment(op) || isPrivateList(op) || isPrivateLetter(op)) return;
   if (op.kind === 'folder-reach-op' && asId(op.folderId)) return setReach(op, arrivals);
   const event = op.kind === 'calendar' && asId(op.id) ? (op as Fields & CalendarOp) : null;
   if (event && isKnownToCalendar(event)) return;
 
   const doomed = op.kind === 'event-del' ? doomedBy(op) : null;
   const { myRole, news } = arrivals;
-  const told = op.kind === 'list-op' ? withOwnPicture(op) : op;
+  const told = op.kind === 'list-op' ? withOwnPhoto(op) : op;
   const { changed, effects } = applyOp(state, told, {
     now: Date.now,
     uid,
@@ -96,18 +97,6 @@ function setReach(op: Fields, arrivals: Arrivals): void {
   arrivals.settings = true;
   toSave('config');
   call('mediaReachChanged');
-}
-
-/** A card's picture can be a file of the computer that sent it. Here the card keeps the picture that is here. */
-function withOwnPicture(op: Fields): Fields {
-  const { item } = op;
-  if (!isRecord(item) || typeof item.photo !== 'string') return op;
-  if (!item.photo || _photoFlag(item.photo) || /^(data|https?):/i.test(item.photo)) return op;
-  const id = asId(item.id);
-  const held = op.domain === 'letters' ? own((state.lettersCards?.items ?? {}) as Fields, id) : undefined;
-  const moment = state.events.find(({ lcItemId }) => lcItemId === id);
-  const photo = (isRecord(held) && held.photo) || _photoSrc(moment?.photo);
-  return { ...op, item: { ...item, photo } };
 }
 
 async function carryOut(effect: Effect, op: Fields, arrivals: Arrivals, silent: boolean): Promise<void> {

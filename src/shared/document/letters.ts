@@ -1,4 +1,4 @@
-import type { Milliseconds, PhotoField, SenderRole, Scope } from './common';
+import type { Milliseconds, PhotoField, Role, SenderRole, Scope } from './common';
 import type { Moment } from './moment';
 
 /** Folders of letters form a tree. One that is private keeps everything below it private. */
@@ -25,6 +25,8 @@ export interface LettersItem {
   photo?: PhotoField;
   /** A phone's photo that is on the relay and hasn't come home yet. */
   _photoRef?: Moment['_photoRef'];
+  /** When a parent last picked a photo on a computer, and whose that was, or took it out (`by` nobody). */
+  photoChosen?: { at: Milliseconds; by?: Role };
   scope?: Scope;
   createdAt?: Milliseconds;
   updatedAt?: Milliseconds;

@@ -1,0 +1,42 @@
+// What the family's other devices say of letters and cards, and how much of it counts here.
+
+import type { LettersItem } from '../../shared/document';
+import { asId, asTime, isRecord, type Fields } from '../../shared/ops-reducer/foreign';
+import { _lcFolderPrivate, _opIsPrivate, _photoFlag, _photoSrc } from '../core/outbox';
+import { state } from '../core/state';
+import { lettersItem } from './tree';
+
+/** What a parent made private is this computer's own: what others do with their old copy neither changes nor deletes it. */
+export function isPrivateLetter({ kind, domain, item, itemId, folder, folderId }: Fields): boolean {
+  if (kind !== 'list-op' || domain !== 'letters') return false;
+  const held = lettersItem(asId(isRecord(item) ? item.id : itemId));
+  if (held) return _opIsPrivate({ domain, op: 'item', item: held });
+  return _lcFolderPrivate(asId(isRecord(folder) ? folder.id : folderId));
+}
+
+/**
+ * A letter from another device names no file that counts here. The one that this computer has stays until a parent chooses
+ * another elsewhere, or takes it out.
+ */
+export function withOwnPhoto(op: Fields): Fields {
+  if (op.domain !== 'letters' || !isRecord(op.item)) return op;
+  const item = op.item as Fields & LettersItem;
+  if (item._photoRef || isInline(item.photo)) return op;
+  const { photo, photoChosen } = lettersItem(asId(item.id)) ?? {};
+  const { photoChosen: chosen } = item;
+  if (asTime(chosen?.at) > asTime(photoChosen?.at)) return { ...op, item: { ...item, photo: '' } };
+  // A phone took it out, unless the co-parent picked it: phones are never shown that one.
+  if (!chosen && item.photo === '' && photoChosen?.by !== 'coparent') return op;
+  if (photoChosen) return { ...op, item: { ...item, photo: photo || '', photoChosen } };
+  const given = _photoFlag(item.photo) ? 1 : photoOfMoment(item.id);
+  return { ...op, item: { ...item, photo: photo || given || null } };
+}
+
+/** A card that was made of a moment shows its photo. */
+function photoOfMoment(itemId: unknown): string {
+  return _photoSrc(state.events.find(({ lcItemId }) => lcItemId === itemId)?.photo);
+}
+
+function isInline(photo: unknown): boolean {
+  return typeof photo === 'string' && /^(data|https?):/i.test(photo);
+}
