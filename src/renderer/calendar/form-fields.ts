@@ -2,6 +2,7 @@
 
 import { html, type Html, type Value } from '../core/markup';
 import type { CalendarEvent } from '../../shared/document';
+import { sharedWords, staysHere } from '../sharing/stays-here';
 import { _calRecLabel, WD_SHORT } from './labels';
 
 // prettier-ignore
@@ -117,11 +118,15 @@ ${notes}</textarea>`,
       <div class="labelled whole" role="group" aria-labelledby="calScopeLabel">
         <span id="calScopeLabel">Visibility</span>
         <div id="calScopeChips" class="chips">
-          ${chip('setCalScope', scope !== 'private', '👪 Shared', html`data-scope="shared"`)}
+          ${chip('setCalScope', scope !== 'private', sharedWords('👪 Shared'), html`data-scope="shared"`)}
           ${chip('setCalScope', scope === 'private', '🔒 Private to me', html`data-scope="private"`)}
         </div>
         <small
-          >Shared events sync to your co-parent &amp; phone. Private events stay on this computer only.</small
+          >${
+            staysHere()
+              ? 'This computer keeps your family’s archive: events added here stay on this computer only.'
+              : 'Shared events sync to your co-parent & phone. Private events stay on this computer only.'
+          }</small
         >
       </div>
     </div>

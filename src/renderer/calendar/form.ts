@@ -6,6 +6,7 @@ import { $, toast } from '../core/basics';
 import { toDate, writeDate } from '../core/dates';
 import { openDialog, type Dialog } from '../core/dialogs';
 import { state } from '../core/state';
+import { HERE_ONLY, staysHere } from '../sharing/stays-here';
 import { openBumpChooser, showSaved, toggleCalDone } from './actions';
 import { formFields } from './form-fields';
 import { _calWhoValue, setCalWho } from './form-owner';
@@ -111,6 +112,7 @@ export async function saveCalendarEvent(): Promise<void> {
   open.close();
   const isShared = fields.scope !== 'private';
   if (event) toast(`📅 ${fields.title} updated`);
+  else if (isShared && staysHere()) toast(`📅 ${fields.title} added to calendar — ${HERE_ONLY}`);
   else toast(`📅 ${fields.title} added to calendar${isShared ? '' : ' 🔒'}`, { sync: isShared });
   await showSaved(fields.date, stored.id);
   shareCalEvent(fields);

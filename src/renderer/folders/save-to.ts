@@ -13,7 +13,7 @@ import { saveEvents, state } from '../core/state';
 import { hasView, refresh } from '../core/views';
 import { _archiveOfferMoment } from '../moments/archive-offer';
 import { isNewsletterReady } from '../moments/readiness';
-import { momentById, redrawMoments } from '../moments/store';
+import { momentById, redrawMoments, saidOf } from '../moments/store';
 import { syncPushSoon } from '../sharing/ask-for-pass';
 import { NOT_SAVED } from '../sharing/change';
 import { folderById } from '../sharing/folders';
@@ -103,7 +103,7 @@ async function fileByHand(moment: Moment, folderId: string): Promise<void> {
 function filedWords(moment: Moment, folderId: string): string {
   if (!folderId) return 'Removed from folder';
   const newsletter = isNewsletterReady(moment) ? ' · still in the newsletter' : '';
-  return `Saved to ${_folderDestinationLabel(folderId)} ✓${newsletter}`;
+  return saidOf(moment, `Saved to ${_folderDestinationLabel(folderId)} ✓${newsletter}`);
 }
 
 function choiceOf({ id, icon, name }: Folder, { folderId }: Moment) {

@@ -93,7 +93,7 @@ function managedElsewhere(): Html | null {
 
 function drawChoices(): void {
   if (!open) return;
-  const { choice, dialog } = open;
+  const { folderId, choice, dialog } = open;
   const isFamily = choice.visibility === 'family';
   update(
     dialog.card.querySelector('.stack'),
@@ -106,6 +106,14 @@ function drawChoices(): void {
         👪 Both parents = synced to your co-parent's machine too. 🔒 Admin only = stays on this computer,
         never sent to them.
       </p>
+      ${
+        !isFamily &&
+        !isKeptToAdmin(folderId) &&
+        html`<p class="quiet small">
+          What they have of it already stays on their computer. What they add to it from now on stays there
+          too.
+        </p>`
+      }
       ${!isFamily && people(choice)}`,
   );
 }

@@ -13,6 +13,7 @@ import { activeTransport, syncPushSoon } from '../sharing/ask-for-pass';
 import { keepChange } from '../sharing/change';
 import { mayLeave } from '../sharing/push-set';
 import { _healthDefaultScope, shareKey } from '../sharing/scopes';
+import { sharedWords, staysHere } from '../sharing/stays-here';
 import { _hkind } from './kinds';
 import { _healthKid, selectedName, setHealthKid } from './people';
 import { isRecord } from './records';
@@ -28,7 +29,11 @@ export async function toggleHealthChildShare(): Promise<void> {
   const next: Scope = _healthDefaultScope(person) === 'shared' ? 'private' : 'shared';
   (state.config.healthShare ??= {})[shareKey(person)] = next;
   // Doses follow the default on their way out, and the phones read it.
-  await keepChange('config', { draw: drawHealth, say: defaultWords(next), sync: next === 'shared' });
+  await keepChange('config', {
+    draw: drawHealth,
+    say: defaultWords(next),
+    sync: next === 'shared' && !staysHere(),
+  });
 
   const records = state.events.filter((each) => isRecord(each) && (each.kidId || '') === person);
   if (!records.length) return;
@@ -45,7 +50,7 @@ export async function toggleHealthRecordScope(id: string): Promise<void> {
   const record = momentById(id);
   if (!record) return;
   if (record.scope === 'shared') await setScopes([record], 'private', '🔒 Kept private to you');
-  else await setScopes([record], 'shared', '👪 Shared with your co-parent');
+  else await setScopes([record], 'shared', sharedWords('👪 Shared with your co-parent'));
 }
 
 export async function addHealthToCalendar(id: string): Promise<void> {
@@ -89,7 +94,11 @@ export function copyLeftBehind(records: readonly Moment[]): string {
 async function setScopes(records: readonly Moment[], scope: Scope, words: string): Promise<void> {
   const copy = scope === 'private' ? copyLeftBehind(records) : '';
   for (const record of records) record.scope = scope;
-  await keepChange('events', { draw: drawHealth, say: `${words}${copy}`, sync: scope === 'shared' });
+  await keepChange('events', {
+    draw: drawHealth,
+    say: `${words}${copy}`,
+    sync: scope === 'shared' && !staysHere(),
+  });
 }
 
 function drawHealth(): void {
@@ -98,6 +107,6 @@ function drawHealth(): void {
 
 function defaultWords(scope: Scope): string {
   return scope === 'shared'
-    ? '👪 Health for this child is shared with your co-parent'
+    ? sharedWords('👪 Health for this child is shared with your co-parent')
     : '🔒 Health for this child is private';
 }

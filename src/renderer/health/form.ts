@@ -17,6 +17,7 @@ import { pictureOf } from '../moments/picture';
 import { addEvent, momentById, redrawMoments, saidOf } from '../moments/store';
 import { NOT_SAVED, keepChange } from '../sharing/change';
 import { _healthDefaultScope } from '../sharing/scopes';
+import { HERE_ONLY, sharedWords, staysHere } from '../sharing/stays-here';
 import { copyLeftBehind } from './actions';
 import { HKINDS } from './kinds';
 import { _healthKid, _healthMembers, memberOptions } from './people';
@@ -251,7 +252,10 @@ function frame(record: Moment | null, person: string | null | undefined): Html {
     <div>
       <p class="field-label">
         Who can see this
-        <span class="faint">— health is shared with your co-parent unless you make it private</span>
+        <span class="faint"
+          >—
+          ${staysHere() ? HERE_ONLY : 'health is shared with your co-parent unless you make it private'}</span
+        >
       </p>
       <div id="hrScopes" class="chips" role="group" aria-label="Who can see this"></div>
     </div>
@@ -272,7 +276,7 @@ function renderHrChoices(): void {
   update(
     $('hrScopes'),
     html`${chip('setHrScope', 'private', '🔒 Private to me', scope === 'private')}
-    ${chip('setHrScope', 'shared', '👪 Share with co-parent', scope === 'shared')}`,
+    ${chip('setHrScope', 'shared', sharedWords('👪 Share with co-parent'), scope === 'shared')}`,
   );
 }
 

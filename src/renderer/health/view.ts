@@ -9,6 +9,7 @@ import { _photoFlag, _photoSrc } from '../core/outbox';
 import { hasView } from '../core/views';
 import './health.css';
 import { _healthDefaultScope } from '../sharing/scopes';
+import { sharedWords } from '../sharing/stays-here';
 import { _hkind } from './kinds';
 import { _healthKid, _healthMembers, personName, selectedName } from './people';
 import {
@@ -70,7 +71,7 @@ function shareBar(): Html {
       data-do="toggleHealthChildShare"
       title="Health is shared with your co-parent unless you make it private to you"
     >
-      ${isShared ? '👪 Shared with co-parent' : '🔒 Private to me'}
+      ${isShared ? sharedWords('👪 Shared with co-parent') : '🔒 Private to me'}
     </button>
   </p>`;
 }
@@ -215,10 +216,11 @@ function headOf(item: Moment): { icon: string; label: string; title: string } {
   return { icon: '🩹', label: 'Note', title: text || '(note)' };
 }
 
-function scopeBadge({ id, scope }: Moment): Html {
+function scopeBadge(record: Moment): Html {
+  const { id, scope } = record;
   const [label, hint] =
     scope === 'shared'
-      ? ['👪 Shared', 'Shared with your co-parent — tap to make private']
+      ? [sharedWords('👪 Shared', record), 'Shared with your co-parent — tap to make private']
       : ['🔒 Private', 'Private to you — tap to share with your co-parent'];
   return html`<button class="tag" data-do="toggleHealthRecordScope" data-id="${id}" title="${hint}">
     ${label}

@@ -6,6 +6,7 @@ import { chip } from '../core/fields';
 import { html, type Html } from '../core/markup';
 import { state } from '../core/state';
 import { isShared } from '../sharing/scopes';
+import { sharedWords } from '../sharing/stays-here';
 import { drawLists, listCard, listRow, pillLabel } from './parts';
 import { addToShopCat, curShopCat, itemsOfShopCat } from './shopping';
 
@@ -45,7 +46,7 @@ function shopCat(cat: ListContainer): Html {
   const open = items.filter(({ done }) => !done).toSorted((a, b) => (a.createdAt ?? 0) - (b.createdAt ?? 0));
   const done = items.filter((item) => item.done).toSorted((a, b) => (b.doneAt ?? 0) - (a.doneAt ?? 0));
   const sharing = isShared(cat)
-    ? { label: '👪 Shared', title: 'Shared with the family. Tap to keep on this computer only.' }
+    ? { label: sharedWords('👪 Shared'), title: 'Shared with the family. Tap to keep on this computer only.' }
     : { label: '🔒 Private (this computer only)', title: 'Private — only on this computer. Tap to share.' };
   return listCard(
     `shopping ${id}`,

@@ -7,6 +7,7 @@ import { chip } from '../core/fields';
 import { html, ownMarkup, type Html } from '../core/markup';
 import { saveConfig, ensureLists, state } from '../core/state';
 import { isShared } from '../sharing/scopes';
+import { sharedWords } from '../sharing/stays-here';
 import { drawLists, head, listCard, listRow, pillLabel } from './parts';
 import {
   _wishlistSeedDefaultsDesk,
@@ -87,7 +88,10 @@ function wishlist(list: ListContainer): Html {
   const open = gifts.filter(({ done }) => !done).toSorted((a, b) => (b.createdAt ?? 0) - (a.createdAt ?? 0));
   const done = gifts.filter((gift) => gift.done).toSorted((a, b) => (b.doneAt ?? 0) - (a.doneAt ?? 0));
   const sharing = isShared(list)
-    ? { label: '👪 Shared', title: 'Shared with the family. Click to keep it on this computer only.' }
+    ? {
+        label: sharedWords('👪 Shared'),
+        title: 'Shared with the family. Click to keep it on this computer only.',
+      }
     : {
         label: '🔒 Private (this computer only)',
         title: 'Private — only on this computer. Click to share with the family.',

@@ -8,7 +8,8 @@ import { refreshCurrentView } from '../core/views';
 import { syncPushSoon } from '../sharing/ask-for-pass';
 import { NOT_SAVED, keepChange } from '../sharing/change';
 import { _momentOpMayTravel } from '../sharing/push-set';
-import { defaultScope } from '../sharing/scopes';
+import { defaultScope, isShared } from '../sharing/scopes';
+import { HERE_ONLY, staysHere } from '../sharing/stays-here';
 import { _archiveOfferMoment } from './archive-offer';
 
 /** What only the page's memory holds. The next save that succeeds writes it too. */
@@ -39,9 +40,10 @@ export async function addEvent(
   return moment;
 }
 
-/** What to say after `addEvent`: the message, or the truth when the disk refused the moment. */
+/** What to say after `addEvent`: the message, or the truth when the moment got no further, or not even on the disk. */
 export function saidOf(moment: Moment, message: string): string {
-  return unsaved.has(moment) ? NOT_SAVED : message;
+  if (unsaved.has(moment)) return NOT_SAVED;
+  return message && isShared(moment) && staysHere(moment) ? `${message} — ${HERE_ONLY}` : message;
 }
 
 export async function updateEventText(id: string, text: string): Promise<void> {

@@ -1,0 +1,35 @@
+import { expect, test } from 'vitest';
+import type { Moment } from '../../shared/document';
+import { state } from '../core/state';
+import { _sync } from '../core/sync-state';
+import { saidOf } from '../moments/store';
+import { sharedWords } from './stays-here';
+
+test('who speaks of sharing says where that is true, and where it isn’t', () => {
+  state.config = {
+    folders: [{ id: 'f1' }, { id: 'f2' }],
+    folderVisibility: { f2: { visibility: 'custom' } },
+  };
+  const dose: Moment = { id: 'm', type: 'medicine' };
+  const photo: Moment = { id: 'm', photo: '/a.jpg' };
+  const cases: [role: object, Moment, isHere: boolean][] = [
+    [{}, { ...dose, folderId: 'f2' }, false],
+    // An archive computer tells by itself what becomes of a photo.
+    [{ archiveOnly: true, coParent: true }, dose, true],
+    [{ archiveOnly: true, coParent: true }, photo, false],
+    [{ archiveOnly: true }, { ...photo, type: 'health-record', scope: 'shared' }, true],
+    [{ archiveOnly: true }, { ...dose, _role: 'admin' }, false],
+    // The other parent kept the folder to herself after it was shared.
+    [{ coParent: true }, { ...photo, folderId: 'f2' }, true],
+    [{ coParent: true }, { ...photo, folderId: 'f1' }, false],
+  ];
+  for (const [role, moment, isHere] of cases) {
+    _sync.relay = { paired: true, url: '', account: '', ...role };
+    expect([saidOf(moment, 'Filed ✓'), sharedWords('👪 Shared', moment)]).toEqual(
+      isHere ? ['Filed ✓ — on this computer only', '💻 On this computer only'] : ['Filed ✓', '👪 Shared'],
+    );
+  }
+  _sync.relay = { paired: true, url: '', account: '', archiveOnly: true };
+  // Nobody expects that of what is private.
+  expect(saidOf({ ...dose, scope: 'private' }, 'Filed ✓')).toBe('Filed ✓');
+});

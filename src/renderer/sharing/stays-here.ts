@@ -1,0 +1,25 @@
+// Whether what a parent shares stays on this computer all the same. Every message that speaks of sharing asks here.
+
+import type { Moment } from '../../shared/document';
+import { _sync } from '../core/sync-state';
+import { _folderIsAdminOnly } from './folders';
+
+export const HERE_ONLY = 'on this computer only';
+
+/** Without a moment: whatever is written here, a calendar entry, a list or a health record. */
+export function staysHere(moment?: Moment): boolean {
+  const { archiveOnly, coParent } = _sync.relay;
+  // The family's archive sends up photos and nothing else. What came from elsewhere is shared.
+  if (archiveOnly) return !moment?._role && (!hasPhoto(moment) || moment?.type === 'health-record');
+  // The other parent has kept the folder to herself since. His copy of it stays, and what he adds goes nowhere.
+  return !!coParent && _folderIsAdminOnly(moment?.folderId);
+}
+
+/** The words that say that something is shared, or what is true in their place. */
+export function sharedWords(words: string, moment?: Moment): string {
+  return staysHere(moment) ? '💻 On this computer only' : words;
+}
+
+function hasPhoto(moment: Moment | undefined): boolean {
+  return !!(moment?.photo || moment?.video);
+}
