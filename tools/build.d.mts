@@ -1,4 +1,4 @@
 export const root: string;
-export function build(): Promise<void>;
+export function build(outdir?: string): Promise<void>;
 export function watch(changed: () => void): Promise<() => Promise<unknown>>;
-export function buildTool(name: string): Promise<string>;
+export function buildTool(name: string, outdir?: string): Promise<string>;

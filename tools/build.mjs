@@ -1,4 +1,5 @@
-// Bundles the app into dist/: the host as one module, the page as one classic script with its styles and fonts.
+// Bundles the app into dist/ or another folder of the project: the host as one module, the page as one classic script
+// with its styles and fonts.
 import { build as bundle, context } from 'esbuild';
 import { cp, mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
@@ -9,7 +10,6 @@ export const root = join(dirname(fileURLToPath(import.meta.url)), '..');
 const page = {
   absWorkingDir: root,
   entryPoints: { index: 'src/renderer/index.ts' },
-  outdir: 'dist/renderer',
   bundle: true,
   format: 'iife',
   target: 'chrome120',
@@ -22,7 +22,6 @@ const page = {
 const bridge = {
   absWorkingDir: root,
   entryPoints: { preload: 'src/preload.ts', guards: 'src/shell/page/guards.ts' },
-  outdir: 'dist',
   bundle: true,
   format: 'iife',
   target: 'chrome120',
@@ -31,7 +30,6 @@ const bridge = {
 const host = {
   absWorkingDir: root,
   entryPoints: { main: 'src/main.ts' },
-  outdir: 'dist',
   bundle: true,
   platform: 'node',
   target: 'node20',
@@ -41,33 +39,40 @@ const host = {
 };
 
 /** Builds everything once. */
-export async function build() {
-  await Promise.all([bundle(page), bundle(bridge), bundle(host), copyStill()]);
+export async function build(outdir = 'dist') {
+  await Promise.all([...parts(outdir).map((part) => bundle(part)), copyStill(outdir)]);
 }
 
 /** Rebuilds on each change and says so to `changed`; answers a function that ends the watching. */
 export async function watch(changed) {
-  await copyStill();
+  await copyStill('dist');
   const tell = { name: 'tell', setup: (b) => b.onEnd((result) => result.errors.length || changed()) };
-  const contexts = await Promise.all(
-    [page, bridge, host].map((each) => context({ ...each, plugins: [tell] })),
-  );
+  const contexts = await Promise.all(parts('dist').map((each) => context({ ...each, plugins: [tell] })));
   await Promise.all(contexts.map((each) => each.watch()));
   return () => Promise.all(contexts.map((each) => each.dispose()));
 }
 
 /** Bundles a tool written in TypeScript and answers the path of the module that Node can run. */
-export async function buildTool(name) {
-  const outfile = join(root, 'dist', 'tools', `${name}.js`);
-  await bundle({ ...host, entryPoints: [`tools/${name}.ts`], outdir: undefined, outfile });
+export async function buildTool(name, outdir = 'dist') {
+  const outfile = join(root, outdir, 'tools', `${name}.js`);
+  await bundle({ ...host, entryPoints: [`tools/${name}.ts`], outfile });
   return outfile;
 }
 
-async function copyStill() {
-  await mkdir(join(root, 'dist/renderer'), { recursive: true });
+function parts(outdir) {
+  return [
+    { ...page, outdir: `${outdir}/renderer` },
+    { ...bridge, outdir },
+    { ...host, outdir },
+  ];
+}
+
+async function copyStill(outdir) {
+  const [source, home] = [join(root, 'src/renderer'), join(root, outdir, 'renderer')];
+  await mkdir(home, { recursive: true });
   await Promise.all([
-    cp(join(root, 'src/renderer/index.html'), join(root, 'dist/renderer/index.html')),
-    cp(join(root, 'src/renderer/start.html'), join(root, 'dist/renderer/start.html')),
-    cp(join(root, 'assets'), join(root, 'dist/assets'), { recursive: true }),
+    cp(join(source, 'index.html'), join(home, 'index.html')),
+    cp(join(source, 'start.html'), join(home, 'start.html')),
+    cp(join(root, 'assets'), join(root, outdir, 'assets'), { recursive: true }),
   ]);
 }

@@ -3,10 +3,10 @@
 
 import { spawn, type ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { chromium, type BrowserContext, type Page } from 'playwright-core';
+import { chromium, type Browser, type BrowserContext, type Page } from 'playwright-core';
 import type {} from '../src/renderer/core/kinhaven';
 import type { LettersCards, Moment } from '../src/shared/document';
 import type { OwnRecords } from './demo-family';
@@ -51,6 +51,7 @@ export function openComputer(
   const settings = { ...(JSON.parse(KINHAVEN_SETTINGS) as object), defaultRelay: url, shareHost: url };
   const flags = `${KINHAVEN_BROWSER_FLAGS} --window-position=${place} --ignore-certificate-errors-spki-list=${spki}`;
   const main = join(import.meta.dirname, '..', 'main.js');
+  if (hidden) rmSync(portFile(userData), { force: true });
   return spawn(process.execPath, ['--import', `data:text/javascript,${encodeURIComponent(leash)}`, main], {
     stdio: hidden ? ['ignore', 'pipe', 'pipe'] : 'inherit',
     env: {
@@ -65,20 +66,15 @@ export function openComputer(
 }
 
 /** Lets the computer join and waits until the whole family has arrived on it; `app` runs it out of sight. */
-export async function joinFamily(
-  app: ChildProcess,
-  { userData, door }: Computer,
-  joining: Joining,
-): Promise<void> {
+export async function joinFamily(app: ChildProcess, computer: Computer, joining: Joining): Promise<void> {
   const printed: string[] = [];
   for (const stream of [app.stdout, app.stderr])
     stream?.setEncoding('utf8').on('data', (text: string) => printed.push(text));
   try {
-    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${await portOf(app, userData)}`);
-    const page = await pageOf(browser.contexts()[0]!);
+    const { browser, page } = await driveComputer(app, computer);
     const { key, own } = joining;
     if (typeof key === 'string') await enterByCode(page, key, own);
-    else await enterByDoor(page, door, key, joining.name);
+    else await enterByDoor(page, computer.door, key, joining.name);
     await joining.sendCopy();
     // A page that starts looks at once for what has come, photos included.
     await page.reload();
@@ -93,8 +89,21 @@ export async function joinFamily(
   }
 }
 
+/** The page of a computer that runs out of sight, to be used as a parent would. */
+export async function driveComputer(
+  app: ChildProcess,
+  { userData }: Computer,
+): Promise<{ browser: Browser; page: Page }> {
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${await portOf(app, userData)}`);
+  return { browser, page: await pageOf(browser.contexts()[0]!) };
+}
+
+function portFile(userData: string): string {
+  return join(userData, 'window', 'DevToolsActivePort');
+}
+
 async function portOf(app: ChildProcess, userData: string): Promise<string> {
-  const file = join(userData, 'window', 'DevToolsActivePort');
+  const file = portFile(userData);
   for (const end = Date.now() + stepMs; Date.now() < end && app.exitCode === null; await wait(50)) {
     const port = existsSync(file) && readFileSync(file, 'utf8').split('\n')[0];
     if (port) return port;

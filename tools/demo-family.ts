@@ -57,10 +57,9 @@ export async function inviteFrom(
   return phone.invite(door, family.folders);
 }
 
-/** With what the family's computers have sent since. */
+/** As the phone made it: Hannah's computer sends newcomers what came since. */
 export async function sendCopy(phone: Phone, { shared }: DemoFamily): Promise<void> {
-  const since = (await phone.pull()).items.map(({ _role, ...item }) => item);
-  await phone.push([...shared, ...since]);
+  await phone.push(shared);
 }
 
 function isPrivate({ scope }: { scope?: string }): boolean {

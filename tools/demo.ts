@@ -1,55 +1,43 @@
 // Shows the app with a family in it. The family lives on a relay on this computer and was made by a scripted phone; the
-// app joins it as a parent's does. `--second` opens the other parent's computer beside the first, `--archive` one that keeps
-// the family's archive.
+// app joins it as a parent's does.
+//
+//   --second           opens the other parent's computer too
+//   --archive          opens the computer that keeps the archive too
+//   photo [caption]    opens nothing: the phone takes a picture
 
-import { spawnSync, type ChildProcess } from 'node:child_process';
+import { spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { joinFamily, openComputer, type Computer } from './demo-computer';
-import { createDemoFamily, inviteFrom, phoneOf, sendCopy, type DemoFamily } from './demo-family';
-import { openDemoRelay, type DemoRelay } from './demo-relay';
+import { takePhoto } from './demo-events';
+import { DemoHome, phoneIn, type ComputerName } from './demo-home';
 import { watchPost } from './relay/post-folder';
 
-const home = join(import.meta.dirname, '..', '..', '.demo');
-const familyFile = join(home, 'family.json');
-const post = join(home, 'mail');
-const lock = join(home, 'setting-up');
+const dir = join(import.meta.dirname, '..', '..', '.demo');
+const post = join(dir, 'mail');
+const lock = join(dir, 'setting-up');
 const setUpMs = 10 * 60_000;
-const hannah: Computer = { userData: join(home, 'hannah'), door: 'own', place: '40,40' };
-const ben: Computer = { userData: join(home, 'ben'), door: 'coparent', place: '140,110' };
-const archive: Computer = { userData: join(home, 'archive'), door: 'archive', place: '240,180' };
 
-const JOINS = {
-  own: 'This computer joins the family by the code of Hannah’s phone',
-  coparent: 'Ben’s computer joins the family by an invite from the phone',
-  archive: 'The computer that keeps the family’s archive joins by an invite from the phone',
-};
-
-const apps = new Set<ChildProcess>();
-let relay: DemoRelay | undefined;
+const home = new DemoHome(dir, console.log);
 let stopping: Promise<never> | undefined;
 
+const [first, ...words] = process.argv.slice(2).filter((word) => word !== '--');
+if (first === 'photo') process.exit(await letPhoneTake(words.join(' ')));
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void stop(0));
 endWithParents();
-mkdirSync(home, { recursive: true });
+mkdirSync(dir, { recursive: true });
 try {
-  const isAsked = (option: string) => process.argv.includes(option);
-  const computers = [hannah, isAsked('--second') && ben, isAsked('--archive') && archive].filter(
-    (each) => !!each,
-  );
-  await alone(async () => {
-    relay = await openDemoRelay(join(home, 'relay'));
-    const family = await familyOn(relay);
-    for (const computer of computers) if (!isReady(computer)) await prepare(computer, family, relay);
-  });
-  console.log(`Opening Kinhaven. The family lives in ${home}; remove that folder to begin again.`);
-  watchPost(post, () => relay?.own);
-  console.log(
-    `A mail file (.eml) put into ${post} reaches the family; what it sends lies in ${join(post, 'sent')}.`,
-  );
-  await Promise.all(computers.map((computer) => once(open(computer, false), 'exit')));
+  const names: ComputerName[] = ['hannah'];
+  if (process.argv.includes('--second')) names.push('ben');
+  if (process.argv.includes('--archive')) names.push('archive');
+  await alone(() => home.setUp(names));
+  watchPost(post, () => home.relay?.own);
+  console.log(`Opening Kinhaven. Meanwhile
+- the phone takes a picture when you say, elsewhere: npm run demo -- photo [caption]
+- a mail file (.eml) put into ${post} reaches the family; what it sends lies in ${join(post, 'sent')}.
+The family lives in ${dir}; remove that folder to begin again.`);
+  await Promise.all(names.map((name) => once(home.open(name), 'exit')));
   await stop(0);
 } catch (error) {
   // What is cut off by the end of the demo fails too.
@@ -57,42 +45,18 @@ try {
   await stop(1);
 }
 
-async function familyOn(own: DemoRelay): Promise<DemoFamily> {
-  if (existsSync(familyFile)) return JSON.parse(readFileSync(familyFile, 'utf8')) as DemoFamily;
-  if (!own.own) throw new Error(`Another demo uses the port of this one’s relay. End it, or remove ${home}.`);
-  console.log(
-    'Hannah’s phone creates the family: two years of moments, calendar, lists, letters, health and mail …',
-  );
-  const family = await createDemoFamily(own.own, new Date());
-  writeFileSync(familyFile, JSON.stringify(family));
-  return family;
-}
-
-/** The mark is written last: a computer without it has joined half-way at most. */
-function isReady({ userData }: Computer): boolean {
-  return existsSync(join(userData, 'joined'));
-}
-
-async function prepare(computer: Computer, family: DemoFamily, { certificate }: DemoRelay): Promise<void> {
-  const { door } = computer;
-  console.log(`${JOINS[door]} …`);
-  const phone = phoneOf(family, certificate);
-  rmSync(computer.userData, { recursive: true, force: true });
-  await joinFamily(open(computer, true), computer, {
-    key: door === 'own' ? phone.pairingCode() : await inviteFrom(phone, door, family),
-    name: 'Ben',
-    sendCopy: () => sendCopy(phone, family),
-    own: door === 'own' ? family.own : undefined,
-    say: console.log,
-  });
-  writeFileSync(join(computer.userData, 'joined'), '');
-}
-
-function open(computer: Computer, hidden: boolean): ChildProcess {
-  const app = openComputer(computer, relay!, hidden);
-  apps.add(app);
-  app.once('exit', () => apps.delete(app));
-  return app;
+/** Answers the exit code. */
+async function letPhoneTake(caption: string): Promise<number> {
+  try {
+    const phone = await phoneIn(dir);
+    if (!phone) throw new Error('there is no family yet');
+    await takePhoto(phone, caption);
+    console.log('The moment is on its way; its picture follows within a minute.');
+    return 0;
+  } catch (error) {
+    console.error(`The phone reaches nobody (${(error as Error).message}). Is the demo open?`);
+    return 1;
+  }
 }
 
 /** One demo at a time sets things up; others that start meanwhile wait for it. */
@@ -160,9 +124,6 @@ function stop(code: number): Promise<never> {
 }
 
 async function end(code: number): Promise<never> {
-  const ended = [...apps].map((app) => once(app, 'exit'));
-  for (const app of apps) app.kill();
-  await Promise.all(ended);
-  await relay?.close();
+  await home.close();
   process.exit(code);
 }
