@@ -1,9 +1,21 @@
 // The family's mail: it arrives, is read for dates, and ends in a folder, done or deleted.
 
 import { provide } from '../core/hooks';
+import { blockedSenders, fetchInboxBlockedDesk } from './blocked-view';
+import { checkEmail } from './check';
+import { watchMailbox } from './peek';
 import { processInboxAnalysisQueue } from './queue';
 import { _emailReadDesk } from './triage';
+import { _applyTriageToInboxDesk } from './triage-fold';
 
 export function inbox(): void {
-  provide({ _emailReadDesk, processInboxAnalysisQueue });
+  provide({
+    _applyTriageToInboxDesk,
+    _emailReadDesk,
+    checkEmail,
+    fetchInboxBlockedDesk,
+    processInboxAnalysisQueue,
+  });
+  blockedSenders();
+  watchMailbox();
 }

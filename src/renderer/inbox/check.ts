@@ -1,0 +1,177 @@
+// The check of the family's mailbox. The inbox outlives the relay's copies: an e-mail that is no longer listed stays, and
+// only one that was dealt with on another device goes.
+
+import type { InboxItem } from '../../shared/document';
+import { toast, uid } from '../core/basics';
+import { noteAccount } from '../core/family-account';
+import { call } from '../core/hooks';
+import { saveConfig, saveInbox, state } from '../core/state';
+import { refresh } from '../core/views';
+import { NOT_SAVED } from '../sharing/change';
+import { readAttachments } from './attachment-text';
+import { showMailCheck } from './check-view';
+import { _emailKey, _inboxHandled, dismissEmail } from './item';
+import { _inboxSigOfDesk, ListingError, listMailbox, type ListedEmail, type Listing } from './listing';
+import { readProposals } from './proposals';
+import { processInboxAnalysisQueue } from './queue';
+import { _assertEmailTombstone, type MailboxAccess } from './relay-mailbox';
+import { _applyTriageToInboxDesk } from './triage-fold';
+
+/** The newest e-mails that a check looks at. */
+const LISTED = 50;
+/** How long the relay keeps an e-mail. */
+const RELAY_KEEPS_MS = 30 * 24 * 60 * 60 * 1000;
+
+/** What the last check found; blank before the first. */
+export let _inboxSigDesk = '';
+export let _checkEmailBusy = false;
+
+/** One at a time: two would bring in the same e-mail twice. A silent one is nobody's: it only speaks up when it fails. */
+export async function checkEmail(silent = false): Promise<void> {
+  if (_checkEmailBusy) return;
+  _checkEmailBusy = true;
+  void call('fetchInboxBlockedDesk');
+  if (!silent) showMailCheck(true);
+  try {
+    const answer = await check();
+    if (answer && !silent) toast(answer);
+  } catch (error) {
+    const { message } = error as Error;
+    toast(error instanceof ListingError ? message : `Mail check error: ${message}`);
+  } finally {
+    _checkEmailBusy = false;
+    showMailCheck(false);
+    if (!state.inbox.length) refresh('inbox');
+    void processInboxAnalysisQueue();
+  }
+}
+
+/** Answers what a parent who asked for it hears. */
+async function check(): Promise<string> {
+  const access = await familyMailbox();
+  const listing = await listMailbox(access, LISTED);
+  _inboxSigDesk = _inboxSigOfDesk(listing);
+  dropDealtWith(listing);
+  if (!listing.emails.length) return 'No new emails (check relay address)';
+
+  const added: InboxItem[] = [];
+  for (const entry of listing.emails) {
+    const item = await takeIn(entry, access);
+    if (item) added.push(item);
+  }
+  letGo(listing, access);
+  if (!added.length) return 'No new emails';
+  // What was done with it elsewhere may be known here before the e-mail is.
+  _applyTriageToInboxDesk();
+  const saved = await saveInbox();
+  refresh('inbox');
+  call('updateInboxBadge');
+  // The relay still has them, and so they come again after the next start.
+  if (!saved) throw new ListingError(NOT_SAVED);
+  const waiting = added.filter((item) => state.inbox.includes(item) && !_inboxHandled(item)).length;
+  if (!waiting) return 'No new emails';
+  return `${waiting} new ${waiting === 1 ? 'email' : 'emails'} ready to review`;
+}
+
+async function familyMailbox(): Promise<MailboxAccess> {
+  const { ok, url, account, token } = await kinhaven.relay.getMetadata().catch((error: Error) => {
+    throw new ListingError(`Failed to read email settings: ${error.message}`);
+  });
+  if (!ok) throw new ListingError('Email sync error — check settings');
+  if (!url || !account) throw new ListingError('Email sync not configured. Go to Chat → Turn on Sync');
+  if (!token) throw new ListingError('Email sync needs to be re-enabled. Go to Chat → Turn on Sync');
+  // Mail to the address of another account would never be listed here.
+  if (account.length > 8 && account !== state.config.accountId) {
+    noteAccount(account);
+    void saveConfig();
+  }
+  return { url, token };
+}
+
+/** E-mails that another device dealt with. One that was brought back into the inbox since then stays. */
+function dropDealtWith({ deleted }: Listing): void {
+  _applyTriageToInboxDesk();
+  const ids = new Set(deleted);
+  const gone = state.inbox.filter(
+    (item) => item.relayId && ids.has(item.relayId) && !_inboxHandled(item) && !item.reopenedAt,
+  );
+  if (!gone.length) return;
+  for (const item of gone) dismissEmail(item);
+  state.inbox = state.inbox.filter((item) => !gone.includes(item));
+  void saveInbox();
+  refresh('inbox');
+}
+
+/** Brings an e-mail in, unless it is here or was dealt with. */
+async function takeIn(entry: ListedEmail, access: MailboxAccess): Promise<InboxItem | null> {
+  const known = heldAs(entry);
+  if (known && isSame(known, entry)) {
+    // The relay wasn't reached when it was dealt with.
+    if (mayGo(known) && entry.id) _assertEmailTombstone(access, entry.id);
+    return null;
+  }
+  // Some senders give all their e-mails one Message-ID.
+  const messageId = known ? '' : entry.messageId;
+  const key = _emailKey({ messageId, id: entry.id });
+  if (!key) return null;
+  if (state.dismissedEmails.includes(key)) {
+    if (entry.id) _assertEmailTombstone(access, entry.id);
+    return null;
+  }
+  const item = itemOf({ ...entry, messageId });
+  await readAttachments(item);
+  try {
+    item.proposals = readProposals(item);
+  } catch (error) {
+    console.warn('An e-mail comes without its dates:', error);
+  }
+  state.inbox.unshift(item);
+  return item;
+}
+
+function heldAs(entry: ListedEmail): InboxItem | undefined {
+  const key = _emailKey(entry);
+  return (
+    state.inbox.find(({ relayId }) => !!relayId && relayId === entry.id) ??
+    state.inbox.find((item) => _emailKey(item) === key)
+  );
+}
+
+function isSame({ relayId, from, text, html }: InboxItem, entry: ListedEmail): boolean {
+  return relayId === entry.id || (from === entry.from && text === entry.text && html === entry.html);
+}
+
+function itemOf(entry: ListedEmail): InboxItem {
+  const { id: relayId, from, subject, receivedAt, text, html, attachments, messageId, isReply } = entry;
+  return {
+    id: uid(),
+    relayId,
+    kind: 'email',
+    from,
+    fromName: from.split('@')[0] || 'Email',
+    subject: subject || '(no subject)',
+    date: receivedAt || new Date().toISOString(),
+    text,
+    html,
+    attachments,
+    proposals: [],
+    messageId,
+    kidId: state.family[0]?.id ?? null,
+    isReply,
+    attText: '',
+  };
+}
+
+function mayGo(item: InboxItem): boolean {
+  return _inboxHandled(item) && !item.keepOnRelay;
+}
+
+/** What was dealt with here while the relay couldn't be reached may lie behind the newest e-mails by now. */
+function letGo({ emails, deleted, total }: Listing, access: MailboxAccess): void {
+  if (total <= emails.length) return;
+  const told = new Set([...deleted, ...emails.map(({ id }) => id)]);
+  const since = Date.now() - RELAY_KEEPS_MS;
+  for (const item of state.inbox)
+    if (item.relayId && !told.has(item.relayId) && mayGo(item) && Date.parse(item.date ?? '') > since)
+      _assertEmailTombstone(access, item.relayId);
+}

@@ -1,0 +1,67 @@
+// For tests: a family's computers, each with a page and a disk of its own, at one local relay.
+
+import { vi } from 'vitest';
+import { createFamily } from '../../../tools/phone';
+import { startRelay } from '../../../tools/relay/server';
+import { trustingFetch } from '../../../tools/relay/trust';
+import type { FamilyDocument } from '../../shared/document';
+import { fakeBridge } from '../core/fake-bridge';
+
+export type TestFamily = Awaited<ReturnType<typeof openFamily>>;
+export type Computer = Awaited<ReturnType<typeof startComputer>>;
+
+export async function openFamily() {
+  const relay = await startRelay();
+  const { account, token } = await createFamily(relay);
+  vi.stubGlobal('fetch', trustingFetch(relay.certificate));
+  /** What the pages said, the last one last. */
+  const said: string[] = [];
+  const toast = {
+    classList: { add: () => undefined, remove: () => undefined },
+    set textContent(words: string) {
+      said.push(words);
+    },
+  };
+  vi.stubGlobal('document', {
+    hasFocus: () => true,
+    getElementById: (id: string) => (id === 'toast' ? toast : null),
+  });
+  vi.stubGlobal('navigator', { onLine: true });
+  return { relay, account, token, said };
+}
+
+export interface Disk {
+  records: Partial<FamilyDocument>;
+  full?: boolean;
+}
+
+/** Started again with the same disk, it knows what was saved. With several, `use` says whose turn it is. */
+export async function startComputer(family: TestFamily, disk: Disk = { records: {} }) {
+  vi.resetModules();
+  const { relay, account, token } = family;
+  const { kinhaven } = fakeBridge({
+    'storage:set': (key, value) => {
+      if (!disk.full) Object.assign(disk.records, { [key]: structuredClone(value) });
+      return !disk.full;
+    },
+    'relay:get-metadata': () => ({ ok: true, url: relay.url, account, token, paired: true }),
+    'doc:extract-text': ({ buffer }) => ({ ok: true, text: Buffer.from(buffer ?? []).toString() }),
+  });
+  const [{ state, ensureLists }, ...modules] = await Promise.all([
+    import('../core/state'),
+    import('./check'),
+    import('./item'),
+    import('./change'),
+    import('./triage'),
+    import('./triage-fold'),
+    import('./toggle-read'),
+    import('./attachment-text'),
+    import('./peek'),
+  ]);
+  const { config = {}, inbox = [], dismissedEmails = [], listOps = [] } = structuredClone(disk.records);
+  Object.assign(state, { config, inbox, dismissedEmails, listOps, view: 'inbox' });
+  ensureLists();
+  const [check, item, change, triage, fold, read, text, peek] = modules;
+  const use = () => Object.assign(globalThis, { kinhaven });
+  return { state, disk, use, ...check, ...item, ...change, ...triage, ...fold, ...read, ...text, ...peek };
+}

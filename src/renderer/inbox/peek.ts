@@ -1,0 +1,36 @@
+// While a parent looks at the inbox, new mail shows by itself: a cheap look at the relay every ten seconds, and a full check
+// only when something has changed there.
+
+import { call } from '../core/hooks';
+import { state } from '../core/state';
+import { _checkEmailBusy, _inboxSigDesk, checkEmail } from './check';
+import { _inboxSigOfDesk, listMailbox } from './listing';
+import { mailboxAccess } from './relay-mailbox';
+
+const EVERY_MS = 10_000;
+
+export function watchMailbox(page: Window = window): void {
+  page.setInterval(() => void _inboxTickDesk(), EVERY_MS);
+  page.addEventListener('focus', () => {
+    if (state.view !== 'inbox') return;
+    void call('fetchInboxBlockedDesk');
+    void _inboxTickDesk();
+  });
+}
+
+/** Changes nothing by itself: one e-mail is no list of all. */
+export async function _inboxTickDesk(): Promise<void> {
+  if (_checkEmailBusy || state.view !== 'inbox' || !document.hasFocus() || !navigator.onLine) return;
+  const seen = await _inboxPeekDesk();
+  if (seen !== null && seen !== _inboxSigDesk) await checkEmail(true);
+}
+
+/** Null when the relay can't be asked. */
+export async function _inboxPeekDesk(): Promise<string | null> {
+  try {
+    const access = await mailboxAccess();
+    return access && _inboxSigOfDesk(await listMailbox(access, 1));
+  } catch {
+    return null;
+  }
+}
