@@ -1,18 +1,19 @@
 // "Sync anywhere": the sheet's controls for syncing through the family's relay.
 
+import { hasAction } from '../core/actions';
 import { $, toast } from '../core/basics';
 import { askText } from '../core/dialogs';
 import { call } from '../core/hooks';
 import { html, type Html } from '../core/markup';
 import { _sync } from '../core/sync-state';
+import { isAdmins } from '../sharing/author';
 import { askForCode, codePlaces, hideCodes, pastedCode, qrOf, showCode } from './pairing-codes';
 import { fillSheet } from './sheet-fields';
 import { refreshSyncStatus } from './status';
 
 const SCAN_WITH_PHONE =
-  '📲 In Kinhaven on your phone, tap “📷 Scan the code to connect” and point it at this. No app on that phone yet? Its camera will take you to the download. (Partner on a computer: use the paste code below.)';
-const SCAN_OR_PASTE =
-  "Scan on the phone / partner's machine to join. It carries your encryption key — keep it private.";
+  '📲 In Kinhaven on your phone, tap “📷 Scan the code to connect” and point it at this. No app on that phone yet? Its camera will take you to the download.';
+const SCAN_OR_PASTE = 'Scan on your phone to join. It carries your encryption key — keep it private.';
 const OTHER_RELAY =
   'This computer already belongs to a family on its relay. Pointing it at a different relay detaches it from that family — everything here stays in your files, but nothing syncs until it is connected again. Type RELAY to confirm.';
 
@@ -44,7 +45,7 @@ export function relayPane(): Html {
       </button>
     </section>
     <section>
-      <h3>2 · Pair your phone / partner</h3>
+      <h3>2 · Pair your phone</h3>
       <div class="row">
         <button class="button" data-do="relayGenerate">Show pairing code</button>
         <span class="faint">— or —</span>
@@ -67,7 +68,7 @@ export async function relayEnable(): Promise<void> {
   toast('Turning on Sync...');
   const answer = await kinhaven.relay.register();
   if (!answer.ok) return toast(`Sync: ${answer.error}`);
-  await begin('Sync is on ✓ — show a code to add your phone/partner');
+  await begin('Sync is on ✓ — show a code to add your phone');
 }
 
 export function toggleRelayCustom(): void {
@@ -92,7 +93,7 @@ export async function relayConnect(): Promise<void> {
   toast('Connecting to relay...');
   const answer = await kinhaven.relay.register(url);
   if (!answer.ok) return toast(`Relay: ${answer.error}`);
-  await begin('Connected ✓ — now show a pairing code for your phone/partner');
+  await begin('Connected ✓ — now show a pairing code for your phone');
 }
 
 export async function relayGenerate(): Promise<void> {
@@ -103,6 +104,15 @@ export async function relayGenerate(): Promise<void> {
     html`${qrOf(answer)}
       <div>
         <p>${answer.opensLanding ? SCAN_WITH_PHONE : SCAN_OR_PASTE}</p>
+        ${
+          hasAction('openCoParentInvite') &&
+          isAdmins() &&
+          html`<p class="small quiet">
+              This code is for your own devices: it opens your private records too. Your partner gets an
+              invite.
+            </p>
+            <button class="button small" data-do="openCoParentInvite">Invite your co-parent</button>`
+        }
         <details>
           <summary class="small quiet">can't scan? show the code to paste</summary>
           <code>${answer.code}</code>
