@@ -8,6 +8,7 @@ import { folders } from './folders';
 import { gallery } from './gallery';
 import { health } from './health';
 import { inbox } from './inbox';
+import { letters } from './letters';
 import { lists } from './lists';
 import { people } from './people';
 import { photoEditor } from './photo-editor';
@@ -34,6 +35,7 @@ export const features: readonly (() => void)[] = [
   photoEditor,
   health,
   lists,
+  letters,
   inbox,
   people,
   coParent,

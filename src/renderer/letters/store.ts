@@ -1,21 +1,32 @@
 // Letters and cards as records: what a parent does with them, without the screen.
 
-import type { LettersItem } from '../../shared/document';
-import { _lcWireItem, _lid, emitListOp } from '../core/outbox';
-import { state } from '../core/state';
+import type { LettersItem, Moment } from '../../shared/document';
+import { _otherParentName } from '../core/basics';
+import { _lcFolderPrivate, _lcWireItem, _lid, emitListOp } from '../core/outbox';
+import { state, type Store } from '../core/state';
 import { refresh } from '../core/views';
-import { keepChange, type Change } from '../sharing/change';
+import { keepChange, stamp, type Change } from '../sharing/change';
+import { isShared } from '../sharing/scopes';
+import { choosePhoto } from './photo';
+import { lettersFolder, lettersItem } from './tree';
 
-/** What a letter or card says, beside its stamps. */
-export type LetterFields = Partial<Omit<LettersItem, 'id' | 'owner' | 'createdAt' | 'updatedAt'>>;
+type Words = Pick<
+  LettersItem,
+  'kind' | 'folderId' | 'from' | 'kidId' | 'occasion' | 'subject' | 'text' | 'scope'
+>;
+
+export interface LetterFields extends Partial<Words> {
+  /** The file of a picture that a parent picked; the empty text takes out the one that is there. */
+  photo?: string;
+}
+
+type Told = Pick<Change, 'say' | 'sync'>;
 
 /** Adds a letter or card, at the top unless it names a folder. Answers whether it is on disk. */
-export function addLettersItem(
-  fields: LetterFields,
-  told: Pick<Change, 'say' | 'sync'> = {},
-): Promise<boolean> {
+export function addLettersItem(fields: LetterFields, told?: Told): Promise<boolean> {
   const now = Date.now();
   const item: LettersItem = {
+    id: _lid('lc', now),
     kind: 'letter',
     folderId: null,
     from: '',
@@ -25,19 +36,104 @@ export function addLettersItem(
     text: '',
     photo: '',
     scope: 'shared',
-    ...fields,
-    id: _lid('lc', now),
     createdAt: now,
     updatedAt: now,
   };
   state.lettersCards.items[item.id] = item;
+  write(item, fields);
   return keepItem(item, told);
 }
 
-function keepItem(item: LettersItem, told: Pick<Change, 'say' | 'sync'>): Promise<boolean> {
-  return keepLetters(() => emitListOp({ domain: 'letters', op: 'item', item: _lcWireItem(item) }), told);
+export function changeLettersItem(item: LettersItem, fields: LetterFields, told?: Told): Promise<boolean> {
+  write(stamp(item), fields);
+  return keepItem(item, told);
 }
 
-function keepLetters(tell: () => void, told: Pick<Change, 'say' | 'sync'> = {}): Promise<boolean> {
-  return keepChange('lettersCards', { tell, draw: () => refresh('letters'), ...told });
+export async function lcToggleItemScope(id: string): Promise<void> {
+  const item = lettersItem(id);
+  if (!item) return;
+  const scope = isShared(item) ? 'private' : 'shared';
+  await changeLettersItem(item, { scope }, scopeSaid(scope, item.folderId));
+}
+
+/** Moves a letter into a folder, or to the top. A card that was made of a moment moves with that. */
+export async function moveLettersItem(id: string, folderId: string | null): Promise<void> {
+  const item = lettersItem(id);
+  const folder = lettersFolder(folderId);
+  if (!item || (folderId && !folder)) return;
+  const wasOpen = isOpen(item);
+  const place = folder ? `📁 ${folder.name}` : 'the top level';
+  const closes = wasOpen && _lcFolderPrivate(folderId) ? ` ${privateFromNow()}` : '';
+  await changeLettersItem(item, { folderId: folder?.id ?? null }, { say: `Moved to ${place} ✓${closes}` });
+}
+
+export async function lcDeleteItem(id: string): Promise<void> {
+  const item = lettersItem(id);
+  if (!item || !confirm(`Delete this ${item.kind === 'card' ? 'card' : 'letter'}?`)) return;
+  await deleteLetters([item], [], { say: 'Deleted' });
+}
+
+/** On all devices, whoever sees them. */
+export async function deleteLetters(
+  letters: readonly LettersItem[],
+  folderIds: readonly string[],
+  told?: Told,
+): Promise<void> {
+  const box = state.lettersCards;
+  for (const { id } of letters) delete box.items[id];
+  for (const id of folderIds) delete box.folders[id];
+  const isUnlinked = letters.map(({ id }) => _lcUnlinkEvent(id)).includes(true);
+  const tell = (): void => {
+    for (const { id } of letters) emitListOp({ domain: 'letters', op: 'del', itemId: id });
+    for (const folderId of folderIds) emitListOp({ domain: 'letters', op: 'delFolder', folderId });
+  };
+  await keepLetters({ tell, ...told }, isUnlinked ? ['events'] : []);
+}
+
+/** The moment that a card was made of stays in the timeline. The caller saves it. */
+export function _lcUnlinkEvent(itemId: string): boolean {
+  const moment = momentOf(itemId);
+  if (!moment) return false;
+  delete moment.lcItemId;
+  if (moment.folderId === 'letters') moment.folderId = null;
+  stamp(moment);
+  return true;
+}
+
+export function momentOf(itemId: string): Moment | undefined {
+  return state.events.find(({ lcItemId }) => lcItemId === itemId);
+}
+
+/** What a parent hears of a new scope. Others are never asked to give back what they have. */
+export function scopeSaid(scope: 'shared' | 'private', within: string | null | undefined): Told {
+  if (_lcFolderPrivate(within)) return { say: '🔒 Its folder is private, and so is all that lies in it' };
+  return scope === 'shared'
+    ? { say: '👪 Shared with co-parent', sync: true }
+    : { say: `🔒 ${privateFromNow()}` };
+}
+
+export function privateFromNow(): string {
+  return `Private from now on. ${_otherParentName()} keeps what was shared before.`;
+}
+
+/** `changed`: what else is to be saved. */
+export function keepLetters(change: Change, changed: readonly Store[] = []): Promise<boolean> {
+  return keepChange(['lettersCards', ...changed], { draw: () => refresh('letters'), ...change });
+}
+
+export function tellOfItem(item: LettersItem): void {
+  emitListOp({ domain: 'letters', op: 'item', item: _lcWireItem(item) });
+}
+
+function keepItem(item: LettersItem, told?: Told): Promise<boolean> {
+  return keepLetters({ tell: () => tellOfItem(item), ...told });
+}
+
+function write(item: LettersItem, { photo, ...words }: LetterFields): void {
+  Object.assign(item, words);
+  if (photo !== undefined && photo !== item.photo) choosePhoto(item, photo);
+}
+
+function isOpen(item: LettersItem): boolean {
+  return isShared(item) && !_lcFolderPrivate(item.folderId);
 }

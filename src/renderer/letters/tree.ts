@@ -30,6 +30,13 @@ export function _lcCrumbs(folderId: string | null | undefined): LettersFolder[] 
   return crumbs;
 }
 
+/** "From Nana › Birthday cards" */
+export function pathOf(folderId: string | null | undefined): string {
+  return _lcCrumbs(folderId)
+    .map(({ name }) => name)
+    .join(' › ');
+}
+
 /** How many letters and cards the folder and all folders below it hold. */
 export function _lcCount(folderId: string): number {
   return itemsWithin(foldersWithin(folderId)).length;

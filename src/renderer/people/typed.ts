@@ -1,8 +1,9 @@
 // What a parent types about a person, and what becomes of it when a dialog is left or another device was faster.
 
 import type { Person } from '../../shared/document';
-import { openConfirm, openDialog, type Dialog, type DialogOptions } from '../core/dialogs';
+import type { Dialog, DialogOptions } from '../core/dialogs';
 import { html, type Html } from '../core/markup';
+import { openWriting } from '../core/writing-dialog';
 import { RELATIONS } from './relations';
 
 /** What dialogs show of a contact. */
@@ -24,23 +25,8 @@ export function takeTyped(person: Person, typed: Typed, shown?: Typed): void {
   person.relationship ||= typed.relationship;
 }
 
-/** Opens a dialog that asks before it drops what was changed in it; `read` answers with all that it says now. */
-export function openForm(
-  content: Html,
-  { read, ...options }: DialogOptions & { read: () => unknown },
-): Dialog {
-  let untouched = '';
-  const dialog = openDialog(content, {
-    ...options,
-    className: 'fam-dialog',
-    mayClose() {
-      if (JSON.stringify(read()) === untouched) return true;
-      openConfirm('Close without saving? What you changed here would be lost.', dialog.close, 'Don’t save');
-      return false;
-    },
-  });
-  untouched = JSON.stringify(read());
-  return dialog;
+export function openForm(content: Html, options: DialogOptions & { read: () => unknown }): Dialog {
+  return openWriting(content, { ...options, className: 'fam-dialog' });
 }
 
 /** The relationships as choices. A key that another device wrote, and that isn't among them, can stay. */

@@ -1,0 +1,71 @@
+// The folders of letters and cards: made, renamed, shared and deleted.
+
+import type { LettersFolder } from '../../shared/document';
+import { askText } from '../core/dialogs';
+import { _lcFolderPrivate, emitListOp } from '../core/outbox';
+import { lettersFolderId, state } from '../core/state';
+import { stamp } from '../sharing/change';
+import { isShared } from '../sharing/scopes';
+import { deleteLetters, keepLetters, scopeSaid, tellOfItem } from './store';
+import { _lcFolders, _lcItems, foldersWithin, itemsWithin, lettersFolder } from './tree';
+
+export async function lcNewFolder(): Promise<void> {
+  const name = (await askText('Name this folder', 'e.g. Nan, Birthdays, From school'))?.trim();
+  if (!name) return;
+  const now = Date.now();
+  const parentId = lettersFolder(state.letterFolderId)?.id ?? null;
+  const scope = _lcFolderPrivate(parentId) ? 'private' : 'shared';
+  const folder: LettersFolder = {
+    id: lettersFolderId(now),
+    name,
+    parentId,
+    scope,
+    createdAt: now,
+    updatedAt: now,
+  };
+  state.lettersCards.folders[folder.id] = folder;
+  await keepLetters({ tell: () => tellOfFolder(folder) });
+}
+
+export async function lcRenameFolder(id: string): Promise<void> {
+  const name = (await askText('Rename folder', '', lettersFolder(id)?.name))?.trim();
+  const folder = lettersFolder(id);
+  if (!name || !folder) return;
+  folder.name = name;
+  stamp(folder);
+  await keepLetters({ tell: () => tellOfFolder(folder) });
+}
+
+export async function lcDeleteFolder(id: string): Promise<void> {
+  const folder = lettersFolder(id);
+  if (!folder) return;
+  const folders = foldersWithin(id);
+  const letters = itemsWithin(folders);
+  const count = letters.length;
+  const more = count ? ` and its ${count} ${count === 1 ? 'item' : 'items'} (and any subfolders)` : '';
+  if (!confirm(`Delete the "${folder.name}" folder${more}?`)) return;
+  state.letterFolderId = lettersFolder(folder.parentId)?.id ?? null;
+  await deleteLetters(letters, [...folders]);
+}
+
+/** Made private it goes on here; what the others have of it stays with them. */
+export async function lcToggleFolderScope(id: string): Promise<void> {
+  const folder = lettersFolder(id);
+  if (!folder) return;
+  folder.scope = isShared(folder) ? 'private' : 'shared';
+  stamp(folder);
+  await keepLetters({ tell: () => tellWithin(folder), ...scopeSaid(folder.scope, folder.parentId) });
+}
+
+/** While a folder was private nobody heard of what lies in it. */
+function tellWithin(folder: LettersFolder, above = new Set<string>()): void {
+  if (!isShared(folder) || above.has(folder.id)) return;
+  above.add(folder.id);
+  tellOfFolder(folder);
+  for (const item of _lcItems(folder.id)) tellOfItem(item);
+  for (const below of _lcFolders(folder.id)) tellWithin(below, above);
+}
+
+function tellOfFolder(folder: LettersFolder): void {
+  emitListOp({ domain: 'letters', op: 'folder', folder });
+}
