@@ -17,7 +17,7 @@ type Change = (event: Readonly<CalendarEvent>) => Partial<CalendarEvent> | null;
  * event that is there already is the answer. What a parent adds by hand is always added.
  */
 export async function addCalendarEvent(event: Partial<CalendarEvent>): Promise<CalendarEvent> {
-  const held = event.source === 'email' && state.calendar.events.find((each) => isSameEntry(each, event));
+  const held = event.source === 'email' && state.calendar.events.find((each) => _sameCalEvent(each, event));
   if (held) {
     console.warn('Already on the calendar, not added again:', held.id);
     return held;
@@ -118,7 +118,7 @@ export function dashDeleteCalEvent(id: string): void {
   openConfirm('Delete this event?', () => removeCalEvent(id));
 }
 
-function isSameEntry(a: Partial<CalendarEvent>, b: Partial<CalendarEvent>): boolean {
+function _sameCalEvent(a: Partial<CalendarEvent>, b: Partial<CalendarEvent>): boolean {
   return a.date === b.date && (a.time || '') === (b.time || '') && titleKey(a) === titleKey(b);
 }
 
