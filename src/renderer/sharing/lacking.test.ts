@@ -39,7 +39,9 @@ test('what the phones had and this computer lacks rides on until it is here agai
       ts: `2026-01-0${9 - i}`,
     })),
     kids: [{ id: 'ava' }],
-    lists: { todo: { items: [{ id: 'milk' }, { id: 'ticked off' }] } },
+    lists: {
+      todo: { items: [{ id: 'milk' }, { id: 'ticked off' }, { id: 'on a deleted list', listId: 'party' }] },
+    },
     emailTriage: { mail: { d: 1 } },
   };
   state.events = [
@@ -47,7 +49,11 @@ test('what the phones had and this computer lacks rides on until it is here agai
     { id: 'new', ts: '2026-01-02' },
   ];
   Object.assign(state.config, { deletedMoments: { deleted: 1 }, _gone: { 'deleted lately': 1 } });
-  state.listOps = [{ kind: 'list-op', id: 'o', ts: 1, domain: 'todo', op: 'del', itemId: 'ticked off' }];
+  const op = { kind: 'list-op', ts: 1, domain: 'todo' } as const;
+  state.listOps = [
+    { ...op, id: 'o', op: 'del', itemId: 'ticked off' },
+    { ...op, id: 'p', op: 'delContainer', containerId: 'party' },
+  ];
   expect(await readPhonesCopy()).toBe(false);
   expect(['lost', 'here', 'deleted', 'ava'].map(isLacking)).toEqual([true, false, false, true]);
   const [lost, oldest] = [

@@ -74,7 +74,15 @@ function note(copy: Fields): void {
   const known = goneIds();
   const { events, family, people, newsletters, calendar, lists, lettersCards, config } = state;
   const here = [events, family, people, newsletters, calendar.events, lists, lettersCards, config.folders];
-  for (const { id } of rowsIn(here)) known.add(asId(id));
+  const gone = new Set(known);
+  for (const { id } of rowsIn(here)) {
+    known.add(asId(id));
+    gone.delete(asId(id));
+  }
+  // A list takes what is on it along.
+  for (const { id, listId, catId } of rowsIn(copy.lists)) {
+    if (gone.has(asId(listId ?? catId))) known.add(asId(id));
+  }
   lacking = missingIn(copy, known);
   ids = new Set([...rowsIn(lacking)].map(({ id }) => asId(id)));
 }
