@@ -224,6 +224,7 @@ test('received items keep no path of another computer, and no file gets the endi
     { id: 7, type: 'drawing', _video: { name: 'a.mov', b64 } },
     { id: 8, attachment: { path: '/home/mum/scan.pdf', name: 'scan.pdf' } },
     { id: 9, kind: 'list-op', item: { id: 'lc', photo: '/home/mum/card.jpg' } },
+    { id: 10, type: 'video', photo: null, _photo: { name: 'still.jpg', b64 } },
     'no item',
   ];
   const video = (name: string) => ({ video: join(photos, name), poster: join(photos, `${name}.poster.jpg`) });
@@ -237,5 +238,6 @@ test('received items keep no path of another computer, and no file gets the endi
     { id: 7, type: 'drawing', ...video('a.mov') },
     { id: 8, attachment: { name: 'scan.pdf' } },
     { id: 9, kind: 'list-op', item: { id: 'lc' } },
+    { id: 10, type: 'video', poster: join(photos, 'still.jpg') },
   ]);
 });

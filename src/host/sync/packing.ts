@@ -95,7 +95,9 @@ export async function _unpackItem(
   const photo = carried(_photo);
   if (photo) {
     const name = named(photo.name ?? 'shared.jpg', PHOTO_NAMES, '.jpg');
-    copy.photo = media.findTwin('photo', photo.bytes, name) || media.savePhoto(photo.bytes, name);
+    const path = media.findTwin('photo', photo.bytes, name) || media.savePhoto(photo.bytes, name);
+    delete copy.photo;
+    copy[isFilm(copy) ? 'poster' : 'photo'] = path;
   }
   const video = carried(_video);
   if (video) {
@@ -127,6 +129,11 @@ export function rememberFiled(media: MediaStore): MediaStore {
       return known && existsSync(known) ? known : remember(bytes, media.findTwin(kind, bytes, name));
     },
   };
+}
+
+/** Films stay on the computer that they were added on. What comes of one is a still from it. */
+function isFilm({ kind, type, _videoRef }: SyncItem): boolean {
+  return !kind && type === 'video' && !_videoRef;
 }
 
 function carried(field: unknown): { bytes: Buffer; name: string | null } | null {

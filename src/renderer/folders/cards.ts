@@ -7,10 +7,10 @@ import { fmtWhen } from '../core/dates';
 import { html, ownMarkup, update, type Html } from '../core/markup';
 import { mediaUrl } from '../core/media-url';
 import { _photoSrc } from '../core/outbox';
+import { missingMedia } from '../moments/missing-media';
 import { wordsOf } from '../moments/moment';
 import { fileName, pictureOf } from '../moments/picture';
 import { momentById } from '../moments/store';
-import { _clipWaiting, _clipWaitingTile } from '../moments/waiting-clip';
 
 export function _folderCardHtml(moment: Moment): Html {
   const { id, ts, kidId } = moment;
@@ -32,7 +32,8 @@ export function _folderCardHtml(moment: Moment): Html {
 
 function mediaOf(moment: Moment): Html | null {
   const { id, video, photo } = moment;
-  if (_clipWaiting(moment)) return html`<div class="media">${_clipWaitingTile(moment)}</div>`;
+  const missing = missingMedia(moment);
+  if (missing) return html`<div class="media">${missing}</div>`;
   const film = _photoSrc(video);
   const poster = _photoSrc(moment.poster);
   if (film)

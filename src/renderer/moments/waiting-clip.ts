@@ -17,9 +17,13 @@ export function _clipSender({ _role }: Moment): string {
   return _role === 'admin' || _role === 'coparent' ? `${_whoName(_role)}’s phone` : 'the phone';
 }
 
+export function isLate({ addedAt, ts }: Moment, now = Date.now()): boolean {
+  return now - (addedAt ?? Date.parse(ts ?? '')) > LATE;
+}
+
 export function _clipWaitingTile(moment: Moment, now = Date.now()): Html {
   const sender = _clipSender(moment);
-  const late = now - (moment.addedAt ?? Date.parse(moment.ts ?? '')) > LATE;
+  const late = isLate(moment, now);
   const picture = moment.poster || _photoSrc(moment.photo);
   const hint = late
     ? `This video is not on this computer yet. It may still be uploading from ${sender}: open Kinhaven on that phone to let it finish. When it reaches this computer it appears here by itself.`

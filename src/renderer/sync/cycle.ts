@@ -20,7 +20,7 @@ import { _composeSyncNotifications } from './notifications';
 import { rememberPull } from './pull-record';
 import { publish } from './rails';
 import { redraw } from './redraw';
-import { knownNames } from './seed-corpus';
+import { knownNames, withoutFilm } from './seed-corpus';
 import { accountsSeen, refreshSyncStatus, sayStatus } from './status';
 import { saveArrived } from './unsaved';
 
@@ -127,7 +127,8 @@ async function tellNamesOnce(): Promise<void> {
 /** Answers why not all of it went out; blank when it did. What others sent is fetched all the same. */
 async function push(isRelay: boolean): Promise<string> {
   const handed = [...state.listOps];
-  const shared = [...state.events.filter(mayLeave), ...sharedCalendarForSync(), ...handed.filter(opMayLeave)];
+  const moments = state.events.filter(mayLeave).map(withoutFilm);
+  const shared = [...moments, ...sharedCalendarForSync(), ...handed.filter(opMayLeave)];
   // The relay takes each id once, and each revision of a calendar event. A large family takes seconds to hand over, so
   // it isn't handed over for nothing. A shared folder takes everything as it is now.
   const keys = isRelay ? keysOf(shared) : '';

@@ -113,7 +113,7 @@ function senderRules(): Op[] {
 }
 
 /** Films don't travel from computer to computer; a still of each does. */
-function withoutFilm(moment: Moment): Moment {
+export function withoutFilm(moment: Moment): Moment {
   if (!moment.video && !moment.poster) return moment;
   const { video: _video, poster, ...rest } = moment;
   return { ...rest, photo: moment.photo || poster };

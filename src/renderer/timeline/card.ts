@@ -8,9 +8,10 @@ import { html, lines, type Html } from '../core/markup';
 import { mediaUrl } from '../core/media-url';
 import { _photoSrc } from '../core/outbox';
 import { state } from '../core/state';
+import { isFilmElsewhere, missingMedia } from '../moments/missing-media';
 import { typeLabel, wordsOf } from '../moments/moment';
 import { fileName, isPicture, pictureOf } from '../moments/picture';
-import { _clipWaiting, _clipWaitingTile } from '../moments/waiting-clip';
+import { _clipWaiting } from '../moments/waiting-clip';
 import { folderById } from '../sharing/folders';
 
 export function momentCard(moment: Moment): Html {
@@ -59,7 +60,8 @@ function media(moment: Moment): Html | null {
       src="${mediaUrl(film)}"
       poster="${mediaUrl(moment.poster)}"
     ></video>`;
-  if (_clipWaiting(moment)) return html`<div class="media">${_clipWaitingTile(moment)}</div>`;
+  const missing = missingMedia(moment);
+  if (missing) return html`<div class="media">${missing}</div>`;
   const photo = _photoSrc(moment.photo);
   if (!photo) return null;
   if (isPicture(photo)) return html`<div class="media">${pictureOf(photo, wordsOf(moment) || 'Photo')}</div>`;
@@ -78,7 +80,8 @@ function isDocument(photo: Moment['photo']): boolean {
 function actionsOf(moment: Moment): Html {
   const { id, photo, video, photoEdited, origPhoto } = moment;
   const folder = folderById(moment.folderId);
-  const isPhoto = !!photo && !video && !_clipWaiting(moment) && !isDocument(photo);
+  const isClip = !!video || _clipWaiting(moment) || isFilmElsewhere(moment);
+  const isPhoto = !!photo && !isClip && !isDocument(photo);
   return html`${!!photo && newsletterAction(moment)}
   ${
     (!!photo || !!video) &&

@@ -4,6 +4,7 @@
 import type { Moment } from '../../../shared/document';
 import { asText } from '../../../shared/ops-reducer/foreign';
 import { kidById } from '../../core/basics';
+import { isFilmElsewhere } from '../../moments/missing-media';
 import { _addedAt } from '../../moments/moment';
 
 const DAY = 86_400_000;
@@ -44,7 +45,7 @@ export function nameOf(id: string | null | undefined): string {
 }
 
 function timelineRow(moment: Captioned, now: number) {
-  const { id, ts, type, title, caption, text, kidId, folderId, photo, video, photoEditedAt } = moment;
+  const { id, ts, type, title, caption, text, kidId, folderId, photo, photoEditedAt } = moment;
   return {
     id,
     ts: ts || 0,
@@ -55,7 +56,7 @@ function timelineRow(moment: Captioned, now: number) {
     kidName: nameOf(kidId),
     folderId: folderId || null,
     hasPhoto: !!photo,
-    hasVideo: !!video,
+    hasVideo: hasFilm(moment),
     nl: newsletterState(moment),
     addedAt: addedLately(moment, now),
     ...(moment.folderOnly && { folderOnly: 1 }),
@@ -67,7 +68,7 @@ function timelineRow(moment: Captioned, now: number) {
 }
 
 function indexRow(moment: Captioned, now: number) {
-  const { id, ts, type, title, caption, text, kidId, folderId, photo, video, photoEditedAt } = moment;
+  const { id, ts, type, title, caption, text, kidId, folderId, photo, photoEditedAt } = moment;
   const addedAt = addedLately(moment, now);
   return {
     id,
@@ -77,7 +78,7 @@ function indexRow(moment: Captioned, now: number) {
     k: kidId || null,
     f: folderId || null,
     p: photo ? 1 : 0,
-    vi: video ? 1 : 0,
+    vi: hasFilm(moment) ? 1 : 0,
     nl: newsletterState(moment),
     ...(photoEditedAt && { pa: photoEditedAt }),
     ...(addedAt && { a: addedAt }),
@@ -94,6 +95,11 @@ function newsletterState(moment: Captioned): '' | 'sent' | 'folder' | 'nocap' | 
   if (moment.folderOnly) return 'folder';
   if (!asText(moment.text || moment.caption).trim()) return 'nocap';
   return moment.newsletterExclude ? 'out' : 'in';
+}
+
+/** Of a film on another computer of hers the relay has the original; from the other parent's none is sent. */
+function hasFilm(moment: Captioned): boolean {
+  return !!moment.video || (isFilmElsewhere(moment) && moment._role !== 'coparent');
 }
 
 function addedLately(moment: Moment, now: number): number {
