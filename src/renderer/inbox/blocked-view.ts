@@ -32,6 +32,7 @@ export function _renderInboxBlockedTopDesk(): void {
   const place = $('inboxBlockedTop');
   if (!place) return;
   const senders = _inboxBlockedDesk;
+  place.classList.add('card');
   place.hidden = !senders.length;
   render(place, senders.length ? cardOf(senders) : html``);
 }

@@ -138,7 +138,9 @@ function heldAs(entry: ListedEmail): InboxItem | undefined {
 }
 
 function isSame({ relayId, from, text, html }: InboxItem, entry: ListedEmail): boolean {
-  return relayId === entry.id || (from === entry.from && text === entry.text && html === entry.html);
+  return (
+    !relayId || relayId === entry.id || (from === entry.from && text === entry.text && html === entry.html)
+  );
 }
 
 function itemOf(entry: ListedEmail): InboxItem {

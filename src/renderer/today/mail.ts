@@ -4,22 +4,18 @@ import type { InboxItem } from '../../shared/document';
 import { call, isProvided } from '../core/hooks';
 import { html, type Html } from '../core/markup';
 import { state } from '../core/state';
+import { _inboxHandled } from '../inbox/item';
 
 const MOST_CARDS = 5;
 
 export function renderHomeInboxCards(): Html | null {
   if (!isProvided('openEmailModal')) return null;
-  const waiting = state.inbox.filter((item) => item.kind === 'email' && !isHandled(item));
+  const waiting = state.inbox.filter((item) => item.kind === 'email' && !_inboxHandled(item));
   if (!waiting.length) return null;
   return html`<section class="needs-you">
     <h2>📬 Needs you (${waiting.length})</h2>
     ${waiting.slice(0, MOST_CARDS).map(cardOf)}
   </section>`;
-}
-
-/** Filed, or marked as done. */
-function isHandled({ filed, status }: InboxItem): boolean {
-  return !!filed || status === 'filed' || status === 'actioned';
 }
 
 function cardOf(item: InboxItem): Html {
