@@ -64,6 +64,10 @@ test('of two captions the later stands, whichever arrives first and however ofte
   await fold(cap('m2', ahead, 'hers'));
   emitSyncOp({ kind: 'event-cap', eventId: 'm2', text: 'mine again' });
   expect(state.listOps.at(-1)?.ts).toBe(ahead + 1);
+  const mail = { kind: 'email-triage-op', relayId: 'r1' } as const;
+  await fold({ ...mail, act: 'file', folderName: 'School', ts: ahead });
+  emitSyncOp({ ...mail, act: 'reopen' });
+  expect(state.listOps.at(-1)?.ts).toBe(ahead + 1);
 });
 
 test('what a parent corrected in a phone’s health record outlasts a second delivery', async () => {
