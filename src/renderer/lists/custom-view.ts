@@ -14,7 +14,7 @@ export function renderCustomListView(): void {
     $('listsBody'),
     listCard(
       state.listsTab ?? '',
-      html`<div class="add-row">
+      html`<div class="list-add">
           <input
             id="customText"
             class="field"

@@ -104,7 +104,7 @@ async function type(id: string, text: string, key = 'Enter'): Promise<void> {
 
 test('a to-do with a date stands in the calendar until it is done', async () => {
   renderLists();
-  expect([words('.tabs .on'), words('.empty')]).toEqual([
+  expect([words('.list-tabs .on'), words('.empty')]).toEqual([
     ['✅ To-Do'],
     ['Nothing yet — add your first to-do above.'],
   ]);
@@ -181,7 +181,7 @@ test('a private shopping list leaves the others and comes back whole', async () 
   await press('＋ New list');
   all('.dialog input').forEach((field) => ((field as HTMLInputElement).value = 'Party'));
   await press('Create');
-  expect(words('.list .empty')).toEqual([
+  expect(words('.list-pair .empty')).toEqual([
     'Nothing on the party list.Add items above — or say them on your phone.',
   ]);
   for (const text of ['Cake', 'Balloons', '  ']) await type('shopText', text);
@@ -221,7 +221,7 @@ test('a note is written in place, and what arrives meanwhile takes no text from 
   setListsTab('notes');
   await type('noteText', 'Key under the pot');
   const [note] = state.lists.notes.items;
-  const field = all('.note textarea')[0] as HTMLTextAreaElement;
+  const field = all('.note-card textarea')[0] as HTMLTextAreaElement;
   const leave = async () => {
     field.blur();
     await vi.advanceTimersByTimeAsync(1);
@@ -265,7 +265,7 @@ test('a list of one’s own tells nobody', async () => {
   all('.dialog input').forEach((field) => ((field as HTMLInputElement).value = '  '));
   await press('OK');
   const id = state.listsTab!;
-  expect(words('.tabs .on')).toEqual([id]);
+  expect(words('.list-tabs .on')).toEqual([id]);
   await type('customText', 'Sunscreen');
   await type('customText', 'Coffee');
   expect(rows()).toEqual(['Coffee', 'Sunscreen']);
@@ -300,7 +300,7 @@ test('a new family begins with a wishlist for each member, once', async () => {
 
   await press('👪 Shared');
   await tick('Bell');
-  expect([words('.list .empty'), told()]).toEqual([['Everything on this list is sorted 🎉'], []]);
+  expect([words('.list-pair .empty'), told()]).toEqual([['Everything on this list is sorted 🎉'], []]);
   await press('🔒 Private (this computer only)');
   expect(told()).toEqual(['wishlist container Theo', 'wishlist item Bell https://www.bikes.example/bells.']);
   await press('🗑 Delete list');

@@ -15,7 +15,7 @@ export function renderNotes(): void {
   drawLists(
     $('listsBody'),
     html`<div data-key="notes">
-      <div class="card add-row">
+      <div class="card list-add">
         <textarea
           id="noteText"
           class="field"
@@ -28,7 +28,7 @@ export function renderNotes(): void {
       </div>
       ${
         notes.length
-          ? html`<ul class="cards notes">
+          ? html`<ul class="cards note-cards">
               ${notes.map(noteCard)}
             </ul>`
           : html`<p class="empty">
@@ -68,7 +68,7 @@ function noteCard(note: NoteItem): Html {
   const sharing = isShared(note)
     ? { sign: '👪', title: 'Shared. Tap to keep on this computer only.' }
     : { sign: '🔒', title: 'Private — only on this computer. Tap to share.' };
-  return html`<li class="card note" data-key="${id}">
+  return html`<li class="card note-card" data-key="${id}">
     ${picture && html`<img src="${mediaUrl(picture)}" alt="" />`} ${noteField(id, typingIn(id) ?? text)}
     <div class="row">
       <button

@@ -55,7 +55,7 @@ export function noteToCalendar(id: string): void {
   openMiniForm({
     title: 'Add note to calendar',
     rows: [
-      { key: 'title', label: 'Title', value: note.text ?? '' },
+      { key: 'title', label: 'Title', value: (note.text ?? '').replace(/\s*\n\s*/g, ' ') },
       { key: 'date', label: 'Date', type: 'date', value: getTodayStr() },
       { key: 'time', label: 'Time (optional)', type: 'time' },
     ],

@@ -18,7 +18,7 @@ export function head(title: string, line: string): Html {
 
 /** `id` tells it from the lists that show in the same place: what is typed into one must not stand in the next. */
 export function listCard(id: string, open: Value, done: Value = null): Html {
-  return html`<div class="list" data-key="${id}">
+  return html`<div class="list-pair" data-key="${id}">
     <section class="card" data-key="open">${open}</section>
     ${done && html`<section data-key="done">${done}</section>`}
   </div>`;

@@ -50,7 +50,7 @@ function shopCat(cat: ListContainer): Html {
     : { label: '🔒 Private (this computer only)', title: 'Private — only on this computer. Tap to share.' };
   return listCard(
     `shopping ${id}`,
-    html`<div class="add-row">
+    html`<div class="list-add">
         <input
           id="shopText"
           class="field"

@@ -101,7 +101,7 @@ function addRow(): Html {
     id: `kid:${id}`,
     name: name?.trim().split(/\s/)[0] || 'Child',
   }));
-  return html`<div class="add-row">
+  return html`<div class="list-add">
     <input
       id="todoText"
       class="field whole"
@@ -138,7 +138,7 @@ function addRow(): Html {
       ${TODO_COLORS.map(
         ({ id, label, swatch }) =>
           html`<button
-            class="swatch"
+            class="list-swatch"
             style="--dot: ${swatch}"
             data-do="setTodoAddColor"
             data-id="${id}"
@@ -164,7 +164,7 @@ function todoRow(todo: TodoItem): Html {
     remove: 'deleteTodo',
     removeTitle: 'Delete',
     sign: html`<button
-      class="swatch"
+      class="list-swatch"
       style="--dot: ${_colorHex(color)}"
       data-do="cycleTodoColor"
       data-id="${id}"

@@ -18,7 +18,7 @@ export function renderLists(): void {
   update(
     $('view-lists'),
     html`${head('Lists', 'to-dos, shopping & quick notes')}
-      <nav class="tabs" id="listsTabs" aria-label="Lists" data-live></nav>
+      <nav class="list-tabs" id="listsTabs" aria-label="Lists" data-live></nav>
       <div id="listsBody" data-live></div>`,
   );
   renderCustomListsTabs();

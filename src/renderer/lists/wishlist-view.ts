@@ -98,7 +98,7 @@ function wishlist(list: ListContainer): Html {
       };
   return listCard(
     id,
-    html`<div class="add-row">
+    html`<div class="list-add">
         <input
           id="wishText"
           class="field whole"
