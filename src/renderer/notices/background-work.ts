@@ -2,6 +2,7 @@
 // come home write `_bgWork` and then ask for the banner by name.
 
 import { $ } from '../core/basics';
+import { call } from '../core/hooks';
 
 export interface BackgroundWork {
   /** A full copy of the family goes to another computer right now. */
@@ -39,6 +40,9 @@ export function updateBgWorkBanner(): void {
     banner.classList.remove('done');
     write(banner, working());
     _bgWork.wasActive = true;
+  } else if (_bgWork.wasActive && call('isEverythingHere') === false) {
+    // It says so once that is true.
+    hide(banner);
   } else if (_bgWork.wasActive) {
     stopHiding();
     _bgWork.wasActive = false;
@@ -55,15 +59,21 @@ export function updateBgWorkBanner(): void {
 }
 
 function _bgWorkActive(): boolean {
-  return _bgWork.seeding || _bgWork.drainRemaining > 0 || _bgWork.pulling > 0;
+  const { seeding, pulling, drainRemaining, wasActive } = _bgWork;
+  // What arrived is complete with its photos only. Some never come, so they alone don't begin it.
+  return seeding || pulling > 0 || drainRemaining > 0 || (wasActive && toCome() > 0);
+}
+
+function toCome(): number {
+  return Math.max(_bgWork.drainRemaining, call('stillToCome') ?? 0);
 }
 
 function working(): string {
-  const { seeding, sendTo, received, drainRemaining } = _bgWork;
+  const { seeding, sendTo, received } = _bgWork;
   if (seeding)
     return `📤 Sending your full family copy${sendTo && ` to ${sendTo}`} — photos included, so this takes a few minutes. Leave Kinhaven open.`;
   const soFar = received > 0 ? ` (${items(received)} so far)` : '';
-  const left = drainRemaining > 0 ? ` · ${drainRemaining} still to come` : '';
+  const left = toCome() > 0 ? ` · ${toCome()} still to come` : '';
   return `⏳ Catching up — your family's copy is arriving${soFar}${left}. Photos come home a few at a time so they arrive safely. Leave Kinhaven open.`;
 }
 

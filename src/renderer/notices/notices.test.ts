@@ -2,8 +2,12 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { $ } from '../core/basics';
 import { fakeBridge, type Answers } from '../core/fake-bridge';
+import { provide } from '../core/hooks';
 import { _bgWork, updateBgWorkBanner } from './background-work';
 import { watchRelayNotice } from './relay-notice';
+
+let [isAll, photos] = [true, 0];
+provide({ isEverythingHere: () => isAll, stillToCome: () => photos });
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -38,6 +42,21 @@ test('work in the background is told while it lasts, and once more when all has 
   expect(tell({})).toBe(`${all}.`);
   vi.advanceTimersByTime(1);
   expect(said('bgWorkBanner')).toBeNull();
+});
+
+test('all has arrived once the photos are here too, and what can’t be had is no reason to say so', () => {
+  [isAll, photos] = [false, 2];
+  const tell = (change: Partial<typeof _bgWork>) => {
+    Object.assign(_bgWork, { seeding: false, received: 0, drainRemaining: 0, wasActive: false }, change);
+    updateBgWorkBanner();
+    return said('bgWorkBanner');
+  };
+  expect(tell({ pulling: 0 })).toBeNull();
+  expect(tell({ pulling: 0, wasActive: true })).toContain('arriving · 2 still to come');
+  photos = 0;
+  expect([tell({ wasActive: true }), _bgWork.wasActive]).toEqual([null, true]);
+  isAll = true;
+  expect(tell({ wasActive: true })).toContain('✓ Up to date');
 });
 
 test('the relay’s notice is read after a while, again and again, and stays while the relay is silent', async () => {

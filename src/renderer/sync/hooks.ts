@@ -19,6 +19,10 @@ declare module '../core/hooks' {
     backfillArchiveProxies(): Promise<void>;
     backfillArchiveOriginals(): Promise<void>;
     drainPhoneMedia(): Promise<void>;
+    /** Whether every photo and clip is here that the family sent, as far as this computer may have it. */
+    isEverythingHere(): boolean;
+    /** How many of them are on their way here. */
+    stillToCome(): number;
     /** Joins the phones' clips whose parts have all arrived. */
     _drainPendingVideos(): Promise<void>;
     /** Draws the state of the memories' download anew. */

@@ -13,6 +13,7 @@ import { _drainLedger } from '../../moments/drain-ledger';
 import { _bgWork } from '../../notices/background-work';
 import { _snapDirty, setSnapDirty } from '../../sharing/ask-for-pass';
 import { drain, drainPhoneMedia } from './drain';
+import { isEverythingHere, stillToCome } from './everything-here';
 
 drain();
 
@@ -44,6 +45,7 @@ test('what phones publish ends as files that their records show, whichever of th
   const mark = () => [...relay.account().drained.values()][0];
   const publish = (key: string, mime?: string) => phone.putMedia(key, Buffer.from(key), { mime });
 
+  const way = () => [stillToCome(), isEverythingHere()];
   await publish('m1');
   await publish('clip-px');
   await publish('lc-1');
@@ -62,11 +64,21 @@ test('what phones publish ends as files that their records show, whichever of th
   relay.next('GET /v1/media', { status: 503 });
   await pass();
   const [photo, clip, health] = state.events;
+  expect(way()).toEqual([3, false]);
   const { items } = state.lettersCards;
   expect([photo!.photo, items['lc-m1']!.photo, clip!.photo].map(read)).toEqual(['m1', 'm1', 'clip-px']);
   // The phones read in their snapshot that the moments have pictures now.
   expect([saved.includes('events'), _snapDirty]).toEqual([true, true]);
 
+  // Nothing more of these is on the relay so far.
+  await pass();
+  expect(way()).toEqual([0, true]);
+  state.events.push({ id: 'm2', photo: 1 });
+  expect(way()).toEqual([1, false]);
+  await publish('m2');
+  relay.next('GET /v1/media/m2/0', { status: 500 });
+  await pass();
+  expect(way()).toEqual([0, false]);
   await publish('clip', 'video/mp4');
   await publish('h-1');
   await publish('m1-ed');
@@ -78,7 +90,7 @@ test('what phones publish ends as files that their records show, whichever of th
     'lc-1',
   ]);
   expect([photo!.photo, photo!.origPhoto, items['lc-m1']!.photo].map(read)).toEqual(['m1-ed', 'm1', 'm1-ed']);
-  expect([clip!.photo, _bgWork.received, mark()! > first!]).toEqual([undefined, 3, true]);
+  expect([clip!.photo, _bgWork.received, mark()! > first!]).toEqual([undefined, 4, true]);
 
   // A restore, a move or a person took the file away.
   photo!.origPhoto = '/old/computer/phone-m1.jpg';

@@ -19,6 +19,7 @@ import { syncPushSoon } from '../../sharing/ask-for-pass';
 import { forgetMedia } from '../deletions';
 import { _attachDrained, type Files } from './drain-marriage';
 import { planDrain } from './drain-request';
+import { awaited, isEverythingHere, noteAsked, stillToCome } from './everything-here';
 
 const COOLDOWN = 60_000;
 const SOON = 1_500;
@@ -31,7 +32,7 @@ const came = new Map<string, string>();
 let again: ReturnType<typeof setTimeout> | undefined;
 
 export function drain(): void {
-  provide({ drainPhoneMedia, _drainedItemPath });
+  provide({ drainPhoneMedia, isEverythingHere, stillToCome, _drainedItemPath });
 }
 
 /** One pass, or the promise of one: who asks too early may have heard of a clip that has just arrived at the relay. */
@@ -62,6 +63,7 @@ function drainLater(wait: number): void {
 
 async function pass(): Promise<void> {
   const { have, options } = planDrain(came);
+  const waiting = awaited();
   const answer = await kinhaven.relay.mediaDrain(have, options);
   // These are files of this computer, whatever the relay said.
   await marry(answer.healed ?? [], { ledger: _drainLedger() });
@@ -74,6 +76,7 @@ async function pass(): Promise<void> {
   const married = await marry(taken, files);
 
   const isMore = remaining > 0 || stopped;
+  if (!isMore) noteAsked(waiting, answer.failed);
   _drainAt = isMore ? 0 : Date.now();
   _bgWork.drainRemaining = Math.max(0, remaining);
   _bgWork.received += married;
