@@ -2,6 +2,7 @@
 
 import { $ } from '../core/basics';
 import { html, render } from '../core/markup';
+import './check-view.css';
 
 let isChecking = false;
 
@@ -21,7 +22,7 @@ export function drawMailCheck(): void {
   if (!isChecking) return line?.remove();
   if (line) return;
   const { markup } = html`<p id="inboxChecking" class="row quiet" role="status">
-    <span class="spinner large"></span> Checking your mailbox…
+    <span class="spinner"></span> Checking your mailbox…
   </p>`;
   $('inboxFeed')?.insertAdjacentHTML('afterbegin', markup);
 }
