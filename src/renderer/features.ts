@@ -12,6 +12,7 @@ import { letters } from './letters';
 import { lists } from './lists';
 import { people } from './people';
 import { photoEditor } from './photo-editor';
+import { recipes } from './recipes';
 import { settings } from './settings';
 import { askForPass } from './sharing/ask-for-pass';
 import { sync } from './sync';
@@ -35,6 +36,7 @@ export const features: readonly (() => void)[] = [
   photoEditor,
   health,
   lists,
+  recipes,
   letters,
   inbox,
   people,

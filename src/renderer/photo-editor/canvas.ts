@@ -118,8 +118,11 @@ function contextOf(canvas: HTMLCanvasElement): CanvasRenderingContext2D {
   return context;
 }
 
-/** A canvas may not be read once a file was drawn on it, so the host hands over stored pictures as data. */
-async function readable(source: string): Promise<string> {
+/**
+ * A picture as data, whichever way it is named: a canvas may not be read once a file was drawn on it, and no other computer
+ * can open a file of this one. Rejects when it can't be read.
+ */
+export async function readable(source: string): Promise<string> {
   if (/^(data|blob):/i.test(source)) return source;
   const answer = await kinhaven.imageDataUrl(pathOf(source));
   if (!answer.ok) throw new Error(answer.error);

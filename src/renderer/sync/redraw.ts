@@ -24,7 +24,7 @@ function viewsOf({ events, calendar, lists, settings, newsletters, triage }: Arr
   return [
     ...(events ? ['timeline', 'health', 'gallery', 'today', 'letters'] : []),
     ...(calendar ? ['calendar', 'today', 'timeline'] : []),
-    ...(lists ? ['lists', 'wishlist', 'letters', 'calendar', 'today', 'timeline'] : []),
+    ...(lists ? ['lists', 'recipes', 'wishlist', 'letters', 'calendar', 'today', 'timeline'] : []),
     ...(settings ? ['settings', 'family', 'health', 'calendar'] : []),
     ...(newsletters ? ['newsletter'] : []),
     ...(triage ? ['inbox'] : []),

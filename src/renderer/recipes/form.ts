@@ -1,0 +1,156 @@
+// The form in which a recipe is written.
+
+import type { RecipeItem } from '../../shared/document';
+import { $, toast } from '../core/basics';
+import { titled } from '../core/dialog-title';
+import type { Dialog } from '../core/dialogs';
+import { html, type Html } from '../core/markup';
+import { _photoSrc } from '../core/outbox';
+import { state } from '../core/state';
+import { openWriting } from '../core/writing-dialog';
+import { isShared } from '../sharing/scopes';
+import { _rcDeskPhoto, drawPhoto, holdPhoto } from './form-photo';
+import { newRecipeList } from './folder-dialogs';
+import {
+  changeRecipe,
+  curRecipeList,
+  deleteRecipeItem,
+  recipeById,
+  recipeFolder,
+  recipesChanged,
+} from './store';
+
+const NEW_FOLDER = '__new';
+
+let dialog: Dialog | null = null;
+/** What the form began with. */
+let shown: { [field in keyof Typed]?: string | undefined } = {};
+
+export type Next = (id: string) => void;
+
+interface Typed {
+  text: string;
+  ingredients: string;
+  method: string;
+  photo: string;
+}
+
+export function _recipeEditDesk(item: RecipeItem): void {
+  const { id, text, ingredients, method } = item;
+  dialog?.close();
+  holdPhoto(_photoSrc(item.photo));
+  shown = { text, ingredients, method, photo: _rcDeskPhoto };
+  dialog = openWriting(
+    html`${titled('🍳 Recipe')}
+      <div class="recipe-form">
+        <label class="labelled">
+          <span>Name</span>
+          <input id="rcdName" class="field" value="${text}" autofocus />
+        </label>
+        ${_rcdDestSelHtml(item)}
+        <div class="photo-line">
+          <div id="rcdPhotoPrev"></div>
+          <button id="rcdPickBtn" class="button small" data-do="rcdPickPhoto"></button>
+          <button
+            id="rcdEditBtn"
+            class="button small"
+            data-do="rcdEditPhoto"
+            title="Crop, brighten, or enhance this photo"
+          >
+            ✏️ Edit photo
+          </button>
+        </div>
+        <label class="labelled">
+          <span>🧺 Ingredients (one per line)</span>
+          <textarea id="rcdIng" class="field">${ingredients}</textarea>
+        </label>
+        <label class="labelled">
+          <span>👩‍🍳 Method</span>
+          <textarea id="rcdMethod" class="field">${method}</textarea>
+        </label>
+      </div>
+      <div class="end">
+        <button
+          class="button"
+          data-do="saveRecipe"
+          data-id="${id}"
+          data-then="share"
+          title="Save, then share, email or print"
+        >
+          📤 Share / print
+        </button>
+        <button class="button bad" data-do="deleteEditedRecipe" data-id="${id}">Delete</button>
+        <button class="button gold" data-do="saveRecipe" data-id="${id}" data-then="view">Save</button>
+      </div>`,
+    {
+      width: 600,
+      level: 200,
+      read: () => [typed(), $<HTMLSelectElement>('rcdDest')?.value],
+      onClose: () => (dialog = null),
+    },
+  );
+  drawPhoto();
+}
+
+export function _rcdDestSelHtml({ listId }: RecipeItem): Html {
+  const chosen = (recipeFolder(listId) ?? curRecipeList())?.id;
+  return html`<label class="labelled">
+    <span>Folder</span>
+    <select id="rcdDest" class="field">
+      ${state.lists.recipes.lists.map(
+        (folder) =>
+          html`<option value="${folder.id}" ${folder.id === chosen && 'selected'}>
+            ${folder.icon || '🍳'} ${folder.name}${!isShared(folder) && ' 🔒'}
+          </option>`,
+      )}
+      <option value="${NEW_FOLDER}">➕ New folder…</option>
+    </select>
+  </label>`;
+}
+
+/** `then` goes on with the saved recipe. */
+export async function saveRecipeDesktop(id: string, then?: Next, folderId = ''): Promise<void> {
+  const item = recipeById(id);
+  const form = dialog;
+  if (!form) return;
+  if (!item) return toast('This recipe was deleted on another device, so nothing was saved');
+  const wanted = folderId || $<HTMLSelectElement>('rcdDest')?.value;
+  if (wanted === NEW_FOLDER) return newRecipeList((made) => saveRecipeDesktop(id, then, made));
+
+  const folder = recipeFolder(wanted) ?? recipeFolder(item.listId);
+  const isMoved = !!folder && folder.id !== item.listId;
+  const fields = changed(typed());
+  // The photo's focal point belongs to the photo that it was set on.
+  if ('photo' in fields) delete item.photoPos;
+  changeRecipe(id, { ...fields, ...(folder && { listId: folder.id }) });
+  if (folder) state.recipeListId = folder.id;
+  form.close();
+  const said = isMoved ? `Moved to ${folder.name} ✓` : 'Recipe saved ✓';
+  const stays = folder && !isShared(folder) ? ' 🔒 — private, so it stays on this computer' : '';
+  const saving = recipesChanged(`${said}${stays}`);
+  then?.(id);
+  await saving;
+}
+
+export async function deleteEditedRecipe(id: string): Promise<void> {
+  dialog?.close();
+  await deleteRecipeItem(id);
+}
+
+function typed(): Typed {
+  const valueOf = (id: string): string => $<HTMLInputElement>(id)?.value.trim() ?? '';
+  return {
+    text: valueOf('rcdName') || 'Recipe',
+    ingredients: valueOf('rcdIng'),
+    method: valueOf('rcdMethod'),
+    photo: _rcDeskPhoto,
+  };
+}
+
+/** What the parent left as it was may have changed on a phone since the form was opened. */
+function changed(now: Typed): Partial<Typed> {
+  const fields = Object.entries(now).filter(
+    ([field, value]) => value !== (shown[field as keyof Typed] ?? ''),
+  );
+  return Object.fromEntries(fields);
+}

@@ -1,0 +1,50 @@
+// A recipe or a folder as an e-mail: the page itself, with its pictures attached.
+
+import { $, toast } from '../core/basics';
+import { _recipeHtmlToCidDesk } from './page/pictures';
+import { _recipeFolderShareTextDesk, _recipeShareTextDesk } from './page/text';
+import { _recipeShareHtmlNowDesk, _recipeShareTargetDesk, outgoing } from './share-target';
+
+/** Whom the parent has ticked and typed in the share dialog. Nothing, when that can't be sent to; the parent has heard why. */
+export function recipientsTyped(): string[] | null {
+  const ticked = [...document.querySelectorAll<HTMLInputElement>('.rcdEmChk:checked')].map(
+    ({ value }) => value,
+  );
+  const typed = $<HTMLInputElement>('rcdEmExtra')?.value.trim() ?? '';
+  if (typed && !/^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(typed)) {
+    toast("That email doesn't look right");
+    return null;
+  }
+  const to = [...new Set([...ticked, ...(typed ? [typed] : [])])];
+  if (to.length) return to;
+  toast('Pick someone (or type an email) first');
+  return null;
+}
+
+export async function sendRecipeMail(fromName: string, to: string[]): Promise<void> {
+  const held = _recipeShareTargetDesk();
+  if (!held) return;
+  toast('📤 Sending…');
+  try {
+    const target = await outgoing(held);
+    const { folder, items, name } = target;
+    const {
+      ok,
+      error,
+      sent,
+      failed = 0,
+    } = await kinhaven.relay.newsletterSend({
+      subject: `🍳 ${name} — ${folder ? 'recipes ' : ''}from ${fromName}`,
+      text: folder ? _recipeFolderShareTextDesk(folder, items) : _recipeShareTextDesk(items[0]!),
+      fromName,
+      to,
+      ..._recipeHtmlToCidDesk(_recipeShareHtmlNowDesk(fromName, false, target)),
+    });
+    const reached = sent ?? to.length - failed;
+    if (!ok || !reached) toast(`Could not send${error ? ` — ${error}` : ''}`);
+    else toast(`📧 Emailed to ${reached} ✓${failed ? ` — ${failed} didn’t go out` : ''}`);
+  } catch (error) {
+    console.error('Mailing a recipe failed:', error);
+    toast("Could not send — check you're online");
+  }
+}
