@@ -1,20 +1,26 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
 import { KinhavenCensus } from '../../src/shared/census';
 import type { Config, FamilyDocument } from '../../src/shared/document';
-import { pairPhone, type NewInvite, type Phone } from '../../tools/phone';
-import { startRelay, type LocalRelay } from '../../tools/relay/server';
-import { writeSampleFamily } from '../../tools/sample-family';
+import type { Phone } from '../../tools/phone';
 import { randomFrom } from '../../tools/sample-photos';
 import { launch, type App } from './app';
+import {
+  act,
+  isLive,
+  joinedBy,
+  localRelay,
+  phoneOf,
+  SECRET,
+  sorted,
+  stored,
+  writeFamilyWithSecrets,
+} from './family';
 
 type Work = () => unknown;
 
-/** Stands in everything that must stay where it is. */
-const SECRET = 'SECRET';
 /** Written by each computer for itself. */
 const OWN_NOTES = new Set(['updatedAt', 'editedTs', 'owner', 'type', 'createdAt', 'created_ts', 'isSystem']);
 const ava = { id: 'ava', name: 'Ava', dob: '2019-03-02', notes: 'Likes the sea' };
@@ -171,59 +177,6 @@ test('power cuts in the middle of a pass lose nothing that was received, and dou
     .toEqual(sorted(sent));
 });
 
-async function localRelay(): Promise<LocalRelay> {
-  const relay = await startRelay();
-  onTestFinished(() => relay.close());
-  return relay;
-}
-
-async function isLive({ page }: App): Promise<void> {
-  page.on('dialog', (dialog) => void dialog.accept().catch(() => undefined));
-  await page.getByText('synced · relay · live').waitFor();
-}
-
-async function phoneOf({ page }: App, relay: LocalRelay): Promise<Phone> {
-  const answer = await page.evaluate(() => kinhaven.relay.pairGenerate());
-  if (!answer.ok) throw new Error(answer.error);
-  const phone = await pairPhone(answer.code, relay.certificate);
-  await phone.pull();
-  return phone;
-}
-
-/** The second parent's computer, let in by the first and filled up. */
-async function joinedBy(
-  first: App,
-  relay: LocalRelay,
-  invite?: NewInvite,
-  place: Partial<Config> = { isCoParent: true },
-): Promise<App> {
-  const second = await launch({ relay });
-  const { inviteId, accessCode } = invite ?? (await inviteOf(first));
-  await second.page.evaluate(
-    async ([id, code, config]) => {
-      const joined = await kinhaven.relay.inviteAccept(id, code);
-      if (!joined.ok) throw new Error(joined.error);
-      await kinhaven.storage.set('family', joined.kids);
-      await kinhaven.storage.set('config', { setupComplete: true, ...config });
-    },
-    [inviteId, accessCode, place] as const,
-  );
-  await second.restart();
-  await isLive(second);
-  // It looks for newcomers when it starts, and then every few minutes.
-  await first.restart();
-  await isLive(first);
-  const { family } = await stored(first);
-  await expect.poll(async () => (await stored(second)).family, { timeout: 30_000 }).toEqual(family);
-  return second;
-}
-
-async function inviteOf({ page }: App) {
-  const invite = await page.evaluate(() => kinhaven.relay.inviteGenerate(null));
-  if (!invite.ok) throw new Error(invite.error);
-  return invite;
-}
-
 /** A power cut, but not in the very moment in which somebody changes something there. */
 async function loseAndRestart(app: App): Promise<void> {
   await app.page.waitForTimeout(1500);
@@ -288,41 +241,6 @@ function deedsOfPhone(phone: Phone, words: string, eventId: string | undefined):
   ];
 }
 
-/** Fills fields and presses a control of that name, whichever view is open. */
-async function act(
-  page: Page,
-  name: string,
-  data: Record<string, string> = {},
-  fields: Record<string, string> = {},
-): Promise<void> {
-  await page.evaluate(
-    ([action, details, filled]) => {
-      for (const [selector, value] of Object.entries(filled)) {
-        const field = document.querySelector<HTMLInputElement>(selector);
-        // Another device has deleted it in the meantime.
-        if (!field) return;
-        field.value = value;
-      }
-      const button = document.createElement('button');
-      Object.assign(button.dataset, details, { do: action });
-      document.body.append(button);
-      button.click();
-      button.remove();
-    },
-    [name, data, fields] as const,
-  );
-}
-
-/** What is on the computer's disk. */
-async function stored({ page }: App): Promise<FamilyDocument> {
-  const records = await page.evaluate(async () => {
-    const keys = ['config', 'family', 'events', 'people', 'lists', 'lettersCards', 'memory'];
-    const read = await Promise.all(keys.map(async (key) => [key, await kinhaven.storage.get(key)]));
-    return { ...Object.fromEntries(read), calendar: await kinhaven.calendar.get() };
-  });
-  return { ...records, events: records.events ?? [] } as FamilyDocument;
-}
-
 /** What one of the two computers has and the other hasn't, of all that is shared. */
 async function differences(one: App, two: App): Promise<string[]> {
   const [his, hers] = [shared(await stored(one)), shared(await stored(two))];
@@ -346,10 +264,6 @@ async function differences(one: App, two: App): Promise<string[]> {
   ];
 }
 
-function sorted(words: readonly string[]): string[] {
-  return words.toSorted((a, b) => a.localeCompare(b));
-}
-
 /** Without the secrets, and without what each computer notes for itself. */
 function shared({ config, lists, ...document }: FamilyDocument): FamilyDocument {
   const { wishlist: _wishlist, custom: _custom, ...listed } = lists ?? {};
@@ -363,30 +277,4 @@ function shared({ config, lists, ...document }: FamilyDocument): FamilyDocument 
     );
     return typeof value === 'object' && isSecret ? undefined : value;
   }) as FamilyDocument;
-}
-
-/** The sample family, with everything marked that she keeps to herself or to this computer. */
-async function writeFamilyWithSecrets(dataDir: string): Promise<void> {
-  mkdirSync(dataDir, { recursive: true });
-  const { config, events, calendar, lists, lettersCards } = await writeSampleFamily(dataDir, new Date(), 40);
-  const mark = (records: readonly object[], field: string, isSecret: (record: any) => boolean) => {
-    for (const record of records.filter(isSecret)) Object.assign(record, { [field]: `${SECRET} of hers` });
-  };
-  const isPrivate = ({ scope }: { scope?: string }) => scope === 'private';
-  config.folderReach = { f_beach: 'local' };
-  mark(config.folders!, 'name', ({ id }) => id === 'f_later');
-  mark(events, 'text', ({ folderId }) => ['f_later', 'f_beach'].includes(folderId));
-  mark(events, 'title', (moment) => moment.type === 'health-record' && isPrivate(moment));
-  const privateLists = [...lists.todo.lists, ...lists.shopping.cats].filter(isPrivate).map(({ id }) => id);
-  const isListedPrivately = ({ listId, catId }: { listId?: string; catId?: string }) =>
-    privateLists.includes(listId ?? catId ?? '');
-  const dates = lists.todo.items.filter(isListedPrivately).map(({ calEventId }) => calEventId);
-  mark([...lists.todo.lists, ...lists.shopping.cats], 'name', isPrivate);
-  mark([...lists.todo.items, ...lists.shopping.items], 'text', isListedPrivately);
-  mark(lists.notes.items, 'text', isPrivate);
-  mark(calendar.events, 'title', (event) => isPrivate(event) || dates.includes(event.id));
-  mark(Object.values(lettersCards.folders), 'name', isPrivate);
-  mark(Object.values(lettersCards.items), 'text', isPrivate);
-  for (const [key, record] of Object.entries({ config, events, calendar, lists, lettersCards }))
-    writeFileSync(join(dataDir, `${key}.json`), JSON.stringify(record));
 }

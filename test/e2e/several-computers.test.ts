@@ -1,0 +1,123 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import type { Phone } from '../../tools/phone';
+import type { LocalRelay } from '../../tools/relay/server';
+import { launch, type App } from './app';
+import { act, isLive, joinedBy, localRelay, phoneOf, SECRET, stored, writeFamilyWithSecrets } from './family';
+
+const DAY = 86_400_000;
+
+test(
+  'a second computer beside the first, and then in its place, takes nothing from the phones and the relay',
+  { timeout: 300_000 },
+  async () => {
+    let days = 0;
+    const relay = await localRelay({ now: () => Date.now() + days * DAY });
+    const userData = mkdtempSync(join(tmpdir(), 'kh-family-'));
+    onTestFinished(() => rmSync(userData, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 }));
+    await writeFamilyWithSecrets(join(userData, 'kinhaven-data'));
+    const first = await launch({ relay, userData });
+    await isLive(first);
+    const phone = await phoneOf(first, relay);
+    const his = await joinedBy(first, relay);
+    await expect.poll(() => media(relay).length, { timeout: 60_000 }).toBeGreaterThan(30);
+    await expect.poll(async () => (await named(phone)).size).toBeGreaterThan(40);
+    await settled(relay);
+    const [stamps, rows] = [media(relay), await named(phone)];
+
+    const second = await pairedWith(phone, relay, first);
+    for (const { page } of [second, first, second]) await act(page, 'syncNow');
+    await settled(relay);
+    const writers = new Set(
+      relay.calls
+        .filter(({ method, path }) => method === 'PUT' && path === '/v1/snapshot')
+        .map(({ headers }) => headers['x-device-id']),
+    );
+    expect(writers.size).toBe(1);
+    expect(media(relay)).toEqual(expect.arrayContaining(stamps));
+    expect([...(await named(phone))]).toEqual(expect.arrayContaining([...rows]));
+
+    // The first one breaks. Its photos are nowhere else now, and what she kept to herself is on her phone only.
+    await first.close();
+    days = 15;
+    await add(second, 'written in its place');
+    await act(second.page, 'syncNow');
+    await expect.poll(async () => [...(await captions(phone))]).toContain('written in its place');
+    await settled(relay);
+    expect(media(relay)).toEqual(expect.arrayContaining(stamps));
+    expect([...(await named(phone))]).toEqual(expect.arrayContaining([...rows]));
+    expect(JSON.stringify(await stored(his))).not.toContain(SECRET);
+
+    // It was only being repaired.
+    const again = await launch({ relay, userData });
+    await isLive(again);
+    await expect
+      .poll(async () => (await stored(again)).events.map(({ text }) => text))
+      .toContain('written in its place');
+    await add(again, 'written by the first');
+    await expect.poll(async () => [...(await captions(phone))]).toContain('written by the first');
+    expect([...(await named(phone))]).toEqual(expect.arrayContaining([...rows]));
+    expect(media(relay)).toEqual(expect.arrayContaining(stamps));
+  },
+);
+
+/** Another computer of hers, let in by the code of her phone and filled up by the first. */
+async function pairedWith(phone: Phone, relay: LocalRelay, first: App): Promise<App> {
+  const computer = await launch({ relay });
+  const { family, events } = await stored(first);
+  await computer.page.evaluate(
+    async ([code, children]) => {
+      const joined = await kinhaven.relay.pairAccept(code);
+      if (!joined.ok) throw new Error(joined.error);
+      await kinhaven.storage.set('family', children);
+      await kinhaven.storage.set('config', { setupComplete: true });
+    },
+    [phone.pairingCode(), family] as const,
+  );
+  await computer.restart();
+  await isLive(computer);
+  await first.restart();
+  await isLive(first);
+  const shared = events.filter(({ text, title }) => !`${text} ${title}`.includes(SECRET)).length;
+  await expect.poll(async () => (await stored(computer)).events.length, { timeout: 60_000 }).toBe(shared);
+  return computer;
+}
+
+async function add({ page }: App, words: string): Promise<void> {
+  await act(page, 'openComposer');
+  await act(page, 'saveMoment', {}, { '.composer textarea': words });
+}
+
+/** What the relay holds, each with who may see it. */
+function media(relay: LocalRelay): string[] {
+  return [...relay.account().media]
+    .filter(([, { manifest }]) => manifest)
+    .map(([key, { vis }]) => `${key} ${vis}`);
+}
+
+/** Until nothing more goes up. */
+async function settled(relay: LocalRelay): Promise<void> {
+  for (let before = -1; before !== relay.calls.length;) {
+    before = relay.calls.length;
+    await new Promise((resolve) => setTimeout(resolve, 2500));
+  }
+}
+
+/** Every record that the phones know. */
+async function named(phone: Phone): Promise<Set<string>> {
+  const rows = new Set<string>();
+  const visit = (part: unknown): void => {
+    if (typeof part !== 'object' || part === null) return;
+    if ('id' in part) rows.add(String(part.id));
+    else Object.values(part).forEach(visit);
+  };
+  visit(await phone.readSnapshot());
+  return rows;
+}
+
+async function captions(phone: Phone): Promise<string[]> {
+  const { timeline = [] } = ((await phone.readSnapshot()) ?? {}) as { timeline?: { caption: string }[] };
+  return timeline.map(({ caption }) => caption);
+}
