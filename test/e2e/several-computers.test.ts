@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
@@ -60,6 +60,49 @@ test(
     await expect.poll(async () => [...(await captions(phone))]).toContain('written by the first');
     expect([...(await named(phone))]).toEqual(expect.arrayContaining([...rows]));
     expect(media(relay)).toEqual(expect.arrayContaining(stamps));
+  },
+);
+
+test(
+  'a damaged or outdated timeline costs the phones nothing, however often the app starts',
+  { timeout: 240_000 },
+  async () => {
+    const relay = await localRelay();
+    const userData = mkdtempSync(join(tmpdir(), 'kh-family-'));
+    onTestFinished(() => rmSync(userData, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 }));
+    const dataDir = join(userData, 'kinhaven-data');
+    await writeFamilyWithSecrets(dataDir);
+    const timeline = join(dataDir, 'events.json');
+    const app = await launch({ relay, userData });
+    await isLive(app);
+    const phone = await phoneOf(app, relay);
+    await expect.poll(async () => (await named(phone)).size, { timeout: 60_000 }).toBeGreaterThan(40);
+    await settled(relay);
+    const [stamps, rows, whole] = [media(relay), await named(phone), readFileSync(timeline, 'utf8')];
+
+    const some = JSON.stringify((JSON.parse(whole) as object[]).slice(0, 20));
+    for (const damage of ['no JSON', null, some, whole]) {
+      await app.close();
+      if (damage !== null) writeFileSync(timeline, damage);
+      await app.restart();
+      await isLive(app);
+      const before = relay.calls.length;
+      await act(app.page, 'syncNow');
+      await expect
+        .poll(() =>
+          relay.calls
+            .slice(before - 20)
+            .some(({ path, method }) => path === '/v1/snapshot' && method === 'PUT'),
+        )
+        .toBe(true);
+      await settled(relay);
+      expect([...(await named(phone))]).toEqual(expect.arrayContaining([...rows]));
+      expect(media(relay)).toEqual(expect.arrayContaining(stamps));
+    }
+    // All is back, and a deletion counts again.
+    const [{ id }] = (await stored(app)).events as [{ id: string }];
+    await act(app.page, 'deleteEventConfirm', { id });
+    await expect.poll(async () => (await named(phone)).has(id)).toBe(false);
   },
 );
 
