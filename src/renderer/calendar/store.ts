@@ -14,10 +14,15 @@ type Change = (event: Readonly<CalendarEvent>) => Partial<CalendarEvent> | null;
 
 /**
  * Adds an event and answers it as stored; rejects when the disk refuses. Two mails may tell of the same date: then the
- * event that is there already is the answer. What a parent adds by hand is always added.
+ * event that is there already is the answer. What a parent adds by hand is always added, and so is what they want a
+ * second time (`again`).
  */
-export async function addCalendarEvent(event: Partial<CalendarEvent>): Promise<CalendarEvent> {
-  const held = event.source === 'email' && state.calendar.events.find((each) => _sameCalEvent(each, event));
+export async function addCalendarEvent(
+  event: Partial<CalendarEvent>,
+  { again = false } = {},
+): Promise<CalendarEvent> {
+  const isFromMail = event.source === 'email' && !again;
+  const held = isFromMail && state.calendar.events.find((each) => _sameCalEvent(each, event));
   if (held) {
     console.warn('Already on the calendar, not added again:', held.id);
     return held;

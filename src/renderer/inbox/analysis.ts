@@ -121,7 +121,8 @@ function folderFor(it: InboxItem, content: string): Choice {
   return choice;
 }
 
-function folderByWords({ subject = '' }: InboxItem, content: string): string {
+/** The family's own folder where one is clearly meant, or the name of a new one. */
+export function folderByWords({ subject = '' }: InboxItem, content: string): string {
   const folders = (state.config.folders ?? []).map(({ id, name }) => ({ id, name }));
   const { folderName, matchedExistingId, confidence } = categorizeEmail(subject, content, folders);
   const own = confidence > 0 && folders.find(({ id }) => id === matchedExistingId);

@@ -1,12 +1,23 @@
 // What the parts of the inbox ask of each other by name: rules and records know no screen.
 
+import type { InboxItem } from '../../shared/document';
+import type { Html } from '../core/markup';
+
 declare module '../core/hooks' {
   interface Hooks {
     /** Shows what was made of the open e-mail, read anew where that is needed. */
     allowKinhavenSuggestFromModal(): void | Promise<void>;
     /** Draws the family's trusted senders again, while they are on screen. */
     renderAllowlist(): void;
+
+    // What an e-mail's card leads to. What nobody brings doesn't show there.
+    /** Opens an e-mail together with what is suggested for it. */
+    allowKinhavenSuggest(id: string): void | Promise<void>;
+    /** Files an e-mail at once, where its sender's mail usually goes. */
+    quickFile(id: string): void | Promise<void>;
+    /** Offers to keep the recipe that an e-mail holds; nothing for any other e-mail. */
+    _khDeskRecipeBanner(item: InboxItem): Html | null | undefined;
+    /** Reads the shared pages that e-mails link to. Each drawing of the inbox starts it. */
+    _backfillShareText(): void | Promise<void>;
   }
 }
-
-export {};

@@ -5,6 +5,7 @@ import { blockedSenders, fetchInboxBlockedDesk } from './blocked-view';
 import { checkEmail } from './check';
 import { watchMailbox } from './peek';
 import { processInboxAnalysisQueue } from './queue';
+import { inboxScreen } from './screen';
 import { _emailReadDesk } from './triage';
 import { _applyTriageToInboxDesk } from './triage-fold';
 
@@ -16,6 +17,7 @@ export function inbox(): void {
     fetchInboxBlockedDesk,
     processInboxAnalysisQueue,
   });
+  inboxScreen();
   blockedSenders();
   watchMailbox();
 }

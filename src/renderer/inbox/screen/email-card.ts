@@ -1,0 +1,67 @@
+// An e-mail that waits for the family: what it says in short, its dates, and where it can go.
+
+import type { InboxItem } from '../../../shared/document';
+import { call, isProvided, type Hooks } from '../../core/hooks';
+import { html, type Html } from '../../core/markup';
+import { matchSenderRule } from '../../core/sender-rules';
+import { state } from '../../core/state';
+import { calendarBanner } from './calendar-banner';
+import { bin, deed, startOf, unreadDot, whoLine } from './card-parts';
+import { proposalRows } from './proposal-rows';
+
+const EXCERPT = 300;
+/** So often must a sender's mail have gone into a folder before one press files the next there. */
+const HABIT = 2;
+
+export function emailCard(item: InboxItem, sender: Html, time: string, isRead: boolean): Html {
+  const { id, subject, text = '', proposals } = item;
+  return html`<article class="card mail ${!isRead && 'unread'}" data-key="${id}">
+    ${whoLine(html`${!isRead && unreadDot()}📧 email`, sender, time)}
+    <h3>${subject}</h3>
+    ${text && html`<p class="excerpt prose quiet">${startOf(text, EXCERPT, '...')}</p>`}
+    ${
+      proposals?.length
+        ? html`<p class="small quiet">Dates &amp; events found:</p>
+            ${proposalRows(item)}`
+        : html`<p class="small quiet">No calendar dates found</p>`
+    }
+    ${call('_khDeskRecipeBanner', item)} ${calendarBanner(item)}
+    <div class="row" data-key="deeds">
+      ${quickFileButton(item)} ${leadTo('openEmailModal', id, '👁 View')}
+      ${leadTo('allowKinhavenSuggest', id, '✨ Suggest')}
+      <span class="space"></span>
+      ${deed('toggleRead', id, isRead ? 'Mark unread' : 'Mark read', {
+        look: 'bare',
+        hint: isRead ? 'Mark as unread' : 'Mark as read',
+      })}
+      ${deed('dismissInbox', id, 'Done', { look: 'bare', hint: 'Mark handled — moves to Filed & done' })}
+      ${bin(id)}
+    </div>
+  </article>`;
+}
+
+function quickFileButton({ id, from = '' }: InboxItem): Html | null {
+  const rule = matchSenderRule(from);
+  const folder = rule && state.config.folders?.find((each) => each.id === rule.folderId);
+  if (!folder || (rule.hitCount ?? 0) < HABIT) return null;
+  return leadTo('quickFile', id, `📥 File in ${folder.icon || '📁'} ${folder.name}`, {
+    look: 'good',
+    hint: 'You usually file mail from this sender here',
+  });
+}
+
+export type Elsewhere = Extract<keyof Hooks, 'openEmailModal' | 'allowKinhavenSuggest' | 'quickFile'>;
+
+/** What others do with an e-mail shows once somebody brings it. */
+function leadTo(hook: Elsewhere, id: string, label: string, { look = '', hint = '' } = {}): Html | null {
+  if (!isProvided(hook)) return null;
+  return html`<button
+    class="button small ${look}"
+    data-do="leadToMail"
+    data-deed="${hook}"
+    data-id="${id}"
+    ${hint && html`title="${hint}"`}
+  >
+    ${label}
+  </button>`;
+}

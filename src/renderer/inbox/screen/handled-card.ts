@@ -1,0 +1,32 @@
+// An e-mail that was filed or marked as done: where it went, and the way back.
+
+import type { InboxItem } from '../../../shared/document';
+import { html, type Html } from '../../core/markup';
+import { state } from '../../core/state';
+import { bin, deed, whoLine } from './card-parts';
+
+export function renderHandledCard(item: InboxItem, sender: Html, time: string): Html {
+  const { id, subject, folderId, folderName } = item;
+  const isFiled = item.filed === true || item.status === 'filed';
+  const folder = isFiled && folderId ? state.config.folders?.find((each) => each.id === folderId) : undefined;
+  const place = folder ? `${folder.icon || '📁'} ${folder.name}` : folderName || 'a folder';
+  return html`<article class="card mail handled ${isFiled && 'filed'}" data-key="${id}">
+    ${whoLine(html`${isFiled ? '✓ filed' : '✓ done'}`, sender, time)}
+    <div>
+      <h3>${subject || '(no subject)'}</h3>
+      <p class="small quiet">
+        ${isFiled ? `Filed in ${place}` : 'Marked done — no longer in your active inbox'}
+      </p>
+    </div>
+    <div class="row">
+      ${
+        folder &&
+        html`<button class="button small" data-do="switchView" data-view="folder-${folder.id}">
+          📂 Open folder
+        </button>`
+      }
+      ${deed('reopenInbox', id, '↩ Reopen', { look: 'bare', hint: 'Move back to the active inbox' })}
+      ${bin(id)}
+    </div>
+  </article>`;
+}

@@ -1,0 +1,60 @@
+// Mail that nobody dealt with leaves the inbox after 30 days. What was filed or done stays for good.
+
+import type { InboxItem, Milliseconds } from '../../../shared/document';
+import { asTime } from '../../../shared/ops-reducer/foreign';
+import { toast } from '../../core/basics';
+import { state } from '../../core/state';
+import { _inboxHandled } from '../item';
+import { deleteInboxItem } from './dealt-with';
+import { drawInbox } from './record';
+
+const DAY_MS = 24 * 60 * 60 * 1000;
+const INBOX_KEEP_MS = 30 * DAY_MS;
+const LAST_PASS = 'kh-inbox-housekeep-at';
+
+/** Once a day on each computer. Answers how many e-mails it deleted. */
+export async function _inboxHousekeep(now: Milliseconds = Date.now()): Promise<number> {
+  if (now - lastPass() < DAY_MS) return 0;
+  // First of all: drawing the inbox begins a pass, and a pass ends by drawing it.
+  noteThePass(now);
+  const stale = _inboxStaleIds(state.inbox, now);
+  let gone = 0;
+  for (const id of stale) {
+    try {
+      if (await deleteInboxItem(id, true, true)) gone++;
+    } catch (error) {
+      console.warn('[inbox] housekeep delete failed:', (error as Error).message);
+    }
+  }
+  if (stale.length) drawInbox();
+  if (!gone) return 0;
+  const emails = gone === 1 ? '1 old email' : `${gone} old emails`;
+  toast(`${emails} tidied away — the inbox keeps mail for 30 days`);
+  return gone;
+}
+
+/**
+ * By the age of the e-mail itself: its absence from the relay says nothing. One that a parent took back into the inbox has
+ * its days from then on.
+ */
+export function _inboxStaleIds(inbox: readonly InboxItem[], now: Milliseconds): string[] {
+  const isStale = ({ date, reopenedAt }: InboxItem): boolean =>
+    now - Math.max(Date.parse(date ?? ''), asTime(reopenedAt)) > INBOX_KEEP_MS;
+  return inbox.filter((item) => item.id && !_inboxHandled(item) && isStale(item)).map(({ id }) => id);
+}
+
+function lastPass(): Milliseconds {
+  try {
+    return Number(localStorage.getItem(LAST_PASS)) || 0;
+  } catch {
+    return 0;
+  }
+}
+
+function noteThePass(now: Milliseconds): void {
+  try {
+    localStorage.setItem(LAST_PASS, String(now));
+  } catch {
+    // The next drawing looks again.
+  }
+}

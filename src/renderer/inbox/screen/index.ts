@@ -1,0 +1,62 @@
+// What the screen of the inbox brings to the page.
+
+import { actions, type Action } from '../../core/actions';
+import { call, provide } from '../../core/hooks';
+import { view } from '../../core/views';
+import { checkEmail } from '../check';
+import { toggleRead } from '../toggle-read';
+import { getContactName, saveEmailAsContact, saveSenderAsContact } from './contacts';
+import { deleteInboxItem, dismissInbox, reopenInbox } from './dealt-with';
+import type { Elsewhere } from './email-card';
+import { dismissCalendarBanner, fileEmailToFolder } from './folder';
+import { toggleProposalEdit } from './proposal-rows';
+import { saveInboxReplyAsLetter } from './reply';
+import * as toCalendar from './to-calendar';
+import { onInboxSearch, renderInbox, setInboxFilter, updateInboxBadge } from './view';
+
+export function inboxScreen(): void {
+  view('inbox', renderInbox);
+  provide({ updateInboxBadge, getContactName });
+  actions({
+    checkMail: () => checkEmail(false),
+    emailSettings: () => call('openEmailSetup'),
+    setInboxFilter: withId(setInboxFilter),
+    onInboxSearch: (field) => onInboxSearch((field as HTMLInputElement).value),
+    leadToMail: ({ dataset: { deed, id = '' } }) => call(deed as Elsewhere, id),
+  });
+  // Their controls name the e-mail in `data-id`.
+  actions({
+    toggleRead: withId(toggleRead),
+    dismissInbox: withId(dismissInbox),
+    reopenInbox: withId(reopenInbox),
+    deleteInboxItem: withId((id) => deleteInboxItem(id)),
+    saveInboxReplyAsLetter: withId(saveInboxReplyAsLetter),
+    dismissCalendarBanner: withId(dismissCalendarBanner),
+    fileEmailToFolder: ({ dataset: { id = '', folder = '' } }) => fileEmailToFolder(id, folder),
+    saveSenderAsContact: withId(saveSenderAsContact),
+    saveEmailAsContact: ({ dataset: { id = '', email = '', name = '' } }) =>
+      saveEmailAsContact(id, email, name),
+  });
+  // Theirs stand in a row that names the e-mail in `data-id` and the place of the date in `data-at`.
+  actions({
+    toggleProposalEdit: withDate(toggleProposalEdit),
+    approveProposal: withDate((id, at) => toCalendar.approveProposal(id, at)),
+    approveProposalEdited: withDate(toCalendar.approveProposalEdited),
+    toggleSugDateEdit: withDate(toCalendar.toggleSugDateEdit),
+    addSuggestionDateToCalendar: withDate((id, at) => toCalendar.addSuggestionDateToCalendar(id, at, false)),
+    saveSuggestionDate: withDate((id, at) => toCalendar.addSuggestionDateToCalendar(id, at, true)),
+    dismissSuggestionDate: withDate(toCalendar.dismissSuggestionDate),
+    restoreSuggestionDates: withId(toCalendar.restoreSuggestionDates),
+  });
+}
+
+function withId(run: (id: string) => unknown): Action {
+  return ({ dataset }) => run(dataset['id'] ?? '');
+}
+
+function withDate(run: (id: string, at: number) => unknown): Action {
+  return (control) => {
+    const { id = '', at = '' } = control.closest<HTMLElement>('[data-at]')?.dataset ?? {};
+    return run(id, Number(at));
+  };
+}

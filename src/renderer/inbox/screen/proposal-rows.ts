@@ -1,0 +1,123 @@
+// The dates that an e-mail names, a row each: when, what, and the way onto the family's calendar.
+
+import type { InboxItem, Proposal } from '../../../shared/document';
+import { $ } from '../../core/basics';
+import { html, type Html } from '../../core/markup';
+import { _calMatchDesk } from '../../calendar/match';
+import { _isPastDateDesk, _mismatchNoteDesk, _rangeLabelDesk, _recurLabelDesk } from './date-words';
+
+export interface Row {
+  isPast: boolean;
+  row: Html;
+}
+
+export function proposalRows({ id, proposals = [] }: InboxItem): Html {
+  return _foldPastRowsDesk(
+    proposals.map((proposal, i) => ({ isPast: _isPastDateDesk(proposal), row: rowOf(id, proposal, i) })),
+    id,
+  );
+}
+
+/** Dates that have passed fold away behind a line. */
+export function _foldPastRowsDesk(rows: readonly Row[], key: string): Html {
+  const past = rows.filter(({ isPast }) => isPast);
+  const coming = rows.filter(({ isPast }) => !isPast);
+  return html`${coming.length > 0 && html`<div class="mail-dates">${coming.map(({ row }) => row)}</div>`}
+  ${
+    past.length > 0 &&
+    html`<details class="past-dates" data-key="past">
+      <summary>
+        ${past.length === 1 ? '1 date' : `${past.length} dates`} already gone · <span class="link">show</span>
+      </summary>
+      <div class="mail-dates" id="pastd-${key}">${past.map(({ row }) => row)}</div>
+    </details>`
+  }`;
+}
+
+/** The rows whose fields are open. The inbox is drawn again while somebody writes in them. */
+const opened = new Set<string>();
+
+/** Opens or closes the fields in which a date is corrected before it goes onto the calendar. */
+export function toggleProposalEdit(id: string, i: number): void {
+  const name = `dedit-${id}-${i}`;
+  const editor = $(name);
+  if (!editor) return;
+  editor.hidden = !editor.hidden;
+  if (editor.hidden) {
+    opened.delete(name);
+  } else {
+    opened.add(name);
+    editor.querySelector('input')?.focus();
+  }
+}
+
+function rowOf(id: string, p: Proposal, i: number): Html {
+  const { title, ctx, added } = p;
+  const mismatch = _mismatchNoteDesk(p);
+  return html`<div
+    class="mail-date"
+    data-key="date-${i}"
+    data-id="${id}"
+    data-at="${i}"
+    ${ctx && html`title="📄 ${ctx}"`}
+  >
+    <span class="quiet">${whenOf(p)}</span>
+    <span>
+      <b>${title}</b>
+      ${mismatch && html`<span class="warn" title="${mismatch}">⚠️ weekday</span>`}
+    </span>
+    ${added ? html`<span class="good">✓ On calendar</span>` : html`${ways(p)} ${editorOf(`dedit-${id}-${i}`, p)}`}
+  </div>`;
+}
+
+function whenOf(p: Proposal): string {
+  const { date, time, timeEnd } = p;
+  const series = _recurLabelDesk(p);
+  const hours = time ? ` at ${time}${timeEnd ? `–${timeEnd}` : ''}` : '';
+  return `${p.recurring ? `↻ ${series} from ` : ''}${date}${_rangeLabelDesk(p)}${hours}`;
+}
+
+function ways({ title, date, time }: Proposal): Html {
+  const confidence = _calMatchDesk({ title, date, time: time || null })?.confidence;
+  const [label, hint] =
+    confidence === 'same'
+      ? ['✓ In calendar', 'Already on the family calendar — click to add it again anyway']
+      : [
+          'Add to calendar',
+          confidence && '≈ Similar event already on the calendar that day — this checks with you first',
+        ];
+  return html`<button
+      class="sign"
+      data-do="toggleProposalEdit"
+      title="Tweak before saving"
+      aria-label="Tweak before saving: ${title}"
+    >
+      <svg viewBox="0 0 16 16"><path d="m3 13 .8-3L10.6 3.2l2.2 2.2L6 12.2zM9.2 4.6l2.2 2.2" /></svg>
+    </button>
+    <button
+      class="button small ${confidence === 'same' && 'good'}"
+      data-do="approveProposal"
+      ${hint && html`title="${hint}"`}
+      aria-label="${label}: ${title}"
+    >
+      ${label}
+    </button>`;
+}
+
+function editorOf(name: string, { title, date, time }: Proposal): Html {
+  const field = (part: string, type: string, label: string, value: string | null | undefined) =>
+    html`<input
+      id="${name}-${part}"
+      class="field"
+      type="${type}"
+      aria-label="${label}"
+      ${type === 'text' && html`placeholder="Event title"`}
+      value="${value}"
+      data-on-enter="approveProposalEdited"
+    />`;
+  return html`<div class="mail-edit" id="${name}" ${!opened.has(name) && 'hidden'}>
+    ${field('title', 'text', 'Event title', title)} ${field('date', 'date', 'Date', date)}
+    ${field('time', 'time', 'Time', time)}
+    <button class="button small" data-do="approveProposalEdited">Save to calendar</button>
+  </div>`;
+}

@@ -1,0 +1,30 @@
+// The e-mail behind a control, and how a change to it is kept.
+
+import type { InboxItem } from '../../../shared/document';
+import { toast } from '../../core/basics';
+import { call } from '../../core/hooks';
+import { state } from '../../core/state';
+import { refresh } from '../../core/views';
+import { NOT_SAVED } from '../../sharing/change';
+import { keepMail, type MailChange } from '../change';
+
+/** It may be gone since the control was drawn. */
+export function itemById(id: string): InboxItem | undefined {
+  return state.inbox.find((item) => item.id === id);
+}
+
+/** For what the parent sees happen. Only a disk that refuses it is worth a message. */
+export async function keepSilently(change: MailChange = {}): Promise<boolean> {
+  const saved = await keepMail({ draw: drawInbox, ...change });
+  if (!saved) toast(NOT_SAVED);
+  return saved;
+}
+
+export function drawInbox(): void {
+  refresh('inbox');
+}
+
+/** Another e-mail may have been opened meanwhile. */
+export function drawSuggestion(item: InboxItem): void {
+  if (call('openInboxItem') === item) call('renderSuggestion', item);
+}

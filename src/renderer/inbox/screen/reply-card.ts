@@ -1,0 +1,31 @@
+// A reply: a letter to the family, which it may want to keep.
+
+import type { InboxItem } from '../../../shared/document';
+import { html, type Html } from '../../core/markup';
+import { state } from '../../core/state';
+import { deed, startOf, unreadDot, whoLine } from './card-parts';
+
+const BODY = 800;
+
+export function renderReplyCard(item: InboxItem, sender: Html, time: string, isRead: boolean): Html {
+  const { id, subject, text = '' } = item;
+  const words = text.trim();
+  return html`<article class="card mail reply ${!isRead && 'unread'}" data-key="${id}">
+    ${whoLine(html`💌 reply`, html`${!isRead && unreadDot()}${sender}`, time)}
+    <h3>${subject}</h3>
+    ${
+      words
+        ? html`<p class="caption">${startOf(words, BODY, '…')}</p>`
+        : html`<p class="quiet">No readable text in this reply.</p>`
+    }
+    <div class="row" data-key="deeds">
+      <select id="replyKid-${id}" class="field" aria-label="Whose letter is it?">
+        <option value="">👪 The family</option>
+        ${state.family.map((child) => html`<option value="${child.id}">${child.name}</option>`)}
+      </select>
+      ${deed('saveInboxReplyAsLetter', id, '💌 Save to Letters & Cards')}
+      <span class="space"></span>
+      ${deed('deleteInboxItem', id, '🗑 Delete', { look: 'bad' })}
+    </div>
+  </article>`;
+}

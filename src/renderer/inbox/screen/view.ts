@@ -1,0 +1,130 @@
+// The inbox: the family's mail waits here until a parent puts its dates on the calendar, files it, or is done with it.
+
+import { $ } from '../../core/basics';
+import { chip } from '../../core/fields';
+import { call, isProvided } from '../../core/hooks';
+import { html, update, type Html } from '../../core/markup';
+import { saveInbox, state } from '../../core/state';
+import { _backfillAttText } from '../attachment-text';
+import { _renderInboxBlockedTopDesk } from '../blocked-view';
+import { readProposals } from '../proposals';
+import { _applyTriageToInboxDesk } from '../triage-fold';
+import { beginFeed, currentFilter, filters, renderInboxFeed, type Filter } from './feed';
+import { _inboxHousekeep } from './housekeeping';
+import './inbox.css';
+
+/** The reading of dates that an e-mail's proposals come from. */
+const PROPOSALS = 9;
+
+const CHIPS: [Filter, string][] = [
+  ['inbox', 'Inbox'],
+  ['unread', 'Unread'],
+  ['done', 'Filed & done'],
+];
+
+export function renderInbox(): void {
+  update($('view-inbox'), frame());
+  try {
+    _applyTriageToInboxDesk();
+  } catch (error) {
+    console.warn('[inbox] triage fold failed:', (error as Error).message);
+  }
+  void _inboxHousekeep().catch(() => undefined);
+  try {
+    _renderInboxBlockedTopDesk();
+  } catch {
+    // The mail shows without it.
+  }
+  updateInboxBadge();
+  readAnew();
+  void _backfillAttText();
+  void call('_backfillShareText');
+  sortNewestFirst();
+  update($('inboxToolbar'), toolbar());
+  renderInboxFeed();
+}
+
+/** How many e-mails are new to this parent, on the inbox's button in the sidebar. */
+export function updateInboxBadge(): void {
+  const badge = $('inboxBadge');
+  if (!badge) return;
+  const count = state.inbox.filter(filters.unread).length;
+  badge.textContent = String(count);
+  badge.hidden = !count;
+}
+
+export function setInboxFilter(filter: string): void {
+  state.inboxFilter = filter;
+  beginFeed();
+  renderInbox();
+}
+
+/** The toolbar stays as it is: its field has the focus, and its counts don't depend on the search. */
+export function onInboxSearch(text: string): void {
+  state.inboxSearch = text;
+  beginFeed();
+  renderInboxFeed();
+}
+
+/** The parts that draw themselves are left as they are. */
+function frame(): Html {
+  return html`<header class="head">
+      <div>
+        <h1>Inbox</h1>
+        <p>school emails &amp; letters — nothing is filed until you approve it</p>
+      </div>
+      <div class="go">
+        ${
+          isProvided('openEmailSetup') &&
+          html`<button class="button" data-do="emailSettings">Email settings</button>`
+        }
+        <button id="checkMailBtn" class="button" data-do="checkMail" data-live>Check mail</button>
+      </div>
+    </header>
+    <div id="inboxToolbar" class="row" data-live></div>
+    <div id="inboxBlockedTop" data-live hidden></div>
+    <div id="inboxFeed" data-live></div>
+    <div id="inboxEnd"></div>`;
+}
+
+function toolbar(): Html {
+  return html`<div class="chips" role="group" aria-label="Which emails?">
+      ${CHIPS.map(([filter, label]) => {
+        const count = state.inbox.filter(filters[filter]).length;
+        const words = html`${label} ${count > 0 && html`<small>${count}</small>`}`;
+        return chip('setInboxFilter', filter, words, filter === currentFilter());
+      })}
+    </div>
+    <input
+      id="inboxSearch"
+      class="field"
+      type="search"
+      placeholder="Search emails…"
+      aria-label="Search emails"
+      value="${state.inboxSearch}"
+      data-on-input="onInboxSearch"
+    />`;
+}
+
+/** Once for each e-mail and version. One whose dates can't be read keeps those that it had. */
+function readAnew(): void {
+  const stale = state.inbox.filter(
+    ({ kind, isReply, _propsV }) => kind === 'email' && !isReply && _propsV !== PROPOSALS,
+  );
+  if (!stale.length) return;
+  for (const item of stale) {
+    try {
+      item.proposals = readProposals(item);
+    } catch (error) {
+      console.warn('The dates of an e-mail stay as they were:', error);
+    }
+    item._propsV = PROPOSALS;
+  }
+  void saveInbox();
+}
+
+/** One without a date comes last. */
+function sortNewestFirst(): void {
+  const at = new Map(state.inbox.map((item) => [item, Date.parse(item.date ?? '') || 0]));
+  state.inbox.sort((a, b) => at.get(b)! - at.get(a)!);
+}
