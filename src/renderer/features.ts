@@ -4,6 +4,7 @@
 import { calendar } from './calendar';
 import { calendarViews } from './calendar/views';
 import { coParent } from './co-parent';
+import { dataHub } from './data-hub';
 import { folders } from './folders';
 import { gallery } from './gallery';
 import { health } from './health';
@@ -41,6 +42,7 @@ export const features: readonly (() => void)[] = [
   inbox,
   people,
   coParent,
+  dataHub,
   settings,
   welcome,
 ];

@@ -48,6 +48,13 @@ export interface Settings {
     /** Serves the parts of the export, itself or by a name below it. */
     storageHost: string;
   };
+  /** Pages of the services from which families bring their photos and calendars over. Without one no link shows. */
+  guides: {
+    /** By the service: its own help on getting a copy of one's data, and a video that shows how. */
+    photos: Record<string, { official: string; video?: string }>;
+    /** Where one exports a calendar, by the service's name. */
+    calendars: Record<string, string>;
+  };
   /** Where the installed app looks for newer builds of itself. Blank: a build that doesn't. */
   updates: {
     /** The address of the feed; the builds lie beside it. */
@@ -96,6 +103,24 @@ export const defaultSettings: Settings = {
     accountHost: 'accounts.snapchat.com',
     pageHosts: ['auth.snapchat.com', 'snapchat.com', 'www.snapchat.com', 'web.snapchat.com'],
     storageHost: 'storage.googleapis.com',
+  },
+  guides: {
+    photos: {
+      snapchat: { official: 'https://help.snapchat.com/hc/en-us/articles/7012305371156' },
+      google: { official: 'https://support.google.com/accounts/answer/3024190' },
+      icloud: { official: 'https://support.apple.com/en-us/102208' },
+      facebook: { official: 'https://www.facebook.com/help/212802592074644' },
+      instagram: { official: 'https://help.instagram.com/181231772500920' },
+    },
+    calendars: {
+      Cozi: 'https://my.cozi.com',
+      'Google Calendar': 'https://calendar.google.com',
+      Outlook: 'https://outlook.live.com/calendar',
+      'Yahoo Calendar': 'https://calendar.yahoo.com',
+      'Proton Calendar': 'https://calendar.proton.me',
+      TeamSnap: 'https://go.teamsnap.com',
+      FamilyWall: 'https://www.familywall.com',
+    },
   },
   updates: { feed: '', publicKey: '' },
 };

@@ -1,0 +1,16 @@
+// What the data hub offers by name, and what it asks of the feature that brings Snapchat's memories over.
+
+declare module '../core/hooks' {
+  interface Hooks {
+    /** Opens the guide of a source, on the data hub's own page. */
+    openImportSource(sourceId: string): void;
+    /** Opens the data hub at the places that a backup can go to. */
+    openBackupSection(): void;
+    /** Whether the memories have a door of their own, in `snapEntry`; the source's tile is hidden then. */
+    _snapOffered(): boolean;
+    /** Leads a computer that came out of a backup into its family's account again. */
+    askToLinkUp(): Promise<void>;
+  }
+}
+
+export {};

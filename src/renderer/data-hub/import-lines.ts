@@ -1,0 +1,232 @@
+// What an import says while it runs and how it went. Each line ends in something that a parent can do, or needn't.
+
+import type { ImportProgress, IngestResult, UnreadLists } from '../../shared/bridge/import-data';
+import { html, type Html } from '../core/markup';
+import { _sync } from '../core/sync-state';
+import { _folderIsLocalOnly } from '../sharing/folders';
+import type { PendingImport } from './import-box';
+import { counted, grouped, joined, pluralOf } from './words';
+
+/** What the host brought in, until the disk has its moments too. */
+export interface Landed {
+  answer: Exclude<IngestResult, { partial?: undefined; ok: false }>;
+  /** Moments of earlier imports that got their words now. */
+  filled: number;
+}
+
+type Where = Pick<PendingImport, 'folderId' | 'folderName'>;
+
+const LONG = 'large exports can take a few minutes — you can leave this running.';
+
+/** Null for what changes nothing on the screen. */
+export function progressLine(progress: ImportProgress): Html | null {
+  switch (progress.phase) {
+    case 'unzip': {
+      const { part, parts = 1 } = progress;
+      return now(`📦 Unzipping ${parts > 1 ? `part ${part} of ${parts}` : 'your file'}… ${LONG}`);
+    }
+    case 'scan':
+      return now('🔎 Looking through it for your photos & videos…');
+    case 'copy':
+      return copied(progress);
+    case 'done':
+      return now('Almost done — filing them onto your timeline…');
+    default:
+      return null;
+  }
+}
+
+export function now(words: string): Html {
+  return html`<p class="now" role="status">${words}</p>`;
+}
+
+/** Not read out at each step: the bar tells who asks. */
+function copied({ done, total, skipped }: Extract<ImportProgress, { done: number }>): Html {
+  const part = total ? Math.round((done / total) * 100) : 0;
+  const far = `${grouped(done)} of ${grouped(total)}`;
+  return html`<p class="now">
+      📥 Bringing them in… ${far}${skipped > 0 && ` · skipped ${grouped(skipped)} already saved`}
+    </p>
+    <div
+      class="progress"
+      role="progressbar"
+      aria-label="Photos and videos brought in"
+      aria-valuenow="${part}"
+      aria-valuetext="${far}"
+      style="--part: ${part}%"
+    ></div>`;
+}
+
+export function failedLine(error: string | undefined): Html {
+  return html`<p class="bad" role="status">Import didn’t finish: ${error || 'unknown error'}.</p>`;
+}
+
+export function noFolderLine(): Html {
+  return html`<p class="bad" role="status">
+    Couldn’t make the folder for it — this computer may be out of room. Free up some space, then try again.
+  </p>`;
+}
+
+export function unsavedLine(): Html {
+  return html`<p role="status">
+    <span class="bad">Couldn’t save your timeline</span> — this computer may be out of room. What came in is
+    on this computer, but it won’t stay on your timeline if Kinhaven closes now. Free up some space, then
+    press Try again.
+  </p>`;
+}
+
+export function nothingLine({ answer }: Landed): Html {
+  if (answer.failed) return html`${failures(answer)}${notes(answer)}`;
+  return html`<p role="status">
+      <span class="bad">We couldn’t find any photos or videos in there.</span> If this is a Snapchat download,
+      check you ticked <b>“Export your Memories”</b> — without it the file holds only your history, not the
+      pictures. If it’s a folder of <b>.zip</b> parts, make sure every part finished downloading, then try
+      again.
+    </p>
+    ${notes(answer)}`;
+}
+
+export function partialLine({ answer, filled }: Landed, { folderName }: Where): Html {
+  const { added, skipped } = answer;
+  const kept = [
+    added > 0 && html`<b>${grouped(added)}</b> brought in to <b>📁 ${folderName}</b>`,
+    skipped > 0 && alreadySaved(skipped),
+    filled > 0 && filledIn(filled),
+  ];
+  const error = (!answer.ok && answer.error) || 'The import stopped part-way.';
+  return html`<p role="status">
+      ${kept.some(Boolean) && html`✅ ${joined(kept)}.`} <span class="bad">${error}</span>
+    </p>
+    ${failures(answer)}${notes(answer)}`;
+}
+
+export function allThereLine({ answer, filled }: Landed): Html {
+  return html`<p class="now" role="status">
+      ✅ <b>${grouped(answer.skipped)}</b> of these are already in your archive — nothing was copied twice.
+    </p>
+    ${
+      filled > 0 &&
+      html`<p>
+        <b>${grouped(filled)}</b> ${filled === 1 ? 'caption was' : 'captions were'} filled in from this
+        export.
+      </p>`
+    }
+    ${failures(answer)}${notes(answer)}`;
+}
+
+export function successLine({ answer, filled }: Landed, where: Where): Html {
+  const { added, skipped, captionsRead } = answer;
+  const { folderId, folderName } = where;
+  const accessories = answer.ok ? answer.accessories : 0;
+  const runId = runOf(answer);
+  const extras = joined([
+    html`<b>${grouped(added)}</b> brought in`,
+    skipped > 0 && alreadySaved(skipped),
+    filled > 0 && filledIn(filled),
+    accessories > 0 && html`${counted(accessories, 'caption image')} kept with their photos`,
+    captionsRead > 0 && html`${counted(captionsRead, 'caption')} read from them`,
+  ]);
+  return html`<div class="result">
+    <div>
+      <p class="now" role="status">
+        ✅ ${extras}. They’re in <b>📁 ${folderName}</b>, dated by when they were taken.
+      </p>
+      ${failures(answer)}${notes(answer)}
+      <button class="button gold" data-do="switchView" data-view="folder-${folderId}">Open folder →</button>
+      ${_folderIsLocalOnly(folderId) && reachLine(folderId, !!runId)}
+    </div>
+    ${runId && html`<section data-ic-run="${runId}" data-key="${runId}" data-live></section>`}
+  </div>`;
+}
+
+/** The run by which a parent can send the import to the family. */
+export function runOf({ cloud }: Landed['answer']): string | undefined {
+  return cloud && 'runId' in cloud ? cloud.runId : undefined;
+}
+
+/** What an export's own lists told that the import couldn't use; blank when there is nothing. */
+export function _unreadLine(unread: UnreadLists | undefined): Html | '' {
+  if (!unread?.any) return '';
+  const { unmatchedEntries, unmatchedSample, unparseable, htmlOnly } = unread;
+  const [sample] = unmatchedSample;
+  const [first] = unparseable;
+  const parts = [
+    unmatchedEntries > 0 &&
+      html`<b>${grouped(unmatchedEntries)}</b> ${unmatchedEntries === 1 ? 'entry' : 'entries'} in the export’s
+        own list matched no file in it${sample && ` (e.g. “${sample.slice(0, 60)}”)`} — usually something the
+        app never actually included in the download`,
+    first &&
+      html`${unparseable.length === 1 ? 'one index file' : `${grouped(unparseable.length)} index files`}
+      couldn’t be read (${first.rel}${unparseable.length > 1 && ', …'}), so those dates came from the files
+      themselves`,
+    htmlOnly.length > 0 &&
+      html`this export was downloaded in <b>HTML format</b> — request it again choosing <b>JSON</b>, import
+        that, and the original dates & captions will fill in (nothing already imported is doubled up)`,
+  ];
+  if (!parts.some(Boolean)) return '';
+  return html`<p><b>What we couldn’t read:</b> ${joined(parts)}.</p>`;
+}
+
+export function _captionsUnreadLine(count: number): Html | '' {
+  if (!count) return '';
+  const kept = count === 1 ? 'image is kept beside its photo' : 'images are kept beside their photos';
+  return html`<p>
+    <b>${grouped(count)}</b> <span class="bad">${pluralOf(count, 'caption')} couldn’t be read</span> — the
+    caption ${kept}, and Kinhaven will try again the next time it opens.
+  </p>`;
+}
+
+function failures(answer: Landed['answer']): Html {
+  const { failed } = answer;
+  return html`${
+    failed > 0 &&
+    html`<p>
+      <b>${grouped(failed)}</b> <span class="bad">couldn’t be copied</span> — they were left where they are,
+      nothing was lost.
+    </p>`
+  }
+  ${
+    answer.ok &&
+    answer.capped &&
+    html`<p>
+      <span class="bad">That’s as many as we can take in one go</span> — run it again on the rest of the
+      folder and it will carry on.
+    </p>`
+  }`;
+}
+
+function notes(answer: Landed['answer']): Html {
+  return html`${_captionsUnreadLine(answer.captionsUnread)}${answer.ok && _unreadLine(answer.unread)}${
+    answer.indexLost &&
+    html`<p>
+      One thing to know: the memory of earlier imports couldn’t be read this time (a fresh one has been
+      started), so nothing was skipped as already-saved — re-running an old export may create doubles.
+    </p>`
+  }`;
+}
+
+function alreadySaved(count: number): Html {
+  return html`<b>${grouped(count)}</b> already saved (skipped)`;
+}
+
+function filledIn(count: number): Html {
+  return html`${counted(count, 'caption')} filled in on earlier imports`;
+}
+
+/** The dialog that lets the phones have the folder changes the line under this id. */
+function reachLine(folderId: string, canBeSent: boolean): Html {
+  if (_sync.relay.archiveOnly)
+    return html`<p id="impReachLine" class="quiet">
+      ${
+        canBeSent
+          ? '💻 They’re on this computer — nothing has been uploaded yet.'
+          : '💻 They stay on this computer only — nothing has been uploaded, and they won’t appear on your phones.'
+      }
+    </p>`;
+  return html`<p id="impReachLine" class="quiet">
+    💻 They stay on this computer — nothing has been uploaded.
+    <button class="link" data-do="openFolderReachModal" data-folder="${folderId}">
+      📱 Make viewable on phones…
+    </button>
+  </p>`;
+}

@@ -1,0 +1,57 @@
+// The moments of what an import brought, and the words that an export still had for earlier ones.
+
+import type { FilledCaption, ImportedItem } from '../../shared/bridge/import-data';
+import type { Moment } from '../../shared/document';
+import { uid } from '../core/basics';
+import { state } from '../core/state';
+
+/** Adds what isn't there yet: the host answers a photo again for as long as the disk doesn't have its moment. */
+export function addMoments(items: readonly ImportedItem[], folderId: string): void {
+  if (!items.length) return;
+  const held = new Set(state.events.map(({ id }) => id));
+  const addedAt = Date.now();
+  for (const item of items) {
+    const moment = momentOf(item, folderId, addedAt);
+    if (!held.has(moment.id)) state.events.push(moment);
+  }
+}
+
+/** Answers how many moments got words. What a parent wrote stays. */
+export function fillCaptions(filled: readonly FilledCaption[] = []): number {
+  if (!filled.length) return 0;
+  const byFile = new Map<unknown, Moment>();
+  for (const moment of state.events)
+    for (const file of [moment.photo, moment.video])
+      if (typeof file === 'string' && !byFile.has(file)) byFile.set(file, moment);
+  let count = 0;
+  for (const { path, caption, captionFrom } of filled) {
+    const moment = byFile.get(path);
+    if (!moment || moment.text) continue;
+    moment.text = caption;
+    if (captionFrom) moment.captionFrom = captionFrom;
+    count++;
+  }
+  return count;
+}
+
+function momentOf(item: ImportedItem, folderId: string, addedAt: number): Moment {
+  const { eventId, path, takenAt, kind, poster, caption, captionFrom, dateFrom, origName } = item;
+  return {
+    id: eventId || uid(),
+    ts: new Date(takenAt || addedAt).toISOString(),
+    addedAt,
+    kidId: null,
+    source: 'import',
+    scope: 'shared',
+    newsletterExclude: true,
+    text: caption || '',
+    ...(caption && { captionFrom: captionFrom || (dateFrom === 'sidecar' ? 'sidecar' : 'ocr') }),
+    ...(origName && { origName }),
+    folderId,
+    // It shows in its folder, and not on the timeline among what the family wrote itself.
+    folderOnly: true,
+    ...(kind === 'video'
+      ? { type: 'video', video: path, ...(poster && { poster }) }
+      : { type: 'photo', photo: path }),
+  };
+}

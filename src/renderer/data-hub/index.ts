@@ -1,0 +1,45 @@
+// What the data hub brings to the page.
+
+import { actions } from '../core/actions';
+import { provide } from '../core/hooks';
+import { view } from '../core/views';
+import { revealArchiveFolder } from './archive-folder';
+import { revealBackup, runBackup } from './backup-card';
+import { _scanImportsFor, pickImportSource, useFoundImport } from './find';
+import './hooks';
+import { putImportAway, rereadImportCaptions, runPendingImport } from './import-run';
+import { armRestore, askToLinkUp, doRestore, enterFamilyCode } from './restore';
+import { _icSentInto, icPause, icSend, loadImportRuns } from './send-sheet';
+import { backToDataHub, openBackupSection, openImportSource, renderDataHub } from './view';
+
+export function dataHub(): void {
+  view('data', renderDataHub);
+  provide({ openImportSource, openBackupSection, rereadImportCaptions, askToLinkUp, _icSentInto });
+  actions({
+    openImportSource: ({ dataset }) => openImportSource(dataset['id'] ?? ''),
+    backToDataHub,
+    openBackupSection,
+    revealArchiveFolder,
+  });
+  actions({
+    _scanImportsFor: ({ dataset }) => _scanImportsFor(dataset['id'] ?? ''),
+    useFoundImport: ({ dataset }) => useFoundImport(Number(dataset['at']), dataset['source'] ?? ''),
+    pickImportSource: ({ dataset }) => pickImportSource(dataset['id'] ?? ''),
+    runPendingImport,
+    putImportAway,
+  });
+  actions({
+    runBackup: ({ dataset }) => runBackup(Number(dataset['at'])),
+    revealBackup: ({ dataset }) => revealBackup(dataset['dir'] ?? ''),
+    armRestore,
+    restoreAnyway: () => doRestore({ acceptIncomplete: true }),
+    enterFamilyCode,
+  });
+  actions({
+    icSend: ({ dataset }) => icSend(dataset['run'] ?? '', false),
+    icRetry: ({ dataset }) => icSend(dataset['run'] ?? '', true),
+    icPause: ({ dataset }) => icPause(dataset['run'] ?? ''),
+  });
+  // A folder tells how much of it the family has, also when nobody has opened the hub yet.
+  void loadImportRuns();
+}

@@ -1,0 +1,231 @@
+// An import on its way to the family, on the computer that keeps the archive: a sheet for each, under the import's result and
+// in the hub. It says at any moment who will see it, how much has gone, and what stays here and why.
+
+import type { ImportRunSummary, ImportSize } from '../../shared/bridge/import-cloud';
+import { $, toast } from '../core/basics';
+import { call } from '../core/hooks';
+import { html, update, type Html } from '../core/markup';
+import { _icGB, _icHeldLines, _icHeldWords, _icStopWords, some, STATE_WORDS } from './send-words';
+import { grouped, reasonOf } from './words';
+
+const POLL_MS = 1500;
+const SHOWN = 5;
+
+/** The newest first. */
+let runs: ImportRunSummary[] = [];
+const sizes = new Map<string, ImportSize>();
+const polls = new Map<string, ReturnType<typeof setInterval>>();
+/** Those that were sent from here and haven't stopped yet. */
+const sending = new Set<string>();
+
+export async function loadImportRuns(): Promise<void> {
+  const answer = await kinhaven.importCloud.status().catch(() => null);
+  if (answer?.ok) runs = answer.runs.toSorted((a, b) => (b.createdAt || 0) - (a.createdAt || 0));
+}
+
+/** How many things of a folder went to the family's cloud by an import, as of the last look; another look begins. */
+export function _icSentInto(folderId: string): number {
+  void loadImportRuns();
+  const own = runs.filter(({ folder }) => folder.id === folderId);
+  return own.reduce((sum, { counts }) => sum + counts.sent, 0);
+}
+
+/** Brings the data hub's word on imports and its list of them up to date. */
+export async function _icHubRefresh(): Promise<void> {
+  await loadImportRuns();
+  update($('icImportLine'), _icImportLine());
+  call('_snapHubRefresh');
+  update($('icRuns'), drawRuns());
+  for (const { runId } of runs.slice(0, SHOWN)) void renderIcSheet(runId);
+}
+
+export function drawRuns(): Html {
+  if (!runs.length) return html``;
+  return html`<h3>Sent to your family</h3>
+    <div class="runs">
+      ${runs
+        .slice(0, SHOWN)
+        .map(
+          ({ runId }) =>
+            html`<section class="framed" data-ic-run="${runId}" data-key="${runId}" data-live></section>`,
+        )}
+    </div>`;
+}
+
+export function _icImportLine(): Html {
+  if (call('_snapOffered'))
+    return html`<b>👻 Snapchat</b> goes straight to your family’s cloud — none of it is kept on this computer.
+      <b>Everything else</b> lands on this computer and uploads nothing until you choose
+      <b>☁️ Send to your family</b>; “Back up everything” below copies it too.`;
+  return html`<b>Imports land on this computer</b> — importing uploads nothing. After an import you can choose
+    <b>☁️ Send to your family</b>. Only what you send reaches your phones and uses your family’s cloud
+    storage; everything else stays on this computer and uses none of it. They’re part of this computer’s
+    archive, so “Back up everything” below copies them too.`;
+}
+
+/** Fills every sheet of that run. `size`: what it would send is measured anew. */
+export async function renderIcSheet(runId: string, { size = false } = {}): Promise<void> {
+  const places = sheetsOf(runId);
+  if (!places.length) return stopPolling(runId);
+  const run = await kinhaven.importCloud.status(runId).catch(() => null);
+  if (!run?.ok) return;
+  if (run.state === 'new' && !sending.has(runId) && (size || !sizes.has(runId))) {
+    for (const place of places) if (!place.hasChildNodes()) update(place, drawMeasuring());
+    const measured = await kinhaven.importCloud.size(runId).catch(() => null);
+    if (measured?.ok) sizes.set(runId, measured);
+    else sizes.delete(runId);
+  }
+  for (const place of sheetsOf(runId)) update(place, _icSheetHtml(run, sizes.get(runId)));
+  if (run.state === 'running' || sending.has(runId)) poll(runId);
+  else stopPolling(runId);
+}
+
+/** Send, Resume, and another try for what was held. */
+export async function icSend(runId: string, retryHeld: boolean): Promise<void> {
+  if (sending.has(runId)) return;
+  sending.add(runId);
+  poll(runId);
+  setTimeout(() => void renderIcSheet(runId), 300);
+  try {
+    const answer = await kinhaven.importCloud.run(runId, { retryHeld });
+    if (!answer.ok && answer.error) toast(`Couldn’t send it — ${answer.error}`);
+  } catch (error) {
+    toast(`Couldn’t send it — ${reasonOf(error)}`);
+  }
+  sending.delete(runId);
+  stopPolling(runId);
+  await loadImportRuns();
+  await renderIcSheet(runId, { size: true });
+  update($('icImportLine'), _icImportLine());
+}
+
+export async function icPause(runId: string): Promise<void> {
+  await kinhaven.importCloud.pause(runId).catch(() => undefined);
+  setTimeout(() => void renderIcSheet(runId), 400);
+}
+
+export function _icSheetHtml(run: ImportRunSummary, size?: ImportSize): Html {
+  const { state, reason, folder, held, bigVideos, limits, bytes } = run;
+  const isNew = state === 'new';
+  const origin = size?.folderOrigin ?? run.folderOrigin;
+  const stays = [
+    ..._icHeldLines(held, bigVideos, limits),
+    ...(isNew && size
+      ? _icHeldLines(size.wouldHold, 0, size.limits).map((each) => `${each} — won’t be sent`)
+      : []),
+  ];
+  const part = bytes.total
+    ? Math.min(100, Math.round((bytes.done / bytes.total) * 100))
+    : state === 'done'
+      ? 100
+      : 0;
+  const stopped = state === 'held' || state === 'interrupted' ? _icStopWords(reason) : '';
+  return html`<h3>☁️ Send to your family</h3>
+    <div class="lines">
+      ${
+        state !== 'new' &&
+        html`<p><b>${STATE_WORDS[state]}</b> — ${progressOf(run)}.${stopped && ` ${stopped}`}</p>`
+      }
+      ${isNew && size && sizeLine(size)}
+      <p>
+        It lands in <b>📁 ${folder.name || size?.folder.name || 'its folder'}</b>${
+          origin === 'new' && ' — a new folder on your phones'
+        }
+        · ${whoSees(origin, size?.folderVis ?? run.folderVis)}.
+      </p>
+      ${
+        isNew &&
+        size?.hold &&
+        html`<p class="bad">
+          This computer can’t send it as it is: ${_icStopWords(size.hold)}
+          ${_icHeldWords(size.hold, size.count, size.limits)}.
+        </p>`
+      }
+    </div>
+    ${
+      !isNew &&
+      html`<div
+        class="progress ${state === 'done' && 'done'}"
+        role="progressbar"
+        aria-label="Sent to your family"
+        aria-valuenow="${part}"
+        style="--part: ${part}%"
+      ></div>`
+    }
+    ${
+      stays.length > 0 &&
+      html`<ul class="figures">
+        ${stays.map((line) => html`<li>${line}</li>`)}
+      </ul>`
+    }
+    ${buttonOf(run, size)}`;
+}
+
+function sizeLine({ bytes, photos, videos, usage }: ImportSize): Html {
+  const kinds = [photos > 0 && some(photos, 'photo'), videos > 0 && some(videos, 'video')].filter(Boolean);
+  return html`<p>
+      This import is <b>${_icGB(bytes)}</b>${kinds.length > 0 && ` (${kinds.join(' and ')})`}${
+        usage.ok && ` · you have ${_icGB(usage.free)} free`
+      }.
+    </p>
+    ${usage.ok && bytes > usage.free && html`<p class="bad">That’s more than your family has free</p>`}`;
+}
+
+function whoSees(origin: ImportRunSummary['folderOrigin'], vis: ImportRunSummary['folderVis']): string {
+  if (origin !== 'new' && origin !== 'this-run')
+    return 'who can see it is whatever your admin phone says for that folder';
+  return vis === 'family'
+    ? '👪 both parents will see it'
+    : '🔒 only you (the admin) will see it — change that on your phone any time';
+}
+
+function progressOf({ sentKinds, photos, videos, bytes }: ImportRunSummary): string {
+  const parts: string[] = [];
+  if (photos || !videos) parts.push(`${grouped(sentKinds.photos)} of ${some(photos, 'photo')}`);
+  if (videos) parts.push(`${grouped(sentKinds.videos)} of ${some(videos, 'video')}`);
+  if (bytes.total) parts.push(`${_icGB(bytes.done)} of ${_icGB(bytes.total)}`);
+  return parts.join(' · ');
+}
+
+function buttonOf({ runId, state, retryable }: ImportRunSummary, size?: ImportSize): Html | false {
+  const button = (words: string, action: string, isDisabled = false): Html =>
+    html`<div class="row">
+      <button class="button small" data-do="${action}" data-run="${runId}" ${isDisabled && 'disabled'}>
+        ${words}
+      </button>
+    </div>`;
+  switch (state) {
+    case 'new':
+      return button('☁️ Send to your family', 'icSend', sending.has(runId) || !size?.count || !!size.hold);
+    case 'running':
+      return button('⏸ Pause', 'icPause');
+    case 'paused':
+    case 'interrupted':
+      return button('▶︎ Resume', 'icSend', sending.has(runId));
+    case 'held':
+    case 'done':
+      return retryable > 0 && button('↻ Try the held ones again', 'icRetry', sending.has(runId));
+  }
+}
+
+function drawMeasuring(): Html {
+  return html`<h3>☁️ Send to your family</h3>
+    <p class="quiet">Measuring it…</p>`;
+}
+
+function sheetsOf(runId: string): HTMLElement[] {
+  return [...document.querySelectorAll<HTMLElement>(`[data-ic-run="${CSS.escape(runId)}"]`)];
+}
+
+function poll(runId: string): void {
+  if (!polls.has(runId))
+    polls.set(
+      runId,
+      setInterval(() => void renderIcSheet(runId), POLL_MS),
+    );
+}
+
+function stopPolling(runId: string): void {
+  clearInterval(polls.get(runId));
+  polls.delete(runId);
+}

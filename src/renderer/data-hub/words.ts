@@ -1,0 +1,34 @@
+// Counts and sizes as the data hub writes them.
+
+import { html, type Html, type Value } from '../core/markup';
+
+/** "1,204" */
+export function grouped(count: number): string {
+  return count.toLocaleString('en-AU');
+}
+
+/** "1 photo", "1,204 photos", with the number in bold. */
+export function counted(count: number, noun: string): Html {
+  return html`<b>${grouped(count)}</b> ${pluralOf(count, noun)}`;
+}
+
+export function pluralOf(count: number, noun: string): string {
+  return count === 1 ? noun : `${noun}s`;
+}
+
+/** How file managers word a size: in thousands, and nothing for what has none. */
+export function sizeOf(bytes: number): string {
+  if (bytes >= 1e9) return `${(bytes / 1e9).toFixed(1)} GB`;
+  if (bytes >= 1e6) return `${Math.round(bytes / 1e6)} MB`;
+  return bytes > 0 ? `${Math.round(bytes / 1e3)} KB` : '';
+}
+
+/** Those that there are, with something between them. */
+export function joined(parts: readonly Value[], between = ' · '): Html {
+  const there = parts.filter(Boolean);
+  return html`${there.map((part, at) => html`${at > 0 && between}${part}`)}`;
+}
+
+export function reasonOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}
