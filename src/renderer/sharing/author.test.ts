@@ -35,7 +35,7 @@ beforeEach(async () => {
   state.calendar = { events: [], deleted: [] };
   _sync.relay = { paired: true, url: '', account: 'a' };
   // Whatever an earlier test left.
-  await becomesAuthor(rosterOf({ self: { joined: 0, role: 'coparent' } }));
+  await becomesAuthor(rosterOf({ other: { joined: 0 } }));
 });
 
 function rosterOf(members: { [id: string]: Device }): Roster & { ok: true } {

@@ -14,13 +14,15 @@ const DAY = 24 * HOUR;
 const OUT_OF_USE = 14 * DAY;
 
 let isSpeaking = false;
+/** As the relay knows this computer. One that joined by the other parent's code can't tell by itself. */
+let ownRole: unknown = 'admin';
 /** When this computer last read what the phones have. Another one may have spoken since, so it does so every day. */
 let read = { at: 0, account: '', phoneLeads: false };
 let reading: Promise<void> | undefined;
 
 /** Whether it belongs to the parent who set the family up: the relay takes media from no other. */
 export function isAdmins({ coParent, archiveOnly } = _sync.relay): boolean {
-  return !coParent && !archiveOnly;
+  return !coParent && !archiveOnly && ownRole === 'admin';
 }
 
 export function isAuthor(): boolean {
@@ -32,6 +34,7 @@ export function isAuthor(): boolean {
  * this computer says nothing.
  */
 export async function becomesAuthor(roster: Result<Roster>): Promise<boolean> {
+  if (roster.ok) ownRole = roster.devices[roster.self]?.role ?? 'admin';
   if (!isAdmins() || !isFirst(roster)) {
     isSpeaking = false;
     read.at = 0;
@@ -62,9 +65,6 @@ function isFirst(answer: Result<Roster>): boolean {
   const { roster, devices, self } = answer;
   // Its first pull puts this computer there.
   if (!roster[self]) return !Object.keys(roster).length;
-  const { role = 'admin' } = devices[self] ?? {};
-  if (role !== 'admin') return false;
-
   const joinedAt = (id: string) => asTime(roster[id]?.joinedAt);
   const seenAt = (id: string) => {
     const { at, lastPush } = devices[id] ?? {};

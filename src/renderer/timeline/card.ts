@@ -81,7 +81,7 @@ function actionsOf(moment: Moment): Html {
   const { id, photo, video, photoEdited, origPhoto } = moment;
   const folder = folderById(moment.folderId);
   const isClip = !!video || _clipWaiting(moment) || isFilmElsewhere(moment);
-  const isPhoto = !!photo && !isClip && !isDocument(photo);
+  const isPhoto = !!_photoSrc(photo) && !isClip && !isDocument(photo);
   return html`${!!photo && newsletterAction(moment)}
   ${
     (!!photo || !!video) &&
