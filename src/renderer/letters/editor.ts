@@ -2,7 +2,6 @@
 
 import type { LettersItem, Scope } from '../../shared/document';
 import { $, kidById, toast } from '../core/basics';
-import { titled } from '../core/dialog-title';
 import type { Dialog } from '../core/dialogs';
 import { html, update, type Html } from '../core/markup';
 import { _lcFolderPrivate, _photoSrc } from '../core/outbox';
@@ -40,22 +39,21 @@ export function lcAddItem(kind?: string, itemId?: string): void {
   const item = lettersItem(itemId);
   const folderId = lettersFolder(item ? item.folderId : state.letterFolderId)?.id ?? null;
   const isClosed = item ? !isShared(item) : _lcFolderPrivate(folderId);
-  const named = (item?.kind ?? kind) === 'card' ? 'card' : 'letter';
-  const dialog = openWriting(frame(item, named), {
-    width: 690,
-    className: 'letter-form',
-    read: () => [typed(), editor?.kind, editor?.scope, editor?.photo],
-    onClose: () => (editor = null),
-  });
-  editor = {
-    dialog,
+  const begun: Omit<Editor, 'dialog'> = {
     item,
     folderId,
-    kind: named,
+    kind: (item?.kind ?? kind) === 'card' ? 'card' : 'letter',
     scope: isClosed ? 'private' : 'shared',
     photo: undefined,
     picking: undefined,
   };
+  const dialog = openWriting(frame(begun), {
+    width: 690,
+    className: 'letter-form',
+    read: () => [typed(), begun.kind, begun.scope, begun.photo],
+    onClose: () => (editor = null),
+  });
+  editor = Object.assign(begun, { dialog });
   lcSetKind(editor.kind);
   lcRenderModalScope();
   setTimeout(() => $('lcSubject')?.focus(), 50);
@@ -81,7 +79,7 @@ export function lcSetKind(kind: string): void {
   editor.kind = kind === 'card' ? 'card' : 'letter';
   const isCard = editor.kind === 'card';
   editor.dialog.card.classList.toggle('for-card', isCard);
-  $('lcTitle')!.textContent = headOf(editor.item, editor.kind);
+  $('lcTitle')!.textContent = headOf(editor);
   $('lcTextLabel')!.textContent = isCard ? 'Notes about this card (optional)' : 'Letter text (optional)';
   $('lcPhotoLabel')!.textContent = isCard ? 'Photo of the card' : 'Photo of the letter (optional)';
   update($('lcKinds'), html`${kindButton('letter', '✉ Letter')}${kindButton('card', '🎴 Card')}`);
@@ -162,13 +160,17 @@ function typed() {
   };
 }
 
-function headOf(item: LettersItem | undefined, kind: Kind): string {
+function headOf({ item, kind }: Pick<Editor, 'item' | 'kind'>): string {
   return `${item ? 'Edit' : 'Add'} ${kind}`;
 }
 
-function frame(item: LettersItem | undefined, kind: Kind): Html {
-  return html`${titled(headOf(item, kind), 'lcTitle')}
-    <div id="lcKinds" class="segments" role="group" aria-label="Letter or card"></div>
+function frame(begun: Pick<Editor, 'item' | 'kind'>): Html {
+  const { item } = begun;
+  return html`<div class="titled">
+      <h2 id="lcTitle">${headOf(begun)}</h2>
+      <div id="lcKinds" class="segments" role="group" aria-label="Letter or card"></div>
+      <button class="sign" data-do="closeDialog" aria-label="Close">×</button>
+    </div>
     <div class="beside">
       <div class="labelled photo">
         <span id="lcPhotoLabel"></span>

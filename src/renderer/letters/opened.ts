@@ -45,5 +45,5 @@ function photo(item: LettersItem): Html | null {
       📷 This photo hasn't reached this computer yet — it arrives with the next sync.
     </p>`;
   const where = photoElsewhere(item);
-  return where ? html`<p class="missing">📷 The photo is on ${where}. Its words are here.</p>` : null;
+  return where ? html`<p class="missing">📷 The photo is on ${where}.</p>` : null;
 }

@@ -66,7 +66,7 @@ export function lcGo(folderId: string | null): void {
   renderLetters();
   $('mainview')?.scrollTo(0, 0);
   // The control that was pressed may be gone.
-  $('view-letters')?.querySelector<HTMLElement>('[aria-current]')?.focus();
+  $('view-letters')?.querySelector<HTMLElement>('[aria-current]')?.focus({ preventScroll: true });
 }
 
 function crumbs(folderId: string | null): Html {
