@@ -2,7 +2,7 @@
 
 import type { InboxItem } from '../../../shared/document';
 import { $ } from '../../core/basics';
-import { Html, html, update } from '../../core/markup';
+import { html, update, type Html } from '../../core/markup';
 import { state } from '../../core/state';
 import { drawMailCheck } from '../check-view';
 import { _inboxHandled } from '../item';
@@ -61,7 +61,11 @@ function typed(): string {
   return (state.inboxSearch ?? '').trim().toLowerCase();
 }
 
-type Row = InboxItem | Html;
+interface Heading {
+  id: 'new' | 'earlier';
+  words: string;
+}
+type Row = InboxItem | Heading;
 
 /** What this parent hasn't read comes first, under a heading of its own, unless it is all new or all read. */
 function rowsOf(items: readonly InboxItem[]): readonly Row[] {
@@ -69,15 +73,16 @@ function rowsOf(items: readonly InboxItem[]): readonly Row[] {
   const fresh = items.filter((item) => !_emailReadDesk(item));
   if (!fresh.length || fresh.length === items.length) return items;
   return [
-    html`<h2 class="new" data-key="new">${fresh.length} new</h2>`,
+    { id: 'new', words: `${fresh.length} new` },
     ...fresh,
-    html`<h2 data-key="earlier">Earlier</h2>`,
+    { id: 'earlier', words: 'Earlier' },
     ...items.filter((item) => _emailReadDesk(item)),
   ];
 }
 
 function draw(row: Row): Html {
-  return row instanceof Html ? row : renderInboxCard(row);
+  if (!('words' in row)) return renderInboxCard(row);
+  return html`<h2 class="${row.id}" data-key="${row.id}">${row.words}</h2>`;
 }
 
 let edge: IntersectionObserver | null = null;
@@ -98,10 +103,15 @@ function watchEnd(): void {
 
 /** Adds the next cards below those that are there, which stay as they are. */
 function drawMore(): void {
-  const next = rowsOf(found()).slice(shown, shown + STEP);
-  if (!next.length) return;
-  shown += next.length;
-  $('inboxFeed')?.insertAdjacentHTML('beforeend', html`${next.map(draw)}`.markup);
+  const feed = $('inboxFeed');
+  const rows = rowsOf(found());
+  if (!feed || rows.length <= shown) return;
+  // Found by its e-mail and not by counting: a check takes mail in before it draws it.
+  const last = feed.lastElementChild?.getAttribute('data-key');
+  const from = rows.findIndex(({ id }) => id === last) + 1;
+  if (!from) return renderInboxFeed();
+  shown = from + STEP;
+  feed.insertAdjacentHTML('beforeend', html`${rows.slice(from, shown).map(draw)}`.markup);
   watchEnd();
 }
 

@@ -1,6 +1,6 @@
 // The inbox: the family's mail waits here until a parent puts its dates on the calendar, files it, or is done with it.
 
-import { $ } from '../../core/basics';
+import { $, attempt } from '../../core/basics';
 import { chip } from '../../core/fields';
 import { call, isProvided } from '../../core/hooks';
 import { html, update, type Html } from '../../core/markup';
@@ -38,7 +38,7 @@ export function renderInbox(): void {
   updateInboxBadge();
   readAnew();
   void _backfillAttText();
-  void call('_backfillShareText');
+  void attempt('Shared pages of emails', () => call('_backfillShareText'));
   sortNewestFirst();
   update($('inboxToolbar'), toolbar());
   renderInboxFeed();
