@@ -141,28 +141,38 @@ test('a newsletter of 20 MB with its pictures inside becomes a PDF and a picture
     .jpeg({ quality: 90 })
     .toBuffer();
   const picture = `<p><img width="400" src="data:image/jpeg;base64,${photo.toString('base64')}"></p>`;
-  const html = `<!doctype html><body><h1>June</h1>${picture.repeat(Math.ceil(20_000_000 / picture.length))}
-    <div style="height: 50px; background: #c9a96e">The end</div>`;
+  const end = '<div style="height: 50px; background: #c9a96e">The end</div>';
+  const html = `<!doctype html><body><h1>June</h1>${picture.repeat(Math.ceil(20_000_000 / picture.length))}${end}`;
+  const tall = `<!doctype html><body style="margin: 0"><div style="height: 15950px"></div>${end}`;
 
-  const [printed, drawn, short] = await Promise.all([
+  const [printed, drawn, short, small] = await Promise.all([
     shell.htmlToPdf(html, {}),
-    ...[[html, 760] as const, ['<p>Hi', 430] as const].map(([markup, width]) =>
-      shell.htmlToPng(markup, { width, minHeight: 400, maxHeight: 8000 }),
-    ),
+    ...(
+      [
+        [html, 760],
+        ['<p>Hi', 430],
+        [tall, 760],
+      ] as const
+    ).map(([markup, width]) => shell.htmlToPng(markup, { width, minHeight: 400, maxHeight: 8000 })),
   ]);
   const pdf = await getDocumentProxy(new Uint8Array(printed));
   const { totalPages, text } = await extractText(pdf, { mergePages: true });
   expect([totalPages > 5, text]).toEqual([true, expect.stringMatching(/^June\s+The end/)]);
 
-  const png = sharp(drawn);
-  const { width, height } = await png.metadata();
-  expect([width, height > 5000]).toEqual([760, true]);
-  const last = await png
-    .extract({ left: 700, top: height - 20, width: 1, height: 1 })
-    .removeAlpha()
-    .raw()
-    .toBuffer();
-  expect([...last]).toEqual([0xc9, 0xa9, 0x6e]);
+  for (const [picture, wide, high] of [
+    [drawn, 760, 5000],
+    [small, 380, 7999],
+  ] as const) {
+    const png = sharp(picture);
+    const { width, height } = await png.metadata();
+    expect([width, height > high, height <= 8000]).toEqual([wide, true, true]);
+    const last = await png
+      .extract({ left: wide - 60, top: height - 20, width: 1, height: 1 })
+      .removeAlpha()
+      .raw()
+      .toBuffer();
+    expect([...last]).toEqual([0xc9, 0xa9, 0x6e]);
+  }
 
   expect(await sharp(short).metadata()).toMatchObject({ width: 430, height: 400 });
   expect(readdirSync(dir)).toEqual([]);

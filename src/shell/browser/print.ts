@@ -74,8 +74,9 @@ export function createPrinter(
     htmlToPng: (html, { width, minHeight, maxHeight }) =>
       withPage(html, [width, minHeight], async (page) => {
         const { result } = await page.send('Runtime.evaluate', { expression: wholeHeight });
-        const height = Math.ceil(Number(result.value) || 1000);
-        await sizeTo(page, width, Math.min(Math.max(height, minHeight), maxHeight));
+        const height = Math.max(Math.ceil(Number(result.value) || 1000), minHeight);
+        // A page that is higher than the picture may be is drawn smaller, and not cut off.
+        await sizeTo(page, width, height, Math.min(1, maxHeight / height));
         await page.send('Runtime.evaluate', { expression: settled, awaitPromise: true });
         const { data } = await page.send('Page.captureScreenshot', { format: 'png' });
         return Buffer.from(data, 'base64');
@@ -101,11 +102,11 @@ async function arrive(page: Session): Promise<void> {
 /** The body's own height leaves out the margins that stand beyond it. */
 const wholeHeight = 'Math.max(document.documentElement.scrollHeight, document.body.scrollHeight)';
 
-async function sizeTo(page: Session, width: number, height: number): Promise<void> {
+async function sizeTo(page: Session, width: number, height: number, scale = 1): Promise<void> {
   await page.send('Emulation.setDeviceMetricsOverride', {
     width,
     height,
-    deviceScaleFactor: 1,
+    deviceScaleFactor: scale,
     mobile: false,
   });
 }
