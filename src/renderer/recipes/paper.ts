@@ -3,15 +3,15 @@
 import { html, type Html } from '../core/markup';
 import { RCD_PAGE_CONTENT_W, RCD_PAGE_H, RCD_PAGE_W, SHEET_H } from './page/look';
 
-/** Smaller type than this nobody reads from the bench; what doesn't fit then goes onto a second sheet. */
-const SMALLEST = 0.5;
+/** Smaller type than this nobody reads from the bench. */
+const SMALLEST = 0.6;
 const STEP = 0.02;
 
-/** Where `showPage` draws. Nothing in the page can run, and its links open in the browser. */
+/** Where `showPage` draws. Nothing in the page can run, and no link in it leads anywhere. */
 export function paper(id: string, title: string): Html {
   return html`<div class="paper" tabindex="0">
     <div>
-      <iframe id="${id}" title="${title}" sandbox="allow-same-origin allow-popups" tabindex="-1"></iframe>
+      <iframe id="${id}" title="${title}" sandbox="allow-same-origin" scrolling="no" tabindex="-1"></iframe>
     </div>
   </div>`;
 }
@@ -19,6 +19,9 @@ export function paper(id: string, title: string): Html {
 export function showPage(frame: HTMLIFrameElement, page: string): void {
   frame.onload = () => _rcdFitPreview(frame);
   frame.srcdoc = page;
+  const room = frame.closest('.paper');
+  // Also when the window changes its size.
+  if (room) new ResizeObserver(() => _rcdFitPreview(frame)).observe(room);
 }
 
 /** One whole sheet fits the room; a longer page scrolls. */
@@ -41,16 +44,25 @@ export function _rcdFitPreview(frame: HTMLIFrameElement): void {
   sheet.style.height = `${Math.round(height * scale)}px`;
 }
 
-/** A recipe's card keeps its width, and its type steps down until all of it fits one sheet. */
+/**
+ * A recipe's card keeps its width, and its type steps down until all of it fits one sheet. One that never does runs over
+ * several, in type of the usual size.
+ */
 export function fitOnSheet(page: Document): void {
   const card = page.querySelector<HTMLElement>('.sheet > .recipe');
   const sheet = card?.parentElement;
   if (!card || !sheet) return;
-  for (let fit = 1; fit >= SMALLEST; fit -= STEP) {
+  const setAt = (fit: number): void => {
     card.style.zoom = String(fit);
     card.style.width = `${RCD_PAGE_CONTENT_W / fit}px`;
+  };
+  sheet.classList.remove('long');
+  for (let fit = 1; fit >= SMALLEST; fit -= STEP) {
+    setAt(fit);
     if (sheet.offsetHeight <= SHEET_H) return;
   }
+  setAt(1);
+  sheet.classList.add('long');
 }
 
 export async function _recipePrintDesk(page: string): Promise<void> {
@@ -59,14 +71,14 @@ export async function _recipePrintDesk(page: string): Promise<void> {
   frame.setAttribute('sandbox', 'allow-same-origin allow-modals');
   const loaded = new Promise((resolve) => (frame.onload = resolve));
   frame.srcdoc = page;
-  document.body.append(frame);
+  // Not in the body, which is drawn larger than its layout: the words would be set differently.
+  document.documentElement.append(frame);
   await loaded;
   const { contentDocument, contentWindow } = frame;
   if (contentDocument) {
     await Promise.all([...contentDocument.images].map((image) => image.decode().catch(() => undefined)));
     fitOnSheet(contentDocument);
   }
-  contentWindow?.focus();
   // Waits for the system's dialog.
   contentWindow?.print();
   setTimeout(() => frame.remove(), 1000);

@@ -98,10 +98,10 @@ function contacts(): Html {
 function contact({ name, email }: Person): Html {
   return html`<label class="tick">
     <input class="rcdEmChk" type="checkbox" value="${email}" />
-    <span><b>${name || email}</b> <small>${email}</small></span>
+    <span><b>${name || email}</b>${name && html` <small>${email}</small>`}</span>
   </label>`;
 }
 
 function way(id: string, label: string): Html {
-  return html`<button class="button ${id}" data-do="_recipeShareGoDesk" data-id="${id}">${label}</button>`;
+  return html`<button class="button" data-do="_recipeShareGoDesk" data-id="${id}">${label}</button>`;
 }

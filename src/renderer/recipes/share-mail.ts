@@ -1,7 +1,7 @@
 // A recipe or a folder as an e-mail: the page itself, with its pictures attached.
 
 import { $, toast } from '../core/basics';
-import { _recipeHtmlToCidDesk } from './page/pictures';
+import { _recipeHtmlToCidDesk, squared } from './page/pictures';
 import { _recipeFolderShareTextDesk, _recipeShareTextDesk } from './page/text';
 import { _recipeShareHtmlNowDesk, _recipeShareTargetDesk, outgoing } from './share-target';
 
@@ -28,6 +28,7 @@ export async function sendRecipeMail(fromName: string, to: string[]): Promise<vo
   try {
     const target = await outgoing(held);
     const { folder, items, name } = target;
+    if (!folder) items[0]!.photo = await squared(items[0]!);
     const {
       ok,
       error,

@@ -2,8 +2,8 @@
 
 import { GOLD, PANEL, RULE, TEXT } from './look';
 
-/** `px` gives a length of the card as its fit and the page's width make it. */
-export function cardStyles(px: (length: number) => string) {
+/** `px` gives a length of the card as its fit and the page's width make it; the numbers of ten `steps` need more room. */
+export function cardStyles(px: (length: number) => string, steps: number) {
   const label = `font-size: ${px(10.5)}; text-transform: uppercase; color: ${GOLD}`;
   const framed = `border: 1px solid ${RULE}`;
   const line = `font-size: ${px(13)}; line-height: 1.26; overflow-wrap: anywhere; text-wrap: pretty`;
@@ -24,13 +24,13 @@ export function cardStyles(px: (length: number) => string) {
     line,
     list: {
       ul: `${line}; margin: 0; padding: 0 0 0 ${px(11)}`,
-      ol: `${line}; margin: 0; padding: 0 0 0 ${px(18)}`,
+      ol: `${line}; margin: 0; padding: 0 0 0 ${px(steps > 9 ? 24 : 18)}`,
     },
     item: { ul: `margin-bottom: ${px(4)}; ${sign}`, ol: `margin-bottom: ${px(5)}; ${sign}` },
     words: `color: ${TEXT}; font-weight: normal`,
     foot: `margin-top: ${px(10)}; border-top: 1px solid ${RULE}; font-size: ${px(10.5)}; line-height: 1.4`,
     footWords: `padding: ${px(8)} 0 0`,
-    codeCell: `width: ${px(64)}; padding: ${px(8)} 0 0 ${px(8)}`,
-    code: `display: block; box-sizing: border-box; width: ${px(58)}; height: ${px(58)}; padding: 4px; ${framed}; border-radius: 9px; background: #fff`,
+    codeCell: `width: ${px(64)}; padding: ${px(8)} 0 0`,
+    code: `display: block; margin-left: auto; box-sizing: border-box; width: ${px(58)}; height: ${px(58)}; padding: 4px; ${framed}; border-radius: 9px; background: #fff`,
   };
 }

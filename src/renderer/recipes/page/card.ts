@@ -7,7 +7,7 @@ import { cardStyles } from './card-styles';
 import { _rcCardFitDesk } from './fit';
 import { linkHead } from './link-head';
 import { GOLD, pageOf, siteLink } from './look';
-import { _recipeImg } from './pictures';
+import { _recipeImg, focusOf } from './pictures';
 import { _famQrDataUriDesk } from './qr';
 import { linesOf } from './text';
 
@@ -37,19 +37,15 @@ export function _recipeShareHtmlDesk(item: RecipeItem, options: CardOptions = {}
   const k = pageW ? pageW / CARD_W : 1;
   const px = (length: number): string => `${Math.round(length * fit.d * k * 2) / 2}px`;
   const whole = (length: number): string => `${Math.round(length * k)}px`;
-  const at = cardStyles(px);
+  const at = cardStyles(px, linesOf(item.method).length);
 
   const photoHeight = (): string => {
     if (options.photoH) return `height: ${whole(options.photoH)}`;
     return fit.full ? `height: auto; max-height: ${whole(fit.photoMax)}` : `height: ${whole(150 * fit.d)}`;
   };
-  const { x, y } = item.photoPos ?? {};
+  const { x, y } = focusOf(item);
   const photo = html`<div class="mount" style="${at.mount}">
-    <img
-      src="${photoSrc}"
-      alt=""
-      style="${at.photo}; ${photoHeight()}; object-position: ${percent(x)} ${percent(y)}"
-    />
+    <img src="${photoSrc}" alt="" style="${at.photo}; ${photoHeight()}; object-position: ${x}% ${y}%" />
   </div>`;
 
   // Lists of the markup's own: whoever takes the recipe out of the page again gets its lines without signs and numbers.
@@ -103,10 +99,5 @@ export function _recipeShareHtmlDesk(item: RecipeItem, options: CardOptions = {}
       </tr>
     </table>
   </div>`;
-  return pageOf(name, { head: og && linkHead(name, famName, !!photoSrc), isPaper: !!pageW }, card);
-}
-
-/** What another device wrote may be anything. */
-function percent(part: unknown): string {
-  return `${typeof part === 'number' && part >= 0 && part <= 100 ? part : 50}%`;
+  return pageOf(name, { head: og && linkHead(name, famName, !!photoSrc), paper: !!pageW && 'sheet' }, card);
 }

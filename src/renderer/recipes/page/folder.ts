@@ -39,7 +39,7 @@ export function _recipeFolderShareHtmlDesk(
       Shared with ❤️ from our family's Kinhaven.<br />${siteLink()}<br /><br />${_famQrImgDesk()}
     </div>
   </div>`;
-  return pageOf(title, { isPaper: !!pageW }, content);
+  return pageOf(title, { paper: !!pageW && 'sheet long' }, content);
 }
 
 function recipe({ text, photo, ingredients, method }: RecipeItem): Html {

@@ -8,6 +8,7 @@ export const PHOTO_ADDRESS = '__SHARE_PHOTO_URL__';
 /** A phone shows the columns one above the other, and a photo fills what they leave of the screen. */
 const smallScreen = (hasPhoto: boolean): string => `
   @media (max-width: 520px) {
+    .ground { padding: 0 !important }
     .recipe { display: flex !important; flex-direction: column; ${hasPhoto ? '' : 'justify-content: center;'}
       width: 100% !important; max-width: 440px !important; min-height: 100vh; min-height: 100svh }
     .columns, .columns tbody, .columns tr { display: block; width: auto !important; margin: 0 !important }

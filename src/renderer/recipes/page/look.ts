@@ -17,22 +17,28 @@ export const PANEL = '#fdf8ec';
 export const TEXT = '#33261a';
 export const GOLD = '#7a5a18';
 export const RULE = '#dcc796';
-const FACE = "Georgia, 'Times New Roman', 'Noto Color Emoji', serif";
+const FACE = "Georgia, 'Times New Roman', serif";
 
-/** On paper the ground is the paper's own. */
+/**
+ * On paper the ground is the paper's own, and the margin gives way where a printer sets a line or two more. What doesn't fit
+ * one sheet needs a margin at each break.
+ */
 const PAPER = `
   @page { size: A4; margin: 0 }
-  @media print { .ground { background: none !important } }
-  .sheet { display: flex; flex-direction: column; justify-content: center; box-sizing: border-box; min-height: ${SHEET_H}px; padding: 38px 0 }`;
+  @page long { size: A4; margin: 12mm 0 }
+  .sheet { display: flex; flex-direction: column; justify-content: center; box-sizing: border-box; min-height: ${SHEET_H}px; padding: 38px 0 }
+  .sheet.long { display: block; page: long }
+  .sheet:not(.long) > .recipe, .one { break-inside: avoid }
+  @media print { .ground { background: none !important } .sheet { padding: 10px 0 } .sheet.long { padding: 0 } }`;
 
 export interface PageOptions {
   head?: Html | false | undefined;
-  /** Whether it is for a sheet of paper, which it fills. */
-  isPaper?: boolean;
+  /** For paper: it fills one sheet, or runs over several. */
+  paper?: 'sheet' | 'sheet long' | false;
 }
 
 /** In one line: a break in the markup would read as one of the recipe's. */
-export function pageOf(title: string, { head, isPaper }: PageOptions, content: Html): string {
+export function pageOf(title: string, { head, paper }: PageOptions, content: Html): string {
   return html`<!doctype html>
     <html lang="en">
       <head>
@@ -41,7 +47,7 @@ export function pageOf(title: string, { head, isPaper }: PageOptions, content: H
         <title>${title} · Kinhaven</title>
         ${head}
         ${
-          isPaper &&
+          paper &&
           html`<style>
             ${ownMarkup(PAPER)}
           </style>`
@@ -49,8 +55,8 @@ export function pageOf(title: string, { head, isPaper }: PageOptions, content: H
       </head>
       <body class="ground" style="margin: 0; background: ${GROUND}">
         <div
-          class="${isPaper ? 'ground sheet' : 'ground'}"
-          style="background: ${GROUND}; color: ${TEXT}; font-family: ${FACE}"
+          class="ground ${paper}"
+          style="background: ${GROUND}; ${!paper && 'padding: 14px 0;'} color: ${TEXT}; font-family: ${FACE}"
         >
           ${content}
         </div>

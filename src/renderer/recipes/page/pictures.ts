@@ -15,6 +15,9 @@ const LARGE = 4_000_000;
 /** The relay takes no more than 30 MB at once, and few mail programs as much. */
 const ALL_TOGETHER = 20_000_000;
 
+/** Three times what a mail shows, for the finest screens. */
+const MAIL_SIDE = 1014;
+
 type Attachments = NonNullable<EmailPayload['attachments']>;
 
 /** A recipe's photo as an address that a page can show; blank without one. */
@@ -35,6 +38,28 @@ export async function _recipeInlinePhotosDesk(items: readonly RecipeItem[]): Pro
   return Promise.all(
     items.map(async (item, i) => ({ ...item, photo: isTooMuch ? await shrunk(photos[i]!) : photos[i]! })),
   );
+}
+
+/** What must show of a photo where there is no room for all of it, in percent. Another device may have written anything. */
+export function focusOf({ photoPos }: RecipeItem): { x: number; y: number } {
+  const percent = (part: unknown): number =>
+    typeof part === 'number' && part >= 0 && part <= 100 ? part : 50;
+  return { x: percent(photoPos?.x), y: percent(photoPos?.y) };
+}
+
+/**
+ * The photo of a mail, which is a square there: some mail programs squeeze into it what has another shape, and none needs
+ * more pixels than that.
+ */
+export async function squared(item: RecipeItem): Promise<string> {
+  const photo = _recipeImg(item.photo);
+  const picture = photo && (await readPicture(photo));
+  if (!picture) return photo;
+  const { naturalWidth: wide, naturalHeight: high } = picture;
+  const [w, h] = [Math.min(1, high / wide), Math.min(1, wide / high)];
+  const { x, y } = focusOf(item);
+  const crop = { x: ((1 - w) * x) / 100, y: ((1 - h) * y) / 100, w, h };
+  return _shrinkDataUrl(_peBakeFromImg(picture, { ..._peDefaults(), crop }), MAIL_SIDE);
 }
 
 /** A photo travels inside its recipe. One of many megabytes would stop the sync behind it; an ordinary one stays as it is. */

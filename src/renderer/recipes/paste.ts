@@ -1,0 +1,25 @@
+// A whole recipe, copied from a web page or a message and pasted where a name was asked for: it is taken apart as one out of
+// a mail is, and opened so that the parent can look it over.
+
+import { _khDeskParseRecipe } from '../../shared/mail-text';
+import { viewRecipeDesktop } from './open';
+import { addRecipe, curRecipeList, recipesChanged } from './store';
+
+export async function pasteRecipe(event: ClipboardEvent): Promise<void> {
+  const text = event.clipboardData?.getData('text/plain').replace(/\r\n?/g, '\n').trim() ?? '';
+  const [name = '', ...rest] = text.split('\n');
+  const folder = curRecipeList();
+  if (!rest.length || !folder) return;
+  event.preventDefault();
+  const { ingredients, method } = _khDeskParseRecipe({ id: '', text });
+  const isRead = ingredients || method;
+  const { id } = addRecipe({
+    listId: folder.id,
+    text: name.trim(),
+    ingredients,
+    method: isRead ? method : rest.join('\n').trim(),
+  });
+  const saving = recipesChanged();
+  viewRecipeDesktop(id, { edit: true });
+  await saving;
+}
