@@ -44,17 +44,24 @@ export function beginFeed(): void {
 }
 
 /** The caller gives the search trimmed and in lower case. A folder's name finds the mail that was filed there. */
-export function _inboxMatch(item: InboxItem, q: string): boolean {
+export function _inboxMatch(item: InboxItem, q: string, nameOf = getContactName): boolean {
   if (!q) return true;
   const { subject, from, fromName, text, folderName } = item;
-  return [subject, from, fromName, folderName, text, getContactName(from)].some((words) =>
+  return [subject, from, fromName, folderName, text, nameOf(from)].some((words) =>
     words?.toLowerCase().includes(q),
   );
 }
 
 function found(): InboxItem[] {
   const q = typed();
-  return state.inbox.filter(filters[currentFilter()]).filter((item) => _inboxMatch(item, q));
+  // Much of a family's mail comes from a few senders.
+  const names = new Map<string | undefined, string>();
+  const nameOf = (from: string | undefined): string => {
+    const name = names.get(from) ?? getContactName(from);
+    names.set(from, name);
+    return name;
+  };
+  return state.inbox.filter(filters[currentFilter()]).filter((item) => _inboxMatch(item, q, nameOf));
 }
 
 function typed(): string {

@@ -1,0 +1,127 @@
+// What it costs to draw the inbox and to type in its search, in a real page and with layout, when almost all of the mail
+// was filed or done long ago: beside an inbox that holds nothing else than what still waits.
+
+import { build } from 'esbuild';
+import { chromium } from 'playwright-core';
+import { findBrowser } from '../../../shell/browser/find';
+import type { InboxItem } from '../../../shared/document';
+
+const WAITING = 50;
+const ALL = 5000;
+const ROUNDS = 40;
+/** Until the browser has compiled what runs again and again. */
+const WARM_UP = 40;
+const HOUR = 3_600_000;
+
+const page = `
+import { createKinhaven } from './src/shared/bridge/index';
+import { defaultSettings } from './src/shared/settings';
+import { state } from './src/renderer/core/state';
+import { switchView } from './src/renderer/core/views';
+import { listenForActions } from './src/renderer/core/actions';
+import './src/renderer/core/look.css';
+import './src/renderer/core/frame.css';
+import { inbox } from './src/renderer/inbox/index';
+const none = { request: async () => null, listen() {} };
+const kinhaven = createKinhaven(none, { platform: 'linux', version: '1' });
+Object.assign(window, { state, switchView, kinhaven, kinhavenSettings: defaultSettings });
+listenForActions();
+inbox();`;
+
+export default async function bench(): Promise<{ name: string; value: string }[]> {
+  const bundle = await build({
+    stdin: { contents: page, resolveDir: process.cwd() },
+    bundle: true,
+    write: false,
+    outdir: 'page',
+    format: 'iife',
+    logLevel: 'error',
+    loader: { '.woff2': 'empty' },
+  });
+  const text = (end: string): string => bundle.outputFiles.find(({ path }) => path.endsWith(end))?.text ?? '';
+  const browser = await chromium.launch({ executablePath: findBrowser() ?? '', args: ['--no-sandbox'] });
+  const measured = async (count: number) => {
+    const tab = await browser.newPage({ viewport: { width: 1200, height: 800 } });
+    await tab.setContent(
+      '<div id="s-main" class="screen active"><i></i><main id="mainview"><section class="view" id="view-inbox"></section></main></div>',
+    );
+    await tab.addStyleTag({ content: text('.css') });
+    await tab.addScriptTag({ content: text('.js') });
+    const answer = await tab.evaluate(inPage, { mail: mails(count), rounds: ROUNDS, warmUp: WARM_UP });
+    await tab.close();
+    return answer;
+  };
+  try {
+    const [small, big] = [await measured(WAITING), await measured(ALL)];
+    return (['drawing', 'typing'] as const).flatMap((what) => [
+      { name: `${what}, ${WAITING} emails`, value: `${small[what].toFixed(2)} ms` },
+      {
+        name: `${what}, ${ALL} emails, all but ${WAITING} filed or done`,
+        value: `${big[what].toFixed(2)} ms`,
+      },
+      {
+        name: 'the full inbox costs',
+        value: `${(big[what] / small[what]).toFixed(2)} times as much (at most 2)`,
+      },
+    ]);
+  } finally {
+    await browser.close();
+  }
+}
+
+/** The newest ones wait; of the others, one is filed and the next is done. */
+function mails(count: number): InboxItem[] {
+  const now = Date.now();
+  return Array.from({ length: count }, (_, i) => ({
+    id: `m${i}`,
+    relayId: `r${i}`,
+    kind: 'email',
+    from: `sender-${i % 40}@school.example`,
+    subject: `News of week ${i}`,
+    date: new Date(now - i * HOUR).toISOString(),
+    text: `Dear families, here is what happens in week ${i}. ${'Please bring a hat and a bottle of water. '.repeat(60)}`,
+    html: `<p>Dear families, here is what happens in week ${i}.</p>`,
+    attachments: [{ id: 'a', name: 'Notice.pdf', type: 'application/pdf', size: 1000 }],
+    attText: 'Notice',
+    proposals: [
+      { date: '2031-02-03', title: 'Sports day' },
+      { date: '2031-02-04', time: '18:00', title: 'Parents’ evening' },
+    ],
+    _propsV: 9,
+    _attTried: 1,
+    read: i % 2 > 0,
+    suggestion: { empty: true },
+    status: i < WAITING ? null : i % 2 ? 'filed' : 'actioned',
+  }));
+}
+
+interface Tab {
+  state: { config: object; memory: object; inbox: InboxItem[] };
+  switchView: (name: string) => void;
+}
+
+/** Runs in the page; answers the medians. */
+function inPage({ mail, rounds, warmUp }: { mail: InboxItem[]; rounds: number; warmUp: number }) {
+  const { state, switchView } = globalThis as unknown as Tab;
+  Object.assign(state, { config: { folders: [] }, memory: { senderRules: {} }, inbox: mail });
+  const median = (run: (i: number) => void): number => {
+    const times = Array.from({ length: warmUp + rounds }, (_, i) => {
+      const begun = performance.now();
+      run(i);
+      document.body.getBoundingClientRect();
+      return performance.now() - begun;
+    });
+    return times.slice(warmUp).toSorted((a, b) => a - b)[rounds >> 1] ?? 0;
+  };
+  const drawing = median((i) => {
+    const item = state.inbox[i % 20]!;
+    item.subject = `News ${i}`;
+    switchView('inbox');
+  });
+  const field = document.querySelector<HTMLInputElement>('#inboxSearch')!;
+  const typing = median((i) => {
+    field.value = 'week'.slice(0, i % 5);
+    field.dispatchEvent(new Event('input', { bubbles: true }));
+  });
+  return { drawing, typing };
+}
