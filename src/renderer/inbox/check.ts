@@ -51,6 +51,7 @@ async function check(): Promise<string> {
   const access = await familyMailbox();
   const listing = await listMailbox(access, LISTED);
   _inboxSigDesk = _inboxSigOfDesk(listing);
+  void call('fetchLateFiles');
   dropDealtWith(listing);
   if (!listing.emails.length) return 'No new emails (check relay address)';
 

@@ -19,5 +19,8 @@ declare module '../core/hooks' {
     _khDeskRecipeBanner(item: InboxItem): Html | null | undefined;
     /** Reads the shared pages that e-mails link to. Each drawing of the inbox starts it. */
     _backfillShareText(): void | Promise<void>;
+
+    /** Files of filed e-mails that the relay couldn't give so far. */
+    fetchLateFiles(): Promise<void>;
   }
 }

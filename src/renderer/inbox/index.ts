@@ -3,6 +3,7 @@
 import { provide } from '../core/hooks';
 import { blockedSenders, fetchInboxBlockedDesk } from './blocked-view';
 import { checkEmail } from './check';
+import { openedMail } from './mail';
 import { watchMailbox } from './peek';
 import { processInboxAnalysisQueue } from './queue';
 import { inboxScreen } from './screen';
@@ -18,6 +19,7 @@ export function inbox(): void {
     processInboxAnalysisQueue,
   });
   inboxScreen();
+  openedMail();
   blockedSenders();
   watchMailbox();
 }

@@ -4,7 +4,7 @@ import type { InboxItem } from '../../shared/document';
 
 declare module '../core/hooks' {
   interface Hooks {
-    openEmailModal(id: string): void;
+    openEmailModal(id: string): void | Promise<void>;
     /** Files an e-mail by its suggestion. */
     fileEmailInKinhaven(id: string): void | Promise<void>;
     /** Deletes an e-mail that its suggestion calls safe to delete. */

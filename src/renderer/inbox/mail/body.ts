@@ -1,0 +1,56 @@
+// The body of an e-mail as its sender laid it out, in a frame where nothing runs and from where nothing leads into the app.
+
+import type { InboxItem } from '../../../shared/document';
+import { replaceBetween } from '../../../shared/mail-text/markup';
+
+/**
+ * Pictures come from the web, and only over https: no file of this computer, and none of the services that listen on it or in
+ * the house, which plain http would reach, also by way of a redirect.
+ */
+const POLICY = [
+  "default-src 'none'",
+  'img-src https: data:',
+  'media-src https: data:',
+  "style-src 'unsafe-inline'",
+  'upgrade-insecure-requests',
+].join('; ');
+
+const LOOK = `
+html { background: #fff; color: #1c1c1e; font: 14.5px/1.6 system-ui, sans-serif }
+body { margin: 0; padding: 14px; overflow-wrap: anywhere }
+img, video, table { max-width: 100%; height: auto }`;
+
+const [LOWEST, HIGHEST] = [140, 0.6];
+
+/** Shows the body in `place`; a blank one leaves no frame behind. */
+export function showBody(place: HTMLElement, { html = '', text = '' }: InboxItem): void {
+  place.replaceChildren();
+  place.hidden = !html.trim();
+  if (place.hidden) return;
+  const markup = rebased(html);
+  const frame = document.createElement('iframe');
+  frame.title = 'The email as it was laid out';
+  frame.setAttribute('sandbox', 'allow-popups allow-popups-to-escape-sandbox');
+  frame.referrerPolicy = 'no-referrer';
+  frame.srcdoc = page(markup);
+  const room = window.innerHeight || document.documentElement.clientHeight || 720;
+  frame.style.height = `${frameHeight(text, markup, room)}px`;
+  place.append(frame);
+}
+
+export function page(markup: string): string {
+  return `<!doctype html><html><head><meta charset="utf-8"><meta http-equiv="Content-Security-Policy" content="${POLICY}"><base target="_blank"><style>${LOOK}</style></head><body>${markup}</body></html>`;
+}
+
+/** Addresses of pictures without a scheme, which would mean files beside the app's own page. */
+export function rebased(html: string): string {
+  return html.replace(/(?<![\w-])(src\s*=\s*["'])(?!\s*(?:data:|https?:))/gi, '$1https://');
+}
+
+/** A guess: the frame's content can't be measured from outside. A longer e-mail scrolls. */
+export function frameHeight(text: string, markup: string, room: number): number {
+  const words = text.trim() || replaceBetween(markup, '<', '>', ' ');
+  const pictures = markup.match(/<img/gi)?.length ?? 0;
+  const wanted = 120 + 0.4 * words.length + 220 * pictures;
+  return Math.round(Math.max(LOWEST, Math.min(wanted, HIGHEST * room)));
+}

@@ -1,0 +1,204 @@
+// Files an e-mail: its attachments, or else its words, go into a folder, its dates onto the calendar, and the next mail of its
+// sender is known to belong there. All of that is on disk before the e-mail counts as filed.
+
+import type { Child, Folder, InboxItem, Milliseconds, SuggestionDate } from '../../../shared/document';
+import { _senderEmail } from '../../../shared/mail-text';
+import { addCalendarEvent } from '../../calendar/store';
+import { toast } from '../../core/basics';
+import { call } from '../../core/hooks';
+import { emitSyncOp } from '../../core/outbox';
+import { learnSenderFolder } from '../../core/sender-rules';
+import { state } from '../../core/state';
+import { refresh } from '../../core/views';
+import { createCustomFolder } from '../../folders/actions';
+import { NOT_SAVED } from '../../sharing/change';
+import { _folderIsLocalOnly } from '../../sharing/folders';
+import { analyzeEmail, needsAnalysis } from '../analysis';
+import { keepMail } from '../change';
+import { markFiled } from '../item';
+import { eventNotesFrom } from '../screen/event-notes';
+import { drawInbox, itemById } from '../screen/record';
+import { _recurFieldsDesk } from '../screen/to-calendar';
+import { _emitTriageDesk } from '../triage';
+import { childNamed, isForAll } from './children';
+import { fileAttachments, fileNote, type Filing, type Landed } from './filing';
+import { choicesFor, folderWanted, showFiling } from './filing-choices';
+import { isOnDisk } from './into-folder';
+import { lateWords, lostWords, noteLate } from './late-files';
+import { _currentEmailId, closeEmailModal } from './opened';
+import { khDeskSaveRecipe } from './save-recipe';
+
+const DISK_FULL = 'this computer’s disk takes nothing. Make some room and try again.';
+const DAY_BEGINS = '08:00';
+
+/** A double click is one wish. */
+const underWay = new Set<string>();
+
+/** With what a parent chose beside the open e-mail, or by its suggestion. */
+export async function fileEmailInKinhaven(id: string): Promise<void> {
+  const item = itemById(id);
+  if (!item) return toast('Email not found');
+  if (underWay.has(id)) return;
+  underWay.add(id);
+  try {
+    await file(item);
+  } finally {
+    underWay.delete(id);
+  }
+}
+
+/** Without a look at it: the learned rule for its sender decides, among other things. */
+export async function quickFile(id: string): Promise<void> {
+  const item = itemById(id);
+  if (!item) return;
+  try {
+    if (!item.suggestion || needsAnalysis(item)) await analyzeEmail(item);
+  } catch (error) {
+    console.warn('An e-mail is filed without a fresh suggestion:', error);
+  }
+  await fileEmailInKinhaven(id);
+}
+
+/** Whether a parent is filing it here right now. */
+export function isBeingFiled(relayId: string): boolean {
+  return state.inbox.some((item) => item.relayId === relayId && underWay.has(item.id));
+}
+
+async function file(item: InboxItem): Promise<void> {
+  const choices = choicesFor(item.id);
+  const wanted = folderWanted(choices.folder ?? item.suggestion);
+  if (wanted.startsWith('rcp:')) {
+    if (_currentEmailId === item.id) closeEmailModal();
+    return khDeskSaveRecipe(item.id, wanted.slice('rcp:'.length));
+  }
+  const putBack = showFiling(item.id);
+  try {
+    const folder = await createCustomFolder(wanted);
+    if (!folder) throw new Error(DISK_FULL);
+    const name = choices.child ?? item.suggestion?.relatedTo ?? '';
+    const kid = childNamed(name);
+    const filing = filingOf(item, folder, kid ?? (isForAll(name) ? state.family[0] : undefined));
+    const landed = await fileAttachments(filing, item.attachments ?? []);
+    if (!landed.count) await fileNote(filing, noteOf(item, filing.summary, landed));
+    await addDates(item, filing);
+    if (!(await isOnDisk(folder.id)) || !(await noteLate(filing, landed.late))) throw new Error(DISK_FULL);
+    await settle(item, folder, filing, { childName: kid?.name ?? '', landed });
+    if (choices.remember) learnSenderFolder(item.from ?? '', folder.id, folder.name ?? '', kid?.name);
+  } catch (error) {
+    putBack();
+    toast(`Filing failed: ${(error as Error).message}`);
+  }
+}
+
+function filingOf(item: InboxItem, folder: Folder, kid: Child | undefined): Filing {
+  const { relayId = '', suggestion, subject, date, fromName, from } = item;
+  return {
+    relayId,
+    folderId: folder.id,
+    kidId: kid?.id ?? null,
+    summary: suggestion?.tldr || subject || 'Filed from email',
+    from: fromName || from || '',
+    ts: date || new Date().toISOString(),
+    at: Date.now(),
+  };
+}
+
+/** The e-mail's own words, and what became of its files when none of them came. */
+function noteOf({ text = '' }: InboxItem, summary: string, { lost }: Landed): string {
+  const words = text.trim();
+  const note = words && words !== summary ? `${summary}\n\n${words}` : summary;
+  if (!lost.length) return note;
+  const files = `${lost.length} attachment${lost.length > 1 ? 's' : ''}`;
+  return `${note}\n\n(Couldn't retrieve ${files} — re-forward the email if you need the file.)`;
+}
+
+async function addDates(item: InboxItem, { kidId }: Filing): Promise<void> {
+  const { suggestion, subject, text } = item;
+  const notes = eventNotesFrom(text);
+  for (const date of suggestion?.dates ?? []) {
+    if (!date.date || date.dismissed || date.added) continue;
+    const title = date.title || subject || 'Event';
+    try {
+      await addDate({ ...date, title }, { kidId: childNamed(date.relatedChild)?.id ?? kidId, notes });
+    } catch (error) {
+      console.warn('A date of an e-mail stays off the calendar:', error);
+    }
+  }
+}
+
+export async function addDate(
+  date: SuggestionDate,
+  { kidId, notes }: { kidId: string | null; notes: string },
+): Promise<void> {
+  const { title, date: day, time } = date;
+  await addCalendarEvent({
+    title,
+    date: day,
+    time: time || DAY_BEGINS,
+    type: time ? 'appointment' : 'school',
+    kidId,
+    source: 'email',
+    scope: 'shared',
+    ...(notes && { notes }),
+    ..._recurFieldsDesk(date),
+  });
+}
+
+/** The e-mail is filed, here and on every device. */
+async function settle(
+  item: InboxItem,
+  folder: Folder,
+  filing: Filing,
+  { childName, landed }: { childName: string; landed: Landed },
+): Promise<void> {
+  const { id: folderId, name: folderName = '', icon } = folder;
+  markFiled(item, { folderId, folderName, at: filing.at });
+  item.keepOnRelay = landed.late.length > 0;
+  const saved = await keepMail({
+    handled: [item],
+    tell: () => {
+      _emitTriageDesk(item.relayId, 'file', { folderName });
+      tellOfFiling(item, folder, { summary: filing.summary, childName, at: filing.at });
+    },
+    draw: () => {
+      if (_currentEmailId === item.id) closeEmailModal();
+      refresh(`folder-${folderId}`);
+      drawInbox();
+      call('renderFolderStrip');
+      call('updateInboxBadge');
+    },
+  });
+  const missing = landed.late.length ? lateWords(landed.late) : landed.lost.length && lostWords(landed.lost);
+  const where = `✓ Filed in ${icon || '📁'} ${folderName}`;
+  toast(saved ? (missing ? `${where}. ${missing}` : `${where} — find it under “Filed & done”`) : NOT_SAVED);
+}
+
+/** By this the family's other computer files it too. Its dates travel with the calendar. */
+function tellOfFiling(
+  item: InboxItem,
+  folder: Folder,
+  { summary, childName, at }: { summary: string; childName: string; at: Milliseconds },
+): void {
+  const { relayId, subject = '', text = '', attachments = [], from, fromName = '' } = item;
+  // Nothing in such a folder leaves this computer.
+  if (!relayId || _folderIsLocalOnly(folder.id)) return;
+  try {
+    emitSyncOp({
+      kind: 'file-email-op',
+      relayId,
+      subject,
+      summary,
+      fullBody: text.trim(),
+      attachments,
+      folderName: folder.name ?? '',
+      childName,
+      dates: [],
+      notes: eventNotesFrom(text),
+      senderEmail: _senderEmail(from),
+      senderName: fromName,
+      updatedAt: at,
+    });
+  } catch (error) {
+    console.error('The other computer doesn’t hear of a filing:', error);
+  }
+}

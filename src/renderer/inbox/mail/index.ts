@@ -1,0 +1,82 @@
+// What an opened e-mail brings to the page.
+
+import { actions, type Action } from '../../core/actions';
+import { provide } from '../../core/hooks';
+import { forgetSenderRule } from '../../core/sender-rules';
+import { switchView } from '../../core/views';
+import { rememberChildFact } from '../child-facts';
+import { reanalyzeCurrentEmail } from '../queue';
+import type { InboxItem } from '../../../shared/document';
+import { attachedTo, type Attached } from './attachment';
+import * as files from './attachment-actions';
+import { applyCaption, useEmailAsCaption } from './caption-picker';
+import { fileEmailInKinhaven, quickFile } from './file-email';
+import { fileFolderChanged, updateFileBtn } from './filing-choices';
+import { openImageLightbox } from './image-lightbox';
+import { fetchLateFiles } from './late-files';
+import { closeEmailModal, openEmailModal, openInboxItem } from './opened';
+import { applyFileEmailOp } from './replay';
+import { _khDeskRecipeBanner, saveFromBanner } from './save-recipe';
+import * as setup from './setup';
+import { _backfillShareText } from './share-pages';
+import * as suggestion from './suggestion';
+
+export function openedMail(): void {
+  const { allowKinhavenSuggest, allowKinhavenSuggestFromModal, safeDeleteEmail, renderSuggestion } =
+    suggestion;
+  const { openEmailSetup, renderAllowlist } = setup;
+  provide({ openEmailModal, openInboxItem, safeDeleteEmail });
+  provide({ allowKinhavenSuggest, allowKinhavenSuggestFromModal, renderSuggestion });
+  provide({ fileEmailInKinhaven, quickFile, applyFileEmailOp, fetchLateFiles });
+  provide({ openEmailSetup, renderAllowlist });
+  provide({ _khDeskRecipeBanner, _backfillShareText });
+  actions({
+    closeEmailModal,
+    allowKinhavenSuggestFromModal,
+    reanalyzeCurrentEmail,
+    useEmailAsCaption,
+    applyCaption: withId(applyCaption),
+    safeDeleteEmail: withId(safeDeleteEmail),
+    fileOpenEmail: withId(fileEmailInKinhaven),
+    fileFolderChanged,
+    updateFileBtn,
+    forgetSenderRule: ({ dataset }) => forgetSenderRule(dataset['email'] ?? ''),
+    rememberChildFact: (button) =>
+      rememberChildFact(
+        button.dataset['id'] ?? '',
+        button.dataset['fact'] ?? '',
+        button as HTMLButtonElement,
+      ),
+    khDeskSaveRecipe: saveFromBanner,
+  });
+  actions({
+    summarizeAttachment: withFile(files.summarizeAttachment),
+    viewEmailAttachment: withFile(files.viewEmailAttachment),
+    addAttachmentToTimeline: withFile(files.addAttachmentToTimeline),
+    quickSaveAttachment: withFile(files.quickSaveAttachment),
+    enlargePreview: (button) => openImageLightbox(button.querySelector('img')?.src ?? ''),
+    openMailFolder: ({ dataset }) => {
+      closeEmailModal();
+      switchView(dataset['view'] ?? '');
+    },
+  });
+  actions({
+    copyEmail: setup.copyEmail,
+    closeEmailSetup: setup.closeEmailSetup,
+    addTrustedSender: setup.addTrustedSender,
+    removeTrustedSender: ({ dataset }) => setup.removeTrustedSender(dataset['email'] ?? ''),
+  });
+}
+
+function withId(run: (id: string) => unknown): Action {
+  return ({ dataset }) => run(dataset['id'] ?? '');
+}
+
+/** Nothing that a sender wrote reaches an action: a control names the place of its file in the open e-mail. */
+function withFile(run: (item: InboxItem, each: Attached) => unknown): Action {
+  return ({ dataset }) => {
+    const item = openInboxItem();
+    const each = item && attachedTo(item).find(({ key }) => key === dataset['key']);
+    return each && run(item, each);
+  };
+}

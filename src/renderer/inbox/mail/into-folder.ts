@@ -1,0 +1,51 @@
+// Puts what came with an e-mail among the family's moments, where the folder that a parent chose shows it.
+
+import type { Moment } from '../../../shared/document';
+import { uid } from '../../core/basics';
+import { saveEvents, saveLetttersCards } from '../../core/state';
+import { fileMomentToFolder } from '../../folders/filing';
+import { filedInto } from '../../moments/moment';
+import { addEvent } from '../../moments/store';
+
+/** A folder "School/Term 3" is called "Term 3". */
+export function lastPart(name: string | undefined): string {
+  return (name ?? '').split('/').at(-1)!.trim();
+}
+
+/** Where the archive keeps the folder's files; the timeline's lie with the photos of the year. */
+export function categoryOf(folderId: string): string | undefined {
+  return folderId === 'timeline' ? undefined : `folders/${folderId}`;
+}
+
+/**
+ * The moment is among the family's before this first waits, so that whoever looks for its id meanwhile finds it. `received`:
+ * it repeats what another device did.
+ */
+export async function putInto(
+  folderId: string | null,
+  fields: Partial<Moment>,
+  { received = false } = {},
+): Promise<Moment> {
+  const moment = { id: uid(), ...fields, ...placeIn(folderId, fields) };
+  if (folderId) moment.category = categoryOf(folderId);
+  // Letters & Cards shows cards, not moments.
+  const card = folderId === 'letters' && fileMomentToFolder(moment, folderId, { received });
+  const [added] = await Promise.all([addEvent(moment, { received }), card]);
+  return added;
+}
+
+/**
+ * Whether all that went into the folder is on disk. Only then may an e-mail count as filed: the disk may take the small inbox
+ * when it has no room for the moments.
+ */
+export async function isOnDisk(folderId: string): Promise<boolean> {
+  const saved = await Promise.all([saveEvents(), folderId !== 'letters' || saveLetttersCards()]);
+  return saved.every(Boolean);
+}
+
+function placeIn(folderId: string | null, { type }: Partial<Moment>): ReturnType<typeof filedInto> {
+  if (folderId === 'timeline') return filedInto(null);
+  // It shows pictures alone: anything else shows on the timeline too.
+  if (folderId === 'gallery' && type !== 'photo') return { folderId, folderOnly: false };
+  return filedInto(folderId);
+}

@@ -1,0 +1,66 @@
+// Files of filed e-mails that couldn't be brought in at once: the relay wasn't reached, or the disk was full. Its copy of the
+// e-mail stays until they are here. Each check of the mailbox tries again.
+
+import type { EmailAttachment } from '../../../shared/document';
+import { toast } from '../../core/basics';
+import { saveConfig, state } from '../../core/state';
+import { keepMail } from '../change';
+import { _inboxHandled } from '../item';
+import { fileAttachments, type Filing } from './filing';
+import { isOnDisk } from './into-folder';
+
+interface LateFiling extends Filing {
+  files: Pick<EmailAttachment, 'id' | 'name' | 'type'>[];
+}
+
+declare module '../../../shared/document/config' {
+  interface Config {
+    _lateMailFiles?: LateFiling[];
+  }
+}
+
+/** Answers whether the disk has it. Only then may the e-mail count as filed: nothing else remembers the files. */
+export async function noteLate(filing: Filing, late: readonly EmailAttachment[]): Promise<boolean> {
+  const others = (state.config._lateMailFiles ?? []).filter(({ relayId }) => relayId !== filing.relayId);
+  const files = late.map(({ id, name, type }) => ({ id, name, type }));
+  if (!files.length && others.length === (state.config._lateMailFiles?.length ?? 0)) return true;
+  state.config._lateMailFiles = files.length ? [...others, { ...filing, files }] : others;
+  return saveConfig();
+}
+
+let isFetching = false;
+
+export async function fetchLateFiles(): Promise<void> {
+  if (isFetching) return;
+  isFetching = true;
+  try {
+    for (const filing of state.config._lateMailFiles ?? []) await fetchFilesOf(filing);
+  } finally {
+    isFetching = false;
+  }
+}
+
+async function fetchFilesOf({ files, ...filing }: LateFiling): Promise<void> {
+  const { late, lost } = await fileAttachments(filing, files);
+  if (late.length === files.length || !(await isOnDisk(filing.folderId))) return;
+  if (lost.length) toast(lostWords(lost));
+  if (!(await noteLate(filing, late)) || late.length) return;
+  const { relayId } = filing;
+  const item = state.inbox.find((each) => each.relayId === relayId);
+  if (item) delete item.keepOnRelay;
+  // Taken back into the inbox meanwhile, it isn't dealt with.
+  const handled = !item || _inboxHandled(item) ? [item ?? { id: '', relayId }] : [];
+  await keepMail({ handled });
+}
+
+export function lateWords(late: readonly EmailAttachment[]): string {
+  return `${named(late.map(({ name }) => name || 'attachment'))} couldn’t be fetched yet and will follow by itself.`;
+}
+
+export function lostWords(lost: readonly string[]): string {
+  return `${named(lost)} can’t be had any more — re-forward the email if you need it.`;
+}
+
+function named(names: readonly string[]): string {
+  return names.length > 1 ? `${names.length} attachments` : `“${names[0]}”`;
+}

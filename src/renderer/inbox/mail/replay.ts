@@ -1,0 +1,82 @@
+// An e-mail that was filed on another device is filed here too, by the same rules and into the folder of the same name.
+
+import type { EmailAttachment, FileEmailOp, Folder, InboxItem } from '../../../shared/document';
+import { asId, asText, asTime, isRecord, listIn, type Fields } from '../../../shared/ops-reducer/foreign';
+import { call } from '../../core/hooks';
+import { learnSenderFolder } from '../../core/sender-rules';
+import { state } from '../../core/state';
+import { createCustomFolder } from '../../folders/actions';
+import { NOT_SAVED } from '../../sharing/change';
+import { keepMail } from '../change';
+import { markFiled } from '../item';
+import { drawInbox } from '../screen/record';
+import { childNamed } from './children';
+import { addDate, isBeingFiled } from './file-email';
+import { fileAttachments, fileNote, type Filing, type Landed } from './filing';
+import { isOnDisk } from './into-folder';
+import { noteLate } from './late-files';
+
+const DAY = /^\d{4}-\d{2}-\d{2}$/;
+const TIME = /^\d{2}:\d{2}$/;
+
+export async function applyFileEmailOp(op: FileEmailOp): Promise<void> {
+  const relayId = asId(op.relayId);
+  // It was filed here as well, or the other computer's moments came first.
+  if (!relayId || isBeingFiled(relayId) || state.events.some(({ emailId }) => emailId === relayId)) return;
+  const folder = await createCustomFolder(asText(op.folderName).trim() || 'Inbox notes');
+  if (!folder) throw new Error(NOT_SAVED);
+
+  const { subject, summary, fullBody, senderName, senderEmail } = op;
+  const child = childNamed(op.childName);
+  const filing: Filing = {
+    relayId,
+    folderId: folder.id,
+    kidId: child?.id ?? null,
+    summary: summary || subject || 'Filed from email',
+    from: senderName || senderEmail || '',
+    ts: new Date().toISOString(),
+    at: asTime(op.updatedAt) || Date.now(),
+    received: true,
+  };
+  const landed = await fileAttachments(
+    filing,
+    (listIn(op as object as Fields, 'attachments') as Fields[]).map(readAttachment),
+  );
+  if (!landed.count)
+    await fileNote(filing, fullBody ? `${summary || subject || ''}\n\n${fullBody}`.trim() : filing.summary);
+  await addDates(op, filing);
+  if (!(await isOnDisk(folder.id)) || !(await noteLate(filing, landed.late))) throw new Error(NOT_SAVED);
+  await settle(filing, folder, landed);
+  if (senderEmail) learnSenderFolder(senderEmail, folder.id, folder.name ?? '', child?.name);
+  call('renderFolderStrip');
+}
+
+/** The device that filed it has told everybody. Here the relay is told too, which a phone may have left to others. */
+async function settle({ relayId, at }: Filing, { id, name = '' }: Folder, { late }: Landed): Promise<void> {
+  const item = state.inbox.find((each) => each.relayId === relayId);
+  if (item) {
+    markFiled(item, { folderId: id, folderName: name, at });
+    item.keepOnRelay = late.length > 0;
+  }
+  const handled: InboxItem = item ?? { id: '', relayId, keepOnRelay: late.length > 0 };
+  await keepMail({ handled: [handled], draw: drawInbox });
+}
+
+async function addDates(op: FileEmailOp, { kidId }: Filing): Promise<void> {
+  const notes = asText(op.notes);
+  for (const each of listIn(op as object as Fields, 'dates')) {
+    const date = isRecord(each) ? asText(each.date) : '';
+    if (!isRecord(each) || !DAY.test(date)) continue;
+    const time = asText(each.time);
+    const title = asText(each.title) || op.subject || 'Event';
+    try {
+      await addDate({ date, title, time: TIME.test(time) ? time : null }, { kidId, notes });
+    } catch (error) {
+      console.error('A date of an e-mail stays off the calendar:', error);
+    }
+  }
+}
+
+function readAttachment({ id, name, type, size }: Fields): EmailAttachment {
+  return { id: asId(id), name: asText(name), type: asText(type), size: asTime(size) };
+}

@@ -1,0 +1,172 @@
+// A recipe in an e-mail, on its way into the family's own.
+
+import type { InboxItem, ListContainer } from '../../../shared/document';
+import {
+  _khDeskIsRecipe,
+  _khDeskMarkedKinhaven,
+  _khDeskParseRecipe,
+  _khDeskText,
+} from '../../../shared/mail-text';
+import { toast } from '../../core/basics';
+import { openMiniForm } from '../../core/dialogs';
+import { call } from '../../core/hooks';
+import { html, type Html } from '../../core/markup';
+import { state } from '../../core/state';
+import { readPicture, turned } from '../../photo-editor/canvas';
+import {
+  addRecipe,
+  addRecipeFolder,
+  changeRecipe,
+  folderForRecipe,
+  recipesChanged,
+} from '../../recipes/store';
+import { NOT_SAVED } from '../../sharing/change';
+import { fetchAttachmentBytes } from '../attachment-bytes';
+import { keepMail } from '../change';
+import { markFiled } from '../item';
+import { drawInbox, itemById } from '../screen/record';
+import { _emitTriageDesk } from '../triage';
+import { _fetchShareTextDesk, askShareHost, shareIdIn, type Fetched } from './share-pages';
+
+const NEW_FOLDER = '__new';
+const WHOLE_TEXT = 4000;
+const LONGEST_SIDE = 1100;
+const QUALITY = 0.82;
+const PICTURE_NAME = /\.(?:jpe?g|png|hei[cf]|gif|webp|bmp|tiff?)$/i;
+
+/** Offers to save it; nothing for any other e-mail. */
+export function _khDeskRecipeBanner(item: InboxItem): Html | null {
+  if (!_khDeskIsRecipe(item, kinhavenSettings)) return null;
+  const isShared = _khDeskMarkedKinhaven(item, kinhavenSettings);
+  const { lists } = state.lists.recipes;
+  return html`<div class="banner" data-key="recipe">
+    <p><b>🍳 This ${isShared ? 'is a Kinhaven recipe' : 'looks like a recipe'}</b></p>
+    <p class="quiet">
+      ${
+        isShared
+          ? "Shared from a family's Kinhaven. Save it straight into your own recipes — ingredients and method and all."
+          : "Ingredients, method and all — save it into your family's recipes. You can tidy anything up there."
+      }
+    </p>
+    <div class="row">
+      ${lists.length > 0 && pickerOf(lists)}
+      <button class="button small" data-do="khDeskSaveRecipe" data-id="${item.id}">
+        🍳 Save to my recipes
+      </button>
+    </div>
+  </div>`;
+}
+
+function pickerOf(lists: readonly ListContainer[]): Html {
+  return html`<select class="field" aria-label="Which recipe folder?">
+    ${lists.map(({ id, icon, name }) => html`<option value="${id}">${icon || '🍳'} ${name}</option>`)}
+    <option value="${NEW_FOLDER}">➕ New folder…</option>
+  </select>`;
+}
+
+/** Each banner has a picker of its own. */
+export function saveFromBanner(button: HTMLElement): Promise<void> {
+  const picker = button.parentElement?.querySelector('select');
+  return khDeskSaveRecipe(button.dataset['id'] ?? '', picker?.value);
+}
+
+const underWay = new Set<InboxItem>();
+
+export async function khDeskSaveRecipe(emailId: string, destListId?: string): Promise<void> {
+  const item = itemById(emailId);
+  if (!item) return;
+  if (destListId === NEW_FOLDER) return askForFolder((id) => khDeskSaveRecipe(emailId, id));
+  if (underWay.has(item)) return;
+  underWay.add(item);
+  try {
+    await save(item, destListId);
+  } finally {
+    underWay.delete(item);
+  }
+}
+
+function askForFolder(then: (id: string) => unknown): void {
+  openMiniForm({
+    title: 'New recipe folder',
+    rows: [
+      {
+        key: 'name',
+        label: 'Folder name',
+        placeholder: "Nan's recipes, Weeknight dinners, Desserts…",
+      },
+    ],
+    okLabel: 'Create',
+    async onSave({ name }) {
+      if (!name) return;
+      const { id } = addRecipeFolder(name);
+      if (await recipesChanged()) await then(id);
+    },
+  });
+}
+
+async function save(item: InboxItem, listId: string | undefined): Promise<void> {
+  const fetched = await fetchSharedPage(item);
+  const { title, ingredients, method } = _khDeskParseRecipe(item);
+  const isFound = ingredients || method;
+  // A link is never saved as if it were the recipe.
+  if (!isFound && fetched === 'gone') return toast('That shared recipe page is no longer available');
+  if (!isFound && fetched === 'fail')
+    return toast('Couldn’t fetch the shared recipe — check the connection and try again');
+  const whole = isFound ? method : _khDeskText(item).slice(0, WHOLE_TEXT).trim();
+  const { id: folderId, name: folderName = '' } = folderForRecipe(listId);
+  const recipe = addRecipe({ listId: folderId, text: title, ingredients, method: whole });
+  // On disk first: nothing else has the recipe once the relay has let go of the e-mail.
+  if (!(await recipesChanged())) return;
+  markFiled(item, { folderName });
+  const saved = await keepMail({
+    handled: [item],
+    tell: () => _emitTriageDesk(item.relayId, 'file', { folderName }),
+    draw: () => {
+      drawInbox();
+      call('updateInboxBadge');
+    },
+  });
+  toast(saved ? `🍳 Saved “${title}” to ${folderName}` : NOT_SAVED);
+  await addPhoto(item, recipe.id);
+}
+
+async function fetchSharedPage(item: InboxItem): Promise<Fetched> {
+  if (item.shareText || !shareIdIn(item)) return 'none';
+  toast('Fetching the shared recipe…');
+  return _fetchShareTextDesk(item);
+}
+
+/** After all else, so that a picture that fails never costs the recipe. */
+async function addPhoto(item: InboxItem, recipeId: string): Promise<void> {
+  const photo = await _khDeskRecipePhoto(item);
+  if (photo && changeRecipe(recipeId, { photo })) await recipesChanged('📷 …and its photo');
+}
+
+/** Small enough to travel inside its recipe; blank when there is none that can be read. */
+export async function _khDeskRecipePhoto(item: InboxItem): Promise<string> {
+  try {
+    const picture = await pictureOf(item);
+    if (!picture) return '';
+    const address = URL.createObjectURL(picture);
+    const read = await readPicture(address);
+    URL.revokeObjectURL(address);
+    if (!read) return '';
+    const { canvas } = turned(read, 0, (width, height) => LONGEST_SIDE / Math.max(width, height));
+    return canvas.toDataURL('image/jpeg', QUALITY);
+  } catch {
+    return '';
+  }
+}
+
+async function pictureOf({ attachments = [], relayId, shareId }: InboxItem): Promise<Blob | null> {
+  const attachment = attachments.find(
+    ({ type = '', name = '' }) => type.startsWith('image/') || PICTURE_NAME.test(name),
+  );
+  if (attachment?.id && relayId) {
+    const bytes = await fetchAttachmentBytes(relayId, attachment.id);
+    return new Blob([bytes], { type: attachment.type || 'image/jpeg' });
+  }
+  if (!shareId) return null;
+  const answer = await askShareHost(`${shareId}.jpg`);
+  return answer.ok ? answer.blob() : null;
+}

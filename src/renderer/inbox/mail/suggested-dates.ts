@@ -1,0 +1,99 @@
+// The dates of the open e-mail, a row each. What their buttons do is the inbox's: a row names the e-mail and its place.
+
+import type { SuggestionDate } from '../../../shared/document';
+import { _calMatchDesk } from '../../calendar/match';
+import { _niceDate } from '../../core/dates';
+import { html, type Html } from '../../core/markup';
+import { isForAll } from './children';
+
+export function suggestedDates(id: string, dates: readonly SuggestionDate[] = []): Html | null {
+  if (!dates.length) return null;
+  const dismissed = dates.filter((date) => date.dismissed).length;
+  return html`<section>
+    <h4>📅 Dates found</h4>
+    <div class="mail-dates">${dates.map((date, i) => !date.dismissed && rowOf(id, date, i))}</div>
+    ${
+      dismissed > 0 &&
+      html`<p class="small quiet">
+        ${dismissed} ${dismissed === 1 ? 'suggestion' : 'suggestions'} dismissed ·
+        <button class="link" data-do="restoreSuggestionDates" data-id="${id}">restore</button>
+      </p>`
+    }
+  </section>`;
+}
+
+function rowOf(id: string, date: SuggestionDate, i: number): Html {
+  const { date: day, time, title, ctx, relatedChild, added } = date;
+  const match = added ? null : _calMatchDesk({ title, date: day, time: time || null });
+  const name = title || 'event';
+  return html`<div
+    class="mail-date"
+    data-key="date-${i}"
+    data-id="${id}"
+    data-at="${i}"
+    ${ctx && html`title="${ctx}"`}
+  >
+    <span>
+      <span class="quiet">${day ? _niceDate(day) : '?'} ${time || '8:00am'}</span>
+      <b>${name}</b>${!isForAll(relatedChild) && ` (${relatedChild})`}
+    </span>
+    ${added ? html`<span class="good">✓ On calendar</span>` : ways(name, match?.confidence === 'same')}
+    ${
+      match?.confidence === 'similar' &&
+      html`<small>
+        ≈ “${match.event.title}” is already on the calendar that day — Add checks with you first
+      </small>`
+    }
+    ${!added && editorOf(`sugEdit-${id}-${i}`, date)}
+  </div>`;
+}
+
+function ways(name: string, isThere: boolean): Html {
+  const [label, hint] = isThere
+    ? ['✓ In calendar', 'Already on the family calendar — click to add it again anyway']
+    : ['Add to calendar', ''];
+  return html`<button
+      class="sign"
+      data-do="toggleSugDateEdit"
+      title="See & tweak exactly what will be saved"
+      aria-label="Tweak before saving: ${name}"
+    >
+      <svg viewBox="0 0 16 16"><path d="m3 13 .8-3L10.6 3.2l2.2 2.2L6 12.2zM9.2 4.6l2.2 2.2" /></svg>
+    </button>
+    <button
+      class="button small ${isThere && 'good'}"
+      data-do="addSuggestionDateToCalendar"
+      ${hint && html`title="${hint}"`}
+      aria-label="${label}: ${name}"
+    >
+      ${label}
+    </button>
+    <button
+      class="sign"
+      data-do="dismissSuggestionDate"
+      title="Not needed — removes only this suggestion; the email and other dates stay"
+      aria-label="Not needed: ${name}"
+    >
+      ✕
+    </button>`;
+}
+
+function editorOf(name: string, { title, date, time, ctx }: SuggestionDate): Html {
+  const field = (part: string, type: string, label: string, value: string): Html =>
+    html`<input
+      id="${name}-${part}"
+      class="field"
+      type="${type}"
+      aria-label="${label}"
+      ${type === 'text' && html`placeholder="Event title"`}
+      value="${value}"
+      data-on-enter="saveSuggestionDate"
+    />`;
+  return html`<div class="mail-edit" id="${name}" hidden>
+    ${ctx && html`<small>📄 From the email: “${ctx}”</small>`}
+    <small>This is exactly what will be saved — tweak anything before it goes on the calendar:</small>
+    ${field('title', 'text', 'Event title', title)} ${field('date', 'date', 'Date', date)}
+    ${field('time', 'time', 'Time', time || '08:00')}
+    <button class="button small" data-do="saveSuggestionDate">Save to calendar</button>
+  </div>`;
+}

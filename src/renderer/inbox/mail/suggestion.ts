@@ -1,0 +1,163 @@
+// What the app makes of the open e-mail, and all that a parent can do with it from there.
+
+import type { InboxItem, Suggestion } from '../../../shared/document';
+import { _senderEmail } from '../../../shared/mail-text';
+import { $, toast } from '../../core/basics';
+import { html, render, type Html } from '../../core/markup';
+import { state } from '../../core/state';
+import { peopleWithEmail } from '../../people/contacts';
+import { analyzeEmail, needsAnalysis } from '../analysis';
+import { deleteInboxItem } from '../screen/dealt-with';
+import { drawInbox } from '../screen/record';
+import { busy } from './busy';
+import { childNamed } from './children';
+import { filingControls } from './filing-controls';
+import { closeEmailModal, openEmailModal, openInboxItem } from './opened';
+import { _khDeskRecipeBanner } from './save-recipe';
+import { suggestedDates } from './suggested-dates';
+
+const ADDRESS = /(?<![\w.%+-])[\w.%+-]+@[a-z\d.-]+\.[a-z]{2,}/i;
+
+/** From the e-mail's card. */
+export async function allowKinhavenSuggest(id: string): Promise<void> {
+  void openEmailModal(id);
+  if (openInboxItem()?.id === id) await allowKinhavenSuggestFromModal();
+}
+
+export async function allowKinhavenSuggestFromModal(): Promise<void> {
+  const item = openInboxItem();
+  const area = $('emailSuggestionsArea');
+  const panel = $('emailSuggestions');
+  if (!item || !area || !panel) return toast("Couldn't find that email — close and reopen it");
+  area.hidden = false;
+  area.scrollIntoView({ behavior: 'smooth', block: 'start' });
+  if (item.suggestion && !needsAnalysis(item)) {
+    try {
+      renderSuggestion(item);
+    } catch (error) {
+      render(panel, failure("Couldn't show the suggestions", error, 're-read the email'));
+    }
+    return;
+  }
+  render(panel, busy('Reading the email…'));
+  try {
+    await analyzeEmail(item);
+    // Another one may be open by now.
+    if (openInboxItem() === item) renderSuggestion(item);
+    drawInbox();
+  } catch (error) {
+    render(panel, failure('Analysis failed', error));
+    toast((error as Error).message);
+  }
+}
+
+export async function safeDeleteEmail(id: string): Promise<void> {
+  closeEmailModal();
+  await deleteInboxItem(id, true);
+}
+
+/** Draws the panel anew. What was open or chosen in it starts again from the suggestion. */
+export function renderSuggestion(item: InboxItem): void {
+  const { suggestion } = item;
+  if (suggestion)
+    render($('emailSuggestions'), suggestion.empty ? nothingToRead() : panelOf(item, suggestion));
+}
+
+function panelOf(item: InboxItem, suggestion: Suggestion): Html {
+  const words = suggestion.tldr || suggestion.reasoning;
+  const mayGo = suggestion.safeToDelete && !item.attachments?.length && !suggestion.dates?.length;
+  return html`<p>${words || html`Couldn't summarise this one — ${again('try again')}`}</p>
+    ${_khDeskRecipeBanner(item)} ${suggestedDates(item.id, suggestion.dates)} ${details(item, suggestion)}
+    ${facts(suggestion)} ${mayGo ? nothingToKeep(item.id) : filingControls(item, suggestion)}`;
+}
+
+function nothingToRead(): Html {
+  return html`<p>⚠️ This email has no readable text to analyse.</p>`;
+}
+
+function details(item: InboxItem, { location, cost, rsvp = '', origSender }: Suggestion): Html {
+  const reply = ADDRESS.exec(rsvp)?.[0] ?? '';
+  return html`<div class="details">
+    ${location && html`<p>📍 <b>${location}</b></p>`} ${cost && html`<p>💲 ${cost}</p>`}
+    ${
+      rsvp &&
+      html`<p>
+        ✉️ ${rsvp}
+        ${
+          isStranger(reply) &&
+          html`<button
+            class="link"
+            data-do="saveEmailAsContact"
+            data-id="${item.id}"
+            data-email="${reply}"
+            data-name="${reply.split('@')[0]}"
+          >
+            ➕ Save as contact
+          </button>`
+        }
+      </p>`
+    }
+    ${senderLine(item, origSender)}
+  </div>`;
+}
+
+/** A forwarded e-mail names its writer in its text, where anybody can write anything: so their address stands beside it. */
+function senderLine(
+  { id, from, fromName = '' }: InboxItem,
+  origSender: Suggestion['origSender'],
+): Html | null {
+  const email = origSender?.email || _senderEmail(from);
+  if (!email) return null;
+  const [contact] = peopleWithEmail(email);
+  const name = contact?.name || origSender?.name || (fromName.includes('@') ? '' : fromName);
+  const isNamed = name && name !== email.split('@')[0];
+  return html`<p>
+    From: ${isNamed ? html`${name} <span class="quiet">${email}</span>` : email}
+    ${
+      isStranger(email) &&
+      html`<button class="link" data-do="saveSenderAsContact" data-id="${id}">➕ Save as contact</button>`
+    }
+  </p>`;
+}
+
+function isStranger(email: string): boolean {
+  return !!email && !peopleWithEmail(email).length;
+}
+
+function facts({ learn = [], relatedTo }: Suggestion): Html | null {
+  if (!learn.length) return null;
+  const child = childNamed(relatedTo) ?? state.family[0];
+  return html`<section>
+    <h4>💡 Worth remembering${child && ` about ${child.name}`}</h4>
+    ${learn.map(
+      (fact) =>
+        html`<p class="row">
+          <span>${fact}</span>
+          <button class="button small" data-do="rememberChildFact" data-id="${child?.id}" data-fact="${fact}">
+            Remember
+          </button>
+        </p>`,
+    )}
+  </section>`;
+}
+
+function nothingToKeep(id: string): Html {
+  return html`<p class="note">
+      Nothing here to file — no attachments, dates, or actions. It'll still be in your real email.
+    </p>
+    <div class="row">
+      <button class="button" data-do="safeDeleteEmail" data-id="${id}">
+        🗑️ Safe to delete from Kinhaven
+      </button>
+      <button class="button" data-do="fileOpenEmail" data-id="${id}">File it anyway</button>
+    </div>`;
+}
+
+function failure(what: string, error: unknown, retry = ''): Html {
+  return html`<p class="bad" role="status">❌ ${what}</p>
+    <p>${(error as Error).message} ${retry && again(retry)}</p>`;
+}
+
+function again(words: string): Html {
+  return html`<button class="link" data-do="reanalyzeCurrentEmail">${words}</button>`;
+}
