@@ -1,0 +1,50 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { _ymdLocal } from '../../src/shared/days';
+import { startRelay } from '../../tools/relay/server';
+import { launch } from './app';
+
+test('a school’s e-mail shows by itself, its date goes onto the calendar with one click, and then it is done', async () => {
+  const relay = await startRelay();
+  onTestFinished(() => relay.close());
+  const app = await launch({
+    relay,
+    data: { config: { setupComplete: true }, family: [{ id: 'ava', name: 'Ava' }] },
+  });
+  const { page } = app;
+  await page.getByText('synced · relay · live').waitFor();
+  await page.click('#nav-inbox');
+  await page.getByText('Nothing to review').waitFor();
+
+  const soon = new Date(Date.now() + 14 * 86_400_000);
+  const day = soon.toLocaleDateString('en-AU', { day: 'numeric', month: 'long', year: 'numeric' });
+  const script = '<img src=x onerror="window.wasRun=1">';
+  const id = await relay.receive({
+    from: 'office@school.example',
+    subject: `Sports day ${script}`,
+    text: `Sports day is on ${day} at 9:30 am. Venue: Hillview Oval. ${script}`,
+    trusted: true,
+  });
+  const card = page.locator('.mail');
+  await card.waitFor();
+  expect(await card.innerText()).toContain(script);
+  await expect.poll(() => page.locator('#inboxBadge').innerText()).toBe('1');
+  await card.getByText('Add to calendar').click();
+  await card.getByText('✓ On calendar').waitFor();
+  const { events } = await page.evaluate(() => kinhaven.calendar.get());
+  expect(events).toMatchObject([
+    { date: _ymdLocal(soon), time: '09:30', type: 'appointment', kidId: 'ava', notes: '📍 Hillview Oval' },
+  ]);
+
+  await page.getByPlaceholder('Search emails…').pressSequentially('oval x');
+  await page.getByText('No matches').waitFor();
+  await page.keyboard.press('Control+A');
+  await page.keyboard.type('OVAL');
+  await card.getByText('Done', { exact: true }).click();
+  await expect.poll(() => relay.account().mail.get(id!)?.deleted).toBe(true);
+
+  await app.restart();
+  await app.page.click('#nav-inbox');
+  await app.page.getByText('Filed & done').click();
+  await app.page.getByText('Marked done — no longer in your active inbox').waitFor();
+  expect(await app.page.evaluate(() => 'wasRun' in window)).toBe(false);
+});
