@@ -7,6 +7,7 @@ import { startRelay, type LocalRelay } from '../../../tools/relay/server';
 import { fakeShell } from '../../shell/fake';
 import { createArchive } from '../archive/archive';
 import { batchesOf } from './push';
+import { PUSH_LEDGER_CAP } from './push-ledger';
 import { mailboxChannels } from './push-pull';
 import { later, type After } from './request';
 import { handTimers, testClient } from './test-computer';
@@ -136,6 +137,14 @@ test('what one parent’s computer pushes the other’s pulls once, photos inclu
     lastPush: new Date(mum.clock.time).toISOString(),
     lastPull: new Date(mum.clock.time).toISOString(),
   });
+});
+
+test('sending one moment again makes no other travel again, however large the family is', async () => {
+  const mum = await computer();
+  const events = Array.from({ length: PUSH_LEDGER_CAP + 9 }, (_, i) => ({ id: `m${i}` }));
+  expect(await mum.ask['relay:push']({ events })).toMatchObject({ count: events.length });
+  expect(await mum.ask['relay:push-full']({ events: events.slice(0, 1) })).toMatchObject({ count: 1 });
+  expect(await mum.ask['relay:push']({ events })).toMatchObject({ skipped: true });
 });
 
 test('cuts batches by what their items will weigh, photos included', async () => {

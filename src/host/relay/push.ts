@@ -99,8 +99,10 @@ function createPush({ binding, ledger, dataDir, log, now }: PushOptions) {
     }
 
     const left = () => (kept ? { tooLarge: kept } : {});
-    const trim = (meta: { relayPushed?: string[] }) =>
-      void (meta.relayPushed = _trimPushLedger(meta.relayPushed ?? [], offered));
+    // What is sent again isn't all that the page offers: trimmed by it, the ledger would let old changes travel once more.
+    const trim = (meta: { relayPushed?: string[] }) => {
+      if (!ignoreSent) meta.relayPushed = _trimPushLedger(meta.relayPushed ?? [], offered);
+    };
 
     try {
       for (const batch of batchesOf(sendable, dataDir)) await send(batch);

@@ -17,8 +17,8 @@ declare module './hooks' {
   interface Hooks {
     /** The file that a phone's photo or video was stored under when it came home; blank when none did. */
     _drainedItemPath(id: string): string;
-    /** The time that a change made now travels with: the family's devices keep the latest change of each thing. */
-    timeOfChange(op: object): number;
+    /** Stamps a change, and the list record in it, later than what it changes: the latest change of each thing stands. */
+    stampChange(op: object): number;
   }
 }
 
@@ -109,7 +109,7 @@ export function _photoSrc(photo: PhotoField | undefined): string {
 
 /** The outbox takes a copy: what happens to the record later belongs to a later op. */
 function queue(op: { id?: string }): void {
-  Object.assign(op, { id: op.id || _lid('op'), ts: call('timeOfChange', op) ?? Date.now() });
+  Object.assign(op, { id: op.id || _lid('op'), ts: call('stampChange', op) ?? Date.now() });
   state.listOps.push(structuredClone(op) as QueuedOp);
   saveOutbox();
   if (state.listOps.length <= KEPT + MANY_WAITING || toldOfMany) return;

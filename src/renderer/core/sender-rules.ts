@@ -42,8 +42,8 @@ export function learnSenderFolder(
     lastUsed: now,
   };
   state.memory.senderRules[email] = rule;
-  void saveMemory();
   emitListOp({ domain: 'memory', op: 'memrule', rule });
+  void saveMemory();
 }
 
 export function forgetSenderRule(email: string): void {

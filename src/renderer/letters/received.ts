@@ -2,17 +2,9 @@
 
 import type { LettersItem } from '../../shared/document';
 import { asId, asTime, isRecord, type Fields } from '../../shared/ops-reducer/foreign';
-import { _lcFolderPrivate, _opIsPrivate, _photoFlag, _photoSrc } from '../core/outbox';
+import { _photoFlag, _photoSrc } from '../core/outbox';
 import { state } from '../core/state';
 import { lettersItem } from './tree';
-
-/** What a parent made private is this computer's own: what others do with their old copy neither changes nor deletes it. */
-export function isPrivateLetter({ kind, domain, item, itemId, folder, folderId }: Fields): boolean {
-  if (kind !== 'list-op' || domain !== 'letters') return false;
-  const held = lettersItem(asId(isRecord(item) ? item.id : itemId));
-  if (held) return _opIsPrivate({ domain, op: 'item', item: held });
-  return _lcFolderPrivate(asId(isRecord(folder) ? folder.id : folderId));
-}
 
 /**
  * A letter from another device names no file that counts here. The one that this computer has stays until a parent chooses

@@ -2,12 +2,11 @@
 
 import type { Newsletter, NewsletterItem } from '../../shared/document';
 import { toast } from '../core/basics';
-import { emitSyncOp } from '../core/outbox';
 import { saveConfig, saveEvents, saveNewsletters, state } from '../core/state';
 import { refresh } from '../core/views';
 import { syncPushSoon } from '../sharing/ask-for-pass';
 import { keepChange } from '../sharing/change';
-import { _momentOpMayTravel } from '../sharing/push-set';
+import { tellOfMoment } from '../sharing/once-shared';
 import { hasWords } from './readiness';
 import { momentById } from './store';
 
@@ -27,10 +26,7 @@ export async function toggleNewsletterReady(id: string): Promise<void> {
   moment.newsletterExclude = !moment.newsletterExclude;
   const exclude = moment.newsletterExclude;
   await keepChange('events', {
-    tell: () => {
-      if (moment.scope === 'shared' && _momentOpMayTravel(moment))
-        emitSyncOp({ kind: 'event-nl', eventId: id, exclude });
-    },
+    tell: () => tellOfMoment(moment, 'event-nl'),
     draw: () => refresh('timeline'),
     say: exclude ? 'Left out of the newsletter' : 'Back in the newsletter ✓',
   });

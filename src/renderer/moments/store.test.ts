@@ -84,7 +84,10 @@ test('a new caption follows the moment, but not into what is kept from the other
   await updateEventText('gone', 'new');
   expect(disk.events.map(({ text }) => text)).toEqual(['', 'new', 'new', 'new', 'new']);
   expect(disk.events[0]?.editedTs).toBe(now.toISOString());
-  expect(state.listOps).toEqual([expect.objectContaining({ kind: 'event-cap', eventId: 'a', text: '' })]);
+  expect(state.listOps).toMatchObject([
+    { kind: 'event-cap', eventId: 'a', text: '' },
+    { kind: 'event-cap', eventId: 'unscoped', text: 'new' },
+  ]);
 
   // The phones of this parent show the moments that the other one doesn't get.
   _sync.relay.paired = true;

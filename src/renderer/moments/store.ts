@@ -2,12 +2,11 @@
 
 import type { Moment } from '../../shared/document';
 import { toast, uid } from '../core/basics';
-import { emitSyncOp } from '../core/outbox';
 import { saveEvents, state } from '../core/state';
 import { refreshCurrentView } from '../core/views';
 import { syncPushSoon } from '../sharing/ask-for-pass';
 import { NOT_SAVED, keepChange } from '../sharing/change';
-import { _momentOpMayTravel } from '../sharing/push-set';
+import { tellOfMoment } from '../sharing/once-shared';
 import { defaultScope, isShared } from '../sharing/scopes';
 import { HERE_ONLY, staysHere } from '../sharing/stays-here';
 import { _archiveOfferMoment } from './archive-offer';
@@ -58,8 +57,7 @@ export async function updateEventText(id: string, text: string): Promise<void> {
 
 /** The moment itself travels only once, so the family's other devices learn its new caption by an op. */
 export function tellCaption(moment: Moment): void {
-  if (moment.scope === 'shared' && _momentOpMayTravel(moment))
-    emitSyncOp({ kind: 'event-cap', eventId: moment.id, text: moment.text ?? '' });
+  tellOfMoment(moment, 'event-cap');
 }
 
 export function momentById(id: string | undefined): Moment | undefined {

@@ -4,11 +4,10 @@
 import type { Moment, PhotoField } from '../../shared/document';
 import { attempt, toast } from '../core/basics';
 import { call } from '../core/hooks';
-import { _photoSrc, emitSyncOp } from '../core/outbox';
+import { _photoSrc } from '../core/outbox';
 import { momentById, redrawMoments } from '../moments/store';
 import { keepChange } from '../sharing/change';
-import { _momentOpMayTravel } from '../sharing/push-set';
-import { isShared } from '../sharing/scopes';
+import { tellOfMoment } from '../sharing/once-shared';
 import { openPhotoEditor } from './editor';
 
 export async function editMomentPhoto(id: string, edit = openPhotoEditor): Promise<void> {
@@ -69,14 +68,6 @@ async function change(moment: Moment, photo: PhotoField, photoEdited: boolean): 
 
 /** The op carries the picture itself, so that a device that never had the original gets it back too. */
 function tell(moment: Moment): void {
-  const { id, photo, photoEdited, photoEditedAt } = moment;
-  if (!isShared(moment) || !_momentOpMayTravel(moment)) return;
-  emitSyncOp({
-    kind: 'photo-edit',
-    eventId: id,
-    photo: photo!,
-    editedAt: photoEditedAt!,
-    ...(!photoEdited && { revert: true }),
-  });
-  void attempt('Publishing an edited photo', () => _photoEditRefresh([id]));
+  if (tellOfMoment(moment, 'photo-edit'))
+    void attempt('Publishing an edited photo', () => _photoEditRefresh([moment.id]));
 }

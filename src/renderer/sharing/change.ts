@@ -7,10 +7,10 @@
 // Told first, and not once the disk has it: an older change that arrives during the save would take this one's place.
 
 import type { Milliseconds } from '../../shared/document';
-import { asTime } from '../../shared/ops-reducer/foreign';
 import { toast } from '../core/basics';
 import { savers, type Store } from '../core/state';
 import { syncPushSoon } from './ask-for-pass';
+import { changeTime } from './latest';
 import { HERE_ONLY, staysHere } from './stays-here';
 
 /** What a parent is told in place of "saved" when the disk took nothing. */
@@ -44,11 +44,8 @@ export async function keepChange(
   return saved;
 }
 
-/**
- * Stamps a record that changes now. The clocks of a family's devices differ: it is always later than what it changes, or
- * the device whose clock is ahead would keep its own.
- */
+/** Stamps a record that changes now: the latest change of each stands. */
 export function stamp<R extends { updatedAt?: Milliseconds }>(record: R): R {
-  record.updatedAt = Math.max(Date.now(), asTime(record.updatedAt) + 1);
+  record.updatedAt = changeTime(record.updatedAt);
   return record;
 }

@@ -1,7 +1,8 @@
 // What this computer has seen deleted. Absence proves nothing: a record can be missing here because a file was damaged or a
 // backup put back, or because this computer never had it. Only what stands here may be taken away elsewhere for being gone.
 
-import { asId, asText, isRecord, type Fields } from '../../shared/ops-reducer/foreign';
+import type { Milliseconds } from '../../shared/document';
+import { asId, asText, asTime, isRecord, own, type Fields } from '../../shared/ops-reducer/foreign';
 import { enter } from '../../shared/ops-reducer/times';
 import { state } from '../core/state';
 
@@ -17,18 +18,24 @@ const KEPT = 31 * 86_400_000;
 
 /** The caller saves the settings. */
 export function noteGone(id: string, at = Date.now()): void {
-  if (id) enter((state.config._gone ??= {}), id, at, { now: Date.now(), cap: Infinity, keepFor: KEPT });
+  const gone = (state.config._gone ??= {});
+  if (id) enter(gone, id, Math.max(at, goneAt(id)), { now: Date.now(), cap: Infinity, keepFor: KEPT });
+}
+
+/** When the record was deleted last; 0 for never. It may have been written again since. */
+export function goneAt(id: string): Milliseconds {
+  return asTime(own(state.config._gone ?? {}, id));
 }
 
 /** The id of what a change deletes for good; blank for any other. Calendar entries have marks of their own. */
 export function deletedBy(op: Fields): string {
-  const { kind, child, person, folder, newsletter } = op;
+  const { kind, child, person, folder } = op;
   if (kind === 'event-del') return asId(op.eventId) || asId(op.targetId);
   if (kind === 'health-op') return op.op === 'delete' || op._deleted ? asId(op.id) : '';
-  if (kind === 'newsletter-op') return op.op === 'delete' && isRecord(newsletter) ? asId(newsletter.id) : '';
+  if (kind === 'newsletter-op') return op.op === 'delete' ? asId(op.id) : '';
   if (kind === 'list-op')
-    return asText(op.op).startsWith('del')
-      ? asId(op.itemId) || asId(op.containerId) || asId(op.folderId)
+    return /^(mem)?del/.test(asText(op.op))
+      ? asId(op.itemId) || asId(op.containerId) || asId(op.folderId) || asId(op.email)
       : '';
   const record = [child, person, folder].find(isRecord);
   return record?._deleted ? asId(record.id) : '';
@@ -42,15 +49,4 @@ export function goneIds(): Set<string> {
   );
   const own = state.listOps.map((op) => deletedBy(op as unknown as Fields));
   return new Set([...marks, ...own, ...state.calendar.deleted.map(({ id }) => id)]);
-}
-
-/** The outbox forgets its oldest changes long before a month is over. Answers whether the settings have to be saved. */
-export function noteOwnDeletions(): boolean {
-  const known = state.config._gone ?? {};
-  const fresh = state.listOps.filter((op) => {
-    const id = deletedBy(op as unknown as Fields);
-    return id && !Object.hasOwn(known, id) && Date.now() - op.ts < KEPT;
-  });
-  for (const op of fresh) noteGone(deletedBy(op as unknown as Fields), op.ts);
-  return fresh.length > 0;
 }

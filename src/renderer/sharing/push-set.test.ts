@@ -5,13 +5,8 @@ import { emitListOp, emitSyncOp } from '../core/outbox';
 import { ensureLettersCards, ensureLists, state } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { _snapDirty, setSnapDirty, syncPushSoon } from './ask-for-pass';
-import {
-  _momentOpMayTravel,
-  _triageForWireDesk,
-  opMayLeave,
-  sharedCalendarForSync,
-  sharedEvents,
-} from './push-set';
+import { opMayLeave } from './kinds';
+import { _momentOpMayTravel, _triageForWireDesk, sharedCalendarForSync, sharedEvents } from './push-set';
 
 const day = 24 * 60 * 60 * 1000;
 const passes: number[] = [];

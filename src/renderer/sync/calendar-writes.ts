@@ -27,26 +27,16 @@ export async function calendarWritten(): Promise<boolean> {
   return waiting.size === 0;
 }
 
-/**
- * Whether this computer knows it already, or something later: a deletion doesn't take an event that was changed after it,
- * and no older revision brings a deleted event back.
- */
-export function isKnownToCalendar({ id, updatedAt, _deleted }: CalendarOp): boolean {
-  const { events, deleted } = state.calendar;
-  const at = asTime(updatedAt);
-  if (deleted.some((tombstone) => tombstone.id === id && tombstone.at >= at)) return true;
-  const heldAt = events.find((event) => event.id === id)?.updatedAt ?? 0;
-  return _deleted ? heldAt > at : at > 0 && heldAt === at;
-}
-
-async function write({ kind: _kind, _role, _deleted, ...event }: CalendarOp): Promise<boolean> {
-  const { id } = event;
+/** What the shared rules made of the change goes to the host, never the change itself: it may say who sees the event. */
+async function write({ id, _deleted, updatedAt }: CalendarOp): Promise<boolean> {
   if (_deleted) {
-    await deleteCalendarEvent(id, asTime(event.updatedAt) || undefined);
+    await deleteCalendarEvent(id, asTime(updatedAt) || undefined);
     return true;
   }
-  const stored = await kinhaven.calendar.upsertEvent(event);
   const { calendar } = state;
+  const event = calendar.events.find((each) => each.id === id);
+  if (!event) return true;
+  const stored = await kinhaven.calendar.upsertEvent(event);
   if (!stored) {
     calendar.events = calendar.events.filter((each) => each.id !== id);
     return false;

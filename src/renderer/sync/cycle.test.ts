@@ -8,14 +8,24 @@ import type { Answers } from '../core/fake-bridge';
 async function page(answers: Answers = {}, relay: object = {}) {
   vi.resetModules();
   document.body.innerHTML = '<i id="toast"></i><i id="syncStatus"></i><i id="syncPill"></i>';
-  const [{ fakeBridge }, { state }, hooks, { syncNow }, { ensureLists, ensureLettersCards }] =
-    await Promise.all([
-      import('../core/fake-bridge'),
-      import('../core/state'),
-      import('../core/hooks'),
-      import('./cycle'),
-      import('../core/state'),
-    ]);
+  const [
+    { fakeBridge },
+    { state },
+    hooks,
+    { syncNow },
+    { ensureLists, ensureLettersCards },
+    sharing,
+    latest,
+  ] = await Promise.all([
+    import('../core/fake-bridge'),
+    import('../core/state'),
+    import('../core/hooks'),
+    import('./cycle'),
+    import('../core/state'),
+    import('../sharing/once-shared'),
+    import('../sharing/latest'),
+  ]);
+  hooks.provide({ stampChange: latest.stampChange });
   const disk = { takes: true, stores: new Map<string, unknown>() };
   /** What the relay delivers with the next pulls. */
   const inbox: object[][] = [];
@@ -56,7 +66,8 @@ async function page(answers: Answers = {}, relay: object = {}) {
   ensureLettersCards();
   const asked = (channel: string) => bridge.calls.filter((call) => call.channel === channel);
   const said = () => document.getElementById('toast')?.textContent;
-  return { state, disk, inbox, hooks, syncNow, asked, said, calls: bridge.calls };
+  const { tellOfMoment } = sharing;
+  return { state, disk, inbox, hooks, syncNow, asked, said, tellOfMoment, calls: bridge.calls };
 }
 
 beforeEach(() => {
@@ -256,7 +267,7 @@ test('a caption that was overtaken doesn’t win when it arrives after a restart
 
   slow.upsert = () => {
     after.state.events[0]!.text = 'Her very first steps';
-    after.state.listOps.push(cap('own', 20, 'Her very first steps') as QueuedOp);
+    after.tellOfMoment(after.state.events[0]!, 'event-cap');
   };
   after.inbox.push([{ kind: 'calendar', id: 'e1', updatedAt: 1 }, cap('his', 15, 'Steps')]);
   await after.syncNow();

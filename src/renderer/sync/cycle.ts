@@ -3,6 +3,7 @@
 
 import type { CalendarOp, Moment, QueuedOp } from '../../shared/document';
 import type { Fields } from '../../shared/ops-reducer/foreign';
+import type { Failure } from '../../shared/result';
 import { attempt, toast } from '../core/basics';
 import { call } from '../core/hooks';
 import { emitSyncOp, outboxTaken } from '../core/outbox';
@@ -10,19 +11,21 @@ import { saveConfig, state } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { _bgWork } from '../notices/background-work';
 import { setSnapDirty } from '../sharing/ask-for-pass';
-import { mayLeave, opMayLeave, sharedCalendarForSync } from '../sharing/push-set';
+import { opMayLeave } from '../sharing/kinds';
+import { timesToSave } from '../sharing/latest';
+import { tellWhatBecameShared, toldWhole } from '../sharing/once-shared';
+import { mayLeave, sharedCalendarForSync } from '../sharing/push-set';
 import { hasChanges, noArrivals, type Arrivals } from './arrivals';
 import { purgeDeleted } from './deletions';
 import { foldOp } from './fold';
 import { _hubCatchUp, hubCatchUpSaved } from './hub-catch-up';
-import { latestChangesSaved } from './latest-writer';
 import { _composeSyncNotifications } from './notifications';
 import { rememberPull } from './pull-record';
 import { publish } from './rails';
 import { redraw } from './redraw';
 import { knownNames, withoutFilm } from './seed-corpus';
 import { accountsSeen, refreshSyncStatus, sayStatus } from './status';
-import { saveArrived } from './unsaved';
+import { saveArrived, toSave } from './unsaved';
 
 /** How long after a delivery this computer looks whether that was all. */
 const LOOK_AGAIN = 1500;
@@ -75,7 +78,8 @@ async function pass(loud: boolean): Promise<void> {
   }
   if (loud) toast('Syncing...');
   const isRelay = active === 'relay';
-  // What an earlier pass brought and the disk refused.
+  if (timesToSave()) toSave('config');
+  // Also what an earlier pass brought and the disk refused.
   await saveArrived();
   if (isRelay) await tellNamesOnce();
   const unsent = await push(isRelay);
@@ -94,7 +98,7 @@ async function pass(loud: boolean): Promise<void> {
   redraw(arrivals);
   // Saving a large family holds up the page: what arrived is seen first.
   if (hasChanges(arrivals)) await new Promise((resolve) => setTimeout(resolve, A_FRAME));
-  const isSaved = (await saveArrived()) && (await latestChangesSaved());
+  const isSaved = await saveArrived();
   if (isSaved) {
     purgeDeleted();
     if (isRelay) letGo(delivery);
@@ -126,20 +130,32 @@ async function tellNamesOnce(): Promise<void> {
 
 /** Answers why not all of it went out; blank when it did. What others sent is fetched all the same. */
 async function push(isRelay: boolean): Promise<string> {
+  const again = _sync.relay.archiveOnly ? [] : tellWhatBecameShared();
   const handed = [...state.listOps];
   const moments = state.events.filter(mayLeave).map(withoutFilm);
   const shared = [...moments, ...sharedCalendarForSync(), ...handed.filter(opMayLeave)];
+  if (again.length && isRelay) {
+    const answer = await kinhaven.relay.pushFull(again.map(withoutFilm)).catch(failure);
+    if (!answer.ok) return problemOf(answer);
+  }
+  if (again.length) toldWhole(again);
   // The relay takes each id once, and each revision of a calendar event. A large family takes seconds to hand over, so
   // it isn't handed over for nothing. A shared folder takes everything as it is now.
   const keys = isRelay ? keysOf(shared) : '';
   if (keys && keys === offered.keys) return offered.problem;
-  const answer = await (isRelay ? kinhaven.relay : kinhaven.sync)
-    .push(shared)
-    .catch((error: Error) => ({ ok: false as const, error: error.message }));
-  if (!answer.ok) return `Push: ${answer.error ?? 'failed'}`;
+  const answer = await (isRelay ? kinhaven.relay : kinhaven.sync).push(shared).catch(failure);
+  if (!answer.ok) return problemOf(answer);
   outboxTaken(handed);
   offered = { keys, problem: 'tooLarge' in answer && answer.tooLarge ? TOO_LARGE : '' };
   return offered.problem;
+}
+
+function failure(error: Error): Failure {
+  return { ok: false, error: error.message };
+}
+
+function problemOf({ error }: Failure): string {
+  return `Push: ${error || 'failed'}`;
 }
 
 /**

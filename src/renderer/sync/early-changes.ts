@@ -1,9 +1,12 @@
-// Changes that overtook their moment, because its delivery broke off and comes again. They wait here for it, on disk like
-// everything that the relay no longer keeps.
+// Changes that overtook what they are about, because its delivery broke off and comes again. They wait here for it, on disk
+// like everything that the relay no longer keeps, and are judged when it is here.
 
-import type { SyncOp } from '../../shared/document';
-import { asId, type Fields } from '../../shared/ops-reducer/foreign';
+import { isFromCoParent } from '../../shared/ops-reducer/fold';
+import { asId, isRecord, type Fields } from '../../shared/ops-reducer/foreign';
 import { state } from '../core/state';
+import { heldMoment } from '../sharing/about';
+import { folderById } from '../sharing/folders';
+import { kindOf } from '../sharing/kinds';
 import { toSave } from './unsaved';
 
 declare module '../../shared/document/config' {
@@ -12,39 +15,12 @@ declare module '../../shared/document/config' {
   }
 }
 
-/** What changes a moment that must be here first. A filing and a deletion are remembered without it. */
-const WAITS: { readonly [Kind in NonNullable<SyncOp['kind']>]: boolean } = {
-  'event-cap': true,
-  'event-nl': true,
-  'photo-edit': true,
-  'event-folder': false,
-  'event-del': false,
-  'media-req': false,
-  'thumb-req': false,
-  'health-op': false,
-  'health-share-op': false,
-  'list-op': false,
-  'names-op': false,
-  'family-op': false,
-  'people-op': false,
-  'people-nl-op': false,
-  'folder-op': false,
-  'folder-vis-op': false,
-  'folder-reach-op': false,
-  'holiday-region-op': false,
-  'email-triage-op': false,
-  'file-email-op': false,
-  'newsletter-op': false,
-  calendar: false,
-};
-/** The moment of some will never come. */
-const MOST = 200;
+/** What some of them are about will never come. */
+const MOST = 2000;
 
 /** Answers whether the change has to wait. */
-export function waitsForMoment(op: Fields): boolean {
-  const id = asId(op.eventId);
-  if (!id || !waits(op.kind) || state.events.some((moment) => moment.id === id)) return false;
-  if (Object.hasOwn(state.config.deletedMoments ?? {}, id)) return false;
+export function waits(op: Fields): boolean {
+  if (!isMissing(op)) return false;
   const waiting = (state.config._earlyChanges ?? []) as Fields[];
   if (!waiting.some((each) => each.id === op.id && each.ts === op.ts)) {
     state.config._earlyChanges = [...waiting, op].slice(-MOST);
@@ -53,16 +29,30 @@ export function waitsForMoment(op: Fields): boolean {
   return true;
 }
 
-/** What waited for this moment, in the order of its arrival. */
-export function changesOf(momentId: string): Fields[] {
+/** What waited for the moment or folder that came with this op, in the order of its arrival. */
+export function changesOf(op: Fields): Fields[] {
+  const { kind, folder } = op;
+  const isMoment = !kind || kind === 'health-op';
+  const id = isMoment ? asId(op.id) : kind === 'folder-op' && isRecord(folder) ? asId(folder.id) : '';
   const waiting = (state.config._earlyChanges ?? []) as Fields[];
-  const found = waiting.filter(({ eventId }) => asId(eventId) === momentId);
+  const found = id ? waiting.filter((each) => subjectOf(each) === id) : [];
   if (!found.length) return found;
-  state.config._earlyChanges = waiting.filter((op) => !found.includes(op));
+  state.config._earlyChanges = waiting.filter((each) => !found.includes(each));
   toSave('config');
   return found;
 }
 
-function waits(kind: unknown): boolean {
-  return typeof kind === 'string' && Object.hasOwn(WAITS, kind) && WAITS[kind as keyof typeof WAITS];
+function isMissing(op: Fields): boolean {
+  const { kind, folder } = op;
+  const { config } = state;
+  const id = subjectOf(op);
+  // Only who made a folder may delete it, and that shows once it is here.
+  if (kind === 'folder-op' && isRecord(folder) && folder._deleted && isFromCoParent(op))
+    return !folderById(id) && !Object.hasOwn(config.deletedFolders ?? {}, id);
+  if (!id || !kindOf(op)?.waits) return false;
+  return !heldMoment(id) && !Object.hasOwn(config.deletedMoments ?? {}, id);
+}
+
+function subjectOf({ eventId, folder }: Fields): string {
+  return asId(eventId) || asId(isRecord(folder) && folder.id);
 }

@@ -8,14 +8,14 @@ import { ensureLettersCards, ensureLists, state } from '../core/state';
 import { setFolderVisibility } from '../folders/actions';
 import { updateEventText } from '../moments/store';
 import { isKeptToAdmin } from '../sharing/folders';
+import { stampChange } from '../sharing/latest';
 import { noArrivals, type Arrivals } from './arrivals';
 import { purgeDeleted } from './deletions';
 import { foldOp } from './fold';
-import { timeOfChange } from './latest-writer';
 
 const done: unknown[] = [];
 provide({
-  timeOfChange,
+  stampChange,
   sendArchivedNewsletter: async ({ id }) => (done.push(`mail ${id}`), { ok: true, sent: 3 }),
   renderNewsletterHTML: ({ items }) => `<p>${items.map(({ img }) => img).join()}`,
   applyFileEmailOp: async () => {
@@ -67,7 +67,7 @@ test('of two captions the later stands, whichever arrives first and however ofte
   const mail = { kind: 'email-triage-op', relayId: 'r1' } as const;
   await fold({ ...mail, act: 'file', folderName: 'School', ts: ahead });
   emitSyncOp({ ...mail, act: 'reopen' });
-  expect(state.listOps.at(-1)?.ts).toBe(ahead + 1);
+  expect(state.listOps.at(-1)?.ts).toBeGreaterThan(ahead);
 });
 
 test('what a parent corrected in a phone’s health record outlasts a second delivery', async () => {
@@ -104,7 +104,8 @@ test('a list item that was deleted after its last change stays deleted', async (
     op: 'del',
     itemId,
   });
-  await fold(del('t1', 9), item('t1', 5), item('t2', 9), del('t2', 5));
+  const [early, late] = [Date.now() - 5, Date.now()];
+  await fold(del('t1', late), item('t1', early), item('t2', late), del('t2', early));
   emitListOp({ domain: 'todo', op: 'del', itemId: 't3' });
   // A full copy tells how things were when the item was last changed.
   await fold({ ...item('t3', 7), id: 'seed-i-todo-t3', ts: Date.now() + 1000 });
@@ -142,7 +143,7 @@ test('a list that was deleted elsewhere and renamed here later stays, and what i
 
 test('changes that overtook their moment wait for it', async () => {
   const photo = { kind: 'photo-edit', eventId: 'late', photo: '/edited.jpg', editedAt: 5 };
-  await fold(cap('late', 3, 'Corrected'), photo, cap('late', 3, 'Corrected again'));
+  await fold(cap('late', 3, 'Corrected'), photo, cap('late', 4, 'Corrected again'));
   expect(state.events).toEqual([]);
   await fold({ id: 'late', text: 'Corected', photo: '/a.jpg', _role: 'coparent' });
   expect(state.events).toMatchObject([

@@ -2,9 +2,9 @@
 
 import { actions } from '../core/actions';
 import { provide } from '../core/hooks';
+import { stampChange } from '../sharing/latest';
 import { syncNow } from './cycle';
 import { syncAccept, syncGenerate, syncPickFolder, syncShowAccept } from './folder-pane';
-import { timeOfChange } from './latest-writer';
 import * as relay from './relay-pane';
 import { resyncNowDesk } from './roster-lines';
 import { cpResendFullCopy } from './seeding';
@@ -13,7 +13,7 @@ import { refreshSyncStatus } from './status';
 
 export function sync(): void {
   makeSyncSheet();
-  provide({ refreshSyncStatus, syncNow, openSync, timeOfChange });
+  provide({ refreshSyncStatus, syncNow, openSync, stampChange });
   actions({
     openSync,
     closeSync,

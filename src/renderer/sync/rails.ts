@@ -3,11 +3,9 @@
 
 import { attempt } from '../core/basics';
 import { call } from '../core/hooks';
-import { saveConfig } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { _archiveFlushSoon } from '../moments/archive-offer';
 import { becomesAuthor, isAdmins } from '../sharing/author';
-import { noteOwnDeletions } from '../sharing/gone';
 import type { Arrivals } from './arrivals';
 import { updatePhoneSeen } from './roster-lines';
 import { seedSometimes } from './seeding';
@@ -19,7 +17,6 @@ interface Resumable {
 
 export async function publish({ edited }: Arrivals): Promise<void> {
   const { coParent, archiveOnly } = _sync.relay;
-  if (noteOwnDeletions()) void saveConfig();
   begin('The family’s devices', lookAround);
   await refreshEdited(edited, !coParent);
   if (!coParent || archiveOnly) begin('Recent media', () => call('publishRecentMedia'));

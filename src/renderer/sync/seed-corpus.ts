@@ -1,31 +1,50 @@
 // Everything that the family shares, as ops for a computer that has none of it yet.
 
 import type { ListChange, Moment, PhotoField } from '../../shared/document';
+import type { Fields } from '../../shared/ops-reducer/foreign';
 import { _lcWireItem, _opIsPrivate, _photoFlag, _photoSrc } from '../core/outbox';
 import { ensureLettersCards, ensureLists, state } from '../core/state';
+import { isOfFullCopy } from '../sharing/about';
 import { _cpSharedFolders } from '../sharing/folders';
+import { timesOf } from '../sharing/latest';
 import { mayLeave, sharedCalendarForSync } from '../sharing/push-set';
+import { changesOfMoments, deletions, holidayRegion } from './seed-changes';
 
-type Op = { id: string; kind: string } & Record<string, unknown>;
+export type Op = { id: string; kind: string } & Record<string, unknown>;
 
 /** Small things first: they are there even when a later batch of photos breaks off. */
-export async function buildSeedCorpus(now = Date.now()): Promise<object[]> {
+export async function buildSeedCorpus(): Promise<Fields[]> {
   ensureLists();
   ensureLettersCards();
   const ops: Op[] = [
     ...(await children()),
     ...contacts(),
     ...names(),
+    ...holidayRegion(),
     ...folders(),
     ...lists(),
     ...(await letters()),
     ...senderRules(),
   ];
-  return [
-    ...ops.map((op) => ({ ...op, ts: now })),
+  const records = [
+    ...deletions(),
+    ...ops,
     ...sharedCalendarForSync(),
     ...state.events.filter(mayLeave).map(withoutFilm),
-  ];
+    ...changesOfMoments(),
+  ] as unknown as Fields[];
+  return records.map(dated);
+}
+
+/** The copy is made later than what it tells of: what was changed since on the other computer stays there. */
+function dated(op: Fields): Fields {
+  if (!isOfFullCopy(op)) return op;
+  const times = timesOf(op);
+  return {
+    ts: Math.max(0, ...Object.values(times)),
+    ...op,
+    ...(Object.keys(times).length && { _at: times }),
+  };
 }
 
 /** The names as the family uses them now, for the other devices: null when neither is known. */
@@ -54,8 +73,9 @@ function contacts(): Op[] {
 }
 
 function names(): Op[] {
-  const known = knownNames();
-  return known ? [{ id: 'seed-names', kind: 'names-op', ...known }] : [];
+  const { familyName } = state.config;
+  const known = { ...knownNames(), ...(familyName && { familyName }) };
+  return Object.keys(known).length ? [{ id: 'seed-names', kind: 'names-op', ...known }] : [];
 }
 
 function folders(): Op[] {

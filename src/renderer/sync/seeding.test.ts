@@ -100,18 +100,20 @@ test('the copy holds what is shared, small things first, and no film', async () 
     items: { l1: { id: 'l1', photo: '/card.jpg' }, l2: { id: 'l2', folderId: 'shut' } },
   };
   state.memory.senderRules = { 'a@b.c': { folderId: 'f1' } as never };
+  Object.assign(state.config, { holidayRegion: 'AU-QLD', holidayRegionAt: 7 });
   await maybeSeedCoParents(true);
   expect(sent?.map(({ id }) => id).join(' ')).toBe(
     [
-      'seed-fam-ava seed-ppl-ben seed-names seed-fld-f1',
+      'seed-del-gone seed-fam-ava seed-ppl-ben seed-names seed-region seed-fld-f1',
       'seed-c-todo-ours seed-i-todo-t1 seed-i-notes-n1',
       'seed-lcf-open seed-lci-l1 seed-mem-a@b.c e1 e2 film',
     ].join(' '),
   );
   expect(sent?.at(-1)).toEqual({ id: 'film', photo: '/still.jpg' });
-  expect([sent?.[0]?.['child'].photoData, sent?.[2], sent?.[8]?.['item'].photo]).toEqual([
+  const by = (id: string) => sent?.find((op) => op['id'] === id);
+  expect([by('seed-fam-ava')?.['child'].photoData, by('seed-lci-l1')?.['item'].photo]).toEqual([
     'data:/ava.jpg',
-    { id: 'seed-names', kind: 'names-op', ts: now, admin: 'Hannah', coparent: 'Ben' },
     'data:/card.jpg',
   ]);
+  expect(by('seed-names')).toMatchObject({ kind: 'names-op', admin: 'Hannah', coparent: 'Ben' });
 });

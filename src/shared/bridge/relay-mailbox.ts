@@ -73,7 +73,7 @@ export type HubAnswer =
 export interface RelayMailboxArea {
   /** Everything that this computer shares; what has travelled before stays. */
   push(events: readonly object[]): Promise<PushAnswer>;
-  /** The same for a newly joined computer: all of it travels. */
+  /** All of this travels, whatever was sent before: for a computer that joined or was away, and once something is shared. */
   pushFull(events: readonly object[]): Promise<PushAnswer>;
   /** When more waits than a few minutes bring, the rest comes with the next pull; `relay:poke` asks for it. */
   pull(): Promise<Result<Delivery>>;

@@ -1,0 +1,72 @@
+// The same for lists, letters and learned sender rules: one kind of change, whose domain names the store.
+
+import type { ListChange } from '../../shared/document';
+import { find } from '../../shared/ops-reducer/by-id';
+import { asId, asTime, isRecord, listIn, mapIn, own, type Fields } from '../../shared/ops-reducer/foreign';
+import { _opIsPrivate } from '../core/outbox';
+import { state } from '../core/state';
+import { heldMoment, isOfFullCopy, timeIn, type About } from './about';
+import { goneAt } from './gone';
+
+type Part = 'item' | 'container' | 'folder' | 'rule';
+
+/** By the op's own `op`: what it writes or deletes, and where the deletion names that. */
+const PARTS: { readonly [op: string]: readonly [part: Part, id: string] } = {
+  item: ['item', 'itemId'],
+  del: ['item', 'itemId'],
+  container: ['container', 'containerId'],
+  delContainer: ['container', 'containerId'],
+  folder: ['folder', 'folderId'],
+  delFolder: ['folder', 'folderId'],
+  memrule: ['rule', 'email'],
+  memdel: ['rule', 'email'],
+};
+
+export function aboutList(op: Fields): About {
+  const { part, id } = partOf(op);
+  const record = recordIn(op);
+  const held = heldInList(op);
+  // A full copy was made later than what it tells of; a change may tell of a record that was stamped a moment before.
+  const times = [record?.updatedAt, op.ts].map(asTime);
+  const at = isOfFullCopy(op) ? timeIn(op, ...times) : timeIn(op, Math.max(...times));
+  return {
+    at,
+    deletedAt: goneAt(id),
+    changedAt: Math.max(asTime(held?.updatedAt), op.op === 'del' ? filedAt(id) : 0),
+    isHidden: [held, record].some((each) => !!each && isPrivate(op.domain, part, each)),
+  };
+}
+
+/** A moment that is filed as a card brings it along, whatever was deleted before. */
+function filedAt(itemId: string): number {
+  const moment = heldMoment(itemId.replace(/^lc-/, ''));
+  return moment?.lcItemId === itemId ? asTime(moment._at?.['folderId']) : 0;
+}
+
+/** The record that the op writes. */
+export function recordIn(op: Fields): Fields | undefined {
+  const record = op[partOf(op).part];
+  return isRecord(record) ? record : undefined;
+}
+
+/** The record that stands here now for the one that the op writes or deletes. */
+export function heldInList(op: Fields): Fields | undefined {
+  const { part, id } = partOf(op);
+  const { domain } = op;
+  if (domain === 'memory') return own(state.memory.senderRules, id) as Fields | undefined;
+  if (domain === 'letters')
+    return own(state.lettersCards[part === 'item' ? 'items' : 'folders'], id) as Fields | undefined;
+  const store = mapIn(state.lists as unknown as Fields, asId(domain));
+  return find(listIn(store, part === 'item' ? 'items' : domain === 'shopping' ? 'cats' : 'lists'), id);
+}
+
+function partOf(op: Fields): { part: Part; id: string } {
+  const [part, idField] = PARTS[asId(op.op)] ?? ['item', 'itemId'];
+  const record = op[part];
+  const id = isRecord(record) ? record[part === 'rule' ? 'email' : 'id'] : op[idField];
+  return { part, id: asId(id) };
+}
+
+function isPrivate(domain: unknown, part: Part, record: Fields): boolean {
+  return part !== 'rule' && _opIsPrivate({ domain, op: part, [part]: record } as unknown as ListChange);
+}

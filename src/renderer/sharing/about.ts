@@ -1,0 +1,170 @@
+// What a change is about, and what this computer knows of that: when it changed last, when it was deleted, and whether it
+// is kept from the other parent.
+
+import type { CalendarEvent, Moment, Times } from '../../shared/document';
+import { find } from '../../shared/ops-reducer/by-id';
+import { asId, asText, asTime, isRecord, mapIn, own, type Fields } from '../../shared/ops-reducer/foreign';
+import { state } from '../core/state';
+import { isKeptToAdmin } from './folders';
+import { goneAt } from './gone';
+import { isSharedEvent, isSharedMoment } from './push-set';
+import { _healthDefaultScope, HEALTH_SCOPED } from './scopes';
+
+/** A record that remembers when each of its fields changed, since each has a latest writer of its own. */
+export interface Timed {
+  _at?: Times;
+}
+
+declare module '../../shared/document/config' {
+  interface Config {
+    /** When each of the family's settings changed, such as `who sees f_1`. Kept for good. */
+    _at?: Times;
+  }
+}
+declare module '../../shared/document/moment' {
+  interface Moment {
+    _at?: Times;
+  }
+}
+declare module '../../shared/document/family' {
+  interface Child {
+    _at?: Times;
+  }
+}
+declare module '../../shared/document/person' {
+  interface Person {
+    /** Only while `canReceive` was changed later than the `rest`. */
+    _at?: Times;
+  }
+}
+
+export interface About {
+  /** When the change was made. Infinity when it doesn't say: then it counts as made on its arrival. */
+  at: number;
+  deletedAt?: number;
+  /** When the record changed as a whole. */
+  changedAt?: number;
+  /** Keeps the times of its fields; absent while it isn't here. */
+  home?: Timed | undefined;
+  /** Tells its times from those of others that share the home. */
+  id?: string;
+  /** It is here, and the other parent may not see it. */
+  isHidden?: boolean;
+}
+
+/** A full copy tells how things are; nobody changed them with it. */
+export function isOfFullCopy(op: Fields): boolean {
+  return asId(op.id).startsWith('seed-');
+}
+
+/** The first time that is given. A full copy that knows none tells of something old. */
+export function timeIn(op: Fields, ...given: unknown[]): number {
+  return given.map(asTime).find(Boolean) ?? (isOfFullCopy(op) ? 0 : Infinity);
+}
+
+export function aboutNothing(op: Fields): About {
+  return { at: timeIn(op, op.ts) };
+}
+
+export function aboutMoment(op: Fields): About {
+  const known = momentBy(asId(op.eventId) || asId(op.targetId));
+  // A phone writes a health record as a whole, but for its photo.
+  const changedAt = op.kind === 'photo-edit' ? 0 : asTime(known.home?._healthUpdatedAt);
+  return { ...known, at: timeIn(op, op.ts), changedAt };
+}
+
+/** A moment travels as itself. */
+export function aboutNewMoment(op: Fields): About {
+  const id = asId(op.id);
+  const known = momentBy(id);
+  const at = timeIn(op, Math.max(asTime(op.addedAt), ...Object.values(mapIn(op, '_at')).map(asTime)));
+  // A health record that turned private was deleted elsewhere, and comes back once it is shared again.
+  const isBack = HEALTH_SCOPED.includes(asText(op.type)) && !known.isFinal && at > known.deletedAt;
+  return { ...known, at, deletedAt: isBack ? 0 : known.deletedAt };
+}
+
+function momentBy(id: string) {
+  const home = heldMoment(id);
+  const finalAt = asTime(own(state.config.deletedMoments ?? {}, id));
+  const deletedAt = finalAt || goneAt(id);
+  return { deletedAt, isFinal: finalAt > 0, home, isHidden: !!home && isHiddenMoment(home) };
+}
+
+export function heldMoment(id: string): Moment | undefined {
+  return find(state.events, id) as Moment | undefined;
+}
+
+export function isHiddenMoment(moment: Moment): boolean {
+  return (!!moment.folderId && isKeptToAdmin(moment.folderId)) || !isSharedMoment(moment);
+}
+
+export function aboutHealthRecord(op: Fields): About {
+  const id = asId(op.id);
+  const home = heldMoment(id);
+  // A record that turns private is deleted and written again at the same time, and stays.
+  const isDeleted = op.op === 'delete' || !!op._deleted;
+  return {
+    at: timeIn(op, op.updatedAt) - (isDeleted ? 0.5 : 0),
+    deletedAt: goneAt(id),
+    changedAt: asTime(home?._healthUpdatedAt),
+    home,
+    isHidden: !!home && isHiddenMoment(home),
+  };
+}
+
+export function aboutHealthShare(op: Fields): About {
+  const id = asId(op.kidKey);
+  // What each parent shares of their own health is their own to say.
+  const isHidden = id !== 'adult:coparent' && _healthDefaultScope(id) !== 'shared';
+  return { at: timeIn(op, op.ts), home: state.config, id, isHidden };
+}
+
+export function aboutFolder(op: Fields): About {
+  const id = asId(isRecord(op.folder) ? op.folder.id : op.folderId);
+  const deletedAt = asTime(own(state.config.deletedFolders ?? {}, id));
+  return { at: timeIn(op, op.ts), deletedAt, home: state.config, id, isHidden: isKeptToAdmin(id) };
+}
+
+export function aboutNames(op: Fields): About {
+  return { at: timeIn(op, op.ts), home: state.config };
+}
+
+export function aboutChild(op: Fields): About {
+  const { id, _deleted } = mapIn(op, 'child');
+  const home = state.family.find((child) => child.id === id);
+  // A deletion is about the whole child, anything else about single fields.
+  const changedAt = _deleted ? Math.max(0, ...Object.values(home?._at ?? {})) : 0;
+  return { at: timeIn(op, op.ts), deletedAt: goneAt(asId(id)), changedAt, home };
+}
+
+export function aboutContact(op: Fields): About {
+  const { id, updatedAt } = mapIn(op, 'person');
+  const person = state.people.find((each) => each.id === id);
+  return {
+    at: timeIn(op, updatedAt, op.ts),
+    deletedAt: asTime(own(state.config.deletedPeople ?? {}, asId(id))),
+    changedAt: person?._at?.['rest'] ?? asTime(person?.updatedAt),
+  };
+}
+
+export function aboutSubscriber(op: Fields): About {
+  const email = asId(op.email).toLowerCase();
+  const person = state.people.find((each) => each.email?.toLowerCase() === email);
+  return { at: timeIn(op, op.ts), changedAt: asTime(person?.updatedAt) };
+}
+
+export function aboutEvent(op: Fields): About {
+  const id = asId(op.id);
+  const { events, deleted } = state.calendar;
+  const event = find(events, id) as CalendarEvent | undefined;
+  return {
+    at: timeIn(op, op.updatedAt),
+    deletedAt: asTime(deleted.find((tombstone) => tombstone.id === id)?.at),
+    changedAt: asTime(event?.updatedAt),
+    isHidden: !!event && !isSharedEvent(event),
+  };
+}
+
+export function aboutNewsletter(op: Fields): About {
+  return { at: timeIn(op, op.ts), deletedAt: goneAt(asId(op.id) || asId(mapIn(op, 'newsletter').id)) };
+}

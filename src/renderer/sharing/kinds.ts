@@ -1,0 +1,133 @@
+// Every kind of change that travels between the family's devices: what it brings, how long a deletion holds, and whether it
+// may leave this computer. A new kind compiles once somebody has said so here.
+
+import type { CalendarEvent, Moment, QueuedOp, SyncOp } from '../../shared/document';
+import { asId, isRecord, type Fields } from '../../shared/ops-reducer/foreign';
+import {
+  aboutChild,
+  aboutContact,
+  aboutEvent,
+  aboutFolder,
+  aboutHealthRecord,
+  aboutHealthShare,
+  aboutMoment,
+  aboutNames,
+  aboutNewMoment,
+  aboutNewsletter,
+  aboutNothing,
+  aboutSubscriber,
+  heldMoment,
+  type About,
+} from './about';
+import { aboutList } from './about-lists';
+import { isKeptToAdmin } from './folders';
+import { _momentOpMayTravel, isSharedEvent, mayLeave } from './push-set';
+
+export interface Kind {
+  about: (op: Fields) => About;
+  /**
+   * What it brings, by its place in the op: each has a latest writer of its own, whose time is kept under the name beside
+   * it. A record that has no fields here carries its one time itself.
+   */
+  fields?: { readonly [place: string]: string };
+  /** What is deleted by time comes back with a later change: a record that turns private is deleted and written again. */
+  deletion?: 'for good' | 'by time';
+  /** It changes a moment that must be here first. */
+  waits?: true;
+  /** Asked at each push: a change may have waited for days, and a parent has hidden since what it tells of. */
+  mayLeave: (op: Fields) => boolean;
+}
+
+type OpKind = NonNullable<SyncOp['kind']> | 'moment';
+
+const always = () => true;
+const momentMayLeave = ({ eventId }: Fields) => _momentOpMayTravel(heldMoment(asId(eventId)));
+
+const KINDS: { readonly [K in OpKind]: Kind } = {
+  moment: { about: aboutNewMoment, deletion: 'for good', mayLeave: (op) => mayLeave(op as never as Moment) },
+  'event-del': { about: aboutMoment, deletion: 'for good', mayLeave: always },
+  'event-cap': { about: aboutMoment, fields: { text: 'text' }, waits: true, mayLeave: momentMayLeave },
+  'event-nl': {
+    about: aboutMoment,
+    fields: { exclude: 'newsletterExclude' },
+    waits: true,
+    mayLeave: momentMayLeave,
+  },
+  // Also into a folder that the other parent doesn't see: it is how the moment leaves his view.
+  'event-folder': {
+    about: aboutMoment,
+    fields: {
+      folderId: 'folderId',
+      'meta.type': 'type',
+      'meta.kidId': 'kidId',
+      'meta.from': 'from',
+      'meta.occasion': 'occasion',
+      'meta.subject': 'subject',
+    },
+    waits: true,
+    mayLeave: always,
+  },
+  'photo-edit': { about: aboutMoment, waits: true, mayLeave: momentMayLeave },
+  'media-req': { about: aboutMoment, mayLeave: always },
+  'thumb-req': { about: aboutNothing, mayLeave: always },
+  // Those of this computer travel as moments.
+  'health-op': { about: aboutHealthRecord, deletion: 'by time', mayLeave: () => false },
+  'health-share-op': { about: aboutHealthShare, fields: { scope: 'health' }, mayLeave: always },
+  'folder-op': {
+    about: aboutFolder,
+    fields: { 'folder.name': 'name', 'folder.icon': 'icon', 'folder.visibility': 'who sees' },
+    deletion: 'for good',
+    mayLeave: ({ folder }) => isRecord(folder) && (!!folder._deleted || !isKeptToAdmin(asId(folder.id))),
+  },
+  'folder-vis-op': { about: aboutFolder, fields: { visibility: 'who sees' }, mayLeave: always },
+  'folder-reach-op': { about: aboutFolder, fields: { reach: 'reach' }, mayLeave: always },
+  'names-op': {
+    about: aboutNames,
+    fields: { admin: 'admin’s name', coparent: 'co-parent’s name', familyName: 'family name' },
+    mayLeave: always,
+  },
+  'holiday-region-op': { about: aboutNothing, mayLeave: always },
+  'family-op': {
+    about: aboutChild,
+    fields: {
+      'child.name': 'name',
+      'child.dob': 'dob',
+      'child.notes': 'notes',
+      'child.photoData': 'photoData',
+    },
+    deletion: 'by time',
+    mayLeave: always,
+  },
+  'people-op': { about: aboutContact, deletion: 'by time', mayLeave: always },
+  'people-nl-op': { about: aboutSubscriber, mayLeave: always },
+  'list-op': {
+    about: aboutList,
+    deletion: 'by time',
+    mayLeave: (op) => isDeletion(op) || !aboutList(op).isHidden,
+  },
+  calendar: {
+    about: aboutEvent,
+    deletion: 'by time',
+    mayLeave: (op) => isSharedEvent(op as never as CalendarEvent),
+  },
+  'newsletter-op': { about: aboutNewsletter, deletion: 'by time', mayLeave: always },
+  'email-triage-op': { about: aboutNothing, mayLeave: always },
+  'file-email-op': { about: aboutNothing, mayLeave: always },
+};
+
+/** Undefined for a kind of a later version. */
+export function kindOf({ kind }: Fields): Kind | undefined {
+  const name = kind === undefined ? 'moment' : asId(kind);
+  return Object.hasOwn(KINDS, name) ? KINDS[name as OpKind] : undefined;
+}
+
+export function isDeletion({ kind, op, _deleted, child, person, folder }: Fields): boolean {
+  if (kind === 'event-del' || _deleted) return true;
+  if (['del', 'delContainer', 'delFolder', 'memdel', 'delete'].includes(asId(op))) return true;
+  return [child, person, folder].some((record) => isRecord(record) && !!record._deleted);
+}
+
+/** Whether an op of the outbox may go out now. */
+export function opMayLeave(op: QueuedOp): boolean {
+  return KINDS[op.kind].mayLeave(op as unknown as Fields);
+}

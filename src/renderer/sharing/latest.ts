@@ -1,0 +1,179 @@
+// Of two changes to one thing the later one stands, in whichever order they arrive, and a change that is delivered again
+// changes nothing. The shared rules see to that for records that carry a time of their own; for everything else the time of
+// the latest change is kept beside it, in the same record.
+
+import type { Milliseconds, Times } from '../../shared/document';
+import { asId, asTime, isRecord, mapIn, own, put, type Fields } from '../../shared/ops-reducer/foreign';
+import { state, type Store } from '../core/state';
+import { isOfFullCopy, type About } from './about';
+import { heldInList, recordIn } from './about-lists';
+import { deletedBy, noteGone } from './gone';
+import { isDeletion, kindOf, type Kind } from './kinds';
+
+/** What is stamped further ahead comes from a clock that is wrong, and says nothing about what is later. */
+const AHEAD = 10 * 60_000;
+/** The latest change that came from a clock ahead of this one. */
+const HEARD = 'heard';
+
+/** What brings nothing when it is blank. */
+const NO_BLANKS = new Set([
+  'admin',
+  'coparent',
+  'folder.name',
+  'folder.icon',
+  'folder.visibility',
+  'child.photoData',
+  'meta.type',
+]);
+
+/**
+ * The time of a change that is made now: later than what it changes, and than all that was heard of, or a device whose clock
+ * is ahead would keep its own.
+ */
+export function changeTime(...known: readonly unknown[]): Milliseconds {
+  const heard = state.config?._at?.[HEARD];
+  return Math.max(Date.now(), ...[heard, ...known].map((at) => asTime(at) + 1));
+}
+
+/** The change as far as it is later than what is known here; null when nothing of it is. */
+export function asFarAsNew(op: Fields): Fields | null {
+  const kind = kindOf(op);
+  if (!kind) return op;
+  const about = kind.about(op);
+  const { at, home, changedAt = 0, deletedAt = 0 } = about;
+  hear(at);
+  if (isDeletion(op)) {
+    const isHere = !!home || changedAt > 0;
+    return (isHere ? at < changedAt && isOutdated(at, changedAt) : isOutdated(at, deletedAt)) ? null : op;
+  }
+  if (deletedAt && (kind.deletion === 'for good' || isOutdated(at, deletedAt))) return null;
+  if (isOutdated(at, changedAt)) return null;
+
+  const brought = placesIn(op, kind);
+  const outdated = brought.filter((place) => isOutdated(timeOf(op, place, at), knownAt(kind, about, place)));
+  if (outdated.length && outdated.length === brought.length) return null;
+  return outdated.reduce((rest, place) => without(rest, place, about), op);
+}
+
+/**
+ * Remembers when a change was made, whether or not it brought anything new. To call for each that was folded and not
+ * refused; answers the records that have to be saved for it.
+ */
+export function noteChange(op: Fields): Store[] {
+  const kind = kindOf(op);
+  if (!kind) return [];
+  const about = kind.about(op);
+  const { at, home } = about;
+  const { config } = state;
+  if (isDeletion(op)) {
+    noteGone(deletedBy(op), Number.isFinite(at) ? at : Date.now());
+    return ['config'];
+  }
+  const stores = new Set<Store>();
+  for (const place of home ? placesIn(op, kind) : []) {
+    const changedAt = timeOf(op, place, at);
+    if (!changedAt || !Number.isFinite(changedAt)) continue;
+    put((home!._at ??= {}), timeKey(kind, about, place), Math.max(changedAt, knownAt(kind, about, place)));
+    stores.add(home === config ? 'config' : op.kind === 'family-op' ? 'family' : 'events');
+  }
+  return [...stores];
+}
+
+/** When the fields that an op brings were changed here last, for a full copy. */
+export function timesOf(op: Fields): Times {
+  const kind = kindOf(op);
+  if (!kind) return {};
+  const about = kind.about(op);
+  return Object.fromEntries(placesIn(op, kind).map((place) => [place, knownAt(kind, about, place)]));
+}
+
+/** Stamps a change that is made here, the record that it tells of as well, and remembers it. */
+export function stampChange(change: object): Milliseconds {
+  const op = change as Fields;
+  const kind = kindOf(op);
+  if (!kind) return changeTime();
+  const about = kind.about(op);
+  const records = op.kind === 'list-op' ? [recordIn(op), heldInList(op)] : [];
+  const told = [
+    op.updatedAt,
+    op.editedAt,
+    mapIn(op, 'person').updatedAt,
+    ...records.map((each) => each?.updatedAt),
+  ];
+  const known = placesIn(op, kind).map((place) => knownAt(kind, about, place));
+  const at = changeTime(about.changedAt, about.deletedAt, ...known, ...told);
+  for (const record of records) if (record && !isDeletion(op)) record.updatedAt = at;
+  if (op.kind === 'people-op') delete state.people.find(({ id }) => id === mapIn(op, 'person').id)?._at;
+  op.ts = at;
+  hear(at);
+  isUnsaved = noteChange(op).includes('config') || isUnsaved;
+  return at;
+}
+
+let isUnsaved = false;
+
+/** Whether the settings have to be saved for what was changed here since this was asked last. */
+export function timesToSave(): boolean {
+  const was = isUnsaved;
+  isUnsaved = false;
+  return was;
+}
+
+let recalled: object | null = null;
+
+/** What was changed here is in the outbox, should the page have ended before its settings were saved. */
+export function recallOwnChanges(): void {
+  const { config, listOps } = state;
+  if (recalled === config) return;
+  recalled = config;
+  for (const op of listOps) noteChange(op as unknown as Fields);
+}
+
+function hear(at: number): void {
+  const now = Date.now();
+  const times = (state.config._at ??= {});
+  if (at <= Math.max(now, asTime(times[HEARD])) || at > now + AHEAD) return;
+  times[HEARD] = at;
+  isUnsaved = true;
+}
+
+function isOutdated(at: number, known: number): boolean {
+  const ahead = Date.now() + AHEAD;
+  return known > 0 && at <= known && (known <= ahead || at > ahead);
+}
+
+function timeOf(op: Fields, place: string, at: number): number {
+  return isOfFullCopy(op) ? asTime(own(mapIn(op, '_at'), place)) : at;
+}
+
+function knownAt(kind: Kind, about: About, place: string): number {
+  return asTime(own(about.home?._at ?? {}, timeKey(kind, about, place)));
+}
+
+function timeKey({ fields }: Kind, { id }: About, place: string): string {
+  const name = fields![place]!;
+  return id ? `${name} ${id}` : name;
+}
+
+/** The fields of its kind that the op really has. */
+function placesIn(op: Fields, { fields = {} }: Kind): string[] {
+  return Object.keys(fields).filter((place) => {
+    const value = valueAt(op, place);
+    return value !== undefined && !(NO_BLANKS.has(place) && !value);
+  });
+}
+
+function valueAt(op: Fields, place: string): unknown {
+  const [outer, inner] = place.split('.') as [string, string?];
+  return inner ? own(mapIn(op, outer), inner) : own(op, outer);
+}
+
+/** What an op leaves out stays as it is, but for a moment's folder: without one the moment leaves its own. */
+function without(op: Fields, place: string, { home }: About): Fields {
+  const [outer, inner] = place.split('.') as [string, string?];
+  if (place === 'folderId') return { ...op, folderId: asId((home as Fields).folderId) || null };
+  const { [outer]: value, ...rest } = op;
+  if (!inner || !isRecord(value)) return rest;
+  const { [inner]: _outdated, ...kept } = value;
+  return { ...rest, [outer]: kept };
+}

@@ -1,0 +1,49 @@
+// Whether the sender of a change may make it. The shared rules let the other parent change whatever he can name; here he
+// can't touch what is kept from him. A record that isn't here yet hides nothing: he may be the one who made it.
+
+import { isFromCoParent } from '../../shared/ops-reducer/fold';
+import { asId, isRecord, listIn, mapIn, type Fields } from '../../shared/ops-reducer/foreign';
+import { heldMoment, isHiddenMoment } from './about';
+import { _folderIsLocalOnly, isKeptToAdmin } from './folders';
+import { kindOf } from './kinds';
+
+/** As much of the change as its sender may make; null for nothing. */
+export function asAllowed(op: Fields, myRole: string): Fields | null {
+  // A private list or letter is this computer's own: whoever changes it does so in an old copy.
+  if (op.kind === 'list-op' && kindOf(op)!.about(op).isHidden) return null;
+  if (!isFromCoParent(op)) return op;
+  // Who sees a folder is the admin's to say, on every device.
+  if (op.kind === 'folder-vis-op') return null;
+  const { folder } = op;
+  if (op.kind === 'folder-op' && isRecord(folder) && !folder._deleted) {
+    const { visibility: _visibility, ...named } = folder;
+    op = { ...op, folder: named };
+  }
+  if (myRole !== 'admin') return op;
+  if (kindOf(op)?.about(op).isHidden) return null;
+  switch (op.kind) {
+    case 'event-folder':
+      return mayFile(op) ? op : null;
+    case 'thumb-req':
+      return { ...op, ids: listIn(op, 'ids').filter((id) => !isHidden(id)) };
+    case 'newsletter-op': {
+      // The issue is laid out anew with the full-size pictures of its moments.
+      const { newsletter } = op;
+      if (!isRecord(newsletter)) return op;
+      const items = listIn(newsletter, 'items').filter((item) => !isHidden(mapIn({ item }, 'item').eventId));
+      return { ...op, newsletter: { ...newsletter, items } };
+    }
+    default:
+      return op;
+  }
+}
+
+/** What never leaves this computer would by being filed elsewhere, and what he sees would vanish from him. */
+function mayFile({ eventId, folderId }: Fields): boolean {
+  return !isKeptToAdmin(asId(folderId)) && !_folderIsLocalOnly(heldMoment(asId(eventId))?.folderId);
+}
+
+function isHidden(id: unknown): boolean {
+  const moment = heldMoment(asId(id));
+  return !!moment && isHiddenMoment(moment);
+}

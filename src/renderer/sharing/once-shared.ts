@@ -1,0 +1,121 @@
+// What goes out when a moment becomes shared. Of what happened to it while it was hidden the other parent was told nothing,
+// so that is kept with the moment, and told as it is then.
+
+import type { DocumentOp, Moment } from '../../shared/document';
+import { asId, type Fields } from '../../shared/ops-reducer/foreign';
+import { emitSyncOp } from '../core/outbox';
+import { saveEvents, state } from '../core/state';
+import { heldMoment } from './about';
+import { stampChange } from './latest';
+import { isSharedMoment, mayLeave } from './push-set';
+import { HEALTH_SCOPED, isShared } from './scopes';
+
+type Told = Extract<DocumentOp, { kind: 'event-cap' | 'event-nl' | 'event-folder' | 'photo-edit' }>;
+
+declare module '../../shared/document/moment' {
+  interface Moment {
+    /** What the other parent wasn't told while it was hidden: the kinds of its changes, or `all` of it. */
+    _untold?: (Told['kind'] | 'all')[];
+  }
+}
+
+/** The moment as it is now, in the changes that tell of it. */
+const CHANGES: { readonly [K in Told['kind']]: (moment: Moment) => Told } = {
+  'event-cap': ({ id, text = '' }) => ({ kind: 'event-cap', eventId: id, text }),
+  'event-nl': ({ id, newsletterExclude }) => ({
+    kind: 'event-nl',
+    eventId: id,
+    exclude: !!newsletterExclude,
+  }),
+  'event-folder': ({ id, folderId = null, type, kidId = null, from, occasion, subject }) => ({
+    kind: 'event-folder',
+    eventId: id,
+    folderId,
+    meta: {
+      ...(type && { type }),
+      kidId,
+      ...(from && { from }),
+      ...(occasion && { occasion }),
+      ...(subject && { subject }),
+    },
+  }),
+  'photo-edit': ({ id, photo, photoEdited, photoEditedAt }) => ({
+    kind: 'photo-edit',
+    eventId: id,
+    photo: photo!,
+    editedAt: photoEditedAt!,
+    ...(!photoEdited && { revert: true }),
+  }),
+};
+
+/** Which field of a moment says that it was changed, by the change that tells of it. */
+const CHANGED: { readonly [K in Told['kind']]: readonly string[] } = {
+  'event-cap': ['text'],
+  'event-nl': ['newsletterExclude'],
+  'event-folder': ['folderId', 'type', 'kidId', 'from', 'occasion', 'subject'],
+  'photo-edit': [],
+};
+
+/** All that was ever changed about a moment, as it is now. */
+export function asItIsNow(moment: Moment): Told[] {
+  const { _at: times = {}, photoEditedAt } = moment;
+  const kinds = (Object.keys(CHANGES) as Told['kind'][]).filter((kind) =>
+    kind === 'photo-edit' ? photoEditedAt : CHANGED[kind].some((field) => times[field]),
+  );
+  return kinds.map((kind) => CHANGES[kind](moment));
+}
+
+/** Tells of a change that was made to a moment here, now or once it is shared. Answers whether it is now. */
+export function tellOfMoment(moment: Moment, kind: Told['kind']): boolean {
+  const op = CHANGES[kind](moment);
+  if (isShared(moment) && mayLeave(moment)) {
+    emitSyncOp(op);
+    return true;
+  }
+  stampChange(op);
+  noteUntold(moment, kind);
+  return false;
+}
+
+/** What this parent's own phone did to a moment that is hidden here: the phone told nobody else. */
+export function noteHiddenChange({ kind, eventId, id }: Fields): void {
+  const moment = heldMoment(asId(eventId) || asId(id));
+  if (!moment || mayLeave(moment)) return;
+  if (!kind || kind === 'health-op') noteUntold(moment, 'all');
+  else if (Object.hasOwn(CHANGES, asId(kind))) noteUntold(moment, kind as Told['kind']);
+}
+
+/**
+ * Queues what has changed about moments that are shared again, and answers those that have to travel whole, whatever was
+ * sent before: what came from this parent's phone, and health records, which other devices delete when they turn private.
+ */
+export function tellWhatBecameShared(): Moment[] {
+  const whole: Moment[] = [];
+  let isTold = false;
+  for (const moment of state.events) {
+    // Known again after each start, and so not worth a save of its own.
+    if (HEALTH_SCOPED.includes(moment.type) && !isSharedMoment(moment)) noteUntold(moment, 'all');
+    const { _untold: untold } = moment;
+    if (!untold || !mayLeave(moment)) continue;
+    const changes = untold.filter((what) => what !== 'all');
+    for (const kind of changes) emitSyncOp(CHANGES[kind](moment));
+    isTold ||= changes.length > 0;
+    delete moment._untold;
+    if (untold.length === changes.length) continue;
+    noteUntold(moment, 'all');
+    whole.push(moment);
+  }
+  if (isTold) void saveEvents();
+  return whole;
+}
+
+/** To call once they are sent. */
+export function toldWhole(moments: readonly Moment[]): void {
+  for (const moment of moments) delete moment._untold;
+  if (moments.length) void saveEvents();
+}
+
+function noteUntold(moment: Moment, what: Told['kind'] | 'all'): void {
+  const untold = (moment._untold ??= []);
+  if (!untold.includes(what)) untold.push(what);
+}

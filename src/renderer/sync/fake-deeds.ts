@@ -1,0 +1,220 @@
+// What parents do on their computers and phones, at random, for tests of what all of them end with.
+
+import type { Page, Op } from './fake-family';
+
+export const LISTS = ['todo', 'shopping', 'notes', 'recipes', 'wishlist'] as const;
+
+/** A number below the limit. */
+export type Draw = (limit: number) => number;
+export type Deed = () => unknown;
+
+/** On a computer, by what they are about. */
+export function deedsOn(page: Page, name: string, upTo: Draw): Deed[][] {
+  const { state, outbox, calendar, folders, filing, contacts, moments, rules, role, onceShared } = page;
+  const pick = <T>(list: readonly T[] | undefined): T | undefined => list?.[upTo(list.length)];
+  /** Few enough to be changed on both sides. */
+  const recent = <T>(list: readonly T[] | undefined): T | undefined => pick(list?.slice(-2));
+  const tell = outbox.emitSyncOp;
+  const stamp = <T extends object>(record: T) => page.change.stamp(record as T & { updatedAt?: number });
+  const moment = recent(state.events);
+  const folder = recent(state.config.folders?.filter(({ isSystem }) => !isSystem));
+  const person = recent(state.people);
+  const event = recent(state.calendar.events);
+  const domain = LISTS[upTo(3) ? Number.parseInt(name) % LISTS.length : upTo(LISTS.length)]!;
+  const { items, lists, cats } = state.lists[domain] as Op;
+  const containers: Op[] | undefined = lists ?? cats;
+  const container = recent(containers);
+  const item = recent(items as Op[]);
+  const place = domain === 'shopping' ? 'catId' : 'listId';
+  const letter = recent(Object.values(state.lettersCards.items).filter(({ id }) => !id.startsWith('lc-')));
+  const drawer = recent(Object.values(state.lettersCards.folders));
+  const list = (op: Op) => outbox.emitListOp({ domain, ...op } as never);
+  const letters = (op: Op) => outbox.emitListOp({ domain: 'letters', ...op } as never);
+
+  const ofMoments: Deed[] = [
+    () => moments.addEvent({ id: name, text: name, folderId: folder?.id ?? null }),
+    () => moment && moments.updateEventText(moment.id, name),
+    () => {
+      if (!moment) return;
+      moment.newsletterExclude = !moment.newsletterExclude;
+      onceShared.tellOfMoment(moment, 'event-nl');
+    },
+    async () => {
+      if (!moment) return;
+      const folderId = pick([folder?.id, 'letters', 'gallery', null]) ?? null;
+      await filing.fileMomentToFolder(moment, folderId, { received: false });
+      tell({ kind: 'event-folder', eventId: moment.id, folderId });
+    },
+    () => {
+      // What she deletes may have been his.
+      if (!moment || (role === 'coparent' && (moment._role || !moment.addedAt))) return;
+      state.events.splice(state.events.indexOf(moment), 1);
+      (state.config.deletedMoments ??= {})[moment.id] = Date.now();
+      tell({ kind: 'event-del', eventId: moment.id });
+    },
+    () =>
+      moments.addEvent({
+        id: `h ${name}`,
+        type: 'health-record',
+        folderId: 'health',
+        scope: 'shared',
+        title: name,
+      }),
+  ];
+  const ofTheFamily: Deed[] = [
+    async () => {
+      const made = await folders.createCustomFolder(name);
+      if (made && role === 'admin') await folders.setFolderVisibility(made.id, { visibility: 'family' });
+    },
+    () => {
+      if (!folder) return;
+      folder.name = name;
+      tell({ kind: 'folder-op', folder: { id: folder.id, name } });
+    },
+    () => folder && role === 'admin' && folders.deleteFolder(folder.id),
+    () => {
+      const who = pick(['admin', 'coparent'] as const)!;
+      (state.config.parentNames ??= {})[who] = name;
+      tell({ kind: 'names-op', [who]: name });
+    },
+    () => {
+      state.config.familyName = name;
+      tell({ kind: 'names-op', familyName: name });
+    },
+    () => {
+      const region = pick(['AU', 'NZ', 'none', 'AU-NSW'])!;
+      const updatedAt = page.latest.changeTime(state.config.holidayRegionAt);
+      Object.assign(state.config, { holidayRegion: region, holidayRegionAt: updatedAt });
+      tell({ kind: 'holiday-region-op', region, updatedAt });
+    },
+    () => {
+      const added = { id: `p ${name}`, name, email: `${name}@mail.example` };
+      state.people.push(added);
+      contacts.emitPersonUpsert(added);
+    },
+    () => person && contacts.emitPersonUpsert(Object.assign(person, { mobile: name })),
+    () => {
+      if (!person) return;
+      state.people.splice(state.people.indexOf(person), 1);
+      contacts.emitPersonDelete(person.id);
+    },
+    () => rules.learnSenderFolder(`${upTo(3)}@mail.example`, 'health', name),
+    () => rules.forgetSenderRule(`${upTo(3)}@mail.example`),
+  ];
+  const ofTheCalendar: Deed[] = [
+    () => calendar.addCalendarEvent({ id: `e ${name}`, title: name }),
+    () => event && calendar.changeCalEvent(event.id, () => ({ title: name })),
+    () => event && calendar.deleteCalendarEvent(event.id),
+    async () => {
+      const due = await calendar.addCalendarEvent({ id: `due ${name}`, title: name });
+      const list = pick(state.lists.todo.lists);
+      if (!list) return;
+      const todo = stamp({ id: `todo ${name}`, listId: list.id, text: name, calEventId: due.id });
+      state.lists.todo.items.push(todo);
+      outbox.emitListOp({ domain: 'todo', op: 'item', item: todo });
+    },
+    async () => {
+      const todo = pick(state.lists.todo.items.filter(({ done }) => !done));
+      if (!todo) return;
+      if (todo.calEventId) await calendar.deleteCalendarEvent(todo.calEventId);
+      stamp(Object.assign(todo, { done: true }));
+      outbox.emitListOp({ domain: 'todo', op: 'item', item: todo });
+    },
+  ];
+  const ofLists: Deed[] = [
+    () => {
+      if (domain === 'notes') return;
+      const made = { id: `l ${name}`, name, scope: 'shared' };
+      containers!.push(made);
+      list({ op: 'container', container: made });
+    },
+    () => container && list({ op: 'container', container: Object.assign(container, { name }) }),
+    () => {
+      if (!container) return;
+      containers!.splice(containers!.indexOf(container), 1);
+      (state.lists[domain] as Op).items = items.filter((each: Op) => each[place] !== container.id);
+      list({ op: 'delContainer', containerId: container.id });
+    },
+    ...Array.from({ length: 2 }, () => () => {
+      if (!container && domain !== 'notes') return;
+      const made = stamp({ id: `i ${name}`, text: name, ...(container && { [place]: container.id }) });
+      items.push(made);
+      list({ op: 'item', item: made });
+    }),
+    () => item && list({ op: 'item', item: stamp(Object.assign(item, { text: name })) }),
+    async () => {
+      if (!item) return;
+      if (item.calEventId) await calendar.deleteCalendarEvent(item.calEventId);
+      items.splice(items.indexOf(item), 1);
+      list({ op: 'del', itemId: item.id });
+    },
+  ];
+  const ofLetters: Deed[] = [
+    () => {
+      const folder = stamp({ id: `f ${name}`, name, parentId: null });
+      state.lettersCards.folders[folder.id] = folder;
+      letters({ op: 'folder', folder });
+    },
+    () => drawer && letters({ op: 'folder', folder: stamp(Object.assign(drawer, { name })) }),
+    () => {
+      if (!drawer) return;
+      delete state.lettersCards.folders[drawer.id];
+      letters({ op: 'delFolder', folderId: drawer.id });
+    },
+    () => {
+      const item = stamp({ id: `c ${name}`, text: name, folderId: drawer?.id ?? null });
+      state.lettersCards.items[item.id] = item;
+      letters({ op: 'item', item });
+    },
+    () => letter && letters({ op: 'item', item: stamp(Object.assign(letter, { text: name })) }),
+    () => {
+      if (!letter) return;
+      delete state.lettersCards.items[letter.id];
+      letters({ op: 'del', itemId: letter.id });
+    },
+  ];
+  return [ofMoments, ofTheFamily, ofTheCalendar, ofLists, ofLetters];
+}
+
+/** On her phone, in the forms that phones write. */
+export function deedsOfPhone(phone: Op, name: string, ts: number, upTo: Draw): Deed[] {
+  const pick = <T>(list: readonly T[] | undefined): T | undefined => list?.[upTo(list.length)];
+  const moment = pick((phone.events as Op[]).slice(-3));
+  const folder = pick((phone.config.folders as Op[] | undefined)?.slice(-2));
+  const record = pick((phone.events as Op[]).filter(({ _healthUpdatedAt }) => _healthUpdatedAt));
+  const eventId = moment?.id;
+  const child = `kid ${upTo(2)}`;
+  const isHeld = (phone.family as Op[]).some(({ id }) => id === child);
+  const health = {
+    kind: 'health-op',
+    title: name,
+    scope: 'shared',
+    updatedAt: ts,
+    ts: new Date(ts).toISOString(),
+  };
+  return [
+    () => ({ id: `m ${name}`, text: name, folderId: folder?.id ?? null, addedAt: ts }),
+    () => moment && { kind: 'event-cap', eventId, text: name },
+    () =>
+      moment && {
+        kind: 'event-folder',
+        eventId,
+        folderId: folder?.id ?? null,
+        meta: pick([null, { kidId: name }]),
+      },
+    () => moment && { kind: 'event-del', eventId },
+    () => folder && { kind: 'folder-op', folder: { id: folder.id, icon: pick(['🎓', '🎉', '🎨']) } },
+    () => folder && { kind: 'folder-op', folder: { id: folder.id, _deleted: true } },
+    () =>
+      isHeld && {
+        kind: 'family-op',
+        child: { id: child, [pick(['name', 'dob', 'notes', 'photoData'])!]: name },
+      },
+    () => ({ kind: 'family-op', child: { id: child, name, dob: name, notes: name, photoData: name } }),
+    () => ({ kind: 'family-op', child: { id: child, _deleted: true } }),
+    () => ({ kind: 'health-share-op', kidKey: child, scope: 'shared' }),
+    () => ({ ...health, id: `hp ${name}` }),
+    () => record && { ...health, id: record.id },
+    () => record && { kind: 'health-op', id: record.id, op: 'delete', updatedAt: ts },
+  ];
+}

@@ -1,0 +1,143 @@
+// Two computers' pages and a phone, for tests of what they end with. The phone has the shared rules alone and hears of every
+// change in the order of its stamps; the pages get each late, out of turn and more than once.
+
+import { vi } from 'vitest';
+import { _pushKey } from '../../host/relay/push-ledger';
+import type { CalendarEvent, CalendarStore, Role } from '../../shared/document';
+import { applyOp } from '../../shared/ops-reducer';
+
+export type Op = Record<string, any>;
+export type Random = (limit: number) => number;
+
+/** A page with its own copy of every module, as in an app of its own. */
+export async function openPage(role: Role, skew: number) {
+  vi.resetModules();
+  const [bridge, core, hooks, outbox, latest, kinds, pushSet, fold, arrivals] = await Promise.all([
+    import('../core/fake-bridge'),
+    import('../core/state'),
+    import('../core/hooks'),
+    import('../core/outbox'),
+    import('../sharing/latest'),
+    import('../sharing/kinds'),
+    import('../sharing/push-set'),
+    import('./fold'),
+    import('./arrivals'),
+  ]);
+  const [onceShared, change, calendar, folders, filing, contacts, moments, rules] = await Promise.all([
+    import('../sharing/once-shared'),
+    import('../sharing/change'),
+    import('../calendar/store'),
+    import('../folders/actions'),
+    import('../folders/filing'),
+    import('../people/contacts'),
+    import('../moments/store'),
+    import('../core/sender-rules'),
+  ]);
+  hooks.provide({ stampChange: latest.stampChange });
+  const { state } = core;
+  let disk: CalendarStore = { events: [], deleted: [] };
+  /** As the host keeps the calendar, without its file. */
+  const { kinhaven } = bridge.fakeBridge({
+    'storage:set': () => true,
+    'diag:log-error': () => ({ ok: true }),
+    'photo:thumb': () => ({ ok: false, error: 'none' }),
+    'media:purge-deleted': () => ({ ok: true, removed: [], kept: [] }),
+    'calendar:add-event': (event) => keep({ ...event, updatedAt: Date.now() } as CalendarEvent),
+    'calendar:upsert-event': (event) => {
+      const { id, updatedAt = Date.now() } = event;
+      if (disk.deleted.some((gone) => gone.id === id && gone.at > updatedAt)) return null;
+      return keep({ ...disk.events.find((held) => held.id === id), ...event, updatedAt } as CalendarEvent);
+    },
+    'calendar:delete-event': (id, at = Date.now()) => {
+      const others = <T extends { id: string }>(records: T[]) => records.filter((each) => each.id !== id);
+      disk = { events: others(disk.events), deleted: [...others(disk.deleted), { id, at }] };
+      return { ok: true, tombstone: { id, at } };
+    },
+  });
+  function keep(event: CalendarEvent): CalendarEvent {
+    const others = disk.events.filter(({ id }) => id !== event.id);
+    disk = { events: [...others, event], deleted: disk.deleted.filter(({ id }) => id !== event.id) };
+    return structuredClone(event);
+  }
+  const sent = new Set<string | null>();
+
+  return {
+    role,
+    state,
+    outbox,
+    latest,
+    onceShared,
+    change,
+    calendar,
+    folders,
+    filing,
+    contacts,
+    moments,
+    rules,
+    /** A computer that has just joined. */
+    begin(): void {
+      Object.assign(state, {
+        config: { isCoParent: role === 'coparent' },
+        events: [],
+        people: [],
+        family: [],
+      });
+      Object.assign(state, { lists: null, lettersCards: null, memory: null, listOps: [], newsletters: [] });
+      state.calendar = { events: [], deleted: [] };
+      disk = { events: [], deleted: [] };
+      core.ensureLists();
+      core.ensureLettersCards();
+      core.ensureMemory();
+      sent.clear();
+    },
+    /** Its clock and its host are the page's from now on. */
+    use(now: number): void {
+      vi.setSystemTime(now + skew);
+      Object.assign(globalThis, { kinhaven });
+    },
+    /** What the next push takes. */
+    leaving(): Op[] {
+      const again = onceShared.tellWhatBecameShared();
+      onceShared.toldWhole(again);
+      for (const { id } of again) sent.delete(id);
+      const shared = [
+        ...state.events.filter(pushSet.mayLeave),
+        ...pushSet.sharedCalendarForSync(),
+        ...state.listOps.filter(kinds.opMayLeave),
+      ] as Op[];
+      const fresh = shared.filter((op) => !sent.has(_pushKey(op)));
+      for (const op of fresh) sent.add(_pushKey(op));
+      return fresh.map((op) => ({ ...JSON.parse(JSON.stringify(op)), _role: role }));
+    },
+    async take(op: Op): Promise<void> {
+      sent.add(_pushKey(op));
+      await fold.foldOp(structuredClone(op), arrivals.noArrivals(role));
+    },
+  };
+}
+
+export type Page = Awaited<ReturnType<typeof openPage>>;
+
+/** The document of a phone that heard of all this in the order of its stamps. */
+export function phoneThatHeard(ops: readonly Op[]): Op {
+  const document: Op = { config: {}, events: [], people: [], family: [], calendar: {} };
+  const fold = (op: Op): void => {
+    const { effects } = applyOp(document, structuredClone(op), { now: () => stampOf(op), uid: () => 'new' });
+    for (const effect of effects) {
+      if ('fileMoment' in effect) {
+        const { eventId, folderId } = effect.fileMoment;
+        document.events.find(({ id }: Op) => id === eventId).folderId = folderId;
+      } else if ('calEventDelete' in effect) {
+        fold({ kind: 'calendar', id: effect.calEventDelete, _deleted: true, updatedAt: op.ts });
+      }
+    }
+  };
+  for (const op of ops.toSorted((a, b) => stampOf(a) - stampOf(b))) fold(op);
+  return document;
+}
+
+/** Moments are there before anything can happen to them. */
+export function stampOf(op: Op): number {
+  if (!op.kind) return 0;
+  return op.kind === 'calendar' || op.kind === 'health-op' ? op.updatedAt : op.ts;
+}

@@ -1,0 +1,156 @@
+// @vitest-environment happy-dom
+import { expect, test, vi } from 'vitest';
+import { randomFrom } from '../../../tools/sample-photos';
+import { deedsOfPhone, deedsOn, LISTS } from './fake-deeds';
+import { openPage, phoneThatHeard, stampOf, type Op, type Page } from './fake-family';
+
+/** More by hand: `KH_HISTORIES=5000 npx vitest run src/renderer/sync/histories.test.ts`; `KH_SEED` begins elsewhere. */
+const HISTORIES = Number(process.env['KH_HISTORIES'] ?? 300);
+const FIRST = Number(process.env['KH_SEED'] ?? 1);
+const STEPS = 60;
+const START = Date.UTC(2026, 4, 20, 10);
+
+test('two computers and a phone end with the same, whatever was changed where and arrived when', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const pages = [await openPage('admin', 90_000), await openPage('coparent', 0)];
+  for (let seed = FIRST; seed < FIRST + HISTORIES; seed++) {
+    const heard = await live(seed, pages);
+    if (isTied(heard)) continue;
+    const [hers, his, phones] = [...pages.map(({ state }) => state as Op), phoneThatHeard(heard)].map(seen);
+    expect(his, `his computer, history ${seed}`).toEqual(hers);
+    expect(phones, `the phone, history ${seed}`).toEqual(hers);
+  }
+  vi.useRealTimers();
+}, 600_000);
+
+/** Answers all that was sent. */
+async function live(seed: number, pages: readonly Page[]): Promise<Op[]> {
+  const random = randomFrom(seed);
+  const upTo = (limit: number) => Math.floor(random() * limit);
+  vi.spyOn(Math, 'random').mockImplementation(randomFrom(seed + 0.5));
+  const heard: Op[] = [];
+  const waiting = new Map(pages.map((page) => [page, [] as Op[]]));
+  const pace = random();
+  let now = START;
+
+  const send = (ops: Op[], from?: Page): void => {
+    heard.push(...ops.map((op) => ({ ...op, from: from?.role })));
+    for (const page of pages) if (page !== from) waiting.get(page)!.push(...ops);
+  };
+  const deliver = async (page: Page, isGoingOn: () => boolean): Promise<void> => {
+    const ops = waiting.get(page)!;
+    while (ops.length && isGoingOn()) {
+      const [op] = ops.splice(upTo(ops.length), 1);
+      page.use(now);
+      await page.take(op!);
+      if (random() < 0.1) ops.push(op!);
+    }
+  };
+  const act = async (page: Page, name: string): Promise<void> => {
+    page.use(now);
+    const areas = deedsOn(page, name, upTo);
+    // Most of a history is about one thing, so that both change the same.
+    const deeds = areas[random() < 0.7 ? seed % areas.length : upTo(areas.length)]!;
+    await deeds[upTo(deeds.length)]!();
+    if (random() < 0.6) send(page.leaving(), page);
+  };
+  const actOnPhone = (step: number): void => {
+    const ts = Math.max(now, ...heard.map(stampOf)) + 1 + upTo(99);
+    const deeds = deedsOfPhone(phoneThatHeard(heard), `${seed}.${step}`, ts, upTo);
+    const op = deeds[upTo(deeds.length)]!() as Op | undefined;
+    if (op) send([{ id: `phone ${step}`, ...(op.kind && { ts }), ...op, _role: 'admin' }]);
+  };
+
+  for (const page of pages) page.begin();
+  for (let step = 0; step < STEPS; step++) {
+    now += 1 + upTo(random() < 0.2 ? 60_000 : 3_000);
+    if (upTo(5)) await act(pages[upTo(2)]!, `${seed}.${step}`);
+    else actOnPhone(step);
+    for (const page of pages) await deliver(page, () => random() < pace);
+  }
+  // What arrives can be answered, as for a list that was changed here later than it was deleted there.
+  for (let round = 0; round < 5; round++) {
+    for (const page of pages) {
+      page.use((now += 1000));
+      send(page.leaving(), page);
+    }
+    for (const page of pages) await deliver(page, () => true);
+  }
+  return heard;
+}
+
+/** Of two changes to one thing in the same millisecond none is the later one. */
+function isTied(heard: readonly Op[]): boolean {
+  const senders = new Map<string, unknown>();
+  return heard.some((op) => {
+    const record =
+      op['item'] ?? op['container'] ?? op['folder'] ?? op['rule'] ?? op['person'] ?? op['child'] ?? op;
+    const { eventId, itemId, containerId, folderId, email, id } = record;
+    const change = `${stampOf(op)} ${eventId ?? itemId ?? containerId ?? folderId ?? email ?? id}`;
+    if (!senders.has(change)) senders.set(change, op['from']);
+    return stampOf(op) > 0 && senders.get(change) !== op['from'];
+  });
+}
+
+/** What the family sees of a document. */
+function seen(document: Op): Op {
+  const { config, events, family, people, lists = {}, lettersCards = {}, memory = {}, calendar } = document;
+  const folders: Op[] = (config.folders ?? []).filter(({ isSystem }: Op) => !isSystem);
+  const homes = new Set([...folders.map(({ id }) => id), 'health', 'gallery', 'letters', 'timeline']);
+  const by = (records: Op[], ...fields: string[]) =>
+    Object.fromEntries(
+      records
+        .toSorted((a, b) => (a.id < b.id ? -1 : 1))
+        .map((record) => [record.id, fields.map((field) => record[field] || null).join(' | ')]),
+    );
+  const ofLists = LISTS.map((domain) => {
+    const { lists: containers, cats, items = [] } = lists[domain] ?? {};
+    const named: Op[] = containers ?? cats ?? [];
+    const isThere = ({ listId, catId }: Op) =>
+      domain === 'notes' || named.some(({ id }) => id === (listId ?? catId));
+    return [by(named, 'name'), by(items.filter(isThere), 'text', 'done')];
+  });
+  return {
+    moments: by(
+      events.map((each: Op) => ({ ...each, home: homes.has(each.folderId) && each.folderId })),
+      'text',
+      'title',
+      'newsletterExclude',
+      'home',
+      'kidId',
+      'type',
+    ),
+    folders: by(folders, 'name', 'icon'),
+    visible: folders
+      .filter(({ id }) => config.folderVisibility?.[id]?.visibility !== 'family')
+      .map(({ id }) => id),
+    names: [
+      config.parentNames?.admin || '',
+      config.parentNames?.coparent || '',
+      config.familyName,
+      config.holidayRegion,
+    ],
+    healthShare: config.healthShare,
+    family: by(family, 'name', 'dob', 'notes', 'photoData'),
+    people: by(
+      people.map((each: Op) => ({ ...each, id: each.email })),
+      'name',
+      'mobile',
+      'canReceive',
+    ),
+    lists: ofLists,
+    // Each computer makes the card of a moment by itself.
+    letters: [
+      by(
+        (Object.values(lettersCards.items ?? {}) as Op[]).filter(({ id }) => !id.startsWith('lc-')),
+        'text',
+      ),
+      by(Object.values(lettersCards.folders ?? {}), 'name'),
+    ],
+    rules: by(
+      Object.values(memory.senderRules ?? {}).map((rule: any) => ({ id: rule.email, ...rule })),
+      'folderName',
+    ),
+    calendar: by(calendar.events ?? [], 'title'),
+  };
+}

@@ -1,0 +1,150 @@
+// Deletions of lists and folders that arrive out of turn. The shared rules delete or free what is in them at that moment:
+// here that is also what was there before and arrives later, and never what was changed since.
+
+import { asId, asTime, isRecord, mapIn, own, put, type Fields } from '../../shared/ops-reducer/foreign';
+import { emitListOp } from '../core/outbox';
+import { state } from '../core/state';
+import { _tombstoneFolder } from '../folders/actions';
+import { aboutContact, aboutHealthRecord, aboutSubscriber } from '../sharing/about';
+import { aboutList } from '../sharing/about-lists';
+import { syncPushSoon } from '../sharing/ask-for-pass';
+import { folderById, isKeptToAdmin } from '../sharing/folders';
+import { goneAt } from '../sharing/gone';
+import { noteChange } from '../sharing/latest';
+import { toSave } from './unsaved';
+
+/** A change as it is to be taken when what it belongs to was deleted since. */
+export function afterDeletions(op: Fields): Fields {
+  const { kind, domain, item } = op;
+  if (kind === undefined || kind === 'event-folder') {
+    const folderId = asId(op.folderId);
+    const isFreed = !!folderId && isDead(folderId) && !isKeptToAdmin(folderId);
+    return isFreed ? { ...op, folderId: null } : op;
+  }
+  if (kind !== 'list-op' || op.op !== 'item' || !isRecord(item)) return op;
+  const deletedAt = goneAt(asId(item.listId ?? item.catId));
+  if (!deletedAt || aboutList(op).at > deletedAt) return op;
+  return { kind, domain, op: 'del', itemId: item.id, id: op.id, ts: deletedAt, _role: op._role };
+}
+
+/** Answers whether the op deletes a folder that isn't here, which is then remembered. */
+export function buryUnknownFolder({ kind, folder }: Fields): boolean {
+  const id = kind === 'folder-op' && isRecord(folder) && folder._deleted ? asId(folder.id) : '';
+  if (!id || folderById(id) || isDead(id)) return false;
+  if (!isKeptToAdmin(id))
+    for (const moment of state.events) if (moment.folderId === id) moment.folderId = null;
+  _tombstoneFolder(id);
+  return true;
+}
+
+/**
+ * Deletes what was in a list when it was deleted. One that was changed since stays with all that is on it, and whoever
+ * heard of the deletion first gets that again. Answers whether anything changed.
+ */
+export function emptyDeletedList(op: Fields): boolean {
+  if (op.kind !== 'list-op' || op.op !== 'delContainer') return false;
+  const { at, changedAt = 0, deletedAt = 0 } = aboutList(op);
+  if (deletedAt >= at) return false;
+  const { older } = itemsOf(op, at);
+  if (changedAt > at) {
+    // What was on it then and arrives later is gone all the same.
+    toSave(...noteChange(op));
+    for (const item of older) emitListOp({ domain: op.domain, op: 'item', item } as never);
+    syncPushSoon();
+    return false;
+  }
+  const gone = new Set(older);
+  const store = storeOf(op);
+  store.items = store.items!.filter((item) => !gone.has(item));
+  return true;
+}
+
+/** Keeps from the shared rules what they would change and mustn't. To call the answer once they are done. */
+export function setAside(op: Fields): () => void {
+  const { kind, folder } = op;
+  switch (kind) {
+    case 'list-op':
+      return op.op === 'delContainer' ? newerItems(op) : nothing;
+    case 'folder-op':
+      // They open each folder that they make, unless the change says who sees it.
+      return isRecord(folder) && !folder._deleted && !folder.visibility ? whoSees(asId(folder.id)) : nothing;
+    case 'health-op':
+      return newerFields(op);
+    case 'people-op':
+    case 'people-nl-op':
+      return subscription(op);
+    default:
+      return nothing;
+  }
+}
+
+const nothing = () => undefined;
+
+function newerItems(op: Fields): () => void {
+  const store = storeOf(op);
+  const { newer } = itemsOf(op, aboutList(op).at);
+  const kept = new Set(newer);
+  if (newer.length) store.items = store.items!.filter((item) => !kept.has(item));
+  return () => void store.items?.push(...newer);
+}
+
+function whoSees(folderId: string): () => void {
+  const visibilities = (state.config.folderVisibility ?? {}) as Fields;
+  const known = own(visibilities, folderId);
+  return known ? () => put(visibilities, folderId, known) : nothing;
+}
+
+/** A phone writes a health record as a whole; a computer changes single fields of it. */
+function newerFields(op: Fields): () => void {
+  const { at, home } = aboutHealthRecord(op);
+  const newer = Object.entries(home?._at ?? {}).filter(([, changedAt]) => changedAt > at);
+  const kept = newer.map(([field]) => [field, (home as Fields)[field]]);
+  return () => void Object.assign(home ?? {}, Object.fromEntries(kept));
+}
+
+/**
+ * A phone turns a contact's newsletter on or off by itself, and the shared rules take that for a change of all of it: what
+ * was changed about the contact just before would be lost.
+ */
+function subscription(op: Fields): () => void {
+  const isSwitch = op.kind === 'people-nl-op';
+  const email = asId(op.email).toLowerCase();
+  const { id, _deleted } = mapIn(op, 'person');
+  const person = state.people.find((each) =>
+    isSwitch ? each.email?.toLowerCase() === email : each.id === id,
+  );
+  if (!person || _deleted) return nothing;
+  const { at, changedAt = 0 } = isSwitch ? aboutSubscriber(op) : aboutContact(op);
+  const rest = asTime(person._at?.['rest']) || changedAt;
+  if (isSwitch) return () => void (person._at = { rest, canReceive: at });
+  const { canReceive } = person;
+  const switchedAt = asTime(person._at?.['canReceive']);
+  person.updatedAt = changedAt;
+  delete person._at;
+  if (switchedAt <= at) return nothing;
+  return () =>
+    void Object.assign(person, {
+      canReceive,
+      updatedAt: switchedAt,
+      _at: { rest: at, canReceive: switchedAt },
+    });
+}
+
+interface Store {
+  items?: Fields[];
+}
+
+function storeOf({ domain }: Fields): Store {
+  return mapIn(state.lists as unknown as Fields, asId(domain)) as Store;
+}
+
+function itemsOf(op: Fields, at: number): { older: Fields[]; newer: Fields[] } {
+  const listId = asId(op.containerId);
+  const items = (storeOf(op).items ?? []).filter((item) => asId(item.listId ?? item.catId) === listId);
+  const isNewer = (item: Fields) => asTime(item.updatedAt) > at;
+  return { older: items.filter((item) => !isNewer(item)), newer: items.filter(isNewer) };
+}
+
+function isDead(folderId: string): boolean {
+  return Object.hasOwn(state.config.deletedFolders ?? {}, folderId) && !folderById(folderId);
+}
