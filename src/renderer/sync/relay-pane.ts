@@ -45,7 +45,7 @@ export function relayPane(): Html {
       </button>
     </section>
     <section>
-      <h3>2 · Pair your phone</h3>
+      <h3>2 · Pair your phone / partner</h3>
       <div class="row">
         <button class="button" data-do="relayGenerate">Show pairing code</button>
         <span class="faint">— or —</span>
@@ -68,7 +68,7 @@ export async function relayEnable(): Promise<void> {
   toast('Turning on Sync...');
   const answer = await kinhaven.relay.register();
   if (!answer.ok) return toast(`Sync: ${answer.error}`);
-  await begin('Sync is on ✓ — show a code to add your phone');
+  await begin('Sync is on ✓ — show a code to add your phone/partner');
 }
 
 export function toggleRelayCustom(): void {
@@ -93,7 +93,7 @@ export async function relayConnect(): Promise<void> {
   toast('Connecting to relay...');
   const answer = await kinhaven.relay.register(url);
   if (!answer.ok) return toast(`Relay: ${answer.error}`);
-  await begin('Connected ✓ — now show a pairing code for your phone');
+  await begin('Connected ✓ — now show a pairing code for your phone/partner');
 }
 
 export async function relayGenerate(): Promise<void> {
