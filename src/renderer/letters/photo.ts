@@ -16,7 +16,8 @@ export function isPhotoOnItsWay({ photo, _photoRef }: Photo): boolean {
 export function photoElsewhere(item: Photo): string {
   const { photo, photoChosen } = item;
   if (photo || isPhotoOnItsWay(item) || !photoChosen?.by) return '';
-  return photoChosen.by === myRole() ? 'another computer of yours' : `${_otherParentName()}’s computer`;
+  if (photoChosen.by === myRole()) return 'another computer of yours';
+  return `${_otherParentName().replace(/^Your /, 'your ')}’s computer`;
 }
 
 /** Takes the picture that a parent chose; the empty text for none. */

@@ -1,0 +1,137 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { expect, onTestFinished, test } from 'vitest';
+import { pairPhone } from '../../tools/phone';
+import { startRelay } from '../../tools/relay/server';
+import { sampleDrawing } from '../../tools/sample-photos';
+import { launch } from './app';
+
+test('a child’s letter is photographed, written down, shared with the other parent and read again', async () => {
+  const relay = await startRelay();
+  onTestFinished(() => relay.close());
+  const ava = { id: 'ava', name: 'Ava', dob: '2019-03-02' };
+  const config = { setupComplete: true, parentNames: { admin: 'Hannah' } };
+  const hers = await launch({ relay, data: { config, family: [ava] } });
+  let her = hers.page;
+  await her.getByText('synced · relay · live').waitFor();
+  const answer = await her.evaluate(() => kinhaven.relay.pairGenerate());
+  const phone = await pairPhone(answer.ok ? answer.code : '', relay.certificate);
+  const him = (await launch({ relay })).page;
+  await joinAsBen(him, await phone.invite('coparent'));
+  for (const page of [her, him]) {
+    page.on('dialog', (question) => void question.accept());
+    await page.click('#nav-letters');
+  }
+
+  // A letter in a folder of its own, with its photo.
+  const drawing = await sampleDrawing('rainbow', 1, { width: 800, height: 600 });
+  await choosesFile(her, drawing);
+  await her.getByText('New folder').click();
+  await her.getByPlaceholder('e.g. Nan, Birthdays').fill('From Ava');
+  await her.keyboard.press('Enter');
+  await her.locator('#view-letters').getByText('From Ava').click();
+  await her.getByText('Write a letter').click();
+  await her.getByText('Add a photo of the letter').click();
+  await her.getByLabel('Subject').fill('Sorry');
+  await her.getByLabel('Letter text').fill('Dear Mum,\nI am sorry that I bit Theo.');
+  await her.getByLabel('From (who)').fill('Ava');
+  await her.getByRole('button', { name: 'Save' }).click();
+  await said(her, '✉ Letter saved');
+
+  // The phone shows it, and he has its words and hears where the photo is. What he corrects leaves her photo as it is.
+  const letters = async () => ((await phone.readSnapshot()) as { lists: { letters: object } }).lists.letters;
+  const photo = expect.stringMatching(/^data:image/) as string;
+  await expect.poll(letters, { timeout: 20_000 }).toMatchObject({ items: [{ subject: 'Sorry', photo }] });
+  await him.locator('#view-letters').getByText('From Ava').click();
+  await card(him, 'Sorry').getByText('’s computer').waitFor();
+  await card(him, 'Sorry').getByText('Edit').click();
+  await him.getByLabel('Subject').fill('Sorry, Mum');
+  await him.getByRole('button', { name: 'Save' }).click();
+  await card(her, 'Sorry, Mum').waitFor();
+
+  // Meanwhile a phone photographs a card.
+  const at = Date.now();
+  const item = { kind: 'card', folderId: null, subject: 'For Nana', text: '', createdAt: at, updatedAt: at };
+  await phone.putMedia('lc-nana', drawing, { private: false });
+  await phone.push([
+    {
+      kind: 'list-op',
+      domain: 'letters',
+      op: 'item',
+      id: 'op-nana',
+      ts: at,
+      item: { ...item, id: 'lc-nana', photo: 1, _photoRef: { mediaId: 'lc-nana' }, scope: 'shared' },
+    },
+  ]);
+
+  // Years later both are read again.
+  await hers.restart();
+  her = hers.page;
+  her.on('dialog', (question) => void question.accept());
+  await her.click('#nav-letters');
+  await her.locator('#view-letters').getByText('From Ava').click();
+  await card(her, 'Sorry, Mum').getByText('View', { exact: true }).click();
+  await her.getByRole('dialog').getByText('I am sorry that I bit Theo.').waitFor();
+  await expect.poll(() => widthOf(her, '.dialog.letter img')).toBe(800);
+  await her.keyboard.press('Escape');
+  await her.getByText('🏠 All').click();
+  await expect.poll(() => widthOf(her, '[aria-label="For Nana"] img')).toBe(800);
+
+  await card(her, 'For Nana').getByText('Move').click();
+  await her.getByRole('dialog').getByText('From Ava').click();
+  await said(her, 'Moved to 📁 From Ava ✓');
+  await card(him, 'For Nana').waitFor();
+
+  // Hers alone from now on: he keeps his copy, and what he does with it is his affair.
+  await her.locator('.letters-shelf').getByText('From Ava').click();
+  await card(her, 'Sorry, Mum').getByText('Shared').click();
+  await said(her, 'Private from now on. Ben keeps what was shared before.');
+  await card(him, 'Sorry, Mum').getByText('Delete').click();
+  await card(him, 'For Nana').getByText('Delete').click();
+  await card(her, 'For Nana').waitFor({ state: 'detached' });
+  await card(her, 'Sorry, Mum').getByText('Private').waitFor();
+
+  await her.getByText('Delete folder').click();
+  await her.getByText('Keep the letters and cards your children are given').waitFor();
+  await him.locator('.crumbs', { hasText: 'From Ava' }).waitFor({ state: 'detached' });
+  await expect.poll(letters, { timeout: 20_000 }).toEqual({ folders: [], items: [] });
+});
+
+function card(page: Page, title: string) {
+  return page.getByRole('article', { name: title, exact: true });
+}
+
+function said(page: Page, words: string): Promise<void> {
+  return page.locator('#toast.show', { hasText: words }).waitFor();
+}
+
+function widthOf(page: Page, image: string): Promise<number | undefined> {
+  return page.evaluate((at) => document.querySelector<HTMLImageElement>(at)?.naturalWidth, image);
+}
+
+async function joinAsBen(page: Page, invite: { joinUrl: string; accessCode: string }): Promise<void> {
+  await page.getByRole('button', { name: "I'm a co-parent" }).click();
+  await page.locator('#joinInviteId').fill(invite.joinUrl);
+  await page.locator('#joinAccessCode').fill(invite.accessCode);
+  await page.keyboard.press('Enter');
+  await page.getByText('Skip').click();
+  await page.getByPlaceholder('Your first name').fill('Ben');
+  await page.keyboard.press('Enter');
+  await page.getByText('synced · relay · live').waitFor();
+}
+
+/** The system's own dialog: a person chooses this picture. */
+async function choosesFile(page: Page, picture: Uint8Array): Promise<void> {
+  const desk = mkdtempSync(join(tmpdir(), 'kh-desk-'));
+  onTestFinished(() => rmSync(desk, { recursive: true, force: true }));
+  const file = join(desk, 'letter.jpg');
+  writeFileSync(file, picture);
+  const person = await page.context().newCDPSession(page);
+  await person.send('Page.enable');
+  await person.send('Page.setInterceptFileChooserDialog', { enabled: true });
+  person.on('Page.fileChooserOpened', ({ backendNodeId }) => {
+    void person.send('DOM.setFileInputFiles', { files: [file], backendNodeId });
+  });
+}
