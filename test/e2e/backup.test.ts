@@ -94,16 +94,13 @@ test('on a new computer everything comes back with its pictures, and the family 
   const app = await launch({ relay, env: { PATH: `${choose.programs}:${process.env['PATH']}` } });
   choose.next((made as { dest: string }).dest);
   const port = portOf(app);
-  expect(await app.page.evaluate(() => kinhaven.backup.restore())).toMatchObject({
-    ok: true,
-    credentials: 'unpaired',
-  });
+  await app.page.getByText('Restore from a backup…').click();
+  await app.page.getByText('This computer needs linking up again').waitFor();
   const page = await pageAfter(app, port);
   const image = page.locator('.moment', { hasText: 'First day of school' }).locator('img');
   await expect.poll(() => image.evaluate(({ naturalWidth }: HTMLImageElement) => naturalWidth)).toBe(400);
 
-  await page.getByText('finish pairing').click();
-  await page.getByText('Enter a code').click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Enter a code' }).click();
   await page.getByLabel('Paste the pairing code', { exact: true }).fill(phone.pairingCode());
   await page.getByText('Join this family').click();
   const status = () => page.evaluate(() => kinhaven.relay.status());

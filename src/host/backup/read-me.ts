@@ -67,10 +67,10 @@ export function readMeText(about: ReadMe): string {
     'NOTHING IS LOCKED IN\nEvery photo and video here is an ordinary file. This folder stays your family’s archive even if you stop using Kinhaven.',
     `TO RESTORE (same computer or a brand-new one)
 1. Install Kinhaven from ${webSite} and open it.
-2. Open Settings, then "Reclaim your data", then "Restore from a backup".
+2. On a new computer choose "Restore from a backup" on the first screen. On one that you use already, open Settings, then "Reclaim your data", then "Restore from a backup".
 3. Point it at this folder. Kinhaven swaps the backup in and restarts with everything as before.
    (It reads kinhaven-data/, so leave that folder as it is.)`,
-    'On a new computer everything comes back, but the secure link to your phone and the rest of the family is set up again: open "Use mobile app" and scan the code once more. It takes two minutes.',
+    'On a new computer everything comes back, but the secure link to your phone and the rest of the family is set up again: choose "Enter a code" when Kinhaven asks for it, and paste the pairing code from your phone. It takes two minutes.',
     'WHY THIS FOLDER HOLDS NO PASSWORDS OR KEYS\nYour family’s encryption key stays on your computer, in its own keychain, never on a drive that can be lost or lent. That is why a restore asks you to link the computer up again, and why someone who finds this drive gets the archive but never your account.',
     unreadable > 0 &&
       `NOT EVERYTHING COPIED\n${unreadable.toLocaleString()} file(s) could not be read or copied and are listed in backup-manifest.json. Usually that is a photo imported from another folder that was moved or deleted after it was linked. Everything else is complete.`,

@@ -12,6 +12,7 @@ import { fmtWhen } from '../core/dates';
 import { html, update, type Html } from '../core/markup';
 import { HOST, state } from '../core/state';
 import { keepChange } from '../sharing/change';
+import { hubCard } from './hub-card';
 import { restoreBlock } from './restore';
 import { grouped, pluralOf, reasonOf } from './words';
 
@@ -30,24 +31,23 @@ let chosen: number | null = null;
 let said: Html = html``;
 
 export function backupCard(): Html {
-  return html`<section class="card" aria-label="Back up everything">
-    <div class="words">
-      <h2>💾 Back up everything</h2>
-      <p>
-        One click copies your <b>entire archive</b> — every photo, video, folder, calendar, list and record —
-        to a place you choose, and lays the photos out
-        <b>by the date they were taken, named with your captions</b>, next to a single page that opens on any
-        computer. <b>That's your export too: no lock-in, ever.</b>
-      </p>
-    </div>
-    <div class="work">
-      <h3>Where should it go?</h3>
-      <div id="bkDests" aria-busy="${String(_bkBusy)}">${drawDests()}</div>
-      <p id="bkLast" class="quiet">${lastBackup()}</p>
-      <div id="bkProg">${said}</div>
-    </div>
-    ${restoreBlock()}
-  </section>`;
+  return hubCard(
+    '💾',
+    'Back up everything',
+    html`<p>
+      One click copies your <b>entire archive</b> — every photo, video, folder, calendar, list and record — to
+      a place you choose, and lays the photos out
+      <b>by the date they were taken, named with your captions</b>, next to a single page that opens on any
+      computer. <b>That's your export too: no lock-in, ever.</b>
+    </p>`,
+    html`<div class="work">
+        <h3>Where should it go?</h3>
+        <div id="bkDests" aria-busy="${String(_bkBusy)}">${drawDests()}</div>
+        <p id="bkLast" class="quiet">${lastBackup()}</p>
+        <div id="bkProg">${said}</div>
+      </div>
+      ${restoreBlock()}`,
+  );
 }
 
 /** Asks which places there are now. */

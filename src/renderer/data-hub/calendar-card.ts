@@ -2,20 +2,20 @@
 
 import { inboxAddress } from '../core/family-account';
 import { html, type Html } from '../core/markup';
+import { hubCard } from './hub-card';
 
 export function calendarCard(): Html {
   const address = inboxAddress();
-  return html`<section class="card" aria-label="Bring your calendar over">
-    <div class="words">
-      <h2>📅 Bring your calendar over</h2>
-      <p>
-        Your family calendar is an <b>in-app</b> feature — the import happens on your <b>phone</b>, where you
-        review every event before it’s added. Get a calendar file (a <b>.ics</b> — every calendar app can make
-        one), and email it to your family’s inbox: it appears in the app as
-        <b>“calendar file — tap to review”</b>.
-      </p>
-    </div>
-    <div>
+  return hubCard(
+    '📅',
+    'Bring your calendar over',
+    html`<p>
+      Your family calendar is an <b>in-app</b> feature — the import happens on your <b>phone</b>, where you
+      review every event before it’s added. Get a calendar file (a <b>.ics</b> — every calendar app can make
+      one), and email it to your family’s inbox: it appears in the app as
+      <b>“calendar file — tap to review”</b>.
+    </p>`,
+    html`<div>
       <p class="hint">
         ${
           address
@@ -38,8 +38,8 @@ export function calendarCard(): Html {
         tap the calendar file and choose <b>Review & add</b>. Whatever can’t be read is named; repeats, times
         and time zones come across exactly.
       </p>
-    </div>
-  </section>`;
+    </div>`,
+  );
 }
 
 const HOW: readonly [name: string, how: Html][] = [

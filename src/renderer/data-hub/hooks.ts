@@ -1,5 +1,7 @@
 // What the data hub offers by name, and what it asks of the feature that brings Snapchat's memories over.
 
+import type { Html } from '../core/markup';
+
 declare module '../core/hooks' {
   interface Hooks {
     /** Opens the guide of a source, on the data hub's own page. */
@@ -8,9 +10,9 @@ declare module '../core/hooks' {
     openBackupSection(): void;
     /** Whether the memories have a door of their own, in `snapEntry`; the source's tile is hidden then. */
     _snapOffered(): boolean;
+    /** The way back from a backup, for the welcome screen of a new computer. */
+    restoreDoor(): Html;
     /** Leads a computer that came out of a backup into its family's account again. */
     askToLinkUp(): Promise<void>;
   }
 }
-
-export {};

@@ -2,35 +2,35 @@
 
 import { call } from '../core/hooks';
 import { html, type Html } from '../core/markup';
+import { hubCard } from './hub-card';
 import { drawImportBox, importBox } from './import-box';
 import { _icImportLine } from './send-sheet';
 import { IMPORT_SOURCES, type SourceGuide } from './sources';
 
 export function importCard(isArchive: boolean): Html {
+  const ready = IMPORT_SOURCES.filter((source) => source.ready);
   const coming = IMPORT_SOURCES.filter(({ ready }) => !ready);
-  return html`<section class="card" aria-label="Bring your photos home">
-    <div class="words">
-      <h2>📥 Bring your photos home</h2>
-      <p>
-        Pull the photos & videos you’ve scattered across other apps into one private family archive. Pick
-        where they live now — Kinhaven shows you exactly how to get a copy, then files them by their original
-        date.
-        <span id="icImportLine">${isArchive ? _icImportLine() : STAYS_HERE}</span>
-      </p>
-    </div>
-    <div class="choices">
-      ${underWay()} ${isArchive && html`<div id="snapEntry" data-live></div>`}
-      ${IMPORT_SOURCES.map((source) => source.ready && (isArchive && source.id === 'snapchat' ? oldTile(source) : tile(source)))}
-    </div>
-    ${isArchive && html`<div id="icRuns" class="whole" data-live></div>`}
-    ${
-      coming.length > 0 &&
-      html`<div class="whole chips">
-        <span class="label">More coming soon</span>
-        ${coming.map(({ icon, name }) => html`<span class="tag">${icon} ${name}</span>`)}
-      </div>`
-    }
-  </section>`;
+  return hubCard(
+    '📥',
+    'Bring your photos home',
+    html`<p>
+      Pull the photos & videos you’ve scattered across other apps into one private family archive. Pick where
+      they live now — Kinhaven shows you exactly how to get a copy, then files them by their original date.
+      <span id="icImportLine">${isArchive ? _icImportLine() : STAYS_HERE}</span>
+    </p>`,
+    html`<div class="choices">
+        ${underWay()} ${isArchive && html`<div id="snapEntry" data-live></div>`}
+        ${ready.map((source) => (isArchive && source.id === 'snapchat' ? oldTile(source) : tile(source)))}
+      </div>
+      ${isArchive && html`<div id="icRuns" class="whole" data-live></div>`}
+      ${
+        coming.length > 0 &&
+        html`<div class="whole chips">
+          <span class="label">More coming soon</span>
+          ${coming.map(({ icon, name }) => html`<span class="tag">${icon} ${name}</span>`)}
+        </div>`
+      }`,
+  );
 }
 
 const STAYS_HERE = html`<b>Nothing is uploaded — imports land in a folder that stays on this computer</b>,
@@ -53,15 +53,16 @@ function oldTile(source: SourceGuide): Html {
 function underWay(): Html | false {
   const box = importBox();
   if (!box || box.stage === 'choosing') return false;
-  const { icon, name } = box.guide;
+  const { stage, guide, said } = box;
+  const { icon, name } = guide;
   return html`<section class="under-way" data-key="under-way" aria-label="Import from ${name}">
     <h3>
       ${icon} ${name}
       ${
-        box.stage === 'ended' &&
+        stage === 'ended' &&
         html`<button class="sign" data-do="putImportAway" aria-label="Put this away">×</button>`
       }
     </h3>
-    <div id="importPickResult">${drawImportBox(box)}</div>
+    <div id="importPickResult">${drawImportBox(stage === 'running' ? { stage, guide, said } : box)}</div>
   </section>`;
 }

@@ -8,13 +8,14 @@ import { revealBackup, runBackup } from './backup-card';
 import { _scanImportsFor, pickImportSource, useFoundImport } from './find';
 import './hooks';
 import { putImportAway, rereadImportCaptions, runPendingImport } from './import-run';
-import { armRestore, askToLinkUp, doRestore, enterFamilyCode } from './restore';
+import { armRestore, askToLinkUp, doRestore, enterFamilyCode, restoreDoor } from './restore';
 import { _icSentInto, icPause, icSend, loadImportRuns } from './send-sheet';
 import { backToDataHub, openBackupSection, openImportSource, renderDataHub } from './view';
 
 export function dataHub(): void {
   view('data', renderDataHub);
-  provide({ openImportSource, openBackupSection, rereadImportCaptions, askToLinkUp, _icSentInto });
+  provide({ openImportSource, openBackupSection, rereadImportCaptions, _icSentInto });
+  provide({ restoreDoor, askToLinkUp });
   actions({
     openImportSource: ({ dataset }) => openImportSource(dataset['id'] ?? ''),
     backToDataHub,
@@ -32,6 +33,7 @@ export function dataHub(): void {
     runBackup: ({ dataset }) => runBackup(Number(dataset['at'])),
     revealBackup: ({ dataset }) => revealBackup(dataset['dir'] ?? ''),
     armRestore,
+    restoreHere: () => doRestore(),
     restoreAnyway: () => doRestore({ acceptIncomplete: true }),
     enterFamilyCode,
   });

@@ -1,14 +1,14 @@
 // A copy away from the house, which isn't offered yet, and what does as well until then.
 
 import { html, type Html } from '../core/markup';
+import { hubCard } from './hub-card';
 
 export function offSiteCard(): Html {
-  return html`<section class="card" aria-label="Off-site encrypted backup">
-    <div class="words">
-      <h2>☁️ Off-site encrypted backup</h2>
-      <div><span class="tag">Coming soon</span></div>
-    </div>
-    <div class="stack">
+  return hubCard(
+    '☁️',
+    'Off-site encrypted backup',
+    html`<div><span class="tag">Coming soon</span></div>`,
+    html`<div class="stack">
       <p>
         A fire-safe copy, kept away from the house. If this computer is lost, stolen, broken or flooded, your
         archive isn’t — and a new computer gets everything back.
@@ -21,6 +21,6 @@ export function offSiteCard(): Html {
         Until it arrives, the drive backup above protects you the same way if the drive lives somewhere other
         than home: a desk at work, a grandparent’s house. Two homes, one story.
       </p>
-    </div>
-  </section>`;
+    </div>`,
+  );
 }

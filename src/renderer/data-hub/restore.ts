@@ -31,6 +31,17 @@ export function restoreBlock(): Html {
   </div>`;
 }
 
+/** The way back on a computer that has nothing yet which a backup could replace. */
+export function restoreDoor(): Html {
+  return html`<div class="restore-door">
+    <p>
+      Moving from another computer?
+      <button id="bkRestoreBtn" class="link" data-do="restoreHere">${USUAL}</button>
+    </p>
+    <div id="bkRestoreMsg" role="status"></div>
+  </div>`;
+}
+
 export function armRestore(button: HTMLElement): void {
   const isConfirmed = isSecondPress(button, {
     label: '⚠️ Replace everything on this computer with a backup',

@@ -9,6 +9,7 @@ import { backupCard, renderBackupDests } from './backup-card';
 import { calendarCard } from './calendar-card';
 import './data-hub.css';
 import { drawGuide } from './guide';
+import { importBox } from './import-box';
 import { importCard } from './import-card';
 import { offSiteCard } from './off-site-card';
 import { _icHubRefresh, renderIcSheet } from './send-sheet';
@@ -34,6 +35,8 @@ export function openImportSource(sourceId: string): void {
   switchView('data');
   $('mainview')?.scrollTo(0, 0);
   $('dataInner')?.querySelector<HTMLElement>('.guide h2')?.focus({ preventScroll: true });
+  // Whoever comes back to an import wants to know how far it is.
+  if (importBox()?.guide.id === _dataView) $('importPickResult')?.scrollIntoView({ block: 'nearest' });
 }
 
 export function backToDataHub(): void {

@@ -1,6 +1,7 @@
 // The welcome screen: what Kinhaven is, the two ways into a family, and what it can do.
 
 import { $ } from '../core/basics';
+import { call } from '../core/hooks';
 import { html, render, type Html } from '../core/markup';
 import { HOST } from '../core/state';
 import { KHCards } from './feature-deck';
@@ -42,6 +43,7 @@ function welcome(): Html {
       ${door('archive', '🖥', 'Connect my Kinhaven', 'You already have Kinhaven on your phone, and you want this computer to keep the originals.')}
       ${door('coparent', '💛', "I'm a co-parent", 'Your co-parent set up Kinhaven and sent you an invite to join their family.')}
     </div>
+    ${call('restoreDoor')}
     <section id="welcomeDeck">
       <h2>What Kinhaven does</h2>
       <div id="welcomeDeckRow"></div>

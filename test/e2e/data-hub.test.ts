@@ -1,0 +1,85 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { expect, onTestFinished, test } from 'vitest';
+import type { Config, Moment } from '../../src/shared/document';
+import { SERVICES, writeSampleExport } from '../../tools/sample-exports';
+import { launch, type App } from './app';
+
+const records = { config: { setupComplete: true }, family: [{ id: 'k1', name: 'Mia', dob: '2019-04-02' }] };
+
+test.each(SERVICES)(
+  'an export of %s is found, comes in with its dates and words, and never twice',
+  async (service) => {
+    const home = someHome();
+    const isFolder = service === 'folder';
+    const { found, paths } = await writeSampleExport(join(home, 'Downloads'), service, {
+      photos: 20,
+      parts: isFolder ? 0 : 1,
+    });
+    // Plays the parent before the system's own dialog.
+    writeFileSync(join(home, 'zenity'), `#!/bin/sh\necho '${paths[0]}'\n`, { mode: 0o755 });
+    const app = await launch({
+      data: records,
+      env: { HOME: home, PATH: `${home}:${process.env['PATH']}` },
+    });
+    const { page } = app;
+    await page.click('#nav-settings');
+    await page.locator('#view-settings [data-view=data]').click();
+    await page.locator(`#view-data .way[data-id=${service}]`).click();
+    const choose = async () => {
+      if (!isFolder) return page.getByText('Use this').click();
+      await page.getByText('📁 Choose the file manually…').click();
+      // A file or a folder? The answer counts once somebody can have read the question.
+      await wait(600);
+      await page.keyboard.press('Tab');
+      await page.keyboard.press('Enter');
+    };
+    if (!isFolder) await page.click('#importScanBtn');
+    await choose();
+    await page.click('#importGoBtn');
+    await page.locator('#importProg').getByText('20 brought in').waitFor();
+
+    const folder = stored<Config>(app, 'config').folders!.at(-1)!;
+    expect(stored<Config>(app, 'config').folderReach).toEqual({ [folder.id]: 'local' });
+    const known = (ms: number | null, words = '') => `${new Date(ms!).toISOString()} ${words}`;
+    const moments = stored<Moment[]>(app, 'events').filter(({ folderId }) => folderId === folder.id);
+    const photos = Object.values(found).filter(({ role }) => role === 'photo');
+    expect(moments.map(({ ts, text }) => known(Date.parse(ts!), text)).toSorted()).toEqual(
+      photos.map(({ ms, caption }) => known(ms, caption)).toSorted(),
+    );
+
+    await choose();
+    await page.click('#importGoBtn');
+    await page.getByText('20 of these are already in your archive').waitFor();
+    expect(stored<Moment[]>(app, 'events')).toHaveLength(20);
+  },
+);
+
+test('the archive is backed up twice side by side, from the settings', async () => {
+  const home = someHome();
+  const app = await launch({ data: records, env: { HOME: home } });
+  const { page } = app;
+  const documents = page.locator('#bkDests .way', { hasText: 'Documents on this' });
+  for (const times of [1, 2]) {
+    await page.click('#nav-settings');
+    await page.getByText('Back up now').click();
+    await documents.click();
+    await page.locator('#toast.show', { hasText: 'Backup complete ✓' }).waitFor();
+    await page.locator('#bkProg', { hasText: '✅ Backed up' }).waitFor();
+    await page.locator('#bkLast', { hasText: 'Last backed up today' }).waitFor();
+    expect(readdirSync(join(home, 'Documents'))).toHaveLength(times);
+  }
+});
+
+function someHome(): string {
+  const home = mkdtempSync(join(tmpdir(), 'kh-home-'));
+  onTestFinished(() => rmSync(home, { recursive: true, force: true }));
+  for (const name of ['Downloads', 'Documents', 'Desktop']) mkdirSync(join(home, name));
+  return home;
+}
+
+function stored<Kept>({ dataDir }: App, key: string): Kept {
+  return JSON.parse(readFileSync(join(dataDir, `${key}.json`), 'utf8')) as Kept;
+}
