@@ -69,3 +69,13 @@ test('the other computer makes the same card of it, with its own copy of the pic
     expect(state.listOps).toEqual([]);
   }
 });
+
+test('a card that its parent has made private, or given another photo, is left to the parent', async () => {
+  const moment = { ...card };
+  await fileMomentToFolder(moment, 'letters', { received: false });
+  const mine = state.lettersCards.items['lc-m1']!;
+  Object.assign(mine, { photo: '/here/scan.jpg', photoChosen: { at: 5, by: 'admin' }, scope: 'private' });
+  await fileMomentToFolder(moment, 'letters', { received: true });
+  await fileMomentToFolder(moment, 'f_school', { received: true });
+  expect(state.lettersCards.items).toMatchObject({ 'lc-m1': { photo: '/here/scan.jpg' } });
+});

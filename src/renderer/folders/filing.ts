@@ -1,7 +1,7 @@
 // Filing a moment into a folder: one rule, for a parent's move here and for one that another device made.
 
 import type { LettersItem, Moment } from '../../shared/document';
-import { _lcWireItem, _photoSrc, emitListOp } from '../core/outbox';
+import { _lcWireItem, _opIsPrivate, _photoSrc, emitListOp } from '../core/outbox';
 import { ensureLettersCards, saveLetttersCards, state } from '../core/state';
 import { _addedAt, wordsOf } from '../moments/moment';
 
@@ -37,7 +37,7 @@ async function fileAsCard(moment: Moment, received: boolean): Promise<boolean> {
   const photo = _photoSrc(moment.photo);
   if (received && held) {
     // The card came with the words that its parent gave it, but with a picture that is on the parent's disk.
-    if (photo) held.photo = photo;
+    if (photo && !held.photoChosen) held.photo = photo;
     return saveLetttersCards();
   }
   const now = Date.now();
@@ -70,7 +70,10 @@ async function dropCard(moment: Moment, received: boolean): Promise<boolean> {
   const isHeld = hasCard(moment);
   delete moment.lcItemId;
   if (!isHeld) return true;
-  delete state.lettersCards.items[itemId];
+  const { items } = state.lettersCards;
+  // What its parent has made private is the parent's own, whatever others do with the moment.
+  if (received && _opIsPrivate({ domain: 'letters', op: 'item', item: items[itemId]! })) return true;
+  delete items[itemId];
   const saved = saveLetttersCards();
   if (!received) emitListOp({ domain: 'letters', op: 'del', itemId });
   return saved;

@@ -34,7 +34,7 @@ const OCCASIONS = ['Birthday', 'Christmas', 'Get well soon', 'Easter', 'Congratu
 let editor: Editor | null = null;
 
 /** With an item's id it changes that, else it begins a new one in the folder that the view shows. */
-export function lcAddItem(kind?: string, itemId?: string): void {
+export function lcAddItem(kind?: string, itemId?: string, kidId?: string): void {
   closeLetter();
   const item = lettersItem(itemId);
   const folderId = lettersFolder(item ? item.folderId : state.letterFolderId)?.id ?? null;
@@ -47,7 +47,7 @@ export function lcAddItem(kind?: string, itemId?: string): void {
     photo: undefined,
     picking: undefined,
   };
-  const dialog = openWriting(frame(begun), {
+  const dialog = openWriting(frame(begun, item ? item.kidId : kidId), {
     width: 690,
     className: 'letter-form',
     read: () => [typed(), begun.kind, begun.scope, begun.photo],
@@ -65,9 +65,7 @@ export function openWriteLetterModal(): void {
 
 /** A new letter to this child, if there is one. */
 export function openLetterModal(kidId: string): void {
-  openWriteLetterModal();
-  const field = $<HTMLSelectElement>('lcKid');
-  if (field && state.family.some(({ id }) => id === kidId)) field.value = kidId;
+  lcAddItem('letter', undefined, kidId);
 }
 
 export function closeLetter(): void {
@@ -164,7 +162,7 @@ function headOf({ item, kind }: Pick<Editor, 'item' | 'kind'>): string {
   return `${item ? 'Edit' : 'Add'} ${kind}`;
 }
 
-function frame(begun: Pick<Editor, 'item' | 'kind'>): Html {
+function frame(begun: Pick<Editor, 'item' | 'kind'>, kidId: string | null | undefined): Html {
   const { item } = begun;
   return html`<div class="titled">
       <h2 id="lcTitle">${headOf(begun)}</h2>
@@ -182,7 +180,7 @@ function frame(begun: Pick<Editor, 'item' | 'kind'>): Html {
           <span>For (child)</span>
           <select id="lcKid" class="field">
             <option value="">— any —</option>
-            ${children(item?.kidId)}
+            ${children(kidId)}
           </select>
         </label>
         ${field('lcSubject', 'Subject / Title', 'e.g. A special memory', item?.subject)}
