@@ -16,19 +16,29 @@ export function calendarBanner(item: InboxItem): Html | null {
     .filter(Boolean)
     .join(' · ');
   const folder = suggestFolderForEmail(item);
-  return html`<div class="banner" data-key="next">
+  return html`<div class="banner done" data-key="next">
     <p><b>✓ Saved to your calendar</b></p>
     ${facts && html`<p class="quiet">${facts}</p>`}
     <div class="row">
-      What next?<span class="space"></span> ${contactOffer(item)}
-      ${
-        isProvided('fileEmailInKinhaven') &&
-        html`<button class="button small" data-do="fileEmailToFolder" data-id="${id}" data-folder="${folder}">
-          📥 File in ${folder}
-        </button>`
-      }
-      <button class="button small bad" data-do="deleteInboxItem" data-id="${id}">🗑 Delete</button>
-      <button class="button small bare" data-do="dismissCalendarBanner" data-id="${id}">Leave it here</button>
+      What next?
+      <div class="row">
+        ${contactOffer(item)}
+        ${
+          isProvided('fileEmailInKinhaven') &&
+          html`<button
+            class="button small"
+            data-do="fileEmailToFolder"
+            data-id="${id}"
+            data-folder="${folder}"
+          >
+            📥 File in ${folder}
+          </button>`
+        }
+        <button class="button small bad" data-do="deleteInboxItem" data-id="${id}">🗑 Delete</button>
+        <button class="button small bare" data-do="dismissCalendarBanner" data-id="${id}">
+          Leave it here
+        </button>
+      </div>
     </div>
   </div>`;
 }

@@ -15,7 +15,7 @@ const HABIT = 2;
 
 export function emailCard(item: InboxItem, sender: Html, time: string, isRead: boolean): Html {
   const { id, subject, text = '', proposals } = item;
-  return html`<article class="card mail ${!isRead && 'unread'}" data-key="${id}">
+  return html`<article class="card mail ${!isRead && 'unread'}" data-key="${id}" tabindex="-1">
     ${whoLine(html`${!isRead && unreadDot()}📧 email`, sender, time)}
     <h3>${subject}</h3>
     ${text && html`<p class="excerpt prose quiet">${startOf(text, EXCERPT, '...')}</p>`}
@@ -29,13 +29,14 @@ export function emailCard(item: InboxItem, sender: Html, time: string, isRead: b
     <div class="row" data-key="deeds">
       ${quickFileButton(item)} ${leadTo('openEmailModal', id, '👁 View')}
       ${leadTo('allowKinhavenSuggest', id, '✨ Suggest')}
-      <span class="space"></span>
-      ${deed('toggleRead', id, isRead ? 'Mark unread' : 'Mark read', {
-        look: 'bare',
-        hint: isRead ? 'Mark as unread' : 'Mark as read',
-      })}
-      ${deed('dismissInbox', id, 'Done', { look: 'bare', hint: 'Mark handled — moves to Filed & done' })}
-      ${bin(id)}
+      <div class="row">
+        ${deed('toggleRead', id, isRead ? 'Mark unread' : 'Mark read', {
+          look: 'bare',
+          hint: isRead ? 'Mark as unread' : 'Mark as read',
+        })}
+        ${deed('dismissInbox', id, 'Done', { look: 'bare', hint: 'Mark handled — moves to Filed & done' })}
+        ${bin(id)}
+      </div>
     </div>
   </article>`;
 }

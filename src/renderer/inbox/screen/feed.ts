@@ -18,7 +18,7 @@ export const filters: Record<Filter, (item: InboxItem) => boolean> = {
   done: _inboxHandled,
 };
 
-const STEP = 40;
+const STEP = 24;
 /** How far from the window's edge the next cards are drawn. */
 const AHEAD = '1200px';
 
@@ -33,7 +33,11 @@ export function renderInboxFeed(): void {
   const feed = $('inboxFeed');
   if (!feed) return;
   const rows = rowsOf(found());
+  const place = [...feed.children].findIndex((row) => row.contains(document.activeElement));
   update(feed, rows.length ? html`${rows.slice(0, shown).map(draw)}` : nothing());
+  // The e-mail that was dealt with is gone from here. The keyboard goes on with the next one.
+  if (place >= 0 && !feed.contains(document.activeElement))
+    (feed.children[place] as HTMLElement | undefined)?.focus({ preventScroll: true });
   watchEnd();
   drawMailCheck();
 }
@@ -89,7 +93,7 @@ function rowsOf(items: readonly InboxItem[]): readonly Row[] {
 
 function draw(row: Row): Html {
   if (!('words' in row)) return renderInboxCard(row);
-  return html`<h2 class="${row.id}" data-key="${row.id}">${row.words}</h2>`;
+  return html`<h2 class="${row.id}" data-key="${row.id}" tabindex="-1">${row.words}</h2>`;
 }
 
 let edge: IntersectionObserver | null = null;

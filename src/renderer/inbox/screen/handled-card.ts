@@ -10,7 +10,7 @@ export function renderHandledCard(item: InboxItem, sender: Html, time: string): 
   const isFiled = item.filed === true || item.status === 'filed';
   const folder = isFiled && folderId ? state.config.folders?.find((each) => each.id === folderId) : undefined;
   const place = folder ? `${folder.icon || '📁'} ${folder.name}` : folderName || 'a folder';
-  return html`<article class="card mail handled ${isFiled && 'filed'}" data-key="${id}">
+  return html`<article class="card mail handled ${isFiled && 'filed'}" data-key="${id}" tabindex="-1">
     ${whoLine(html`${isFiled ? '✓ filed' : '✓ done'}`, sender, time)}
     <div>
       <h3>${subject || '(no subject)'}</h3>

@@ -413,6 +413,15 @@ test('dates are read again with a newer reading, and those on the calendar stay 
   expect([reply._propsV, reply.proposals]).toEqual([8, undefined]);
 });
 
+test('who is done with an e-mail by keyboard goes on with the next', async () => {
+  mail({ subject: 'First' });
+  const next = mail({ subject: 'Second' });
+  switchView('inbox');
+  document.querySelector<HTMLElement>('[data-do=dismissInbox]')!.focus();
+  await press('Done');
+  expect(document.activeElement?.getAttribute('data-key')).toBe(next.id);
+});
+
 test('a long feed is drawn in steps', () => {
   for (let i = 0; i < 300; i++) mail({ subject: `Number ${i}`, status: 'actioned' });
   state.inboxFilter = 'done';

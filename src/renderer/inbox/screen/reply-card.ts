@@ -10,7 +10,7 @@ const BODY = 800;
 export function renderReplyCard(item: InboxItem, sender: Html, time: string, isRead: boolean): Html {
   const { id, subject, text = '' } = item;
   const words = text.trim();
-  return html`<article class="card mail reply ${!isRead && 'unread'}" data-key="${id}">
+  return html`<article class="card mail reply ${!isRead && 'unread'}" data-key="${id}" tabindex="-1">
     ${whoLine(html`💌 reply`, html`${!isRead && unreadDot()}${sender}`, time)}
     <h3>${subject}</h3>
     ${
@@ -24,8 +24,7 @@ export function renderReplyCard(item: InboxItem, sender: Html, time: string, isR
         ${state.family.map((child) => html`<option value="${child.id}">${child.name}</option>`)}
       </select>
       ${deed('saveInboxReplyAsLetter', id, '💌 Save to Letters & Cards')}
-      <span class="space"></span>
-      ${deed('deleteInboxItem', id, '🗑 Delete', { look: 'bad' })}
+      <div class="row">${deed('deleteInboxItem', id, '🗑 Delete', { look: 'bad' })}</div>
     </div>
   </article>`;
 }
