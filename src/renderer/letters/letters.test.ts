@@ -238,6 +238,10 @@ test('a reply to the newsletter becomes a letter to the child', async () => {
 
 test('others add letters too, and are told when the disk refused one', async () => {
   fakeBridge({ 'storage:set': () => false });
+  folder('nan');
+  lcGo('nan');
+  await press('🗑 Delete folder');
+  expect(toast()).toMatch(/^⚠️ Couldn’t write/);
   expect(await addLettersItem({ from: 'Nana', text: 'Lovely photos' }, { say: 'Saved' })).toBe(false);
   expect(toast()).toMatch(/^⚠️ Couldn’t write/);
   expect(items()).toMatchObject([{ kind: 'letter', folderId: null, scope: 'shared', photo: '' }]);

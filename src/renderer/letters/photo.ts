@@ -22,8 +22,10 @@ export function photoElsewhere(item: Photo): string {
 
 /** Takes the picture that a parent chose; the empty text for none. */
 export function choosePhoto(item: Photo, photo: string): void {
+  // Later than the last choice, whatever the clock of that computer said.
+  const at = Math.max(Date.now(), (item.photoChosen?.at ?? 0) + 1);
   item.photo = photo;
-  item.photoChosen = { at: Date.now(), ...(photo && { by: myRole() }) };
+  item.photoChosen = { at, ...(photo && { by: myRole() }) };
   delete item._photoRef;
 }
 

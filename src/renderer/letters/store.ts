@@ -1,11 +1,11 @@
 // Letters and cards as records: what a parent does with them, without the screen.
 
 import type { LettersItem, Moment } from '../../shared/document';
-import { _otherParentName } from '../core/basics';
+import { _otherParentName, toast } from '../core/basics';
 import { _lcFolderPrivate, _lcWireItem, _lid, emitListOp } from '../core/outbox';
 import { state, type Store } from '../core/state';
 import { refresh } from '../core/views';
-import { keepChange, stamp, type Change } from '../sharing/change';
+import { keepChange, NOT_SAVED, stamp, type Change } from '../sharing/change';
 import { isShared } from '../sharing/scopes';
 import { choosePhoto } from './photo';
 import { lettersFolder, lettersItem } from './tree';
@@ -117,8 +117,10 @@ export function privateFromNow(): string {
 }
 
 /** `changed`: what else is to be saved. */
-export function keepLetters(change: Change, changed: readonly Store[] = []): Promise<boolean> {
-  return keepChange(['lettersCards', ...changed], { draw: () => refresh('letters'), ...change });
+export async function keepLetters(change: Change, changed: readonly Store[] = []): Promise<boolean> {
+  const saved = await keepChange(['lettersCards', ...changed], { draw: () => refresh('letters'), ...change });
+  if (!saved && change.say === undefined) toast(NOT_SAVED);
+  return saved;
 }
 
 export function tellOfItem(item: LettersItem): void {
