@@ -53,7 +53,8 @@ function refuseNewWindow(event: MouseEvent): void {
   const link = from instanceof Element ? from.closest<HTMLAnchorElement>('a[href], area[href]') : null;
   if (!link) return;
   const target = (link.target || document.querySelector<HTMLBaseElement>('base[target]')?.target) ?? '';
-  const stays = /^(_self|_parent|_top|)$/i.test(target);
+  // A frame shows a mail or a preview, and no link takes its place.
+  const stays = window === window.top && /^(_self|_parent|_top|)$/i.test(target);
   const asked = event.ctrlKey || event.metaKey || event.shiftKey || event.button === 1;
   if (stays && !asked) return;
   event.preventDefault();
