@@ -5,7 +5,7 @@ import { createFamily } from '../../../tools/phone';
 import { startRelay } from '../../../tools/relay/server';
 import { trustingFetch } from '../../../tools/relay/trust';
 import type { FamilyDocument } from '../../shared/document';
-import { fakeBridge } from '../core/fake-bridge';
+import { fakeBridge, type Answers } from '../core/fake-bridge';
 
 export type TestFamily = Awaited<ReturnType<typeof openFamily>>;
 export type Computer = Awaited<ReturnType<typeof startComputer>>;
@@ -32,20 +32,23 @@ export async function openFamily() {
 
 export interface Disk {
   records: Partial<FamilyDocument>;
-  full?: boolean;
+  /** Or only for these records: there is always room for a small one. */
+  full?: boolean | (keyof FamilyDocument)[];
 }
 
 /** Started again with the same disk, it knows what was saved. With several, `use` says whose turn it is. */
-export async function startComputer(family: TestFamily, disk: Disk = { records: {} }) {
+export async function startComputer(family: TestFamily, disk: Disk = { records: {} }, answers: Answers = {}) {
   vi.resetModules();
   const { relay, account, token } = family;
   const { kinhaven } = fakeBridge({
     'storage:set': (key, value) => {
-      if (!disk.full) Object.assign(disk.records, { [key]: structuredClone(value) });
-      return !disk.full;
+      const isFull = Array.isArray(disk.full) ? disk.full.some((each) => each === key) : !!disk.full;
+      if (!isFull) Object.assign(disk.records, { [key]: structuredClone(value) });
+      return !isFull;
     },
     'relay:get-metadata': () => ({ ok: true, url: relay.url, account, token, paired: true }),
     'doc:extract-text': ({ buffer }) => ({ ok: true, text: Buffer.from(buffer ?? []).toString() }),
+    ...answers,
   });
   const [{ state, ensureLists }, ...modules] = await Promise.all([
     import('../core/state'),

@@ -1,0 +1,248 @@
+// Filing e-mails with a real relay between two parents' computers.
+
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { FamilyDocument, FileEmailOp, Moment } from '../../../shared/document';
+import type { IncomingMail } from '../../../../tools/relay/mail';
+import { openFamily, startComputer, type Disk, type TestFamily } from '../fake-computer';
+
+let family: TestFamily;
+let disk: Disk;
+let home: Awaited<ReturnType<typeof start>>;
+
+const records = (): Partial<FamilyDocument> => ({
+  config: { folders: [{ id: 'f_school', name: 'School', type: 'custom', icon: '🎓' }] },
+});
+
+beforeAll(async () => {
+  family = await openFamily();
+});
+afterAll(() => {
+  vi.unstubAllGlobals();
+  return family.relay.close();
+});
+beforeEach(async () => {
+  family.relay.behave();
+  family.relay.account().mail.clear();
+  family.said.length = 0;
+  disk = { records: records() };
+  home = await start(disk);
+});
+
+/** With the files that its archive got, by their names. */
+async function start(on: Disk) {
+  const archive: string[] = [];
+  const computer = await startComputer(family, on, {
+    'attachment:save': ({ name, category }) => {
+      if (on.full) return { ok: false, error: 'ENOSPC' };
+      archive.push(name);
+      return { ok: true, path: `/archive/${category}/${name}` };
+    },
+    'calendar:add-event': (event) => ({ ...event, id: `e${archive.length}-${event.title}` }) as never,
+  });
+  const { state } = computer;
+  const { events = [] } = structuredClone(on.records);
+  Object.assign(state, {
+    events,
+    family: [
+      { id: 'ava', name: 'Ava' },
+      { id: 'theo', name: 'Theo' },
+    ],
+    calendar: { events: [], deleted: [] },
+    memory: { senderRules: {} },
+    lettersCards: { folders: {}, items: {}, _migrated: true },
+  });
+  const [filing, late, replay] = await Promise.all([
+    import('./file-email'),
+    import('./late-files'),
+    import('./replay'),
+  ]);
+  const { provide } = await import('../../core/hooks');
+  provide({ fetchLateFiles: late.fetchLateFiles });
+  return { ...computer, ...filing, ...late, ...replay, archive };
+}
+
+const file = (name: string, type = 'application/pdf', bytes = Buffer.from(name)) => ({ name, type, bytes });
+const slip = file('slip.pdf');
+const garden = file('garden.jpg', 'image/jpeg');
+
+async function arrives(mail: Partial<IncomingMail> = {}, computer = home) {
+  await family.relay.receive({ from: 'office@oakfield.example', text: 'Hello', trusted: true, ...mail });
+  await computer.checkEmail(true);
+  return computer.state.inbox[0]!;
+}
+/** Into the school's folder, unless it says otherwise. */
+async function fileIt(item = home.state.inbox[0]!, suggestion: object = {}, computer = home) {
+  computer.use();
+  item.suggestion = { folder: 'School', ...suggestion };
+  await computer.fileEmailInKinhaven(item.id);
+  await settled();
+}
+const settled = () => new Promise((done) => setTimeout(done, 30));
+const onRelay = () => [...family.relay.account().mail.values()].filter(({ deleted }) => !deleted).length;
+const downloads = () => family.relay.calls.filter(({ path }) => path.includes('/attachment/')).length;
+const moments = (on = home) => on.state.events.map(({ text, photo }) => photo ?? text);
+const filings = () =>
+  home.state.listOps.filter(({ kind }) => kind === 'file-email-op') as unknown as FileEmailOp[];
+
+test('both parents’ computers make the same moments of an e-mail, once each', async () => {
+  const item = await arrives({ subject: 'Excursion', attachments: [slip, garden] });
+  // A double click.
+  await Promise.all([
+    fileIt(item, { relatedTo: 'THEO', tldr: 'To the museum' }),
+    home.fileEmailInKinhaven(item.id),
+  ]);
+  expect(disk.records.events).toMatchObject([
+    {
+      type: 'document',
+      text: 'To the museum (slip.pdf)',
+      kidId: 'theo',
+      folderId: 'f_school',
+      folderOnly: true,
+    },
+    { type: 'photo', photo: '/archive/folders/f_school/garden.jpg', from: 'office', emailId: item.relayId },
+  ]);
+  expect(disk.records.inbox).toMatchObject([{ status: 'filed', folderId: 'f_school', folderName: 'School' }]);
+  expect(family.said.at(-1)).toBe('✓ Filed in 🎓 School — find it under “Filed & done”');
+  expect(onRelay()).toBe(0);
+  expect(home.state.memory.senderRules).toMatchObject({ 'office@oakfield.example': { child: 'Theo' } });
+
+  const [op, ...more] = filings();
+  expect([op, more]).toMatchObject([{ childName: 'Theo', folderName: 'School', dates: [] }, []]);
+  const hers = await start({ records: { config: {} } });
+  for (const _ of 'ab') await hers.applyFileEmailOp(structuredClone(op!));
+  expect(hers.state.events.map(({ id }) => id)).toEqual(home.state.events.map(({ id }) => id));
+  expect(hers.state.config.folders?.find(({ id }) => id === hers.state.events[0]?.folderId)?.name).toBe(
+    'School',
+  );
+
+  const before = downloads();
+  home.use();
+  await fileIt(item);
+  expect([home.state.events.length, downloads()]).toEqual([2, before]);
+  // Deleted on all devices, the old ids would never show again.
+  home.state.config.deletedMoments = Object.fromEntries(
+    home.state.events.map(({ id }) => [id, Date.now() - 1]),
+  );
+  home.state.events = [];
+  for (const _ of 'ab') await fileIt(item);
+  expect(moments()).toEqual(['/archive/folders/f_school/slip.pdf', '/archive/folders/f_school/garden.jpg']);
+});
+
+test('a file that can’t be fetched holds the relay’s copy until it is here; one that is gone is told', async () => {
+  const item = await arrives({
+    subject: 'Excursion',
+    attachments: [slip, garden, file('empty.txt', '', Buffer.alloc(0))],
+  });
+  family.relay.next('GET /v1/email/attachment/*', { status: 503 });
+  await fileIt(item);
+  expect(family.said.at(-1)).toBe(
+    '✓ Filed in 🎓 School. “slip.pdf” couldn’t be fetched yet and will follow by itself.',
+  );
+  expect([moments(), onRelay()]).toEqual([['/archive/folders/f_school/garden.jpg'], 1]);
+
+  // The app is closed meanwhile.
+  home = await start(disk);
+  await home.checkEmail(true);
+  await vi.waitFor(() => expect(home.archive).toEqual(['slip.pdf']));
+  await vi.waitFor(() => expect(onRelay()).toBe(0));
+  expect(disk.records.events).toHaveLength(2);
+  expect(disk.records.config?._lateMailFiles).toEqual([]);
+
+  const other = await arrives({ subject: 'Other', text: 'Words', attachments: [slip, garden] });
+  family.relay.next('GET /v1/email/attachment/*', { status: 404 }, 2);
+  await fileIt(other);
+  expect(moments().at(-1)).toBe(
+    "Other\n\nWords\n\n(Couldn't retrieve 2 attachments — re-forward the email if you need the file.)",
+  );
+  expect(onRelay()).toBe(0);
+});
+
+test.each([[true], [['events']]] as [Disk['full']][])(
+  'a full disk leaves the e-mail where it was: %o',
+  async (full) => {
+    const item = await arrives({ subject: 'Excursion', attachments: [garden] });
+    disk.full = full;
+    await fileIt(item);
+    expect(family.said.at(-1)).toMatch(/this computer’s disk/);
+    expect(onRelay()).toBe(1);
+
+    disk.full = false;
+    home = await start(disk);
+    await home.checkEmail(true);
+    expect(home.state.inbox.map(home._inboxHandled)).toEqual([false]);
+    await fileIt();
+    expect([moments(), onRelay()]).toEqual([['/archive/folders/f_school/garden.jpg'], 0]);
+  },
+);
+
+test('where an e-mail without files shows, and which of its dates go onto the calendar', async () => {
+  const item = await arrives({ subject: 'Fair', text: 'Bring a hat.' });
+  const dates = [
+    { date: '2099-06-12', title: 'Fair' },
+    { date: '2099-06-13', time: '10:00', title: '', relatedChild: 'theo' },
+    { date: '2099-06-14', title: 'Set aside', dismissed: true },
+    { date: '2099-06-15', title: 'There', added: true },
+  ];
+  await fileIt(item, { folder: 'School/Term 3', dates });
+  expect(home.state.events).toMatchObject([{ type: 'note', text: 'Fair\n\nBring a hat.', kidId: 'ava' }]);
+  expect(home.state.config.folders?.at(-1)?.name).toBe('Term 3');
+  expect(home.state.calendar.events).toMatchObject([
+    { title: 'Fair', time: '08:00', type: 'school', kidId: 'ava', notes: 'Bring a hat' },
+    { title: 'Fair', time: '10:00', type: 'appointment', kidId: 'theo' },
+  ]);
+
+  const places = ['Letters & Cards', 'Timeline', 'Gallery'];
+  const filed: Partial<Moment>[] = [];
+  for (const folder of places) {
+    await fileIt(await arrives({ subject: folder }), { folder });
+    filed.push(home.state.events.at(-1)!);
+  }
+  expect(filed).toMatchObject([
+    { folderId: 'letters', folderOnly: true },
+    { folderId: null, folderOnly: false },
+    { folderId: 'gallery', folderOnly: false },
+  ]);
+  expect(Object.values(home.state.lettersCards.items)).toMatchObject([{ kind: 'card', from: 'office' }]);
+
+  // Nothing of such a folder leaves this computer.
+  const told = filings().length;
+  home.state.config.folderReach = { f_school: 'local' };
+  await fileIt(await arrives({ subject: 'Ours alone' }));
+  expect(filings()).toHaveLength(told);
+});
+
+test('what another device filed is taken as it is, dates and all, and nonsense in it is left out', async () => {
+  const item = await arrives({ subject: 'Fair', attachments: [garden] });
+  const op = {
+    kind: 'file-email-op',
+    relayId: item.relayId!,
+    folderName: ' Fairs ',
+    summary: 'The fair',
+    attachments: item.attachments,
+    dates: [{ date: '2099-06-12', time: '10:00', title: 'Fair' }, { date: '<b>' }, null, 7],
+    senderEmail: 'office@oakfield.example',
+    updatedAt: Date.now() - 5000,
+  } as FileEmailOp;
+  family.relay.next('GET /v1/email/attachment/*', { cutAnswerAt: 0 });
+  await home.applyFileEmailOp(op);
+  expect(home.state.inbox[0]).toMatchObject({
+    folderName: 'Fairs',
+    filedAt: op.updatedAt,
+    keepOnRelay: true,
+  });
+  expect(moments()).toEqual(['The fair']);
+  expect(home.state.calendar.events).toMatchObject([{ title: 'Fair', date: '2099-06-12', scope: 'shared' }]);
+  expect(home.state.listOps.map(({ kind }) => kind)).toEqual(['list-op']);
+  expect(onRelay()).toBe(1);
+  await home.fetchLateFiles();
+  await settled();
+  expect([moments().length, onRelay()]).toEqual([2, 0]);
+
+  await home.applyFileEmailOp({
+    kind: 'file-email-op',
+    relayId: '../x',
+    attachments: 7,
+    dates: 'x',
+  } as never);
+  expect(home.state.events.at(-1)).toMatchObject({ id: 'fe-x-note', text: 'Filed from email', kidId: null });
+});
