@@ -16,7 +16,10 @@ export async function ensureRelayAccount(): Promise<void> {
 export function noteAccount(account: string): void {
   const { config } = state;
   // Whoever follows to another account finds an empty mailbox there, whatever they were sent before.
-  if (account !== config.accountId) delete config.coParentSeeded;
+  if (account !== config.accountId) {
+    delete config.coParentSeeded;
+    delete config._heardUntil;
+  }
   config.accountId = account;
   config.inboxAddress = addressOf(account);
 }

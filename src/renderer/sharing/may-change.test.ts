@@ -69,10 +69,11 @@ test.each<[string, object[], boolean]>([
     false,
   ],
   [
-    'where he files things',
+    'by a road that isn’t his',
     [
       about('event-folder', { eventId: 'scan', folderId: 'school' }),
       about('event-folder', { eventId: 'open', folderId: 'diary' }),
+      about('health-op', { id: 'open', op: 'delete' }),
     ],
     false,
   ],

@@ -6,6 +6,7 @@ import { asId, isRecord, listIn, mapIn, type Fields } from '../../shared/ops-red
 import { heldMoment, isHiddenMoment } from './about';
 import { _folderIsLocalOnly, isKeptToAdmin } from './folders';
 import { kindOf } from './kinds';
+import { HEALTH_SCOPED } from './scopes';
 
 /** As much of the change as its sender may make; null for nothing. */
 export function asAllowed(op: Fields, myRole: string): Fields | null {
@@ -22,6 +23,9 @@ export function asAllowed(op: Fields, myRole: string): Fields | null {
   if (myRole !== 'admin') return op;
   if (kindOf(op)?.about(op).isHidden) return null;
   switch (op.kind) {
+    case 'health-op':
+      // By the shared rules it would turn any moment into a record, or delete what only she may delete.
+      return isOrdinary(op.id) ? null : op;
     case 'event-folder':
       return mayFile(op) ? op : null;
     case 'thumb-req':
@@ -41,6 +45,11 @@ export function asAllowed(op: Fields, myRole: string): Fields | null {
 /** What never leaves this computer would by being filed elsewhere, and what he sees would vanish from him. */
 function mayFile({ eventId, folderId }: Fields): boolean {
   return !isKeptToAdmin(asId(folderId)) && !_folderIsLocalOnly(heldMoment(asId(eventId))?.folderId);
+}
+
+function isOrdinary(id: unknown): boolean {
+  const moment = heldMoment(asId(id));
+  return !!moment && !HEALTH_SCOPED.includes(moment.type);
 }
 
 function isHidden(id: unknown): boolean {

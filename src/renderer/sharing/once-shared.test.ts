@@ -36,7 +36,10 @@ test('what changed about a moment while it was hidden is told once it is shown, 
 });
 
 test('what a phone added in private, and a health record, travel whole until they got through', () => {
-  const [added, record] = [{ id: 'added', folderId: 'f' }, { id: 'rash', type: 'health-record' }];
+  const [added, record] = [
+    { id: 'added', folderId: 'f' },
+    { id: 'rash', type: 'health-record' },
+  ];
   state.events = [added, record, { id: 'seen', folderId: null }];
   for (const id of ['added', 'seen']) noteHiddenChange({ id });
   expect(tellWhatBecameShared()).toEqual([]);

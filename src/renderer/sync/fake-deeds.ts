@@ -4,6 +4,9 @@ import type { Page, Op } from './fake-family';
 
 export const LISTS = ['todo', 'shopping', 'notes', 'recipes', 'wishlist'] as const;
 
+/** How the ids of items and of lists begin. */
+const PREFIXES = { todo: 'td tl', shopping: 'sh sc', notes: 'nt', recipes: 'ri rl', wishlist: 'wi wl' };
+
 /** A number below the limit. */
 export type Draw = (limit: number) => number;
 export type Deed = () => unknown;
@@ -26,7 +29,10 @@ export function deedsOn(page: Page, name: string, upTo: Draw): Deed[][] {
   const container = recent(containers);
   const item = recent(items as Op[]);
   const place = domain === 'shopping' ? 'catId' : 'listId';
-  const letter = recent(Object.values(state.lettersCards.items).filter(({ id }) => !id.startsWith('lc-')));
+  const [itemPrefix, listPrefix] = PREFIXES[domain].split(' ');
+  const letter = recent(
+    Object.values(state.lettersCards.items).filter(({ id }) => id.startsWith('lc-letter-')),
+  );
   const drawer = recent(Object.values(state.lettersCards.folders));
   const list = (op: Op) => outbox.emitListOp({ domain, ...op } as never);
   const letters = (op: Op) => outbox.emitListOp({ domain: 'letters', ...op } as never);
@@ -109,7 +115,7 @@ export function deedsOn(page: Page, name: string, upTo: Draw): Deed[][] {
       const due = await calendar.addCalendarEvent({ id: `due ${name}`, title: name });
       const list = pick(state.lists.todo.lists);
       if (!list) return;
-      const todo = stamp({ id: `todo ${name}`, listId: list.id, text: name, calEventId: due.id });
+      const todo = stamp({ id: `td-due-${name}`, listId: list.id, text: name, calEventId: due.id });
       state.lists.todo.items.push(todo);
       outbox.emitListOp({ domain: 'todo', op: 'item', item: todo });
     },
@@ -124,7 +130,7 @@ export function deedsOn(page: Page, name: string, upTo: Draw): Deed[][] {
   const ofLists: Deed[] = [
     () => {
       if (domain === 'notes') return;
-      const made = { id: `l ${name}`, name, scope: 'shared' };
+      const made = { id: `${listPrefix}-${name}`, name, scope: 'shared' };
       containers!.push(made);
       list({ op: 'container', container: made });
     },
@@ -137,7 +143,11 @@ export function deedsOn(page: Page, name: string, upTo: Draw): Deed[][] {
     },
     ...Array.from({ length: 2 }, () => () => {
       if (!container && domain !== 'notes') return;
-      const made = stamp({ id: `i ${name}`, text: name, ...(container && { [place]: container.id }) });
+      const made = stamp({
+        id: `${itemPrefix}-${name}`,
+        text: name,
+        ...(container && { [place]: container.id }),
+      });
       items.push(made);
       list({ op: 'item', item: made });
     }),
@@ -151,7 +161,7 @@ export function deedsOn(page: Page, name: string, upTo: Draw): Deed[][] {
   ];
   const ofLetters: Deed[] = [
     () => {
-      const folder = stamp({ id: `f ${name}`, name, parentId: null });
+      const folder = stamp({ id: `lcf-${name}`, name, parentId: null });
       state.lettersCards.folders[folder.id] = folder;
       letters({ op: 'folder', folder });
     },
@@ -162,7 +172,7 @@ export function deedsOn(page: Page, name: string, upTo: Draw): Deed[][] {
       letters({ op: 'delFolder', folderId: drawer.id });
     },
     () => {
-      const item = stamp({ id: `c ${name}`, text: name, folderId: drawer?.id ?? null });
+      const item = stamp({ id: `lc-letter-${name}`, text: name, folderId: drawer?.id ?? null });
       state.lettersCards.items[item.id] = item;
       letters({ op: 'item', item });
     },
@@ -183,7 +193,7 @@ export function deedsOfPhone(phone: Op, name: string, ts: number, upTo: Draw): D
   const folder = pick((phone.config.folders as Op[] | undefined)?.slice(-2));
   const record = pick((phone.events as Op[]).filter(({ _healthUpdatedAt }) => _healthUpdatedAt));
   const eventId = moment?.id;
-  const child = `kid ${upTo(2)}`;
+  const child = `kid-${upTo(2)}`;
   const isHeld = (phone.family as Op[]).some(({ id }) => id === child);
   const health = {
     kind: 'health-op',

@@ -12,17 +12,20 @@ export type Random = (limit: number) => number;
 /** A page with its own copy of every module, as in an app of its own. */
 export async function openPage(role: Role, skew: number) {
   vi.resetModules();
-  const [bridge, core, hooks, outbox, latest, kinds, pushSet, fold, arrivals] = await Promise.all([
-    import('../core/fake-bridge'),
-    import('../core/state'),
-    import('../core/hooks'),
-    import('../core/outbox'),
-    import('../sharing/latest'),
-    import('../sharing/kinds'),
-    import('../sharing/push-set'),
-    import('./fold'),
-    import('./arrivals'),
-  ]);
+  const [bridge, core, hooks, outbox, latest, kinds, pushSet, fold, arrivals, seeds, ensured] =
+    await Promise.all([
+      import('../core/fake-bridge'),
+      import('../core/state'),
+      import('../core/hooks'),
+      import('../core/outbox'),
+      import('../sharing/latest'),
+      import('../sharing/kinds'),
+      import('../sharing/push-set'),
+      import('./fold'),
+      import('./arrivals'),
+      import('./seed-corpus'),
+      import('../core/ensure-folders'),
+    ]);
   const [onceShared, change, calendar, folders, filing, contacts, moments, rules] = await Promise.all([
     import('../sharing/once-shared'),
     import('../sharing/change'),
@@ -88,6 +91,7 @@ export async function openPage(role: Role, skew: number) {
       core.ensureLists();
       core.ensureLettersCards();
       core.ensureMemory();
+      ensured.ensureFolders(state.config);
       sent.clear();
     },
     /** Its clock and its host are the page's from now on. */
@@ -108,6 +112,10 @@ export async function openPage(role: Role, skew: number) {
       const fresh = shared.filter((op) => !sent.has(_pushKey(op)));
       for (const op of fresh) sent.add(_pushKey(op));
       return fresh.map((op) => ({ ...JSON.parse(JSON.stringify(op)), _role: role }));
+    },
+    async fullCopy(): Promise<Op[]> {
+      const copy = await seeds.buildSeedCorpus();
+      return copy.map((op) => ({ ...JSON.parse(JSON.stringify(op)), _role: role }));
     },
     async take(op: Op): Promise<void> {
       sent.add(_pushKey(op));

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { randomFrom } from '../../../tools/sample-photos';
 import { deedsOfPhone, deedsOn, LISTS } from './fake-deeds';
 import { openPage, phoneThatHeard, stampOf, type Op, type Page } from './fake-family';
@@ -10,9 +10,14 @@ const FIRST = Number(process.env['KH_SEED'] ?? 1);
 const STEPS = 60;
 const START = Date.UTC(2026, 4, 20, 10);
 
-test('two computers and a phone end with the same, whatever was changed where and arrived when', async () => {
+let pages: Page[];
+beforeEach(async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
-  const pages = [await openPage('admin', 90_000), await openPage('coparent', 0)];
+  pages = [await openPage('admin', 90_000), await openPage('coparent', 0)];
+  return () => void vi.useRealTimers();
+});
+
+test('two computers and a phone end with the same, whatever was changed where and arrived when', async () => {
   for (let seed = FIRST; seed < FIRST + HISTORIES; seed++) {
     const heard = await live(seed, pages);
     if (isTied(heard)) continue;
@@ -20,11 +25,23 @@ test('two computers and a phone end with the same, whatever was changed where an
     expect(his, `his computer, history ${seed}`).toEqual(hers);
     expect(phones, `the phone, history ${seed}`).toEqual(hers);
   }
-  vi.useRealTimers();
 }, 600_000);
 
-/** Answers all that was sent. */
-async function live(seed: number, pages: readonly Page[]): Promise<Op[]> {
+test('a computer that was away has all of it again after one full copy', async () => {
+  const [hers, his] = pages as [Page, Page];
+  for (let seed = FIRST; seed < FIRST + HISTORIES / 3; seed++) {
+    await live(seed, pages, STEPS / 2);
+    for (const op of await hers.fullCopy()) await his.take(op);
+    const [there, here] = [hers, his].map(({ state }) => seen(state as Op));
+    // The copy has no wishlists.
+    there!['lists'].length = here!['lists'].length = LISTS.indexOf('wishlist');
+    expect(here, `history ${seed}`).toEqual(there);
+  }
+}, 600_000);
+
+/** Answers all that was sent. The last of the computers may be off from some step on. */
+async function live(seed: number, all: readonly Page[], offFrom = Infinity): Promise<Op[]> {
+  let pages = all;
   const random = randomFrom(seed);
   const upTo = (limit: number) => Math.floor(random() * limit);
   vi.spyOn(Math, 'random').mockImplementation(randomFrom(seed + 0.5));
@@ -63,8 +80,12 @@ async function live(seed: number, pages: readonly Page[]): Promise<Op[]> {
 
   for (const page of pages) page.begin();
   for (let step = 0; step < STEPS; step++) {
+    if (step === offFrom) {
+      send(pages.at(-1)!.leaving(), pages.at(-1));
+      pages = pages.slice(0, -1);
+    }
     now += 1 + upTo(random() < 0.2 ? 60_000 : 3_000);
-    if (upTo(5)) await act(pages[upTo(2)]!, `${seed}.${step}`);
+    if (upTo(5)) await act(pages[upTo(pages.length)]!, `${seed}.${step}`);
     else actOnPhone(step);
     for (const page of pages) await deliver(page, () => random() < pace);
   }
@@ -142,7 +163,7 @@ function seen(document: Op): Op {
     // Each computer makes the card of a moment by itself.
     letters: [
       by(
-        (Object.values(lettersCards.items ?? {}) as Op[]).filter(({ id }) => !id.startsWith('lc-')),
+        (Object.values(lettersCards.items ?? {}) as Op[]).filter(({ id }) => id.startsWith('lc-letter-')),
         'text',
       ),
       by(Object.values(lettersCards.folders ?? {}), 'name'),

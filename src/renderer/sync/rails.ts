@@ -49,12 +49,11 @@ async function lookAround(): Promise<void> {
   const roster = await kinhaven.relay.devices();
   if (roster.ok) await updatePhoneSeen(roster);
   try {
-    if (!(await becomesAuthor(roster))) return;
+    if (await becomesAuthor(roster)) begin('The phones’ snapshot', () => call('snapshotStep'));
   } catch (error) {
     // Nothing is written over what this computer hasn't read.
     return _snapPushFailed((error as Error).message);
   }
-  begin('The phones’ snapshot', () => call('snapshotStep'));
   if (roster.ok) await seedSometimes(roster);
 }
 

@@ -1,8 +1,10 @@
 // What a full copy tells beside the records: what was deleted, and what was changed about moments that the other computer may
 // have from before. Each as it is now, and never an old change again: a phone takes whatever arrives last.
 
+import type { Moment } from '../../shared/document';
 import { asTime, type Fields } from '../../shared/ops-reducer/foreign';
 import { state } from '../core/state';
+import { heldMoment } from '../sharing/about';
 import { heldInList } from '../sharing/about-lists';
 import { asItIsNow } from '../sharing/once-shared';
 import { mayLeave } from '../sharing/push-set';
@@ -23,8 +25,11 @@ const LISTS: { readonly [prefix: string]: readonly [domain: string, op: string, 
   lcf: ['letters', 'delFolder', 'folderId'],
 };
 
+const RULE = ['memory', 'memdel', 'email'] as const;
+
 export function deletions(): Op[] {
   const { deletedMoments, deletedFolders, deletedPeople, _gone } = state.config;
+  const told = { ...deletedMoments, ...deletedFolders, ...deletedPeople };
   const each = (deleted: object | undefined, tell: (id: string, at: number) => Fields | null) =>
     Object.entries(deleted ?? {}).flatMap(([id, at]) => {
       const op = tell(id, asTime(at));
@@ -37,24 +42,46 @@ export function deletions(): Op[] {
       kind: 'people-op',
       person: { id, _deleted: true, updatedAt },
     })),
-    ...each(_gone, fromList),
+    ...each(_gone, (id, at) => (Object.hasOwn(told, id) ? null : unmarked(id, at))),
   ];
 }
 
-function fromList(id: string): Fields | null {
-  const [domain, op, place] = LISTS[id.split('-', 1)[0]!] ?? [];
-  if (!domain) return null;
-  const deletion = { kind: 'list-op', domain, op, [place!]: id };
-  // Written again since.
-  return heldInList(deletion) ? null : deletion;
+/** What leaves no lasting mark when it is deleted, unless it was written again since. */
+function unmarked(id: string, updatedAt: number): Fields | null {
+  const [domain, op, place] = LISTS[id.split('-', 1)[0]!] ?? (id.includes('@') ? RULE : []);
+  if (domain) {
+    const deletion = { kind: 'list-op', domain, op, [place!]: id };
+    return heldInList(deletion) ? null : deletion;
+  }
+  if (state.family.some((child) => child.id === id) || heldMoment(id)) return null;
+  if (id.startsWith('kid-')) return { kind: 'family-op', child: { id, _deleted: true } };
+  // A health record, or one of so many moments that no device remembers them all.
+  return { kind: 'health-op', id, op: 'delete', updatedAt };
 }
 
 export function changesOfMoments(): Op[] {
   return state.events
     .filter(mayLeave)
-    .flatMap((moment) =>
-      asItIsNow(moment).map((op) => ({ ...op, id: `seed-${op.kind}-${moment.id}` }) as unknown as Op),
-    );
+    .flatMap((moment) => [
+      ...(moment._healthUpdatedAt ? [healthRecord(moment)] : []),
+      ...asItIsNow(moment).map((op) => ({ ...op, id: `seed-${op.kind}-${moment.id}` }) as unknown as Op),
+    ]);
+}
+
+/** What a phone wrote, in the form in which phones write it. */
+function healthRecord(record: Moment): Op {
+  const { id, ts, kidId, hkind, title, text, growth, vaccine, nextDue, severity, scope } = record;
+  const fields = { id, ts, kidId, hkind, title, text, growth, vaccine, nextDue, severity, scope };
+  return { ...fields, kind: 'health-op', updatedAt: record._healthUpdatedAt };
+}
+
+export function healthShares(): Op[] {
+  return Object.entries(state.config.healthShare ?? {}).map(([kidKey, scope]) => ({
+    id: `seed-health-${kidKey}`,
+    kind: 'health-share-op',
+    kidKey,
+    scope,
+  }));
 }
 
 export function holidayRegion(): Op[] {

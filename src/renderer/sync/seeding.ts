@@ -7,8 +7,11 @@ import type { Result } from '../../shared/result';
 import { _otherParentName, toast } from '../core/basics';
 import { call } from '../core/hooks';
 import { saveConfig, state } from '../core/state';
+import { _sync } from '../core/sync-state';
 import { _bgWork } from '../notices/background-work';
+import { isAuthor } from '../sharing/author';
 import { lacksShared } from '../sharing/lacking';
+import { otherComputers, owedSince, tellReturned } from './returned';
 import { buildSeedCorpus } from './seed-corpus';
 import { sayStatus } from './status';
 
@@ -19,9 +22,10 @@ let _seedCheckAt = 0;
 
 /** The automatic check: it looks at most every five minutes. */
 export async function seedSometimes(roster: Result<Roster>): Promise<void> {
-  if (Date.now() - _seedCheckAt <= CHECK_EVERY) return;
+  if (Date.now() - _seedCheckAt <= CHECK_EVERY || _sync.relay.archiveOnly) return;
   _seedCheckAt = Date.now();
-  await maybeSeedCoParents(false, roster);
+  if (isAuthor()) await maybeSeedCoParents(false, roster);
+  else if (roster.ok) await tellReturned(roster);
 }
 
 /** Answers whether a full copy went out. `force`: to every other computer, whatever it has. */
@@ -69,7 +73,7 @@ async function seed(force: boolean, answer: Result<Roster>): Promise<boolean> {
   Object.assign(_bgWork, { seeding: true, sendTo: name === 'Your co-parent' ? 'their computer' : name });
   call('updateBgWorkBanner');
   toast(
-    needy.some(({ isReturning }) => isReturning)
+    needy.some(({ owed }) => owed)
       ? '👨‍👩‍👧 A family computer is back after time away — sending it a fresh full family copy (photos too; this can take a few minutes, leave the app open)…'
       : '👨‍👩‍👧 New family computer detected — sending it your full family copy (photos too; this can take a few minutes, leave the app open)…',
   );
@@ -81,26 +85,22 @@ async function seed(force: boolean, answer: Result<Roster>): Promise<boolean> {
     return false;
   }
   const seeded = (state.config.coParentSeeded ??= {});
-  for (const { id } of needy) seeded[id] = Date.now();
+  for (const { id, owed } of needy) seeded[id] = Math.max(Date.now(), owed);
   await saveConfig();
-  for (const { id, isReturning } of needy)
-    if (isReturning) void kinhaven.relay.deviceSeeded(id).catch(() => undefined);
+  for (const { id, owed } of needy) if (owed) void kinhaven.relay.deviceSeeded(id).catch(() => undefined);
   toast(`✓ Full family copy sent (${sent.count} items) — it appears on the other computer on its next sync`);
   sayStatus('Synced ✓ (relay) · full copy sent');
   return true;
 }
 
 /** Those that joined after this computer or were away for too long, and haven't had a copy since. */
-function needyDevices({ roster, self }: Roster, force: boolean): { id: string; isReturning: boolean }[] {
+function needyDevices(answer: Roster, force: boolean): { id: string; owed: number }[] {
   const seeded = state.config.coParentSeeded ?? {};
-  const joinedAt = asTime(roster[self]?.joinedAt);
-  return Object.entries(roster)
-    .filter(([id, { kind }]) => id !== self && !id.startsWith('phone-') && kind !== 'phone')
-    .map(([id, device]) => ({ id, device, isReturning: !!device.seedDue }))
-    .filter(({ id, device, isReturning }) => {
-      const seededAt = Object.hasOwn(seeded, id) ? seeded[id] : undefined;
-      if (force) return true;
-      if (isReturning && (!seededAt || seededAt < asTime(device.seedDue?.at))) return true;
-      return !seededAt && asTime(device.joinedAt) > joinedAt;
+  const joinedAt = asTime(answer.roster[answer.self]?.joinedAt);
+  return otherComputers(answer)
+    .map(([id, device]) => ({ id, device, owed: owedSince(device) }))
+    .filter(({ id, device, owed }) => {
+      const seededAt = Object.hasOwn(seeded, id) ? seeded[id]! : 0;
+      return force || owed > seededAt || (!seededAt && asTime(device.joinedAt) > joinedAt);
     });
 }

@@ -1,0 +1,68 @@
+// The relay keeps nothing for a computer that was away for too long, and the full copy that it gets then comes from the one
+// that speaks for the family. Where that one was away itself, and for what it never heard of, every other computer sends once
+// more what was made or changed on it, as it is now.
+
+import type { Roster } from '../../shared/bridge/relay-mailbox';
+import { asTime, type Fields } from '../../shared/ops-reducer/foreign';
+import { saveConfig, state } from '../core/state';
+import { kindOf } from '../sharing/kinds';
+import { buildSeedCorpus } from './seed-corpus';
+
+declare module '../../shared/document/config' {
+  interface Config {
+    /** Until when each other computer has all that this one sent, by the relay's clock. */
+    _heardUntil?: Times;
+  }
+}
+
+const DAY = 86_400_000;
+/** How often it is noted that another computer is still there. */
+const NOTED_EVERY = 7 * DAY;
+
+type Device = Roster['roster'][string];
+
+/** Since when a device is owed what it missed; 0 when it missed nothing. */
+export function owedSince({ seedDue, rejoinedAt }: Device): number {
+  return Math.max(asTime(seedDue?.at), asTime(rejoinedAt));
+}
+
+export function otherComputers({ roster, self }: Roster): [id: string, device: Device][] {
+  return Object.entries(roster).filter(
+    ([id, { kind }]) => id !== self && !id.startsWith('phone-') && kind !== 'phone',
+  );
+}
+
+/** Answers whether anything went out. */
+export async function tellReturned(answer: Roster): Promise<boolean> {
+  const { roster, devices, self } = answer;
+  const now = asTime(devices[self]?.at) || Date.now();
+  const heard = (state.config._heardUntil ??= {});
+  const joinedAt = asTime(roster[self]?.joinedAt);
+  const needy: string[] = [];
+  let isNoted = false;
+  for (const [id, device] of otherComputers(answer)) {
+    // A new one of the parent who set the family up may stand in for one that broke, and gets no full copy then.
+    const { at, role } = devices[id] ?? {};
+    const missed = Math.max(owedSince(device), role === 'admin' ? asTime(device.joinedAt) : 0);
+    if (missed > (heard[id] ?? joinedAt)) {
+      needy.push(id);
+    } else if (now - asTime(at) < DAY && now - (heard[id] ?? 0) > NOTED_EVERY) {
+      heard[id] = now;
+      isNoted = true;
+    }
+  }
+  const since = Math.min(...needy.map((id) => heard[id] ?? 0)) - DAY;
+  const own = needy.length ? (await buildSeedCorpus()).filter((op) => isOwn(op, since)) : [];
+  if (own.length && !(await kinhaven.relay.pushFull(own)).ok) return false;
+  for (const id of needy) heard[id] = now;
+  if (isNoted || needy.length) await saveConfig();
+  return own.length > 0;
+}
+
+/** What others made travels from their own computers: the relay stamps each moment with who sent it. */
+function isOwn(op: Fields, since: number): boolean {
+  const myRole = state.config.isCoParent ? 'coparent' : 'admin';
+  const isOthers = !op.kind && !!op._role && op._role !== myRole;
+  const at = kindOf(op)?.about(op).at ?? 0;
+  return !isOthers && at > Math.max(0, since);
+}
