@@ -1,20 +1,16 @@
 // "Back up everything": the places that can take a copy of the whole archive, how far it is, and the way back.
 
 import { fmtBytes } from '../../shared/bytes';
-import type {
-  BackupDestination,
-  BackupProgress,
-  FailedBackup,
-  FinishedBackup,
-} from '../../shared/bridge/backup';
+import type { BackupDestination, FinishedBackup } from '../../shared/bridge/backup';
 import { $, toast } from '../core/basics';
 import { fmtWhen } from '../core/dates';
 import { html, update, type Html } from '../core/markup';
-import { HOST, state } from '../core/state';
+import { state } from '../core/state';
 import { keepChange } from '../sharing/change';
+import { failedLine, finishedLines, mismatchLine, now, progressLine } from './backup-lines';
 import { hubCard } from './hub-card';
 import { restoreBlock } from './restore';
-import { grouped, pluralOf, reasonOf } from './words';
+import { reasonOf } from './words';
 
 /** A backup needs a little more than the archive. */
 const SPARE = 1.02;
@@ -25,8 +21,8 @@ let _bkDests: readonly BackupDestination[] | null = null;
 let _bkArchiveBytes = 0;
 let _bkBusy = false;
 let _bkProgBound = false;
-/** The place that the running backup goes to: its number in the list, or -1 for another one. */
-let chosen: number | null = null;
+/** Where the running backup goes; blank for a place that isn't in the list. */
+let chosen: string | null = null;
 /** How far the backup is, or how it went. */
 let said: Html = html``;
 
@@ -63,9 +59,9 @@ export async function renderBackupDests(): Promise<void> {
 export async function runBackup(index: number): Promise<void> {
   if (_bkBusy) return;
   _bkBusy = true;
-  chosen = index;
-  bindProgress();
   const dest = _bkDests?.[index]?.path;
+  chosen = dest ?? '';
+  bindProgress();
   say(now(dest ? 'Starting…' : 'Choose where to keep it…'));
   try {
     const answer = await kinhaven.backup.run(dest ? { dest } : {});
@@ -144,7 +140,7 @@ function drawDest({ kind, name, icon, why, free }: BackupDestination, at: number
 }
 
 function way(at: number, icon: string, words: Html, isTight = false): Html {
-  const isChosen = at === chosen;
+  const isChosen = chosen === (_bkDests?.[at]?.path ?? '');
   return html`<button
     class="way ${isTight && 'tight'} ${isChosen && 'first'}"
     data-do="runBackup"
@@ -154,104 +150,4 @@ function way(at: number, icon: string, words: Html, isTight = false): Html {
   >
     <span aria-hidden="true">${icon}</span><span>${words}</span>
   </button>`;
-}
-
-function now(words: string): Html {
-  return html`<p class="now" role="status">${words}</p>`;
-}
-
-function progressLine({ phase, done, total, bytes, totalBytes }: BackupProgress): Html {
-  // It begins at nothing and then takes minutes on a large drive: a count would seem to hang.
-  if (phase === 'verify') return now('Checking the backup…');
-  const far = `${grouped(done)} of ${grouped(total)}`;
-  const [words, part] =
-    phase === 'readable'
-      ? [`Laying the photos out by date… ${far}`, done / total]
-      : [`Copying… ${far} files · ${fmtBytes(bytes)} of ${fmtBytes(totalBytes)}`, bytes / totalBytes];
-  const percent = Math.min(100, Math.round((part || 0) * 100));
-  return html`<p class="now">${words}</p>
-    <div
-      class="progress"
-      role="progressbar"
-      aria-label="Backup"
-      aria-valuenow="${percent}"
-      aria-valuetext="${far}"
-      style="--part: ${percent}%"
-    ></div>`;
-}
-
-function failedLine({ error, incomplete, dest }: FailedBackup): Html {
-  return html`<p role="status">
-    <span class="bad"
-      >Couldn’t finish the backup. ${error || 'Something went wrong — please try again.'}</span
-    >
-    ${
-      incomplete &&
-      html`What did copy has been kept and marked as unfinished — nothing was thrown away.
-      ${dest && reveal(dest, 'Show it')}.`
-    }
-    Your archive on this computer is untouched.
-  </p>`;
-}
-
-function mismatchLine({ dest }: FinishedBackup): Html {
-  return html`<p role="status">
-    <span class="bad"
-      >⚠️ Kinhaven checked the folder afterwards and it doesn’t match what it set out to copy. Please run this
-      again, ideally onto a different drive.</span
-    >
-    ${reveal(dest, 'Show the folder')}
-  </p>`;
-}
-
-function finishedLines(answer: FinishedBackup): Html {
-  const { dest, files, bytes, external, media, captions, readable, skipped, duplicates } = answer;
-  return html`<p class="now" role="status">
-      ✅ Backed up — ${grouped(files)} files (${fmtBytes(bytes)})${external && ' to your external drive'}.
-      ${reveal(dest, 'Show the folder')}${
-        !external && html`<small class="faint"> · tip: copy it onto an external drive for real safety</small>`
-      }
-    </p>
-    ${signed(
-      '📅',
-      html`${grouped(media)} photos and videos in <b>date order</b>${
-          captions > 0 && `, ${grouped(captions)} named with your captions`
-        }
-        — open <b>Your archive.html</b> in there on any computer.
-        <span class="quiet">${LAID_OUT[readable] ?? LAID_OUT.page}</span>`,
-    )}
-    ${
-      skipped > 0 &&
-      signed(
-        '⚠️',
-        html`<span class="gilt">
-          ${grouped(skipped)} ${pluralOf(skipped, 'file')} couldn’t be read on this ${HOST} (listed in
-          backup-manifest.json) — usually a photo that was moved or deleted after it was linked. Everything
-          else is complete.
-        </span>`,
-      )
-    }
-    ${
-      duplicates > 0 &&
-      html`<p class="quiet">
-        ${duplicates === 1 ? 'One file was an exact copy' : `${grouped(duplicates)} files were exact copies`}
-        of photos already in the backup, so the by-date folder and the page list each photo once. The extra
-        copies are kept inside kinhaven-data.
-      </p>`
-    }`;
-}
-
-/** The promise is the same for every drive. How it is kept shows only where it costs room, or where a folder is missing. */
-const LAID_OUT: Record<string, string> & { page: string } = {
-  copy: 'This drive can’t share one file under two names, so the by-date folder holds real copies and the backup is about twice the size.',
-  link: 'The by-date folder costs no extra space.',
-  page: 'This drive would need to store everything twice to have a by-date folder as well, so the page does the ordering instead — the files themselves are all dated correctly.',
-};
-
-function signed(sign: string, words: Html): Html {
-  return html`<p class="signed"><span aria-hidden="true">${sign}</span><span>${words}</span></p>`;
-}
-
-function reveal(dir: string, words: string): Html {
-  return html`<button class="link" data-do="revealBackup" data-dir="${dir}">${words}</button>`;
 }

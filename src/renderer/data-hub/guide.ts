@@ -6,7 +6,7 @@ import { drawFound } from './find';
 import { drawImportBox, importBox, isImporting } from './import-box';
 import { IMPORT_FAQ_COMMON, type Question, type SourceGuide } from './sources';
 
-export function drawGuide(guide: SourceGuide): Html {
+export function renderImportGuide(guide: SourceGuide): Html {
   const { id, name, icon, blurb, steps, faq = [] } = guide;
   return html`<div class="guide" data-key="${id}">
     <button class="button bare back" data-do="backToDataHub">‹ All sources</button>

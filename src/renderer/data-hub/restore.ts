@@ -85,6 +85,8 @@ export async function doRestore(options: { acceptIncomplete?: boolean } = {}): P
 export async function askToLinkUp(): Promise<void> {
   const { paired, account, authLost } = await kinhaven.relay.status();
   if (paired || !account || authLost) return;
+  // One that has its keys, and only can't open them now, is in the family.
+  if ((await kinhaven.secrets.list()).some(({ service }) => service === 'relay-token')) return;
   openDialog(
     html`<h2>Your archive is all here. Now link this ${HOST} up again</h2>
       <p>

@@ -8,7 +8,7 @@ import { switchView } from '../core/views';
 import { backupCard, renderBackupDests } from './backup-card';
 import { calendarCard } from './calendar-card';
 import './data-hub.css';
-import { drawGuide } from './guide';
+import { renderImportGuide } from './guide';
 import { importBox } from './import-box';
 import { importCard } from './import-card';
 import { offSiteCard } from './off-site-card';
@@ -21,7 +21,7 @@ let _dataView = 'hub';
 export function renderDataHub(): void {
   if (!$('dataInner')) render($('view-data'), frame());
   const guide = guideOf(_dataView);
-  update($('dataInner'), guide ? drawGuide(guide) : drawHub());
+  update($('dataInner'), guide ? renderImportGuide(guide) : drawHub());
   if (!guide) {
     void renderBackupDests();
     if (_sync.relay.archiveOnly) void _icHubRefresh();

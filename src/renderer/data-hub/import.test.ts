@@ -1,0 +1,287 @@
+// @vitest-environment happy-dom
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { FoundImport, ImportedItem, IngestResult } from '../../shared/bridge/import-data';
+import type { Moment } from '../../shared/document';
+import { listenForActions } from '../core/actions';
+import { fakeBridge, type FakeBridge } from '../core/fake-bridge';
+import { state } from '../core/state';
+import { _sync } from '../core/sync-state';
+import { dataHub } from '.';
+import { putImportAway, rereadImportCaptions } from './import-run';
+import { backToDataHub, openImportSource } from './view';
+
+const takeout: FoundImport = {
+  kind: 'zip',
+  path: '/d/takeout.zip',
+  name: 'takeout "1".zip',
+  guess: 'google',
+  mtimeMs: 2,
+  sizeBytes: 2_100_000_000,
+};
+const others: FoundImport[] = [
+  { kind: 'zip', path: '/d/school.zip', name: 'school.zip', guess: null, mtimeMs: 1, sizeBytes: 412_000_000 },
+  { kind: 'folder', path: '/d/beach', name: 'beach', guess: null, mtimeMs: 0, sizeBytes: 0 },
+];
+
+let bridge: FakeBridge;
+let diskTakes: boolean;
+let found: FoundImport[];
+let ingest: () => IngestResult | Promise<IngestResult>;
+
+beforeAll(() => {
+  // The hub asks for the runs at once, and there is nobody to answer yet.
+  Object.assign(globalThis, { kinhaven: { importCloud: { status: async () => ({ ok: false }) } } });
+  listenForActions();
+  dataHub();
+});
+beforeEach(async () => {
+  document.body.innerHTML =
+    '<main id="mainview"><section id="view-data" class="view"></section></main><p id="toast"></p>';
+  [diskTakes, found] = [true, [takeout]];
+  bridge = fakeBridge({
+    'storage:set': () => diskTakes,
+    'import:scan-downloads': () => ({ ok: true, items: found }),
+    'import:inspect': () => ({ ok: true, kind: 'zip', path: takeout.path, name: takeout.name, sizeBytes: 9 }),
+    'import:ingest': () => ingest(),
+    'import:reread-captions': () => ({
+      ok: true,
+      tried: 1,
+      captionsRead: 1,
+      captionsUnread: 0,
+      stoppedEarly: false,
+      captionFilled: [{ path: '/a/1.jpg', caption: 'Read later', captionFrom: 'ocr' }],
+    }),
+    'import:cloud-status': () => ({ ok: true, runs: [] }) as never,
+    'backup:destinations': () => ({ ok: true, destinations: [], archiveBytes: 0 }),
+  });
+  Object.assign(state, { view: 'data', config: { onboard: {} }, events: [], listOps: [] });
+  _sync.relay = { paired: true, url: '', account: '' };
+  await putImportAway();
+});
+
+const text = (selector: string): string =>
+  document.querySelector(selector)?.textContent.replace(/\s+/g, ' ').trim() ?? '';
+const click = (selector: string): void => document.querySelector<HTMLElement>(selector)!.click();
+const sees = (selector: string, words: string) => vi.waitFor(() => expect(text(selector)).toContain(words));
+
+const photo = (at: number, more: Partial<ImportedItem> = {}): ImportedItem => ({
+  eventId: `e${at}`,
+  path: `/a/${at}.jpg`,
+  name: `${at}.jpg`,
+  takenAt: Date.UTC(2015, 4, at),
+  kind: 'photo',
+  poster: null,
+  caption: '',
+  captionFrom: null,
+  origName: `IMG_${at}.jpg`,
+  datePrecision: 'second',
+  dateFrom: 'embedded',
+  overlay: null,
+  ...more,
+});
+
+const brought = (items: ImportedItem[], more: object = {}): IngestResult => ({
+  ok: true,
+  added: items.length,
+  skipped: 0,
+  failed: 0,
+  capped: false,
+  scanned: items.length,
+  accessories: 0,
+  captionsRead: 0,
+  captionsUnread: 0,
+  items,
+  ...more,
+});
+
+async function choose(source = 'google'): Promise<void> {
+  openImportSource(source);
+  click('#importScanBtn');
+  await vi.waitFor(() => click('[data-do=useFoundImport]'));
+  await sees('#importPickResult', 'Ready to bring');
+}
+
+async function bringIn(answer: IngestResult): Promise<void> {
+  ingest = () => answer;
+  await choose();
+  click('#importGoBtn');
+  await vi.waitFor(() => expect(document.querySelector('#importGoBtn:disabled')).toBeNull());
+}
+
+test('a running import shows wherever the parent looks, and no other begins meanwhile', async () => {
+  let finish!: (answer: IngestResult) => void;
+  ingest = () => new Promise((done) => (finish = done));
+  found = [...others, takeout];
+  openImportSource('google');
+  click('#importScanBtn');
+  await sees('#importFound', 'Other things I found');
+  expect(text('#importFound')).toMatch(
+    /^🌈 takeout "1".zip ZIP file · 2.1 GB · 🌈 looks like Google Photos Use this ✓ Other things I found 📦 school.zip ZIP file · 412 MB Use this ✓ 📁 beach Folder Use this ✓$/,
+  );
+  click('[data-do=useFoundImport]');
+  await sees('#importPickResult', 'Ready to bring everything into 📁 Google Photos');
+  expect(state.config.folderReach).toEqual({ [state.config.folders!.at(-1)!.id]: 'local' });
+  click('#importGoBtn');
+  await sees('#importProg', 'Starting…');
+  bridge.emit('import:progress', { phase: 'copy', done: 1500, total: 3000, added: 1480, skipped: 20 });
+  backToDataHub();
+  expect(text('#importProg')).toBe('📥 Bringing them in… 1,500 of 3,000 · skipped 20 already saved');
+
+  openImportSource('facebook');
+  expect(text('.find')).toContain('Your photos from Google Photos are still coming in.');
+  expect(document.querySelectorAll('.find .button:not(:disabled)')).toHaveLength(0);
+  state.view = 'timeline';
+  finish(brought([photo(1)]));
+  await vi.waitFor(() => expect(state.events).toHaveLength(1));
+  await sees('#toast', 'Imported 1 item ✓');
+  openImportSource('google');
+  expect(text('#importProg')).toContain(
+    '1 brought in. They’re in 📁 Google Photos, dated by when they were taken.',
+  );
+  expect(text('#importProg')).toContain('💻 They stay on this computer — nothing has been uploaded.');
+  expect([document.querySelector('#importGoBtn'), state.config.onboard]).toEqual([null, { import: true }]);
+});
+
+test('photos and clips become moments of their folder', async () => {
+  await bringIn(
+    brought([
+      photo(1, { caption: 'First steps', captionFrom: 'sidecar' }),
+      photo(2, { kind: 'video', path: '/a/2.mp4', poster: '/a/2.poster.jpg', eventId: '' }),
+    ]),
+  );
+  const { id: folderId } = state.config.folders!.at(-1)!;
+  const all = { folderId, folderOnly: true, source: 'import', kidId: null, newsletterExclude: true };
+  expect(state.events).toEqual([
+    expect.objectContaining({
+      ...all,
+      id: 'e1',
+      ts: '2015-05-01T00:00:00.000Z',
+      type: 'photo',
+      photo: '/a/1.jpg',
+      text: 'First steps',
+      captionFrom: 'sidecar',
+      origName: 'IMG_1.jpg',
+    }),
+    expect.objectContaining({
+      ...all,
+      type: 'video',
+      video: '/a/2.mp4',
+      poster: '/a/2.poster.jpg',
+      text: '',
+    }),
+  ]);
+  expect(state.events[1]).not.toHaveProperty('photo');
+});
+
+const unread = {
+  manifests: [],
+  entries: 3,
+  matched: 1,
+  unmatchedEntries: 1,
+  unmatchedSample: ['IMG_2231.jpg'],
+  unparseable: [
+    { rel: 'a.json', why: '' },
+    { rel: 'b.json', why: '' },
+  ],
+  htmlOnly: ['facebook'] as never[],
+  any: true,
+};
+
+test.each<[string, IngestResult, string[], string | undefined]>([
+  [
+    'with notes',
+    brought([photo(1), photo(2)], {
+      skipped: 1204,
+      failed: 3,
+      capped: true,
+      accessories: 1,
+      captionsRead: 2,
+      captionsUnread: 1,
+      indexLost: true,
+      unread,
+    }),
+    [
+      '✅ 2 brought in · 1,204 already saved (skipped) · 1 caption image kept with their photos · 2 captions read from them.',
+      '3 couldn’t be copied — they were left where they are, nothing was lost.',
+      'That’s as many as we can take in one go — run it again',
+      '1 caption couldn’t be read — the caption image is kept beside its photo',
+      'What we couldn’t read: 1 entry in the export’s own list matched no file in it (e.g. “IMG_2231.jpg”) — usually something the app never actually included in the download · 2 index files couldn’t be read (a.json, …), so',
+      'in HTML format — request it again choosing JSON',
+      'the memory of earlier imports couldn’t be read this time',
+    ],
+    undefined,
+  ],
+  [
+    'of a disk that filled up',
+    {
+      ...brought([photo(1)], { skipped: 2 }),
+      ok: false,
+      partial: true,
+      error: 'The computer ran out of room.',
+    } as IngestResult,
+    ['✅ 1 brought in to 📁 Google Photos · 2 already saved (skipped). The computer ran out of room.'],
+    'Try again',
+  ],
+  ['of nothing', brought([]), ['We couldn’t find any photos or videos in there.'], 'Try another'],
+  ['of unreadable files', brought([], { failed: 4 }), ['4 couldn’t be copied'], 'Try again'],
+  ['that was refused', { ok: false, error: 'No room' }, ['Import didn’t finish: No room.'], 'Try again'],
+])('the result %s', async (_, answer, lines, go) => {
+  await bringIn(answer);
+  for (const line of lines) expect(text('#importProg')).toContain(line);
+  expect(text('#importGoBtn')).toBe(go ?? '');
+  expect(state.config.folders!.at(-1)!.name).toBe('Google Photos');
+});
+
+test('a second import fills empty captions, doubles nothing, and takes back the folder that it made', async () => {
+  state.events = [
+    { id: 'a', photo: '/a/1.jpg' },
+    { id: 'b', video: '/a/2.mp4', text: 'Ours' },
+  ] as Moment[];
+  const captionFilled = ['/a/1.jpg', '/a/2.mp4'].map((path) => ({
+    path,
+    caption: 'Theirs',
+    captionFrom: 'sidecar',
+  }));
+  await bringIn(brought([], { skipped: 2, failed: 1, captionFilled }));
+  expect(state.events.map((moment) => moment.text)).toEqual(['Theirs', 'Ours']);
+  expect(text('#importProg')).toMatch(
+    /✅ 2 of these are already in your archive — nothing was copied twice. 1 caption was filled in from this export. 1 couldn’t be copied/,
+  );
+  expect(state.config.folders!.some(({ name }) => name === 'Google Photos')).toBe(false);
+});
+
+test('what the disk refused is saved at the next try, without reading the files again', async () => {
+  ingest = () => brought([photo(1)]);
+  await choose();
+  diskTakes = false;
+  click('#importGoBtn');
+  await sees('#importProg', 'Couldn’t save your timeline');
+  click('#importGoBtn');
+  await vi.waitFor(() => expect(document.querySelector('#importGoBtn:disabled')).toBeNull());
+  expect(text('#importProg')).toContain('Couldn’t save your timeline');
+  diskTakes = true;
+  click('#importGoBtn');
+  await sees('#importProg', '1 brought in');
+  expect(state.events).toHaveLength(1);
+  expect(bridge.calls.filter(({ channel }) => channel === 'import:ingest')).toHaveLength(1);
+});
+
+test('an archive computer files nothing into what the phones hold, and may send it afterwards', async () => {
+  _sync.relay.archiveOnly = true;
+  state.config.folders = [{ id: 'f1', name: 'google photos' }];
+  await bringIn(brought([photo(1)]));
+  const { id: folderId, name: folderName } = state.config.folders.at(-1)!;
+  expect(folderName).toBe('Google Photos (this computer)');
+  const asked = bridge.calls.find(({ channel }) => channel === 'import:ingest')!.args;
+  expect(asked).toEqual([
+    { srcPath: takeout.path, folderName, cloud: { folderId, folderName, minted: true } },
+  ]);
+});
+
+test('captions that were read later reach their moments, once', async () => {
+  state.events = [{ id: 'a', photo: '/a/1.jpg' }] as Moment[];
+  await Promise.all([rereadImportCaptions(), rereadImportCaptions()]);
+  expect(state.events[0]).toMatchObject({ text: 'Read later', captionFrom: 'ocr' });
+  expect(text('#toast')).toBe('1 caption read from your imports ✓');
+  expect(bridge.calls.filter(({ channel }) => channel === 'import:reread-captions')).toHaveLength(1);
+});

@@ -1,0 +1,147 @@
+// @vitest-environment happy-dom
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { ImportRunSummary, ImportSize } from '../../shared/bridge/import-cloud';
+import { listenForActions } from '../core/actions';
+import { fakeBridge, type FakeBridge } from '../core/fake-bridge';
+import { call } from '../core/hooks';
+import { state } from '../core/state';
+import { _sync } from '../core/sync-state';
+import { dataHub } from '.';
+import { _icGB, _icHeldWords } from './send-words';
+import { backToDataHub } from './view';
+
+const MB = 2 ** 20;
+const limits = { warn: 150 * MB, max: 500 * MB };
+const folder = { id: 'f1', name: 'Facebook', minted: true };
+
+const fresh: ImportRunSummary = {
+  ok: true,
+  runId: 'ic-1',
+  state: 'new',
+  reason: null,
+  folder,
+  folderVis: null,
+  folderOrigin: null,
+  createdAt: 1,
+  paused: false,
+  plan: null,
+  refusal: null,
+  counts: { queued: 3, media: 0, sent: 0, held: 0 },
+  held: {},
+  retryable: 0,
+  ledger: 0,
+  photos: 2,
+  videos: 1,
+  bigVideos: 0,
+  sentKinds: { photos: 0, videos: 0 },
+  bytes: { done: 0, total: 0 },
+  limits,
+  orphans: [],
+};
+const size: ImportSize = {
+  ok: true,
+  runId: 'ic-1',
+  bytes: 2e9,
+  count: 3,
+  photos: 2,
+  videos: 1,
+  bigVideos: 0,
+  wouldHold: { 'too-big': 1 },
+  folder,
+  folderVis: 'family',
+  folderOrigin: 'new',
+  hold: null,
+  privateLane: false,
+  usage: { ok: true, cap: 1e11, used: 0, reserved: 0, free: 1.5e9 },
+  limits,
+  summary: fresh,
+};
+
+let bridge: FakeBridge;
+let run: ImportRunSummary;
+let measured: ImportSize;
+let send: () => Promise<ImportRunSummary>;
+
+beforeAll(() => {
+  Object.assign(globalThis, { kinhaven: { importCloud: { status: async () => ({ ok: false }) } } });
+  listenForActions();
+  dataHub();
+});
+beforeEach(() => {
+  document.body.innerHTML = '<main id="mainview"><section id="view-data"></section></main><p id="toast"></p>';
+  [run, measured] = [fresh, size];
+  bridge = fakeBridge({
+    'import:cloud-status': ({ runId }) => (runId ? run : { ok: true, runs: [run] }) as never,
+    'import:cloud-size': () => measured,
+    'import:cloud-run': () => send(),
+    'import:cloud-pause': () => ({ ok: true, pausing: true }),
+    'backup:destinations': () => ({ ok: true, destinations: [], archiveBytes: 0 }),
+  });
+  Object.assign(state, { view: 'data', config: {} });
+  _sync.relay = { paired: true, url: '', account: '', archiveOnly: true };
+});
+
+const sheet = (): string => document.querySelector('#icRuns')!.textContent.replace(/\s+/g, ' ').trim();
+const sees = (words: string) => vi.waitFor(() => expect(sheet()).toContain(words));
+const button = () => document.querySelector<HTMLButtonElement>('#icRuns button')!;
+
+test('an import waits for a parent, who sees where it goes, and then how far it is', async () => {
+  let stop!: (end: ImportRunSummary) => void;
+  send = () => new Promise((done) => (stop = done));
+  backToDataHub();
+  await sees('This import is 2 GB (2 photos and 1 video) · you have 1.5 GB free.');
+  await sees('That’s more than your family has free');
+  await sees('It lands in 📁 Facebook — a new folder on your phones · 👪 both parents will see it.');
+  await sees('1 video over 500 MB — too big for a phone to play, so it stays here — won’t be sent');
+
+  const sentKinds = { photos: 1, videos: 0 };
+  button().click();
+  run = { ...fresh, state: 'running', sentKinds, bytes: { done: 5e8, total: 2e9 } };
+  await sees('☁️ Sending to your family… — 1 of 2 photos · 0 of 1 video · 500 MB of 2 GB.');
+  expect(button().textContent.trim()).toBe('⏸ Pause');
+  button().click();
+  const counts = { ...fresh.counts, sent: 2 };
+  run = { ...run, state: 'held', reason: 'over-cap', held: { 'over-cap': 1 }, retryable: 1, counts };
+  stop(run);
+  await sees('✋ Held on this computer — 1 of 2 photos');
+  expect(sheet()).toContain('It didn’t all fit in your family’s storage.');
+  expect([button().textContent.trim(), call('_icSentInto', 'f1'), call('_icSentInto', 'f2')]).toEqual([
+    '↻ Try the held ones again',
+    2,
+    0,
+  ]);
+  send = async () => run;
+  button().click();
+  await vi.waitFor(() =>
+    expect(
+      bridge.calls.filter(({ channel }) => channel === 'import:cloud-run').map(({ args }) => args),
+    ).toEqual([[{ runId: 'ic-1', retryHeld: false }], [{ runId: 'ic-1', retryHeld: true }]]),
+  );
+});
+
+test('what can’t go says why', async () => {
+  run = { ...fresh, runId: 'ic-2' };
+  measured = { ...size, hold: 'admin-only-folder', folderVis: 'custom', wouldHold: {} };
+  backToDataHub();
+  await sees(
+    'This computer can’t send it as it is: Its folder is admin-only. 3 items going into an admin-only folder',
+  );
+  expect(button().disabled).toBe(true);
+});
+
+test('sizes and what stays here, in words', () => {
+  expect([0, 999_999, 1e6, 1.5e9, 2e9, 1.5e11].map(_icGB)).toEqual([
+    '1 KB',
+    '1000 KB',
+    '1 MB',
+    '1.5 GB',
+    '2 GB',
+    '150 GB',
+  ]);
+  const words = ['refused-403', 'video-not-yet', 'unknown'].map((reason) => _icHeldWords(reason, 2, limits));
+  expect(words).toEqual([
+    '2 items your family’s server refused',
+    '2 videos from before videos could be sent — send again to include them',
+    '2 items held here',
+  ]);
+});
