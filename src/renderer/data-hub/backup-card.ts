@@ -41,6 +41,7 @@ export function backupCard(): Html {
         <div id="bkDests" aria-busy="${String(_bkBusy)}">${drawDests()}</div>
         <p id="bkLast" class="quiet">${lastBackup()}</p>
         <div id="bkProg">${said}</div>
+        <p id="bkOpen" class="quiet" ${!_bkBusy && 'hidden'}>Leave Kinhaven open until it is done.</p>
       </div>
       ${restoreBlock()}`,
   );
@@ -100,6 +101,7 @@ function say(line: Html): void {
 
 function paint(): void {
   $('bkDests')?.setAttribute('aria-busy', String(_bkBusy));
+  $('bkOpen')?.toggleAttribute('hidden', !_bkBusy);
   update($('bkDests'), drawDests());
   update($('bkLast'), html`${lastBackup()}`);
   update($('bkProg'), said);

@@ -7,7 +7,7 @@ import { refresh } from '../core/views';
 import { _showImportChoice } from './choice';
 import { isBroughtIn, isImporting, showImportBox } from './import-box';
 import { guideOf, type SourceGuide } from './sources';
-import { reasonOf, sizeOf } from './words';
+import { ending, reasonOf, sizeOf } from './words';
 
 /** What the last look found. The buttons name an item by its place here, so no file's name ever gets into one. */
 let _importFound: readonly FoundImport[] = [];
@@ -39,7 +39,7 @@ export async function useFoundImport(position: number, sourceId: string): Promis
     const answer = await kinhaven.importData.inspect(item.path);
     if (own === chosen) await _showImportChoice(answer, guide);
   } catch (error) {
-    if (own === chosen) tell(guide, refusal(`Couldn’t read that: ${reasonOf(error)}.`));
+    if (own === chosen) tell(guide, refusal(`Couldn’t read that: ${ending(reasonOf(error))}`));
   }
 }
 
@@ -51,9 +51,9 @@ export async function pickImportSource(sourceId: string): Promise<void> {
     const answer = await kinhaven.importData.pickSource();
     if (own !== chosen || (!answer.ok && answer.canceled)) return;
     if (answer.ok) await _showImportChoice(answer, guide);
-    else tell(guide, refusal(`Couldn’t open that — ${answer.error || 'unknown error'}.`));
+    else tell(guide, refusal(`Couldn’t open that — ${ending(answer.error)}`));
   } catch (error) {
-    if (own === chosen) tell(guide, refusal(`Something went wrong: ${reasonOf(error)}.`));
+    if (own === chosen) tell(guide, refusal(`Something went wrong: ${ending(reasonOf(error))}`));
   }
 }
 

@@ -83,5 +83,6 @@ export function drawImportBox({ ready, go, stage, said }: ImportBox): Html {
       </button>`
     }
     <div id="importProg">${said?.()}</div>
+    ${isRunning && html`<p class="quiet">You can look at something else meanwhile. Leave Kinhaven open.</p>`}
   </div>`;
 }

@@ -5,7 +5,7 @@ import { html, type Html } from '../core/markup';
 import { _sync } from '../core/sync-state';
 import { _folderIsLocalOnly } from '../sharing/folders';
 import type { PendingImport } from './import-box';
-import { counted, grouped, joined, pluralOf } from './words';
+import { counted, ending, grouped, joined, pluralOf } from './words';
 
 /** What the host brought in, until the disk has its moments too. */
 export interface Landed {
@@ -58,7 +58,7 @@ function copied({ done, total, skipped }: Extract<ImportProgress, { done: number
 }
 
 export function failedLine(error: string | undefined): Html {
-  return html`<p class="bad" role="status">Import didn’t finish: ${error || 'unknown error'}.</p>`;
+  return html`<p class="bad" role="status">Import didn’t finish: ${ending(error)}</p>`;
 }
 
 export function noFolderLine(): Html {

@@ -224,7 +224,7 @@ test.each<[string, IngestResult, string[], string | undefined]>([
   ],
   ['of nothing', brought([]), ['We couldn’t find any photos or videos in there.'], 'Try another'],
   ['of unreadable files', brought([], { failed: 4 }), ['4 couldn’t be copied'], 'Try again'],
-  ['that was refused', { ok: false, error: 'No room' }, ['Import didn’t finish: No room.'], 'Try again'],
+  ['that was refused', { ok: false, error: 'No room.' }, ['Import didn’t finish: No room.'], 'Try again'],
 ])('the result %s', async (_, answer, lines, go) => {
   await bringIn(answer);
   for (const line of lines) expect(text('#importProg')).toContain(line);

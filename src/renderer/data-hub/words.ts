@@ -29,6 +29,11 @@ export function joined(parts: readonly Value[], between = ' · '): Html {
   return html`${there.map((part, at) => html`${at > 0 && between}${part}`)}`;
 }
 
+/** A reason as the end of a sentence; the host's are whole sentences already. */
+export function ending(error: string | undefined): string {
+  return `${error?.replace(/\.$/, '') || 'unknown error'}.`;
+}
+
 export function reasonOf(error: unknown): string {
   return error instanceof Error ? error.message : String(error);
 }
