@@ -191,6 +191,7 @@ function card(item: RecipeItem): Html {
         title="Move this recipe to another folder"
         aria-label="Move ${name} to another folder"
       >
+        ${!recipeFolder(item.listId) && html`<option value="" selected disabled>No folder</option>`}
         ${state.lists.recipes.lists.map(
           (folder) =>
             html`<option value="${folder.id}" ${folder.id === item.listId && 'selected'}>

@@ -29,6 +29,7 @@ const PAPER = `
   .sheet { display: flex; flex-direction: column; justify-content: center; box-sizing: border-box; min-height: ${SHEET_H}px; padding: 38px 0 }
   .sheet.long { display: block; page: long }
   .sheet:not(.long) > .recipe, .one { break-inside: avoid }
+  .one img { max-height: 440px; object-fit: cover }
   @media print { .ground { background: none !important } .sheet { padding: 10px 0 } .sheet.long { padding: 0 } }`;
 
 export interface PageOptions {
