@@ -70,11 +70,12 @@ function rowOf(id: string, p: Proposal, i: number): Html {
   </div>`;
 }
 
-function whenOf(p: Proposal): string {
+function whenOf(p: Proposal): Html {
   const { date, time, timeEnd } = p;
   const series = _recurLabelDesk(p);
   const hours = time ? ` at ${time}${timeEnd ? `–${timeEnd}` : ''}` : '';
-  return `${p.recurring ? `↻ ${series} from ` : ''}${date}${_rangeLabelDesk(p)}${hours}`;
+  return html`${p.recurring && `↻ ${series} from `}<span class="day">${date}</span
+    >${_rangeLabelDesk(p)}${hours}`;
 }
 
 function ways({ title, date, time }: Proposal): Html {
