@@ -9,11 +9,12 @@ import type { FilledCaption, ImportedItem } from '../../shared/bridge/import-dat
 import type { Archive } from '../archive/archive';
 import { _importBaseName, freePath, isInside, writePieces } from '../archive/places';
 import { takenMeta, type Taken } from '../archive/taken-date';
-import { flushFile, hashFile } from '../backup/copying';
 import type { Host } from '../core/host';
 import { overlayStem, type ReadOverlay } from './captions';
 import type { ExportIndex } from './export-index';
+import { createDigest } from './digest';
 import type { FoundMedia } from './find-media';
+import { flushAll } from './flushing';
 import type { ImportEntry, ImportIndex, ImportIndexFile } from './import-index';
 import { readTimeline, type Timeline } from './timeline';
 
@@ -54,6 +55,8 @@ export interface Filing {
   /** One after the other. Throws when the file couldn't be copied. */
   file(staged: Staged): Promise<void>;
   readonly discard: (staged: Staged) => Promise<void>;
+  /** Settles once the disk has all files. Answers the code of its failure when it lost some, else nothing. */
+  finish(): Promise<string>;
   readonly timeline: () => Promise<Timeline | null>;
 }
 
@@ -63,8 +66,11 @@ export function createFiling(options: FilingOptions): Filing {
   const captionFilled: FilledCaption[] = [];
   const counts = { added: 0, skipped: 0, captionsRead: 0, captionsUnread: 0 };
   const earlier = new Set<ImportEntry>();
+  const digest = createDigest();
   /** What this import itself has added. */
   const own = new Map<ImportEntry, ImportedItem>();
+  /** Where copies wait for their names. */
+  let waitingRoom = '';
   /** What was unpacked needn't be copied where it lies on the archive's disk. */
   let canLink = true;
   let known: Promise<Timeline | null> | null = null;
@@ -75,18 +81,18 @@ export function createFiling(options: FilingOptions): Filing {
     // A download that broke off before it began would be a moment without a picture.
     if (size === 0)
       return { media, hash: null, twin: null, ext, error: new Error('There is nothing in it.') };
-    const hash = await digest(full, isUnpacked && canLink);
+    const hash = await digest(media);
     const staged: Staged = { media, hash, twin: null, ext };
     if (hash !== null && index.has(hash)) return staged;
     try {
-      staged.twin = join(archive.makeFolder(...folders), `${randomUUID()}.tmp-${process.pid}`);
+      waitingRoom ||= archive.makeFolder(...folders);
+      staged.twin = join(waitingRoom, `${randomUUID()}.tmp-${process.pid}`);
       const jpeg = await archive._heicToJpeg(full);
       if (jpeg) {
         staged.ext = '.jpg';
         await writePieces(staged.twin, [jpeg]);
       } else if (!isUnpacked || !(await lend(full, staged.twin))) {
         await copyFile(full, staged.twin, constants.COPYFILE_FICLONE);
-        await flushFile(staged.twin);
       }
     } catch (error) {
       await discard(staged);
@@ -210,7 +216,17 @@ export function createFiling(options: FilingOptions): Filing {
     return archive.copyIn(source, () => path).catch(() => null);
   }
 
-  return { items, captionFilled, counts, earlier, stage, file, discard, timeline };
+  /** What the disk lost is no part of the import, and comes with the next one. */
+  async function finish(): Promise<string> {
+    const lost = await flushAll(items.map(({ path }) => path));
+    for (const [hash, entry] of lost.size ? index : []) if (entry && lost.has(entry.dest)) index.delete(hash);
+    for (let at = items.length - 1; lost.size && at >= 0; at--)
+      if (lost.has(items[at]!.path)) items.splice(at, 1);
+    counts.added = items.length;
+    return [...lost.values()][0] ?? '';
+  }
+
+  return { items, captionFilled, counts, earlier, stage, file, discard, finish, timeline };
 }
 
 function overlayPlace(photo: string, overlay: string): string {
@@ -223,11 +239,4 @@ function freePlace(folder: string, stem: string, ext: string, overlay: string | 
   for (let more = 1; overlay && existsSync(overlayPlace(path, overlay)); more++)
     path = freePath(folder, `${stem}_${more}`, ext);
   return path;
-}
-
-/** Null for a file that can't be read. A `lasting` one is on the disk afterwards, and not in the memory of the system alone. */
-async function digest(path: string, lasting: boolean): Promise<string | null> {
-  // An unpacked file may be marked as one that can't be written to.
-  const flushed = lasting ? await hashFile(path, true).catch(() => null) : null;
-  return flushed ?? hashFile(path).catch(() => null);
 }

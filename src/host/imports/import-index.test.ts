@@ -48,20 +48,19 @@ test('an index that can’t be read is set aside, and nothing takes its place be
   expect(readFileSync(file, 'utf8')).toBe('{"v":2,"hashes":{}}');
 });
 
-test('what was noted counts when its file is there, until the index is saved', () => {
-  const { dataDir, _loadImportIndex, _saveImportIndex, note } = open();
+test('what was noted is known while its file is there, until the index is settled', () => {
+  const { dataDir, noted, note, settle, _saveImportIndex } = open();
   const [there, gone] = [join(dataDir, 'there.jpg'), join(dataDir, 'gone.jpg')];
   writeFileSync(there, '');
   note('aa', entry(there));
   writeFileSync(join(dataDir, 'import-index.log'), '\n["bb",{"dest":"th', { flag: 'a' });
   note('cc', entry(gone));
   note('dd', entry(there));
-  const { index } = _loadImportIndex();
-  expect([...index]).toEqual([
+  _saveImportIndex(new Map());
+  expect([...noted()]).toEqual([
     ['aa', entry(there)],
     ['dd', entry(there)],
   ]);
-  index.delete('dd');
-  _saveImportIndex(index);
-  expect([..._loadImportIndex().index.keys()]).toEqual(['aa']);
+  settle(new Map());
+  expect([...noted()]).toEqual([]);
 });

@@ -1,5 +1,5 @@
 // Every photo and video that imports have brought in, by the digest of its content, so that no export adds one twice. What
-// a run adds is first noted in a log beside the index: killed at any moment, the next run knows each file that has its
+// an import adds is first noted in a log beside the index: killed at any moment, the next one knows each file that has its
 // place already.
 
 import { appendFileSync, existsSync, renameSync, rmSync } from 'node:fs';
@@ -27,10 +27,14 @@ export type ImportIndex = Map<string, ImportEntry | null>;
 export interface ImportIndexFile {
   /** `lost`: there was an index that can't be read. */
   readonly _loadImportIndex: () => { index: ImportIndex; lost?: true };
-  /** When the disk refuses, the old index and the log stay. */
+  /** When the disk refuses, the old index stays. */
   readonly _saveImportIndex: (index: ImportIndex) => void;
   /** Notes a file in the moment before it takes its place. Throws when the disk refuses. */
   readonly note: (hash: string, entry: ImportEntry) => void;
+  /** What imports noted that never came to their end, as far as its files are there. */
+  readonly noted: () => Map<string, ImportEntry>;
+  /** Saves the index at the end of an import. What was noted is in it, and forgotten once it's on disk. */
+  readonly settle: (index: ImportIndex) => void;
 }
 
 export function createImportIndex({
@@ -39,7 +43,7 @@ export function createImportIndex({
   log,
 }: Pick<Host, 'dataDir' | 'now' | 'log'>): ImportIndexFile {
   const file = join(dataDir, 'import-index.json');
-  const noted = join(dataDir, 'import-index.log');
+  const logFile = join(dataDir, 'import-index.log');
   /** An index that can't be read and couldn't be moved away. Nothing is written over it. */
   let isInTheWay = false;
 
@@ -55,54 +59,49 @@ export function createImportIndex({
     }
   }
 
-  function read(): { index: ImportIndex; lost?: true } {
+  /** False when the disk refuses. */
+  function save(index: ImportIndex): boolean {
     try {
-      const text = readText(file);
-      return { index: text === null ? new Map() : entriesOf(JSON.parse(text)) };
-    } catch (error) {
-      setAside(error);
-      return { index: new Map(), lost: true };
-    }
-  }
-
-  /** What a run noted that had no time to save the index. */
-  function addNoted(index: ImportIndex): void {
-    let text = '';
-    try {
-      text = readText(noted) ?? '';
+      if (isInTheWay && existsSync(file)) {
+        setAside('The list of earlier imports can’t be moved away, so none can be saved.');
+        if (isInTheWay) return false;
+      }
+      _atomicWriteSync(file, textOf(index));
+      return true;
     } catch (error) {
       log('import', error);
-    }
-    for (const line of text.split('\n')) {
-      const [hash, entry] = parsed(line) ?? [];
-      if (!hash || !entry || index.has(hash)) continue;
-      const dest = join(dataDir, entry.dest);
-      if (existsSync(dest)) index.set(hash, { ...entry, dest });
+      return false;
     }
   }
 
   return {
     _loadImportIndex() {
-      const loaded = read();
-      addNoted(loaded.index);
-      return loaded;
-    },
-    _saveImportIndex(index) {
       try {
-        if (isInTheWay && existsSync(file)) {
-          setAside('The list of earlier imports can’t be moved away, so none can be saved.');
-          if (isInTheWay) return;
-        }
-        _atomicWriteSync(file, textOf(index));
-        rmSync(noted, { force: true });
+        const text = readText(file);
+        return { index: text === null ? new Map() : entriesOf(JSON.parse(text)) };
       } catch (error) {
-        log('import', error);
+        setAside(error);
+        return { index: new Map(), lost: true };
       }
     },
+    _saveImportIndex: (index) => void save(index),
     note(hash, entry) {
       const line = JSON.stringify([hash, { ...entry, dest: relative(dataDir, entry.dest) }]);
       // The line before may have been cut off.
-      appendFileSync(noted, `\n${line}`);
+      appendFileSync(logFile, `\n${line}`);
+    },
+    noted() {
+      const entries = new Map<string, ImportEntry>();
+      for (const line of (readText(logFile) ?? '').split('\n')) {
+        const [hash, entry] = parsed(line) ?? [];
+        if (!hash || !entry) continue;
+        const dest = join(dataDir, entry.dest);
+        if (existsSync(dest)) entries.set(hash, { ...entry, dest });
+      }
+      return entries;
+    },
+    settle(index) {
+      if (save(index)) rmSync(logFile, { force: true });
     },
   };
 }

@@ -13,7 +13,7 @@ import type { ImportFolder } from '../../shared/bridge/import-cloud';
 import type { Handlers } from '../../shared/bridge/table';
 import { extensionOf } from '../archive/media-types';
 import { _sanitizeCategory } from '../archive/places';
-import { batches } from '../backup/copying';
+import { batches, hashFile } from '../backup/copying';
 import { codeOf, freeBytes } from '../backup/preflight';
 import { inWords } from '../core/failures';
 import type { Host } from '../core/host';
@@ -22,7 +22,7 @@ import { isDiskFailure, whyStopped } from './disk-failure';
 import { buildExportIndex } from './export-index';
 import { createFiling, type Filing, type FilingArchive, type Staged } from './filing';
 import { findMedia, type FoundMedia } from './find-media';
-import type { ImportIndexFile } from './import-index';
+import type { ImportEntry, ImportIndexFile } from './import-index';
 import { classify, walkedMedia } from './import-pairing';
 import { otherParts, unpackRecords } from './other-parts';
 import { refuseWithoutRoom } from './room-to-copy';
@@ -124,6 +124,8 @@ async function bringIn(
   const { dataDir, now, archive, indexFile, readOverlay, emit, free = freeBytes } = options;
   const { primaries, pairs: overlays } = await classify(found);
   const { index, lost } = indexFile._loadImportIndex();
+  for (const [hash, entry] of indexFile.noted())
+    if (!index.has(hash) && (await isWhole(hash, entry))) index.set(hash, entry);
   await refuseWithoutRoom(found, index, await free(dataDir));
   const lists = await buildExportIndex(roots, now);
   const category = _sanitizeCategory(folderName) || 'imports';
@@ -136,14 +138,15 @@ async function bringIn(
     const { added, skipped } = filing.counts;
     emit('import:progress', { phase, done, total, added, skipped });
   };
-  const { failed, stop, capped } = await fileAll(primaries, filing, roots, (done) => tell('copy', done));
+  const filed = await fileAll(primaries, filing, roots, (done) => tell('copy', done));
+  const stop = (await filing.finish()) || filed.stop;
   const kept = cloud && (await keepForCloud(cloud, folderName, filing, options));
-  indexFile._saveImportIndex(index);
+  indexFile.settle(index);
 
   const { items, captionFilled, counts } = filing;
   const result = {
     ...counts,
-    failed: failed + unreadable,
+    failed: filed.failed + unreadable,
     scanned: total,
     items,
     ...(kept && { cloud: kept }),
@@ -158,10 +161,17 @@ async function bringIn(
   return {
     ok: true,
     ...result,
-    capped,
+    capped: filed.capped,
     accessories: Object.keys(overlays).length,
     ...(unread.any && { unread }),
   };
+}
+
+/** A power cut may have left a file its name and not its bytes. */
+async function isWhole(hash: string, { dest, origName }: ImportEntry): Promise<boolean> {
+  const isConverted = /\.hei[cf]$/i.test(origName) && dest.endsWith('.jpg');
+  if (isConverted) return (await stat(dest)).size > 0;
+  return (await hashFile(dest).catch(() => null)) === hash;
 }
 
 interface Filed {
