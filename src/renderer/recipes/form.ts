@@ -29,6 +29,8 @@ let shown: { [field in keyof Typed]?: string | undefined } = {};
 export type Next = (id: string) => void;
 
 interface Typed {
+  /** Its folder. */
+  listId: string;
   text: string;
   ingredients: string;
   method: string;
@@ -39,7 +41,7 @@ export function _recipeEditDesk(item: RecipeItem): void {
   const { id, text, ingredients, method } = item;
   dialog?.close();
   holdPhoto(_photoSrc(item.photo));
-  shown = { text, ingredients, method, photo: _rcDeskPhoto };
+  shown = { listId: recipeFolder(item.listId)?.id, text, ingredients, method, photo: _rcDeskPhoto };
   dialog = openWriting(
     html`${titled('🍳 Recipe')}
       <div class="recipe-form">
@@ -85,7 +87,7 @@ export function _recipeEditDesk(item: RecipeItem): void {
     {
       width: 600,
       level: 200,
-      read: () => [typed(), $<HTMLSelectElement>('rcdDest')?.value],
+      read: typed,
       onClose: () => (dialog = null),
     },
   );
@@ -114,15 +116,15 @@ export async function saveRecipeDesktop(id: string, then?: Next, folderId = ''):
   const form = dialog;
   if (!form) return;
   if (!item) return toast('This recipe was deleted on another device, so nothing was saved');
-  const wanted = folderId || $<HTMLSelectElement>('rcdDest')?.value;
+  const fields = changed(typed());
+  const wanted = folderId || fields.listId;
   if (wanted === NEW_FOLDER) return newRecipeList((made) => saveRecipeDesktop(id, then, made));
 
   const folder = recipeFolder(wanted) ?? recipeFolder(item.listId);
   const isMoved = !!folder && folder.id !== item.listId;
-  const fields = changed(typed());
   // The photo's focal point belongs to the photo that it was set on.
   if ('photo' in fields) delete item.photoPos;
-  changeRecipe(id, { ...fields, ...(folder && { listId: folder.id }) });
+  changeRecipe(id, { ...fields, listId: folder?.id ?? item.listId ?? '' });
   if (folder) state.recipeListId = folder.id;
   form.close();
   const said = isMoved ? `Moved to ${folder.name} ✓` : 'Recipe saved ✓';
@@ -140,6 +142,7 @@ export async function deleteEditedRecipe(id: string): Promise<void> {
 function typed(): Typed {
   const valueOf = (id: string): string => $<HTMLInputElement>(id)?.value.trim() ?? '';
   return {
+    listId: valueOf('rcdDest'),
     text: valueOf('rcdName') || 'Recipe',
     ingredients: valueOf('rcdIng'),
     method: valueOf('rcdMethod'),

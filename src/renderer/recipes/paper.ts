@@ -11,7 +11,14 @@ const STEP = 0.02;
 export function paper(id: string, title: string): Html {
   return html`<div class="paper" tabindex="0">
     <div>
-      <iframe id="${id}" title="${title}" sandbox="allow-same-origin" scrolling="no" tabindex="-1"></iframe>
+      <iframe
+        id="${id}"
+        title="${title}"
+        srcdoc=""
+        sandbox="allow-same-origin"
+        scrolling="no"
+        tabindex="-1"
+      ></iframe>
     </div>
   </div>`;
 }

@@ -23,8 +23,6 @@ const asked = vi.fn<(question: string) => boolean>(() => true);
 beforeEach(() => {
   vi.useFakeTimers();
   vi.stubGlobal('confirm', asked);
-  // The pages in their frames need a real browser.
-  vi.spyOn(console, 'error').mockReturnValue();
   asked.mockClear();
   document.body.innerHTML = '<section id="view-recipes"></section><i id="toast"></i>';
   disk = true;
