@@ -20,14 +20,17 @@ html { background: #fff; color: #1c1c1e; font: 14.5px/1.6 system-ui, sans-serif 
 body { margin: 0; padding: 14px; overflow-wrap: anywhere }
 img, video, table { max-width: 100%; height: auto }`;
 
+/** Some programs send an empty page beside their words. */
+const PICTURED = /<(?:img|video|svg|table|hr)|url\(/i;
+
 const [LOWEST, HIGHEST] = [140, 0.6];
 
 /** Shows the body in `place`; a blank one leaves no frame behind. */
 export function showBody(place: HTMLElement, { html = '', text = '' }: InboxItem): void {
   place.replaceChildren();
-  place.hidden = !html.trim();
-  if (place.hidden) return;
   const markup = rebased(html);
+  place.hidden = !wordsOf(markup) && !PICTURED.test(markup);
+  if (place.hidden) return;
   const frame = document.createElement('iframe');
   frame.title = 'The email as it was laid out';
   frame.setAttribute('sandbox', 'allow-popups allow-popups-to-escape-sandbox');
@@ -45,6 +48,10 @@ export function page(markup: string): string {
 /** Addresses of pictures without a scheme, which would mean files beside the app's own page. */
 export function rebased(html: string): string {
   return html.replace(/(?<![\w-])(src\s*=\s*["'])(?!\s*(?:data:|https?:))/gi, '$1https://');
+}
+
+function wordsOf(markup: string): string {
+  return replaceBetween(markup, '<', '>', '').replaceAll('&nbsp;', '').trim();
 }
 
 /** A guess: the frame's content can't be measured from outside. A longer e-mail scrolls. */

@@ -49,7 +49,7 @@ function fill(item: InboxItem): void {
   put('emailViewSubject', title);
   put('emailViewFrom', senderOf(from)).title = from;
   put('emailViewDate', fmtWhen(date));
-  put('emailViewText', text.trim() ? text : '(no text body)');
+  put('emailViewText', text.trim() || '(no text body)');
   showBody($('emailViewHtml')!, item);
   drawAttachments($('emailViewAtts')!, item);
   if (attachments?.length)

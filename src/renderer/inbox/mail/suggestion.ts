@@ -110,7 +110,7 @@ function senderLine(
   if (!email) return null;
   const [contact] = peopleWithEmail(email);
   const name = contact?.name || origSender?.name || (fromName.includes('@') ? '' : fromName);
-  const isNamed = name && name !== email.split('@')[0];
+  const isNamed = name && name !== email.split('@')[0] && !name.includes(email);
   return html`<p>
     From: ${isNamed ? html`${name} <span class="quiet">${email}</span>` : email}
     ${
