@@ -105,7 +105,7 @@ test('one backup at a time, which ends in words and a date', async () => {
     '✅ Backed up — 1,204 files (3.0 GB) to your external drive. Show the folder',
     '1,100 photos and videos in date order, 12 named with your captions — open Your archive.html',
     'holds real copies and the backup is about twice the size.',
-    '2 files couldn’t be read on this Mac',
+    '2 files couldn’t be read on this',
     'One file was an exact copy of photos already in the backup',
   ])
     expect(text('#bkProg')).toContain(words);

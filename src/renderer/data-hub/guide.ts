@@ -1,7 +1,7 @@
 // The guide of one source: how to get a copy from there, and the hand-over of the file.
 
 import { html, type Html } from '../core/markup';
-import { KH_WIN } from '../core/state';
+import { HOST, KH_WIN } from '../core/state';
 import { drawFound } from './find';
 import { drawImportBox, importBox, isImporting } from './import-box';
 import { IMPORT_FAQ_COMMON, type Question, type SourceGuide } from './sources';
@@ -46,12 +46,13 @@ function whereItLands({ name, icon, folderName }: SourceGuide): Html {
 }
 
 function readFirst({ name, folderName }: SourceGuide): Html {
+  const ownBackup = KH_WIN ? 'Windows File History' : HOST === 'Mac' && 'Apple Time Machine';
   return html`<div class="safety wide">
     <h3>🛟 Please read first — protect your memories</h3>
     <ol>
       <li>
-        <b>1. Back up Kinhaven first.</b> Before a big import, copy your archive to an external hard drive, or
-        turn on ${KH_WIN ? 'Windows File History' : 'Apple Time Machine'}.
+        <b>1. Back up Kinhaven first.</b> Before a big import, copy your archive to an external hard
+        drive${ownBackup && `, or turn on ${ownBackup}`}.
       </li>
       <li>
         <b>2. Don’t delete anything from ${name} yet.</b> After importing, open 📁 ${folderName} and check
