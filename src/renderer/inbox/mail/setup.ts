@@ -72,7 +72,7 @@ export function renderAllowlist(): void {
 }
 
 function show(address: string): void {
-  const { admin, parentEmail } = state.config;
+  const { admin, parentEmail, parentNames } = state.config;
   const { veil, card } = openDialog(
     html`<h2>Kinhaven Inbox</h2>
       <p class="quiet">
@@ -80,7 +80,7 @@ function show(address: string): void {
         address is unique to your computer.
       </p>
       <div>
-        <b>Admin: ${admin?.name}</b>
+        <b>Admin: ${parentNames?.admin || admin?.name}</b>
         <p class="small quiet">${admin?.email || parentEmail}</p>
       </div>
       <div class="address">
