@@ -122,7 +122,7 @@ export function createDesktop({
     pickFiles: services.pickFiles,
     ask: services.ask,
     clipboard: services.clipboard,
-    notify: (notice) => void notify(notice).catch(notice.onFail),
+    notify,
     createTray: showTray,
     ...dialogs,
     pickFileOrFolder: (options) => pickFileOrFolder({ ...services, ...dialogs }, options),

@@ -46,7 +46,8 @@ export interface Shell {
   openMainWindow(options: MainWindowOptions): Promise<MainWindow>;
   openSiteWindow(options: SiteWindowOptions): Promise<SiteWindow>;
   createTray(options: TrayOptions): Promise<Tray>;
-  notify(options: NoticeOptions): void;
+  /** Settles once the notice shows. */
+  notify(options: NoticeOptions): Promise<void>;
 
   /** An empty list when the person chose nothing. `accept` holds extensions with their dot. */
   pickFiles(options: { accept?: string[]; multiple?: boolean }): Promise<string[]>;
@@ -198,7 +199,6 @@ export interface NoticeOptions {
   body: string;
   urgency?: 'low' | 'normal' | 'critical';
   onClick: () => void;
-  onFail: (error: Error) => void;
 }
 
 /** Some systems don't announce that they fall asleep, only that they are awake again. */

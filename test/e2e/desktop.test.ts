@@ -97,11 +97,8 @@ test('a parent chooses files, drops them on the page and answers a question by k
     null,
   ]);
   expect(await page.evaluate(() => Notification.permission)).toBe('denied');
-  const failed = await new Promise((onFail) => {
-    shell.notify({ title: 'Kinhaven', body: 'Two new photos', onClick: () => undefined, onFail });
-    setTimeout(onFail, 2000, null);
-  });
-  expect([failed, await shell.power.isOnBattery()]).toEqual([null, false]);
+  await shell.notify({ title: 'Kinhaven', body: 'Two new photos', onClick: () => undefined });
+  expect(await shell.power.isOnBattery()).toBe(false);
 
   const question = { message: 'Restart now?', buttons: ['Restart', 'Later', 'Never'], default: 0, cancel: 1 };
   const answers = [];

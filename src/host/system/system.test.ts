@@ -82,10 +82,10 @@ test('web, mail and message addresses go to the system; any other is refused', a
   expect(shell.calls).toHaveLength(good.length);
 });
 
-test('a click on a notice brings the window forward, and a notice that fails is logged', () => {
+test('a click on a notice brings the window forward, and one that the system refuses doesn’t count as shown', async () => {
   const notices: NoticeOptions[] = [];
-  const { ask, log, shown } = system({ notify: (notice) => void notices.push(notice) });
-  expect(ask.notify({ title: 'Sam added a new moment', body: 'Take a look' })).toEqual({ ok: true });
+  const { ask, shown } = system({ notify: async (notice) => void notices.push(notice) });
+  expect(await ask.notify({ title: 'Sam added a new moment', body: 'Take a look' })).toEqual({ ok: true });
   expect(notices[0]).toMatchObject({
     title: 'Sam added a new moment',
     body: 'Take a look',
@@ -93,11 +93,13 @@ test('a click on a notice brings the window forward, and a notice that fails is 
   });
   notices[0]!.onClick();
   expect(shown).toEqual(['window']);
-  notices[0]!.onFail(new Error('refused by the system'));
-  expect(log).toEqual([['notification-failed', 'refused by the system']]);
 
-  const without = system({ notify: ({ onFail }) => onFail(new Error('none here')) });
-  expect(without.ask.notify({ title: 'a' })).toEqual({ ok: false, error: 'Notifications not supported' });
+  const without = system({ notify: () => Promise.reject(new Error('none here')) });
+  expect(await without.ask.notify({ title: 'a' })).toEqual({
+    ok: false,
+    error: 'Notifications not supported',
+  });
+  expect(without.log).toEqual([['notification-failed', 'none here']]);
 });
 
 test('texts become codes to scan, and the clipboard is read and written', async () => {

@@ -24,22 +24,14 @@ export function systemChannels(
   return {
     ...openerChannels(host, pickedPaths),
 
-    notify({ title, body = '', urgency = 'normal' }) {
-      let isShowing = false;
-      let isRefused = false;
-      shell.notify({
-        title,
-        body,
-        urgency,
-        onClick: showWindow,
-        onFail(error) {
-          if (isShowing) log('notification-failed', error.message);
-          else isRefused = true;
-        },
-      });
-      isShowing = true;
-      // Only a desktop without notices refuses one on the spot.
-      return isRefused ? { ok: false, error: 'Notifications not supported' } : { ok: true };
+    async notify({ title, body = '', urgency = 'normal' }) {
+      try {
+        await shell.notify({ title, body, urgency, onClick: showWindow });
+        return { ok: true };
+      } catch (error) {
+        log('notification-failed', (error as Error).message);
+        return { ok: false, error: 'Notifications not supported' };
+      }
     },
 
     'qr:make': ({ text }) =>

@@ -88,7 +88,7 @@ test.skipIf(!hasBus)('a click on a notice is heard, and its words are no markup'
   const connection = connect();
   const notify = createNotices(() => connection, icon);
   const clicked = vi.fn<() => void>();
-  const notice = { title: 'Mia', body: 'Dad & Mum <3', onClick: clicked, onFail: () => undefined };
+  const notice = { title: 'Mia', body: 'Dad & Mum <3', onClick: clicked };
   await expect(notify(notice)).rejects.toThrow(NOTICES);
 
   const shown: unknown[][] = [];
