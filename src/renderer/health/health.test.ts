@@ -10,7 +10,7 @@ import { view } from '../core/views';
 import { _healthDefaultScope } from '../sharing/scopes';
 import { openHealthRecord } from './form';
 import { health } from './index';
-import { _healthExtraSummary, dueRecords, growthOf, latestDoses } from './records';
+import { _healthExtraSummary, dueRecords, growthOf } from './records';
 import { _sparkline, renderHealth } from './view';
 
 health();
@@ -280,7 +280,8 @@ test('a dose is logged now, and the last of each medicine is shown until the nex
     '💊 nurofen · 5 mL Ava · 4h 0m ago — today 2:00 pm',
   ]);
   state.events = Array.from({ length: 7 }, (_, i) => dose(i, `Medicine ${i}`));
-  expect(latestDoses().map(({ id }) => id)).toEqual(['0', '1', '2', '3', '4', '5']);
+  renderHealth();
+  expect(text('#healthDoses b')).toEqual([0, 1, 2, 3, 4, 5].map((i) => `Medicine ${i} · 5 mL`));
 });
 
 test('a person’s default is turned, and existing records only when the parent says so', async () => {

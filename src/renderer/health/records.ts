@@ -22,7 +22,6 @@ export interface Metric {
 /** What was due longer ago than this is history. */
 const OVERDUE_DAYS = 400;
 const DUE_SHOWN = 10;
-const DOSES_SHOWN = 6;
 
 const METRICS = [
   { key: 'weight', label: 'Weight', unit: 'kg', colour: 'var(--gold)' },
@@ -77,15 +76,15 @@ export function growthOf(items: readonly Moment[]): Metric[] | null {
   })).filter(({ points }) => points.length);
 }
 
-/** The last dose of each medicine that each person takes, newest first. */
+/** The last dose of each medicine that each person takes, newest first: when may the next one be given? */
 export function latestDoses(personId = ''): Moment[] {
   const latest = new Map<string, Moment>();
   for (const dose of newestFirst(medEvents())) {
     if (!dose.med || (personId && dose.kidId !== personId)) continue;
-    const key = `${dose.kidId}::${String(dose.med.name).toLowerCase()}`;
+    const key = `${dose.kidId}::${String(dose.med.name).trim().toLowerCase()}`;
     if (!latest.has(key)) latest.set(key, dose);
   }
-  return [...latest.values()].slice(0, DOSES_SHOWN);
+  return [...latest.values()];
 }
 
 /** The facts of a record in one line. */

@@ -23,6 +23,7 @@ import {
 } from './records';
 
 const LISTED = 80;
+const DOSES = 6;
 /** A dose younger than this is marked: the next may be too early. */
 const RECENT = 4 * 60 * 60 * 1000;
 
@@ -145,7 +146,7 @@ export function _sparkline(points: readonly (readonly [number, number])[], colou
 }
 
 function recentDoses(now = Date.now()): Html | null {
-  const doses = latestDoses(_healthKid);
+  const doses = latestDoses(_healthKid).slice(0, DOSES);
   if (!doses.length) return null;
   return html`<section class="card panel" id="healthDoses">
     <h3>Recent doses</h3>

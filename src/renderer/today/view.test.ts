@@ -27,11 +27,11 @@ function read(markup: Html | null): string[] {
   return parts.map((part) => (part.textContent ?? '').replace(/\s+/g, ' ').trim());
 }
 
-const dose = (hours: number): Moment => ({
+const dose = (hours: number, name = 'Panadol', kidId = 'k1'): Moment => ({
   id: `d${hours}`,
   type: 'medicine',
-  kidId: 'k1',
-  med: { name: 'Panadol', dose: '5 mL' },
+  kidId,
+  med: { name, dose: '5 mL' },
   ts: new Date(now.getTime() - hours * HOUR).toISOString(),
 });
 
@@ -60,13 +60,24 @@ test('the day’s appointments follow the local day, whatever the day is in Lond
   expect(read(dayOf(now))).toEqual(['🗓️ Today', 'Earlyfamily', 'Dentist at 15:15Ava', 'Late at 23:00Ava']);
 });
 
-test('a dose between 6 and 24 hours ago and a near newsletter stand under one heading', () => {
-  state.events = [dose(5), dose(6), dose(7), dose(24), dose(25)];
+test('the last dose, when 6 to 24 hours ago, and a near newsletter stand under one heading', () => {
+  state.events = [
+    dose(8),
+    dose(7),
+    dose(9),
+    // Given again since, or too long ago.
+    dose(7, 'Nurofen'),
+    dose(5, 'nurofen '),
+    dose(6, 'Syrup'),
+    dose(24, 'Drops'),
+    dose(10, 'Panadol', 'adult:admin'),
+  ];
   const lastNewsletterAt = now.getTime() - 27 * 24 * HOUR;
   state.config = { lastNewsletterAt };
   expect(read(dayOf(now))).toEqual([
     '⏰ Reminders',
     'Ava: Panadol — last today 12:30 am',
+    'Admin: Panadol — last yesterday 9:30 pm',
     'Newsletter due in 3 days · 0 moments ready View',
   ]);
   state.events = [];

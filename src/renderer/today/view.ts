@@ -10,6 +10,7 @@ import { call } from '../core/hooks';
 import { html, render, update, type Html } from '../core/markup';
 import { state } from '../core/state';
 import { hasView } from '../core/views';
+import { latestDoses } from '../health/records';
 import { CADENCE_DAYS, isNewsletterReady } from '../moments/readiness';
 import { renderOnboardChecklist } from './checklist';
 import { renderHomeInboxCards } from './mail';
@@ -78,16 +79,19 @@ function appointments(now: Date): Section {
 
 /** A dose of some hours ago may have to be followed by the next. */
 function doses(now: Date): Section {
-  const isRecent = ({ type, ts }: Moment): boolean => {
-    const hours = type === 'medicine' && ts ? (now.getTime() - Date.parse(ts)) / HOUR : 0;
+  const isRecent = ({ ts = '' }: Moment): boolean => {
+    const hours = (now.getTime() - Date.parse(ts)) / HOUR;
     return hours > 6 && hours < 24;
   };
-  const rows = state.events.filter(isRecent).map(
-    ({ kidId, med, ts = '' }) =>
-      html`<li>
-        <span>${kidById(kidId)?.name || 'family'}: ${med?.name} — last ${fmtWhen(ts, now)}</span>
-      </li>`,
-  );
+  // The last one alone counts: an earlier one beside it would have the next given too soon.
+  const rows = latestDoses()
+    .filter(isRecent)
+    .map(
+      ({ kidId, med, ts = '' }) =>
+        html`<li>
+          <span>${kidById(kidId)?.name || 'family'}: ${med?.name} — last ${fmtWhen(ts, now)}</span>
+        </li>`,
+    );
   return { title: '⏰ Reminders', rows };
 }
 
