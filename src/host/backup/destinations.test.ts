@@ -68,7 +68,7 @@ test('on a Mac drives come first, then clouds, then this computer, each with wha
 
 test('on Linux only what is plugged in is a drive, not the folder that a drive left behind', async () => {
   make('volumes/left behind');
-  expect(await offered()).toEqual([['local', 'Documents on this Mac', '~/Documents']]);
+  expect(await offered()).toEqual([['local', 'Documents on this computer', '~/Documents']]);
   expect(await offered({ volumes: ['/'] })).toContainEqual(['external', 'dev', '/dev']);
 });
 

@@ -21,6 +21,6 @@ export interface Host {
 }
 
 /** How the host's own texts name this computer. */
-export function hostWord(platform: NodeJS.Platform): 'PC' | 'Mac' {
-  return platform === 'win32' ? 'PC' : 'Mac';
+export function hostWord(platform: NodeJS.Platform): 'PC' | 'Mac' | 'computer' {
+  return platform === 'win32' ? 'PC' : platform === 'darwin' ? 'Mac' : 'computer';
 }

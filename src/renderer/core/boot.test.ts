@@ -92,7 +92,7 @@ test('records that can’t be read never look like an empty computer', async () 
     await lost.boot();
     expect([lost.screen(), document.getElementById('welcome')?.textContent?.trim()]).toEqual([
       's-welcome',
-      expect.stringMatching(/^Kinhaven can’t read which family this Mac belongs to/),
+      expect.stringMatching(/^Kinhaven can’t read which family this computer belongs to/),
     ]);
   }
 
@@ -105,7 +105,7 @@ test('records that can’t be read never look like an empty computer', async () 
   const unpaired = await page(joined, { 'storage:damaged': () => ['pairing'] });
   await unpaired.boot();
   expect([...document.querySelectorAll('.dialog h2')].map(({ textContent }) => textContent)).toEqual([
-    'This Mac has lost its connection to your family',
+    'This computer has lost its connection to your family',
   ]);
   const after = await page({});
   await after.boot();

@@ -172,12 +172,16 @@ test('notification settings of an earlier version read own uploads as on', () =>
 
 test('the page names the computer that it runs on', () => {
   document.body.innerHTML = '<b class="kh-host">Mac</b><div id="phoneInstallStep"></div>';
-  page.startPage();
-  expect([page.HOST, document.documentElement.className]).toEqual(['Mac', '']);
-  fakeBridge({}, { platform: 'win32' });
-  page.startPage();
-  expect([page.HOST, document.documentElement.className]).toEqual(['PC', 'kh-win']);
-  expect(document.querySelector('.kh-host')?.textContent).toBe('PC');
+  const named = (platform: string) => {
+    fakeBridge({}, { platform });
+    page.startPage();
+    return [page.HOST, document.querySelector('.kh-host')?.textContent, document.documentElement.className];
+  };
+  expect(['linux', 'darwin', 'win32'].map(named)).toEqual([
+    ['computer', 'computer', ''],
+    ['Mac', 'Mac', ''],
+    ['PC', 'PC', 'kh-win'],
+  ]);
 
   const words = (mode: 'testflight' | 'appstore', url: string) => {
     const step = document.createElement('div');

@@ -24,7 +24,7 @@ declare module './hooks' {
 
 /** Whether this computer runs Windows, and the word for it in every message. Set by `startPage`, before any use. */
 export let KH_WIN = false;
-export let HOST: 'Mac' | 'PC' = 'Mac';
+export let HOST: 'Mac' | 'PC' | 'computer' = 'computer';
 
 /** What the views remember until the page ends. Never saved. */
 export interface ViewState {
@@ -65,11 +65,9 @@ export const state: FamilyDocument & ViewState = {
 /** The page's first step: names this computer in the page's own markup. */
 export function startPage(page: Document = document): void {
   KH_WIN = kinhaven.platform === 'win32';
-  HOST = KH_WIN ? 'PC' : 'Mac';
-  if (KH_WIN) {
-    page.documentElement.classList.add('kh-win');
-    for (const word of page.querySelectorAll('.kh-host')) word.textContent = HOST;
-  }
+  HOST = KH_WIN ? 'PC' : kinhaven.platform === 'darwin' ? 'Mac' : 'computer';
+  page.documentElement.classList.toggle('kh-win', KH_WIN);
+  for (const word of page.querySelectorAll('.kh-host')) word.textContent = HOST;
   render(page.getElementById('phoneInstallStep'), phoneInstallStep());
 }
 

@@ -5,7 +5,7 @@ import type { ImportedVideo } from '../../shared/bridge/videos';
 import type { Moment } from '../../shared/document';
 import type { Result } from '../../shared/result';
 import { kidById, toast } from '../core/basics';
-import { KH_WIN } from '../core/state';
+import { HOST } from '../core/state';
 import { refresh } from '../core/views';
 import { addEvent, saidOf } from '../moments/store';
 import { defaultScope } from '../sharing/scopes';
@@ -65,7 +65,8 @@ export async function galDrop(grid: HTMLElement, event: Event): Promise<void> {
   const files = [...((event as DragEvent).dataTransfer?.files ?? [])] as (File & { path?: string })[];
   const paths = files.flatMap(({ path }) => path || []);
   if (!paths.length) {
-    toast(`Drop image files (from ${KH_WIN ? 'File Explorer' : 'Finder'}, Downloads or Photos)`);
+    const files = { Mac: 'Finder', PC: 'File Explorer', computer: 'Files' }[HOST];
+    toast(`Drop image files (from ${files}, Downloads or Photos)`);
     return;
   }
   const place = placeForNew(galleryTab());

@@ -5,7 +5,7 @@ import { _copyText } from '../core/clipboard';
 import { openDialog, type Dialog } from '../core/dialogs';
 import { call } from '../core/hooks';
 import { html, render, type Html } from '../core/markup';
-import { KH_WIN, phoneInstallStep } from '../core/state';
+import { HOST, phoneInstallStep } from '../core/state';
 import { _sync } from '../core/sync-state';
 
 interface PairingCode {
@@ -53,7 +53,7 @@ export function closePhone(): void {
 }
 
 export async function copyPhoneLink(): Promise<void> {
-  const way = KH_WIN ? 'email or text it' : 'text or AirDrop it';
+  const way = HOST === 'Mac' ? 'text or AirDrop it' : 'email or text it';
   await _copyText(_phoneLink, `Link copied — ${way} to your phone, then open it`);
 }
 
