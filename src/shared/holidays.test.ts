@@ -31,6 +31,10 @@ test('the holidays of the family region stand on the calendar, days in order', (
     '2028-01-01 New Year’s Day',
     '2028-01-03 New Year’s Day (observed)',
   ]);
+  expect(titles('AU-QLD', '2027-04-01', '2027-04-30')).toEqual([
+    '2027-04-25 Anzac Day',
+    '2027-04-26 Anzac Day (observed)',
+  ]);
   expect(titles('AU-NSW', '2027-12-31', '2027-01-01')).toEqual([]);
   for (const code of ['none', '', 'AU-XYZ', 'constructor'])
     expect(titles(code, '2026-01-01', '2026-12-31')).toEqual([]);
