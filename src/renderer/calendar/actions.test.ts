@@ -157,5 +157,6 @@ test('the search finds titles and notes a year back and ahead, and shows them as
   expect(rows('s ')).toEqual([true, '']);
   state.calendar.events = [{ id: 'd', title: 'Swim', date: '2025-06-01', recurring: 'daily' }];
   calSearch('swim');
-  expect(box?.children).toHaveLength(40);
+  const days = [...(box?.children ?? [])].map((row) => (row as HTMLElement).dataset['date']);
+  expect([days.length, days[0], days.at(-1)]).toEqual([40, '2025-12-16', '2026-01-24']);
 });

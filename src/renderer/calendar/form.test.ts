@@ -4,16 +4,19 @@ import type { CalendarEvent } from '../../shared/document';
 import { listenForActions } from '../core/actions';
 import { listenForDialogs } from '../core/dialogs';
 import { fakeBridge } from '../core/fake-bridge';
+import { provide } from '../core/hooks';
 import { state } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { calendar } from './index';
 import { openCalEventModal, saveCalendarEvent } from './form';
 
 calendar();
+provide({ _calShowSaved: async (day, id) => void shown.push(`${day} ${id}`) });
 listenForActions();
 listenForDialogs();
 
 let diskTakes: boolean;
+let shown: string[];
 const at = (id: string) => document.getElementById(id) as HTMLInputElement;
 const on = (id: string) =>
   [...(at(id)?.querySelectorAll('.on') ?? [])].map((chip) => chip.textContent?.trim());
@@ -47,7 +50,7 @@ async function savedUnchanged(event: Partial<CalendarEvent>): Promise<CalendarEv
 beforeEach(() => {
   vi.useFakeTimers({ now: new Date(2026, 0, 6, 12) });
   document.body.innerHTML = '<p id="toast"></p>';
-  diskTakes = true;
+  [diskTakes, shown] = [true, []];
   state.config = { parentNames: { admin: 'Hannah', coparent: 'Ben' } };
   state.family = [{ id: 'ava', name: 'Ava Rose' }, { id: 'theo' }];
   state.calendar = { events: [], deleted: [] };
@@ -222,4 +225,56 @@ test('only a stored one-off event can be ticked and bumped, and one deleted mean
   at('calDeleteBtn').click();
   await vi.waitFor(() => expect(toasted()).toBe('Event deleted'));
   expect([isOpen(), state.calendar]).toEqual([false, { events: [], deleted: [{ id: 'e1', at: 1 }] }]);
+});
+
+test('what the other parent changed while the form was open stays, but for what was changed here too', async () => {
+  const event = { id: 'e1', title: 'Swim', date: '2026-01-07', time: '09:00', notes: 'Towel' };
+  const savedOver = async (theirs: Partial<CalendarEvent>, type: () => void) => {
+    state.calendar.events = [{ ...event }];
+    open({ eventId: 'e1' });
+    type();
+    Object.assign(state.calendar.events[0]!, theirs);
+    await saveCalendarEvent();
+    return state.calendar.events[0];
+  };
+  const theirs = { title: 'Squad', notes: null, time: '10:00', recurring: 'weekly', done: true };
+  const mine = () => (at('calTime').value = '11:00');
+  expect(await savedOver(theirs, mine)).toMatchObject({
+    ...theirs,
+    time: '11:00',
+    dayOfWeek: 'Wednesday',
+    startDate: '2026-01-07',
+  });
+  expect(toasted()).toBe('📅 Squad updated');
+  // The repeat is one thing: what was chosen here counts whole.
+  const onMondays = { recurring: 'weekdays', byWeekday: [1], recEvery: 2 };
+  const daily = () => choose('calRecurring', 'daily');
+  expect(await savedOver(onMondays, daily)).toMatchObject({
+    recurring: 'daily',
+    byWeekday: null,
+    recEvery: null,
+  });
+});
+
+test('a changed series leaves the calendar where it is, and asks before its earlier dates go', async () => {
+  const squad = { id: 'e1', title: 'Squad', date: '2024-02-01', recurring: 'weekly' };
+  state.calendar.events = [squad, { ...squad, id: 'e2', recurring: null }];
+  const save = async (eventId: string, date: string) => {
+    open({ eventId });
+    at('calDate').value = date;
+    await saveCalendarEvent();
+  };
+  await save('e1', '2024-01-25');
+  await save('e2', '2024-02-02');
+  expect(shown).toEqual(['2024-02-02 e2']);
+
+  await save('e1', '2026-01-09');
+  const question = () => document.querySelector('.question')?.textContent;
+  expect(question()).toBe('“Squad” repeats: all its dates before Friday, 9 January go.');
+  document.querySelector<HTMLElement>('.veil [data-do="closeDialog"]')!.click();
+  expect([question(), isOpen(), state.calendar.events[0]?.date]).toEqual([undefined, true, '2024-01-25']);
+  await saveCalendarEvent();
+  document.querySelector<HTMLElement>('.veil [data-ok]')!.click();
+  await vi.waitFor(() => expect(isOpen()).toBe(false));
+  expect([state.calendar.events[0]?.date, shown.length]).toEqual(['2026-01-09', 1]);
 });

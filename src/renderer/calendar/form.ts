@@ -1,11 +1,12 @@
 // The event form: one dialog that adds events, changes them, and holds what else can be done with one.
 
-import { getTodayStr } from '../../shared/days';
+import { fmtDate, getTodayStr } from '../../shared/days';
 import type { CalendarEvent, DayText, Scope, TimeText } from '../../shared/document';
 import { $, toast } from '../core/basics';
 import { toDate, writeDate } from '../core/dates';
-import { openDialog, type Dialog } from '../core/dialogs';
+import { openConfirm, openDialog, type Dialog } from '../core/dialogs';
 import { state } from '../core/state';
+import { refreshCurrentView } from '../core/views';
 import { HERE_ONLY, staysHere } from '../sharing/stays-here';
 import { openBumpChooser, showSaved, toggleCalDone } from './actions';
 import { formFields } from './form-fields';
@@ -14,9 +15,16 @@ import { _calEventById } from './occurrences';
 import { addCalendarEvent, mirrorCalEvent, nextRevision, removeCalEvent, shareCalEvent } from './store';
 
 let form: Dialog | null = null;
-/** The stored event that is being changed; null for a new one. */
+/** The event that is being changed, as it was when the form opened; null for a new one. */
 let edited: CalendarEvent | null = null;
+/** What the form showed of it then. */
+let shown: Fields | null = null;
 let saving = false;
+
+type Fields = ReturnType<typeof readForm>;
+
+/** The repeat is one thing: a change to one of these is a change to all. */
+const REPEAT: readonly (keyof Fields)[] = ['recurring', 'byWeekday', 'recEvery'];
 
 /**
  * With an `eventId` the form changes that event, from any day of a series the whole series. Otherwise it adds one, on
@@ -34,11 +42,12 @@ export function openCalEventModal(
     holdsWork: () => true,
     onClose: () => (form = edited = null),
   });
-  edited = event;
+  edited = event && { ...event };
   form.veil.scrollTop = 0;
   setCalWho(event ? event.who || 'both' : state.config.isCoParent ? 'coparent' : 'admin');
   updateCalSelected();
   if (!event?.byWeekday) toggleCalWeekdayRow();
+  shown = readForm();
 }
 
 export function closeCalendarModal(): void {
@@ -96,11 +105,23 @@ export async function saveCalendarEvent(): Promise<void> {
     return;
   }
 
+  const { title, date, recurring } = fields;
+  const series = edited && _calEventById(edited.id);
+  const isLater = !!series?.recurring && date !== shown?.date && date > (series.date ?? '');
+  if (!isLater) return store(fields);
+  const going = recurring ? `dates before ${fmtDate(date)}` : 'other dates';
+  openConfirm(`“${title}” repeats: all its ${going} go.`, () => store(fields), 'Save');
+}
+
+async function store(fields: Fields): Promise<void> {
+  if (!form || saving) return;
   const [open, event] = [form, edited];
   let stored: CalendarEvent;
   saving = true;
   try {
-    stored = event ? await saveEdit(event, fields) : await addCalendarEvent({ ...fields, kidId: null });
+    stored = event
+      ? await saveEdit(event, fields)
+      : await addCalendarEvent({ ...completed(fields), kidId: null });
   } catch (error) {
     console.error('Saving a calendar event:', error);
     const line = $('calError');
@@ -111,11 +132,13 @@ export async function saveCalendarEvent(): Promise<void> {
   }
   open.close();
   const isShared = fields.scope !== 'private';
-  if (event) toast(`📅 ${fields.title} updated`);
+  if (event) toast(`📅 ${stored.title} updated`);
   else if (isShared && staysHere()) toast(`📅 ${fields.title} added to calendar — ${HERE_ONLY}`);
   else toast(`📅 ${fields.title} added to calendar${isShared ? '' : ' 🔒'}`, { sync: isShared });
-  await showSaved(fields.date, stored.id);
-  shareCalEvent(fields);
+  // A series begins long ago: the calendar stays with the day that the parent is looking at.
+  if (event?.recurring && stored.recurring) refreshCurrentView();
+  else await showSaved(stored.date ?? '', stored.id);
+  shareCalEvent(stored);
   // One that is private from now on leaves the phones' snapshot.
   if (event) shareCalEvent(event);
 }
@@ -135,9 +158,18 @@ export async function deleteCalFromModal(): Promise<void> {
   if (id && (await removeCalEvent(id))) toast('Event deleted');
 }
 
-/** What the form doesn't show stays as the event has it now; other devices may have changed it meanwhile. */
-async function saveEdit(event: CalendarEvent, fields: Partial<CalendarEvent>): Promise<CalendarEvent> {
-  const revision = { ...(_calEventById(event.id) ?? event), ...fields, id: event.id };
+/** Other devices may have changed the event since the form opened: what this parent left alone stays as they have it. */
+async function saveEdit(event: CalendarEvent, fields: Fields): Promise<CalendarEvent> {
+  const current = _calEventById(event.id);
+  const isMine = (key: keyof Fields): boolean => !isSame(fields[key], shown?.[key]);
+  const theirs = (Object.keys(fields) as (keyof Fields)[]).filter(
+    (key) =>
+      current &&
+      !isSame(current[key], event[key]) &&
+      !(REPEAT.includes(key) ? REPEAT.some(isMine) : isMine(key)),
+  );
+  const kept = Object.fromEntries(theirs.map((key) => [key, current?.[key]])) as Partial<Fields>;
+  const revision = { ...(current ?? event), ...completed({ ...fields, ...kept }), id: event.id };
   const stored = (await kinhaven.calendar.upsertEvent(revision)) ?? revision;
   mirrorCalEvent(stored);
   return stored;
@@ -162,10 +194,22 @@ function readForm() {
     recurring,
     byWeekday: onWeekdays ? selectedWeekdays() : null,
     recEvery: onWeekdays ? Math.max(1, Number(valueOf('calWdEvery')) || 1) : null,
+  };
+}
+
+/** With what follows from the form's fields. */
+function completed(fields: Fields) {
+  const { date, recurring } = fields;
+  return {
+    ...fields,
     dayOfWeek: recurring && writeDate(date, { weekday: 'long' }),
     startDate: recurring && date,
     updatedAt: nextRevision(edited?.id ?? ''),
   };
+}
+
+function isSame(a: unknown, b: unknown): boolean {
+  return JSON.stringify(a ?? null) === JSON.stringify(b ?? null);
 }
 
 /** Closes the form for what one of its buttons does with the event. */

@@ -75,6 +75,24 @@ test('birthdays and holidays join in; twins show once; a day begins with what la
   ]);
 });
 
+test('two children at one training are two entries, their twins none', () => {
+  state.family = [{ id: 'ava', name: 'Ava' }, { id: 'theo' }];
+  const squad = (id: string, owner: Partial<CalendarEvent> = {}) => ({
+    id,
+    title: 'Squad',
+    date: '2026-01-26',
+    ...owner,
+  });
+  const found = inJanuary(
+    squad('hers', { who: 'kid:ava' }),
+    squad('his', { kidId: 'theo' }),
+    squad('his twin', { who: 'kid:theo' }),
+    squad('hers twin', { who: 'kid:ava' }),
+    squad('nobody’s'),
+  );
+  expect(found).toEqual(['2026-01-26 hers', '2026-01-26 his']);
+});
+
 test('the owner filter hides only what is somebody else’s', () => {
   state.family = [{ id: 'abc', name: 'Ava Rose' }, { id: 'theo' }];
   const events = [

@@ -7,6 +7,7 @@ import { toDate } from '../core/dates';
 import { state } from '../core/state';
 import { birthdayCalendarEvents } from '../people/birthdays';
 import { holidayCalendarEvents } from './holidays';
+import { childOf } from './owners';
 import { titleKey } from './store';
 
 /**
@@ -22,7 +23,8 @@ export interface Occurrence extends CalendarEvent {
 
 /**
  * All that falls between two moments, by day and time, all-day entries first. Entries of one day that say the same show
- * once: an import that ran twice leaves twins under different ids. `wanted` picks entries by anything but their day.
+ * once: an import that ran twice leaves twins under different ids. But two children may go to the same training. `wanted`
+ * picks entries by anything but their day.
  */
 export function expandCalEvents(
   start: Date,
@@ -32,7 +34,12 @@ export function expandCalEvents(
   const found = new Map<string, Occurrence>();
   const add = (entry: Occurrence, title = titleKey(entry)): void => {
     const key = `${entry.date}T${entry.time || ''} ${title}`;
-    if (!found.has(key)) found.set(key, entry);
+    const twin = found.get(key);
+    if (!twin) found.set(key, entry);
+    else if (areSiblings(twin, entry)) {
+      const own = `${key} ${childOf(entry)}`;
+      if (!found.has(own)) found.set(own, entry);
+    }
   };
 
   for (const event of state.calendar.events) {
@@ -50,6 +57,11 @@ export function expandCalEvents(
   return [...found.values()].toSorted(
     (a, b) => compare(a.date, b.date) || compare(a.time || '00:00', b.time || '00:00'),
   );
+}
+
+function areSiblings(one: Occurrence, other: Occurrence): boolean {
+  const [child, sibling] = [one, other].map((entry) => isStored(entry) && childOf(entry));
+  return !!child && !!sibling && child !== sibling;
 }
 
 /** One event on each of its days between two moments. */

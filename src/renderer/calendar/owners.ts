@@ -64,10 +64,14 @@ export function _kidColor(id: string | null | undefined): string | null {
   return _KID_COLORS[hash % _KID_COLORS.length] ?? null;
 }
 
-/** The colour of the child whose event it is; null for the parents' own. */
-export function _evKidColor({ who, kidId }: Pick<CalendarEvent, 'who' | 'kidId'>): string | null {
-  if (who?.startsWith('kid:')) return _kidColor(who.slice(4));
-  return state.family.some(({ id }) => id === kidId) ? _kidColor(kidId) : null;
+/** The child whose event it is; null for the parents' own. */
+export function childOf({ who, kidId }: Pick<CalendarEvent, 'who' | 'kidId'>): string | null {
+  if (who?.startsWith('kid:')) return who.slice(4);
+  return state.family.find(({ id }) => id === kidId)?.id ?? null;
+}
+
+export function _evKidColor(event: Pick<CalendarEvent, 'who' | 'kidId'>): string | null {
+  return _kidColor(childOf(event));
 }
 
 function dot(colour: string): Html {

@@ -1,11 +1,12 @@
-// The search box above the calendar: a year back and a year ahead.
+// The search box above the calendar: a year back and a year ahead, what is near today before the rest.
 
-import { _to12, fmtDate } from '../../shared/days';
+import { _to12, fmtDate, numberOfDay, _ymdLocal } from '../../shared/days';
 import type { DayText } from '../../shared/document';
 import { $, kidById } from '../core/basics';
 import { call } from '../core/hooks';
 import { html, render } from '../core/markup';
 import { expandCalEvents, type Occurrence } from './occurrences';
+import { childOf } from './owners';
 
 const MOST_HITS = 40;
 
@@ -30,13 +31,18 @@ function found(text: string, now = new Date()): Occurrence[] {
   const [from, to] = [new Date(now), new Date(now)];
   from.setFullYear(now.getFullYear() - 1);
   to.setFullYear(now.getFullYear() + 1);
-  return expandCalEvents(from, to, ({ title, notes }) =>
+  const hits = expandCalEvents(from, to, ({ title, notes }) =>
     `${title ?? ''}\n${notes ?? ''}`.toLowerCase().includes(text),
-  ).slice(0, MOST_HITS);
+  );
+  const today = numberOfDay(_ymdLocal(now));
+  const distance = ({ date }: Occurrence): number => Math.abs(numberOfDay(date) - today);
+  const near = new Set(hits.toSorted((a, b) => distance(a) - distance(b)).slice(0, MOST_HITS));
+  return hits.filter((hit) => near.has(hit));
 }
 
-function hitRow({ date, time, title, kidId }: Occurrence) {
-  const child = kidById(kidId)?.name;
+function hitRow(hit: Occurrence) {
+  const { date, time, title } = hit;
+  const child = kidById(childOf(hit))?.name;
   return html`<button class="cal-hit" data-do="calSearchGo" data-date="${date}">
     <time>${fmtDate(date)}${time && ` ${_to12(time)}`}</time> ${title}${child && ` · ${child}`}
   </button>`;

@@ -120,10 +120,14 @@ export async function removeCalEvent(id: string): Promise<boolean> {
 
 /** The delete button of the events in "Today's Focus". */
 export function dashDeleteCalEvent(id: string): void {
-  openConfirm('Delete this event?', () => removeCalEvent(id));
+  const repeats = state.calendar.events.find((event) => event.id === id)?.recurring;
+  openConfirm(`Delete this event?${repeats ? ' It repeats: all its dates go.' : ''}`, () =>
+    removeCalEvent(id),
+  );
 }
 
-function _sameCalEvent(a: Partial<CalendarEvent>, b: Partial<CalendarEvent>): boolean {
+/** One day, one time, one title. */
+export function _sameCalEvent(a: Partial<CalendarEvent>, b: Partial<CalendarEvent>): boolean {
   return a.date === b.date && (a.time || '') === (b.time || '') && titleKey(a) === titleKey(b);
 }
 

@@ -39,9 +39,9 @@ export function briefing(now: Date): string {
   const atSchool = state.family.filter(({ id }) => entries.some((entry) => schoolChild(entry) === id));
   // A school event that is no child's, such as a parents' evening, is an entry like any other.
   const others = entries.filter((entry) => !atSchool.some(({ id }) => id === schoolChild(entry)));
-  const lines = others
-    .slice(0, MOST_ENTRIES)
-    .map(({ title = '', time }) => (time ? `${title} at ${time}` : title));
+  // Two children at one training are one line.
+  const said = new Set(others.map(({ title = '', time }) => (time ? `${title} at ${time}` : title)));
+  const lines = [...said].slice(0, MOST_ENTRIES);
   if (atSchool.length) {
     const names = atSchool.map(({ name }) => name).join(' and ');
     lines.unshift(`${names} ${atSchool.length === 1 ? 'is' : 'are'} at school today`);

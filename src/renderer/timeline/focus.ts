@@ -3,7 +3,9 @@
 import { getTodayStr } from '../../shared/days';
 import type { TodoItem } from '../../shared/document';
 import { _calEventById, expandCalEvents, type Occurrence } from '../calendar/occurrences';
-import { _calWhoVisible } from '../calendar/owners';
+import { _calWhoVisible, childOf } from '../calendar/owners';
+import { _sameCalEvent } from '../calendar/store';
+import { kidById } from '../core/basics';
 import { isProvided } from '../core/hooks';
 import { writeDate } from '../core/dates';
 import { html, type Html } from '../core/markup';
@@ -30,7 +32,7 @@ export function focusPanel(now = new Date()): Html {
     </h3>
     <div>
       <h4>📅 Calendar</h4>
-      ${events.length ? events.map(eventRow) : html`<p class="faint small">No events today</p>`}
+      ${events.length ? events.map((event) => eventRow(event, events)) : html`<p class="faint small">No events today</p>`}
     </div>
     <div>
       <h4>🔴 Important TODOs</h4>
@@ -63,11 +65,14 @@ function eventsOf(today: string): Occurrence[] {
   }
 }
 
-function eventRow(event: Occurrence): Html {
+function eventRow(event: Occurrence, events: readonly Occurrence[]): Html {
   const id = _calEventById(event.id)?.id;
+  // Two children at one training: whose is this one, to change or delete?
+  const isTwin = events.some((other) => other !== event && _sameCalEvent(other, event));
+  const child = isTwin && kidById(childOf(event))?.name;
   return html`<div class="today-row" data-key="${event.id}">
     <time>${clock(event.time)}</time>
-    <b>${event.title || '(untitled)'}</b>
+    <b>${event.title || '(untitled)'}${child && ` · ${child}`}</b>
     ${
       id &&
       html`<span class="tools">
