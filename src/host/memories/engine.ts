@@ -1,7 +1,7 @@
 // What every step of a run works with: the journals, the folders, the room on the disk, and what is known only while the app
 // is open. Made once; the steps are functions that take from it what they need.
 
-import type { AutoStatus } from '../../shared/bridge/snap-window';
+import type { AutoStatus, SnapWindowStatus } from '../../shared/bridge/snap-window';
 import type { Host } from '../core/host';
 import type { Env } from './environment';
 import { createFreeSpace, type FreeSpace } from './free-space';
@@ -9,6 +9,7 @@ import { createSnapJournals, type SnapJournals } from './journal';
 import { _srNoUrl } from './links';
 import { createLiveState, type LiveState } from './live-state';
 import { readTuning, type Tuning } from './tuning';
+import type { PartAnswer, PartOptions } from './window/part-request';
 import { createWorkFolders, type WorkFolders } from './work-folders';
 
 /** What runs ask of the download window. */
@@ -18,13 +19,21 @@ export interface DownloadWindow {
   /** Whether it presses "Download" by itself for a run. */
   autoActive(runId: string): boolean;
   autoStatus(): AutoStatus;
+  /** Has it press the wanted "Download" now, as far as its own limits allow. */
+  autoKick(): void;
+  status(): SnapWindowStatus;
+  show(): void;
   inFlightPaths(): readonly string[];
+  /** Fetches a part with the window's sign-in. */
+  openPart(url: string, options?: PartOptions): Promise<PartAnswer>;
 }
 
 type FromHost = Pick<Host, 'dataDir' | 'platform' | 'settings' | 'now' | 'log' | 'emit'>;
 
 export interface Engine extends FromHost, SnapJournals, WorkFolders, FreeSpace, LiveState {
   readonly tuning: Tuning;
+  /** The download window; null before it was first asked for. */
+  readonly snapWindow: () => DownloadWindow | null;
   /** One line into the error log, with no link in it. */
   readonly _srLog: (message: string) => void;
   /** Whether the window presses the next "Download" for a run, and what it is doing for it. */
@@ -33,8 +42,7 @@ export interface Engine extends FromHost, SnapJournals, WorkFolders, FreeSpace, 
 }
 
 export interface EngineOptions extends FromHost {
-  /** None before it was first asked for. */
-  snapWindow: () => DownloadWindow | null;
+  snapWindow: Engine['snapWindow'];
   env?: Env;
   realFree?: () => number | null;
 }
@@ -65,6 +73,7 @@ export function createEngine({ snapWindow, env, realFree, ...host }: EngineOptio
       inFlightPaths: () => ofWindow((open) => open.inFlightPaths(), []),
     }),
     tuning,
+    snapWindow,
     _srLog,
     _srAutoOn: (runId) => ofWindow((open) => open.autoActive(runId), false),
     _srAutoInfo: (runId) => ofWindow((open) => (open.runId === runId ? open.autoStatus() : null), null),

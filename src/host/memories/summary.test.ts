@@ -3,7 +3,7 @@ import type { QueueHead } from '../../shared/bridge/snap-run';
 import type { AutoStatus } from '../../shared/bridge/snap-window';
 import type { SnapRun } from './records';
 import { _srSummary } from './summary';
-import { anItem, aPart, aRun, aWindowRun, type TestEngine, testEngine } from './testing';
+import { anItem, aPart, aRun, aWindow, aWindowRun, type TestEngine, testEngine } from './testing';
 
 let engine: TestEngine;
 afterEach(() => engine.remove());
@@ -60,12 +60,7 @@ test('a run with a window also tells its parts, what it holds, and whom it waits
   const run = aWindowRun({ parts, items: [anItem(0, { pt: 2, st: 'sent' })] });
   engine = testEngine({
     env: { KINHAVEN_SNAP_SIM_FREE_TOTAL: '5e9' },
-    snapWindow: () => ({
-      runId: run.runId,
-      autoActive: () => false,
-      autoStatus: () => auto,
-      inFlightPaths: () => [],
-    }),
+    snapWindow: () => aWindow({ runId: run.runId, autoStatus: () => auto }),
   });
   Object.assign(engine._srBufOf(run.runId), { bytes: 7, capMode: 'steady', cap: 2e9 });
   const head = {

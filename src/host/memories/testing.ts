@@ -4,9 +4,11 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { defaultSettings } from '../../shared/settings';
-import { createEngine, type Engine, type EngineOptions } from './engine';
+import { createEngine, type DownloadWindow, type Engine, type EngineOptions } from './engine';
 import { newRunId } from './journal';
 import type { SnapItem, SnapRun, StreamPart } from './records';
+import { StreamError } from './stream-error';
+import { NO_WINDOW } from './window/no-window';
 
 export interface TestEngine extends Engine {
   /** What went into the error log. */
@@ -29,6 +31,21 @@ export function testEngine(options: Partial<EngineOptions> = {}): TestEngine {
     ...options,
   });
   return { ...engine, logged, remove: () => rmSync(dataDir, { recursive: true, force: true }) };
+}
+
+/** A download window in which nothing happens. */
+export function aWindow(more: Partial<DownloadWindow> = {}): DownloadWindow {
+  return {
+    runId: null,
+    autoActive: () => false,
+    autoStatus: () => NO_WINDOW.auto,
+    autoKick: () => undefined,
+    status: () => NO_WINDOW,
+    show: () => undefined,
+    inFlightPaths: () => [],
+    openPart: () => Promise.reject(new StreamError('NO_SESSION', 'no Snapchat session')),
+    ...more,
+  };
 }
 
 export function aRun(more: Partial<SnapRun> = {}): SnapRun {

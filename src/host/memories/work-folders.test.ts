@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readdirSync, symlinkSync, writeFileSync } from '
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { SnapRun } from './records';
-import { anItem, aPart, aRun, aWindowRun, type TestEngine, testEngine } from './testing';
+import { anItem, aPart, aRun, aWindow, aWindowRun, type TestEngine, testEngine } from './testing';
 
 let engine: TestEngine;
 beforeEach(() => void (engine = testEngine()));
@@ -65,14 +65,7 @@ test('a download that no run knows is swept away', () => {
   const busy = put(engine.SNAP_PARTS, 'busy.zip');
   const sweeping = testEngine({
     dataDir: engine.dataDir,
-    snapWindow: () => ({
-      runId: null,
-      autoActive: () => false,
-      autoStatus: () => {
-        throw new Error('none');
-      },
-      inFlightPaths: () => [busy],
-    }),
+    snapWindow: () => aWindow({ inFlightPaths: () => [busy] }),
   });
   const known = put(engine.SNAP_PARTS, 'known.zip');
   put(engine.SNAP_PARTS, 'stray.zip');

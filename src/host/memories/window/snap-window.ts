@@ -2,23 +2,18 @@
 // before it begins and hands the parts of the export to the run, and fetches them for it with the same sign-in. It never
 // sees what a parent types, and reads nothing of the page but through the autopilot's fixed scripts.
 
-import type {
-  RefusedDestination,
-  SnapClick,
-  SnapWindowStatus,
-  WindowNews,
-} from '../../../shared/bridge/snap-window';
+import type { RefusedDestination, SnapClick, WindowNews } from '../../../shared/bridge/snap-window';
 import type { Failure } from '../../../shared/result';
 import type { SiteWindow, SiteWindowOptions } from '../../../shell/index';
 import type { Host } from '../../core/host';
 import type { DownloadWindow } from '../engine';
 import type { Env } from '../environment';
 import { _srNoUrl } from '../links';
-import { createAutopilot, type Autopilot } from './autopilot';
+import { createAutopilot } from './autopilot';
 import { createClickLog } from './click-log';
 import { destinationsOf, hostOf } from './destinations';
 import { guarded, type CaughtDownload, type WindowEngine } from './engine-side';
-import { openPart, type PartAnswer, type PartOptions } from './part-request';
+import { openPart } from './part-request';
 import { readPressRate } from './press-rate';
 import { deleteSignIn, folderOf, partitionFor, partitionInMemory } from './sign-ins';
 
@@ -31,20 +26,17 @@ export interface SnapWindowOptions extends Pick<Host, 'settings' | 'now' | 'log'
   env?: Env;
 }
 
-export interface SnapWindow extends DownloadWindow, Pick<Autopilot, 'autoKick'> {
+export interface SnapWindow extends DownloadWindow {
   /** Opens the window for a run, or brings the open one forward, whichever run that serves. */
   open(runId?: string, persist?: boolean): Promise<Opened | Failure>;
   /** `end` also deletes the sign-in. */
   close(options?: { end?: boolean }): Promise<void>;
-  status(): SnapWindowStatus;
-  show(): void;
   /** A run that has ended by itself needs neither window nor sign-in. */
   runEnded(runId: string, state: string): Promise<void>;
   /** Closes the window of a run and deletes its sign-in. False when none of it was on the disk. */
   endSignIn(runId: string): Promise<boolean>;
   /** The same for any run, also one of an earlier start. */
   forgetPartition(runId: string): Promise<boolean>;
-  openPart(url: string, options?: PartOptions): Promise<PartAnswer>;
 }
 
 export type Opened = { ok: true; runId: string | null } & (
