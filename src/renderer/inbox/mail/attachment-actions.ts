@@ -12,7 +12,8 @@ import { fetchAttachmentBytes } from '../attachment-bytes';
 import { archive, isPicture, relayIdOf, type Attached } from './attachment';
 import { busy } from './busy';
 import { childNamed } from './children';
-import { categoryOf, lastPart, putInto } from './into-folder';
+import { folderWanted } from './filing-choices';
+import { categoryOf, putInto } from './into-folder';
 import { openImageLightbox } from './image-lightbox';
 
 const SHOWN_TEXT = 900;
@@ -85,9 +86,9 @@ export async function addAttachmentToTimeline(item: InboxItem, each: Attached): 
 /** Files it where the suggestion would have the e-mail. */
 export async function quickSaveAttachment(item: InboxItem, each: Attached): Promise<void> {
   const { suggestion, subject } = item;
-  const wanted = suggestion?.folder?.startsWith('rcp:') ? '' : lastPart(suggestion?.folder);
+  const wanted = suggestion?.folder?.startsWith('rcp:') ? '' : suggestion?.folder;
   await instead(each, 'Saving…', 'Save failed', async () => {
-    const folder = await createCustomFolder(wanted || OTHERWISE);
+    const folder = await createCustomFolder(folderWanted(wanted ?? '', OTHERWISE));
     if (!folder) throw new Error(NOT_SAVED);
     const photo = await archive(relayIdOf(item), each, categoryOf(folder.id));
     const moment = await putInto(folder.id, {

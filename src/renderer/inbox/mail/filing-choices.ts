@@ -7,11 +7,9 @@ import { html, render } from '../../core/markup';
 import { state } from '../../core/state';
 import { busy } from './busy';
 import { isForAll } from './children';
-import { lastPart } from './into-folder';
 import { _currentEmailId } from './opened';
 
 const NEW_FOLDER = '__newfolder__';
-const OTHERWISE = 'Inbox notes';
 
 export interface Choices {
   child?: string;
@@ -31,10 +29,11 @@ export function choicesFor(id: string): Choices {
 }
 
 /** The name of a folder, or `rcp:` and the id of a folder for recipes. */
-export function folderWanted(by: string | Suggestion | null | undefined): string {
+export function folderWanted(by: string | Suggestion | null | undefined, otherwise = 'Inbox notes'): string {
   const wanted = typeof by === 'string' ? by : by?.folder || by?.category || '';
   const isAsItStands = wanted.startsWith('rcp:') || state.config.folders?.some(({ name }) => name === wanted);
-  return (isAsItStands ? wanted : lastPart(wanted)) || OTHERWISE;
+  // A folder "School/Term 3" is called "Term 3".
+  return (isAsItStands ? wanted : wanted.split('/').at(-1)!.trim()) || otherwise;
 }
 
 /** Shows in place of the suggestions that the e-mail is being filed. Answers what puts them back, choices included. */

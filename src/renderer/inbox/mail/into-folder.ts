@@ -7,11 +7,6 @@ import { fileMomentToFolder } from '../../folders/filing';
 import { filedInto } from '../../moments/moment';
 import { addEvent } from '../../moments/store';
 
-/** A folder "School/Term 3" is called "Term 3". */
-export function lastPart(name: string | undefined): string {
-  return (name ?? '').split('/').at(-1)!.trim();
-}
-
 /** Where the archive keeps the folder's files; the timeline's lie with the photos of the year. */
 export function categoryOf(folderId: string): string | undefined {
   return folderId === 'timeline' ? undefined : `folders/${folderId}`;
