@@ -66,10 +66,14 @@ export function readyThisMonth(events: readonly Moment[], now = new Date()): num
 
 /** `kidId`: a child's id, or `all`. */
 function isListed(moment: Moment, kidId: string): boolean {
-  if (moment.type === 'health-record' || (moment.type === 'drawing' && moment.dest !== 'timeline'))
-    return false;
+  if (moment.type === 'health-record' || isInGallery(moment)) return false;
   if (kidId !== 'all' && moment.kidId !== kidId) return false;
   return !moment.folderOnly || _folderOnlyHomeless(moment);
+}
+
+/** A drawing of words alone is on no other screen. */
+function isInGallery({ type, dest, photo }: Moment): boolean {
+  return type === 'drawing' && dest !== 'timeline' && !!photo;
 }
 
 /** Behind everything that came in no earlier. */

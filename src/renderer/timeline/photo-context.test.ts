@@ -6,7 +6,10 @@ import { pcSave, pcSkip, pickPcKid, startPhotoContext } from './photo-context';
 
 beforeEach(() => {
   document.body.innerHTML = '<i id="toast"></i>';
-  const photos = ['/used.jpg', '/taken.jpg', '/stray.jpg'].map((path) => ({ path, ts: 1 }));
+  const photos = ['/used.jpg', '/taken.jpg', '/stray.jpg'].map((path) => ({
+    path,
+    ts: Date.UTC(2014, 1, 2),
+  }));
   fakeBridge({ 'storage:set': () => true, 'archive:list': () => ({ ok: true, photos }) });
   Object.assign(state, {
     config: {},
@@ -51,8 +54,10 @@ test('moments get their caption in place, and a photo that is no moment becomes 
       text: 'Found in the archive',
       type: 'moment',
       kidId: 'ava',
+      ts: '2014-02-02T00:00:00.000Z',
     }),
   ]);
+  expect(state.events[5]!.addedAt).toBeGreaterThan(Date.UTC(2026, 0));
   expect([shown(), document.getElementById('toast')?.textContent]).toEqual([
     'closed',
     'All caught up — lovely work 💛',

@@ -20,6 +20,8 @@ interface Wordless {
   /** The moment to caption; none for a photo that is no moment. */
   eventId: string | null;
   kidId: string | null;
+  /** When a photo that is no moment was taken, where that is known. */
+  ts?: string;
 }
 
 const pc = { queue: [] as Wordless[], i: 0, kidId: null as string | null, saving: false };
@@ -124,8 +126,12 @@ function closed(): void {
 }
 
 /** Answers what to tell the parent when the disk refused it. */
-async function keep({ eventId, path }: Wordless, text: string): Promise<string> {
-  if (!eventId) return saidOf(await addEvent({ kidId: pc.kidId, type: 'moment', text, photo: path }), '');
+async function keep({ eventId, path, ts }: Wordless, text: string): Promise<string> {
+  if (!eventId)
+    return saidOf(
+      await addEvent({ kidId: pc.kidId, type: 'moment', text, photo: path, ...(ts && { ts }) }),
+      '',
+    );
   const moment = momentById(eventId);
   if (!moment) return '';
   moment.text = text;
@@ -145,5 +151,12 @@ async function strayPhotos(): Promise<Wordless[]> {
   if (!answer?.ok) return [];
   // Of an edited photo the archive's own one is the untouched original.
   const used = new Set(state.events.flatMap(({ photo, origPhoto }) => [photo, origPhoto]));
-  return answer.photos.flatMap(({ path }) => (used.has(path) ? [] : { path, eventId: null, kidId: null }));
+  return answer.photos
+    .filter(({ path }) => !used.has(path))
+    .map(({ path, ts }) => ({
+      path,
+      eventId: null,
+      kidId: null,
+      ...(ts && { ts: new Date(ts).toISOString() }),
+    }));
 }
