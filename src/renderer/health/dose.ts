@@ -6,7 +6,7 @@ import { openDialog, type Dialog } from '../core/dialogs';
 import { html } from '../core/markup';
 import { addEvent, saidOf } from '../moments/store';
 import { anybodyThere } from './form';
-import { _healthKid, memberOptions } from './people';
+import { _healthKid, memberOptions, personName } from './people';
 
 const SUGGESTED = ['Panadol', 'Nurofen', 'Antibiotics', 'Antihistamine'];
 
@@ -75,7 +75,8 @@ export async function logDose(): Promise<void> {
   try {
     const moment = await addEvent({ kidId, type: 'medicine', med: { name, dose }, text });
     closeHealthMed();
-    toast(saidOf(moment, 'Dose logged ✓'));
+    // The list begins with the first parent, and a feverish night is no time to look twice.
+    toast(saidOf(moment, `Dose logged ✓ for ${personName(kidId)}`));
   } finally {
     saving = false;
   }

@@ -259,7 +259,7 @@ test('a dose is logged now, and the last of each medicine is shown until the nex
       scope: 'shared',
     }),
   ]);
-  expect(toast()).toBe('Dose logged ✓');
+  expect(toast()).toBe('Dose logged ✓ for Ava');
 
   const dose = (minutes: number, name: string, kidId = 'ava'): Moment => ({
     id: `${minutes}`,
