@@ -5,9 +5,11 @@ import type { Moment } from '../../shared/document';
 import { listenForActions } from '../core/actions';
 import { listenForDialogs } from '../core/dialogs';
 import { fakeBridge } from '../core/fake-bridge';
+import { provide } from '../core/hooks';
 import { state } from '../core/state';
 import { gallery } from '.';
 import { galleryEvents } from './rules';
+import { openDrawing } from './lightbox';
 import { renderGallery } from './view';
 
 let dropped: { photos: string[]; videos: string[]; errors?: ImportError[] };
@@ -90,6 +92,24 @@ test.each([
   // A few ask for a title at once; a pile doesn't.
   const asks = !!document.getElementById('drawTitle');
   expect(asks).toBe(photos.length > 0 && photos.length <= 3);
+});
+
+test('“Save to…” keeps the title that was typed, and only × drops it', async () => {
+  state.events = [{ id: 'd', type: 'drawing', kidId: 'mia', photo: '/a.jpg' }];
+  const moved: string[] = [];
+  provide({ openSaveToFolder: (id) => void moved.push(`${id} ${state.events[0]!.text}`) });
+  const press = (action: string) =>
+    document.querySelector<HTMLElement>(`.dialog [data-do=${action}]`)!.click();
+  const type = (title: string) => {
+    openDrawing('d');
+    document.querySelector('textarea')!.value = title;
+  };
+  type('A dragon');
+  press('closeDialog');
+  expect(state.events[0]!.text).toBeUndefined();
+  type(' A dragon ');
+  press('moveDrawingToFolder');
+  await vi.waitFor(() => expect(moved).toEqual(['d A dragon']));
 });
 
 test('a picture that could not be taken in is told of, also when others were', async () => {

@@ -11,6 +11,7 @@ import { call } from '../core/hooks';
 import { html, type Html } from '../core/markup';
 import { _photoSrc } from '../core/outbox';
 import { deleteEventConfirm } from '../moments/delete';
+import { wordsOf } from '../moments/moment';
 import { pictureOf } from '../moments/picture';
 import { momentById, redrawMoments } from '../moments/store';
 import { keepChange } from '../sharing/change';
@@ -41,7 +42,12 @@ export function openDrawing(id: string): void {
         </button>
         <button class="button gold" data-do="saveDrawing">Save</button>
       </div>`,
-    { width: 620, className: 'lightbox', onClose: () => (dialog = _drawId = null) },
+    {
+      width: 620,
+      className: 'lightbox',
+      holdsWork: isTitleTyped,
+      onClose: () => (dialog = _drawId = null),
+    },
   );
   _drawId = id;
   const field = titleIn(dialog);
@@ -53,19 +59,25 @@ export function closeDrawing(): void {
 }
 
 export async function saveDrawing(): Promise<void> {
-  if (!(await wordsWritten())) return;
-  const moment = momentById(_drawId ?? undefined);
-  const title = dialog && titleIn(dialog)?.value.trim();
-  closeDrawing();
-  if (!moment) return;
-  moment.text = title ?? '';
-  await keepChange('events', { draw: redrawMoments, say: 'Saved ✓' });
+  if (await wordsWritten()) await keepTitle();
 }
 
-export function moveDrawingToFolder(): void {
+/** With the title that was typed meanwhile. */
+export async function moveDrawingToFolder(): Promise<void> {
+  if (!(await wordsWritten())) return;
   const id = _drawId;
-  closeDrawing();
+  const saving = isTitleTyped() ? keepTitle() : closeDrawing();
   if (id) call('openSaveToFolder', id);
+  await saving;
+}
+
+async function keepTitle(): Promise<void> {
+  const moment = momentById(_drawId ?? undefined);
+  const title = typedTitle();
+  closeDrawing();
+  if (!moment) return;
+  moment.text = title;
+  await keepChange('events', { draw: redrawMoments, say: 'Saved ✓' });
 }
 
 /** The same delete as everywhere: anything less, and the family's other devices would bring the drawing back. */
@@ -100,6 +112,15 @@ ${text}</textarea>
       </button>`
     }
   </div>`;
+}
+
+function isTitleTyped(): boolean {
+  const moment = momentById(_drawId ?? undefined);
+  return !!moment && typedTitle() !== wordsOf(moment);
+}
+
+function typedTitle(): string {
+  return (dialog && titleIn(dialog)?.value.trim()) ?? '';
 }
 
 function titleIn({ card }: Dialog): HTMLTextAreaElement | null {
