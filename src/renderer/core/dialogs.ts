@@ -169,6 +169,10 @@ function closeTopDialog(): void {
   else veil.classList.remove('show');
 }
 
+export function isDialogOpen(): boolean {
+  return !!topVeil();
+}
+
 /** The highest of the open dialogs; between equals the one later in the page. */
 function topVeil(): HTMLElement | undefined {
   const shown = [...document.querySelectorAll<HTMLElement>('.modal-veil.show, .veil.show')];

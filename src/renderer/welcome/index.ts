@@ -6,7 +6,7 @@ import { $, showScreen } from '../core/basics';
 import { provide } from '../core/hooks';
 import { joinExistingFamily } from './join';
 import { _fmtAccessCode, _joinDoorForThisMachine, joinBack, openJoinDoor } from './join-screen';
-import { followLink } from './links';
+import { followLinkSoon } from './links';
 import { _soPick, doStartOwn, startOwnKinhaven } from './start-own';
 import { endTour, tourBackupNow, tourPhone, tourStep } from './tour';
 import { buildWelcomeDeck } from './welcome';
@@ -24,7 +24,7 @@ export function welcome(): void {
     const main = $('s-main');
     if (main) new MutationObserver(() => resolve()).observe(main, { attributeFilter: ['class'] });
   });
-  kinhaven.onProtocolLink((link) => void chosen.then(() => followLink(link)));
+  kinhaven.onProtocolLink((link) => void chosen.then(() => followLinkSoon(link)));
   actions({
     // Without a door: the one for this computer.
     openJoinDoor: ({ dataset }) => openJoinDoor(dataset['door'] ?? _joinDoorForThisMachine()),

@@ -2,13 +2,14 @@
 import { beforeAll, beforeEach, expect, test } from 'vitest';
 import { listenForActions } from '../core/actions';
 import { $ } from '../core/basics';
-import { listenForDialogs } from '../core/dialogs';
+import { listenForDialogs, openDialog } from '../core/dialogs';
 import { fakeBridge } from '../core/fake-bridge';
 import { provide } from '../core/hooks';
+import { html } from '../core/markup';
 import { state } from '../core/state';
 import { _inviteIdIn, joinExistingFamily } from './join';
 import { _fmtAccessCode, openJoinDoor } from './join-screen';
-import { followLink } from './links';
+import { followLink, followLinkSoon } from './links';
 
 const id = '0123456789abcdef0123456789abcdef';
 const opened: string[] = [];
@@ -75,6 +76,18 @@ test('links open a screen or a form; what lacks its parts does nothing', () => {
     'Your own computer',
     'ab'.repeat(32),
   ]);
+});
+
+test('a link waits until no dialog is open', async () => {
+  const { close } = openDialog(html`<h2>A letter</h2>`);
+  followLinkSoon('kinhaven://write-letter/k1');
+  await expect.poll(() => $('toast')?.textContent).toBe('That link opens as soon as this is closed');
+  close();
+  const second = openDialog(html`<p>Send it?</p>`);
+  await new Promise((resolve) => setTimeout(resolve, 700));
+  expect(opened).toEqual([]);
+  second.close();
+  await expect.poll(() => opened).toEqual(['letter k1']);
 });
 
 test('stopping the newsletter is asked first, and a damaged address stops nothing', () => {

@@ -1,9 +1,28 @@
 // `kinhaven://` links. Any page, mail or program can open one, so a link only ever opens a screen, a form or a question.
 
-import { $, toast } from '../core/basics';
-import { openConfirm } from '../core/dialogs';
+import { $, attempt, toast } from '../core/basics';
+import { isDialogOpen, openConfirm } from '../core/dialogs';
 import { call, isProvided } from '../core/hooks';
 import { _joinDoorForThisMachine, openJoinDoor } from './join-screen';
+
+const A_MOMENT = 300;
+
+let last: Promise<unknown> = Promise.resolve();
+
+/** Follows a link once no dialog is open: what a parent is writing keeps the keyboard, and no screen opens behind it. */
+export function followLinkSoon(link: string): void {
+  last = last.then(() => attempt('Following a link', () => follow(link)));
+}
+
+async function follow(link: string): Promise<void> {
+  if (isDialogOpen()) {
+    toast('That link opens as soon as this is closed');
+    // Between two questions of one thing there is a moment without a dialog.
+    for (let calm = 0; calm < 2; calm = isDialogOpen() ? 0 : calm + 1)
+      await new Promise((resolve) => setTimeout(resolve, A_MOMENT));
+  }
+  followLink(link);
+}
 
 export function followLink(link: string): void {
   const invite = /join/i.test(link) && /(?:invite=|#join=)([0-9a-f]{16,64})/i.exec(link)?.[1];
