@@ -4,14 +4,14 @@ import type { importCloud, ImportSize } from '../../shared/bridge/import-cloud';
 import type { Handlers } from '../../shared/bridge/table';
 import type { Failure } from '../../shared/result';
 import { answering } from '../relay/failure';
+import { IC_VIDEO_LIMITS } from '../runs/media-sizes';
+import { _icUsage } from '../runs/reservation';
 import { _icFolderPlan } from './folder-plan';
 import { _icMeasure } from './measure';
-import { _icUsage } from './reservation';
 import { isWaiting } from './run-record';
 import { createRunner, NO_SUCH_RUN, NO_TIMELINE, type RunOptions } from './run';
 import { _icSummary } from './summary';
 import { _icEvidence, timelineReader } from './timeline';
-import { IC_VIDEO_LIMITS } from './video-limits';
 
 export { createImportRuns } from './runs';
 

@@ -4,17 +4,12 @@ import { statSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import type { HeldCounts, HoldReason } from '../../shared/bridge/import-cloud';
 import type { Places } from '../archive/places';
-import { AccountLeft, type MediaContext } from '../relay/media/context';
-import { listMedia } from '../relay/media/publish';
+import type { MediaContext } from '../relay/media/context';
+import { listedMedia } from '../runs/listed-media';
+import { _icVideoVerdict, IC_TIER_EST, IC_VIDEO_FLOOR_EST } from '../runs/media-sizes';
 import { findPoster } from './posters';
 import { isQueued, tierKeys, TIERS, type KnownItem, type RunItem, type Tiers } from './run-record';
 import type { Timeline } from './timeline';
-import { _icVideoVerdict } from './video-limits';
-
-/** What preview and tile take, as a share of the original. */
-const IC_TIER_EST = 0.08;
-/** The same for a clip whose still can't be measured. */
-const IC_VIDEO_FLOOR_EST = 512 * 1024;
 
 export interface Measured {
   bytes: number;
@@ -41,7 +36,7 @@ export async function _icMeasure(
   timeline: Timeline,
   { mark, hold }: Measuring = {},
 ): Promise<Measured> {
-  const onRelay = await listed(ctx);
+  const onRelay = await listedMedia(ctx);
   const sum: Measured = {
     bytes: 0,
     count: 0,
@@ -92,14 +87,4 @@ export async function _icMeasure(
 
 function sizeOf(file: string): number {
   return statSync(file, { throwIfNoEntry: false })?.size ?? 0;
-}
-
-async function listed({ ask }: Pick<MediaContext, 'ask'>): Promise<ReadonlySet<string> | null> {
-  try {
-    const answer = await listMedia(ask);
-    return answer.ok ? new Set(answer.eventIds) : null;
-  } catch (error) {
-    if (error instanceof AccountLeft) throw error;
-    return null;
-  }
 }

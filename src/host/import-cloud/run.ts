@@ -6,9 +6,9 @@ import { inWords } from '../core/failures';
 import type { Host } from '../core/host';
 import type { Binding } from '../relay/binding';
 import type { ArchiveRelayCtx, MediaContext } from '../relay/media/context';
+import { reserve } from '../runs/reservation';
 import { _icFolderPlan } from './folder-plan';
 import { _icMeasure } from './measure';
-import { reserve } from './reservation';
 import { isQueued, isWaiting, TIERS, type ImportRun, type KnownItem } from './run-record';
 import { endRun, sendAll, type Ended, type SendingOptions } from './send-all';
 import { _icSummary, isRetryable } from './summary';
@@ -101,7 +101,7 @@ export function createRunner(options: RunOptions): Runner {
     const lacksMedia = run.items.some((item) => isQueued(item) && !TIERS.every((tier) => item.tiers[tier]));
     let ended: Ended | undefined;
     if (lacksMedia && measured.bytes && (retryHeld || !isReserved)) {
-      const reserved = await reserve(ctx, run, measured);
+      const reserved = await reserve(ctx, run.runId, measured);
       if ('error' in reserved) {
         runs._icWrite(run, { r: { state: 'interrupted', reason: reserved.reason } });
         return { ok: false, error: reserved.error };

@@ -9,6 +9,7 @@ import { extensionOf, VIDEO_EXTS } from '../archive/media-types';
 import type { Host } from '../core/host';
 import type { ImportRuns } from '../relay/media/outbox';
 import { createJournals } from '../runs/journal';
+import { _icVideoVerdict } from '../runs/media-sizes';
 import {
   apply,
   decode,
@@ -21,7 +22,6 @@ import {
   type RunChange,
   type RunItem,
 } from './run-record';
-import { _icVideoVerdict } from './video-limits';
 
 /** What an import brought in. */
 export interface NewItem {

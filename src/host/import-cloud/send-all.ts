@@ -1,9 +1,10 @@
 // Uploads a run's items in their order and tells the phones of each hundred.
 
 import type { HoldReason } from '../../shared/bridge/import-cloud';
+import { IC_BATCH_MAX_EVENTS } from '../runs/post-moments';
 import { isQueued, isWaiting, type ImportRun, type KnownItem } from './run-record';
 import type { ImportCloudRuns } from './runs';
-import { _icSendMoments, IC_BATCH_MAX_EVENTS, type Posting } from './send-moments';
+import { _icSendMoments, type Posting } from './send-moments';
 import { _icUploadItem, type Uploading } from './upload-item';
 
 /** Why a run ended before its time. A hold: a parent has to see to something first. */

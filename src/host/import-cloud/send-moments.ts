@@ -5,14 +5,12 @@ import type { Moment } from '../../shared/document/index';
 import type { MediaContext } from '../relay/media/context';
 import { _archiveLeanMoment } from '../relay/media/lean-moment';
 import type { OutboxFile } from '../relay/media/outbox-file';
-import { _postEnvelope } from '../relay/media/upload';
-import { postRefusal, type Stop } from '../runs/answers';
+import type { Stop } from '../runs/answers';
+import { inEnvelopes, postOps } from '../runs/post-moments';
 import { _icEvidence, type Timeline } from './timeline';
 import { _icFolderVis, folderIcon, type Lane } from './folder-plan';
 import type { ImportRun, KnownItem } from './run-record';
 import type { ImportCloudRuns } from './runs';
-
-export const IC_BATCH_MAX_EVENTS = 100;
 
 export interface Posting {
   ctx: MediaContext;
@@ -34,21 +32,21 @@ export async function _icSendMoments(
   if (!ready.length) return undefined;
   if (wasClosed(posting)) return 'admin-only-folder';
   if (lane.create && !run.folderSent) {
-    const stop = await post(ctx, [folderCreate(posting)], lane);
+    const stop = await postOps(ctx, [folderCreate(posting)], lane.priv);
     if (stop) return stop === 'too-large' ? 'interrupted' : stop;
     runs._icWrite(run, { r: { folderSent: ctx.now() } });
   }
-  for (let from = 0; from < ready.length; from += IC_BATCH_MAX_EVENTS) {
-    const stop = await sendGroup(posting, ready.slice(from, from + IC_BATCH_MAX_EVENTS));
-    if (stop) return stop;
-  }
-  return undefined;
+  return inEnvelopes(
+    ready,
+    (group) => sendGroup(posting, group),
+    (item) => runs._icHold(run, item, 'too-large'),
+  );
 }
 
 async function sendGroup(
   posting: Posting,
   group: readonly KnownItem[],
-): Promise<Stop | 'admin-only-folder' | undefined> {
+): Promise<Stop | 'admin-only-folder' | 'too-large' | undefined> {
   const { ctx, run, runs, lane, outboxFile } = posting;
   // Hours may have passed since the run began, and a parent has moved, hidden or closed something.
   if (wasClosed(posting)) return 'admin-only-folder';
@@ -63,13 +61,7 @@ async function sendGroup(
   const ids = items.map(({ id }) => id);
   runs._icWrite(run, { i: ids.map((id) => run.at.get(id)!), p: { offered: true } });
   const moments = items.map((item) => momentOf(item, run, timeline.get(item.id), ctx.now));
-  const stop = await post(ctx, moments, lane);
-
-  if (stop === 'too-large') {
-    if (items.length === 1) return runs._icHold(run, items, 'too-large') as undefined;
-    const half = Math.floor(items.length / 2);
-    return (await sendGroup(posting, items.slice(0, half))) ?? sendGroup(posting, items.slice(half));
-  }
+  const stop = await postOps(ctx, moments, lane.priv);
   if (stop) return stop;
   // Deleted here while they were on their way: the phones have them now.
   for (const { id, reason } of items) if (reason === 'deleted-on-mac') outboxFile._archiveQueueDel(id);
@@ -81,21 +73,6 @@ async function sendGroup(
 /** The admin keeps the folder to themselves now, and this computer's lane leads to both parents. */
 function wasClosed({ lane, dataDir, run }: Posting): boolean {
   return !lane.priv && _icFolderVis(dataDir, run.folder.id) !== 'family';
-}
-
-/** Answers why it didn't arrive. */
-async function post(
-  ctx: MediaContext,
-  ops: readonly object[],
-  { priv }: Lane,
-): Promise<Stop | 'too-large' | undefined> {
-  try {
-    const answer = await _postEnvelope(ctx, ops, priv);
-    if ('tooLarge' in answer || answer.status === 413) return 'too-large';
-    return answer.ok ? undefined : postRefusal(answer.status);
-  } catch {
-    return 'interrupted';
-  }
 }
 
 /** Read anew after each wait: a parent may have deleted or moved it. */

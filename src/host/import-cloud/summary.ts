@@ -1,8 +1,8 @@
 // What a parent is told of a run, at any moment of it.
 
 import type { HeldCounts, ImportRunSummary } from '../../shared/bridge/import-cloud';
+import { IC_VIDEO_LIMITS } from '../runs/media-sizes';
 import type { ImportRun, KnownItem, RunItem } from './run-record';
-import { IC_VIDEO_LIMITS } from './video-limits';
 
 const RETRYABLE =
   /^(over-cap|refused-\d+|no-poster|too-big|video-not-yet|admin-only-folder|existing-folder|folder-not-on-phones)$/;

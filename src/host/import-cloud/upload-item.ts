@@ -4,12 +4,13 @@ import { existsSync, statSync } from 'node:fs';
 import type { Media } from '../archive/media';
 import type { Pictures } from '../archive/pictures';
 import type { Places } from '../archive/places';
-import { MEDIA_CHUNK, PROXY, TILE } from '../../shared/media-objects';
+import { MEDIA_CHUNK } from '../../shared/media-objects';
 import type { MediaContext } from '../relay/media/context';
-import { _jpegOf, _putObject, mimeOf, UnreadableFile, type MediaSource } from '../relay/media/upload';
+import { _putObject, mimeOf, UnreadableFile, type MediaSource } from '../relay/media/upload';
 import { uploadFailure, type Failed } from '../runs/answers';
+import { smallerPictures } from '../runs/smaller-pictures';
 import { findPoster } from './posters';
-import { isQueued, tierKeys, type ImportRun, type KnownItem, type Tier, type Tiers } from './run-record';
+import { isQueued, tierKeys, type ImportRun, type KnownItem, type Tier } from './run-record';
 import type { ImportCloudRuns } from './runs';
 import type { Timeline } from './timeline';
 
@@ -42,7 +43,7 @@ async function uploadPhoto(uploading: Uploading, item: KnownItem): Promise<void>
   const { archive } = uploading;
   const mime = mimeOf(item.path, false);
   // They are cut while the original travels.
-  const { px, tile } = smaller(archive, item.path, item.tiers);
+  const { px, tile } = smallerPictures(archive, item.path, item.tiers);
   await land(uploading, item, 'orig', { path: item.path }, mime);
   await land(uploading, item, 'px', await px);
   await land(uploading, item, 'tile', await tile);
@@ -55,7 +56,7 @@ async function uploadVideo(uploading: Uploading, item: KnownItem): Promise<void>
   if (!tiers.tile || !tiers.px) {
     const poster = findPoster(archive, item, timeline()) ?? (await archive._makeVideoPoster(path));
     // A clip without a still is a black square on a phone: both are there before anything goes.
-    const cuts = poster ? smaller(archive, poster, tiers) : null;
+    const cuts = poster ? smallerPictures(archive, poster, tiers) : null;
     const [px, tile] = [await cuts?.px, await cuts?.tile];
     if ((!px && !tiers.px) || (!tile && !tiers.tile)) {
       if (isQueued(item)) runs._icHold(run, item, 'no-poster');
@@ -67,13 +68,6 @@ async function uploadVideo(uploading: Uploading, item: KnownItem): Promise<void>
   const mime = mimeOf(path, true);
   await land(uploading, item, 'orig', { path }, mime);
   finish(uploading, item, { mime, n: Math.max(1, Math.ceil(statSync(path).size / MEDIA_CHUNK)) });
-}
-
-/** The preview and the tile that are still to land. Reading a large photo takes longest, so it is read once. */
-function smaller(archive: Uploading['archive'], path: string, { px, tile }: Tiers) {
-  const preview = px ? undefined : _jpegOf(archive, path, PROXY);
-  const cutTile = async () => _jpegOf(archive, (await preview) ?? path, TILE);
-  return { px: preview, tile: tile ? undefined : cutTile() };
 }
 
 /** A smaller picture that this computer can't make counts as landed: the phones do without. */

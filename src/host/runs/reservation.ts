@@ -4,8 +4,6 @@
 import type { Reservation, StorageUsage } from '../../shared/bridge/import-cloud';
 import { failureOf } from '../relay/failure';
 import { AccountLeft, type MediaContext } from '../relay/media/context';
-import type { Measured } from './measure';
-import type { ImportRun } from './run-record';
 
 export type Reserved =
   | { plan: Reservation }
@@ -13,15 +11,22 @@ export type Reserved =
   | { stop: 'over-cap' | 'refused-403'; refusal: Record<string, unknown> }
   | { reason: 'plan-unreachable' | `plan-${number}`; error: string };
 
+/** What a run still has to upload. */
+export interface Wanted {
+  bytes: number;
+  count: number;
+  source?: 'stream';
+}
+
 const LIMIT = 30_000;
 
 export async function reserve(
   { ask, now }: Pick<MediaContext, 'ask' | 'now'>,
-  { runId }: Pick<ImportRun, 'runId'>,
-  { bytes, count }: Pick<Measured, 'bytes' | 'count'>,
+  runId: string,
+  { bytes, count, source }: Wanted,
 ): Promise<Reserved> {
   try {
-    const answer = await ask('POST /v1/import/plan', { body: { runId, bytes, count }, limit: LIMIT });
+    const answer = await ask('POST /v1/import/plan', { body: { runId, bytes, count, source }, limit: LIMIT });
     const { status } = answer;
     const body = answer.json<Reservation & { ok: boolean; allowed: boolean }>();
     const asked = { bytes, count, at: now() };
