@@ -20,7 +20,9 @@ const records = {
 
 test('the app greets by the day, offers one thing, and each message leaves when it is due', async () => {
   const { page } = await launch({ data: records });
-  await page.clock.install({ time: morning });
+  // Held: on a busy machine the messages would be gone before anybody looked.
+  await page.clock.install({ time: new Date(morning.getTime() - 60_000) });
+  await page.clock.pauseAt(morning);
   await page.reload();
   const bar = page.locator('#nudge');
   await bar.getByText('Capture the small things').waitFor();
