@@ -36,7 +36,7 @@ const PICTURE_NAME = /\.(?:jpe?g|png|hei[cf]|gif|webp|bmp|tiff?)$/i;
 
 /** Offers to save it; nothing for any other e-mail. */
 export function _khDeskRecipeBanner(item: InboxItem): Html | null {
-  if (!_khDeskIsRecipe(item, kinhavenSettings)) return null;
+  if (!isRecipe(item)) return null;
   const isShared = _khDeskMarkedKinhaven(item, kinhavenSettings);
   const { lists } = state.lists.recipes;
   return html`<div class="banner" data-key="recipe">
@@ -55,6 +55,18 @@ export function _khDeskRecipeBanner(item: InboxItem): Html | null {
       </button>
     </div>
   </div>`;
+}
+
+const answers = new WeakMap<InboxItem, { text: string; isRecipe: boolean }>();
+
+/** Asked for every card of the inbox at each letter that is typed into its search. */
+function isRecipe(item: InboxItem): boolean {
+  const text = _khDeskText(item);
+  const known = answers.get(item);
+  if (known?.text === text) return known.isRecipe;
+  const answer = { text, isRecipe: _khDeskIsRecipe(item, kinhavenSettings) };
+  answers.set(item, answer);
+  return answer.isRecipe;
 }
 
 function pickerOf(lists: readonly ListContainer[]): Html {
