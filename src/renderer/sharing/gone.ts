@@ -2,8 +2,7 @@
 // backup put back, or because this computer never had it. Only what stands here may be taken away elsewhere for being gone.
 
 import type { Milliseconds } from '../../shared/document';
-import { asId, asText, asTime, isRecord, own, type Fields } from '../../shared/ops-reducer/foreign';
-import { enter } from '../../shared/ops-reducer/times';
+import { asId, asText, asTime, isRecord, own, put, type Fields } from '../../shared/ops-reducer/foreign';
 import { state } from '../core/state';
 
 declare module '../../shared/document/config' {
@@ -13,13 +12,22 @@ declare module '../../shared/document/config' {
   }
 }
 
+const DAY = 86_400_000;
 /** Longer than a computer is off on a holiday, and than phones remember their changes. */
-const KEPT = 31 * 86_400_000;
+const KEPT = 31 * DAY;
+
+let prunedAt = 0;
 
 /** The caller saves the settings. */
 export function noteGone(id: string, at = Date.now()): void {
+  if (!id) return;
   const gone = (state.config._gone ??= {});
-  if (id) enter(gone, id, Math.max(at, goneAt(id)), { now: Date.now(), cap: Infinity, keepFor: KEPT });
+  put(gone, id, Math.max(at, goneAt(id)));
+  const now = Date.now();
+  // Thousands can go at once.
+  if (Math.abs(now - prunedAt) < DAY) return;
+  prunedAt = now;
+  for (const [old, goneSince] of Object.entries(gone)) if (now - goneSince > KEPT) delete gone[old];
 }
 
 /** When the record was deleted last; 0 for never. It may have been written again since. */

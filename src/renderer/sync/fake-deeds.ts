@@ -1,5 +1,6 @@
 // What parents do on their computers and phones, at random, for tests of what all of them end with.
 
+import { applyOp } from '../../shared/ops-reducer';
 import type { Page, Op } from './fake-family';
 
 export const LISTS = ['todo', 'shopping', 'notes', 'recipes', 'wishlist'] as const;
@@ -103,6 +104,20 @@ export function deedsOn(page: Page, name: string, upTo: Draw): Deed[][] {
       if (!person) return;
       state.people.splice(state.people.indexOf(person), 1);
       contacts.emitPersonDelete(person.id);
+    },
+    () => {
+      const relayId = `mail ${upTo(2)}`;
+      const { f, r } = state.config.emailTriage?.[relayId] ?? {};
+      const act = pick([f ? 'reopen' : 'file', r?.[role] ? 'unread' : 'read', 'delete'] as const)!;
+      const mail = {
+        kind: 'email-triage-op',
+        relayId,
+        act,
+        who: role,
+        folderName: name,
+      } as const;
+      tell(mail);
+      applyOp(state, structuredClone(mail));
     },
     () => rules.learnSenderFolder(`${upTo(3)}@mail.example`, 'health', name),
     () => rules.forgetSenderRule(`${upTo(3)}@mail.example`),

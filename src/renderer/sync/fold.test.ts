@@ -284,3 +284,88 @@ test('what a parent chose while the disk was slow stands against an older change
     expect.objectContaining({ kind: 'event-cap', text: 'First steps' }),
   ]);
 });
+
+test('a hidden folder stays hidden, however late its sharing arrives and however often', async () => {
+  const now = Date.now();
+  const folder = (ts: number, fields: object) => ({
+    kind: 'folder-op',
+    id: `f-${number++}`,
+    ts,
+    folder: { id: 'diary', ...fields },
+    _role: 'admin',
+  });
+  const shared = folder(now - 9, { name: 'Diary', visibility: 'family' });
+  const hide = { kind: 'folder-vis-op', id: 'hide', ts: now - 5, folderId: 'diary', visibility: 'custom' };
+  // Hidden before it is known, and renamed by the other parent, who doesn't say who sees it.
+  await fold(hide, { ...folder(now - 4, { name: 'Dairy' }), _role: 'coparent' });
+  for (let i = 0; i < 600; i++) await fold(cap(`other ${i}`, now, ''));
+  await fold(shared, { ...hide, id: 'his', ts: now, visibility: 'family', _role: 'coparent' });
+  expect([isKeptToAdmin('diary'), state.config.folders?.map(({ name }) => name)]).toEqual([true, ['Diary']]);
+  await fold({ ...hide, id: 'show', ts: now - 1, visibility: 'family' });
+  expect(isKeptToAdmin('diary')).toBe(false);
+});
+
+test('a co-parent’s deletion of a folder that isn’t here yet is judged when it is', async () => {
+  const made = (id: string, _role: string) => ({
+    kind: 'folder-op',
+    id,
+    ts: 5,
+    folder: { id, name: id },
+    _role,
+  });
+  const gone = (id: string) => ({
+    kind: 'folder-op',
+    id: `no ${id}`,
+    ts: 9,
+    folder: { id, _deleted: true },
+    _role: 'coparent',
+  });
+  vi.spyOn(console, 'warn').mockImplementation(() => undefined);
+  await fold(gone('hers'), gone('his'), made('hers', 'admin'), made('his', 'coparent'));
+  expect(state.config.folders?.map(({ id }) => id)).toEqual(['hers']);
+  vi.restoreAllMocks();
+});
+
+test('the calendar keeps what the rules made of a change, and his old copy of a private event changes nothing', async () => {
+  const kept: object[] = [];
+  fakeBridge({ 'calendar:upsert-event': (event) => (kept.push(event), event as never) });
+  const [swim, party] = [
+    { id: 'swim', scope: 'shared' as const, updatedAt: 5 },
+    { id: 'party', scope: 'private' as const, notes: 'The present is in the loft', updatedAt: 5 },
+  ];
+  state.calendar = { events: [swim, party], deleted: [] };
+  const tick = (id: string) => ({ kind: 'calendar', id, done: true, updatedAt: 9, _role: 'coparent' });
+  await fold(tick('party'), { ...tick('swim'), scope: 'private' });
+  expect(state.calendar.events).toEqual([{ ...swim, done: true, updatedAt: 9 }, party]);
+  expect(kept).toEqual([{ ...swim, done: true, updatedAt: 9 }]);
+});
+
+test('a caption from a clock that is a day ahead silences nobody, and is corrected there too', async () => {
+  const tomorrow = Date.now() + 86_400_000;
+  state.events = [{ id: 'm9' }];
+  const ahead = cap('m9', tomorrow, 'Frist');
+  await fold(cap('m9', Date.now(), 'Early'), ahead);
+  expect(texts()).toEqual(['Frist']);
+  await fold(cap('m9', Date.now() + 1, 'Second'));
+  expect(texts()).toEqual(['Second']);
+  emitSyncOp({ kind: 'event-cap', eventId: 'm9', text: 'First' });
+  expect(state.listOps.at(-1)?.ts).toBeGreaterThan(tomorrow);
+  await fold(ahead);
+  expect(texts()).toEqual(['Second']);
+});
+
+test('a contact keeps what was changed before a phone turned the newsletter on, in either order', async () => {
+  const person = { id: 'nan', name: 'Nan', email: 'nan@mail.example', canReceive: false };
+  const edit = { kind: 'people-op', id: 'p2', ts: 6, person: { ...person, mobile: '1', updatedAt: 6 } };
+  const turnOn = { kind: 'people-nl-op', id: 'nl', ts: 7, email: 'Nan@mail.example', subscribed: true };
+  for (const ops of [
+    [edit, turnOn],
+    [turnOn, edit],
+  ]) {
+    state.people = [{ ...person, updatedAt: 5 }];
+    await fold(...ops, ...ops);
+    expect(state.people).toMatchObject([{ mobile: '1', canReceive: true, updatedAt: 7 }]);
+  }
+  await fold({ ...edit, id: 'p3', person: { ...person, updatedAt: 9 } }, turnOn);
+  expect(state.people).toMatchObject([{ canReceive: false, updatedAt: 9 }]);
+});

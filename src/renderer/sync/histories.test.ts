@@ -152,6 +152,7 @@ function seen(document: Op): Op {
       config.holidayRegion,
     ],
     healthShare: config.healthShare,
+    mail: mailIn(config.emailTriage ?? {}),
     family: by(family, 'name', 'dob', 'notes', 'photoData'),
     people: by(
       people.map((each: Op) => ({ ...each, id: each.email })),
@@ -174,4 +175,12 @@ function seen(document: Op): Op {
     ),
     calendar: by(calendar.events ?? [], 'title'),
   };
+}
+
+function mailIn(triage: Op): Op {
+  const mail = Object.entries(triage).map(([id, { f, d, r = {} }]) => [
+    id,
+    [f?.n, !!d, !!r.admin, !!r.coparent],
+  ]);
+  return Object.fromEntries(mail);
 }

@@ -1,6 +1,7 @@
 // Deletions of lists and folders that arrive out of turn. The shared rules delete or free what is in them at that moment:
 // here that is also what was there before and arrives later, and never what was changed since.
 
+import type { TriageEntry } from '../../shared/document';
 import { asId, asTime, isRecord, mapIn, own, put, type Fields } from '../../shared/ops-reducer/foreign';
 import { emitListOp } from '../core/outbox';
 import { state } from '../core/state';
@@ -73,6 +74,8 @@ export function setAside(op: Fields): () => void {
     case 'people-op':
     case 'people-nl-op':
       return subscription(op);
+    case 'email-triage-op':
+      return () => triage(op);
     default:
       return nothing;
   }
@@ -128,6 +131,20 @@ function subscription(op: Fields): () => void {
       updatedAt: switchedAt,
       _at: { rest: at, canReceive: switchedAt },
     });
+}
+
+/** They take back only what is there: what was taken back before it arrived would stand. */
+function triage({ relayId, act, who, ts }: Fields): void {
+  const entry = own((state.config.emailTriage ?? {}) as Fields, asId(relayId)) as TriageEntry | undefined;
+  const at = asTime(ts);
+  if (!entry || !at) return;
+  if (act === 'reopen' && !entry.f) entry.ft = Math.max(at, asTime(entry.ft));
+  if (who === 'admin' || who === 'coparent') {
+    const { r = {}, ur = {} } = entry;
+    if (act === 'unread' && !r[who]) entry.ur = { ...ur, [who]: Math.max(at, asTime(ur[who])) };
+    else if (asTime(r[who]) < asTime(ur[who])) delete r[who];
+  }
+  toSave('config');
 }
 
 interface Store {

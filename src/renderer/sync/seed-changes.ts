@@ -7,7 +7,7 @@ import { state } from '../core/state';
 import { heldMoment } from '../sharing/about';
 import { heldInList } from '../sharing/about-lists';
 import { asItIsNow } from '../sharing/once-shared';
-import { mayLeave } from '../sharing/push-set';
+import { _triageForWireDesk, mayLeave } from '../sharing/push-set';
 import type { Op } from './seed-corpus';
 
 /** By how their ids begin: what a deletion of it is called. */
@@ -87,4 +87,22 @@ export function healthShares(): Op[] {
 export function holidayRegion(): Op[] {
   const { holidayRegion: region, holidayRegionAt: updatedAt = 0 } = state.config;
   return region ? [{ id: 'seed-region', kind: 'holiday-region-op', region, updatedAt }] : [];
+}
+
+/** What was done with the family's mail: each act has its own time. */
+export function mailActs(): Op[] {
+  const { emailTriage } = state.config;
+  return Object.entries(_triageForWireDesk(emailTriage, Date.now())).flatMap(([relayId, entry]) => {
+    const { f, ft, d, r = {}, ur = {} } = entry;
+    const acts: Fields[] = [
+      { act: 'file', folderName: f?.n, ts: f?.t },
+      { act: 'reopen', ts: ft },
+      { act: 'delete', ts: d },
+      ...Object.entries(r).map(([who, ts]) => ({ act: 'read', who, ts })),
+      ...Object.entries(ur).map(([who, ts]) => ({ act: 'unread', who, ts })),
+    ];
+    const id = (act: Fields) => `seed-mail-${relayId}-${act.act as string}-${(act.who as string) ?? ''}`;
+    const told = acts.filter(({ ts }) => ts);
+    return told.map((act) => ({ id: id(act), kind: 'email-triage-op', relayId, ...act }));
+  });
 }

@@ -8,7 +8,7 @@ import { isOfFullCopy } from '../sharing/about';
 import { _cpSharedFolders } from '../sharing/folders';
 import { timesOf } from '../sharing/latest';
 import { mayLeave, sharedCalendarForSync } from '../sharing/push-set';
-import { changesOfMoments, deletions, healthShares, holidayRegion } from './seed-changes';
+import { changesOfMoments, deletions, healthShares, holidayRegion, mailActs } from './seed-changes';
 
 export type Op = { id: string; kind: string } & Record<string, unknown>;
 
@@ -22,6 +22,7 @@ export async function buildSeedCorpus(): Promise<Fields[]> {
     ...names(),
     ...holidayRegion(),
     ...healthShares(),
+    ...mailActs(),
     ...folders(),
     ...lists(),
     ...(await letters()),

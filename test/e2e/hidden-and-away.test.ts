@@ -1,0 +1,84 @@
+import { expect, test } from 'vitest';
+import type { Config } from '../../src/shared/document';
+import { launch, type App } from './app';
+import { act, isLive, joinedBy, localRelay, phoneOf, stored } from './family';
+
+const DAY = 86_400_000;
+const timeout = 240_000;
+const ava = { id: 'ava', name: 'Ava', dob: '2019-03-02' };
+const folders = [{ id: 'f_diary', name: 'Diary', type: 'custom', icon: '📁' }];
+const config: Config = {
+  setupComplete: true,
+  folders,
+  folderVisibility: { f_diary: { visibility: 'custom', parentIds: [] } },
+};
+const texts = async (app: App) => (await stored(app)).events.map(({ text }) => text);
+
+test(
+  'what she hides is out of the other parent’s reach, and reaches him whole once she shows it',
+  { timeout },
+  async () => {
+    const relay = await localRelay();
+    const diary = { id: 'diary', type: 'moment', scope: 'shared', text: 'My own words', folderId: 'f_diary' };
+    const hers = await launch({ relay, data: { config, family: [ava], events: [diary] } });
+    await isLive(hers);
+    const phone = await phoneOf(hers, relay);
+    const his = await joinedBy(hers, relay);
+    await phone.push([{ id: 'night', text: 'Written at night', folderId: 'f_diary' }], { private: true });
+    await expect.poll(() => texts(hers)).toContain('Written at night');
+
+    // Whatever his computer says of it, it stays as it is and where it is.
+    await his.page.evaluate(async () => {
+      const ops = ['diary', 'night'].flatMap((eventId, i) => [
+        { kind: 'event-folder', id: `filed ${i}`, ts: Date.now(), eventId, folderId: 'gallery' },
+        { kind: 'event-cap', id: `blanked ${i}`, ts: Date.now(), eventId, text: '' },
+        { kind: 'event-del', id: `deleted ${i}`, ts: Date.now(), eventId },
+      ]);
+      await kinhaven.relay.push([...ops, { id: 'his', text: 'And a word of his' }]);
+    });
+    await expect.poll(() => texts(hers)).toContain('And a word of his');
+    expect((await stored(hers)).events).toMatchObject([
+      { text: 'My own words', folderId: 'f_diary' },
+      { text: 'Written at night', folderId: 'f_diary' },
+      {},
+    ]);
+    expect(await texts(his)).not.toContain('My own words');
+
+    await act(hers.page, 'editFolderVisibility', { folder: 'f_diary' });
+    await act(hers.page, 'setFolderVisModal', { id: 'family' });
+    await act(hers.page, 'saveFolderVisModal');
+    await expect.poll(() => texts(his)).toEqual(expect.arrayContaining(['My own words', 'Written at night']));
+  },
+);
+
+test(
+  'what the other parent did while the family’s own computer was off for a month arrives when it is back',
+  { timeout },
+  async () => {
+    let days = 0;
+    const relay = await localRelay({ now: () => Date.now() + days * DAY });
+    const hers = await launch({ relay, data: { config, family: [ava] } });
+    await isLive(hers);
+    const add = async ({ page }: App, words: string) => {
+      await act(page, 'openComposer');
+      await act(page, 'saveMoment', {}, { '.composer textarea': words });
+    };
+    const his = await joinedBy(hers, relay);
+    await add(hers, 'Before the holiday');
+    await expect.poll(() => texts(his)).toContain('Before the holiday');
+    const { userData } = hers;
+    await hers.close();
+
+    days = 31;
+    await add(his, 'Her first word');
+    relay.calls.length = 0;
+    await act(his.page, 'syncNow');
+    await expect.poll(() => relay.calls.some(({ path }) => path === '/v1/push')).toBe(true);
+    const back = await launch({ relay, userData });
+    await isLive(back);
+    // He looks for computers that are back when his starts, and then every few minutes.
+    await his.restart();
+    await isLive(his);
+    await expect.poll(() => texts(back), { timeout: 30_000 }).toContain('Her first word');
+  },
+);
