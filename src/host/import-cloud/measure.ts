@@ -7,8 +7,9 @@ import type { Places } from '../archive/places';
 import type { MediaContext } from '../relay/media/context';
 import { listedMedia } from '../runs/listed-media';
 import { _icVideoVerdict, IC_TIER_EST, IC_VIDEO_FLOOR_EST } from '../runs/media-sizes';
+import { tierKeys } from '../runs/tier-keys';
 import { findPoster } from './posters';
-import { isQueued, tierKeys, TIERS, type KnownItem, type RunItem, type Tiers } from './run-record';
+import { isQueued, TIERS, type KnownItem, type RunItem, type Tiers } from './run-record';
 import type { Timeline } from './timeline';
 
 export interface Measured {

@@ -9,7 +9,7 @@ import type {
   Reservation,
   RunReason,
 } from '../../shared/bridge/import-cloud';
-import { mediaKey } from '../../shared/media-objects';
+import { tierKeys } from '../runs/tier-keys';
 
 export interface RunRecord {
   v: 1;
@@ -118,11 +118,6 @@ export function isQueued(item: RunItem): item is KnownItem {
   return item.id !== null && item.st === 'queued';
 }
 
-export const tierKeys: Record<Tier, (id: string) => string> = {
-  orig: (id) => id,
-  px: mediaKey.proxy,
-  tile: mediaKey.tile,
-};
 export const TIERS: readonly Tier[] = ['orig', 'px', 'tile'];
 
 /** The relay's keys of what has landed of an item. */

@@ -9,8 +9,9 @@ import type { MediaContext } from '../relay/media/context';
 import { _putObject, mimeOf, UnreadableFile, type MediaSource } from '../relay/media/upload';
 import { uploadFailure, type Failed } from '../runs/answers';
 import { smallerPictures } from '../runs/smaller-pictures';
+import { tierKeys } from '../runs/tier-keys';
 import { findPoster } from './posters';
-import { isQueued, tierKeys, type ImportRun, type KnownItem, type Tier } from './run-record';
+import { isQueued, type ImportRun, type KnownItem, type Tier } from './run-record';
 import type { ImportCloudRuns } from './runs';
 import type { Timeline } from './timeline';
 

@@ -19,8 +19,13 @@ export interface SnapJournals {
   readonly _srWrite: (run: SnapRun, entry: SnapEntry) => void;
   /** Writes the whole record and empties the log. */
   readonly _srCompact: (run: SnapRun) => void;
-  /** Leaves a memory out for a reason, with whatever else is to be noted of it. */
-  readonly _srHold: (run: SnapRun, i: number, reason: string, more?: Partial<SnapItem>) => void;
+  /** Leaves memories out for a reason, with whatever else is to be noted of them. */
+  readonly _srHold: (
+    run: SnapRun,
+    i: number | readonly number[],
+    reason: string,
+    more?: Partial<SnapItem>,
+  ) => void;
   /** The run that has sent a memory to an account, by its content id or its own. */
   readonly _srSentAnywhere: (id: string | null, snapId: string | null, account?: string) => string | null;
 }
@@ -48,8 +53,10 @@ export function createSnapJournals(
     _srBegin: (run) => journals.create(run),
     _srWrite: (run, entry) => journals.write(run, entry),
     _srCompact: (run) => journals.compact(run),
-    _srHold: (run, i, reason, more) =>
-      journals.write(run, { i, p: { st: 'held', reason, heldAt: now(), ...more } }),
+    _srHold(run, i, reason, more) {
+      if ([i].flat().length > 0)
+        journals.write(run, { i, p: { st: 'held', reason, heldAt: now(), ...more } });
+    },
     _srSentAnywhere(id, snapId, account) {
       const hasSent = (run: SnapRun) =>
         isOfAccount(run, account) &&
@@ -89,9 +96,11 @@ export function _srApply(run: SnapRun, entry: SnapEntry): void {
   if (add && Number.isInteger(add.i)) run.items[add.i] = add;
   const part = pt === undefined ? undefined : run.parts[pt];
   if (part && pp) Object.assign(part, pp);
-  const item = i === undefined ? undefined : run.items[i];
-  if (item && t) item.tiers = { ...item.tiers, ...t };
-  if (item && p) Object.assign(item, p);
+  for (const each of i === undefined ? [] : [i].flat()) {
+    const item = run.items[each];
+    if (item && t) item.tiers = { ...item.tiers, ...t };
+    if (item && p) Object.assign(item, p);
+  }
   if (s) Object.assign(run.sent, s);
   if (sn) Object.assign(run.snapSent, sn);
   for (const each of done ?? []) {

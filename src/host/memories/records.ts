@@ -162,7 +162,8 @@ export interface SnapItem {
   /** The words on its overlay. */
   cap?: string;
   capFail?: string;
-  ovMiss?: string;
+  /** Why it went up without its overlay. */
+  ovMiss?: string | null;
   mime?: string;
   /** Of a video: how many pieces it went up in. */
   n?: number;
@@ -195,8 +196,8 @@ export interface SnapEntry {
   /** Of the part `pt`. */
   pp?: Partial<StreamPart> | Partial<FilePart>;
   pt?: number;
-  /** Of the item `i`: what has landed, and what else changed. */
-  i?: number;
+  /** Of the item `i`, or of each of several: what has landed, and what else changed. */
+  i?: number | readonly number[];
   t?: SnapItem['tiers'];
   p?: Partial<SnapItem>;
   s?: SnapRun['sent'];
