@@ -18,7 +18,8 @@ const POLICY = [
 const LOOK = `
 html { background: #fff; color: #1c1c1e; font: 14.5px/1.6 system-ui, sans-serif }
 body { margin: 0; padding: 14px; overflow-wrap: anywhere }
-img, video, table { max-width: 100%; height: auto }`;
+img, video, table { max-width: 100%; height: auto }
+iframe, object, embed { display: none }`;
 
 /** Some programs send an empty page beside their words. */
 const PICTURED = /<(?:img|video|svg|table|hr)|url\(/i;

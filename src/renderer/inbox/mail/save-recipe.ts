@@ -26,6 +26,7 @@ import { keepMail } from '../change';
 import { markFiled } from '../item';
 import { drawInbox, itemById } from '../screen/record';
 import { _emitTriageDesk } from '../triage';
+import { _currentEmailId, closeEmailModal } from './opened';
 import { _fetchShareTextDesk, askShareHost, shareIdIn, type Fetched } from './share-pages';
 
 const NEW_FOLDER = '__new';
@@ -134,6 +135,7 @@ async function save(item: InboxItem, listId: string | undefined): Promise<void> 
     handled: [item],
     tell: () => _emitTriageDesk(item.relayId, 'file', { folderName }),
     draw: () => {
+      if (_currentEmailId === item.id) closeEmailModal();
       drawInbox();
       call('updateInboxBadge');
     },
