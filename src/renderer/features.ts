@@ -14,7 +14,7 @@ import { lists } from './lists';
 import { people } from './people';
 import { photoEditor } from './photo-editor';
 import { recipes } from './recipes';
-import { settings } from './settings';
+import { settings, watchUpdates } from './settings';
 import { askForPass } from './sharing/ask-for-pass';
 import { sync } from './sync';
 import { mediaPublishing } from './sync/media';
@@ -44,5 +44,6 @@ export const features: readonly (() => void)[] = [
   coParent,
   dataHub,
   settings,
+  watchUpdates,
   welcome,
 ];

@@ -50,11 +50,11 @@ test('forgetting a sender takes back the reason that the open e-mail shows', () 
   provide({ openInboxItem: () => open, renderSuggestion: (item) => void drawn.push(item) });
   document.body.innerHTML = '<p id="toast"></p>';
 
-  forgetSenderRule(sender);
+  void forgetSenderRule(sender);
   expect([state.listOps.length, drawn.length, document.body.textContent]).toEqual([0, 0, '']);
 
   learnSenderFolder(from, 'f_school', 'School');
-  forgetSenderRule(sender);
+  void forgetSenderRule(sender);
   expect(state.memory.senderRules).toEqual({});
   expect(state.listOps.at(-1)).toMatchObject({ domain: 'memory', op: 'memdel', email: sender });
   expect(open.suggestion).toEqual({ folder: 'School', folderReason: '' });

@@ -46,17 +46,20 @@ export function learnSenderFolder(
   void saveMemory();
 }
 
-export function forgetSenderRule(email: string): void {
+/** Answers whether the disk took it. */
+export async function forgetSenderRule(email: string): Promise<boolean> {
   ensureMemory();
-  if (!Object.hasOwn(state.memory.senderRules, email)) return;
+  if (!Object.hasOwn(state.memory.senderRules, email)) return true;
   delete state.memory.senderRules[email];
-  void saveMemory();
+  const saving = saveMemory();
   emitListOp({ domain: 'memory', op: 'memdel', email });
   toast('Forgotten — I won’t assume that folder for this sender again');
   const open = call('openInboxItem');
-  if (!open?.suggestion) return;
-  open.suggestion.folderReason = '';
-  call('renderSuggestion', open);
+  if (open?.suggestion) {
+    open.suggestion.folderReason = '';
+    call('renderSuggestion', open);
+  }
+  return saving;
 }
 
 /** The sender's rule, while its folder exists. A rule outlives its folder and matches again when that comes back. */

@@ -9,6 +9,7 @@ import { state } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { _refreshCpSeat } from '../co-parent/seat';
 import { settings } from '.';
+import { answers as usual } from './fake-answers';
 import { renderDesktopSettings } from './view';
 
 const openPhone = vi.fn<() => void>();
@@ -39,7 +40,7 @@ const control = (action: string): HTMLButtonElement =>
 /** The settings of a family whose second parent has joined. */
 async function open(config: Config, answers: Answers): Promise<FakeBridge> {
   const bridge = fakeBridge({
-    'storage:set': () => true,
+    ...usual,
     'relay:coparent-status': () => ({ ok: true, joined: true, hasSecret: true, joinedAt: null }),
     ...answers,
   });

@@ -8,6 +8,7 @@ import { state } from '../core/state';
 import { _sync, type RelayState } from '../core/sync-state';
 import { settings } from '.';
 import { changePhotoFolder } from './cards/photos';
+import { answers } from './fake-answers';
 import { renderDesktopSettings } from './view';
 
 beforeAll(() => {
@@ -28,7 +29,7 @@ let seat: Seat | null = null;
 /** As it stands once the relay has answered. */
 async function draw(config: Config, relay: Partial<RelayState> = {}): Promise<void> {
   fakeBridge({
-    'storage:set': () => true,
+    ...answers,
     'relay:coparent-status': () =>
       seat ? { ok: true, ...seat, joinedAt: null } : { ok: false, error: 'offline' },
   });
@@ -157,11 +158,10 @@ test('a folder of photos is chosen, copied from at once, and left alone when the
     { ok: true, folder: '/photos', imageCount: 7 },
   ];
   const { calls } = fakeBridge({
-    'storage:set': () => true,
+    ...answers,
     'dialog:pick-folder': () => picks.shift() as { ok: false },
     'archive:count': () => ({ ok: true, count: 0 }),
     'archive:index-folder': () => ({ ok: true, total: 7, copied: 7, skipped: 0, archived: 7 }),
-    'relay:coparent-status': () => ({ ok: false, error: 'offline' }),
   });
   await changePhotoFolder();
   expect([state.config, calls.length]).toEqual([{}, 1]);

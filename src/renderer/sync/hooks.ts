@@ -3,6 +3,22 @@
 import type { FileEmailOp, Newsletter, NewsletterItem } from '../../shared/document';
 import type { Result } from '../../shared/result';
 
+/** How far the family's archive has come up to its cloud. */
+export interface CloudBacklog {
+  previews: Backlog;
+  originals: Backlog & {
+    /** Photos and clips that stay on this computer because nobody else may see them. */
+    keptHere: number;
+  };
+}
+
+interface Backlog {
+  /** -1 until the relay was first asked. */
+  remaining: number;
+  /** Files that can't be read and don't go up. */
+  unreadable: number;
+}
+
 declare module '../core/hooks' {
   interface Hooks {
     openSync(): void | Promise<void>;
@@ -18,6 +34,7 @@ declare module '../core/hooks' {
     publishRequestedThumbs(momentIds: readonly string[], options?: { refresh?: boolean }): Promise<void>;
     backfillArchiveProxies(): Promise<void>;
     backfillArchiveOriginals(): Promise<void>;
+    cloudBacklog(): CloudBacklog;
     drainPhoneMedia(): Promise<void>;
     /** Whether every photo and clip is here that the family sent, as far as this computer may have it. */
     isEverythingHere(): boolean;

@@ -7,6 +7,7 @@ import { mediaBaseId, mediaKey, type MediaEntry } from '../../../shared/media-ob
 import { state } from '../../core/state';
 import { _drainLedger } from '../../moments/drain-ledger';
 import { momentById } from '../../moments/store';
+import type { CloudBacklog } from '../hooks';
 import { newestFirst } from '../snapshot/moments';
 import { isForFamily, originalsOf, sendOriginals } from './originals';
 import { isServed, publishPicture, sourceOf, type Tier } from './pictures';
@@ -79,6 +80,33 @@ export function backfillArchiveOriginals(): Promise<void> {
     await send(jobs.slice(0, ORIG_BACKFILL_BATCH));
     await send(swaps.slice(0, ORIG_SWAPS_PER_PASS), { overwrite: true });
   });
+}
+
+export function cloudBacklog(): CloudBacklog {
+  const ledger = _drainLedger();
+  const isUnread = (key: string, path: string): boolean => {
+    const moment = momentById(mediaBaseId(key));
+    const files = moment ? Object.values(originalsOf(moment, ledger)) : [];
+    return files.some((file) => file?.eventId === key && file.path === path);
+  };
+  return {
+    previews: {
+      remaining: _pxBackfill.remaining,
+      unreadable: count(_pxFailed, ([id, source]) => sourceOf(momentById(id), 'tile') === source),
+    },
+    originals: {
+      remaining: _origBackfill.remaining,
+      unreadable: count(_origFailed, ([key, path]) => isUnread(key, path)),
+      keptHere: count(
+        state.events,
+        (moment) => !isForFamily(moment) && !!originalsOf(moment, ledger).original,
+      ),
+    },
+  };
+}
+
+function count<T>(all: Iterable<T>, isCounted: (one: T) => boolean): number {
+  return [...all].filter(isCounted).length;
 }
 
 function newProgress(): Progress {
