@@ -30,7 +30,12 @@ export async function allowKinhavenSuggestFromModal(): Promise<void> {
   const panel = $('emailSuggestions');
   if (!item || !area || !panel) return toast("Couldn't find that email — close and reopen it");
   area.hidden = false;
+  await fill(panel, item);
+  // In a small window it lies below the e-mail. Empty, there would be nothing yet to scroll to.
   area.scrollIntoView({ behavior: 'smooth', block: 'start' });
+}
+
+async function fill(panel: HTMLElement, item: InboxItem): Promise<void> {
   if (item.suggestion && !needsAnalysis(item)) {
     try {
       renderSuggestion(item);
