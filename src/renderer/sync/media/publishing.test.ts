@@ -6,7 +6,13 @@ import { fakeBridge } from '../../core/fake-bridge';
 import { ensureLettersCards, state } from '../../core/state';
 import { _sync } from '../../core/sync-state';
 import { beAuthor } from '../../sharing/fake-author';
-import { _origBackfill, _pxBackfill, backfillArchiveOriginals, backfillArchiveProxies } from './backfill';
+import {
+  _origBackfill,
+  _pxBackfill,
+  backfillArchiveOriginals,
+  backfillArchiveProxies,
+  cloudBacklog,
+} from './backfill';
 import { publishRequestedThumbs } from './pictures';
 import { mediaReachChanged, publishRecentMedia } from './recent';
 
@@ -209,6 +215,7 @@ test('the archive’s pictures follow twenty a minute from the oldest, and a bro
   expect(await pass(0.5)).toEqual([26 - 18, 2 * 17 + 1]);
   onRelay = state.events.flatMap(({ id }) => [{ eventId: `${id}-px` }, { eventId: `t-${id}` }]);
   expect(await pass(1)).toEqual([0, 0]);
+  expect(cloudBacklog().previews).toEqual({ remaining: 0, unreadable: 22 });
   // The photo was edited while this computer was offline, and one of the broken files was replaced.
   const edited = state.events.find(({ id }) => id === 'p30')!;
   onRelay = onRelay.filter(({ eventId }) => eventId !== 't-p3').map((each) => ({ ...each, createdAt: now }));
@@ -282,4 +289,8 @@ test('originals of the whole archive follow, each edit under its own key and bef
   expect(sent.flatMap(({ desired }) => desired)).toEqual(
     expect.not.arrayContaining(['e /orig photo 0', 'stale-ed /edit photo 0']),
   );
+  expect(cloudBacklog().originals).toMatchObject({ unreadable: 2, keptHere: 1 });
+  // Another file in its place may be readable.
+  Object.assign(state.events[0]!, { photo: '/0-again' });
+  expect(cloudBacklog().originals.unreadable).toBe(1);
 });
