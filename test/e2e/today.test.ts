@@ -18,7 +18,7 @@ const records = {
   lettersCards: { folders: {}, items: { l1: { id: 'l1', subject: 'For Mia' } } },
 };
 
-test('the app greets by the day, offers one thing, and each message leaves when it is due', async () => {
+test('the app greets by the day and offers one thing, and the view below stands still until a parent turns to another', async () => {
   const { page } = await launch({ data: records });
   // Held: on a busy machine the messages would be gone before anybody looked.
   await page.clock.install({ time: new Date(morning.getTime() - 60_000) });
@@ -26,17 +26,24 @@ test('the app greets by the day, offers one thing, and each message leaves when 
   await page.reload();
   const bar = page.locator('#nudge');
   await bar.getByText('Capture the small things').waitFor();
+  const top = async (): Promise<number> => (await page.locator('.view.on h1').boundingBox())!.y;
+  const tops = [await top()];
   await page.clock.runFor(2100);
   await bar.getByText('Good Mon! Mia is at school today · Dentist at 15:15').waitFor();
+  tops.push(await top());
   await page.clock.runFor(11_000);
   await bar.waitFor({ state: 'hidden' });
+  tops.push(await top());
   await page.clock.runFor(1000);
+  tops.push(await top());
+  expect(new Set(tops).size).toBe(1);
   await bar.getByRole('button', { name: 'Create folder' }).click();
   await page.getByRole('dialog').getByText('folder').first().waitFor();
   await page.keyboard.press('Escape');
   await bar.waitFor({ state: 'hidden' });
 
   await page.click('#nav-today');
+  expect(await top()).toBeLessThan(tops[0]!);
   const day = page.locator('#todayGrid li');
   expect(await day.allInnerTexts()).toEqual(['Excursion\nMia', 'Dentist at 15:15\nfamily']);
   // Left open over night, it turns over by itself.

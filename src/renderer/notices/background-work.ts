@@ -3,6 +3,7 @@
 
 import { $ } from '../core/basics';
 import { call } from '../core/hooks';
+import { keepRoom } from './room';
 
 export interface BackgroundWork {
   /** A full copy of the family goes to another computer right now. */
@@ -94,6 +95,7 @@ function write(banner: HTMLElement, words: string): void {
 }
 
 function hide(banner: HTMLElement): void {
+  if (!banner.hidden) keepRoom();
   banner.hidden = true;
   banner.classList.remove('done');
 }

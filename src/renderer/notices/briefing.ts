@@ -9,6 +9,7 @@ import { state } from '../core/state';
 import { CADENCE_DAYS } from '../moments/readiness';
 import { showFeatureNudge } from './feature-suggestion';
 import { showMessage, type Shown } from './nudge-bar';
+import { awaitMessages } from './room';
 
 const SETTLES = 2000;
 const A_CHARACTER = 20;
@@ -19,6 +20,7 @@ const DAY = 86_400_000;
 
 /** Done once the briefing has had its time, whatever took its place on the bar meanwhile. */
 export async function showWakeUpNudge(): Promise<void> {
+  awaitMessages(true);
   await wait(SETTLES);
   if (!$('nudge')) return;
   const text = briefing(new Date());

@@ -8,6 +8,7 @@ import { switchView } from '../core/views';
 import { isCustomFolder } from '../folders/rules';
 import { isNewsletterReady } from '../moments/readiness';
 import { showMessage } from './nudge-bar';
+import { awaitMessages } from './room';
 
 const SHOWS = 12_000;
 /** How long a suggestion that was followed stays away. */
@@ -64,6 +65,8 @@ export function showFeatureNudge(now = Date.now(), random = Math.random): void {
     ({ id, needs, isNew }) => isProvided(needs) && isNew() && !(now - Date.parse(used[id] ?? '') < RESTS),
   );
   const feature = offered[Math.floor(random() * offered.length)];
+  // The last of those that come when the app opens.
+  awaitMessages(false);
   if (!feature) return;
   const shown = showMessage({
     text: html`${feature.text()}`,

@@ -8,6 +8,7 @@ import * as access from './lost-access';
 import { dismissNudge, followNudge } from './nudge-bar';
 import { watchRelayNotice } from './relay-notice';
 import './notices.css';
+import { watchRoom } from './room';
 import { showNudge } from './view-suggestions';
 
 export function shell(): void {
@@ -27,4 +28,5 @@ export function shell(): void {
     dismissNudge,
   });
   watchRelayNotice();
+  watchRoom();
 }

@@ -4,6 +4,7 @@
 import { $ } from '../core/basics';
 import { html, render, type Html } from '../core/markup';
 import { state } from '../core/state';
+import { giveRoomBack, keepRoom } from './room';
 
 export interface Message {
   text: Html;
@@ -25,6 +26,7 @@ let showing: Message | null = null;
 
 export function showMessage(message: Message): Shown {
   const bar = $('nudge');
+  keepRoom();
   showing = message;
   const { text, button } = message;
   render(
@@ -52,6 +54,7 @@ export function hideBar(): void {
   showing = null;
   const bar = $('nudge');
   if (!bar) return;
+  keepRoom();
   bar.hidden = true;
   bar.removeAttribute('aria-busy');
 }
@@ -59,10 +62,12 @@ export function hideBar(): void {
 export function followNudge(): void {
   const button = showing?.button;
   hideBar();
+  giveRoomBack();
   void button?.run();
 }
 
 export function dismissNudge(): void {
   _dismissedNudges.add(state.view);
   hideBar();
+  giveRoomBack();
 }

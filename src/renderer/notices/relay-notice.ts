@@ -1,6 +1,7 @@
 // What the relay tells every family, or this version of the app, above the views.
 
 import { $ } from '../core/basics';
+import { keepRoom } from './room';
 
 const FIRST = 8000;
 const AGAIN = 900_000;
@@ -24,6 +25,7 @@ export async function _refreshRelayNotice(): Promise<void> {
   if (!config?.ok || !banner) return;
   const notice = config.tooOld ? TOO_OLD : config.notice;
   const text = notice?.text ?? '';
+  if (banner.textContent && !text) keepRoom();
   if (banner.textContent !== text) banner.textContent = text;
   banner.classList.toggle('alert', !!text && notice?.level === 'warn');
   banner.hidden = !text;

@@ -11,6 +11,7 @@ import { cadenceLabel, hasWords, isNewsletterReady, newsletterDue } from '../mom
 import { upcomingBirthdays } from '../people/birthdays';
 import { layOutNewsletter } from './feature-suggestion';
 import { _dismissedNudges, hideBar, showMessage, type Message } from './nudge-bar';
+import { giveRoomBack } from './room';
 
 type Suggestion = Message | null;
 
@@ -20,8 +21,9 @@ export async function showNudge(view: string): Promise<void> {
   const suggestion = _dismissedNudges.has(view) ? null : await suggestions[view]?.();
   // Some views ask the host first; meanwhile another may have been opened, or this one's message closed.
   if (state.view !== view) return;
+  hideBar();
+  giveRoomBack();
   if (suggestion && !_dismissedNudges.has(view)) showMessage(suggestion);
-  else hideBar();
 }
 
 /** Each answers the first that fits the family and leads somewhere. */

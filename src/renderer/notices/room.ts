@@ -1,0 +1,58 @@
+// Messages come and go by themselves. The view below them stands still meanwhile, or it would move from under the pointer
+// of somebody who is about to press something: what a message leaves stays empty until nobody can be aiming at anything.
+
+import { $ } from '../core/basics';
+
+/** Without a move or a key for so long, nobody is there. */
+const NOBODY = 60_000;
+
+/** More messages are on their way, and will need the room. */
+let isAwaited = false;
+let leaving: ReturnType<typeof setTimeout> | undefined;
+
+export function watchRoom(): void {
+  window.addEventListener('blur', giveRoomBack);
+  for (const sign of ['pointermove', 'keydown'])
+    window.addEventListener(sign, () => leaving && waitUntilAlone(), { passive: true });
+  // Once it is scrolled out of sight nothing moves: the browser holds on to what is being read.
+  $('mainview')?.addEventListener('scroll', ({ currentTarget }) => {
+    const room = leaving && banners();
+    if (room && (currentTarget as Element).scrollTop > room.offsetHeight) giveRoomBack();
+  });
+}
+
+/** To call before a message changes or leaves. */
+export function keepRoom(): void {
+  const room = banners();
+  if (!room) return;
+  room.style.minHeight = `${room.offsetHeight}px`;
+  waitUntilAlone();
+}
+
+/** To call when a parent has turned to something else, or closed the message. */
+export function giveRoomBack(): void {
+  const room = banners();
+  if (!room || isAwaited) return;
+  room.style.minHeight = '';
+  clearTimeout(leaving);
+  leaving = undefined;
+}
+
+/** Makes the room before the first of them is there. */
+export function awaitMessages(awaited: boolean): void {
+  isAwaited = awaited;
+  const bar = $('nudge');
+  if (!awaited || !bar?.hidden) return;
+  bar.hidden = false;
+  keepRoom();
+  bar.hidden = true;
+}
+
+function waitUntilAlone(): void {
+  clearTimeout(leaving);
+  leaving = setTimeout(giveRoomBack, NOBODY);
+}
+
+function banners(): HTMLElement | null | undefined {
+  return $('nudge')?.parentElement;
+}
