@@ -95,7 +95,7 @@ export function features(
     drainChannels({ ...host, ...relay, ...relayMedia, archive }),
     imports.channels,
     importCloudChannels({ ...host, ...relay, ...relayMedia, archive, runs: importRuns }),
-    memoriesChannels(),
+    memoriesChannels({ ...host, ...relay, ...relayMedia, archive, documents, offered: offeredSources }),
     systemChannels(host, { pickedPaths, showWindow }),
     powerChannels(host),
     mailChannels(host),

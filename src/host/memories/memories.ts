@@ -1,23 +1,118 @@
-// What the page can ask of the runs that bring a family's Snapchat memories in, and of their window.
+// A family's Snapchat memories on their way from the service, or from files that a parent has downloaded, to the phones. Only
+// the computer that keeps the family's archive does this.
 
+import { join } from 'node:path';
 import type { snapRun } from '../../shared/bridge/snap-run';
 import type { snapWindow } from '../../shared/bridge/snap-window';
 import type { Handlers } from '../../shared/bridge/table';
+import type { Host } from '../core/host';
+import type { Ocr } from '../documents/ocr';
+import { answering } from '../relay/failure';
+import { _srAutoResumed, _srAutoStopped } from './asking';
+import { _srCreate } from './create-run';
+import { _srAutoListed, _srAutoPressed, _srAutoWant, _srClick } from './download-requests';
+import { createEngine, type EngineOptions } from './engine';
+import { oneAtATime } from './read-caption';
+import { createRunLoop, NO_SUCH_RUN, NOT_ARCHIVE, type RunLoopOptions } from './run-loop';
+import { createWindowRuns } from './window-runs';
+import type { WindowEngine } from './window/engine-side';
+import { createSnapWindow, type SnapWindow } from './window/snap-window';
 
-/** No run can be sent yet, and every call says so. */
-export function memoriesChannels(): Handlers<typeof snapRun> & Handlers<typeof snapWindow> {
-  const refuse = () =>
-    ({ ok: false, error: 'This version of Kinhaven can’t bring in Snapchat memories yet.' }) as const;
+export interface MemoriesOptions
+  extends
+    Pick<Host, 'dataDir' | 'userDataDir' | 'platform' | 'settings' | 'shell' | 'now' | 'log' | 'emit'>,
+    Pick<EngineOptions, 'env' | 'realFree'>,
+    Pick<RunLoopOptions, 'binding' | '_archiveRelayCtx' | 'archive' | 'setBadge'> {
+  documents: Pick<Ocr, '_ocrImage'>;
+  /** The files and folders that a parent chose or was shown. */
+  offered: ReadonlySet<string>;
+}
+
+const SWEEP_MS = 6 * 60 * 60 * 1000;
+
+export function memoriesChannels(
+  options: MemoriesOptions,
+): Handlers<typeof snapRun> & Handlers<typeof snapWindow> {
+  const { binding, shell, offered } = options;
+  const partitionsDir = join(options.userDataDir, 'Partitions');
+  let _snapWin: SnapWindow | null = null;
+  const engine = createEngine({ ...options, snapWindow: () => _snapWin });
+  const { _srLoad, _srLoadAll, _srLog } = engine;
+  const loop = createRunLoop({
+    ...options,
+    engine,
+    _srOcr: oneAtATime(options.documents),
+    runEnded: (...run) =>
+      void _snapWin?.runEnded(...run).catch((error: unknown) => _srLog(`the window stays: ${String(error)}`)),
+  });
+  const { summaryOf } = loop;
+
+  const forWindow: WindowEngine = {
+    click: (...click) => _srClick(loop, ...click),
+    windowClosed: loop._srWindowClosed,
+    autoWant: (runId) => _srAutoWant(loop, runId),
+    autoListed: (...listed) => void _srAutoListed(loop, ...listed),
+    autoPressed: (...pressed) => _srAutoPressed(loop, ...pressed),
+    autoStopped: (...stopped) => _srAutoStopped(loop, ...stopped),
+    autoResumed: (runId) => _srAutoResumed(loop, runId),
+  };
+  const windows = createWindowRuns({
+    loop,
+    partitionsDir,
+    snapWindow: () => _snapWin,
+    account: () => binding.link()?.account,
+    _snapWinEnsure: () =>
+      (_snapWin ??= createSnapWindow({
+        ...options,
+        partitionsDir,
+        engine: forWindow,
+        emit: loop._snapWinEmit,
+        openSiteWindow: (site) => shell.openSiteWindow(site),
+      })),
+  });
+  setInterval(() => void windows._srSweepSignIns().catch(() => 0), SWEEP_MS).unref();
+
+  function onArchive<Answer>(act: () => Promise<Answer>) {
+    return answering<Answer | typeof NOT_ARCHIVE>(binding, async () =>
+      binding._isArchiveOnly() ? act() : NOT_ARCHIVE,
+    );
+  }
+
   return {
-    'snap:run-create': refuse,
-    'snap:run-start': refuse,
-    'snap:run-pause': refuse,
-    'snap:run-continue': refuse,
-    'snap:run-resume': refuse,
-    'snap:run-status': refuse,
-    'snap:window-open': refuse,
-    'snap:window-close': refuse,
-    'snap:window-status': refuse,
-    'snap:window-retry': refuse,
+    'snap:run-create': ({ paths }) =>
+      onArchive(async () => {
+        const run = await _srCreate(
+          engine,
+          paths.filter((path) => offered.has(path)),
+        );
+        return 'ok' in run ? run : summaryOf(run);
+      }),
+    'snap:run-start': ({ runId }) => onArchive(() => loop._srRun(runId, { person: true })),
+    'snap:run-continue': ({ runId, retryHeld }) =>
+      onArchive(() => loop._srRun(runId, { person: true, retryHeld })),
+    'snap:run-pause': ({ runId }) =>
+      answering(binding, async () => {
+        const run = _srLoad(runId);
+        return run ? loop._srPause(run) : NO_SUCH_RUN;
+      }),
+    'snap:run-resume': () =>
+      onArchive(async () => {
+        await windows._srSweepSignIns().catch(() => 0);
+        return { ok: true, runs: await loop._srResume() } as const;
+      }),
+    'snap:run-status': ({ runId }) =>
+      answering(binding, async () => {
+        if (!runId) return { ok: true, runs: _srLoadAll().map(summaryOf) } as const;
+        const run = _srLoad(runId);
+        return run ? summaryOf(run) : NO_SUCH_RUN;
+      }),
+    'snap:window-open': ({ runId }) => onArchive(() => windows.open(runId)),
+    'snap:window-close': () => answering(binding, () => windows.close()),
+    'snap:window-status': () => answering(binding, async () => windows._snapWinStatus()),
+    'snap:window-retry': () =>
+      answering(binding, async () => {
+        _snapWin?.show();
+        return windows._snapWinStatus();
+      }),
   };
 }

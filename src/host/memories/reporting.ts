@@ -1,0 +1,48 @@
+// Tells the page, and the desktop around it, how a run stands.
+
+import type { SnapSummary } from '../../shared/bridge/snap-run';
+import type { Engine } from './engine';
+import type { Reporting } from './passing';
+import type { SnapRun } from './records';
+import { _srAskHead, _srHeadOf } from './stream/part-queue';
+import { _srSummary } from './summary';
+
+export interface Reports extends Reporting {
+  readonly summaryOf: (run: SnapRun) => SnapSummary;
+}
+
+export interface ReportingOptions {
+  isKeptAwake: (runId: string) => boolean;
+  /** Marks the app's icon while a parent is asked for a click, where the system has a way to. */
+  setBadge?: (text: '' | '1') => void;
+}
+
+export function createReporting(engine: Engine, { isKeptAwake, setBadge }: ReportingOptions): Reports {
+  let _srBadgeLast: '' | '1' = '';
+  const summarising = { ...engine, isKeptAwake, _srHeadOf: (run: SnapRun) => _srHeadOf(engine, run) };
+  const summaryOf = (run: SnapRun) => _srSummary(summarising, run);
+
+  function _srBadge({ mode, state, head }: SnapSummary): void {
+    if (mode !== 'stream') return;
+    const text = head?.ask && state !== 'done' ? '1' : '';
+    if (text === _srBadgeLast) return;
+    _srBadgeLast = text;
+    setBadge?.(text);
+  }
+
+  const reports: Reports = {
+    ...engine,
+    summaryOf,
+    _srProgress(run) {
+      const summary = summaryOf(run);
+      engine.emit('snap:progress', summary);
+      _srAskHead(reports, run);
+      _srBadge(summary);
+    },
+    _snapWinEmit(news) {
+      const run = news.runId === null ? null : engine._srLoad(news.runId);
+      engine.emit('snap:window', { ...news, run: run && summaryOf(run) });
+    },
+  };
+  return reports;
+}

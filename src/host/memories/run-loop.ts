@@ -1,0 +1,268 @@
+// One run at a time sends, pass by pass, until the family has all of it. However a pass ends, the journal says where the next
+// one begins, and who may begin it.
+
+import type { SnapPass, SnapSummary } from '../../shared/bridge/snap-run';
+import type { Shell } from '../../shell/index';
+import { inWords } from '../core/failures';
+import type { Binding } from '../relay/binding';
+import type { ArchiveRelayCtx } from '../relay/media/context';
+import { listedMedia } from '../runs/listed-media';
+import { enterAccount, holdWaiting, leaveOutSent, markLanded, takeUpHeld } from './begin-pass';
+import { _srNamespace } from './content-id';
+import type { Engine } from './engine';
+import { type Ended, settle } from './end-pass';
+import { filesPass } from './files-pass';
+import { isOfAccount } from './journal';
+import { _srNoUrl } from './links';
+import type { Passing, PauseReason } from './passing';
+import type { SnapRun } from './records';
+import { createReporting, type ReportingOptions, type Reports } from './reporting';
+import { createStayingAwake, type Rest } from './staying-awake';
+import { streamPass } from './stream/stream-pass';
+import { isDiskFull } from './upload-failure';
+
+export interface RunLoopOptions
+  extends Pick<ReportingOptions, 'setBadge'>, Pick<Passing, 'archive' | '_srOcr'> {
+  engine: Engine;
+  binding: Binding;
+  _archiveRelayCtx: ArchiveRelayCtx;
+  shell: Pick<Shell, 'power' | 'onQuitBegin'>;
+  /** Hears of a run of the window that is over. */
+  runEnded: (runId: string, state: string) => void;
+}
+
+export interface Starting {
+  /** Also takes up what was held. */
+  retryHeld?: boolean;
+  /** A parent asks for it: only they lift their own pause, and take a run along to another family. */
+  person?: boolean;
+}
+
+/** To be asked after `binding.ready()`. */
+export interface RunLoop extends Reports {
+  /** Answers once the pass has ended. */
+  readonly _srRun: (runId: string, starting?: Starting) => Promise<SnapPass>;
+  /** Begins a pass now, or right after the one that is under way. */
+  readonly _srKick: (runId: string) => void;
+  /** The run that is sending stops at its next memory. */
+  readonly _srPause: (run: SnapRun) => SnapSummary | { ok: true; pausing: true };
+  /** Goes on with every run that was cut off. */
+  readonly _srResume: () => Promise<SnapPass[]>;
+  readonly pauseRequest: (runId: string) => PauseReason | null;
+  /** The download window of a run was closed. */
+  readonly _srWindowClosed: (runId: string) => void;
+}
+
+export const NOT_ARCHIVE = { ok: false, skipped: 'not-archive' } as const;
+export const NO_SUCH_RUN = { ok: false, error: 'no such snapchat run' } as const;
+const CLOSING = {
+  ok: false,
+  error: 'Kinhaven is closing. The memories go on when you open it again.',
+} as const;
+
+/** The pass that is under way. */
+interface Active {
+  run: SnapRun;
+  pause: PauseReason | null;
+  /** The pass has heard of it, and ends. */
+  isPausing: boolean;
+}
+
+export function createRunLoop(options: RunLoopOptions): RunLoop {
+  const { engine, binding, shell, archive, _srOcr } = options;
+  const { _srLoad, _srLoadAll, _srWrite, _srCompact, _srWorkClean, _srLog, snapWindow } = engine;
+  const _srKickPending = new Set<string>();
+  let active: Active | null = null;
+  let isQuitting = false;
+  shell.onQuitBegin(() => void (isQuitting = true));
+
+  const awake = createStayingAwake(shell.power, {
+    rests(reason) {
+      if (active) active.pause ??= reason;
+    },
+    resumes(reason) {
+      if (active?.pause === reason && !active.isPausing) active.pause = null;
+      if (!active) _srAutoContinue(reason);
+    },
+  });
+  const reports = createReporting(engine, {
+    setBadge: options.setBadge,
+    isKeptAwake: (runId) => active?.run.runId === runId && awake.isHeld(),
+  });
+  const { summaryOf, _srProgress } = reports;
+  const sayDryRun = dryRunLog(engine);
+
+  async function _srRun(
+    runId: string,
+    { retryHeld = false, person = false }: Starting = {},
+  ): Promise<SnapPass> {
+    if (isQuitting) return CLOSING;
+    if (!binding._isArchiveOnly()) return NOT_ARCHIVE;
+    const run = _srLoad(runId);
+    if (!run) return NO_SUCH_RUN;
+    if (active?.run === run) return { ok: true, busy: true, runId };
+    if (active)
+      return {
+        ok: false,
+        busy: true,
+        error: 'another snapchat run is sending',
+        active: active.run.runId,
+      };
+    const link = binding.link();
+    const isOver = run.state === 'done' || run.state === 'held';
+    const isParents = (run.paused && !run.autoPaused) || !isOfAccount(run, link?.account);
+    if ((isOver && !retryHeld) || (isParents && !person)) return summaryOf(run);
+    if (!link?.key) return { ok: false, error: 'Relay not paired' };
+
+    active = { run, pause: null, isPausing: false };
+    let failure: string | undefined;
+    try {
+      awake.hold();
+      failure = await pass(active, link.account, retryHeld);
+    } catch (error) {
+      _srLog(error instanceof Error ? (error.stack ?? error.message) : String(error));
+      failure = _srNoUrl(inWords(error));
+      const isFull = isDiskFull(error);
+      quietly(() =>
+        settle(engine, run, isFull ? { stop: 'no-disk-space' } : { stop: 'interrupted', reason: 'error' }),
+      );
+    }
+    end(run);
+    const summary = summaryOf(run);
+    return failure === undefined ? summary : { ...summary, ok: false, error: failure };
+  }
+
+  /** Answers what went wrong, for the parent who pressed the button. */
+  async function pass(current: Active, account: string, retryHeld: boolean): Promise<string | undefined> {
+    const { run } = current;
+    const ctx = options._archiveRelayCtx();
+    const passing: Passing = {
+      ...reports,
+      archive,
+      _srOcr,
+      ctx,
+      namespace: _srNamespace(ctx.key),
+      retryHeld,
+      pauseRequest() {
+        current.isPausing ||= current.pause !== null;
+        return current.pause;
+      },
+    };
+    sayDryRun(run);
+    enterAccount(engine, run, account);
+    if (retryHeld) takeUpHeld(engine, run);
+    _srWrite(run, { r: { state: 'running', reason: null, paused: false, autoPaused: null, disk: null } });
+    _srWorkClean(run);
+    _srProgress(run);
+    let ended: Ended | null = null;
+    // This computer's private lane would reach archives only, and the folder is the admin's.
+    if (ctx.route !== '/v1/push') ended = { stop: 'admin-only-folder' };
+    else {
+      leaveOutSent(engine, run);
+      if (run.items.some(({ st, id }) => st === 'queued' && id))
+        markLanded(engine, run, await listedMedia(ctx));
+      if (run.mode === 'stream') await streamPass(run, passing);
+      else ended = await filesPass(run, passing);
+    }
+    if (run.mode !== 'stream' || ended) settle(engine, run, ended, current.pause);
+    if (run.state === 'held') holdWaiting(engine, run, run.reason!);
+    return ended?.failure;
+  }
+
+  function end(run: SnapRun): void {
+    const { runId, state, autoPaused } = run;
+    active = null;
+    awake.release();
+    quietly(() => _srWorkClean(run));
+    quietly(() => _srCompact(run));
+    _srProgress(run);
+    if (run.source === 'window' && (state === 'done' || state === 'held')) options.runEnded(runId, state);
+    // Only what paused a run ends its pause; that may have been over before the run came to rest.
+    if (state === 'paused') _srKickPending.delete(runId);
+    if (autoPaused && !awake.isResting(autoPaused)) _srKickPending.add(runId);
+    setImmediate(() => {
+      for (const next of _srKickPending) {
+        _srKickPending.delete(next);
+        _srKick(next);
+        if (active) break;
+      }
+    });
+  }
+
+  function _srKick(runId: string): void {
+    if (active) _srKickPending.add(runId);
+    else void _srRun(runId).catch((error: unknown) => _srLog(String(error)));
+  }
+
+  function _srAutoContinue(reason: Rest): void {
+    const run = _srLoadAll().find(({ autoPaused }) => autoPaused === reason);
+    if (run) _srKick(run.runId);
+  }
+
+  return {
+    ...reports,
+    _srRun,
+    _srKick,
+    pauseRequest: (runId) => (active?.run.runId === runId ? active.pause : null),
+
+    _srWindowClosed(runId) {
+      const run = _srLoad(runId);
+      // A window that closes with the app is one that the next start has to miss.
+      if (isQuitting || !run?.windowOpen) return;
+      _srWrite(run, { r: { windowOpen: false } });
+      _srKick(runId);
+    },
+
+    _srPause(run) {
+      if (active?.run === run) {
+        active.pause = 'person';
+        return { ok: true, pausing: true };
+      }
+      if (run.state !== 'done') {
+        _srWrite(run, { r: { state: 'paused', paused: true, autoPaused: null } });
+        _srCompact(run);
+      }
+      return summaryOf(run);
+    },
+
+    async _srResume() {
+      const isOnBattery = await shell.power.isOnBattery().catch(() => false);
+      const answers: SnapPass[] = [];
+      for (const run of _srLoadAll()) {
+        const window = snapWindow()?.status();
+        if (run.windowOpen && !(window?.open && window.runId === run.runId)) {
+          const state = run.state === 'awaiting-parts' ? 'interrupted' : run.state;
+          _srWrite(run, { r: { windowOpen: false, state } });
+        }
+        const isRested = run.autoPaused === 'sleep' || (run.autoPaused === 'on-battery' && !isOnBattery);
+        if (run.state === 'running' || run.state === 'interrupted' || isRested)
+          answers.push(await _srRun(run.runId));
+      }
+      return answers;
+    },
+  };
+}
+
+/** For what is written down again with the next change. */
+function quietly(act: () => void): void {
+  try {
+    act();
+  } catch {
+    // The run's own failure is the one to tell.
+  }
+}
+
+/** Says once for each run that a smaller disk is pretended. */
+function dryRunLog({ _srSimTotal, _srRealFree, _srLog }: Engine): (run: SnapRun) => void {
+  const said = new Set<string>();
+  return ({ runId }) => {
+    const total = _srSimTotal();
+    if (total === null || said.has(runId)) return;
+    said.add(runId);
+    const real = _srRealFree();
+    const inGB = (bytes: number) => `${(bytes / 1e9).toFixed(1)} GB`;
+    _srLog(
+      `dry run: pretending this Mac has ${inGB(total)} free (run ${runId}; really ${real === null ? '?' : inGB(real)})`,
+    );
+  };
+}
