@@ -11,13 +11,15 @@ export type Plain =
   | { [k: string]: Plain | undefined };
 
 /**
- * An answer that stands as JSON in a file: the page gets the file, and the host doesn't read it. `read` gives the value
- * when the page finds that it can't.
+ * An answer that stands in a file: the page gets the file, and the host doesn't read it. `read` gives the value when the
+ * page finds that it can't.
  */
 export class Written {
   constructor(
     readonly file: string,
     readonly read: () => unknown,
+    /** A picture's type, as in `image/png`: the answer is `{ ok: true, dataUrl }`. Any other file holds it as JSON. */
+    readonly type = '',
   ) {}
 }
 

@@ -9,6 +9,7 @@ import type { Handlers } from '../../shared/bridge/table';
 import type { top } from '../../shared/bridge/top';
 import type { videos } from '../../shared/bridge/videos';
 import type { Result } from '../../shared/result';
+import { Written } from '../../shell/index';
 import type { Host } from '../core/host';
 import { attempt, inWords } from '../core/failures';
 import type { Media } from './media';
@@ -25,6 +26,7 @@ export type MediaChannels = Omit<Handlers<typeof photos>, 'attachment:open-temp'
 const PHOTO_FILES = ['.jpg', '.jpeg', '.png', '.heic', '.heif', '.gif', '.webp'];
 const STAT_MAX = 100_000;
 const AT_ONCE = 256;
+const LARGE = 64 * 1024;
 
 export function mediaChannels(
   { shell, now }: Pick<Host, 'shell' | 'now'>,
@@ -102,12 +104,18 @@ export function mediaChannels(
         return { dataUrl: dataUrlOf('image/jpeg', jpeg) };
       }),
 
-    'image:data-url': ({ filePath }) =>
-      attempt(async () => {
+    async 'image:data-url'({ filePath }) {
+      const found = await attempt(async () => {
         if (!archive.insideData(filePath)) throw new Error('This picture isn’t in your archive.');
         const file = realpathSync(filePath);
-        return { dataUrl: dataUrlOf(_MIME[extensionOf(file)] ?? 'image/jpeg', await readFile(file)) };
-      }),
+        return { file, type: _MIME[extensionOf(file)] ?? 'image/jpeg', size: (await stat(file)).size };
+      });
+      if (!found.ok) return found;
+      const { file, type, size } = found;
+      const read = () => attempt(async () => ({ dataUrl: dataUrlOf(type, await readFile(file)) }));
+      // The page comes to the same text by itself, in half the time.
+      return size > LARGE ? (new Written(file, read, type) as never) : read();
+    },
 
     'videos:save-b64': ({ b64, name }) =>
       attempt(async () => {

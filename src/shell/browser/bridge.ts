@@ -140,9 +140,9 @@ export function openBridge(
       let answer: unknown = await bridge.handle(channel, args);
       if (answer instanceof Written) {
         // A copy, because some systems refuse to replace a file that the page is still reading.
-        const { file } = answer;
-        if (await deliverFile(page, (copy) => copyFileSync(file, copy), id)) return;
-        answer = answer.read();
+        const { file, type } = answer;
+        if (await deliverFile(page, (copy) => copyFileSync(file, copy), id, type)) return;
+        answer = await answer.read();
       }
       await deliver(page, [id, true, answer]);
     } catch (error) {
@@ -160,13 +160,18 @@ export function openBridge(
   }
 
   /** False when there is no room for the file or the page can't read it; the message then takes the slow way. */
-  async function deliverFile(page: Page, write: (file: string) => void, id?: number): Promise<boolean> {
+  async function deliverFile(
+    page: Page,
+    write: (file: string) => void,
+    id?: number,
+    type?: string,
+  ): Promise<boolean> {
     const file = join(transferDir, String(++lastFile));
     try {
       mkdirSync(transferDir, { recursive: true, mode: 0o700 });
       write(file);
       const put = session.send('DOM.setFileInputFiles', { objectId: page.files, files: [file] });
-      const [taken] = await Promise.all([call(page, null, id), put]);
+      const [taken] = await Promise.all([call(page, null, id, type), put]);
       return taken;
     } catch {
       return false;
@@ -176,12 +181,12 @@ export function openBridge(
   }
 
   /** False when the page could not take the message. A page that is gone has nothing left to take. */
-  async function call(page: Page, text: string | null, id?: number): Promise<boolean> {
+  async function call(page: Page, text: string | null, id?: number, type?: string): Promise<boolean> {
     try {
       const { exceptionDetails } = await session.send('Runtime.callFunctionOn', {
         objectId: page.deliver,
-        functionDeclaration: 'function (text, id) { return this(text, id) }',
-        arguments: [{ value: text }, { value: id }],
+        functionDeclaration: 'function (text, id, type) { return this(text, id, type) }',
+        arguments: [{ value: text }, { value: id }, { value: type }],
         awaitPromise: true,
         returnByValue: true,
       });

@@ -46,10 +46,10 @@ export function connectToHost({ page, binding, token }: PageStart): Transport | 
   };
 
   // The host calls `deliver` with a message, or with null when it put a large one as a file into `files`. With `id` the
-  // file holds the bare answer to that call.
+  // file holds the bare answer to that call: as JSON, or with `type` the picture that is asked for.
   const files = Object.assign(document.createElement('input'), { type: 'file' });
   let arrived = Promise.resolve();
-  const deliver = async (text: string | null, id?: number): Promise<void> => {
+  const deliver = async (text: string | null, id?: number, type?: string): Promise<void> => {
     const file = files.files?.[0];
     // So that no later call can take this file for its own.
     files.value = '';
@@ -58,7 +58,11 @@ export function connectToHost({ page, binding, token }: PageStart): Transport | 
     arrived = new Promise((resolve) => void (done = resolve));
     try {
       const bytes = text === null ? new Uint8Array(await file!.arrayBuffer()) : fromBase64(text);
-      const message = id ? [id, true, JSON.parse(decodeText(bytes)) as unknown] : unpackMessage(bytes);
+      const bare = (): unknown =>
+        type
+          ? { ok: true, dataUrl: `data:${type};base64,${toBase64(bytes)}` }
+          : JSON.parse(decodeText(bytes));
+      const message = id ? [id, true, bare()] : unpackMessage(bytes);
       await earlier;
       receive(message as FromHost);
     } finally {
