@@ -1,9 +1,8 @@
 // Files an e-mail: its attachments, or else its words, go into a folder, its dates onto the calendar, and the next mail of its
 // sender is known to belong there. All of that is on disk before the e-mail counts as filed.
 
-import type { Child, Folder, InboxItem, Milliseconds, SuggestionDate } from '../../../shared/document';
+import type { Child, Folder, InboxItem, Milliseconds } from '../../../shared/document';
 import { _senderEmail } from '../../../shared/mail-text';
-import { addCalendarEvent } from '../../calendar/store';
 import { toast } from '../../core/basics';
 import { call } from '../../core/hooks';
 import { emitSyncOp } from '../../core/outbox';
@@ -18,9 +17,9 @@ import { keepMail } from '../change';
 import { markFiled } from '../item';
 import { eventNotesFrom } from '../screen/event-notes';
 import { drawInbox, itemById } from '../screen/record';
-import { _recurFieldsDesk } from '../screen/to-calendar';
 import { _emitTriageDesk } from '../triage';
 import { childNamed, isForAll } from './children';
+import { addDates } from './filed-dates';
 import { fileAttachments, fileNote, type Filing, type Landed } from './filing';
 import { choicesFor, folderWanted, showFiling } from './filing-choices';
 import { isOnDisk } from './into-folder';
@@ -29,7 +28,6 @@ import { _currentEmailId, closeEmailModal } from './opened';
 import { khDeskSaveRecipe } from './save-recipe';
 
 const DISK_FULL = 'this computer’s disk takes nothing. Make some room and try again.';
-const DAY_BEGINS = '08:00';
 
 /** A double click is one wish. */
 const underWay = new Set<string>();
@@ -80,7 +78,7 @@ async function file(item: InboxItem): Promise<void> {
     const filing = filingOf(item, folder, kid ?? (isForAll(name) ? state.family[0] : undefined));
     const landed = await fileAttachments(filing, item.attachments ?? []);
     if (!landed.count) await fileNote(filing, noteOf(item, filing.summary, landed));
-    await addDates(item, filing);
+    await addDates(item, filing.kidId);
     if (!(await isOnDisk(folder.id)) || !(await noteLate(filing, landed.late))) throw new Error(DISK_FULL);
     await settle(item, folder, filing, { childName: kid?.name ?? '', landed });
     if (choices.remember) learnSenderFolder(item.from ?? '', folder.id, folder.name ?? '', kid?.name);
@@ -110,38 +108,6 @@ function noteOf({ text = '' }: InboxItem, summary: string, { lost }: Landed): st
   if (!lost.length) return note;
   const files = `${lost.length} attachment${lost.length > 1 ? 's' : ''}`;
   return `${note}\n\n(Couldn't retrieve ${files} — re-forward the email if you need the file.)`;
-}
-
-async function addDates(item: InboxItem, { kidId }: Filing): Promise<void> {
-  const { suggestion, subject, text } = item;
-  const notes = eventNotesFrom(text);
-  for (const date of suggestion?.dates ?? []) {
-    if (!date.date || date.dismissed || date.added) continue;
-    const title = date.title || subject || 'Event';
-    try {
-      await addDate({ ...date, title }, { kidId: childNamed(date.relatedChild)?.id ?? kidId, notes });
-    } catch (error) {
-      console.warn('A date of an e-mail stays off the calendar:', error);
-    }
-  }
-}
-
-export async function addDate(
-  date: SuggestionDate,
-  { kidId, notes }: { kidId: string | null; notes: string },
-): Promise<void> {
-  const { title, date: day, time } = date;
-  await addCalendarEvent({
-    title,
-    date: day,
-    time: time || DAY_BEGINS,
-    type: time ? 'appointment' : 'school',
-    kidId,
-    source: 'email',
-    scope: 'shared',
-    ...(notes && { notes }),
-    ..._recurFieldsDesk(date),
-  });
 }
 
 /** The e-mail is filed, here and on every device. */

@@ -46,7 +46,8 @@ export async function fileAttachments(filing: Filing, files: readonly EmailAttac
         photo = await archive(filing.relayId, each, categoryOf(filing.folderId));
       } catch (error) {
         if (each.path) throw error;
-        if (isLost(error) || !file.id) landed.lost.push(each.name);
+        if (error instanceof EmptyFileError) continue;
+        if (isGone(error) || !file.id) landed.lost.push(each.name);
         else landed.late.push(file);
         continue;
       }
@@ -95,6 +96,6 @@ function idFor({ relayId, at }: Filing, slot: string): string {
   return id;
 }
 
-function isLost(error: unknown): boolean {
-  return error instanceof EmptyFileError || (error instanceof AttachmentError && error.isGone);
+function isGone(error: unknown): boolean {
+  return error instanceof AttachmentError && error.isGone;
 }

@@ -53,8 +53,8 @@ test('a recipe goes into the family’s own, and the relay lets go of its e-mail
   );
   expect(home._khDeskRecipeBanner(item)?.markup).toContain('This looks like a recipe');
   disk.full = ['lists'];
-  await home.khDeskSaveRecipe(item.id);
-  expect([item.status, waiting()]).toEqual([undefined, 1]);
+  for (const _ of 'ab') await home.khDeskSaveRecipe(item.id);
+  expect([item.status, waiting(), home.state.lists.recipes.items.length]).toEqual([undefined, 1, 1]);
 
   disk.full = false;
   home = await start();

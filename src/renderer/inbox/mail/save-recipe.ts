@@ -1,6 +1,6 @@
 // A recipe in an e-mail, on its way into the family's own.
 
-import type { InboxItem, ListContainer } from '../../../shared/document';
+import type { InboxItem, ListContainer, RecipeItem } from '../../../shared/document';
 import {
   _khDeskIsRecipe,
   _khDeskMarkedKinhaven,
@@ -84,6 +84,8 @@ export function saveFromBanner(button: HTMLElement): Promise<void> {
 }
 
 const underWay = new Set<InboxItem>();
+/** What the disk refused. Saved once more, it isn't made a second time. */
+const unsaved = new WeakMap<InboxItem, RecipeItem>();
 
 export async function khDeskSaveRecipe(emailId: string, destListId?: string): Promise<void> {
   const item = itemById(emailId);
@@ -127,9 +129,12 @@ async function save(item: InboxItem, listId: string | undefined): Promise<void> 
     return toast('Couldn’t fetch the shared recipe — check the connection and try again');
   const whole = isFound ? method : _khDeskText(item).slice(0, WHOLE_TEXT).trim();
   const { id: folderId, name: folderName = '' } = folderForRecipe(listId);
-  const recipe = addRecipe({ listId: folderId, text: title, ingredients, method: whole });
+  const recipe =
+    unsaved.get(item) ?? addRecipe({ listId: folderId, text: title, ingredients, method: whole });
+  unsaved.set(item, recipe);
   // On disk first: nothing else has the recipe once the relay has let go of the e-mail.
   if (!(await recipesChanged())) return;
+  unsaved.delete(item);
   markFiled(item, { folderName });
   const saved = await keepMail({
     handled: [item],
