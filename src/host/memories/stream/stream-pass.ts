@@ -1,7 +1,105 @@
-// A pass over a run whose parts come from the service.
+// A pass over a run whose parts come from the service: one half reads them as their links come in, the other sends what was
+// read. Whatever ends it, the next pass goes on from the journal and from what lies on the disk.
 
-import type { StreamPass } from '../passing';
+import { setTimeout as passed } from 'node:timers/promises';
+import { newClaims, type SeenMaps } from '../claims';
+import { type BackoffGate, _srGate, _srGatedFetch } from '../gate';
+import { createJobLog } from '../job-log';
+import type { Passing, StreamPass } from '../passing';
+import { isStreamPart, type SnapRun, type StreamPart } from '../records';
+import { _srRwLock } from '../reservation-lock';
+import { consume } from './consumer';
+import { endPass } from './end-pass';
+import { newPass } from './new-pass';
+import { _srNextPart } from './part-queue';
+import { sometimes } from './pass';
+import { produce } from './producer';
+import { runJob } from './run-job';
+import { takeUp } from './take-up';
 
-export const streamPass: StreamPass = async (run, { _srWrite }) => {
-  _srWrite(run, { r: { state: 'interrupted', reason: 'interrupted' } });
+const PROGRESS_MS = 400;
+
+export const streamPass: StreamPass = async (run, passing) => {
+  const { runId } = run;
+  const { _srHooks, _srUpLocks, _srLog } = passing;
+  const ended = new AbortController();
+  const pass = newPass(run, passing, () => ended.abort());
+  const [lock, gate] = [_srRwLock(), _srGate()];
+  _srUpLocks.set(runId, lock);
+  // Before anything is waited for: a click in the meantime wakes this pass and begins no second one.
+  _srHooks.set(runId, {
+    wakeProducer: pass.producer.wake,
+    startOf: (pt) => ofPart(run, pt, pass.resume.startOf),
+    reachOf: (pt) => ofPart(run, pt, pass.tails.reachOf),
+  });
+  const running = new Set<Promise<void>>();
+  try {
+    _srLog(`stream pass ${pass.tag} begins (run ${runId})`);
+    await takeUp(pass);
+    const options = {
+      gate,
+      lock,
+      ended: ended.signal,
+      seen: seenOf(run),
+      logJob: createJobLog(passing),
+      tell: sometimes(PROGRESS_MS, () => passing._srProgress(run)),
+    };
+
+    async function bothHalves(): Promise<void> {
+      let isProducing = true;
+      const producing = guarded('producer', produce(pass)).then(() => {
+        isProducing = false;
+        pass.consumer.wake();
+      });
+      const consuming = consume(pass, {
+        posting: patient(passing, gate, ended.signal),
+        isProducing: () => isProducing,
+        start(job) {
+          const task = runJob(pass, job, options).then(() => void running.delete(task));
+          running.add(task);
+        },
+      });
+      await Promise.all([producing, guarded('consumer', consuming)]);
+      // No upload outlives the pass.
+      await Promise.all(running);
+    }
+    async function guarded(name: string, half: Promise<void>): Promise<void> {
+      try {
+        await half;
+      } catch (error) {
+        _srLog(`stream ${name}: ${(error as Error).message}`);
+        pass.stop({ stop: 'interrupted' });
+      }
+    }
+
+    // A click may come when the reading has just ended.
+    do await bothHalves();
+    while (!pass.isStopped() && _srNextPart(passing, run));
+  } finally {
+    _srHooks.delete(runId);
+    _srUpLocks.delete(runId);
+  }
+  await endPass(pass, patient(passing, gate));
 };
+
+function ofPart({ parts }: SnapRun, pt: number, ask: (part: StreamPart) => number): number {
+  const part = parts[pt];
+  return isStreamPart(part) ? ask(part) : NaN;
+}
+
+/** For calls that wait while the relay is busy, and are given up when the pass has ended. */
+function patient(passing: Passing, gate: BackoffGate, signal?: AbortSignal): Passing {
+  const sleep = (ms: number) => passed(ms, undefined, { signal });
+  const ask = _srGatedFetch({ ...passing, sleep }, passing.ctx.ask, gate);
+  return { ...passing, ctx: { ...passing.ctx, ask } };
+}
+
+/** What this run has sent or landed already. */
+function seenOf({ items }: SnapRun): SeenMaps {
+  const landed = items.filter(({ st, id }) => id && (st === 'media' || st === 'sent'));
+  return {
+    id: new Map(landed.map(({ id, i }) => [id!, i])),
+    snap: new Map(landed.map(({ snapId, i }) => [snapId, i])),
+    claims: newClaims(),
+  };
+}

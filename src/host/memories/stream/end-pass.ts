@@ -1,0 +1,88 @@
+// How a pass leaves its run. Nothing that lies on the disk is deleted: the next pass goes on with it.
+
+import type { Passing } from '../passing';
+import { _srSpoolKept, isStreamPart, type SnapRun } from '../records';
+import { _srBufWake } from '../live-state';
+import { baseName, snapName } from '../names';
+import { _srAutoFinishReady } from './auto-finish';
+import type { Pass } from './pass';
+import { memoryKey } from './pass-items';
+import { _srStreamFlush } from './stream-flush';
+import { quietly } from './stream-one';
+
+/** `posting`: its moments wait while the relay is busy, and go out once. */
+export async function endPass(pass: Pass, posting: Passing): Promise<void> {
+  const { passing, run, buffer, overlays } = pass;
+  const { _srWrite, _srLog, now } = passing;
+  const queued = () => run.items.filter(({ st }) => st === 'queued');
+  carryOver(pass);
+  buffer.bytes = run.items.filter(_srSpoolKept).reduce((sum, { spool }) => sum + (spool?.size ?? 0), 0);
+  _srBufWake(buffer);
+
+  const stop = pass.stopped()?.stop;
+  if (stop === 'over-cap' || stop?.startsWith('refused-'))
+    passing._srHold(
+      run,
+      queued().map(({ i }) => i),
+      stop,
+    );
+  const autoFinish = !stop && run.windowOpen ? _srAutoFinishReady(run) : null;
+  if (autoFinish) {
+    _srWrite(run, { r: { windowOpen: false, autoFinishedAt: now(), autoFinish } });
+    _srLog(`auto-finish (${autoFinish}): ${run.parts.filter(isStreamPart).length} parts done`);
+  }
+  if (!stop || stop === 'paused' || stop === 'no-disk-space') {
+    const refused = await _srStreamFlush(posting, run, {
+      final: !run.windowOpen,
+      skip: (item) => overlays.held.has(memoryKey(item)),
+    });
+    if (refused) pass.stop({ stop: refused });
+  }
+
+  const { state, reason } = standing(run, pass.stopped()?.stop);
+  if (state === 'done') {
+    for (const memory of Object.keys(run.ovMem ?? {})) overlays.ovDone(memory);
+    passing.forget(run.runId);
+  }
+  const { body } = pass.stopped() ?? {};
+  const asked = passing.pauseRequest();
+  const isOwnPause = pass.stopped()?.stop === 'paused' && asked !== 'person';
+  const r: Partial<SnapRun> = {
+    state,
+    reason,
+    paused: state === 'paused',
+    autoPaused: isOwnPause ? (asked as SnapRun['autoPaused']) : null,
+    ...(body && { refusal: { ...body, at: now() } }),
+  };
+  // On a full disk it holds all the same, and is written down with the next change.
+  quietly(() => _srWrite(run, { r }));
+}
+
+/** Overlays that weren't attached wait in memory for the next pass. */
+function carryOver({ queue, cooling, overlays: { held, lost } }: Pass): void {
+  const cooled = cooling.splice(0).flatMap(({ job, overlay }) => [job, overlay ?? []].flat());
+  for (const job of [...queue.drain(), ...cooled]) {
+    const memory = memoryKey(job.item);
+    if (job.kind === 'ovmiss') lost.set(memory, job.why);
+    if (job.kind !== 'ov') continue;
+    const own = snapName(baseName(job.overlay.name))?.id ?? memory;
+    if (!held.has(own)) held.set(own, job.overlay);
+  }
+}
+
+function standing(run: SnapRun, stop: string | undefined): Pick<SnapRun, 'state' | 'reason'> {
+  if (stop === 'paused' || stop === 'no-disk-space') return { state: 'paused', reason: stop };
+  if (stop === 'over-cap' || stop?.startsWith('refused-')) return { state: 'held', reason: stop };
+  if (stop) return { state: 'interrupted', reason: run.reason?.startsWith('plan-') ? run.reason : stop };
+
+  const waits = run.items.some(({ st }) => st === 'queued' || st === 'media');
+  const needsClick = run.parts.some((part) => isStreamPart(part) && part.st === 'needs-click');
+  const lacksList = !run.rows && waits;
+  if (run.windowOpen) {
+    const lacks = !run.rows && run.items.length > 0 ? 'waiting-json' : null;
+    return { state: 'awaiting-parts', reason: needsClick ? 'needs-click' : lacks };
+  }
+  if (needsClick || lacksList)
+    return { state: 'needs-click', reason: lacksList ? 'waiting-json' : 'needs-click' };
+  return waits ? { state: 'interrupted', reason: 'interrupted' } : { state: 'done', reason: null };
+}

@@ -1,0 +1,206 @@
+// Opens the download of a part where an earlier one ended: in the middle of a memory whose beginning lies in the tail, else at
+// the header of the first entry that is still needed, else at its first byte. A link that has expired is asked for again once,
+// through the page of the export that it came from.
+
+import type { Passing } from '../passing';
+import { linkLifetime } from '../link-lifetime';
+import { _srMapOf } from '../live-state';
+import { _srHostOf, _srIsSnapHost } from '../links';
+import type { SnapRun, StreamPart } from '../records';
+import { StreamError } from '../stream-error';
+import type { TailOnDisk } from '../tails';
+import { SR_PK_LOCAL } from '../tuning';
+import type { PartAnswer } from '../window/part-request';
+import { _srGB, _srHdr } from '../words';
+import { codeOf } from './files';
+import { _srOpenBody } from './open-body';
+import type { ResumePoint } from './resume-point';
+import type { TailFiles } from './tail-files';
+
+export interface OpenPart {
+  answer: PartAnswer;
+  body: AsyncGenerator<Uint8Array, void>;
+  /** The offset in the part at which the reading begins. */
+  from: number;
+  /** Holds the bytes from there up to where the network goes on. */
+  tail: TailOnDisk | null;
+}
+
+export interface OpenOptions {
+  passing: Passing;
+  run: SnapRun;
+  tails: Pick<TailFiles, 'tailFor' | 'dropTail'>;
+  startOf: ResumePoint['startOf'];
+  signal: AbortSignal;
+  isStopped: () => boolean;
+}
+
+/** Why a link brings no part; `answer` is what it brought instead. */
+interface Refused {
+  exp: string;
+  answer?: PartAnswer;
+}
+
+/** `viaHop`: the link is gone, and is asked for again right away. Answers why nothing could be opened. */
+export async function openPart(
+  options: OpenOptions,
+  part: StreamPart,
+  viaHop: boolean,
+  before: string,
+): Promise<OpenPart | { exp: string }> {
+  const { passing, run, isStopped } = options;
+  const { _srLog, _srUrls, _srUrlAt, now } = passing;
+  const opened = viaHop ? { exp: before } : await openLink(options, part);
+  if (!('exp' in opened)) return opened;
+
+  if (opened.answer) {
+    opened.answer.abort();
+    const clickedAt = _srUrlAt.get(run.runId)?.get(part.pt);
+    const age = clickedAt === undefined ? '' : ` ${Math.round((now() - clickedAt) / 1000)} s after its click`;
+    _srLog(`${called(part)}: link refused (${opened.exp}, HTTP ${opened.answer.status})${age}`);
+  }
+  const fresh = isStopped() ? null : await refreshLink(options, part, viaHop);
+  if (!fresh) {
+    _srUrls.get(run.runId)?.delete(part.pt);
+    return { exp: opened.exp };
+  }
+  if (!fresh.answer.finalUrl || options.startOf(part) === 0) return fresh;
+  // The fresh link goes on where the old one ended.
+  fresh.answer.abort();
+  const resumed = await openLink(options, part);
+  if (!('exp' in resumed)) return resumed;
+  resumed.answer?.abort();
+  _srUrls.get(run.runId)?.delete(part.pt);
+  return { exp: resumed.exp };
+}
+
+async function openLink(options: OpenOptions, part: StreamPart): Promise<OpenPart | Refused> {
+  const { passing, tails, startOf } = options;
+  const { _srLog } = passing;
+  const start = startOf(part);
+  const tail = tails.tailFor(part, start);
+  if (tail) {
+    const opened = await openAt(options, part, tail.end, tail.tot ?? part.total, false);
+    if (typeof opened !== 'string') {
+      if ('exp' in opened) return opened;
+      if (opened.from === 0) {
+        tails.dropTail(part);
+        return opened;
+      }
+      _srLog(
+        `${called(part)}: resumed at ${_srGB(tail.end)} inside the entry at ${_srGB(start)} (206; ${_srGB(tail.end - start)} from the tail on disk)`,
+      );
+      return { ...opened, from: start, tail };
+    }
+    _srLog(
+      `${called(part)}: resume inside the entry at ${_srGB(tail.end)} refused (${opened}) — from its header instead`,
+    );
+    tails.dropTail(part);
+  }
+  if (start > 0) {
+    const opened = await openAt(options, part, start, part.total, true);
+    if (typeof opened !== 'string') {
+      if (!('exp' in opened) && opened.from > 0) _srLog(`${called(part)}: resumed at ${_srGB(start)} (206)`);
+      return opened;
+    }
+    _srLog(
+      `${called(part)}: resume at ${_srGB(start)} refused (${opened}) — reading from 0, what was sent is skipped`,
+    );
+  }
+  return openWhole(await fetchPart(options, part));
+}
+
+/** A text says why the answer is no continuation of the part from `at`. */
+async function openAt(
+  options: OpenOptions,
+  part: StreamPart,
+  at: number,
+  size: number,
+  isHeader: boolean,
+): Promise<OpenPart | Refused | string> {
+  const answer = await fetchPart(options, part, at);
+  const { status } = answer;
+  if (status === 200 || (status >= 400 && status !== 416)) {
+    const opened = await openWhole(answer);
+    if (!('exp' in opened))
+      options.passing._srLog(
+        `${called(part)}: Range ignored (200) — reading from 0, what was sent is skipped`,
+      );
+    return opened;
+  }
+  const range = contentRange(answer);
+  const total = range?.total ?? size;
+  let refusal: string | null = null;
+  if (status !== 206) refusal = `HTTP ${status}`;
+  else if (!range) refusal = 'content-range missing';
+  else if (range.first !== at) refusal = `content-range starts at ${range.first}`;
+  else if (size > 0 && total !== size) refusal = `a different object (${total} B, was ${size})`;
+  const opened = refusal === null ? await _srOpenBody(answer) : null;
+  if (opened?.exp && !isHeader) return { exp: opened.exp, answer };
+  if (opened?.exp) refusal = opened.exp;
+  else if (isHeader && opened?.body && !SR_PK_LOCAL.every((byte, i) => opened.head4[i] === byte))
+    refusal = 'not a local header';
+  if (refusal === null) return { answer, body: opened!.body!, from: at, tail: null };
+  answer.abort();
+  return refusal;
+}
+
+async function openWhole(answer: PartAnswer): Promise<OpenPart | Refused> {
+  const { exp, body } = await _srOpenBody(answer);
+  return exp === null ? { answer, body, from: 0, tail: null } : { exp, answer };
+}
+
+/** Asks the page of the export for a fresh link, as the click did. */
+async function refreshLink(
+  { passing, run, signal }: OpenOptions,
+  part: StreamPart,
+  isItsTurn: boolean,
+): Promise<OpenPart | null> {
+  const { settings, now, _srLog, _srChains, _srRefAt, _srUrls, snapWindow } = passing;
+  const firstHop = _srChains.get(run.runId)?.get(part.pt)?.[0];
+  if (!firstHop || !_srIsSnapHost(settings, firstHop)) return null;
+  _srMapOf(_srRefAt, run.runId, () => new Map()).set(part.pt, now());
+  const turn = isItsTurn ? 'its turn — ' : '';
+  const say = (how: string) =>
+    _srLog(`${called(part)}: ${turn}auto-refresh through ${_srHostOf(firstHop)}: ${how}`);
+  try {
+    const answer = await windowOf(snapWindow()).openPart(firstHop, { signal });
+    const opened = await _srOpenBody(answer);
+    if (opened.exp !== null || opened.kind !== 'zip') {
+      answer.abort();
+      say(`failed (${opened.exp ?? 'not a zip (a sign-in page?)'})`);
+      return null;
+    }
+    const { finalUrl } = answer;
+    if (finalUrl) _srMapOf(_srUrls, run.runId, () => new Map()).set(part.pt, finalUrl);
+    const life = finalUrl && linkLifetime(finalUrl, now());
+    say(life ? `ok (fresh link lives ${life.lifeS ?? '?'} s)` : 'ok');
+    return { answer, body: opened.body, from: 0, tail: null };
+  } catch (error) {
+    say(`failed (${codeOf(error)})`);
+    return null;
+  }
+}
+
+function fetchPart({ passing, run, signal }: OpenOptions, part: StreamPart, range = 0): Promise<PartAnswer> {
+  const link = passing._srUrls.get(run.runId)?.get(part.pt) ?? '';
+  return windowOf(passing.snapWindow()).openPart(link, { signal, range });
+}
+
+export function windowOf<Window>(window: Window | null): Window {
+  if (!window) throw new StreamError('NO_SESSION', 'the Snapchat window is gone');
+  return window;
+}
+
+/** What part of the whole an answer says it is. */
+export function contentRange({
+  headers,
+}: Pick<PartAnswer, 'headers'>): { first: number; total: number | null } | null {
+  const [, first, total] =
+    /^\s*bytes\s+(\d+)-\d+\/(\d+|\*)\s*$/i.exec(_srHdr(headers, 'content-range') ?? '') ?? [];
+  return first === undefined ? null : { first: Number(first), total: total === '*' ? null : Number(total) };
+}
+
+function called({ num }: StreamPart): string {
+  return `part ${num ?? '?'}`;
+}

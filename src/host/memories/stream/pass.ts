@@ -1,0 +1,69 @@
+// What the two loops of a pass share with the reading of a part and with the uploads.
+
+import type { RunBuffer } from '../live-state';
+import type { Passing, Stopped } from '../passing';
+import type { SnapRun } from '../records';
+import type { Job, JobQueue } from './jobs';
+import type { Overlays } from './overlays';
+import type { PassItems } from './pass-items';
+import type { ResumePoint } from './resume-point';
+import type { TailFiles } from './tail-files';
+import type { Waker } from './waker';
+
+export interface Pass {
+  readonly passing: Passing;
+  readonly run: SnapRun;
+  readonly buffer: RunBuffer;
+  /** Begins the name of each file that this pass makes. */
+  readonly tag: string;
+  /** Numbers the memories that it writes into files. */
+  readonly nextFile: () => number;
+  /** Go with every upload; the reservation in them is renewed as parts become known. */
+  readonly headers: Record<string, string>;
+  readonly items: PassItems;
+  readonly queue: JobQueue;
+  readonly running: Set<Job>;
+  /** Jobs that the relay didn't take, until they are tried again. */
+  readonly cooling: CoolingJob[];
+  readonly overlays: Overlays;
+  readonly resume: ResumePoint;
+  readonly tails: TailFiles;
+  readonly producer: Waker;
+  readonly consumer: Waker;
+  readonly flush: Flushing;
+  /** The first reason counts. Ends the download that is under way. */
+  readonly stop: (stopped: Stopped) => void;
+  readonly stopped: () => Stopped | null;
+  /** Also while somebody wants the run to pause. */
+  readonly isStopped: () => boolean;
+  /** Ends the download that is under way. */
+  abort: (() => void) | null;
+}
+
+export interface CoolingJob {
+  job: Job;
+  /** Goes back into the queue with it. */
+  overlay: Job | null;
+  until: number;
+}
+
+/** When the family is told of what has landed. */
+export interface Flushing {
+  isWanted: boolean;
+  /** Also of a few: the dates were read, or a part has ended. */
+  isSoon: boolean;
+  /** Not before. */
+  notBefore: number;
+  failures: number;
+}
+
+/** Tells the page at most every so often. */
+export function sometimes(ms: number, act: () => void): () => void {
+  let last = -Infinity;
+  return () => {
+    const now = performance.now();
+    if (now - last < ms) return;
+    last = now;
+    act();
+  };
+}

@@ -1,0 +1,53 @@
+// Which of the landed memories the family may be told of now. Their times stand in the export's list, and what was drawn over
+// one may come in the next part: until then they wait.
+
+import type { Stop } from '../../runs/answers';
+import { _srMatch } from '../match-run';
+import type { Passing } from '../passing';
+import { isStreamPart, type SnapItem, type SnapRun } from '../records';
+import { _srSend } from '../send-moments';
+
+export interface FlushOptions {
+  /** Nothing more will come: all that has landed may go. */
+  final: boolean;
+  /** Fewer than these aren't worth an envelope. */
+  min?: number;
+  /** Leaves a memory for later. */
+  skip?: (item: SnapItem) => boolean;
+}
+
+/** Answers why the pass must stop, if it must. */
+export async function _srStreamFlush(
+  passing: Passing,
+  run: SnapRun,
+  { final, min = 1, skip = () => false }: FlushOptions,
+): Promise<Stop | null> {
+  if (!run.rows) return null;
+  const lastDone = Math.max(
+    ...run.parts
+      .filter(isStreamPart)
+      .filter(({ st }) => st === 'done')
+      .map(({ num }) => num ?? 0),
+  );
+  const isPast = ({ pt }: SnapItem) => {
+    const part = run.parts[pt];
+    return isStreamPart(part) && part.st === 'done' && (!run.windowOpen || lastDone > (part.num ?? 0));
+  };
+  const ready = run.items.filter(
+    (item) =>
+      item.st === 'media' && !skip(item) && (final || item.tiers.ov || Boolean(item.ovMiss) || isPast(item)),
+  );
+  if (ready.length < Math.max(1, min)) return null;
+  matchAgain(passing, run);
+  return _srSend(passing, run, ready);
+}
+
+/** Gives every memory its time anew, now that more of them are known; not those that the family has. */
+export function matchAgain({ _srWrite }: Pick<Passing, '_srWrite'>, run: SnapRun): void {
+  const { stats: match, missing } = _srMatch(run.items, run.parts, run.rows ?? null, isTold);
+  _srWrite(run, { r: { match, missing } });
+}
+
+function isTold({ st }: SnapItem): boolean {
+  return st === 'sent' || st === 'dup';
+}

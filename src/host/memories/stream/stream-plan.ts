@@ -1,0 +1,45 @@
+// Has the relay keep room for the parts that are still to come. The reservation is renewed whenever a part has become known,
+// and with it the header that goes with every upload.
+
+import { reserve } from '../../runs/reservation';
+import type { Passing, Stopped } from '../passing';
+import { isStreamPart, type SnapRun } from '../records';
+import { SR_PART_EST } from '../tuning';
+
+/** What the smaller pictures add to a part. */
+const IC_TIER_EST = 0.08;
+const OBJECT_BYTES = 4 * 1024 * 1024;
+
+/** Null: uploads may go on. "interrupted": it may go better later, and what is reserved still holds. */
+export async function _srStreamPlan(
+  { ctx, now, _srWrite, _srUpLocks }: Pick<Passing, 'ctx' | 'now' | '_srWrite' | '_srUpLocks'>,
+  run: SnapRun,
+  headers: Record<string, string>,
+  force: boolean,
+): Promise<(Stopped & { reason?: string }) | null> {
+  const bytes = run.parts
+    .filter(isStreamPart)
+    .filter(({ st }) => st !== 'done')
+    .reduce((sum, { total }) => sum + Math.ceil((total > 0 ? total : SR_PART_EST) * (1 + IC_TIER_EST)), 0);
+  if (bytes === 0) return null;
+  const { plan } = run;
+  const holds = plan?.reserveId && plan.expiresAt > now() && plan.parts === run.parts.length;
+  if (holds && !force) {
+    headers['x-import-run'] = plan.reserveId;
+    return null;
+  }
+
+  // An upload that named the old reservation after it was replaced would count as an ordinary photo.
+  const release = await _srUpLocks.get(run.runId)?.exclusive();
+  try {
+    const count = Math.max(1, Math.ceil(bytes / OBJECT_BYTES));
+    const reserved = await reserve(ctx, run.runId, { bytes, count, source: 'stream' });
+    if ('reason' in reserved) return { stop: 'interrupted', reason: reserved.reason };
+    if ('stop' in reserved) return { stop: reserved.stop, body: reserved.refusal };
+    _srWrite(run, { r: { plan: { ...reserved.plan, parts: run.parts.length } } });
+    headers['x-import-run'] = reserved.plan.reserveId;
+    return null;
+  } finally {
+    release?.();
+  }
+}
