@@ -5,6 +5,7 @@
 // any button in them with data-do="closeDialog".
 
 import { actions, onBareVeil } from './actions';
+import { focusPlaceOf, isNowhere } from './focus';
 import { html, lines, type Html } from './markup';
 
 export interface DialogOptions {
@@ -211,13 +212,7 @@ function takeFocus(veil: HTMLElement): void {
 function returnFocus(veil: HTMLElement): void {
   const opener = openers.get(veil);
   openers.delete(veil);
-  const elsewhere = document.activeElement && document.activeElement !== document.body;
-  if (
-    opener instanceof HTMLElement &&
-    opener.isConnected &&
-    (!elsewhere || veil.contains(document.activeElement))
-  )
-    opener.focus({ preventScroll: true });
+  if (opener && (isNowhere() || veil.contains(document.activeElement))) focusPlaceOf(opener);
 }
 
 function makeVeil(content: Html, options: DialogOptions): HTMLElement {

@@ -129,9 +129,10 @@ function updateNode(held: Node, wanted: Node): void {
   if (keyOf(held) && held.hasAttribute('data-live') && wanted.hasAttribute('data-live')) return;
   const newValue = held.getAttribute('value') !== wanted.getAttribute('value');
   for (const { name } of Array.from(held.attributes)) {
-    // A person opened it; the markup only says how it starts.
-    if (!wanted.hasAttribute(name) && !(name === 'open' && held.nodeName === 'DETAILS'))
-      held.removeAttribute(name);
+    // A person opened it, or the keyboard rests on it; the markup only says how it starts.
+    const isTheirs =
+      name === 'open' ? held.nodeName === 'DETAILS' : name === 'tabindex' && held === document.activeElement;
+    if (!wanted.hasAttribute(name) && !isTheirs) held.removeAttribute(name);
   }
   for (const { name, value } of wanted.attributes) {
     if (held.getAttribute(name) !== value) held.setAttribute(name, value);
