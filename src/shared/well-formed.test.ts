@@ -18,6 +18,7 @@ test('drops what a field never holds, at any depth', () => {
   const foreign = JSON.parse(`{
     "id": {}, "__proto__": { "photo": "/etc/passwd" }, "text": { "toString": 1 }, "title": 5, "notes": "birth\\u202Eday", "photo": ["/etc/passwd"],
     "tags": ["gran", {}, null], "updatedAt": "now", "item": { "text": [], "due": "2026-01-13" }, "growth": [],
+    "_at": { "text": "now", "folderId": 5 },
     "child": { "photoData": "\\\\\\\\stranger\\\\share\\\\x.png" },
     "endless": ${'['.repeat(5000)}${']'.repeat(5000)}
   }`) as object;
@@ -27,6 +28,7 @@ test('drops what a field never holds, at any depth', () => {
     notes: 'birthday',
     tags: ['gran'],
     item: { due: '2026-01-13' },
+    _at: { folderId: 5 },
     child: {},
   });
   expect(Object.getPrototypeOf(sound)).toBe(Object.prototype);

@@ -23,6 +23,12 @@ const carried: Check = (value) =>
   typeof value === 'string' && /^($|data:|https?:)/i.test(value) ? value : undefined;
 const scalars: Check = (value) => members(typeof value === 'string' ? [value] : value, scalar);
 const record: Check = (value) => (isRecord(value) ? wellFormed(value) : undefined);
+/** When what happened, by its name. */
+const times: Check = (value) => {
+  if (!isRecord(value)) return undefined;
+  const kept = Object.entries(value).filter(([, at]) => Number.isFinite(at));
+  return kept.length === Object.keys(value).length ? value : Object.fromEntries(kept);
+};
 const records: Check = (value) => members(value, record);
 
 const checks = new Map<string, Check>([
@@ -42,6 +48,7 @@ const checks = new Map<string, Check>([
   ...of(record, 'item container folder rule child person newsletter meta growth med attachment photoPos'),
   ...of(record, '_photoRef _videoRef _photo _video photoChosen'),
   ...of(records, 'items kids attachments'),
+  ...of(times, '_at'),
 ]);
 
 /** The record itself when nothing is wrong with it, else a copy without what is. Fields that nobody here knows stay. */

@@ -61,7 +61,8 @@ export function heldInList(op: Fields): Fields | undefined {
 }
 
 function partOf(op: Fields): { part: Part; id: string } {
-  const [part, idField] = PARTS[asId(op.op)] ?? ['item', 'itemId'];
+  const name = asId(op.op);
+  const [part, idField] = Object.hasOwn(PARTS, name) ? PARTS[name]! : PARTS['item']!;
   const record = op[part];
   const id = isRecord(record) ? record[part === 'rule' ? 'email' : 'id'] : op[idField];
   return { part, id: asId(id) };

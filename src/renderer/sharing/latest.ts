@@ -73,6 +73,8 @@ export function noteChange(op: Fields): Store[] {
   for (const place of home ? placesIn(op, kind) : []) {
     const changedAt = timeOf(op, place, at);
     if (!changedAt || !Number.isFinite(changedAt)) continue;
+    // Who sees a folder is never the co-parent's to say, also where he names the folder.
+    if (place === 'folder.visibility' && config.isCoParent && !op._role) continue;
     put((home!._at ??= {}), timeKey(kind, about, place), Math.max(changedAt, knownAt(kind, about, place)));
     stores.add(home === config ? 'config' : op.kind === 'family-op' ? 'family' : 'events');
   }

@@ -9,7 +9,10 @@ import { kindOf } from './kinds';
 import { HEALTH_SCOPED } from './scopes';
 
 /** As much of the change as its sender may make; null for nothing. */
-export function asAllowed(op: Fields, myRole: string): Fields | null {
+export function asAllowed(received: Fields, myRole: string): Fields | null {
+  // What its sender still has to tell others is no concern of this computer's.
+  const { _untold, ...given } = received;
+  let op: Fields = given;
   // A private list or letter is this computer's own: whoever changes it does so in an old copy.
   if (op.kind === 'list-op' && kindOf(op)!.about(op).isHidden) return null;
   if (!isFromCoParent(op)) return op;

@@ -6,7 +6,7 @@ import { asId, type Fields } from '../../shared/ops-reducer/foreign';
 import { emitSyncOp } from '../core/outbox';
 import { saveEvents, state } from '../core/state';
 import { heldMoment } from './about';
-import { stampChange } from './latest';
+import { changeTime, stampChange } from './latest';
 import { isSharedMoment, mayLeave } from './push-set';
 import { HEALTH_SCOPED, isShared } from './scopes';
 
@@ -58,9 +58,9 @@ const CHANGED: { readonly [K in Told['kind']]: readonly string[] } = {
 
 /** All that was ever changed about a moment, as it is now. */
 export function asItIsNow(moment: Moment): Told[] {
-  const { _at: times = {}, photoEditedAt } = moment;
+  const times = moment._at ?? {};
   const kinds = (Object.keys(CHANGES) as Told['kind'][]).filter((kind) =>
-    kind === 'photo-edit' ? photoEditedAt : CHANGED[kind].some((field) => times[field]),
+    kind === 'photo-edit' ? moment.photoEditedAt : CHANGED[kind].some((field) => times[field]),
   );
   return kinds.map((kind) => CHANGES[kind](moment));
 }
@@ -103,6 +103,8 @@ export function tellWhatBecameShared(): Moment[] {
     delete moment._untold;
     if (untold.length === changes.length) continue;
     noteUntold(moment, 'all');
+    // Later than the deletion by which it once left the other devices.
+    (moment._at ??= {})['shared'] = changeTime();
     whole.push(moment);
   }
   if (isTold) void saveEvents();

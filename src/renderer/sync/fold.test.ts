@@ -85,6 +85,13 @@ test('what a parent corrected in a phone’s health record outlasts a second del
   expect(texts()).toEqual(['Rash']);
   await fold({ ...written, op: 'delete', updatedAt: 6 }, { ...written, updatedAt: 6, text: 'Mine alone' });
   expect(texts()).toEqual(['Mine alone']);
+
+  const at = Date.now();
+  const shared = { id: 'fever', type: 'health-record', text: 'Fever', addedAt: at - 9, _role: 'admin' };
+  await fold(shared, { kind: 'health-op', id: 'fever', op: 'delete', updatedAt: at - 5 }, shared);
+  expect(texts()).toEqual(['Mine alone']);
+  await fold({ ...shared, _at: { shared: at } });
+  expect(texts()).toEqual(['Mine alone', 'Fever']);
 });
 
 test('a list item that was deleted after its last change stays deleted', async () => {

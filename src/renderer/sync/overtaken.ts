@@ -54,6 +54,7 @@ export function emptyDeletedList(op: Fields): boolean {
     syncPushSoon();
     return false;
   }
+  if (!older.length) return false;
   const gone = new Set(older);
   const store = storeOf(op);
   store.items = store.items!.filter((item) => !gone.has(item));

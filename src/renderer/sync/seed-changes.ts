@@ -48,7 +48,8 @@ export function deletions(): Op[] {
 
 /** What leaves no lasting mark when it is deleted, unless it was written again since. */
 function unmarked(id: string, updatedAt: number): Fields | null {
-  const [domain, op, place] = LISTS[id.split('-', 1)[0]!] ?? (id.includes('@') ? RULE : []);
+  const prefix = id.split('-', 1)[0]!;
+  const [domain, op, place] = Object.hasOwn(LISTS, prefix) ? LISTS[prefix]! : id.includes('@') ? RULE : [];
   if (domain) {
     const deletion = { kind: 'list-op', domain, op, [place!]: id };
     return heldInList(deletion) ? null : deletion;
