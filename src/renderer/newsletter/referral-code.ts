@@ -14,3 +14,10 @@ export function referralCode(): string {
   }
   return state.config.referralCode;
 }
+
+/** The web site, which learns by the code who sent the visitor. */
+export function shareUrl(code = referralCode()): string {
+  const site = new URL('/', kinhavenSettings.webSite);
+  site.searchParams.set('ref', code);
+  return site.href;
+}

@@ -1,7 +1,7 @@
 // Writing to a contact: the computer's own mail or messages program opens, addressed, and the parent presses send.
 
 import { toast } from '../core/basics';
-import { referralCode } from '../newsletter/referral-code';
+import { shareUrl } from '../newsletter/referral-code';
 import { personById } from './contacts';
 import { familyLabel } from './family-label';
 
@@ -28,15 +28,13 @@ export async function inviteToFollow(name: string, email: string, canContribute:
   const reply = canContribute
     ? '\nYou can also send photos and messages straight into the children’s story: just reply to any newsletter, or write to me at this address, and I’ll set it up.\n'
     : '';
-  const site = new URL(kinhavenSettings.webSite);
-  site.searchParams.set('ref', referralCode());
   const body = `Hi ${name},
 
 I keep a private, encrypted archive of the children growing up, with an app called Kinhaven.
 
 I'd love to share a little newsletter with you.${reply}
 And if you'd ever like to keep your own family's memories this way:
-${site.href}
+${shareUrl()}
 
 Love,
 ${label}`;

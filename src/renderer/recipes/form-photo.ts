@@ -4,7 +4,8 @@ import { $, toast } from '../core/basics';
 import { call } from '../core/hooks';
 import { html, render } from '../core/markup';
 import { readPicture } from '../photo-editor/canvas';
-import { _recipeImg, shrunk, smallEnough } from './page/pictures';
+import { shrunk, smallEnough } from '../photo-editor/outgoing';
+import { _recipeImg } from './page/pictures';
 
 /** Blank without one. */
 export let _rcDeskPhoto = '';

@@ -6,14 +6,8 @@ import type { RecipeItem } from '../../../shared/document';
 import { mediaUrl } from '../../core/media-url';
 import { _photoSrc } from '../../core/outbox';
 import { _peBakeFromImg, _shrinkDataUrl, readable, readPicture } from '../../photo-editor/canvas';
+import { attachmentOf, fitTogether } from '../../photo-editor/outgoing';
 import { _peDefaults } from '../../photo-editor/params';
-
-/** What an edited photo is shrunk to, and any other that would be too much for the relay. */
-const LONGEST_SIDE = 1400;
-/** In characters of a data URL: some three megabytes of photo. */
-const LARGE = 4_000_000;
-/** The relay takes no more than 30 MB at once, and few mail programs as much. */
-const ALL_TOGETHER = 20_000_000;
 
 /** Three times what a mail shows, for the finest screens. */
 const MAIL_SIDE = 1014;
@@ -33,11 +27,8 @@ export async function _recipePhotoDataUrlDesk({ photo }: RecipeItem): Promise<st
 
 /** The recipes with their photos in them. One that can't be read is left out, and never sent as a broken picture. */
 export async function _recipeInlinePhotosDesk(items: readonly RecipeItem[]): Promise<RecipeItem[]> {
-  const photos = await Promise.all(items.map(_recipePhotoDataUrlDesk));
-  const isTooMuch = photos.reduce((size, { length }) => size + length, 0) > ALL_TOGETHER;
-  return Promise.all(
-    items.map(async (item, i) => ({ ...item, photo: isTooMuch ? await shrunk(photos[i]!) : photos[i]! })),
-  );
+  const photos = await fitTogether(await Promise.all(items.map(_recipePhotoDataUrlDesk)));
+  return items.map((item, i) => ({ ...item, photo: photos[i]! }));
 }
 
 /** What must show of a photo where there is no room for all of it, in percent. Another device may have written anything. */
@@ -62,30 +53,15 @@ export async function squared(item: RecipeItem): Promise<string> {
   return _shrinkDataUrl(_peBakeFromImg(picture, { ..._peDefaults(), crop }), MAIL_SIDE);
 }
 
-/** A photo travels inside its recipe. One of many megabytes would stop the sync behind it; an ordinary one stays as it is. */
-export async function smallEnough(dataUrl: string): Promise<string> {
-  return dataUrl.length > LARGE ? shrunk(dataUrl) : dataUrl;
-}
-
-export async function shrunk(dataUrl: string): Promise<string> {
-  const small = dataUrl && (await _shrinkDataUrl(dataUrl, LONGEST_SIDE));
-  if (small.length <= LARGE) return small;
-  // Few pixels can be many megabytes too, in a format that saves none.
-  const picture = await readPicture(small);
-  return picture ? _peBakeFromImg(picture, _peDefaults()) : small;
-}
-
 /** Each picture in a mail's markup becomes an attachment that the markup names. */
 export function _recipeHtmlToCidDesk(html: string): { html: string; attachments: Attachments } {
   const attachments: Attachments = [];
-  const named = html.replace(
-    /(\ssrc=")data:image\/([\w.+-]+);base64,([^"]*)"/g,
-    (_, start: string, type: string, content: string) => {
-      const contentId = `rcimg${attachments.length}`;
-      const filename = `photo${attachments.length + 1}.${type === 'jpeg' ? 'jpg' : type}`;
-      attachments.push({ filename, content, contentId });
-      return `${start}cid:${contentId}"`;
-    },
-  );
+  const named = html.replace(/(\ssrc=")(data:image\/[^"]*)"/g, (whole, start: string, photo: string) => {
+    const count = attachments.length;
+    const attachment = attachmentOf(photo, `photo${count + 1}`, `rcimg${count}`);
+    if (!attachment) return whole;
+    attachments.push(attachment);
+    return `${start}cid:${attachment.contentId}"`;
+  });
   return { html: named, attachments };
 }
