@@ -34,7 +34,7 @@ export const accountEmail: Card = {
         </p>`,
     ),
   fill: _renderAcctEmail,
-  actions: { editAccountEmail },
+  actions: { editAccountEmail: (button) => editAccountEmail(button as HTMLButtonElement) },
 };
 
 let asked = 0;
@@ -46,8 +46,10 @@ export async function _renderAcctEmail(): Promise<void> {
   if (turn === asked) render($('acctEmailBox'), html`${lineOf(answer)}`);
 }
 
-export async function editAccountEmail(): Promise<void> {
+export async function editAccountEmail(button: HTMLButtonElement): Promise<void> {
+  button.disabled = true;
   const held = await read();
+  button.disabled = false;
   const typed = await askText(
     'Your account email — used only to warn you, well in advance, if the copies in your Kinhaven cloud were ever going to be removed.',
     'you@mail.example',

@@ -5,7 +5,7 @@ import { html, render, type Html } from '../../core/markup';
 import { isSecondPress } from '../../core/second-press';
 import { entry, line, type Card } from '../card';
 import { deviceLines } from '../devices';
-import { reason } from '../message';
+import { reason, sayDone } from '../message';
 import { _diagReportText, _diagSummaryText, type DiagInfo } from '../report';
 
 const SEND = 'Send report to support';
@@ -134,10 +134,6 @@ export async function diagSendReport(button: HTMLButtonElement): Promise<void> {
   if (!isSecondPress(button, { label })) return;
   button.disabled = true;
   button.textContent = 'Sending…';
-  const back = (): void => {
-    button.textContent = SEND;
-    button.disabled = false;
-  };
   try {
     const info = await readInfo();
     const answer = await kinhaven.relay.supportReport({
@@ -146,11 +142,11 @@ export async function diagSendReport(button: HTMLButtonElement): Promise<void> {
     });
     if (!answer.ok) throw new Error(reason(answer.error, 'relay error'));
     toast('✓ Report sent — thank you');
-    button.textContent = 'Sent ✓';
-    setTimeout(back, SENT_MS);
+    sayDone(button, 'Sent ✓', SEND, SENT_MS);
   } catch (error) {
     toast(`Couldn't send: ${(error as Error).message}`);
-    back();
+    button.textContent = SEND;
+    button.disabled = false;
   }
 }
 

@@ -12,8 +12,8 @@ import { entry, type Card, twoLines } from '../card';
 
 export const learned: Card = {
   draw() {
-    const rules = Object.values(state.memory.senderRules).toSorted(
-      (a, b) => (b.lastUsed || 0) - (a.lastUsed || 0),
+    const rules = Object.entries(state.memory.senderRules).toSorted(
+      ([, a], [, b]) => (b.lastUsed || 0) - (a.lastUsed || 0),
     );
     const known = state.family.filter(({ id }) => factsOf(id).length > 0);
     return entry(
@@ -44,7 +44,7 @@ export const learned: Card = {
   },
 };
 
-function ruleRow({ email, folderId, folderName, child, hitCount }: SenderRule): Html {
+function ruleRow([email, { folderId, folderName, child, hitCount }]: [string, SenderRule]): Html {
   const folder = folderById(folderId);
   const place = folder ? `${folder.icon || '📁'} ${folder.name}` : `📁 ${folderName}`;
   const more = `${child ? ` · for ${child}` : ''}${hitCount > 1 ? ` · used ${hitCount}×` : ''}`;

@@ -80,7 +80,7 @@ export async function saveParentNames(): Promise<void> {
     // Saved as they are, they go out once more, for a device that missed them.
     tell: () => emitSyncOp({ kind: 'names-op', ...(Object.keys(told).length ? told : config.parentNames) }),
     draw() {
-      for (const [id, name] of Object.entries({ pnMine: mine, pnTheirs: theirs })) if (name) show(id, name);
+      showKept();
       refresh('settings');
     },
     say: 'Names saved ✓',
@@ -103,9 +103,14 @@ function typed(id: string): string {
   return $<HTMLInputElement>(id)?.value.trim() ?? '';
 }
 
-function show(id: string, name: string): void {
-  const input = $<HTMLInputElement>(id);
-  if (input) input.value = name;
+/** One word of two, sixty letters of a long name, and the old name where the field was cleared. */
+function showKept(): void {
+  const { mine, theirs } = shownNames();
+  const kept = { pnMine: mine, pnTheirs: theirs, pnFamily: state.config.familyName ?? '' };
+  for (const [id, name] of Object.entries(kept)) {
+    const input = $<HTMLInputElement>(id);
+    if (input) input.value = name;
+  }
 }
 
 function firstWord(text = ''): string {

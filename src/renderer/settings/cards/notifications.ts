@@ -7,7 +7,9 @@ import { _notifyCfg } from '../../core/state';
 import { refresh } from '../../core/views';
 import { keepChange, NOT_SAVED } from '../../sharing/change';
 import { entry, line, type Card, twoLines } from '../card';
+import { sayDone } from '../message';
 
+const TEST = 'Send test notification';
 const SENT_MS = 2000;
 const TIMES = { quietStart: '21:00', quietEnd: '07:00' };
 
@@ -57,7 +59,7 @@ export const notifications: Card = {
               not before it.
             </small>`,
             html`<button class="button small" id="notifyTestBtn" data-do="notifyTest" data-live>
-              Send test notification
+              ${TEST}
             </button>`,
             'test',
           )}
@@ -137,11 +139,6 @@ export async function notifyCfgSet<K extends Key>(key: K, value: NotifySettings[
 
 /** Shows a banner at once, whatever the settings say. */
 export async function notifyTest(button: HTMLButtonElement): Promise<void> {
-  const usual = button.textContent;
-  const back = (): void => {
-    button.textContent = usual;
-    button.disabled = false;
-  };
   button.disabled = true;
   const answer = await kinhaven
     .notify({
@@ -149,10 +146,7 @@ export async function notifyTest(button: HTMLButtonElement): Promise<void> {
       body: 'A test banner — real ones arrive as your family adds things.',
     })
     .catch(() => null);
-  if (!answer?.ok) {
-    back();
-    return toast('No banner was shown — this computer doesn’t take notifications from Kinhaven');
-  }
-  button.textContent = 'Sent ✓';
-  setTimeout(back, SENT_MS);
+  if (answer?.ok) return sayDone(button, 'Sent ✓', TEST, SENT_MS);
+  button.disabled = false;
+  toast('No banner was shown — this computer doesn’t take notifications from Kinhaven');
 }
