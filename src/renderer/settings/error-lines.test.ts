@@ -31,7 +31,7 @@ test.each<[what: string, line: string, told: string]>([
   ],
   [
     'file names without quotes',
-    'ocr: June’s card. At the doctor.pdf could not be read — Error opening /home/hannah/Scans/a b.png',
+    'ocr: June’s card. At the doctor.jfif could not be read — Error opening /home/hannah/Scans/a b.png',
     'ocr: <file> could not be read — Error opening …/',
   ],
   [
@@ -45,7 +45,8 @@ test.each<[what: string, line: string, told: string]>([
     'mail: rosemary@mail.example at https://mail.example/?token=abc, 192.168.1.20:993, fe80::1ff:fe23:4567:890a',
     'mail: <address> at <address> <address>:993, <address>',
   ],
-  ['a server', 'sync: getaddrinfo ENOTFOUND imap.marlow.example', 'sync: getaddrinfo ENOTFOUND <address>'],
+  ['a server', 'sync: getaddrinfo ENOTFOUND imap.marlow.net', 'sync: getaddrinfo ENOTFOUND <address>'],
+  ['another', 'mail: imap.marlow.example refused the login', 'mail: <address> refused the login'],
   [
     'names in a sentence, and that of the computer’s user',
     'renderer: Letter from nana to Ava and Zoë: hannah may not write /home/hannah',

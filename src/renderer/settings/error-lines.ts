@@ -10,9 +10,9 @@ const OWN =
 /** A name may hold almost any sign: what is in quotes goes up to the last ones of the line, and a path to the line's end. */
 const QUOTED = /(^|[\s([{=:,>])["'`“‘](?:.*["'`”’](?=$|[\s)\]}.,;:!?])|.*$)/;
 const PATH = /(^|[^\w.:/\\<])(?:file:|~?\/(?!v1\/[\w/-]+(?:\s|$))(?=[^\s/])|[a-z]:[\\/]|\\\\).*$/i;
-const FILE =
-  /.*\.(?:jpe?g|png|gif|hei[cf]|webp|tiff?|bmp|svg|dng|mp4|m4[av]|mov|avi|webm|3gp|mkv|mts|mp3|wav|aac|pdf|docx?|odt|rtf|txt|xlsx?|csv|pptx?|html?|ics|vcf|eml|zip|json|xml)\b/i;
+const FILE = /.*\.[a-z][a-z\d]{1,4}(?![\w(/-]|\.\w| is )/i;
 const ADDRESSES: readonly RegExp[] = [
+  /(?<=getaddrinfo \w+ )\S+/g,
   /\b(?:https?|wss?|mailto|sms|tel|data|blob|kinhaven):\S+/gi,
   /[^\s<>()[\],;:]+@[^\s<>()[\],;:]+/g,
   /(?<![\w.])\d{1,3}(?:\.\d{1,3}){3}(?![\w.])/g,
