@@ -1,0 +1,79 @@
+import { build, type Plugin } from 'esbuild';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { symlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { createFamily } from '../../../tools/phone';
+import { startRelay, type LocalRelay } from '../../../tools/relay/server';
+import { archiveOf, mediaOf, partOf, snapIdOf } from './test-memories';
+
+let relay: LocalRelay;
+beforeAll(async () => void (relay = await startRelay()));
+afterAll(() => relay.close());
+
+const MEMORIES = 150;
+
+/** The app itself knows nothing of its tests. */
+const withoutTests: Plugin = {
+  name: 'without tests',
+  setup({ onResolve, onLoad }) {
+    onResolve({ filter: /^vitest$/ }, ({ path }) => ({ path, namespace: 'none' }));
+    onLoad({ filter: /./, namespace: 'none' }, () => ({
+      contents: 'export const expect = () => undefined, onTestFinished = () => undefined;',
+    }));
+  },
+};
+
+test('a run that is killed again and again brings each memory once', async () => {
+  const phone = await createFamily(relay);
+  const mac = await archiveOf(relay, phone);
+  const all = Array.from({ length: MEMORIES }, (_, n) => ({ n }));
+  mac.put('mydata~17.zip', partOf(all.slice(0, 80), all));
+  mac.put('mydata~17-2.zip', partOf(all.slice(80)));
+  const { runId } = await mac.create();
+
+  const sender = join(mac.dir, 'sender.mjs');
+  // Where it looks for packages.
+  symlinkSync(join(import.meta.dirname, '../../../node_modules'), join(mac.dir, 'node_modules'), 'junction');
+  const { url, certificate, config } = relay;
+  const address = JSON.stringify({ url, certificate, config, calls: [] });
+  await build({
+    stdin: {
+      resolveDir: import.meta.dirname,
+      contents: `
+        import { archiveOf } from './test-memories';
+        const mac = await archiveOf(${address}, null, { dir: ${JSON.stringify(mac.dir)} });
+        process.stdout.write('begins');
+        await mac.start(${JSON.stringify(runId)});
+        process.exit();`,
+    },
+    outfile: sender,
+    bundle: true,
+    platform: 'node',
+    format: 'esm',
+    packages: 'external',
+    plugins: [withoutTests],
+  });
+  const reached = new Set<number>();
+  for (let kill = 0; kill < 8; kill++) {
+    const child = spawn(process.execPath, [sender], { stdio: ['ignore', 'pipe', 'inherit'] });
+    const ended = once(child, 'exit');
+    await Promise.race([once(child.stdout, 'data'), ended]);
+    await new Promise((wait) => setTimeout(wait, 30 + kill * 35));
+    child.kill('SIGKILL');
+    await ended;
+    reached.add((await phone.listMedia()).eventIds.length);
+  }
+  // The kills met different memories.
+  expect(reached.size).toBeGreaterThan(2);
+
+  const next = await archiveOf(relay, phone, { dir: mac.dir });
+  expect(await next.resume()).toMatchObject({ runs: [{ state: 'done', counts: { sent: MEMORIES } }] });
+  const { items } = await phone.pull();
+  const sent = new Map(items.flatMap(({ snapId, id }) => (snapId ? [[snapId, id as string]] : [])));
+  expect([...sent.keys()].toSorted()).toEqual(all.map(({ n }) => snapIdOf(n)));
+  expect((await phone.listMedia()).eventIds).toHaveLength(3 * MEMORIES);
+  for (const { n } of all)
+    expect((await phone.getMedia(sent.get(snapIdOf(n))!)).bytes.equals(mediaOf({ n }))).toBe(true);
+}, 90_000);
