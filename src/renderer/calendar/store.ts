@@ -2,12 +2,12 @@
 // follows each of its answers.
 
 import type { CalendarEvent, Milliseconds } from '../../shared/document';
-import { asTime } from '../../shared/ops-reducer/foreign';
 import { toast } from '../core/basics';
 import { openConfirm } from '../core/dialogs';
 import { state } from '../core/state';
 import { refreshCurrentView } from '../core/views';
 import { syncPushSoon } from '../sharing/ask-for-pass';
+import { changeTime } from '../sharing/latest';
 import { isShared } from '../sharing/scopes';
 
 type Change = (event: Readonly<CalendarEvent>) => Partial<CalendarEvent> | null;
@@ -88,15 +88,12 @@ async function changeNow(id: string, change: Change): Promise<CalendarEvent | nu
   }
 }
 
-/**
- * The stamp of a change that is made now. The clocks of a family's devices differ: it is always later than what it
- * changes, or the device whose clock is ahead would keep its own.
- */
+/** The stamp of a change that is made now. */
 export function nextRevision(id: string): Milliseconds {
   const { events, deleted } = state.calendar;
   const changed = events.find((event) => event.id === id)?.updatedAt;
   const deletedAt = deleted.find((tombstone) => tombstone.id === id)?.at;
-  return Math.max(Date.now(), asTime(changed) + 1, asTime(deletedAt) + 1);
+  return changeTime(changed, deletedAt);
 }
 
 /** Tells the family's other devices soon, unless the event is this computer's own. */
