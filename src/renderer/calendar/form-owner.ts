@@ -40,7 +40,7 @@ export function _calWhoValue(): string {
 }
 
 function _paintCalWho(): void {
-  const chip = (action: string, key: string, on: boolean, label: Html | string): Html =>
+  const chip = (action: string, key: string, on: boolean, label: Html): Html =>
     html`<button
       type="button"
       class="chip ${on && 'on'}"
@@ -53,8 +53,8 @@ function _paintCalWho(): void {
   const { admin, coparent, kid } = _calWho;
   render(
     $('calWhoChips'),
-    html`${chip('toggleCalWho', 'admin', admin, `👤 ${_whoName('admin')}`)}
-    ${chip('toggleCalWho', 'coparent', coparent, `👥 ${_whoName('coparent')}`)}
+    html`${chip('toggleCalWho', 'admin', admin, html`<span>👤 ${_whoName('admin')}</span>`)}
+    ${chip('toggleCalWho', 'coparent', coparent, html`<span>👥 ${_whoName('coparent')}</span>`)}
     ${state.family.map((child) => chip('selectCalWhoKid', child.id, child.id === kid, kidLabel(child)))}`,
   );
 }

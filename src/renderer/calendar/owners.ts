@@ -38,15 +38,16 @@ export function _paintWhoNames(): void {
     chip('setCalWhoFilter', who, label, who === _calWhoFilter);
   render(
     $('calWhoViews'),
-    html`${owner('all', html`👪 All`)} ${owner('admin', html`${dot('var(--gold)')}${_whoName('admin')}`)}
-    ${owner('coparent', html`${dot('var(--other)')}${_whoName('coparent')}`)}
+    html`${owner('all', html`👪 All`)}
+    ${owner('admin', html`${dot('var(--gold)')}<span>${_whoName('admin')}</span>`)}
+    ${owner('coparent', html`${dot('var(--other)')}<span>${_whoName('coparent')}</span>`)}
     ${state.family.map((child) => owner(`kid:${child.id}`, kidLabel(child)))}`,
   );
 }
 
 /** A child's dot and first name. */
 export function kidLabel({ id, name }: Child): Html {
-  return html`${dot(_kidColor(id) ?? '')}${name?.trim().split(/\s/)[0] || 'Child'}`;
+  return html`${dot(_kidColor(id) ?? '')}<span>${name?.trim().split(/\s/)[0] || 'Child'}</span>`;
 }
 
 /** The owner in words; nothing for an event without one. */

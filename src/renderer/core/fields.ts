@@ -10,7 +10,7 @@ export function chip(action: string, id: string, label: Html | string | undefine
     data-id="${id}"
     aria-pressed="${String(on)}"
   >
-    ${label}
+    ${typeof label === 'string' ? html`<span>${label}</span>` : label}
   </button>`;
 }
 

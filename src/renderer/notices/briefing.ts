@@ -9,7 +9,7 @@ import { state } from '../core/state';
 import { CADENCE_DAYS } from '../moments/readiness';
 import { showFeatureNudge } from './feature-suggestion';
 import { showMessage, type Shown } from './nudge-bar';
-import { awaitMessages } from './room';
+import { awaitMessage } from './room';
 
 const SETTLES = 2000;
 const A_CHARACTER = 20;
@@ -20,15 +20,19 @@ const DAY = 86_400_000;
 
 /** Done once the briefing has had its time, whatever took its place on the bar meanwhile. */
 export async function showWakeUpNudge(): Promise<void> {
-  awaitMessages(true);
+  awaitMessage(() => true);
   await wait(SETTLES);
   if (!$('nudge')) return;
   const text = briefing(new Date());
   const shown = showMessage({ text: html`` });
+  const { view } = state;
+  const isHere = (): boolean => state.view === view;
+  awaitMessage(isHere);
   await typeOut(text, shown);
   await wait(HOLDS);
   shown.hide();
-  setTimeout(() => showFeatureNudge(), BEFORE_SUGGESTION);
+  // Who has turned to another view isn't interrupted there.
+  setTimeout(() => (isHere() ? showFeatureNudge() : awaitMessage(() => false)), BEFORE_SUGGESTION);
 }
 
 /** "Good Mon! Ava is at school today · Dentist at 15:15" */

@@ -8,7 +8,7 @@ import { switchView } from '../core/views';
 import { isCustomFolder } from '../folders/rules';
 import { isNewsletterReady } from '../moments/readiness';
 import { showMessage } from './nudge-bar';
-import { awaitMessages } from './room';
+import { awaitMessage } from './room';
 
 const SHOWS = 12_000;
 /** How long a suggestion that was followed stays away. */
@@ -66,7 +66,7 @@ export function showFeatureNudge(now = Date.now(), random = Math.random): void {
   );
   const feature = offered[Math.floor(random() * offered.length)];
   // The last of those that come when the app opens.
-  awaitMessages(false);
+  awaitMessage(() => false);
   if (!feature) return;
   const shown = showMessage({
     text: html`${feature.text()}`,

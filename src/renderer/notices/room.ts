@@ -6,8 +6,8 @@ import { $ } from '../core/basics';
 /** Without a move or a key for so long, nobody is there. */
 const NOBODY = 60_000;
 
-/** More messages are on their way, and will need the room. */
-let isAwaited = false;
+/** Whether another message is on its way and will need the room. */
+let isAwaited = (): boolean => false;
 let leaving: ReturnType<typeof setTimeout> | undefined;
 
 export function watchRoom(): void {
@@ -32,17 +32,17 @@ export function keepRoom(): void {
 /** To call when a parent has turned to something else, or closed the message. */
 export function giveRoomBack(): void {
   const room = banners();
-  if (!room || isAwaited) return;
+  if (!room || isAwaited()) return;
   room.style.minHeight = '';
   clearTimeout(leaving);
   leaving = undefined;
 }
 
-/** Makes the room before the first of them is there. */
-export function awaitMessages(awaited: boolean): void {
-  isAwaited = awaited;
+/** Keeps room for a message that comes while `still` holds, and makes it when there is none. */
+export function awaitMessage(still: () => boolean): void {
+  isAwaited = still;
   const bar = $('nudge');
-  if (!awaited || !bar?.hidden) return;
+  if (!still() || !bar?.hidden) return;
   bar.hidden = false;
   keepRoom();
   bar.hidden = true;
