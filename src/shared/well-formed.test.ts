@@ -20,6 +20,8 @@ test('drops what a field never holds, at any depth', () => {
     "tags": ["gran", {}, null], "updatedAt": "now", "item": { "text": [], "due": "2026-01-13" }, "growth": [],
     "_at": { "text": "now", "folderId": 5 },
     "child": { "photoData": "\\\\\\\\stranger\\\\share\\\\x.png" },
+    "origPhoto": "/a.jpg", "poster": "https://stranger.example/x.png", "person": { "photo": "HTTP://stranger.example" },
+    "imgs": ["https://stranger.example/x.png", "data:image/png;base64,AA=="],
     "endless": ${'['.repeat(5000)}${']'.repeat(5000)}
   }`) as object;
   const sound = wellFormed(foreign);
@@ -30,6 +32,9 @@ test('drops what a field never holds, at any depth', () => {
     item: { due: '2026-01-13' },
     _at: { folderId: 5 },
     child: {},
+    origPhoto: '/a.jpg',
+    person: {},
+    imgs: ['data:image/png;base64,AA=='],
   });
   expect(Object.getPrototypeOf(sound)).toBe(Object.prototype);
 });

@@ -16,11 +16,14 @@ const text: Check = (value) => {
 const number: Check = (value) => (Number.isFinite(value) ? value : undefined);
 /** Older records have numbers for ids, and a time is a text in some records and a number in others. */
 const scalar: Check = (value) => (typeof value === 'string' || Number.isFinite(value) ? value : undefined);
+/** A picture from the web would tell a stranger whenever this computer shows it, and from where. */
 const picture: Check = (value) =>
-  typeof value === 'string' || value === 1 || value === true ? value : undefined;
+  value === 1 || value === true || (typeof value === 'string' && !/^https?:/i.test(value))
+    ? value
+    : undefined;
 /** These travel inside the record. The path of a file would be one of this computer's, or of a stranger's server. */
 const carried: Check = (value) =>
-  typeof value === 'string' && /^($|data:|https?:)/i.test(value) ? value : undefined;
+  typeof value === 'string' && /^($|data:)/i.test(value) ? value : undefined;
 const scalars: Check = (value) => members(typeof value === 'string' ? [value] : value, scalar);
 const record: Check = (value) => (isRecord(value) ? wellFormed(value) : undefined);
 /** When what happened, by its name. */
@@ -36,12 +39,12 @@ const checks = new Map<string, Check>([
   ...of(text, 'date time timeEnd startDate dayOfWeek recurring recUntil due nextDue dob birthday editedTs'),
   ...of(text, 'scope who owner color icon purpose visibility reach region relationship email mobile phone'),
   ...of(text, 'address hkind vaccine severity dose weight height head ingredients method month fromFamily'),
-  ...of(text, 'category dest source origName captionFrom mime path poster mediaId proxyId'),
+  ...of(text, 'category dest source origName captionFrom mime path mediaId proxyId'),
   ...of(text, 'admin coparent familyName folderName childName senderEmail senderName'),
   ...of(scalar, 'id kidId folderId listId catId parentId eventId targetId itemId containerId lcItemId'),
   ...of(scalar, 'calEventId emailId relayId srcUid ts createdAt created_ts when year'),
   ...of(number, 'updatedAt addedAt photoEditedAt _healthUpdatedAt doneAt sentAt recEvery bdayLead n x y'),
-  ...of(picture, 'photo video origPhoto'),
+  ...of(picture, 'photo video poster origPhoto'),
   ...of(carried, 'photoData img'),
   ...of(scalars, 'tags byWeekday recSkip doneDates ids publishedEventIds parentIds'),
   ...of((value) => members(value, carried), 'imgs'),

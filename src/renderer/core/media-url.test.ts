@@ -9,4 +9,5 @@ test.each([
   ['/back\\slash.jpg', 'file:///back%5Cslash.jpg'],
   ['data:image/png;base64,AA==', 'data:image/png;base64,AA=='],
   [null, ''],
+  ['HTTPS://stranger.example/a.png', ''],
 ])('%s', (path, address) => expect(mediaUrl(path)).toBe(address));

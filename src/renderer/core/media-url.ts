@@ -1,8 +1,12 @@
 // Turns the path of a stored file into an address that the page can show.
 
-/** A data URL stays as it is; nothing gives the empty text. Safe inside `url('…')` of a style too. */
+/**
+ * A data URL stays as it is; nothing gives the empty text, and so does an address of the web: whoever has it would learn
+ * when it is shown. Safe inside `url('…')` of a style too.
+ */
 export function mediaUrl(path: string | null | undefined): string {
-  if (!path || /^(data|blob|file|https?):/i.test(path)) return path ?? '';
+  if (!path || /^https?:/i.test(path)) return '';
+  if (/^(data|blob|file):/i.test(path)) return path;
   const network = /^\\\\([^\\/]+)[\\/](.*)$/s.exec(path);
   if (network) return `file://${encoded(network[1])}/${encoded(network[2])}`;
   const drive = /^([a-z]:)[\\/](.*)$/is.exec(path);
