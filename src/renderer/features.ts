@@ -8,12 +8,15 @@ import { dataHub } from './data-hub';
 import { folders } from './folders';
 import { gallery } from './gallery';
 import { health } from './health';
+import { help } from './help';
 import { inbox } from './inbox';
 import { letters } from './letters';
 import { lists } from './lists';
+import { newsletter } from './newsletter';
 import { people } from './people';
 import { photoEditor } from './photo-editor';
 import { recipes } from './recipes';
+import { search } from './search';
 import { settings, watchUpdates } from './settings';
 import { askForPass } from './sharing/ask-for-pass';
 import { sync } from './sync';
@@ -40,9 +43,12 @@ export const features: readonly (() => void)[] = [
   recipes,
   letters,
   inbox,
+  newsletter,
   people,
   coParent,
   dataHub,
+  search,
+  help,
   settings,
   watchUpdates,
   welcome,

@@ -13,10 +13,11 @@ import { readJson } from './preflight';
 const TAKEN: readonly Places[] = [[{ dest: 'file' }], { hashes: [{ dest: 'file' }] }];
 
 /** The records beside the family's own that name files, by the name of their file. */
-const KEPT_BY_HOST: readonly [name: string, places: readonly Places[]][] = [
+const BESIDE: readonly [name: string, places: readonly Places[]][] = [
   ['archive-index.json', TAKEN],
   ['import-index.json', TAKEN],
   ['archive-outbox.json', [{ items: [{ ev: FILES.moment }] }]],
+  ['newsletterDrafts.json', [[{ items: [{ imgs: ['file'] }] }]]],
 ];
 /** One record for each import that is on its way to the family. */
 const IMPORTS = 'import-cloud';
@@ -35,7 +36,7 @@ export function rewritePaths(restored: string, dataDir: string): void {
   };
   const family = Object.entries(FILES.stored).map(([key, places]) => [`${key}.json`, [places]] as const);
   const imports = namesIn(join(restored, IMPORTS)).map((name) => [join(IMPORTS, name), IMPORT] as const);
-  for (const [name, tables] of [...family, ...KEPT_BY_HOST, ...imports]) {
+  for (const [name, tables] of [...family, ...BESIDE, ...imports]) {
     const file = join(restored, name);
     const record = readJson(file, null);
     let changed = false;

@@ -1,0 +1,125 @@
+// From a month's moments to a draft.
+
+import { MONTHS } from '../../shared/days';
+import type { Moment } from '../../shared/document';
+import { $, kidById, toast } from '../core/basics';
+import { toDate } from '../core/dates';
+import { inboxAddress } from '../core/family-account';
+import { html, render, update } from '../core/markup';
+import { state } from '../core/state';
+import { isNewsletterReady } from '../moments/readiness';
+import { _nlItems, itemOf, readEach, takeDraft, type DraftMeta } from './draft';
+import { drawBody, emptyView } from './draft-view';
+import { referralCode, shareUrl } from './referral-code';
+import { _loadNLDraft, monthsOfDrafts, readDrafts, restoredItems } from './saved-drafts';
+
+const NONE = 'No captioned moments with photos that month yet';
+const RESTORE =
+  'You have a saved draft for this newsletter. Restore it?\n\n(Cancel = start fresh from your moments.)';
+
+/** The latest "Generate": an earlier one that still reads photos gives way to it. */
+let lastBuild = 0;
+
+export function setupNewsletter(): void {
+  drawFrame();
+  // A draft may wait for a month whose moments have all been used since.
+  const known = monthsOfDrafts().length;
+  void readDrafts().then(() => monthsOfDrafts().length > known && drawFrame());
+}
+
+export async function buildNewsletter(): Promise<void> {
+  const build = ++lastBuild;
+  const [y, m] = chosen('nlMonth').split('-').map(Number) as [number, number];
+  const child = chosen('nlKid');
+  const moments = readyMoments(y, m, child);
+  const kept = await _loadNLDraft(y, m, child);
+  if (build !== lastBuild) return;
+  if (!moments.length && !kept) return toast(NONE);
+
+  const count = moments.length || kept!.items.length;
+  render(
+    $('nlBody'),
+    html`<p class="empty" role="status">
+      <span class="spinner"></span> Laying out ${count} ${count === 1 ? 'moment' : 'moments'}...
+    </p>`,
+  );
+  const meta: DraftMeta = {
+    title: titleFor(child),
+    month: MONTHS[m]!,
+    year: y,
+    qr: await codeFor(shareUrl()),
+    code: referralCode(),
+    y,
+    m,
+    commentTo: inboxAddress() ?? '',
+    child,
+  };
+  const restored = kept && confirm(RESTORE) ? await restoredItems(kept) : null;
+  const items = restored ?? (await readEach(moments, itemOf));
+  if (build !== lastBuild) return;
+  if (items.length) takeDraft(items, { ...meta, title: (restored && kept?.meta.title) || meta.title });
+  else toast(NONE);
+  drawBody();
+}
+
+/** The moments of a month that wait for a newsletter, oldest first; `child` is an id or `all`. */
+export function readyMoments(y: number, m: number, child: string): Moment[] {
+  const at = ({ ts = '' }: Moment): Date => toDate(ts);
+  return state.events
+    .filter(isNewsletterReady)
+    .filter((moment) => child === 'all' || moment.kidId === child)
+    .filter((moment) => at(moment).getFullYear() === y && at(moment).getMonth() === m)
+    .toSorted((a, b) => at(a).getTime() - at(b).getTime());
+}
+
+export function chosen(list: 'nlMonth' | 'nlKid'): string {
+  return $<HTMLSelectElement>(list)?.value ?? '';
+}
+
+/** Blank when it can't be drawn: the page then goes without. */
+export async function codeFor(address: string): Promise<string> {
+  const answer = await kinhaven.qrMake(address).catch(() => null);
+  return answer?.ok ? answer.dataUrl : '';
+}
+
+/** What stands on the page is drawn anew; the draft below stays as it is. */
+function drawFrame(): void {
+  update(
+    $('view-newsletter'),
+    html`<header class="head">
+        <h1>Newsletter</h1>
+        <div class="go">
+          <select id="nlMonth" class="field" aria-label="Month">
+            ${months().map(
+              ([y, m], i) => html`<option value="${y}-${m}" ${!i && 'selected'}>${MONTHS[m]} ${y}</option>`,
+            )}
+          </select>
+          <select id="nlKid" class="field" aria-label="Child">
+            <option value="all" selected>Whole family</option>
+            ${state.family.map(({ id, name }) => html`<option value="${id}">${name}</option>`)}
+          </select>
+          <button id="nlGo" class="button ${!_nlItems && 'gold'}" data-do="buildNewsletter">Generate</button>
+        </div>
+      </header>
+      <div id="nlBody" data-live>${emptyView()}</div>`,
+  );
+}
+
+/** Newest first. */
+function months(now = new Date()): [y: number, m: number][] {
+  const found = new Map<number, [number, number]>();
+  const add = (y: number, m: number): void => void found.set(y * 12 + m, [y, m]);
+  add(now.getFullYear(), now.getMonth());
+  for (const moment of state.events) {
+    const at = isNewsletterReady(moment) && toDate(moment.ts ?? '');
+    if (at && at.getTime()) add(at.getFullYear(), at.getMonth());
+  }
+  for (const [y, m] of monthsOfDrafts()) add(y, m);
+  return [...found].toSorted(([a], [b]) => b - a).map(([, month]) => month);
+}
+
+function titleFor(child: string): string {
+  if (child === 'all') return 'The Family';
+  const name = kidById(child)?.name;
+  return name ? `${name} News` : 'Family News';
+}

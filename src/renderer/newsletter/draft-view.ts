@@ -1,0 +1,175 @@
+// The draft: the page that the family will get, written on in place.
+
+import { $ } from '../core/basics';
+import { html, ownMarkup, update, type Html } from '../core/markup';
+import { mediaUrl } from '../core/media-url';
+import { pictureOf } from '../moments/picture';
+import { _nlItems, _nlMeta, type DraftItem, type DraftMeta } from './draft';
+import { labelOf, monthOf } from './issue';
+import { issueTable, RULE } from './page';
+import { ISSUE } from './page-styles';
+
+/** A caption box grows with its words up to here, and scrolls beyond. */
+const TALLEST = 400;
+
+/** The caption that gets the keyboard when the draft is drawn next. */
+let _nlFocusCap: number | null = null;
+
+export function focusNext(item: number): void {
+  _nlFocusCap = item;
+}
+
+export function emptyView(): Html {
+  return html`<div class="empty">
+    <div class="nl-blank" aria-hidden="true"></div>
+    <h2>Your family newsletter</h2>
+    <p>
+      Pick a month and I'll lay out the moments you've captioned — photos and all — ready to send to the
+      grandparents. Nothing leaves this computer until you export it yourself.
+    </p>
+  </div>`;
+}
+
+export function drawBody(): void {
+  if (_nlItems) renderNLDraft();
+  else update($('nlBody'), emptyView());
+}
+
+export function renderNLDraft(): void {
+  const body = $('nlBody');
+  if (!body || !_nlItems || !_nlMeta) return;
+  $('nlGo')?.classList.remove('gold');
+  const count = `${_nlItems.length} ${_nlItems.length === 1 ? 'moment' : 'moments'}`;
+  update(
+    body,
+    html`<p class="nl-hint">
+        <b>● DRAFT</b>
+        <span
+          >Click any caption or the title to edit · 🗑 to delete a photo or moment · add more at the bottom ·
+          then Save / Publish below.</span
+        >
+      </p>
+      <div class="nl-sheet">
+        <style>
+          ${ownMarkup(ISSUE)}
+        </style>
+        ${ownMarkup(issueTable(mastheadOf(_nlMeta).markup, articles(_nlItems), foot(_nlMeta.qr).markup))}
+      </div>
+      <div class="row nl-end">
+        <button class="button" data-do="previewNewsletter">👁 Preview</button>
+        <button class="button" data-do="saveNLDraft">💾 Save draft</button>
+        <button class="button" data-do="publishNow">📤 Publish</button>
+        <button class="button" data-do="publishLater">⏳ Publish later</button>
+      </div>
+      <footer class="card nl-bar">
+        <p>${count} · ${monthOf(_nlMeta)}</p>
+        <button class="button" data-do="previewNewsletter" title="Open a full-size preview">👁 Preview</button>
+        <button class="button" data-do="exportNewsletter" data-format="pdf">PDF</button>
+        <button class="button" data-do="saveNLDraft">💾 Save</button>
+        <button class="button gold" data-do="publishNow">📤 Publish</button>
+        <button class="button" data-do="publishLater">⏳ Publish later</button>
+      </footer>`,
+  );
+  // Every space and line break of the markup would show in it.
+  const title = $('nlTitle');
+  if (title && title.innerText !== _nlMeta.title) title.innerText = _nlMeta.title;
+  growCaptions();
+  if (_nlFocusCap === null) return;
+  const caption = $(`nlcap${_nlFocusCap}`);
+  _nlFocusCap = null;
+  caption?.focus({ preventScroll: true });
+  caption?.scrollIntoView({ block: 'center', behavior: 'smooth' });
+}
+
+/** To each box its height: a window of another width breaks the lines elsewhere. */
+export function growCaptions(): void {
+  for (const box of $('nlBody')?.querySelectorAll('textarea') ?? []) autogrowNL(box);
+}
+
+export function autogrowNL(box: HTMLTextAreaElement): void {
+  box.style.height = 'auto';
+  box.style.height = `${Math.min(box.scrollHeight + 2, TALLEST)}px`;
+}
+
+/** What shows a photo: its file where the browser can read it, which costs the page nothing. */
+export function addressOf({ imgs, files }: DraftItem, photo: number): string {
+  const file = files[photo] ?? '';
+  return /\.(jpe?g|jfif|png|gif|webp|avif|bmp)$/i.test(file) ? mediaUrl(file) : (imgs[photo] ?? '');
+}
+
+function mastheadOf(meta: DraftMeta): Html {
+  return html`<p class="word">Kinhaven</p>
+    <h1
+      id="nlTitle"
+      contenteditable="plaintext-only"
+      role="textbox"
+      aria-label="Title"
+      title="Click to edit the title"
+      data-on-input="nlTitle"
+      data-on-enter="nlTitleDone"
+      data-live
+    ></h1>
+    <p class="date">${monthOf(meta)}</p>`;
+}
+
+function articles(items: readonly DraftItem[]): string[] {
+  if (items.length) return items.map((item, i) => articleOf(item, i).markup);
+  return [html`<p class="words">No moments in this draft yet — add one below.</p>`.markup];
+}
+
+function articleOf(item: DraftItem, i: number): Html {
+  const label = labelOf(item);
+  const photos = item.imgs.map(
+    (_, j) =>
+      html`<div class="photo">
+        ${pictureOf(addressOf(item, j), `Photo, ${label}`)}
+        <button
+          class="nl-bin"
+          data-do="nlCardDeletePhoto"
+          data-item="${i}"
+          data-photo="${j}"
+          title="Delete this photo"
+          aria-label="Delete photo"
+        >
+          🗑<span> Delete photo</span>
+        </button>
+      </div>`,
+  );
+  return html`<article data-key="${item.id ?? item.when.getTime()}">
+    ${photos}
+    <textarea
+      id="nlcap${i}"
+      class="says ${!photos.length && 'words'}"
+      rows="1"
+      title="Click to edit this caption"
+      aria-label="Caption, ${label}"
+      data-on-input="nlCaption"
+      data-item="${i}"
+    >
+${item.text}</textarea>
+    <div class="under">
+      <p class="label">${label}</p>
+      <button class="nl-bin" data-do="nlCardDelete" data-item="${i}" aria-label="Remove moment">
+        🗑<span> Remove moment</span>
+      </button>
+    </div>
+  </article>`;
+}
+
+/** What can be added, and then the page's own foot with its links as plain words. */
+function foot(qr: string): Html {
+  return html`<div class="row nl-add">
+      <button class="button" data-do="nlAddPhotoMoment">＋ Add photo</button>
+      <button class="button" data-do="addNLItem">＋ Add text</button>
+      <button class="button" data-do="openNLMomentPicker">🖼 Add from my moments</button>
+    </div>
+    ${ownMarkup(RULE)}
+    <p><b>Kinhaven ✨</b></p>
+    <p>Your family's second brain</p>
+    <p class="nl-links">
+      <span>📝 Write a letter</span> <span>💬 Comment on these photos</span>
+      <span>✨ Learn about Kinhaven</span>
+    </p>
+    ${qr && html`<img class="qr" src="${qr}" width="58" alt="QR code" />`}
+    <p>Made with ❤️ in Kinhaven — a private family archive. Scan the code to get your own.</p>`;
+}

@@ -1,0 +1,98 @@
+// The newsletter that a parent is working on. It lasts as long as the page does.
+
+import type { Moment, NewsletterItem } from '../../shared/document';
+import { kidById } from '../core/basics';
+import { _photoSrc } from '../core/outbox';
+import { isPicture } from '../moments/picture';
+import { readable } from '../photo-editor/canvas';
+import type { Issue } from './issue';
+
+export interface DraftItem extends NewsletterItem {
+  text: string;
+  when: Date;
+  imgs: string[];
+  /** Where each of `imgs` lies in the archive; blank for one that lies in its moment. */
+  files: string[];
+}
+
+export interface DraftMeta extends Omit<Issue, 'items'> {
+  month: string;
+  y: number;
+  /** From 0. */
+  m: number;
+  /** Whose moments it was made from: a child's id, or `all`. */
+  child: string;
+}
+
+export let _nlItems: DraftItem[] | null = null;
+export let _nlMeta: DraftMeta | null = null;
+
+export function takeDraft(items: DraftItem[], meta: DraftMeta): void {
+  _nlItems = items;
+  _nlMeta = meta;
+}
+
+/** The draft as it is now. What a parent changes while it is on its way belongs to the next one. */
+export function draftIssue(): Issue | null {
+  if (!_nlItems || !_nlMeta) return null;
+  const items = _nlItems.map((held) => {
+    const { files: _files, ...item } = held;
+    return { ...item, imgs: [...item.imgs] };
+  });
+  return { ..._nlMeta, items };
+}
+
+export async function itemOf(moment: Moment): Promise<DraftItem> {
+  const { id, kidId = null, ts, text = '' } = moment;
+  const kid = kidById(kidId)?.name || 'Family';
+  return withPhotos({ id, kidId, kid, when: new Date(ts ?? ''), text }, [_photoSrc(moment.photo)]);
+}
+
+/** A block that no moment stands behind. */
+export function addedBlock(files: readonly string[]): Promise<DraftItem> {
+  return withPhotos({ kid: 'Family', when: new Date(), text: '' }, files);
+}
+
+/** Reads the photos from where they lie. One that this computer can't read is left out. */
+export async function withPhotos(
+  item: NewsletterItem & Pick<DraftItem, 'text' | 'when'>,
+  places: readonly string[],
+): Promise<DraftItem> {
+  const read: { photo: string; place: string }[] = [];
+  for (const place of places) {
+    const photo = isPicture(place) ? await photoAt(place) : '';
+    if (photo) read.push({ photo, place });
+  }
+  const imgs = read.map(({ photo }) => photo);
+  const files = read.map(({ place }) => (place.startsWith('data:') ? '' : place));
+  return { ...item, img: imgs[0] ?? '', imgs, files };
+}
+
+/** A few at a time: while one crosses over to the page, the next are read. */
+export async function readEach<T>(
+  all: readonly T[],
+  read: (each: T) => Promise<DraftItem>,
+): Promise<DraftItem[]> {
+  const items: DraftItem[] = [];
+  let next = 0;
+  const reader = async (): Promise<void> => {
+    while (next < all.length) {
+      const at = next++;
+      items[at] = await read(all[at]!);
+    }
+  };
+  await Promise.all(Array.from({ length: AT_ONCE }, reader));
+  return items;
+}
+
+const AT_ONCE = 4;
+/** What mail programs and browsers show. */
+const COMMON = /^data:image\/(jpeg|png|gif|webp|avif|bmp);/;
+
+async function photoAt(place: string): Promise<string> {
+  const photo = await readable(place).catch(() => '');
+  if (!photo || COMMON.test(photo)) return photo;
+  // Of a phone's own format; some computers can turn it into a JPEG.
+  const jpeg = await kinhaven.photos.thumb(place, { max: 1400, quality: 82 }).catch(() => null);
+  return jpeg?.ok ? jpeg.dataUrl : photo;
+}

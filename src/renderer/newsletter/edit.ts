@@ -1,0 +1,48 @@
+// What a parent does to the draft, besides writing on it.
+
+import { toast } from '../core/basics';
+import { _nlItems, addedBlock, type DraftItem } from './draft';
+import { focusNext, renderNLDraft } from './draft-view';
+
+export function nlCardDeletePhoto(item: number, photo: number): void {
+  const held = _nlItems?.[item];
+  if (!held) return;
+  held.imgs.splice(photo, 1);
+  held.files.splice(photo, 1);
+  held.img = held.imgs[0] ?? '';
+  renderNLDraft();
+}
+
+/** The moment itself stays as it is. */
+export function nlCardDelete(item: number): void {
+  if (!_nlItems?.[item] || !confirm('Remove this moment from the newsletter?')) return;
+  _nlItems.splice(item, 1);
+  renderNLDraft();
+}
+
+export async function nlAddPhotoMoment(): Promise<void> {
+  const picked = await _nlPickImages();
+  if (!picked) return;
+  const block = await addedBlock(picked);
+  if (!block.imgs.length) return toast('Could not load that image');
+  append(block);
+  toast('Photo added — click its caption to write something', { sync: true });
+}
+
+export async function addNLItem(): Promise<void> {
+  append(await addedBlock([]));
+  toast('Text block added — click it to type');
+}
+
+/** Where the photos lie in the archive that a parent has picked; null when they picked none. */
+async function _nlPickImages(): Promise<string[] | null> {
+  const answer = await kinhaven.photos.pickAndImport().catch(() => null);
+  if (answer?.ok) return answer.photos.map(({ path }) => path);
+  return answer?.canceled ? null : [];
+}
+
+function append(block: DraftItem): void {
+  if (!_nlItems) return;
+  focusNext(_nlItems.push(block) - 1);
+  renderNLDraft();
+}

@@ -1,0 +1,27 @@
+import { toast } from '../core/basics';
+import { draftIssue } from './draft';
+import { renderNewsletterHTML } from './page';
+import { readyToKeep } from './sent';
+
+/** Saves the draft as a file for paper, or for a relative without e-mail. That counts as sent. */
+export async function exportNewsletter(format: 'pdf'): Promise<void> {
+  const issue = draftIssue();
+  if (!issue) return toast('Generate the newsletter first');
+  const { month = '', year } = issue;
+  const answer = await kinhaven.newsletter
+    .export({
+      html: renderNewsletterHTML(issue),
+      format,
+      defaultName: `kinhaven-${month.toLowerCase()}-${year}`,
+    })
+    .catch((error: Error) => ({ ok: false as const, error: error.message }));
+  if (!answer.ok) {
+    if (!('canceled' in answer)) toast(`Export failed: ${answer.error || 'unknown'}`);
+    return;
+  }
+  await (
+    await readyToKeep(issue)
+  )();
+  toast(`Saved ✓ — ${format.toUpperCase()} ready to share`);
+  await kinhaven.openPath(answer.filePath).catch(() => undefined);
+}

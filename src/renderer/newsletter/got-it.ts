@@ -1,0 +1,29 @@
+// Nobody gets the same issue twice by a second press, or because somebody else was added after the first.
+
+import { _nlMeta, type DraftMeta } from './draft';
+
+/** By draft and address: when its mail was sent or is to be. */
+const had = new WeakMap<DraftMeta, Map<string, number>>();
+
+export function noteMail(meta: DraftMeta, to: readonly string[], at: number): void {
+  const times = had.get(meta) ?? new Map<string, number>();
+  for (const address of to) times.set(address.toLowerCase(), at);
+  had.set(meta, times);
+}
+
+/** A mail that is called off reaches nobody. */
+export function forgetScheduled(at: number): void {
+  const times = _nlMeta && had.get(_nlMeta);
+  for (const [address, time] of times ?? []) if (time === at) times!.delete(address);
+}
+
+/** Those who are to get it now. Who has it, or will get it, gets it again only if the parent says so. */
+export function withoutSecondMail(meta: DraftMeta, to: string[]): string[] {
+  const times = had.get(meta);
+  const others = to.filter((address) => !times?.has(address.toLowerCase()));
+  if (others.length === to.length) return to;
+  const question = others.length
+    ? `${to.length - others.length} of them already have this newsletter, or will get it at its time. Send it to them again?\n\n(Cancel = only to the others.)`
+    : 'Everyone you picked already has this newsletter, or will get it at its time. Send it to them again?';
+  return confirm(question) ? to : others;
+}

@@ -1,0 +1,40 @@
+// An issue as an e-mail: the page itself, with its photos attached. Mail programs drop what is written into the markup.
+
+import type { EmailPayload } from '../../shared/bridge/relay-rail';
+import { familyLabel } from '../people/family-label';
+import { attachmentOf, fitTogether } from '../photo-editor/outgoing';
+import { photosOf, subjectOf, type Issue } from './issue';
+import { renderNewsletterHTML } from './page';
+
+export type IssueMail = Omit<EmailPayload, 'to'>;
+
+/** The issue with photos that one mail can carry. */
+export async function fitForMail(issue: Issue): Promise<Issue> {
+  const photos = [...(await fitTogether(issue.items.flatMap(photosOf)))];
+  const items = issue.items.map((item) => ({ ...item, imgs: photos.splice(0, photosOf(item).length) }));
+  return { ...issue, items };
+}
+
+export function buildNewsletterEmailPayload(issue: Issue): IssueMail {
+  const attachments: NonNullable<IssueMail['attachments']> = [];
+  const items = issue.items.map((item, i) => {
+    const imgCids = photosOf(item).map((photo, j) => {
+      const attachment = attachmentOf(photo, `photo${i}_${j}`, `nlimg${i}_${j}`);
+      if (attachment) attachments.push(attachment);
+      return attachment?.contentId ?? '';
+    });
+    return { ...item, imgCids };
+  });
+  return {
+    subject: subjectOf(issue),
+    html: renderNewsletterHTML({ ...issue, items }),
+    text: items.flatMap(({ text }) => text?.trim() || []).join('\n\n'),
+    fromName: familyLabel(),
+    attachments,
+  };
+}
+
+/** Two contacts may share an address, and get one mail. */
+export function eachOnce(addresses: readonly string[]): string[] {
+  return [...new Map(addresses.map((address) => [address.trim().toLowerCase(), address.trim()])).values()];
+}

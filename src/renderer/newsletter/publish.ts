@@ -1,0 +1,179 @@
+// The dialog in which an issue goes out: to whom, and now or later.
+
+import { $, toast } from '../core/basics';
+import { titled } from '../core/dialog-title';
+import { openDialog, type Dialog } from '../core/dialogs';
+import { inboxAddress } from '../core/family-account';
+import { chip } from '../core/fields';
+import { html, render, update } from '../core/markup';
+import { _sendBlockedByLockout } from '../notices/blocked-send';
+import { _nlItems, _nlMeta, draftIssue } from './draft';
+import { noteMail, withoutSecondMail } from './got-it';
+import { buildNewsletterEmailPayload, fitForMail } from './mail';
+import { closeNLPreview } from './preview';
+import { pubRenderRecipients, pubSelectedEmails } from './recipients';
+import { _clearNLDraft, saveNLDraft } from './saved-drafts';
+import { dateAndTime, pubLoadScheduled } from './scheduled';
+import { readyToKeep } from './sent';
+
+const HOUR = 3_600_000;
+const SOONEST = 60_000;
+
+let dialog: Dialog | null = null;
+let _pubWhen: 'now' | 'later' = 'now';
+/** What the go button says meanwhile: one mail at a time, also when the dialog is opened again. */
+let underWay = '';
+
+export function publishNow(): void {
+  publish('now');
+}
+
+export function publishLater(): void {
+  publish('later');
+}
+
+function publish(when: typeof _pubWhen): void {
+  if (!_nlItems?.length) return toast('Add at least one moment first');
+  closeNLPreview();
+  openPublish();
+  pubSetWhen(when);
+}
+
+export function openPublish(): void {
+  if (!_nlItems || !_nlMeta) return toast('Generate the newsletter first');
+  closePublish();
+  dialog = openDialog(
+    html`${titled('📤 Publish newsletter')}
+      <p class="quiet">
+        Sent from your private family address. Recipients can reply with comments straight into your inbox.
+      </p>
+      <div role="group" aria-labelledby="pubWhoLabel">
+        <span id="pubWhoLabel" class="field-label">Who's it going to — tap to toggle</span>
+        <div id="pubWho" class="nl-who"></div>
+        <div class="nl-new">
+          <input id="pubName" class="field" placeholder="Name" aria-label="Name" />
+          <input
+            id="pubEmail"
+            class="field"
+            type="email"
+            placeholder="grandma@mail.example"
+            aria-label="Email address"
+            data-on-enter="pubAddContact"
+          />
+          <button class="button" data-do="pubAddContact">＋ Add</button>
+        </div>
+      </div>
+      <div class="nl-when">
+        <div class="labelled">
+          <span>When</span>
+          <div id="pubWhen" class="chips" role="group" aria-label="When"></div>
+        </div>
+        <label id="pubAtRow" class="labelled">
+          <span>Send at</span>
+          <input id="pubAt" class="field" type="datetime-local" value="${hourAhead()}" />
+        </label>
+        <small id="pubNote">Kinhaven's relay sends it at this time — your computer can be off.</small>
+      </div>
+      <div class="end">
+        <button class="button bare" data-do="closeDialog">Cancel</button>
+        <button id="pubGo" class="button gold" data-do="doPublish"></button>
+      </div>
+      <section id="pubJobs" class="nl-jobs" hidden></section>`,
+    { width: 580, className: 'nl-publish', onClose: () => (dialog = null) },
+  );
+  pubSetWhen('now');
+  pubRenderRecipients();
+  void pubLoadScheduled();
+}
+
+export function closePublish(): void {
+  dialog?.close();
+}
+
+export function pubSetWhen(mode: string): void {
+  _pubWhen = mode === 'later' ? 'later' : 'now';
+  const isLater = _pubWhen === 'later';
+  update(
+    $('pubWhen'),
+    html`${chip('pubSetWhen', 'now', 'Publish now', !isLater)}
+    ${chip('pubSetWhen', 'later', 'Schedule for later', isLater)}`,
+  );
+  for (const id of ['pubAtRow', 'pubNote']) $(id)!.hidden = !isLater;
+  drawGo();
+}
+
+export async function doPublish(): Promise<void> {
+  const issue = draftIssue();
+  const meta = _nlMeta;
+  if (underWay || !issue || !meta) return;
+  const picked = pubSelectedEmails();
+  if (!picked.length) return toast('Pick at least one recipient');
+  if (!inboxAddress())
+    return toast("Your family email address isn't registered yet — open Inbox settings first");
+  const sendAt = _pubWhen === 'later' ? timeTyped() : 0;
+  if (sendAt === null) return;
+  const to = withoutSecondMail(meta, picked);
+  if (!to.length) return;
+
+  setUnderWay(sendAt ? 'Scheduling…' : 'Sending…');
+  try {
+    // If it can't be sent, nothing is lost.
+    await saveNLDraft(true);
+    const fit = await fitForMail(issue);
+    const keep = await readyToKeep(fit);
+    const mail = { ...buildNewsletterEmailPayload(fit), to };
+    const { relay } = kinhaven;
+    const answer = sendAt
+      ? { ...(await relay.newsletterSchedule({ ...mail, sendAt })), sent: 0, failed: 0 }
+      : await relay.newsletterSend(mail);
+    if (answer.authLost) return _sendBlockedByLockout(answer);
+    if (!answer.ok) return toast(`${sendAt ? 'Schedule' : 'Send'} failed: ${answer.error || 'unknown'}`);
+    noteMail(meta, to, sendAt || Date.now());
+    await keep();
+    await _clearNLDraft(meta);
+    if (!sendAt) {
+      toast(sentWords(answer.sent ?? to.length, answer.failed));
+      return closePublish();
+    }
+    toast(`✓ Scheduled for ${dateAndTime(sendAt)}`);
+    void pubLoadScheduled();
+    if (dialog) pubSetWhen('now');
+  } catch (error) {
+    toast(`Publish error: ${(error as Error).message}`);
+  } finally {
+    setUnderWay('');
+  }
+}
+
+function sentWords(sent: number, failed = 0): string {
+  return `✓ Sent to ${sent} ${sent === 1 ? 'recipient' : 'recipients'}${failed > 0 ? ` · ${failed} failed` : ''}`;
+}
+
+/** Null when it can't be; the parent has heard why. */
+function timeTyped(now = Date.now()): number | null {
+  const at = new Date($<HTMLInputElement>('pubAt')?.value ?? '').getTime();
+  if (!at) toast('Pick a date & time');
+  else if (at < now + SOONEST) toast('Pick a time at least a minute from now');
+  else return at;
+  return null;
+}
+
+/** The start of the hour that it will be in an hour, as the field takes it. */
+function hourAhead(now = Date.now()): string {
+  const at = new Date(now + HOUR);
+  const two = (number: number): string => String(number).padStart(2, '0');
+  return `${at.getFullYear()}-${two(at.getMonth() + 1)}-${two(at.getDate())}T${two(at.getHours())}:00`;
+}
+
+function setUnderWay(words: string): void {
+  underWay = words;
+  drawGo();
+}
+
+function drawGo(): void {
+  const button = $<HTMLButtonElement>('pubGo');
+  if (!button) return;
+  button.disabled = !!underWay;
+  const usual = _pubWhen === 'later' ? '⏳ Schedule' : '📤 Publish now';
+  render(button, underWay ? html`<span class="spinner"></span> ${underWay}` : html`${usual}`);
+}

@@ -1,0 +1,100 @@
+// Drafts that a parent keeps to finish later, on this computer only. Their photos lie in the archive already and are only
+// named there: forty of a phone would be some two hundred megabytes.
+
+import type { NewsletterItem } from '../../shared/document';
+import { toast } from '../core/basics';
+import { _photoSrc } from '../core/outbox';
+import { momentById } from '../moments/store';
+import { _nlItems, _nlMeta, readEach, withPhotos, type DraftItem, type DraftMeta } from './draft';
+
+interface SavedDraft {
+  /** Each of `imgs` says where the photo lies; one that lies nowhere stands there itself. */
+  items: NewsletterItem[];
+  meta: Pick<DraftMeta, 'title'>;
+  savedAt: number;
+}
+
+export type Place = Pick<DraftMeta, 'y' | 'm' | 'child'>;
+
+const STORED = 'newsletterDrafts';
+const NOT_KEPT =
+  '⚠️ Couldn’t write this draft to your disk. Make some room, then save it again before you close Kinhaven.';
+
+let drafts: Record<string, SavedDraft> = {};
+
+/** Reads them from disk, once. */
+export async function readDrafts(): Promise<void> {
+  await (reading ??= kinhaven.storage.get(STORED).then(
+    (stored) => (drafts = { ...(stored as typeof drafts | null), ...drafts }),
+    (error) => {
+      reading = null;
+      console.error('The drafts of newsletters can’t be read:', error);
+    },
+  ));
+}
+
+let reading: Promise<unknown> | null = null;
+
+/** The years and months that drafts wait for, as far as they have been read. */
+export function monthsOfDrafts(): [y: number, m: number][] {
+  return Object.keys(drafts).flatMap((key) => {
+    const [, y, m] = /^kh-nl-draft-(\d+)-(\d+)-/.exec(key) ?? [];
+    return y && m ? [[Number(y), Number(m)]] : [];
+  });
+}
+
+export async function saveNLDraft(silent = false): Promise<void> {
+  if (!_nlItems || !_nlMeta) return;
+  await readDrafts();
+  const { title } = _nlMeta;
+  drafts[keyOf(_nlMeta)] = { items: _nlItems.map(keptItem), meta: { title }, savedAt: Date.now() };
+  if (!(await write())) toast(NOT_KEPT);
+  else if (!silent) toast('💾 Draft saved — you can come back and finish it later');
+}
+
+export async function _loadNLDraft(y: number, m: number, child: string): Promise<SavedDraft | null> {
+  await readDrafts();
+  const draft = drafts[keyOf({ y, m, child })];
+  return draft?.items?.length ? draft : null;
+}
+
+/** The newsletter has gone out. */
+export async function _clearNLDraft(place: Place): Promise<void> {
+  await readDrafts();
+  delete drafts[keyOf(place)];
+  await write();
+}
+
+/** The draft's own moments, whatever the family has captured since. */
+export async function restoredItems({ items }: SavedDraft): Promise<DraftItem[]> {
+  const held = await readEach(items, restoredItem);
+  const missing = countPhotos(items) - countPhotos(held);
+  if (missing > 0)
+    toast(`${missing} ${missing === 1 ? 'photo' : 'photos'} of this draft can’t be found in your archive`);
+  return held;
+}
+
+function keptItem({ files, img: _img, ...item }: DraftItem): NewsletterItem {
+  return { ...item, imgs: item.imgs.map((photo, i) => files[i] || photo) };
+}
+
+async function restoredItem(kept: NewsletterItem): Promise<DraftItem> {
+  const { text = '', when = '', imgs = [] } = kept;
+  const item = await withPhotos({ ...kept, text, when: new Date(when) }, imgs);
+  const moment = momentById(kept.id);
+  // An edited photo takes the place of the one that was there.
+  if (imgs.length !== 1 || item.imgs.length || !moment) return item;
+  return withPhotos(item, [_photoSrc(moment.photo)]);
+}
+
+function countPhotos(items: readonly NewsletterItem[]): number {
+  return items.reduce((count, { imgs = [] }) => count + imgs.length, 0);
+}
+
+function keyOf({ y, m, child }: Place): string {
+  return `kh-nl-draft-${y}-${m}-${child || 'all'}`;
+}
+
+function write(): Promise<boolean> {
+  return kinhaven.storage.set(STORED, drafts).catch(() => false);
+}

@@ -1,0 +1,53 @@
+// The newsletters that the relay will send by itself.
+
+import type { ScheduledEmail } from '../../shared/bridge/relay-rail';
+import { $, toast } from '../core/basics';
+import { writeDate, writeTime } from '../core/dates';
+import { html, update, type Html } from '../core/markup';
+import { forgetScheduled } from './got-it';
+
+let jobs: readonly ScheduledEmail[] = [];
+
+/** A place without any, or without an answer, doesn't show. */
+export async function pubLoadScheduled(): Promise<void> {
+  const answer = await kinhaven.relay.newsletterScheduled().catch(() => null);
+  jobs = (answer?.ok && answer.jobs) || [];
+  const place = $('pubJobs');
+  if (!place) return;
+  place.hidden = !jobs.length;
+  update(
+    place,
+    html`<h3>⏳ Scheduled</h3>
+      ${jobs.map(rowOf)}`,
+  );
+}
+
+/** The issue stays in the archive, and its moments stay used. */
+export async function pubCancelJob(id: string): Promise<void> {
+  if (!confirm('Cancel this scheduled newsletter? You can then edit the moments and reschedule it.')) return;
+  const job = jobs.find(({ jobId }) => jobId === id);
+  const { ok, error } = await kinhaven.relay
+    .newsletterCancel(id)
+    .catch((failure: Error) => ({ ok: false, error: failure.message }));
+  if (!ok) return toast(`Cancel failed: ${error || 'unknown'}`);
+  if (job) forgetScheduled(job.sendAt);
+  toast('Canceled — edit & reschedule any time');
+  await pubLoadScheduled();
+}
+
+/** "12 Jan 2027, 8:00 am" */
+export function dateAndTime(at: number): string {
+  return `${writeDate(at, { day: 'numeric', month: 'short', year: 'numeric' })}, ${writeTime(at)}`;
+}
+
+function rowOf({ jobId, subject, sendAt, recipients }: ScheduledEmail): Html {
+  return html`<div class="row" data-key="${jobId}">
+    <div>
+      <b>${subject || 'Newsletter'}</b>
+      <p class="quiet small">
+        ${dateAndTime(sendAt)} · ${recipients} ${recipients === 1 ? 'recipient' : 'recipients'}
+      </p>
+    </div>
+    <button class="button small" data-do="pubCancelJob" data-id="${jobId}">Cancel</button>
+  </div>`;
+}

@@ -1,0 +1,182 @@
+// The dialog that hands on a finished page, such as a birthday card: as a picture to post, or by the parent's own mail.
+
+import type { Person } from '../../shared/document';
+import { $, toast } from '../core/basics';
+import { _copyText } from '../core/clipboard';
+import { titled } from '../core/dialog-title';
+import { askText, openDialog, type Dialog } from '../core/dialogs';
+import { html, render, update, type Html } from '../core/markup';
+import { state } from '../core/state';
+import { familyLabel } from '../people/family-label';
+import { keepChange } from '../sharing/change';
+import { shareUrl } from './referral-code';
+
+export interface Shared {
+  html: string;
+  /** Of the picture's file. */
+  name: string;
+  /** What is said with the picture. */
+  caption: string;
+}
+
+/** Each opens with the words and the link in place. */
+const TARGETS: Readonly<Record<string, (caption: string, link: string) => string>> = {
+  facebook: (caption, link) => `https://www.facebook.com/sharer/sharer.php?u=${link}&quote=${caption}`,
+  x: (caption, link) => `https://x.com/intent/post?text=${caption}&url=${link}`,
+  whatsapp: (caption, link) => `https://wa.me/?text=${caption}%20${link}`,
+};
+
+let dialog: Dialog | null = null;
+let shared: Shared | null = null;
+/** The last picture that was saved in this dialog. */
+let _shareImgPath = '';
+
+export function openShare(what: Shared): void {
+  closeShare();
+  shared = what;
+  _shareImgPath = '';
+  dialog = openDialog(
+    html`${titled('Share your newsletter')}
+      <div class="segments" role="tablist">${tab('social', '📤 Social')} ${tab('email', '✉ Email list')}</div>
+      <div id="share-social" class="stack" role="tabpanel">
+        <p>
+          Save it as an image, then post it wherever you like — every share carries a gentle "Powered by
+          Kinhaven" and your invite link.
+        </p>
+        <p class="warn small">
+          ⚠ Posting publicly puts your children's photos on that platform. Only share what you're happy for
+          the world to see — your private moments always stay on this computer.
+        </p>
+        <div class="row">
+          <button id="shareImageGo" class="button gold" data-do="saveShareImage">🖼 Save image to post</button>
+          <span id="shareImageStatus" class="good small" role="status"></span>
+        </div>
+        <div class="row">
+          ${target('facebook', 'f', 'Facebook')} ${target('x', '𝕏', 'Post')}
+          ${target('whatsapp', '💬', 'WhatsApp')} ${target('copy', '🔗', 'Copy link')}
+        </div>
+        <p class="quiet small">
+          Facebook & X open with your caption and invite link ready — attach the saved image, then post.
+        </p>
+      </div>
+      <div id="share-email" class="stack" role="tabpanel" hidden>
+        <p>Select who to send this newsletter to — only the people you check will receive it.</p>
+        <div id="shareList" class="nl-list"></div>
+        <div class="row">
+          <button class="button" data-do="promptAddShareContact">➕ Add new contact</button>
+          <button class="button gold" data-do="emailNLtoList">Send to selected</button>
+        </div>
+      </div>
+      <div class="end"><button class="button" data-do="closeDialog">Done</button></div>`,
+    { width: 560, onClose: () => (dialog = null) },
+  );
+  switchShareTab('social');
+}
+
+export function closeShare(): void {
+  dialog?.close();
+}
+
+export function switchShareTab(chosen: string): void {
+  for (const name of ['social', 'email']) {
+    const on = name === chosen;
+    $(`share-${name}`)!.hidden = !on;
+    const button = $(`share-tab-${name}`)!;
+    button.classList.toggle('on', on);
+    button.setAttribute('aria-selected', String(on));
+  }
+  if (chosen === 'email') renderSubscriberList();
+}
+
+export function renderSubscriberList(): void {
+  const people = state.people.filter(({ email }) => email);
+  update(
+    $('shareList'),
+    people.length ? html`${people.map(rowOf)}` : html`<p class="quiet">No contacts with emails yet</p>`,
+  );
+}
+
+export async function promptAddShareContact(): Promise<void> {
+  const name = await askText('Contact name', 'e.g. Grandma');
+  if (!name) return;
+  const email = await askText('Email address', 'grandma@mail.example');
+  if (!email) return;
+  state.people.push({ id: `c-${Date.now()}`, name, email, relationship: 'friend' });
+  await keepChange('people', { draw: renderSubscriberList, say: '✓ Contact added' });
+}
+
+export async function emailNLtoList(): Promise<void> {
+  const to = [...document.querySelectorAll<HTMLInputElement>('#shareList :checked')].map(
+    ({ value }) => value,
+  );
+  if (!to.length) return toast('Select at least one contact');
+  const subject = encodeURIComponent(`${familyLabel()}'s Newsletter`);
+  const body = encodeURIComponent('See attached or view in your browser');
+  // Contacts come from other devices too: an address must not bring further receivers along.
+  const addresses = to.map(encodeURIComponent).join(',');
+  toast('Opening email client...');
+  await open(`mailto:${addresses}?subject=${subject}&body=${body}`, 'This computer has no program for email');
+}
+
+export async function saveShareImage(): Promise<void> {
+  const button = $<HTMLButtonElement>('shareImageGo');
+  if (!shared || !button) return toast('Nothing to share yet');
+  const usual = html`${button.textContent}`;
+  button.disabled = true;
+  render(button, html`<span class="spinner"></span> Rendering...`);
+  try {
+    const answer = await kinhaven.newsletter.image({ html: shared.html, name: shared.name });
+    if (!answer.ok) return toast(`Could not make image: ${answer.error || 'unknown'}`);
+    _shareImgPath = answer.filePath;
+    render($('shareImageStatus'), html`Saved ✓ — attach it to your post`);
+    await kinhaven.showInFolder(answer.filePath);
+    toast('Image saved & revealed — attach it when you post 🖼');
+  } catch (error) {
+    toast(`Could not make image: ${(error as Error).message}`);
+  } finally {
+    button.disabled = false;
+    render(button, usual);
+  }
+}
+
+export async function shareTo(name: string): Promise<void> {
+  const caption = shared?.caption || 'Shared with Kinhaven 💛';
+  const link = shareUrl();
+  if (name === 'copy') {
+    await _copyText(`${caption} ${link}`, 'Caption + invite link copied — paste it anywhere ⧉');
+    return;
+  }
+  const address = TARGETS[name]?.(encodeURIComponent(caption), encodeURIComponent(link));
+  if (!address) return;
+  if (!_shareImgPath) toast('Tip: tap "Save image to post" first, then attach it');
+  await open(address, 'Couldn’t open your browser');
+}
+
+async function open(address: string, refused: string): Promise<void> {
+  await kinhaven.system.openUrl(address).catch(() => toast(refused));
+}
+
+function rowOf({ name, email }: Person): Html {
+  return html`<label class="tick">
+    <input type="checkbox" value="${email}" checked />
+    <span><b>${name || email}</b> <small>${email}</small></span>
+  </label>`;
+}
+
+function tab(name: string, label: string): Html {
+  return html`<button
+    id="share-tab-${name}"
+    role="tab"
+    aria-controls="share-${name}"
+    data-do="switchShareTab"
+    data-id="${name}"
+  >
+    ${label}
+  </button>`;
+}
+
+function target(name: string, sign: string, label: string): Html {
+  return html`<button class="button" data-do="shareTo" data-id="${name}">
+    <b aria-hidden="true">${sign}</b> ${label}
+  </button>`;
+}
