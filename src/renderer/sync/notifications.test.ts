@@ -4,10 +4,9 @@ import type { NotifySettings } from '../../shared/document';
 import { fakeBridge } from '../core/fake-bridge';
 import { state } from '../core/state';
 import type { News } from './arrivals';
-import { _composeSyncNotifications, _notifyQuietNow } from './notifications';
+import { _composeSyncNotifications } from './notifications';
 
 const shown: { title: string; body: string }[] = [];
-const at = (time: string) => new Date(`2026-05-20T${time}:00`);
 const nothing: News = { moments: 0, cal: 0, todoDone: [], list: 0, own: 0 };
 
 beforeEach(() => {
@@ -21,17 +20,6 @@ beforeEach(() => {
   });
   state.config = { parentNames: { coparent: 'Ben' } };
   state.people = [];
-});
-
-test.each([
-  ['21:00', '07:00', { '20:59': false, '23:30': true, '06:59': true, '07:00': false }],
-  ['13:00', '15:00', { '12:59': false, '13:00': true, '15:00': false }],
-  ['', '', { '21:00': true, '06:59': true, '07:00': false }],
-  ['08:00', '08:00', { '08:00': false }],
-])('quiet hours from %s to %s', (quietStart, quietEnd, times) => {
-  for (const [time, quiet] of Object.entries(times))
-    expect([time, _notifyQuietNow({ quiet: true, quietStart, quietEnd }, at(time))]).toEqual([time, quiet]);
-  expect(_notifyQuietNow({ quiet: false }, at('23:00'))).toBe(false);
 });
 
 test.each<[Partial<News>, [title: string, body: string][]]>([

@@ -3,6 +3,7 @@
 
 import type { NotifySettings } from '../../shared/document';
 import { _otherParentName, toast } from '../core/basics';
+import { _notifyQuietNow } from '../core/quiet-hours';
 import { _notifyCfg } from '../core/state';
 import type { News } from './arrivals';
 
@@ -19,17 +20,6 @@ export function _composeSyncNotifications(news: News | null | undefined, now = n
     return;
   }
   for (const [title, body] of notices) void kinhaven.notify({ title, body }).catch(() => undefined);
-}
-
-export function _notifyQuietNow(
-  { quiet, quietStart, quietEnd }: Partial<NotifySettings>,
-  now = new Date(),
-): boolean {
-  if (!quiet) return false;
-  const start = minutesOf(quietStart || '21:00');
-  const end = minutesOf(quietEnd || '07:00');
-  const at = now.getHours() * 60 + now.getMinutes();
-  return start <= end ? at >= start && at < end : at >= start || at < end;
 }
 
 function noticesOf(
@@ -61,10 +51,4 @@ function noticesOf(
       'Safely in the family archive on this computer',
     ]);
   return notices;
-}
-
-/** What can't be read counts as 0. */
-function minutesOf(time: string): number {
-  const [hours = 0, minutes = 0] = time.split(':').map((part) => parseInt(part, 10) || 0);
-  return hours * 60 + minutes;
 }

@@ -1,9 +1,9 @@
 // The last pulls that brought something, for a parent who wonders why a notification came or didn't.
 
 import type { Fields } from '../../shared/ops-reducer/foreign';
+import { _notifyQuietNow } from '../core/quiet-hours';
 import { _notifyCfg, state } from '../core/state';
 import type { Arrivals } from './arrivals';
-import { _notifyQuietNow } from './notifications';
 import { toSave } from './unsaved';
 
 const KEPT = 5;
