@@ -8,7 +8,6 @@ import { dataHub } from './data-hub';
 import { folders } from './folders';
 import { gallery } from './gallery';
 import { health } from './health';
-import { help } from './help';
 import { inbox } from './inbox';
 import { letters } from './letters';
 import { lists } from './lists';
@@ -16,7 +15,6 @@ import { newsletter } from './newsletter';
 import { people } from './people';
 import { photoEditor } from './photo-editor';
 import { recipes } from './recipes';
-import { search } from './search';
 import { settings, watchUpdates } from './settings';
 import { askForPass } from './sharing/ask-for-pass';
 import { sync } from './sync';
@@ -47,8 +45,6 @@ export const features: readonly (() => void)[] = [
   people,
   coParent,
   dataHub,
-  search,
-  help,
   settings,
   watchUpdates,
   welcome,
