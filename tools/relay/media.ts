@@ -1,5 +1,6 @@
 // Photos, clips and their previews: numbered sealed chunks under a key, in force once their manifest has landed, each
 // stamped with who published it and whether the other parent may read it. Also the bytes that an import reserves.
+import { isDeepStrictEqual } from 'node:util';
 import { DEVICE, EVERYBODY, PARENTS, family, json, needSealed, refuse, type FamilyCall } from './routes';
 import {
   newId,
@@ -62,6 +63,9 @@ async function writeManifest(call: FamilyCall) {
   if (!Number.isInteger(n) || n! < 1 || typeof mime !== 'string' || typeof updatedAt !== 'number')
     return refuse(400, 'The manifest is incomplete.');
   const object = writable(call);
+  // Sent again, because the answer was lost on the way.
+  if (object.arriving.size === 0 && isDeepStrictEqual(object.manifest, { n, mime, updatedAt, ...more }))
+    return { ok: true };
   const chunks: Chunk[] = [];
   for (let i = 0; i < n!; i++)
     chunks.push(object.arriving.get(i) ?? refuse(409, `Chunk ${i} of ${n} has not arrived.`));

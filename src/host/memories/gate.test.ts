@@ -114,10 +114,11 @@ test('what is sent a second time arrives whole', async () => {
   const photo = randomBytes(3_000_000);
   relay.next('PUT /v1/media/m/0', { cutRequestAt: 1 });
   relay.next('PUT /v1/media/m/manifest', { status: 503 });
+  relay.next('PUT /v1/media/m/manifest', { cutAnswerAt: 0 });
   expect(await _srPut(gated, timings, 'orig', 'm', photo, 'image/jpeg', {})).toEqual({
     n: 1,
     size: photo.length,
   });
   expect((await phone.getMedia('m')).bytes.equals(photo)).toBe(true);
-  expect(timings.tiers.orig).toMatchObject({ bytes: photo.length, req: 4 });
+  expect(timings.tiers.orig).toMatchObject({ bytes: photo.length, req: 5 });
 });
