@@ -29,13 +29,15 @@ export function packMessage(value: unknown, put: (piece: Uint8Array) => void): U
   }
 
   function write(text: string): void {
-    for (;;) {
-      const { read, written } = encoder.encodeInto(text, room.subarray(at));
+    for (let from = 0; from < text.length;) {
+      // Given whole, a page with its photos in it would be copied whole for each piece.
+      let to = from + PIECE;
+      if (isFirstHalf(text.charCodeAt(to - 1))) to--;
+      const { read, written } = encoder.encodeInto(text.slice(from, to), room.subarray(at));
       at += written;
       length += written;
-      if (read === text.length) return;
-      text = text.slice(read);
-      handOn();
+      from += read;
+      if (from < Math.min(to, text.length)) handOn();
     }
   }
 
@@ -130,6 +132,11 @@ function count(value: unknown, room: number): number {
   else
     for (const name in value) if ((left = count((value as Record<string, unknown>)[name], left)) < 0) break;
   return left;
+}
+
+/** Of a sign that takes two places in a text, such as an emoji. */
+function isFirstHalf(code: number): boolean {
+  return code >= 0xd800 && code < 0xdc00;
 }
 
 function isBytes(value: unknown): value is ArrayBuffer | ArrayBufferView {
