@@ -19,6 +19,7 @@ const wrong: unknown[] = [
   '0001-01-01',
   '275761-99-99',
   'x'.repeat(20_000),
+  'https://stranger.example/seen.png',
 ];
 const ids = ['__proto__', 'constructor', markup, '../../x', "a'b c"];
 
@@ -141,6 +142,10 @@ test('what a hostile device sends runs nothing and hides nothing', { timeout: 24
   const watch = (page: Page) => {
     page.on('pageerror', ({ stack = '' }) => failures.push(stack.slice(0, 400)));
     page.on('console', (line) => line.type() === 'error' && failures.push(line.text().slice(0, 400)));
+    page.on(
+      'request',
+      (request) => request.url().includes('stranger.example') && failures.push(request.url()),
+    );
   };
   watch(app.page);
   await app.page.getByText('synced · relay · live').waitFor();
