@@ -8,6 +8,7 @@ import { dataHub } from './data-hub';
 import { folders } from './folders';
 import { gallery } from './gallery';
 import { health } from './health';
+import { help } from './help';
 import { inbox } from './inbox';
 import { letters } from './letters';
 import { lists } from './lists';
@@ -15,6 +16,7 @@ import { newsletter } from './newsletter';
 import { people } from './people';
 import { photoEditor } from './photo-editor';
 import { recipes } from './recipes';
+import { search } from './search';
 import { settings, watchUpdates } from './settings';
 import { askForPass } from './sharing/ask-for-pass';
 import { sync } from './sync';
@@ -45,6 +47,8 @@ export const features: readonly (() => void)[] = [
   people,
   coParent,
   dataHub,
+  search,
+  help,
   settings,
   watchUpdates,
   welcome,

@@ -9,6 +9,8 @@ declare module '../core/hooks' {
     folderRemoved(folderId: string): void;
     renderFolderStrip(): void;
     openFolderManager(): void;
+    /** Opens a folder where one of its moments stands; false when no folder holds it. */
+    showInFolder(momentId: string): boolean;
     openNewGalleryFolder(): void;
     openSaveToFolder(momentId: string): void;
     editFolderVisibility(folderId: string): void;

@@ -20,7 +20,7 @@ import {
 import type { Year } from './order';
 import { _newFolderFromSaveTo, openSaveToFolder, saveEventToFolder } from './save-to';
 import { addFolderTab, renderFolderStrip, renderFolderTabs } from './tabs';
-import { ensureFolderView, folderDrillDesk, renderFolderView } from './view';
+import { ensureFolderView, folderDrillDesk, renderFolderView, showInFolder } from './view';
 import { confirmFolderReachFlip, openFolderReachModal } from './where-lives';
 import {
   editFolderVisibility,
@@ -38,6 +38,7 @@ export function folders(): void {
     folderRemoved,
     renderFolderStrip,
     openFolderManager,
+    showInFolder,
     openNewGalleryFolder,
     openSaveToFolder,
     editFolderVisibility,

@@ -4,9 +4,11 @@ import { MONTHS } from '../../shared/days';
 import type { Folder } from '../../shared/document';
 import { $ } from '../core/basics';
 import { html, render, update, type Html } from '../core/markup';
+import { switchView } from '../core/views';
+import { momentById } from '../moments/store';
 import { folderById } from '../sharing/folders';
 import { appendCards, drawCards } from './cards';
-import { _folderYM, folderNewestFirst, type Drill, type Level, type Year } from './order';
+import { _folderYM, folderNewestFirst, takenAt, type Drill, type Level, type Year } from './order';
 
 /** Cards drawn at once. */
 const FOLDER_VIEW_CHUNK = 300;
@@ -67,6 +69,19 @@ export function folderDrillDesk(folderId: string, y: Year, m: number | null): vo
   renderFolderView(folderId);
   // The tile that was pressed is gone; from here the keyboard goes on.
   $(`folder-content-${folderId}`)?.querySelector<HTMLElement>('[aria-current]')?.focus();
+}
+
+/** Opens a folder where one of its moments stands, however many it holds. False when no folder holds it. */
+export function showInFolder(momentId: string): boolean {
+  const moment = momentById(momentId);
+  const folder = folderById(moment?.folderId);
+  if (!moment || !folder) return false;
+  const taken = takenAt(moment);
+  const date = new Date(taken);
+  drills.set(folder.id, taken ? { y: date.getFullYear(), m: date.getMonth() } : { y: 'u', m: null });
+  _folderViewShown.set(folder.id, _folderViewItems(folder.id).items.indexOf(moment) + 1);
+  switchView(`folder-${folder.id}`);
+  return true;
 }
 
 /** What the folder shows at the level that is open. */

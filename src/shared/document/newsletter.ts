@@ -26,6 +26,8 @@ export interface NewsletterItem {
   kid?: string;
   /** ISO once stored. */
   when?: string | Date;
+  /** A heading that some phones give it. */
+  subject?: string;
   text?: string;
   /** Data URLs; `img` is the first of `imgs`. */
   img?: string;

@@ -1,0 +1,108 @@
+// Where a hit leads: the view in which the thing lives, opened on it, and a moment's glow that draws the eye there.
+
+import { _calBaseId } from '../calendar/occurrences';
+import { _calWhoVisible, setCalWhoFilter } from '../calendar/owners';
+import { $ } from '../core/basics';
+import { call } from '../core/hooks';
+import { _photoSrc } from '../core/outbox';
+import { state } from '../core/state';
+import { refresh, switchView } from '../core/views';
+import { setHealthKid } from '../health/people';
+import { lettersItem } from '../letters/tree';
+import { momentById } from '../moments/store';
+import { listed } from '../timeline/feed';
+import type { SearchRecord, Target } from './records';
+
+/** Until the view has been drawn. */
+const DRAWN_MS = 70;
+const FLASH_MS = 1700;
+
+export function openHit({ nav }: SearchRecord): void {
+  const { helpIdx, faqIdx } = nav;
+  if (helpIdx !== undefined) return call('openHelpCard', helpIdx);
+  if (faqIdx !== undefined) return call('openFaqCard', faqIdx);
+  const view = openView(nav);
+  // The hit that was pressed is out of sight; from here the keyboard goes on.
+  $('mainview')?.focus({ preventScroll: true });
+  setTimeout(() => {
+    try {
+      showThere(nav, view);
+    } catch (error) {
+      console.error('gotoSearchResult', error);
+    }
+  }, DRAWN_MS);
+}
+
+/** Scrolls to an element and lets it glow. */
+export function _flashAnchor(id: string): void {
+  flash($(id));
+}
+
+/** Answers which view it opened. */
+function openView({ view = 'timeline', id, lcId }: Target): string {
+  const moment = momentById(id);
+  if (!moment) {
+    // Around the opened letter, its folder.
+    if (lcId) state.letterFolderId = lettersItem(lcId)?.folderId ?? null;
+    switchView(view);
+    return view;
+  }
+  const isRecord = moment.type === 'health-record';
+  if (view === 'health' || isRecord) {
+    setHealthKid(moment.kidId ?? '');
+    switchView('health');
+    return 'health';
+  }
+  // Its pictures alone stand in the gallery, all of them under "All".
+  if (view === 'gallery' && _photoSrc(moment.photo)) {
+    state.galleryKid = 'all';
+    switchView(view);
+    return view;
+  }
+  if (!listed([moment], { count: 1 }).length && call('showInFolder', moment.id))
+    return `folder-${moment.folderId}`;
+  state.tlFilter = 'all';
+  call('showMoment', moment.id);
+  return 'timeline';
+}
+
+function showThere(nav: Target, view: string): void {
+  const { id, calDate, emailId, lcId, listsTab, shopCatId, recipeListId } = nav;
+  if (listsTab) {
+    if (shopCatId) state.shopCatId = shopCatId;
+    call('setListsTab', listsTab);
+  }
+  if (recipeListId) {
+    Object.assign(state, { recipeListId, recipeAll: false });
+    refresh('recipes');
+  }
+  if (calDate) return showOnCalendar(calDate, id);
+  if (emailId) return void call('openEmailModal', emailId);
+  if (lcId) return call('lcView', lcId);
+  // The last one: a contact stands among the newsletter's readers first.
+  if (id) flash($(`ev-${id}`) ?? placesOf(`view-${view}`, 'data-key', id).at(-1));
+}
+
+function showOnCalendar(day: string, id = ''): void {
+  const event = state.calendar.events.find((each) => each.id === id);
+  if (event && !_calWhoVisible(event)) setCalWhoFilter('all');
+  call('calJumpToDate', day);
+  const drawn = [...($('view-calendar')?.querySelectorAll<HTMLElement>('[data-event-id]') ?? [])].filter(
+    ({ dataset }) => dataset['eventId'] === id || _calBaseId(dataset['eventId'] ?? '') === id,
+  );
+  flash(drawn.find((each) => each.closest<HTMLElement>('[data-date]')?.dataset['date'] === day) ?? drawn[0]);
+}
+
+function placesOf(view: string, attribute: string, value: string): HTMLElement[] {
+  return [...($(view)?.querySelectorAll<HTMLElement>(`[${attribute}="${CSS.escape(value)}"]`) ?? [])];
+}
+
+function flash(element: HTMLElement | null | undefined): void {
+  if (!element) return;
+  element.scrollIntoView({ behavior: 'smooth', block: 'center' });
+  element.classList.remove('flash-hit');
+  // Read, so that a glow that still runs begins again.
+  element.getBoundingClientRect();
+  element.classList.add('flash-hit');
+  setTimeout(() => element.classList.remove('flash-hit'), FLASH_MS);
+}

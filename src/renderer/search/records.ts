@@ -1,0 +1,61 @@
+// What a search finds: one record for each thing that the family has saved, and for each answer about the app itself.
+
+import type { DayText } from '../../shared/document';
+
+/** Their groups, in the order in which they show. */
+export const _SEARCH_KINDS = {
+  moment: { label: 'Moments', icon: '🕰️' },
+  health: { label: 'Health', icon: '💊' },
+  gallery: { label: 'Gallery', icon: '🎨' },
+  calendar: { label: 'Calendar', icon: '📅' },
+  email: { label: 'Inbox emails', icon: '✉️' },
+  letter: { label: 'Letters & Cards', icon: '💌' },
+  list: { label: 'Lists', icon: '📝' },
+  contact: { label: 'Family & contacts', icon: '👪' },
+  folder: { label: 'Folders', icon: '📁' },
+  newsletter: { label: 'Newsletters', icon: '📰' },
+  help: { label: 'How-to & app help', icon: '❓' },
+} as const;
+
+export type SearchKind = keyof typeof _SEARCH_KINDS;
+
+export interface SearchRecord {
+  kind: SearchKind;
+  /** In milliseconds; 0 for what has no date. */
+  ts: number;
+  icon: string;
+  title: string;
+  subtitle: string;
+  snippet: string;
+  /** In lower case: the words by which it is found. */
+  hay: string;
+  nav: Target;
+}
+
+/** Where a hit leads: a view and what to do there, or a card of the app's help. */
+export interface Target {
+  view?: string;
+  /** What is shown there, by its own id. */
+  id?: string;
+  calDate?: DayText;
+  emailId?: string;
+  lcId?: string;
+  /** `todo`, `shopping`, `notes` or a custom list's id. */
+  listsTab?: string;
+  shopCatId?: string | undefined;
+  recipeListId?: string | undefined;
+  helpIdx?: number;
+  faqIdx?: number;
+}
+
+export const SNIPPET = 240;
+
+/** Joins what is there with single spaces. */
+export function _sStr(...parts: unknown[]): string {
+  return parts.filter(Boolean).join(' ');
+}
+
+/** The words by which a record is found. */
+export function hayOf(...parts: unknown[]): string {
+  return _sStr(...parts).toLowerCase();
+}
