@@ -12,6 +12,7 @@ import { help } from './help';
 import { inbox } from './inbox';
 import { letters } from './letters';
 import { lists } from './lists';
+import { memories } from './memories';
 import { newsletter } from './newsletter';
 import { people } from './people';
 import { photoEditor } from './photo-editor';
@@ -47,6 +48,7 @@ export const features: readonly (() => void)[] = [
   people,
   coParent,
   dataHub,
+  memories,
   search,
   help,
   settings,

@@ -1,0 +1,122 @@
+// What a parent sees of one run. Drawn afresh from what the host tells, whenever it tells something.
+
+import type { SnapSummary } from '../../shared/bridge/snap-run';
+import type { SnapWindowStatus } from '../../shared/bridge/snap-window';
+import { html, type Html } from '../core/markup';
+import { grouped } from '../data-hub/words';
+import { _snapFrame, signed, signedLine, type Button } from './layout';
+import { standingOf } from './standing';
+import { heldLines, underWaySheet } from './under-way';
+import { _snapGB, _snapN, memories, SNAP_AWAKE } from './words';
+
+export function _snapSheetHtml(
+  run: SnapSummary,
+  windowStatus: SnapWindowStatus | null,
+  rate: number | null,
+): Html {
+  switch (run.state) {
+    case 'done':
+      return finishedSheet(run);
+    case 'new':
+      return foundSheet(run);
+    default:
+      return underWaySheet(standingOf(run, windowStatus), rate);
+  }
+}
+
+/** A run that was left in the middle. */
+export function _snapResumeBanner(
+  { runId, state }: SnapSummary,
+  windowStatus: SnapWindowStatus | null,
+): Html | false {
+  const isOpen = windowStatus?.runId === runId && windowStatus.open;
+  const isLeft = state !== 'done' && state !== 'new' && state !== 'running' && !isOpen;
+  return (
+    isLeft &&
+    html`<div data-key="unfinished">
+      ${signed('⏯', html`<b>Your Snapchat import didn’t finish.</b> Nothing is lost or sent twice.`)}
+    </div>`
+  );
+}
+
+function finishedSheet(run: SnapSummary): Html {
+  const { runId, counts, sentKinds, dups, missing, ovMiss, capFail, held, retryable, source } = run;
+  const kinds = [
+    sentKinds.photos > 0 && _snapN(sentKinds.photos, 'photo'),
+    sentKinds.videos > 0 && _snapN(sentKinds.videos, 'video'),
+  ].filter(Boolean);
+  const isThere = counts.sent > 0 || dups.already > 0;
+  const rows = [
+    signed(
+      '☁️',
+      html`<b>${memories(counts.sent)} sent</b>${kinds.length > 0 && ` (${kinds.join(' and ')})`}`,
+    ),
+    dups.already > 0 && signedLine(`✔︎ ${grouped(dups.already)} already there — not sent twice`),
+    dups.repeats > 0 &&
+      signedLine(`🔁 ${_snapN(dups.repeats, 'duplicate')} skipped (Snapchat listed them twice)`),
+    !!missing?.count &&
+      signed(
+        '❓',
+        html`<b class="bad">${memories(missing.count)} weren’t in Snapchat’s export.</b> Ask Snapchat for a
+          new export to get them — nothing is sent twice.`,
+      ),
+    ovMiss > 0 &&
+      signedLine(
+        `🖼 ${memories(ovMiss)} sent without ${ovMiss === 1 ? 'its' : 'their'} sticker or text layer`,
+      ),
+    capFail > 0 && signedLine(`🔤 ${_snapN(capFail, 'caption')} couldn’t be read — sent without the words`),
+    ...heldLines(held).map(signedLine),
+  ];
+  const buttons: Button[] = [{ words: 'Close', does: 'snapDone', runId }];
+  if (retryable > 0) buttons.unshift({ words: '▶︎ Continue with the held ones', does: 'snapContinue', runId });
+  return html`<h3 class="end" data-key="title">
+      ${isThere ? '✅ Done — your Snapchat memories are in your family’s cloud.' : '✋ Nothing went to your family’s cloud.'}
+    </h3>
+    ${_snapFrame(
+      [
+        html`<ul>
+          ${rows.flatMap((row) => (row ? html`<li>${row}</li>` : []))}
+        </ul>`,
+      ],
+      html`${
+        isThere &&
+        signed(
+          '📁',
+          html`They’re in the <b>Snapchat</b> folder. Only you can see it for now — share it with the family
+            from the folder, in Kinhaven on your phone.`,
+        )
+      }
+      ${source === 'files' && html`<p>Your own files weren’t touched.</p>`}`,
+      buttons,
+    )}`;
+}
+
+/** A parent's own files were looked through, and nothing was sent. */
+function foundSheet({ runId, parts, counts, bytes, dates, missing }: SnapSummary): Html {
+  const total = counts.queued + counts.media;
+  const usable = parts.filter(({ st }) => st !== 'error').length;
+  const lines = [
+    html`<p class="now" role="status">
+      👻 <b>Found ${memories(total)}</b> in ${_snapN(usable, 'part')} (${_snapGB(bytes.total)}).
+    </p>`,
+    !dates &&
+      html`<p>
+        <span class="bad">The first part isn’t there</span> — it has the dates. Add it if you have it; without
+        it, memories are dated by day only.
+      </p>`,
+    !!missing?.count &&
+      html`<p>
+        ${memories(missing.count)} Snapchat listed aren’t in these files — ask Snapchat for a new export to
+        get them.
+      </p>`,
+    html`<p>
+      They go to a <b>📁 Snapchat</b> folder in your family’s cloud that only you can see, until you share it.
+    </p>`,
+    html`<p>We only read your files — nothing is moved or deleted.</p>`,
+    signedLine(`🔌 ${SNAP_AWAKE()}.`),
+  ];
+  return _snapFrame(lines, null, [
+    { words: '☁️ Send them to your family', does: 'snapStart', rank: 'first', runId, isOff: !total },
+    { words: 'Not now', does: 'snapDone', runId },
+  ]);
+}

@@ -1,0 +1,143 @@
+// The sheet of a run between its first memory and its last: what it does now, the one thing that it needs of a parent, and quiet
+// figures.
+
+import { html, type Html } from '../core/markup';
+import { HOST } from '../core/state';
+import { grouped } from '../data-hub/words';
+import { _snapActBox, _snapBtns, signedLine, type Button } from './layout';
+import { _snapClickLine, _snapLaterLine, _snapPartsLine, _snapWinStub, numberOf } from './parts';
+import { _snapEtaLine } from './rate';
+import { bufferLine, isStuck, statusLine, type Standing } from './standing';
+import { _snapGB, _snapHeldWords, _snapNeedWords, memories, SNAP_AWAKE } from './words';
+
+const MOST_FIGURES = 12;
+
+export function underWaySheet(standing: Standing, rate: number | null): Html {
+  return html`<h3 data-key="title">👻 Bringing in Snapchat</h3>
+    ${actBox(standing)}
+    <div class="lines" data-key="lines">
+      <p class="now" role="status">${statusLine(standing)}</p>
+      ${bodyLines(standing, rate)}
+    </div>
+    <div class="figures" data-key="figures">${figures(standing).map((line) => html`<p>${line}</p>`)}</div>
+    ${_snapBtns(buttonsOf(standing))}`;
+}
+
+/** At most one: the most urgent. */
+function actBox(standing: Standing): Html | false {
+  const { run, window, isOpen, isWindowRun, isAutoOn, queue, stop, asked } = standing;
+  const { runId } = run;
+  const show = (n: number): Button => ({
+    words: isOpen ? 'Show Snapchat' : 'Open Snapchat',
+    does: 'snapRetryPart',
+    rank: 'first',
+    runId,
+    n,
+  });
+  if (stop?.act) return _snapActBox(stop.act, null);
+  if (!isWindowRun) return false;
+  if (asked) {
+    const n = numberOf(asked);
+    const words =
+      asked.autoStop === 'signed-out'
+        ? html`<b>Snapchat needs you — sign in again</b> in the Snapchat window. Kinhaven carries on from
+            there.`
+        : asked.autoStop
+          ? html`<b>Snapchat needs you</b> — click Download on Part ${n} in the Snapchat window.`
+          : html`<b>Part ${n}’s ${_snapNeedWords(asked.reason)}.</b> Click Download on Part ${n} again in the
+              Snapchat window.`;
+    return _snapActBox(words, show(asked.n ?? 0));
+  }
+  if (_snapWinStub(window))
+    return _snapActBox(html`<b>A link expired.</b> Click that Download again in the Snapchat window.`, {
+      words: 'Show Snapchat',
+      does: 'snapShowWindow',
+      rank: 'first',
+      runId,
+    });
+  if (isAutoOn || run.dates || !queue.length || queue.some(({ n }) => n === 1)) return false;
+  return _snapActBox(
+    html`<b>Click Download on Part 1 too</b> — it has the dates. What you’ve sent waits safely for it.`,
+    isOpen ? null : show(1),
+  );
+}
+
+function bodyLines(standing: Standing, rate: number | null): Html[] {
+  const { run, window, isOpen, isWindowRun, isGoing } = standing;
+  const lines = [
+    isWindowRun && isGoing && _snapClickLine(window),
+    missingLine(standing),
+    isWindowRun && isGoing && bufferLine(run),
+    run.state === 'running' && _snapEtaLine(run, rate),
+    (isGoing || isOpen) && `🔌 ${SNAP_AWAKE()}.`,
+  ];
+  return lines.flatMap((line) => (line ? signedLine(line) : []));
+}
+
+function figures(standing: Standing): string[] {
+  const { run, window, isWindowRun, isAutoOn, streaming, queue, later } = standing;
+  const { counts, bytes, dups, held } = run;
+  const numbers = [
+    `${memories(counts.sent)} sent`,
+    bytes.done > 0 && _snapGB(bytes.done),
+    counts.held > 0 && `${grouped(counts.held)} held`,
+    dups.already > 0 && `${grouped(dups.already)} already there`,
+    dups.repeats > 0 && `${grouped(dups.repeats)} duplicates skipped`,
+  ];
+  const refused = window?.clicks.filter(({ st }) => st === 'refused') ?? [];
+  const lines = [
+    numbers.filter(Boolean).join(' · '),
+    _snapPartsLine(queue),
+    isWindowRun && roomLine(standing),
+    isAutoOn && (streaming?.presses ?? 0) > 1 && 'Snapchat’s link refreshed — carrying on.',
+    _snapLaterLine(later, isAutoOn),
+    ...refused.map(({ name }) => `“${name}” isn’t a Snapchat Memories file, so it was left alone.`),
+    ...heldLines(held),
+  ];
+  return lines.flatMap((line) => line || []).slice(0, MOST_FIGURES);
+}
+
+/** The parts have all come, and not all that they should hold. */
+function missingLine({ run, isWindowRun, isAutoOn, isAllIn, asked }: Standing): string {
+  const missing = run.missing?.count ?? 0;
+  if (!isWindowRun || run.state !== 'awaiting-parts' || !isAllIn || asked || !missing) return '';
+  const line = ` ${memories(missing)} Snapchat listed haven’t arrived yet.`;
+  return isAutoOn
+    ? line
+    : `${line} Click Download on any file you haven’t — it finishes by itself when the last one is in.`;
+}
+
+function roomLine({ run, isAutoOn }: Standing): string {
+  const { head } = run;
+  if (!head || head.room || head.st === 'done') return '';
+  const n = numberOf(head);
+  return isAutoOn
+    ? `⏳ Waiting for room on this ${HOST} — Part ${n} carries on in a moment.`
+    : `⏳ This ${HOST} is still sending the parts that came down — we’ll ask for Part ${n} as soon as there’s room for it.`;
+}
+
+export function heldLines(held: Record<string, number>): string[] {
+  return Object.entries(held).flatMap(([reason, count]) =>
+    count > 0 ? `✋ ${_snapHeldWords(reason, count)}` : [],
+  );
+}
+
+function buttonsOf(standing: Standing): Button[] {
+  const { run, window, isOpen, isWindowRun, isGoing, queue, asked } = standing;
+  const { runId, state, retryable } = run;
+  const buttons: Button[] = [];
+  if (state === 'paused' || state === 'interrupted' || (state === 'held' && retryable > 0))
+    buttons.push({ words: '▶︎ Continue', does: 'snapContinue', rank: 'first', runId });
+  if (isWindowRun && state !== 'held' && !asked && !_snapWinStub(window))
+    buttons.push({
+      words: isOpen ? 'Show Snapchat' : 'Open Snapchat again',
+      does: 'snapShowWindow',
+      runId,
+    });
+  if (isGoing) buttons.push({ words: '⏸ Pause', does: 'snapPause', runId });
+  // There is nothing to go on with, and something else may be begun.
+  if (isStuck(run)) buttons.push({ words: 'Close', does: 'snapDone', runId });
+  if (isWindowRun && isOpen && queue.length)
+    buttons.push({ words: 'Finish now — that’s every file', does: 'snapFinishWindow', rank: 'aside' });
+  return buttons;
+}

@@ -1,0 +1,108 @@
+// The words for a run of memories: counts and sizes, why it stopped, what was held and why, why a part needs a click.
+
+import type { DiskShortage, SnapSummary } from '../../shared/bridge/snap-run';
+import { html, type Html } from '../core/markup';
+import { HOST } from '../core/state';
+import { grouped } from '../data-hub/words';
+
+/** "1 memory", "1,234 memories", "2 parts" */
+export function _snapN(count: number, one: string, many = `${one}s`): string {
+  return `${grouped(count)} ${count === 1 ? one : many}`;
+}
+
+export function memories(count: number): string {
+  return _snapN(count, 'memory', 'memories');
+}
+
+/** In thousands, as storage is sold. */
+export function _snapGB(bytes = 0): string {
+  if (bytes >= 1e9) return `${(bytes / 1e9).toFixed(1).replace(/\.0$/, '')} GB`;
+  if (bytes >= 1e6) return `${Math.round(bytes / 1e6)} MB`;
+  return `${Math.round(Math.max(0, bytes) / 1e3)} KB`;
+}
+
+export const SNAP_AWAKE = (): string => `Keep your ${HOST} plugged in with the lid open`;
+
+/** `act`: only the parent can help. `say`: how it stands. */
+export type Stop = { act: Html | string; say?: undefined } | { say: string; act?: undefined };
+
+export function _snapStop({ state, reason, autoPaused, disk }: SnapSummary): Stop | null {
+  if (state === 'paused') {
+    if (autoPaused === 'on-battery') return { act: `🔌 Plug your ${HOST} in — it carries on by itself.` };
+    if (autoPaused === 'sleep')
+      return { say: `Paused while your ${HOST} slept — it carries on when it wakes.` };
+    if (reason === 'no-disk-space') return { act: lacksSpace(disk) };
+    return { say: 'Paused. Press Continue when you’re ready.' };
+  }
+  if (state === 'held') {
+    if (reason === 'over-cap')
+      return {
+        act: 'Your family’s cloud storage is full. Press Continue here once your family has room again.',
+      };
+    if (reason === 'admin-only-folder')
+      return {
+        say: 'Stopped — only the family admin’s own computer can send into the Snapchat folder.',
+      };
+    if (reason?.startsWith('refused-'))
+      return { act: 'Your family’s server said no. Press Continue to try again.' };
+    return { act: 'It stopped. Press Continue to try again.' };
+  }
+  if (state === 'interrupted') {
+    if (reason?.startsWith('plan-'))
+      return {
+        act: 'Your family’s server couldn’t be reached. Check the internet, then press Continue.',
+      };
+    return { act: 'It stopped before it finished. Press Continue — nothing is sent twice.' };
+  }
+  return null;
+}
+
+function lacksSpace(disk: DiskShortage | null): Html {
+  return html`Free up space on this ${HOST} —
+    <b>${_snapGB(disk?.free)} free, ${_snapGB(disk?.need)} needed</b>. Then press Continue.`;
+}
+
+/** One line for all that was held for one reason. */
+export function _snapHeldWords(reason: string, count: number): string {
+  const isOne = count === 1;
+  switch (reason) {
+    case 'too-big':
+      return `${memories(count)} too big for a phone to play, so ${isOne ? 'it wasn’t' : 'they weren’t'} sent`;
+    case 'no-poster':
+      return `${memories(count)} not sent — ${isOne ? 'a video' : 'videos'} we couldn’t make a preview picture for${
+        HOST === 'Mac' ? '' : '; that takes a Mac'
+      }`;
+  }
+  if (reason.startsWith('refused-')) return `${memories(count)} your family’s server refused`;
+  return `${memories(count)} ${HELD.get(reason) ?? 'held back'}`;
+}
+
+const HELD = new Map([
+  ['over-cap', 'didn’t fit in your family’s storage — press Continue once there’s room again'],
+  ['admin-only-folder', 'not sent — only the family admin’s computer can send into the Snapchat folder'],
+  ['not-media', 'not really a photo or video inside'],
+  ['unreadable-entry', 'couldn’t be read out of Snapchat’s file'],
+  ['part-unreadable', 'in a file that couldn’t be read — click its Download again'],
+  ['source-missing', 'whose file had gone from the folder you picked'],
+  ['source-changed', 'whose file changed after we looked at it'],
+]);
+
+/** "Part 5’s …" */
+export function _snapNeedWords(reason: string | null): string {
+  return NEEDS.get(reason ?? '') ?? 'link didn’t work';
+}
+
+const STOPPED = 'download stopped when Kinhaven closed';
+const UNREAD = 'file couldn’t be read';
+
+const NEEDS = new Map([
+  ['not-yet', 'turn has come'],
+  ['expired-link', 'link expired'],
+  ['dropped', 'download was cut off'],
+  ['stalled', 'download stalled'],
+  ['restarted', STOPPED],
+  ['link-lost', STOPPED],
+  ['window-closed', 'download needs the Snapchat window open'],
+  ['not-zip', UNREAD],
+  ['unreadable', UNREAD],
+]);
