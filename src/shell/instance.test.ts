@@ -1,30 +1,40 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdtempSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { claimSingleInstance } from './instance';
 
-test.skipIf(process.platform === 'win32')(
-  'of two launches at once, after a copy that was killed, one runs and gets the other’s command line',
-  async () => {
-    const dir = mkdtempSync(join(tmpdir(), 'kh-one-'));
-    onTestFinished(() => rmSync(dir, { recursive: true, force: true }));
-    const socket = join(dir, 'instance.sock');
-    const listen = 'require("node:net").createServer().listen(process.argv[1], () => console.log("up"))';
-    const killed = spawn(process.execPath, ['-e', listen, socket]);
+afterEach(() => void vi.unstubAllEnvs());
+
+test.skipIf(process.platform === 'win32').each([
+  ['of the usual kind', ''],
+  ['whose path is longer than the address of a socket may be', 'x'.repeat(120)],
+])(
+  'of two launches at once, after a copy that was killed, one runs and gets the other’s command line, in a folder %s',
+  async (_, name) => {
+    const home = mkdtempSync(join(tmpdir(), 'kh-one-'));
+    onTestFinished(() => rmSync(home, { recursive: true, force: true }));
+    vi.stubEnv('TMPDIR', home);
+    const dir = join(home, `family${name}`);
+    mkdirSync(dir, { mode: 0o755 });
+    const listen = 'require("node:net").createServer().listen("instance.sock", () => console.log("up"))';
+    const killed = spawn(process.execPath, ['-e', listen], { cwd: dir });
     await once(killed.stdout, 'data');
     killed.kill('SIGKILL');
     await once(killed, 'exit');
-    expect(existsSync(socket)).toBe(true);
+    expect(existsSync(join(dir, 'instance.sock'))).toBe(true);
 
     const heard: string[][] = [];
-    const claims = ['one', 'two'].map((name) =>
-      claimSingleInstance(dir, [name], (argv) => void heard.push(argv)),
+    const claims = ['one', 'two'].map((each) =>
+      claimSingleInstance(dir, [each], (argv) => void heard.push(argv)),
     );
     const runs = await Promise.all(claims);
     expect(runs.filter((each) => each).length).toBe(1);
     expect(heard).toEqual([[runs[0] ? 'two' : 'one']]);
+    // Nobody else on this computer gets at the family's records, nor at the socket beside them.
+    expect(statSync(dir).mode & 0o77).toBe(0);
+    expect([readdirSync(home), readdirSync(dir)]).toEqual([[`family${name}`], ['instance.sock']]);
   },
 );

@@ -1,13 +1,16 @@
 // One running copy for each user-data folder: the first listens, a later one hands its command line over and ends.
 
 import { createHash } from 'node:crypto';
-import { mkdirSync, rmSync, statSync } from 'node:fs';
+import { mkdtempSync, rmSync, statSync, symlinkSync } from 'node:fs';
 import { connect, createServer, type Server } from 'node:net';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
+import { makeUserDataFolder } from './user-data';
 
 /** A command line longer than this comes from no launch of the app. */
 const LONGEST = 1024 * 1024;
+/** In the user-data folder, where no other user of the computer can listen. */
+const SOCKET = 'instance.sock';
 /** How long a later copy waits for the first one to take its command line. */
 const PATIENCE = 5000;
 
@@ -18,24 +21,34 @@ export async function claimSingleInstance(
   onSecond: (argv: string[]) => void,
   platform: NodeJS.Platform = process.platform,
 ): Promise<boolean> {
-  const address = addressOf(userDataDir, platform);
-  if (platform !== 'win32') mkdirSync(userDataDir, { recursive: true });
+  if (platform === 'win32') return claim(pipeOf(userDataDir), argv, onSecond);
+  makeUserDataFolder(userDataDir);
+  if (Buffer.byteLength(join(userDataDir, SOCKET)) < 100)
+    return claim(join(userDataDir, SOCKET), argv, onSecond);
+  // Systems cut the address of a socket off after about 100 bytes. A short way leads to it, which nobody else can lay.
+  const lane = mkdtempSync(join(tmpdir(), 'kinhaven-'));
+  try {
+    symlinkSync(resolve(userDataDir), join(lane, 'to'));
+    return await claim(join(lane, 'to', SOCKET), argv, onSecond);
+  } finally {
+    rmSync(lane, { recursive: true, force: true });
+  }
+}
+
+async function claim(address: string, argv: string[], onSecond: (argv: string[]) => void): Promise<boolean> {
   for (let tries = 0; tries < 3; tries++) {
     if (await listen(address, onSecond)) return true;
     const found = markOf(address);
     if (await handOver(address, argv)) return false;
     // Nobody answers: a copy that was killed left its socket behind. Another launch may have put its own there since.
-    if (platform !== 'win32' && markOf(address) === found) rmSync(address, { force: true });
+    if (found && markOf(address) === found) rmSync(address, { force: true });
   }
   return false;
 }
 
-function addressOf(userDataDir: string, platform: NodeJS.Platform): string {
-  const name = `kinhaven-${createHash('sha256').update(userDataDir).digest('hex').slice(0, 16)}`;
-  if (platform === 'win32') return `\\\\.\\pipe\\${name}`;
-  const socket = join(userDataDir, 'instance.sock');
-  // Systems cut the address of a socket off after about 100 bytes.
-  return Buffer.byteLength(socket) < 100 ? socket : join(tmpdir(), `${name}.sock`);
+function pipeOf(userDataDir: string): string {
+  const name = createHash('sha256').update(userDataDir).digest('hex').slice(0, 16);
+  return `\\\\.\\pipe\\kinhaven-${name}`;
 }
 
 /** Blank for a pipe of Windows, which goes with its process. */

@@ -1,3 +1,4 @@
+import { chmodSync, mkdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { posix, win32 } from 'node:path';
 
@@ -12,4 +13,14 @@ export function userDataFolder(
     return win32.join(env.APPDATA || win32.join(home, 'AppData', 'Roaming'), 'Kinhaven');
   if (platform === 'darwin') return posix.join(home, 'Library', 'Application Support', 'Kinhaven');
   return posix.join(env.XDG_CONFIG_HOME || posix.join(home, '.config'), 'Kinhaven');
+}
+
+/** Makes the folder and closes it to the computer's other users: the family's records and photos lie in it. */
+export function makeUserDataFolder(folder: string): void {
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  try {
+    chmodSync(folder, 0o700);
+  } catch {
+    // Some drives know no modes.
+  }
 }
