@@ -1,5 +1,5 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
-import { join, relative } from 'node:path';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { dirname, join, relative } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
 import { testArchive, type TestArchive } from './test-archive';
 import { jpegBytes } from './testing/media-files';
@@ -70,8 +70,17 @@ test('an attachment is shown from a private place, and a program never runs', as
   expect([statSync(previews).mode & 0o77, statSync(path).mode & 0o77, opened]).toEqual([0, 0, ['hello']]);
   expect(await open('a.ics')).toEqual({ ok: false, error: 'No program for it.' });
 
+  // Something of somebody else's has the name.
+  rmSync(previews, { recursive: true });
+  writeFileSync(previews, '');
+  const instead = [await open('b.txt'), await open('c.txt')].map((each) =>
+    each.ok ? dirname(each.path) : '',
+  );
+  expect(instead[0]).toMatch(/previews-\w+$/);
+  expect([instead[1], statSync(instead[0]!).mode & 0o77]).toEqual([instead[0], 0]);
+
   testArchive({ root: join(host.userDataDir, '..') });
-  expect(existsSync(previews)).toBe(false);
+  expect([previews, ...instead].some(existsSync)).toBe(false);
 });
 
 test('a health record’s photo joins the photos, its other documents lie by child', async () => {

@@ -1,8 +1,8 @@
 // Documents on their way between the family's mail, its health records and the archive.
 
-import { chmodSync, lstatSync, mkdirSync, rmSync } from 'node:fs';
+import { chmodSync, lstatSync, mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
-import { basename, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import type { health } from '../../shared/bridge/health';
 import type { photos } from '../../shared/bridge/photos';
 import type { Handlers } from '../../shared/bridge/table';
@@ -25,11 +25,8 @@ export function attachmentChannels(
   media: Pick<Media, '_importImage' | 'copyIn'>,
   previews: string,
 ): AttachmentChannels {
-  try {
-    rmSync(previews, { recursive: true, force: true });
-  } catch {
-    // A program still shows one of them.
-  }
+  removeOld(previews);
+  let place: string | null = null;
 
   return {
     async 'attachment:open-temp'({ buffer, name }) {
@@ -43,8 +40,8 @@ export function attachmentChannels(
         return { ok: false, error };
       }
       const written = await attempt(() => {
-        makePrivate(previews);
-        const path = join(previews, `${now()}-${file}`);
+        place = privateFolder(place ?? previews);
+        const path = join(place, `${now()}-${file}`);
         _atomicWriteSync(path, Buffer.from(buffer), 0o600);
         return { path };
       });
@@ -96,11 +93,39 @@ function isShown(file: string): boolean {
   return DOCUMENT_EXTS.has(extensionOf(file)) || IMAGE_EXTS.has(extensionOf(file));
 }
 
-/** Letters and health reports are nobody else's business. Throws when another user of this computer made the folder. */
-function makePrivate(folder: string): void {
-  mkdirSync(folder, { recursive: true, mode: 0o700 });
-  if (!lstatSync(folder).isDirectory()) throw new Error('There is no place for the preview.');
-  chmodSync(folder, 0o700);
+/**
+ * Letters and health reports are nobody else's business. Where the folder is another user's of this computer, one with a
+ * name of its own takes its place.
+ */
+function privateFolder(folder: string): string {
+  try {
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
+    if (lstatSync(folder).isDirectory()) {
+      chmodSync(folder, 0o700);
+      return folder;
+    }
+  } catch {
+    // Only its owner can close it.
+  }
+  return mkdtempSync(`${folder}-`);
+}
+
+function removeOld(previews: string): void {
+  const folder = dirname(previews);
+  quietly(() => {
+    for (const name of readdirSync(folder))
+      if (name.startsWith(basename(previews)))
+        quietly(() => rmSync(join(folder, name), { recursive: true, force: true }));
+  });
+}
+
+/** A program may still show a preview, and another user's stay. */
+function quietly(remove: () => void): void {
+  try {
+    remove();
+  } catch {
+    // The next start tries again.
+  }
 }
 
 /** The name up to its first dot, with the extension of its type. */
