@@ -66,6 +66,18 @@ test('only the app’s own page reaches the host', async () => {
     expect(await reach(page.frames().at(-1)!)).toEqual([[], 'refused']);
   }
 
+  const wasRun = await page.evaluate(async () => {
+    const run = 'top.wasRun = 1';
+    const blob = URL.createObjectURL(new Blob([run], { type: 'text/javascript' }));
+    const frame = document.createElement('iframe');
+    frame.srcdoc = `<script>${run}</script><script src="data:text/javascript,${run}"></script><script src="${blob}"></script>`;
+    const loaded = new Promise((done) => frame.addEventListener('load', done));
+    document.body.append(frame);
+    await loaded;
+    return 'wasRun' in window;
+  });
+  expect(wasRun).toBe(false);
+
   for (const address of [
     pathToFileURL(other).href,
     `http://localhost:${(server.address() as AddressInfo).port}/`,
