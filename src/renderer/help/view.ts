@@ -47,7 +47,7 @@ export function renderFaq(): void {
 function category(name: string, rows: readonly FaqRow[]): Html {
   return html`<section class="card entry" aria-label="${name}">
     <h3 class="label">${name}</h3>
-    <div class="questions">
+    <div class="faq-rows">
       ${rows.map(
         (row) =>
           html`<details class="asked">

@@ -1,0 +1,76 @@
+// @vitest-environment happy-dom
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { beforeAll, expect, test } from 'vitest';
+import { sampleFamily } from '../../tools/sample-family';
+import { createKinhaven } from '../shared/bridge/index';
+import { defaultSettings } from '../shared/settings';
+import { hasAction } from './core/actions';
+import { listenForDialogs } from './core/dialogs';
+import { isProvided, type Hooks } from './core/hooks';
+import { startPage, state } from './core/state';
+import { _sync } from './core/sync-state';
+import { hasView, navigation, switchView } from './core/views';
+import { features } from './features';
+import { shell } from './notices';
+import { today } from './today';
+
+/** What features call by name although nobody brings it yet. */
+const waiting: readonly (keyof Hooks)[] = ['_snapHubRefresh', '_snapOffered'];
+
+const page = readFileSync('src/renderer/index.html', 'utf8');
+const code = readdirSync('src/renderer', { recursive: true, encoding: 'utf8' })
+  .filter((file) => file.endsWith('.ts') && !/\.(test|bench)\.ts$|fake-/.test(file))
+  .map((file) => readFileSync(join('src/renderer', file), 'utf8').replace(/^ *\/\/.*$/gm, ''));
+
+beforeAll(() => {
+  // A host that never answers: what stands on the screen is drawn before it does.
+  const silent = { request: () => new Promise(() => undefined), listen: () => undefined };
+  const kinhaven = createKinhaven(silent, { platform: 'linux', version: '1.0.0' });
+  Object.assign(globalThis, { kinhaven, kinhavenSettings: defaultSettings });
+  document.body.innerHTML = /<body>(.*)<script/s.exec(page)![1]!;
+  startPage();
+  listenForDialogs();
+  navigation();
+  for (const feature of [shell, today, ...features]) feature();
+});
+
+test('whatever one feature calls another by is brought by one', () => {
+  const declared = code.flatMap((text) =>
+    [...text.matchAll(/^( *)(?:export )?interface Hooks \{\n(.*?)^\1\}/gms)].flatMap(
+      ([, indent, body = '']) =>
+        [...body.matchAll(new RegExp(`^${indent}  (\\w+)\\(`, 'gm'))].map(([, name]) => name as keyof Hooks),
+    ),
+  );
+  expect(declared.length).toBeGreaterThan(50);
+  expect(declared.filter((name) => !isProvided(name) && !waiting.includes(name))).toEqual([]);
+});
+
+test('every control that is written down has an action', () => {
+  const named = [page, ...code].flatMap((text) =>
+    [...text.matchAll(/data-(?:do|awaits|on-\w+)="(\w+)"/g)].map(([, name]) => name!),
+  );
+  expect([...new Set(named)].filter((name) => !hasAction(name))).toEqual([]);
+});
+
+test.each([
+  ['the family’s own computer', {}, {}],
+  ['the other parent’s', { isCoParent: true }, { coParent: true }],
+  ['the archive', { archiveMachine: true }, { archiveOnly: true }],
+])('every view opens on %s, and its controls lead somewhere', (_, config, relay) => {
+  Object.assign(state, sampleFamily(new Date()));
+  Object.assign(state.config, config);
+  _sync.relay = { paired: true, url: '', account: '', ...relay };
+  const lost = new Set<string>();
+  for (const { id } of document.querySelectorAll('section.view')) {
+    const view = id.slice('view-'.length);
+    expect(hasView(view), view).toBe(true);
+    switchView(view);
+    for (const element of document.querySelectorAll(`#${id} *`))
+      for (const { name, value } of element.attributes)
+        if (/^data-(do|on-)/.test(name) && !hasAction(value)) lost.add(`${view}: ${value}`);
+    for (const { dataset } of document.querySelectorAll<HTMLElement>(`#${id} [data-do="switchView"]`))
+      if (!hasView(dataset['view'] ?? '')) lost.add(`${view}: ${dataset['view']}`);
+  }
+  expect([...lost]).toEqual([]);
+});
