@@ -16,7 +16,7 @@ import { shell } from './notices';
 import { today } from './today';
 
 /** What features call by name although nobody brings it yet. */
-const waiting: readonly (keyof Hooks)[] = ['_snapHubRefresh', '_snapOffered'];
+const waiting: readonly (keyof Hooks)[] = [];
 
 const page = readFileSync('src/renderer/index.html', 'utf8');
 const code = readdirSync('src/renderer', { recursive: true, encoding: 'utf8' })

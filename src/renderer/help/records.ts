@@ -4,8 +4,8 @@ import { hayOf, SNIPPET, type SearchRecord } from '../search/records';
 import { _faqA, _faqShow, APP_FAQ, wordsOf } from './questions';
 import { _helpCards, _helpTitle, linesOf } from './topics';
 
-const ASKED_OF_CARDS = 'how do i how to where is where do i find help guide what is';
-const ASKED_OF_QUESTIONS = 'faq question help how do i privacy support';
+const ASKED_OF_CARDS = 'how do i how to where is where do i find help guide what is can my our';
+const ASKED_OF_QUESTIONS = 'faq question help how do i privacy support can my our';
 
 export function helpRecords(): SearchRecord[] {
   return [...cardRecords(), ...questionRecords()];
@@ -25,7 +25,7 @@ function questionRecords(): SearchRecord[] {
     if (!_faqShow(row)) return [];
     const { cat, q } = row;
     const answer = wordsOf(_faqA(row));
-    return record(q, `${cat} · FAQ`, answer, hayOf(q, answer, cat, ASKED_OF_QUESTIONS), { faqIdx });
+    return record(q, `${cat} · FAQ`, answer, hayOf(q, answer, cat, ASKED_OF_QUESTIONS, row.also), { faqIdx });
   });
 }
 

@@ -63,7 +63,7 @@ function letterRecord(item: LettersItem): SearchRecord {
     title: subject || name,
     subtitle: _sStr(from && `from ${from}`, child && `for ${child}`, path && `· ${path}`, occasion),
     snippet: text ?? '',
-    hay: hayOf(subject, text, from, child, occasion, path),
+    hay: hayOf(name, subject, text, from, child, occasion, path),
     nav: { view: 'letters', lcId: id, id },
   };
 }

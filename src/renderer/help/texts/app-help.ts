@@ -82,16 +82,16 @@ INBOX & EMAIL FORWARDING
 NEWSLETTER
 - What: A month of your captioned photos, laid out for the grandparents and everybody else who should get it.
 - Making one: Open "Newsletter", choose the month and a child or the whole family, and press "Generate".
-- Changing: Click the title or any caption and write. "🗑 Remove moment" takes one out, "🖼 Add from my moments" puts one in.
+- Changing: Click the title or any caption and write. The 🗑 on a photo or below its caption takes it out, "🖼 Add from my moments" puts one in.
 - What goes in: Photos with a caption that have not been in a newsletter before.
-- Sending: Press "📤 Publish", tap who it goes to, then "Publish now" or "Schedule for later". This computer may be off by then. "PDF" saves it as a file.
+- Sending: Press "📤 Publish", tap who it goes to, then "Publish now" or "Schedule for later". This computer may be off by then. "PDF" saves it as a file. A computer that only keeps the archive can't send one.
 - For your family: They read it as an ordinary email and can't change anything. Their replies come to "Inbox".
 
 FOLDERS & CUSTOM FOLDERS
 - What: A folder holds the moments, photos, documents and emails of one thing: a holiday, a school, first words.
 - Where: Under "Folders" in the menu, and on "Today".
-- Making a new folder: Press the + beside "Folders", name it and press "Create folder".
-- To share a folder with your co-parent: Open "Settings", find "🔒 Folder sharing", press "Who can see" beside the folder, choose "👪 Both parents" and press "Save". A new folder is yours alone until you do.
+- To make a new folder: Press the + beside "Folders", name it and press "Create folder". It is private until you share it.
+- To share a folder with your co-parent: Open "Settings", find "🔒 Folder sharing", press "Who can see" beside the folder, choose "👪 Both parents" and press "Save".
 - Who decides: The parent who set the family up. On the other parent's computer, or on one that only keeps the archive, "Who can see" tells where it is changed.
 - Filing: Press "📁 Save to…" on a photo. Emails are filed only when you say so.
 
@@ -106,7 +106,10 @@ SETTINGS
 - What: Names, contacts, who sees what, the newsletter, public holidays, notifications, backups, updates and help.
 - Inviting the other parent: Under "👪 Co-parent" press "Invite co-parent", write their email address and press "Create secure invite". They get a link by email. Give them the access code yourself, by text or in person.
 - Adding a phone: Under "📱 Phone & sync" press "Use mobile app" and scan the code with the phone.
+- Backing up: Under "💾 Back up my data" press "Back up now ›" and choose a drive.
+- Bringing photos home: Under "📦 Reclaim your data" press "Open ›". It can import photos and videos from Google Photos, iCloud, Snapchat, Facebook, Instagram or a folder, and can restore a backup.
 - Syncing now: Click the line at the bottom of the menu and press "Sync now". "Unpair" there disconnects this computer.
+- Leaving: The last card deletes the family's account. What is on this computer stays.
 - Keep it private: Whoever has a pairing code or an access code can join your family. Never post or forward one.
 
 PHONE AND MOBILE COMPANION (PWA AND NATIVE APP)

@@ -7,6 +7,8 @@ export interface FaqRow {
   cat: string;
   q: string;
   a: Html;
+  /** More words by which a search finds it. */
+  also?: string;
   /** In place of `a` for a family that runs this app beside its phones. */
   aPaired?: Html;
   /** Rows for other devices alone carry another word than `paired`. */
@@ -87,6 +89,7 @@ export const APP_FAQ: readonly FaqRow[] = [
       computer. For a third, plug in an external drive, open <b>Settings</b> and press <b>Back up now ›</b>.
       <b>Back up everything</b> copies every photo, video and list to the drive. Keep it somewhere else than
       the computer.`,
+    also: 'backup export save copy usb photos',
   },
   {
     cat: 'Your privacy & data',
@@ -107,8 +110,10 @@ export const APP_FAQ: readonly FaqRow[] = [
     a: html`To invite your partner or the other parent, open <b>Settings</b>, find <b>👪 Co-parent</b> and
       press <b>Invite co-parent</b>. They get a link by email, and you give them the access code yourself. If
       this computer only keeps the archive, invite them from your phone:
-      <b>Settings → 👥 Co-parent</b>.<br />They see the folders that you set to <b>👪 Both parents</b> under
-      <b>🔒 Folder sharing</b>, and never what is private.`,
+      <b>Settings → 👥 Co-parent</b>.<br />To share a folder with them, find <b>🔒 Folder sharing</b> in the
+      settings, press <b>Who can see</b> beside the folder, choose <b>👪 Both parents</b> and press
+      <b>Save</b>. What is private they never see.`,
+    also: 'add join second husband wife spouse ex mum mom dad sharing folders',
   },
   {
     cat: 'Sharing & co-parenting',
@@ -129,6 +134,7 @@ export const APP_FAQ: readonly FaqRow[] = [
     a: html`Open <b>Newsletter</b>, choose the month and press <b>Generate</b>. Change the captions as you
       like. Then press <b>📤 Publish</b>, tap who it goes to, and send it now or schedule it for later.
       <b>PDF</b> saves it as a file that you can print or share.`,
+    also: 'grandparents grandma grandpa nan email',
   },
   {
     cat: 'Newsletters & family',
@@ -149,6 +155,7 @@ export const APP_FAQ: readonly FaqRow[] = [
       deleted moment can be restored for 30 days.<br />This computer has no undo and no bin. But if you have a
       backup, plug in its drive and open the folder <b>Photos by date</b>. Find the picture, then add it again
       with <b>+ Capture a moment</b>.`,
+    also: 'undelete recover accident accidentally lost video recently trash photos pictures moments',
   },
   {
     cat: 'Troubleshooting',
