@@ -17,9 +17,9 @@ const MEMORIES = 150;
 /** The app itself knows nothing of its tests. */
 const withoutTests: Plugin = {
   name: 'without tests',
-  setup({ onResolve, onLoad }) {
-    onResolve({ filter: /^vitest$/ }, ({ path }) => ({ path, namespace: 'none' }));
-    onLoad({ filter: /./, namespace: 'none' }, () => ({
+  setup(bundling) {
+    bundling.onResolve({ filter: /^vitest$/ }, ({ path }) => ({ path, namespace: 'none' }));
+    bundling.onLoad({ filter: /./, namespace: 'none' }, () => ({
       contents: 'export const expect = () => undefined, onTestFinished = () => undefined;',
     }));
   },
@@ -72,7 +72,7 @@ test('a run that is killed again and again brings each memory once', async () =>
   expect(await next.resume()).toMatchObject({ runs: [{ state: 'done', counts: { sent: MEMORIES } }] });
   const { items } = await phone.pull();
   const sent = new Map(items.flatMap(({ snapId, id }) => (snapId ? [[snapId, id as string]] : [])));
-  expect([...sent.keys()].toSorted()).toEqual(all.map(({ n }) => snapIdOf(n)));
+  expect(new Set(sent.keys())).toEqual(new Set(all.map(({ n }) => snapIdOf(n))));
   expect((await phone.listMedia()).eventIds).toHaveLength(3 * MEMORIES);
   for (const { n } of all)
     expect((await phone.getMedia(sent.get(snapIdOf(n))!)).bytes.equals(mediaOf({ n }))).toBe(true);

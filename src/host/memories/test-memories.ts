@@ -36,7 +36,9 @@ export async function archiveOf(relay: Relay, phone: Phone, { dir, read, ...more
     platform: 'linux',
     shell,
     log: (_, detail) => void logged.push(String(detail)),
-    emit: (channel, payload) => void (channel === 'snap:progress' && events.push(payload as SnapSummary)),
+    emit(channel, payload) {
+      if (channel === 'snap:progress') events.push(payload as SnapSummary);
+    },
     archive: {
       ...computer.archive,
       async _makeVideoPoster(_, poster) {
