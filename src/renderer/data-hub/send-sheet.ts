@@ -32,9 +32,10 @@ export function _icSentInto(folderId: string): number {
 
 /** Brings the data hub's word on imports and its list of them up to date. */
 export async function _icHubRefresh(): Promise<void> {
+  // First, as what it knows already stands above everything else.
+  call('_snapHubRefresh');
   await loadImportRuns();
   update($('icImportLine'), _icImportLine());
-  call('_snapHubRefresh');
   update($('icRuns'), drawRuns());
   for (const { runId } of runs.slice(0, SHOWN)) void renderIcSheet(runId);
 }

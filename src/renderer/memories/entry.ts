@@ -37,6 +37,8 @@ export function _snapOffered(): boolean {
 
 export async function _snapHubRefresh(): Promise<void> {
   if (!$('snapEntry')) return;
+  // The place is empty when the hub was just drawn, and what is known needn't wait.
+  if (_snapBound) _snapRender();
   _snapBind();
   await reload();
 }

@@ -19,8 +19,8 @@ export function button({ words, does, rank, runId, n, isOff }: Button): Html {
     class="${look}"
     data-do="${does}"
     data-key="${does}"
-    data-run="${runId}"
-    data-n="${n}"
+    ${runId && html`data-run="${runId}"`}
+    ${n !== undefined && html`data-n="${n}"`}
     ${isOff && 'disabled'}
   >
     ${words}

@@ -7,7 +7,7 @@ import { grouped } from '../data-hub/words';
 import { _snapFrame, signed, signedLine, type Button } from './layout';
 import { standingOf } from './standing';
 import { heldLines, underWaySheet } from './under-way';
-import { _snapGB, _snapN, memories, SNAP_AWAKE } from './words';
+import { _snapGB, _snapN, canGoAgain, memories, SNAP_AWAKE } from './words';
 
 export function _snapSheetHtml(
   run: SnapSummary,
@@ -40,7 +40,7 @@ export function _snapResumeBanner(
 }
 
 function finishedSheet(run: SnapSummary): Html {
-  const { runId, counts, sentKinds, dups, missing, ovMiss, capFail, held, retryable, source } = run;
+  const { runId, counts, sentKinds, dups, missing, ovMiss, capFail, held, source } = run;
   const kinds = [
     sentKinds.photos > 0 && _snapN(sentKinds.photos, 'photo'),
     sentKinds.videos > 0 && _snapN(sentKinds.videos, 'video'),
@@ -68,7 +68,8 @@ function finishedSheet(run: SnapSummary): Html {
     ...heldLines(held).map(signedLine),
   ];
   const buttons: Button[] = [{ words: 'Close', does: 'snapDone', runId }];
-  if (retryable > 0) buttons.unshift({ words: '▶︎ Continue with the held ones', does: 'snapContinue', runId });
+  if (canGoAgain(run))
+    buttons.unshift({ words: '▶︎ Continue with the held ones', does: 'snapContinue', runId });
   return html`<h3 class="end" data-key="title">
       ${isThere ? '✅ Done — your Snapchat memories are in your family’s cloud.' : '✋ Nothing went to your family’s cloud.'}
     </h3>

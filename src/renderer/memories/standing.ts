@@ -4,7 +4,7 @@ import type { QueuedPart, QueueHead, SnapSummary } from '../../shared/bridge/sna
 import type { SnapWindowStatus } from '../../shared/bridge/snap-window';
 import { HOST } from '../core/state';
 import { _snapLater, _snapNeeds } from './parts';
-import { _snapGB, _snapStop, type Stop } from './words';
+import { _snapGB, _snapStop, canGoAgain, type Stop } from './words';
 
 export interface Standing {
   run: SnapSummary;
@@ -50,8 +50,8 @@ export function standingOf(run: SnapSummary, status: SnapWindowStatus | null): S
 }
 
 /** Nothing of it can be sent again. The host begins a new run in its place, too. */
-export function isStuck({ state, retryable }: SnapSummary): boolean {
-  return state === 'held' && retryable === 0;
+export function isStuck(run: SnapSummary): boolean {
+  return run.state === 'held' && !canGoAgain(run);
 }
 
 export function statusLine(standing: Standing): string {

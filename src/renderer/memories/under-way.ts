@@ -124,9 +124,9 @@ export function heldLines(held: Record<string, number>): string[] {
 
 function buttonsOf(standing: Standing): Button[] {
   const { run, window, isOpen, isWindowRun, isGoing, queue, asked } = standing;
-  const { runId, state, retryable } = run;
+  const { runId, state } = run;
   const buttons: Button[] = [];
-  if (state === 'paused' || state === 'interrupted' || (state === 'held' && retryable > 0))
+  if (state === 'paused' || state === 'interrupted' || (state === 'held' && !isStuck(run)))
     buttons.push({ words: '▶︎ Continue', does: 'snapContinue', rank: 'first', runId });
   if (isWindowRun && state !== 'held' && !asked && !_snapWinStub(window))
     buttons.push({

@@ -62,6 +62,11 @@ function lacksSpace(disk: DiskShortage | null): Html {
     <b>${_snapGB(disk?.free)} free, ${_snapGB(disk?.need)} needed</b>. Then press Continue.`;
 }
 
+/** Whether "Continue" can bring any of what was held. Preview pictures of videos are made on a Mac only. */
+export function canGoAgain({ retryable, held }: SnapSummary): boolean {
+  return retryable > (HOST === 'Mac' ? 0 : (held['no-poster'] ?? 0));
+}
+
 /** One line for all that was held for one reason. */
 export function _snapHeldWords(reason: string, count: number): string {
   const isOne = count === 1;
