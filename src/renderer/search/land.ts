@@ -15,6 +15,7 @@ import type { SearchRecord, Target } from './records';
 
 /** Until the view has been drawn. */
 const DRAWN_MS = 70;
+const ARRIVED_MS = 600;
 const FLASH_MS = 1700;
 
 export function openHit({ nav }: SearchRecord): void {
@@ -104,5 +105,7 @@ function flash(element: HTMLElement | null | undefined): void {
   // Read, so that a glow that still runs begins again.
   element.getBoundingClientRect();
   element.classList.add('flash-hit');
+  // Pictures that arrive meanwhile may have pushed it out of sight.
+  setTimeout(() => element.scrollIntoView({ block: 'nearest' }), ARRIVED_MS);
   setTimeout(() => element.classList.remove('flash-hit'), FLASH_MS);
 }
