@@ -4,6 +4,7 @@ import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { SnapPass, SnapSummary } from '../../shared/bridge/snap-run';
 import { fakeShell } from '../../shell/fake';
+import type { Shell } from '../../shell/index';
 import { jpegBytes, mp4Bytes, pngBytes } from '../archive/testing/media-files';
 import type { OcrResult } from '../documents/ocr';
 import { type ZipItem, zipBytes } from '../imports/zip/testing/zip-writer';
@@ -13,18 +14,24 @@ import { memoriesChannels, type MemoriesOptions } from './memories';
 type Relay = Parameters<typeof mediaComputer>[0];
 type Phone = Parameters<typeof mediaComputer>[1];
 
-export interface ComputerOptions extends Partial<Pick<MemoriesOptions, 'env' | 'realFree' | 'shell'>> {
+export interface ComputerOptions extends Partial<Pick<MemoriesOptions, 'env' | 'realFree' | 'now'>> {
   /** That of an earlier one, after the app was started again. */
   dir?: string;
+  openSiteWindow?: Shell['openSiteWindow'];
   /** What the words on an overlay are read as, by its name. */
   read?: (name: string) => OcrResult;
 }
 
-export async function archiveOf(relay: Relay, phone: Phone, { dir, read, ...more }: ComputerOptions = {}) {
+export async function archiveOf(
+  relay: Relay,
+  phone: Phone,
+  { dir, read, openSiteWindow, ...more }: ComputerOptions = {},
+) {
   const computer = await mediaComputer(relay, phone, { dir });
   if (!dir)
     computer.meta.updateSyncMeta((meta) => void Object.assign(meta, { archiveOnly: true, flippedAt: 1 }));
-  const shell = fakeShell({ power: { isOnBattery: async () => false, keepAwake: () => () => undefined } });
+  const power = { isOnBattery: async () => false, keepAwake: () => () => undefined };
+  const shell = fakeShell({ power, openSiteWindow });
   const logged: string[] = [];
   const events: SnapSummary[] = [];
   const offered = new Set<string>();
