@@ -11,10 +11,6 @@ import { updatePhoneSeen } from './roster-lines';
 import { seedSometimes } from './seeding';
 import { _snapPushFailed } from './snapshot/push';
 
-interface Resumable {
-  resume(): Promise<unknown>;
-}
-
 export async function publish({ edited }: Arrivals): Promise<void> {
   const { coParent, archiveOnly } = _sync.relay;
   begin('The family’s devices', lookAround);
@@ -24,9 +20,7 @@ export async function publish({ edited }: Arrivals): Promise<void> {
     _archiveFlushSoon(0);
     begin('Resuming an import', () => kinhaven.importCloud.resume());
     begin('Resuming the memories', async () => {
-      const { resume } = kinhaven.snapRun as Partial<Resumable>;
-      if (!resume) return;
-      await resume();
+      await kinhaven.snapRun.resume();
       call('_snapHubRefresh');
     });
   }
