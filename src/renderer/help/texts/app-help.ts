@@ -43,8 +43,8 @@ TODAY
 CALENDAR
 - What: The family's dates by "Month", "Week", "Day" or as an "Agenda". The names above show one person's alone.
 - Finding: ‹ and › move through time, "Today" comes back, and "🔍 Search events…" finds a date by its name.
-- Adding: Press "+ Add event", or click a day. "Repeats" makes it come back every week, month or year.
-- Changing: Click an event to change or delete it. In "Day" you can also drag it to another time.
+- Adding: Press "+ Add event", or click a free hour in "Day". "Repeats" makes it come back every week, month or year.
+- Changing: Click an event to change or delete it. In "Day" you can also drag it to another time, unless it repeats.
 - Sharing: "👪 Shared" events reach your co-parent and your phones. "🔒 Private to me" events stay on this computer.
 - From emails: Forward a school email to your family's address. Its dates wait in "Inbox" until you press "Add to calendar".
 
@@ -58,7 +58,7 @@ LISTS (TO-DO, SHOPPING, RECIPES, NOTES)
 - What: "Lists" holds "✅ To-Do", "🛒 Shopping" and "🗒 Notes". The ＋ beside them makes a list of your own, which stays on this computer. "Recipes" and "Wishlist" have their own lines in the menu.
 - To-dos: Write one, choose a colour from red (important) to white (not urgent) and press "Add". One with a due date also stands in the calendar until it is done. The latest 50 that are done are kept.
 - Shopping: Tick what is in the basket. "Clear" takes the ticked things off the list.
-- Recipes: Type a name and press "Add", then write the ingredients, the method and add a photo. "📤 Share" sends or prints one.
+- Recipes: Type a name and press "Add". Then click the recipe to write down how it is made and to add a photo. "📤 Share" sends or prints one.
 - Notes: A quick place for a thought. 📅 puts a note into the calendar.
 - Private: Press "👪 Shared" on a shopping list, a recipe folder or a wishlist to keep it on this computer alone. On a note it is the 👪.
 - On your phone: What you change here shows there, and the other way round.
@@ -74,7 +74,7 @@ INBOX & EMAIL FORWARDING
 - Your address: Open "Inbox", press "Email settings" and then "Copy".
 - Forwarding: In your usual mail app press Forward, paste the address and send. Kinhaven never reads your own mailbox, only what is sent to this address.
 - Who may write: The people under "Trusted senders" in "Email settings". Add yourself and the school there.
-- New mail: It comes by itself while Kinhaven is open. "Check mail" fetches it now.
+- New mail: It comes by itself every hour of the day while Kinhaven is open. "Check mail" fetches it now.
 - Reading: "👁 View" opens an email with its attachments. "✨ Suggest" sums it up and proposes a folder.
 - Filing: Nothing is filed and no date is added until you press the button. "Done" puts an email under "Filed & done".
 - After pairing again: The address belongs to the family. If this computer joins another one, look the address up anew.
