@@ -48,7 +48,7 @@ test('an index that can’t be read is set aside, and nothing takes its place be
   expect(readFileSync(file, 'utf8')).toBe('{"v":2,"hashes":{}}');
 });
 
-test('what was noted is known while its file is there, until the index is settled', () => {
+test('what was noted is known while its file is there, until the index is settled', async () => {
   const { dataDir, noted, note, settle, _saveImportIndex } = open();
   const [there, gone] = [join(dataDir, 'there.jpg'), join(dataDir, 'gone.jpg')];
   writeFileSync(there, '');
@@ -61,6 +61,6 @@ test('what was noted is known while its file is there, until the index is settle
     ['aa', entry(there)],
     ['dd', entry(there)],
   ]);
-  settle(new Map());
+  await settle(new Map());
   expect([...noted()]).toEqual([]);
 });

@@ -4,6 +4,7 @@
 
 import { appendFileSync, existsSync, renameSync, rmSync } from 'node:fs';
 import { basename, join, relative } from 'node:path';
+import { writePieces } from '../archive/places';
 import { _atomicWriteSync } from '../core/atomic-write';
 import type { Host } from '../core/host';
 import { readText } from '../core/private-file';
@@ -34,7 +35,7 @@ export interface ImportIndexFile {
   /** What imports noted that never came to their end, as far as its files are there. */
   readonly noted: () => Map<string, ImportEntry>;
   /** Saves the index at the end of an import. What was noted is in it, and forgotten once it's on disk. */
-  readonly settle: (index: ImportIndex) => void;
+  readonly settle: (index: ImportIndex) => Promise<void>;
 }
 
 export function createImportIndex({
@@ -59,19 +60,12 @@ export function createImportIndex({
     }
   }
 
-  /** False when the disk refuses. */
-  function save(index: ImportIndex): boolean {
-    try {
-      if (isInTheWay && existsSync(file)) {
-        setAside('The list of earlier imports can’t be moved away, so none can be saved.');
-        if (isInTheWay) return false;
-      }
-      _atomicWriteSync(file, textOf(index));
-      return true;
-    } catch (error) {
-      log('import', error);
-      return false;
-    }
+  /** False while an index stands in the way that can't be read. */
+  function mayWrite(): boolean {
+    if (isInTheWay && existsSync(file))
+      setAside('The list of earlier imports can’t be moved away, so none can be saved.');
+    else isInTheWay = false;
+    return !isInTheWay;
   }
 
   return {
@@ -84,7 +78,13 @@ export function createImportIndex({
         return { index: new Map(), lost: true };
       }
     },
-    _saveImportIndex: (index) => void save(index),
+    _saveImportIndex(index) {
+      try {
+        if (mayWrite()) _atomicWriteSync(file, textOf(index));
+      } catch (error) {
+        log('import', error);
+      }
+    },
     note(hash, entry) {
       const line = JSON.stringify([hash, { ...entry, dest: relative(dataDir, entry.dest) }]);
       // The line before may have been cut off.
@@ -100,8 +100,18 @@ export function createImportIndex({
       }
       return entries;
     },
-    settle(index) {
-      if (save(index)) rmSync(logFile, { force: true });
+    async settle(index) {
+      const twin = `${file}.new.tmp-${process.pid}`;
+      try {
+        if (!mayWrite()) return;
+        // After gigabytes of photos the disk takes its time, and the app goes on meanwhile.
+        await writePieces(twin, bytesOf(index));
+        renameSync(twin, file);
+        rmSync(logFile, { force: true });
+      } catch (error) {
+        log('import', error);
+        rmSync(twin, { force: true });
+      }
     },
   };
 }
@@ -133,4 +143,8 @@ function* textOf(index: ImportIndex): Iterable<string> {
     text = '';
   }
   yield `${text}}}`;
+}
+
+function* bytesOf(index: ImportIndex): Iterable<Uint8Array> {
+  for (const text of textOf(index)) yield Buffer.from(text);
 }

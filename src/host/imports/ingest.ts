@@ -141,7 +141,7 @@ async function bringIn(
   const filed = await fileAll(primaries, filing, roots, (done) => tell('copy', done));
   const stop = (await filing.finish()) || filed.stop;
   const kept = cloud && (await keepForCloud(cloud, folderName, filing, options));
-  indexFile.settle(index);
+  await indexFile.settle(index);
 
   const { items, captionFilled, counts } = filing;
   const result = {
