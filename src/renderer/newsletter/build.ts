@@ -5,10 +5,11 @@ import type { Moment } from '../../shared/document';
 import { $, kidById, toast } from '../core/basics';
 import { toDate } from '../core/dates';
 import { inboxAddress } from '../core/family-account';
-import { html, render, update } from '../core/markup';
+import { fewAtOnce } from '../core/few-at-once';
+import { html, render, update, type Html } from '../core/markup';
 import { state } from '../core/state';
 import { isNewsletterReady } from '../moments/readiness';
-import { _nlItems, itemOf, readEach, takeDraft, type DraftMeta } from './draft';
+import { _nlItems, itemOf, takeDraft, type DraftMeta } from './draft';
 import { drawBody, emptyView } from './draft-view';
 import { referralCode, shareUrl } from './referral-code';
 import { _loadNLDraft, monthsOfDrafts, readDrafts, restoredItems } from './saved-drafts';
@@ -24,7 +25,9 @@ export function setupNewsletter(): void {
   drawFrame();
   // A draft may wait for a month whose moments have all been used since.
   const known = monthsOfDrafts().length;
-  void readDrafts().then(() => monthsOfDrafts().length > known && drawFrame());
+  void readDrafts().then(() => {
+    if (monthsOfDrafts().length > known) drawFrame(chosen('nlMonth'), chosen('nlKid'));
+  });
 }
 
 export async function buildNewsletter(): Promise<void> {
@@ -55,7 +58,7 @@ export async function buildNewsletter(): Promise<void> {
     child,
   };
   const restored = kept && confirm(RESTORE) ? await restoredItems(kept) : null;
-  const items = restored ?? (await readEach(moments, itemOf));
+  const items = restored ?? (await fewAtOnce(moments, itemOf));
   if (build !== lastBuild) return;
   if (items.length) takeDraft(items, { ...meta, title: (restored && kept?.meta.title) || meta.title });
   else toast(NONE);
@@ -82,21 +85,21 @@ export async function codeFor(address: string): Promise<string> {
   return answer?.ok ? answer.dataUrl : '';
 }
 
-/** What stands on the page is drawn anew; the draft below stays as it is. */
-function drawFrame(): void {
+/** The draft below stays as it is. Without a choice the newest month and the whole family are chosen. */
+function drawFrame(month = '', child = 'all'): void {
+  const all = months().map(([y, m]) => ({ id: `${y}-${m}`, name: `${MONTHS[m]} ${y}` }));
+  const option = ({ id, name }: { id: string; name?: string }, isChosen: boolean): Html =>
+    html`<option value="${id}" ${isChosen && 'selected'}>${name}</option>`;
   update(
     $('view-newsletter'),
     html`<header class="head">
         <h1>Newsletter</h1>
         <div class="go">
           <select id="nlMonth" class="field" aria-label="Month">
-            ${months().map(
-              ([y, m], i) => html`<option value="${y}-${m}" ${!i && 'selected'}>${MONTHS[m]} ${y}</option>`,
-            )}
+            ${all.map((each, i) => option(each, month ? each.id === month : !i))}
           </select>
           <select id="nlKid" class="field" aria-label="Child">
-            <option value="all" selected>Whole family</option>
-            ${state.family.map(({ id, name }) => html`<option value="${id}">${name}</option>`)}
+            ${[{ id: 'all', name: 'Whole family' }, ...state.family].map((each) => option(each, each.id === child))}
           </select>
           <button id="nlGo" class="button ${!_nlItems && 'gold'}" data-do="buildNewsletter">Generate</button>
         </div>

@@ -2,9 +2,8 @@
 
 import { $ } from '../core/basics';
 import { html, ownMarkup, update, type Html } from '../core/markup';
-import { mediaUrl } from '../core/media-url';
 import { pictureOf } from '../moments/picture';
-import { _nlItems, _nlMeta, type DraftItem, type DraftMeta } from './draft';
+import { _nlItems, _nlMeta, addressOf, type DraftItem, type DraftMeta } from './draft';
 import { labelOf, monthOf } from './issue';
 import { issueTable, RULE } from './page';
 import { ISSUE } from './page-styles';
@@ -89,12 +88,6 @@ export function growCaptions(): void {
 export function autogrowNL(box: HTMLTextAreaElement): void {
   box.style.height = 'auto';
   box.style.height = `${Math.min(box.scrollHeight + 2, TALLEST)}px`;
-}
-
-/** What shows a photo: its file where the browser can read it, which costs the page nothing. */
-export function addressOf({ imgs, files }: DraftItem, photo: number): string {
-  const file = files[photo] ?? '';
-  return /\.(jpe?g|jfif|png|gif|webp|avif|bmp)$/i.test(file) ? mediaUrl(file) : (imgs[photo] ?? '');
 }
 
 function mastheadOf(meta: DraftMeta): Html {

@@ -2,16 +2,17 @@
 
 import type { Moment, NewsletterItem } from '../../shared/document';
 import { kidById } from '../core/basics';
+import { mediaUrl } from '../core/media-url';
 import { _photoSrc } from '../core/outbox';
 import { isPicture } from '../moments/picture';
 import { readable } from '../photo-editor/canvas';
-import type { Issue } from './issue';
+import type { Issue, IssueItem } from './issue';
+import { renderNewsletterHTML } from './page';
 
-export interface DraftItem extends NewsletterItem {
+export interface DraftItem extends IssueItem {
   text: string;
   when: Date;
   imgs: string[];
-  /** Where each of `imgs` lies in the archive; blank for one that lies in its moment. */
   files: string[];
 }
 
@@ -35,11 +36,25 @@ export function takeDraft(items: DraftItem[], meta: DraftMeta): void {
 /** The draft as it is now. What a parent changes while it is on its way belongs to the next one. */
 export function draftIssue(): Issue | null {
   if (!_nlItems || !_nlMeta) return null;
-  const items = _nlItems.map((held) => {
-    const { files: _files, ...item } = held;
-    return { ...item, imgs: [...item.imgs] };
-  });
-  return { ..._nlMeta, items };
+  return {
+    ..._nlMeta,
+    items: _nlItems.map((item) => ({ ...item, imgs: [...item.imgs], files: [...item.files] })),
+  };
+}
+
+/**
+ * The finished page as this computer shows and prints it. Its photos stay where they lie: written into the page, forty of
+ * them would take it half a minute.
+ */
+export function nlSyncHtml(): string {
+  if (!_nlItems || !_nlMeta) return '';
+  const items = _nlItems.map((item) => ({ ...item, imgs: item.imgs.map((_, i) => addressOf(item, i)) }));
+  return renderNewsletterHTML({ ..._nlMeta, items });
+}
+
+export function addressOf({ imgs, files }: DraftItem, photo: number): string {
+  const file = files[photo] ?? '';
+  return /\.(jpe?g|jfif|png|gif|webp|avif|bmp)$/i.test(file) ? mediaUrl(file) : (imgs[photo] ?? '');
 }
 
 export async function itemOf(moment: Moment): Promise<DraftItem> {
@@ -68,24 +83,6 @@ export async function withPhotos(
   return { ...item, img: imgs[0] ?? '', imgs, files };
 }
 
-/** A few at a time: while one crosses over to the page, the next are read. */
-export async function readEach<T>(
-  all: readonly T[],
-  read: (each: T) => Promise<DraftItem>,
-): Promise<DraftItem[]> {
-  const items: DraftItem[] = [];
-  let next = 0;
-  const reader = async (): Promise<void> => {
-    while (next < all.length) {
-      const at = next++;
-      items[at] = await read(all[at]!);
-    }
-  };
-  await Promise.all(Array.from({ length: AT_ONCE }, reader));
-  return items;
-}
-
-const AT_ONCE = 4;
 /** What mail programs and browsers show. */
 const COMMON = /^data:image\/(jpeg|png|gif|webp|avif|bmp);/;
 

@@ -1,6 +1,5 @@
 import { toast } from '../core/basics';
-import { draftIssue } from './draft';
-import { renderNewsletterHTML } from './page';
+import { draftIssue, nlSyncHtml } from './draft';
 import { readyToKeep } from './sent';
 
 /** Saves the draft as a file for paper, or for a relative without e-mail. That counts as sent. */
@@ -10,7 +9,7 @@ export async function exportNewsletter(format: 'pdf'): Promise<void> {
   const { month = '', year } = issue;
   const answer = await kinhaven.newsletter
     .export({
-      html: renderNewsletterHTML(issue),
+      html: nlSyncHtml(),
       format,
       defaultName: `kinhaven-${month.toLowerCase()}-${year}`,
     })

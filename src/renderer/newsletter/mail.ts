@@ -10,7 +10,8 @@ export type IssueMail = Omit<EmailPayload, 'to'>;
 
 /** The issue with photos that one mail can carry. */
 export async function fitForMail(issue: Issue): Promise<Issue> {
-  const photos = [...(await fitTogether(issue.items.flatMap(photosOf)))];
+  const places = issue.items.flatMap((item) => photosOf(item).map((_, i) => item.files?.[i] ?? ''));
+  const photos = [...(await fitTogether(issue.items.flatMap(photosOf), places))];
   const items = issue.items.map((item) => ({ ...item, imgs: photos.splice(0, photosOf(item).length) }));
   return { ...issue, items };
 }

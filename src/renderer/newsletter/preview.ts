@@ -2,9 +2,7 @@
 
 import { openDialog, type Dialog } from '../core/dialogs';
 import { html } from '../core/markup';
-import { _nlItems, _nlMeta } from './draft';
-import { addressOf } from './draft-view';
-import { renderNewsletterHTML } from './page';
+import { _nlItems, nlSyncHtml } from './draft';
 
 /** Here its links lead nowhere. */
 const STILL = '<style>a { pointer-events: none }</style></head>';
@@ -12,7 +10,7 @@ const STILL = '<style>a { pointer-events: none }</style></head>';
 let preview: Dialog | null = null;
 
 export function previewNewsletter(): void {
-  if (!_nlItems || !_nlMeta) return;
+  if (!_nlItems) return;
   closeNLPreview();
   preview = openDialog(
     html`<header class="titled">
@@ -25,10 +23,7 @@ export function previewNewsletter(): void {
       <iframe title="The newsletter" sandbox="allow-same-origin"></iframe>`,
     { width: 820, className: 'nl-preview', onClose: () => (preview = null) },
   );
-  // Photos by their addresses: written into the page, forty of them would take it many seconds.
-  const items = _nlItems.map((item) => ({ ...item, imgs: item.imgs.map((_, i) => addressOf(item, i)) }));
-  const page = renderNewsletterHTML({ ..._nlMeta, items });
-  preview.card.querySelector('iframe')!.srcdoc = page.replace('</head>', STILL);
+  preview.card.querySelector('iframe')!.srcdoc = nlSyncHtml().replace('</head>', STILL);
 }
 
 export function closeNLPreview(): void {

@@ -3,9 +3,10 @@
 
 import type { NewsletterItem } from '../../shared/document';
 import { toast } from '../core/basics';
+import { fewAtOnce } from '../core/few-at-once';
 import { _photoSrc } from '../core/outbox';
 import { momentById } from '../moments/store';
-import { _nlItems, _nlMeta, readEach, withPhotos, type DraftItem, type DraftMeta } from './draft';
+import { _nlItems, _nlMeta, withPhotos, type DraftItem, type DraftMeta } from './draft';
 
 interface SavedDraft {
   /** Each of `imgs` says where the photo lies; one that lies nowhere stands there itself. */
@@ -67,7 +68,7 @@ export async function _clearNLDraft(place: Place): Promise<void> {
 
 /** The draft's own moments, whatever the family has captured since. */
 export async function restoredItems({ items }: SavedDraft): Promise<DraftItem[]> {
-  const held = await readEach(items, restoredItem);
+  const held = await fewAtOnce(items, restoredItem);
   const missing = countPhotos(items) - countPhotos(held);
   if (missing > 0)
     toast(`${missing} ${missing === 1 ? 'photo' : 'photos'} of this draft can’t be found in your archive`);

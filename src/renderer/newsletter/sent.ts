@@ -1,8 +1,9 @@
 // What stays of an issue once it has gone out.
 
 import type { NewsletterItem } from '../../shared/document';
+import { fewAtOnce } from '../core/few-at-once';
 import { markNewsletterSent } from '../moments/newsletter';
-import { _shrinkDataUrl } from '../photo-editor/canvas';
+import { smaller } from '../photo-editor/outgoing';
 import { photosOf, type Issue } from './issue';
 import { renderNewsletterHTML } from './page';
 
@@ -14,12 +15,11 @@ const KEPT_SIDE = 700;
  * app ended in between, the same moments would be offered again.
  */
 export async function readyToKeep(issue: Issue): Promise<() => Promise<void>> {
-  const items: NewsletterItem[] = [];
-  for (const item of issue.items) {
-    const imgs: string[] = [];
-    for (const photo of photosOf(item)) imgs.push(await _shrinkDataUrl(photo, KEPT_SIDE));
-    items.push({ ...item, img: '', imgs });
-  }
+  const items = await fewAtOnce(issue.items, async (whole): Promise<NewsletterItem> => {
+    const { files, ...item } = whole;
+    const photos = photosOf(item).map((photo, i) => smaller(photo, KEPT_SIDE, files?.[i]));
+    return { ...item, img: '', imgs: await Promise.all(photos) };
+  });
   const { title, month, year } = issue;
   const html = renderNewsletterHTML({ ...issue, items });
   return () => markNewsletterSent({ items, html, meta: { title, month, year } });

@@ -1,6 +1,7 @@
 // Photos on their way out of this computer, as data URLs.
 
 import type { EmailPayload } from '../../shared/bridge/relay-rail';
+import { fewAtOnce } from '../core/few-at-once';
 import { _peBakeFromImg, _shrinkDataUrl, readPicture } from './canvas';
 import { _peDefaults } from './params';
 
@@ -13,14 +14,24 @@ const LARGE = 4_000_000;
 /** In bytes. The relay takes no more than 30 MB at once, written out, and few mail programs as much. */
 const ALL_TOGETHER = 20_000_000;
 
-/** The photos as they are, or each made smaller where all of them are too much for one mail or page. */
-export async function fitTogether(photos: readonly string[]): Promise<readonly string[]> {
+/**
+ * The photos as they are, or each made smaller where all of them are too much for one mail or page. `places` says where
+ * they lie in the archive, as far as they do.
+ */
+export async function fitTogether(
+  photos: readonly string[],
+  places: readonly string[] = [],
+): Promise<readonly string[]> {
   const size = photos.reduce((bytes, { length }) => bytes + length * 0.75, 0);
   if (size <= ALL_TOGETHER) return photos;
-  const small: string[] = [];
-  // One after the other: while it is drawn, each takes some fifty megabytes.
-  for (const photo of photos) small.push(await shrunk(photo));
-  return small;
+  return fewAtOnce(photos, (photo, i) => smaller(photo, LONGEST_SIDE, places[i]));
+}
+
+/** Drawn by the host: the page would stand still while it draws a month of photos. */
+export async function smaller(photo: string, side: number, place = ''): Promise<string> {
+  if (!photo) return photo;
+  const small = await kinhaven.photos.thumb(place || photo, { max: side, quality: 82 }).catch(() => null);
+  return small?.ok && small.dataUrl.length < photo.length ? small.dataUrl : photo;
 }
 
 export async function shrunk(dataUrl: string): Promise<string> {

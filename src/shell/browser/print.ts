@@ -1,10 +1,12 @@
 // Turns a page of markup into a PDF or a picture, in a browser of its own that nobody sees and that ends with the
 // request.
 
-import { mkdtemp, rm } from 'node:fs/promises';
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import type { PdfOptions, Shell } from '../index';
+import { isSameFile } from './bridge';
 import type { Session } from './devtools';
 import { launchBrowser, type LaunchOptions } from './launch';
 
@@ -12,7 +14,6 @@ type Printer = Pick<Shell, 'htmlToPdf' | 'htmlToPng'>;
 
 /** A picture on the web that doesn't arrive is left out after this long. */
 const PATIENCE = 15_000;
-const EMPTY = 'data:text/html,';
 const MM_PER_INCH = 25.4;
 const [HIGH, WIDE] = [0.79 * MM_PER_INCH, 0.59 * MM_PER_INCH];
 const usualMargin = { top: HIGH, right: WIDE, bottom: HIGH, left: WIDE };
@@ -26,7 +27,10 @@ export function createPrinter(
     use: (page: Session) => Promise<T>,
   ): Promise<T> {
     const profileDir = await mkdtemp(join(tmpdir(), 'kinhaven-print-'));
+    // The mark at its start says how it is encoded, whatever the page does.
+    const file = join(profileDir, 'page.html');
     try {
+      await writeFile(file, `\uFEFF${html}`, { mode: 0o600 });
       const browser = await launchBrowser({
         ...launch(),
         profileDir,
@@ -37,12 +41,10 @@ export function createPrinter(
         testPort: false,
       });
       try {
-        const { page, pageId } = browser;
+        const { page } = browser;
         await page.send('Emulation.setScrollbarsHidden', { hidden: true });
         await sizeTo(page, width, height);
-        await arrive(page);
-        // As an address the browser takes no more than 2 MB.
-        await page.send('Page.setDocumentContent', { frameId: pageId, html });
+        await open(page, file);
         await page.send('Runtime.evaluate', { expression: settled, awaitPromise: true });
         return await use(page);
       } finally {
@@ -85,18 +87,19 @@ export function createPrinter(
 }
 
 /**
- * The browser may still be on its way to its first page, which would take the place of what is written into it. An
- * own address replaces that journey.
+ * Opened as a file, a page may be of any size, and show the archive's photos from where they lie. The browser may still be
+ * on its way to its first page; this journey takes the place of that one.
  */
-async function arrive(page: Session): Promise<void> {
-  const there = new Promise<void>((resolve) =>
+async function open(page: Session, file: string): Promise<void> {
+  const address = pathToFileURL(file).href;
+  const isThere = new Promise<void>((resolve) =>
     page.on('Page.frameNavigated', ({ frame }) => {
-      if (frame.url === EMPTY) resolve();
+      if (isSameFile(frame.url, address)) page.on('Page.domContentEventFired', () => resolve());
     }),
   );
   await page.send('Page.enable');
-  await page.send('Page.navigate', { url: EMPTY });
-  await there;
+  await page.send('Page.navigate', { url: address });
+  await isThere;
 }
 
 /** The body's own height leaves out the margins that stand beyond it. */
