@@ -200,6 +200,8 @@ export function createFiling(options: FilingOptions): Filing {
     { caption, captionFrom }: Taken,
     entry: ImportEntry,
   ): Promise<Pick<ImportedItem, 'caption' | 'captionFrom'>> {
+    // An earlier import may have read what this computer can't read today.
+    if (!caption && entry.caption) return { caption: entry.caption, captionFrom: 'ocr' };
     const overlay = overlays[full];
     if (caption || !overlay || entry.wordless) return { caption, captionFrom: caption ? captionFrom : null };
     const words = await readOverlay(overlay);

@@ -12,6 +12,7 @@ import { basename, dirname, join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import type { ImportedItem, IngestResult } from '../../shared/bridge/import-data';
 import { jpegBytes, mp4Bytes, pngBytes } from '../archive/testing/media-files';
+import type { OcrResult } from '../documents/ocr';
 import { testImports, type ImportTestOptions } from './test-imports';
 import { zipBytes } from './zip/testing/zip-writer';
 
@@ -110,8 +111,11 @@ test('one part of an export gets its dates and words from the others', async () 
 });
 
 test('a photo comes with its time, its words and the picture that lay over it', async () => {
-  const read = (name: string) =>
-    ({ ok: true, fast: false, text: name.includes('main') ? '' : ' Gelato \n time' }) as const;
+  let canRead = true;
+  const read = (name: string): OcrResult => {
+    if (!canRead) return { ok: false, text: '', reason: 'timed out' };
+    return { ok: true, fast: false, text: name.includes('main') ? '' : ' Gelato \n time' };
+  };
   const { bringIn, saveMoments, put, source, stored } = computer({ read });
   put(`${SNAP}-main.jpg`, photo('snap'));
   put(`${SNAP}-overlay.png`, pngBytes('rgba'));
@@ -139,6 +143,10 @@ test('a photo comes with its time, its words and the picture that lay over it', 
     takenAt: Date.UTC(2018, 4, 5, 5, 5, 5),
   });
   expect(items['plain.jpg']).toMatchObject({ caption: '', captionFrom: null });
+
+  // It had no time to get its moment.
+  canRead = false;
+  expect(byName(done(await bringIn(source)).items)[`${SNAP}-main.jpg`]).toEqual(snap);
 
   // A later export of the same photo knows more, and what was lost of the first comes back.
   saveMoments(first.items);
