@@ -15,7 +15,6 @@ export function enterAccount(writing: Writing, run: SnapRun, account: string): v
     change(writing, run, ({ st }) => st !== 'held', { p: { st: 'queued', reason: null } });
     writing._srWrite(run, { r: { plan: null, folderSent: 0, sent: {}, snapSent: {} } });
   }
-  writing._srWrite(run, { r: { account } });
 }
 
 export function takeUpHeld(writing: Writing, run: SnapRun): void {

@@ -15,6 +15,12 @@ import { _srItem } from './upload-item';
 
 const PROGRESS_MS = 400;
 
+/** Whether a pass would get anywhere: not while the drive with the export is away. */
+export function canGoOn({ parts, items }: SnapRun): boolean {
+  const waits = new Set(items.filter(isQueued).map(({ pt }) => pt));
+  return items.some(hasLanded) || [...waits].some((pt) => !whyPartFails(parts[pt]!));
+}
+
 /** Answers why it ended before its time. */
 export async function filesPass(run: SnapRun, passing: Passing): Promise<Ended | null> {
   const { ctx, _srWrite, _srProgress, pauseRequest } = passing;

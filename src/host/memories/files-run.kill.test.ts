@@ -44,7 +44,6 @@ test('a run that is killed again and again brings each memory once', async () =>
       contents: `
         import { archiveOf } from './test-memories';
         const mac = await archiveOf(${address}, null, { dir: ${JSON.stringify(mac.dir)} });
-        process.stdout.write('begins');
         await mac.start(${JSON.stringify(runId)});
         process.exit();`,
     },
@@ -55,18 +54,16 @@ test('a run that is killed again and again brings each memory once', async () =>
     packages: 'external',
     plugins: [withoutTests],
   });
-  const reached = new Set<number>();
   for (let kill = 0; kill < 8; kill++) {
-    const child = spawn(process.execPath, [sender], { stdio: ['ignore', 'pipe', 'inherit'] });
+    const seen = relay.calls.length;
+    const child = spawn(process.execPath, [sender], { stdio: ['ignore', 'ignore', 'inherit'] });
     const ended = once(child, 'exit');
-    await Promise.race([once(child.stdout, 'data'), ended]);
-    await new Promise((wait) => setTimeout(wait, 30 + kill * 35));
+    // Each time somewhere else in the way of a memory.
+    const made = () => relay.calls.length - seen;
+    await expect.poll(made, { interval: 1, timeout: 20_000 }).toBeGreaterThan(20 + 11 * kill);
     child.kill('SIGKILL');
     await ended;
-    reached.add((await phone.listMedia()).eventIds.length);
   }
-  // The kills met different memories.
-  expect(reached.size).toBeGreaterThan(2);
 
   const next = await archiveOf(relay, phone, { dir: mac.dir });
   expect(await next.resume()).toMatchObject({ runs: [{ state: 'done', counts: { sent: MEMORIES } }] });

@@ -33,7 +33,7 @@ export function createJobLog({ _srLog, tuning, now }: Pick<Engine, '_srLog' | 't
     sum = { ...none };
   }
 
-  return ({ k, item, bytes }, timings, total) => {
+  return function _srTimed({ k, item, bytes }, timings, total) {
     const { wait = 0, inflight = 1, claim, hash, gen, ocr, tiers, req, backoff } = timings;
     const whole = (ms: number | undefined) => (ms === undefined ? undefined : Math.round(ms));
     const line = {

@@ -34,7 +34,7 @@ export function memoriesChannels(
   options: MemoriesOptions,
 ): Handlers<typeof snapRun> & Handlers<typeof snapWindow> {
   const { binding, shell, offered } = options;
-  const partitionsDir = join(options.userDataDir, 'Partitions');
+  const SR_PARTITIONS = join(options.userDataDir, 'Partitions');
   let _snapWin: SnapWindow | null = null;
   const engine = createEngine({ ...options, snapWindow: () => _snapWin });
   const { _srLoad, _srLoadAll, _srLog } = engine;
@@ -58,13 +58,13 @@ export function memoriesChannels(
   };
   const windows = createWindowRuns({
     loop,
-    partitionsDir,
+    partitionsDir: SR_PARTITIONS,
     snapWindow: () => _snapWin,
     account: () => binding.link()?.account,
     _snapWinEnsure: () =>
       (_snapWin ??= createSnapWindow({
         ...options,
-        partitionsDir,
+        partitionsDir: SR_PARTITIONS,
         engine: forWindow,
         emit: loop._snapWinEmit,
         openSiteWindow: (site) => shell.openSiteWindow(site),

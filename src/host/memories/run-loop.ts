@@ -11,7 +11,7 @@ import { enterAccount, holdWaiting, leaveOutSent, markLanded, takeUpHeld } from 
 import { _srNamespace } from './content-id';
 import type { Engine } from './engine';
 import { type Ended, settle } from './end-pass';
-import { filesPass } from './files-pass';
+import { canGoOn, filesPass } from './files-pass';
 import { isOfAccount } from './journal';
 import { _srNoUrl } from './links';
 import type { Passing, PauseReason } from './passing';
@@ -72,22 +72,22 @@ export function createRunLoop(options: RunLoopOptions): RunLoop {
   const { engine, binding, shell, archive, _srOcr } = options;
   const { _srLoad, _srLoadAll, _srWrite, _srCompact, _srWorkClean, _srLog, snapWindow } = engine;
   const _srKickPending = new Set<string>();
-  let active: Active | null = null;
+  let _srActive: Active | null = null;
   let isQuitting = false;
   shell.onQuitBegin(() => void (isQuitting = true));
 
-  const awake = createStayingAwake(shell.power, {
+  const _srAwake = createStayingAwake(shell.power, {
     rests(reason) {
-      if (active) active.pause ??= reason;
+      if (_srActive) _srActive.pause ??= reason;
     },
     resumes(reason) {
-      if (active?.pause === reason && !active.isPausing) active.pause = null;
-      if (!active) _srAutoContinue(reason);
+      if (_srActive?.pause === reason && !_srActive.isPausing) _srActive.pause = null;
+      if (!_srActive) _srAutoContinue(reason);
     },
   });
   const reports = createReporting(engine, {
     setBadge: options.setBadge,
-    isKeptAwake: (runId) => active?.run.runId === runId && awake.isHeld(),
+    isKeptAwake: (runId) => _srActive?.run.runId === runId && _srAwake.isHeld(),
   });
   const { summaryOf, _srProgress } = reports;
   const sayDryRun = dryRunLog(engine);
@@ -100,13 +100,13 @@ export function createRunLoop(options: RunLoopOptions): RunLoop {
     if (!binding._isArchiveOnly()) return NOT_ARCHIVE;
     const run = _srLoad(runId);
     if (!run) return NO_SUCH_RUN;
-    if (active?.run === run) return { ok: true, busy: true, runId };
-    if (active)
+    if (_srActive?.run === run) return { ok: true, busy: true, runId };
+    if (_srActive)
       return {
         ok: false,
         busy: true,
         error: 'another snapchat run is sending',
-        active: active.run.runId,
+        active: _srActive.run.runId,
       };
     const link = binding.link();
     const isOver = run.state === 'done' || run.state === 'held';
@@ -114,11 +114,11 @@ export function createRunLoop(options: RunLoopOptions): RunLoop {
     if ((isOver && !retryHeld) || (isParents && !person)) return summaryOf(run);
     if (!link?.key) return { ok: false, error: 'Relay not paired' };
 
-    active = { run, pause: null, isPausing: false };
+    _srActive = { run, pause: null, isPausing: false };
     let failure: string | undefined;
     try {
-      awake.hold();
-      failure = await pass(active, link.account, retryHeld);
+      _srAwake.hold();
+      failure = await pass(_srActive, link.account, retryHeld);
     } catch (error) {
       _srLog(error instanceof Error ? (error.stack ?? error.message) : String(error));
       failure = _srNoUrl(inWords(error));
@@ -151,9 +151,11 @@ export function createRunLoop(options: RunLoopOptions): RunLoop {
     sayDryRun(run);
     enterAccount(engine, run, account);
     if (retryHeld) takeUpHeld(engine, run);
-    _srWrite(run, { r: { state: 'running', reason: null, paused: false, autoPaused: null, disk: null } });
+    const fresh = { reason: null, paused: false, autoPaused: null, disk: null } as const;
+    _srWrite(run, { r: { state: 'running', account, ...fresh } });
     _srWorkClean(run);
-    _srProgress(run);
+    // The other kind tells once it knows which part it can fetch without a parent.
+    if (run.mode !== 'stream') _srProgress(run);
     let ended: Ended | null = null;
     // This computer's private lane would reach archives only, and the folder is the admin's.
     if (ctx.route !== '/v1/push') ended = { stop: 'admin-only-folder' };
@@ -171,26 +173,26 @@ export function createRunLoop(options: RunLoopOptions): RunLoop {
 
   function end(run: SnapRun): void {
     const { runId, state, autoPaused } = run;
-    active = null;
-    awake.release();
+    _srActive = null;
+    _srAwake.release();
     quietly(() => _srWorkClean(run));
     quietly(() => _srCompact(run));
     _srProgress(run);
     if (run.source === 'window' && (state === 'done' || state === 'held')) options.runEnded(runId, state);
     // Only what paused a run ends its pause; that may have been over before the run came to rest.
     if (state === 'paused') _srKickPending.delete(runId);
-    if (autoPaused && !awake.isResting(autoPaused)) _srKickPending.add(runId);
+    if (autoPaused && !_srAwake.isResting(autoPaused)) _srKickPending.add(runId);
     setImmediate(() => {
       for (const next of _srKickPending) {
         _srKickPending.delete(next);
         _srKick(next);
-        if (active) break;
+        if (_srActive) break;
       }
     });
   }
 
   function _srKick(runId: string): void {
-    if (active) _srKickPending.add(runId);
+    if (_srActive) _srKickPending.add(runId);
     else void _srRun(runId).catch((error: unknown) => _srLog(String(error)));
   }
 
@@ -203,7 +205,7 @@ export function createRunLoop(options: RunLoopOptions): RunLoop {
     ...reports,
     _srRun,
     _srKick,
-    pauseRequest: (runId) => (active?.run.runId === runId ? active.pause : null),
+    pauseRequest: (runId) => (_srActive?.run.runId === runId ? _srActive.pause : null),
 
     _srWindowClosed(runId) {
       const run = _srLoad(runId);
@@ -214,8 +216,8 @@ export function createRunLoop(options: RunLoopOptions): RunLoop {
     },
 
     _srPause(run) {
-      if (active?.run === run) {
-        active.pause = 'person';
+      if (_srActive?.run === run) {
+        _srActive.pause = 'person';
         return { ok: true, pausing: true };
       }
       if (run.state !== 'done') {
@@ -235,8 +237,8 @@ export function createRunLoop(options: RunLoopOptions): RunLoop {
           _srWrite(run, { r: { windowOpen: false, state } });
         }
         const isRested = run.autoPaused === 'sleep' || (run.autoPaused === 'on-battery' && !isOnBattery);
-        if (run.state === 'running' || run.state === 'interrupted' || isRested)
-          answers.push(await _srRun(run.runId));
+        const isCutOff = run.state === 'interrupted' && (run.mode === 'stream' || canGoOn(run));
+        if (run.state === 'running' || isCutOff || isRested) answers.push(await _srRun(run.runId));
       }
       return answers;
     },
