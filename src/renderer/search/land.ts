@@ -34,11 +34,6 @@ export function openHit({ nav }: SearchRecord): void {
   }, DRAWN_MS);
 }
 
-/** Scrolls to an element and lets it glow. */
-export function _flashAnchor(id: string): void {
-  flash($(id));
-}
-
 /** Answers which view it opened. */
 function openView({ view = 'timeline', id, lcId }: Target): string {
   const moment = momentById(id);
@@ -81,24 +76,33 @@ function showThere(nav: Target, view: string): void {
   if (emailId) return void call('openEmailModal', emailId);
   if (lcId) return call('lcView', lcId);
   // The last one: a contact stands among the newsletter's readers first.
-  if (id) flash($(`ev-${id}`) ?? placesOf(`view-${view}`, 'data-key', id).at(-1));
+  if (id) _flashAnchor(placesIn(view, `#ev-${CSS.escape(id)}, [data-key="${CSS.escape(id)}"]`).at(-1));
 }
 
 function showOnCalendar(day: string, id = ''): void {
   const event = state.calendar.events.find((each) => each.id === id);
   if (event && !_calWhoVisible(event)) setCalWhoFilter('all');
   call('calJumpToDate', day);
-  const drawn = [...($('view-calendar')?.querySelectorAll<HTMLElement>('[data-event-id]') ?? [])].filter(
-    ({ dataset }) => dataset['eventId'] === id || _calBaseId(dataset['eventId'] ?? '') === id,
+  const shown = placesIn('calendar', '[data-event-id]').filter(({ dataset: { eventId = '' } }) =>
+    [eventId, _calBaseId(eventId)].includes(id),
   );
-  flash(drawn.find((each) => each.closest<HTMLElement>('[data-date]')?.dataset['date'] === day) ?? drawn[0]);
+  _flashAnchor(shown.find((place) => dayOf(place) === day) ?? shown[0]);
 }
 
-function placesOf(view: string, attribute: string, value: string): HTMLElement[] {
-  return [...($(view)?.querySelectorAll<HTMLElement>(`[${attribute}="${CSS.escape(value)}"]`) ?? [])];
+/** On the calendar a day's name stands around its events, or beside them. */
+function dayOf(place: HTMLElement): string | undefined {
+  const day =
+    place.closest<HTMLElement>('[data-date]') ??
+    place.parentElement?.querySelector<HTMLElement>('[data-date]');
+  return day?.dataset['date'];
 }
 
-function flash(element: HTMLElement | null | undefined): void {
+function placesIn(view: string, selector: string): HTMLElement[] {
+  return [...($(`view-${view}`)?.querySelectorAll<HTMLElement>(selector) ?? [])];
+}
+
+/** Scrolls to an element and lets it glow. */
+function _flashAnchor(element: HTMLElement | null | undefined): void {
   if (!element) return;
   element.scrollIntoView({ behavior: 'smooth', block: 'center' });
   element.classList.remove('flash-hit');
