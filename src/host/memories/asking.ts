@@ -1,13 +1,10 @@
 // What a run does when the download window or a part of the export needs a parent.
 
 import type { AutoStopReason } from '../../shared/bridge/snap-window';
-import type { Engine } from './engine';
+import type { Reporting } from './passing';
 import { isStreamPart, type SnapRun } from './records';
 
-export interface Asking extends Pick<Engine, '_srWrite' | '_srLoad' | '_srLog'> {
-  /** Tells the page how a run stands, and asks for the one part whose turn it is. */
-  readonly _srProgress: (run: SnapRun) => void;
-}
+type Asking = Pick<Reporting, '_srWrite' | '_srLoad' | '_srLog' | '_srProgress'>;
 
 /** A part must be fetched again. Nobody is asked for it before its turn. */
 export function _srNeedsClick(
