@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
@@ -12,11 +12,12 @@ import { root } from '../../tools/build.mjs';
 /** The window by itself, with the test in the place of the host. */
 async function open(
   handle: (channel: string, args: Plain[]) => Promise<Plain> = () => Promise.resolve(null),
+  program = findBrowser()!,
 ) {
   const dir = mkdtempSync(join(tmpdir(), 'kh-window-'));
   const pageOf = (name: string) => pathToFileURL(join(root, 'dist', 'renderer', name)).href;
   const browser = await launchBrowser({
-    program: findBrowser()!,
+    program,
     profileDir: join(dir, 'window'),
     start: pageOf('start.html'),
     width: 1200,
@@ -103,6 +104,27 @@ test.each(['reload', 'close', 'quit'])('a timeline saved right before a %s reach
   if (how === 'quit') await window.close();
   await expect.poll(() => [asked.loads, asked.gone]).toEqual(how === 'reload' ? [2, 0] : [1, 1]);
   expect(saved).toEqual([30_000]);
+});
+
+test('the app’s page shows although the browser opened its window late', async () => {
+  const dir = mkdtempSync(join(tmpdir(), 'kh-late-'));
+  onTestFinished(() => rmSync(dir, { recursive: true, force: true }));
+  const late = join(dir, 'late.mjs');
+  const script = `#!${process.execPath}
+    import { spawn } from 'node:child_process';
+    import { Socket } from 'node:net';
+    const [start] = process.argv.filter((each) => each.startsWith('--app='));
+    const others = process.argv.slice(2).filter((each) => each !== start);
+    const stdio = ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'];
+    const browser = spawn(${JSON.stringify(findBrowser())}, [...others, '--no-startup-window'], { stdio });
+    const open = { id: 1e9, method: 'Target.createTarget', params: { url: start.slice('--app='.length) } };
+    browser.stdio[4].once('data', () => browser.stdio[3].write(JSON.stringify(open) + '\\0'));
+    browser.stdio[4].pipe(new Socket({ fd: 4 }));
+    new Socket({ fd: 3 }).pipe(browser.stdio[3]);
+    browser.on('exit', () => process.exit());`;
+  writeFileSync(late, script, { mode: 0o755 });
+  const { evaluate } = await open(undefined, late);
+  expect(await evaluate('location.pathname')).toMatch(/index\.html$/);
 });
 
 test('a date field begins with the day', async () => {

@@ -52,9 +52,12 @@ async function tryLaunch(options: LaunchOptions): Promise<Browser | null> {
   const failed = new Promise<never>((_, reject) => child.once('error', reject));
   const devtools = connectDevTools(child.stdio[3] as Writable, child.stdio[4] as Readable);
   const firstPage = new Promise<{ id: string; session: Session }>((found) =>
-    devtools.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
-      if (targetInfo.type === 'page')
-        found({ id: targetInfo.targetId, session: devtools.session(sessionId) });
+    devtools.on('Target.attachedToTarget', ({ sessionId, targetInfo, waitingForDebugger }) => {
+      if (targetInfo.type !== 'page') return;
+      const session = devtools.session(sessionId);
+      // Most of the time the page is there before anybody asks. One that came later waits, and would never go anywhere.
+      if (waitingForDebugger) session.send('Runtime.runIfWaitingForDebugger').catch(() => undefined);
+      found({ id: targetInfo.targetId, session });
     }),
   );
   devtools

@@ -18,6 +18,8 @@ export interface WindowParts {
 
 /** A navigation that asks whether the page may go has begun at most this long before. */
 const JUST_BEFORE = 1000;
+/** How often the window is led to the app's page. */
+const TRIES = 5;
 /** How long a closing window waits for what its page has sent. */
 const PATIENCE = 5000;
 
@@ -156,6 +158,10 @@ export async function openMainWindow(
       onServiceNote,
     }),
   ]);
-  await page.send('Page.navigate', { url: options.page });
-  return window;
+  for (let left = TRIES; ; left--) {
+    const { errorText } = await page.send('Page.navigate', { url: options.page });
+    if (!errorText) return window;
+    // The empty page before the app's own can be on its way still, and cut this one off.
+    if (left <= 1) throw new Error(`The window can’t show its page: ${errorText}`);
+  }
 }
