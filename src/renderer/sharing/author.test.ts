@@ -1,9 +1,10 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { Roster } from '../../shared/bridge/relay-mailbox';
+import type { Result } from '../../shared/result';
 import { fakeBridge } from '../core/fake-bridge';
 import { state } from '../core/state';
 import { _sync } from '../core/sync-state';
-import { becomesAuthor, isAuthor, yieldToPhone } from './author';
+import { becomesAuthor, isAuthor, mailsForPhones, yieldToPhone } from './author';
 
 const HOUR = 3_600_000;
 const DAY = 24 * HOUR;
@@ -21,6 +22,7 @@ interface Device {
 
 let reads: number;
 let copy: () => Record<string, unknown> | null;
+let answer: Result<Roster>;
 
 beforeEach(async () => {
   reads = 0;
@@ -30,6 +32,7 @@ beforeEach(async () => {
       reads++;
       return { ok: true, snapshot: copy() };
     },
+    'relay:devices': () => answer,
   });
   state.config = {};
   state.calendar = { events: [], deleted: [] };
@@ -90,6 +93,21 @@ test.each<[string, { [id: string]: Device }, boolean]>([
     speaks,
     Number(speaks),
   ]);
+});
+
+const his = { joined: 100, role: 'coparent' };
+
+test.each<[string, { [id: string]: Device }, boolean]>([
+  ['the first of hers', { self: first, other: later, his }, true],
+  ['her second', { self: later, other: first }, false],
+  ['his, beside hers', { self: his, hers: later }, false],
+  ['his, where hers is gone', { self: his, hers: { joined: 99, seen: 14 } }, true],
+  ['his second', { self: { ...his, joined: 10 }, other: his }, false],
+])('of all computers one mails what a phone asks for: %s', async (_, members, mails) => {
+  answer = rosterOf(members);
+  expect(await mailsForPhones()).toBe(mails);
+  _sync.relay.archiveOnly = true;
+  expect(await mailsForPhones()).toBe(false);
 });
 
 test('a relay that doesn’t answer changes nothing, and one that is too old knows a single computer', async () => {

@@ -58,8 +58,20 @@ export function yieldToPhone(): void {
   read = { at: Date.now(), account: _sync.relay.account, phoneLeads: true };
 }
 
-/** By the relay's own times, whatever this computer's clock says. */
-function isFirst(answer: Result<Roster>): boolean {
+/**
+ * Whether a mail that a phone asks for is this computer's to send. Each of the family's hears of it, and one sends it: the
+ * first of those of the parent who set the family up, or else of the other parent's.
+ */
+export async function mailsForPhones(): Promise<boolean> {
+  const { coParent, archiveOnly } = _sync.relay;
+  if (archiveOnly) return false;
+  const answer = await kinhaven.relay.devices();
+  const role = answer.ok ? answer.devices[answer.self]?.role : undefined;
+  return isFirst(answer, role ?? (coParent ? 'coparent' : 'admin'));
+}
+
+/** By the relay's own times, whatever this computer's clock says. Those of the `role` count, and the admin's before them. */
+function isFirst(answer: Result<Roster>, role: unknown = 'admin'): boolean {
   // An older relay has no such list, and knows one computer of hers.
   if (!answer.ok) return isSpeaking || answer.error === 'devices 404';
   const { roster, devices, self } = answer;
@@ -75,7 +87,8 @@ function isFirst(answer: Result<Roster>): boolean {
   return !Object.entries(roster).some(([id, { kind }]) => {
     const { role: itsRole, at, deniedAt } = devices[id] ?? {};
     const isComputer = !id.startsWith('phone-') && kind !== 'phone' && id !== self;
-    const mayCome = itsRole === 'admin' && asTime(deniedAt) <= asTime(at);
-    return isComputer && mayCome && isBefore(id) && seenAt(self) - seenAt(id) < OUT_OF_USE;
+    const goesFirst = itsRole === role ? isBefore(id) : itsRole === 'admin';
+    const mayCome = goesFirst && asTime(deniedAt) <= asTime(at);
+    return isComputer && mayCome && seenAt(self) - seenAt(id) < OUT_OF_USE;
   });
 }

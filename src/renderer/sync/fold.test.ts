@@ -30,6 +30,7 @@ beforeEach(() => {
   document.body.innerHTML = '<i id="toast"></i>';
   fakeBridge({
     'storage:set': () => true,
+    'relay:devices': () => ({ ok: false, error: 'devices 404' }),
     'image:data-url': ({ filePath }) => ({ ok: true, dataUrl: `data:${filePath}` }),
   });
   Object.assign(state, { config: {}, events: [], newsletters: [], listOps: [], people: [], family: [] });

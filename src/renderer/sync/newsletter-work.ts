@@ -8,6 +8,7 @@ import { inboxAddress } from '../core/family-account';
 import { call, isProvided } from '../core/hooks';
 import { _photoSrc } from '../core/outbox';
 import { state } from '../core/state';
+import { mailsForPhones } from '../sharing/author';
 import type { Arrivals } from './arrivals';
 import { saveArrived, toSave } from './unsaved';
 
@@ -23,6 +24,7 @@ export async function doNewsletterWork(work: NewsletterWork, op: Fields, arrival
   const askedAt = asTime(op.ts);
   // A request can be delivered twice; relatives get one mail.
   if (issue.sent && askedAt && askedAt <= (issue.sentAt ?? 0)) return;
+  if (!(await mailsForPhones())) return;
   const answer = await mail(issue);
   if (!answer.ok) {
     const reason = answer.error || 'failed';
