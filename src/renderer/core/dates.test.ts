@@ -22,7 +22,7 @@ test('dates are written the Australian way', () => {
     'Sept 26',
     '12:05 am',
     '12:30 pm',
-    'Fri, 19 Jun 2026',
+    'Fri, 19 June 2026',
     'soon',
     '2026-02-31',
   ]);

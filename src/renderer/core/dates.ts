@@ -79,6 +79,7 @@ export function toDate(value: DateLike): Date {
 }
 
 function shortened(name = '', length: 'short' | 'long'): string {
-  if (length === 'long') return name;
+  // June and July are short already.
+  if (length === 'long' || name.length === 4) return name;
   return name === 'September' ? 'Sept' : name.slice(0, 3);
 }

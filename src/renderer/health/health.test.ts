@@ -115,7 +115,7 @@ test('a record is written, changed into another kind, and read back', async () =
   expect(state.events).toEqual([{ ...written, id, addedAt, vaccine: 'MMR', nextDue: noon(16) }]);
   expect([toast(), text('.health-row .facts')]).toEqual([
     'Health record saved ✓',
-    ['💉 MMR · 📅 next: 1 Jul 2026'],
+    ['💉 MMR · 📅 next: 1 July 2026'],
   ]);
 
   open(id);
@@ -209,10 +209,10 @@ test('what is due is told in days, and kept for a little over a year', () => {
   ];
   expect(dueRecords(items).map(({ when, isOverdue }) => [when, isOverdue])).toEqual([
     ['overdue · 11 May 2025', true],
-    ['overdue · 14 Jun 2026', true],
+    ['overdue · 14 June 2026', true],
     ['today', false],
     ['tomorrow', false],
-    ['in 9 days · 24 Jun 2026', false],
+    ['in 9 days · 24 June 2026', false],
   ]);
   expect(dueRecords(Array.from({ length: 12 }, (_, i) => due(i)))).toHaveLength(10);
 });

@@ -122,7 +122,7 @@ test('a to-do with a date stands in the calendar until it is done', async () => 
     scope: 'shared',
     who: 'kid:ava',
   });
-  expect(words('.list-row .words')).toEqual(['Pack for camp 📅 Sat, 20 Jun · 09:30 · 👤 Ava Marie']);
+  expect(words('.list-row .words')).toEqual(['Pack for camp 📅 Sat, 20 June · 09:30 · 👤 Ava Marie']);
   expect([at('todoText'), at('todoDue'), at('todoWho')].map(({ value }) => value)).toEqual(['', '', '']);
 
   const { id, listId } = todos()[0]!;

@@ -263,7 +263,7 @@ test('a published page leaves the list only when it is gone', async () => {
   await look({ shares, truncated: true });
   expect([words('.published b'), words('.published small'), words('#shLinks .warn').length]).toEqual([
     ['<b>Soup'],
-    ['15 Jun 2026 · https://s.example/r/1'],
+    ['15 June 2026 · https://s.example/r/1'],
     1,
   ]);
   revoked = {};
