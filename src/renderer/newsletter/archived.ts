@@ -3,7 +3,9 @@
 import type { Newsletter } from '../../shared/document';
 import type { Result } from '../../shared/result';
 import { inboxAddress } from '../core/family-account';
+import { fewAtOnce } from '../core/few-at-once';
 import { getNewsletterSubscribers } from '../people/recipients';
+import { readBack } from './kept-item';
 import { buildNewsletterEmailPayload, eachOnce, fitForMail } from './mail';
 
 export async function sendArchivedNewsletter(
@@ -14,7 +16,8 @@ export async function sendArchivedNewsletter(
   if (!to.length) return { ok: false, error: 'no subscribers' };
   const commentTo = inboxAddress();
   if (!commentTo) return { ok: false, error: 'inbox not set' };
-  const { month = '', year = '', items = [] } = issue;
+  const { month = '', year = '' } = issue;
+  const items = await fewAtOnce(issue.items ?? [], readBack);
   const title = issue.title || 'Family newsletter';
   const fit = await fitForMail({ title, month, year, items, qr: '', code: '', commentTo });
   const answer = await kinhaven.relay.newsletterSend({ ...buildNewsletterEmailPayload(fit), to });

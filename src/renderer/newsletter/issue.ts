@@ -20,8 +20,6 @@ export interface Issue {
 export interface IssueItem extends NewsletterItem {
   /** Where a photo travels beside the page, as in a mail: its name there. */
   imgCids?: readonly string[];
-  /** Where each of `imgs` lies in the archive; blank for one that lies nowhere. */
-  files?: readonly string[];
 }
 
 export function photosOf({ img, imgs }: NewsletterItem): readonly string[] {

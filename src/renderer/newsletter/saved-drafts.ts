@@ -4,12 +4,10 @@
 import type { NewsletterItem } from '../../shared/document';
 import { toast } from '../core/basics';
 import { fewAtOnce } from '../core/few-at-once';
-import { _photoSrc } from '../core/outbox';
-import { momentById } from '../moments/store';
-import { _nlItems, _nlMeta, withPhotos, type DraftItem, type DraftMeta } from './draft';
+import { _nlItems, _nlMeta, type DraftItem, type DraftMeta } from './draft';
+import { keptItem, readBack } from './kept-item';
 
 interface SavedDraft {
-  /** Each of `imgs` says where the photo lies; one that lies nowhere stands there itself. */
   items: NewsletterItem[];
   meta: Pick<DraftMeta, 'title'>;
   savedAt: number;
@@ -68,24 +66,11 @@ export async function _clearNLDraft(place: Place): Promise<void> {
 
 /** The draft's own moments, whatever the family has captured since. */
 export async function restoredItems({ items }: SavedDraft): Promise<DraftItem[]> {
-  const held = await fewAtOnce(items, restoredItem);
+  const held = await fewAtOnce(items, readBack);
   const missing = countPhotos(items) - countPhotos(held);
   if (missing > 0)
     toast(`${missing} ${missing === 1 ? 'photo' : 'photos'} of this draft can’t be found in your archive`);
   return held;
-}
-
-function keptItem({ files, img: _img, ...item }: DraftItem): NewsletterItem {
-  return { ...item, imgs: item.imgs.map((photo, i) => files[i] || photo) };
-}
-
-async function restoredItem(kept: NewsletterItem): Promise<DraftItem> {
-  const { text = '', when = '', imgs = [] } = kept;
-  const item = await withPhotos({ ...kept, text, when: new Date(when) }, imgs);
-  const moment = momentById(kept.id);
-  // An edited photo takes the place of the one that was there.
-  if (imgs.length !== 1 || item.imgs.length || !moment) return item;
-  return withPhotos(item, [_photoSrc(moment.photo)]);
 }
 
 function countPhotos(items: readonly NewsletterItem[]): number {

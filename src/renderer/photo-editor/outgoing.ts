@@ -11,6 +11,8 @@ type Attachment = NonNullable<EmailPayload['attachments']>[number];
 const LONGEST_SIDE = 1400;
 /** In characters of a data URL: some three megabytes of photo. */
 const LARGE = 4_000_000;
+/** On the page of a newsletter that is kept. The phones show it, and every start of the app reads all of them. */
+export const SHOWN = 500;
 /** In bytes. The relay takes no more than 30 MB at once, written out, and few mail programs as much. */
 const ALL_TOGETHER = 20_000_000;
 
@@ -27,11 +29,15 @@ export async function fitTogether(
   return fewAtOnce(photos, (photo, i) => smaller(photo, LONGEST_SIDE, places[i]));
 }
 
-/** Drawn by the host: the page would stand still while it draws a month of photos. */
+/**
+ * The photo, read at its place if it has one, with at most `side` pixels. The host draws it: the page would stand still over
+ * a month of photos.
+ */
 export async function smaller(photo: string, side: number, place = ''): Promise<string> {
-  if (!photo) return photo;
-  const small = await kinhaven.photos.thumb(place || photo, { max: side, quality: 82 }).catch(() => null);
-  return small?.ok && small.dataUrl.length < photo.length ? small.dataUrl : photo;
+  const source = place || photo;
+  if (!source) return '';
+  const small = await kinhaven.photos.thumb(source, { max: side, quality: 82 }).catch(() => null);
+  return small?.ok && (!photo || small.dataUrl.length < photo.length) ? small.dataUrl : photo;
 }
 
 export async function shrunk(dataUrl: string): Promise<string> {

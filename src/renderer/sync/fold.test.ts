@@ -31,7 +31,7 @@ beforeEach(() => {
   fakeBridge({
     'storage:set': () => true,
     'relay:devices': () => ({ ok: false, error: 'devices 404' }),
-    'image:data-url': ({ filePath }) => ({ ok: true, dataUrl: `data:${filePath}` }),
+    'photo:thumb': ({ path }) => ({ ok: true, dataUrl: `data:${path}` }),
   });
   Object.assign(state, { config: {}, events: [], newsletters: [], listOps: [], people: [], family: [] });
   ensureLists();

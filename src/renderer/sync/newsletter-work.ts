@@ -1,13 +1,15 @@
 // The newsletters that a phone has written or wants to have sent: only this computer has the full-size photos, and the
 // means to mail them.
 
-import type { Moment, Newsletter, NewsletterItem, NewsletterWork } from '../../shared/document';
+import type { Newsletter, NewsletterItem, NewsletterWork } from '../../shared/document';
 import { asTime, type Fields } from '../../shared/ops-reducer/foreign';
 import { toast } from '../core/basics';
 import { inboxAddress } from '../core/family-account';
+import { fewAtOnce } from '../core/few-at-once';
 import { call, isProvided } from '../core/hooks';
 import { _photoSrc } from '../core/outbox';
 import { state } from '../core/state';
+import { SHOWN, smaller } from '../photo-editor/outgoing';
 import { mailsForPhones } from '../sharing/author';
 import type { Arrivals } from './arrivals';
 import { saveArrived, toSave } from './unsaved';
@@ -58,12 +60,11 @@ async function mail(issue: Newsletter): Promise<{ ok: boolean; error?: string; s
 
 /** Draws the issue again with this computer's photos; the phone had only small ones. */
 async function layOut(issue: Newsletter): Promise<void> {
-  const items: NewsletterItem[] = [];
-  for (const item of issue.items ?? []) items.push(await withPhoto(item));
-  issue.items = items;
+  issue.items = (issue.items ?? []).map(withPlace);
   if (!isProvided('renderNewsletterHTML')) return;
   try {
     const { title = 'Family newsletter', month = '', year = '' } = issue;
+    const items = await fewAtOnce(issue.items, withPhoto);
     const page = { title, month, year, items, qr: '', code: '', commentTo: inboxAddress() ?? '' };
     issue.html = call('renderNewsletterHTML', page) || issue.html;
   } catch (error) {
@@ -71,22 +72,22 @@ async function layOut(issue: Newsletter): Promise<void> {
   }
 }
 
-async function withPhoto(item: NewsletterItem): Promise<NewsletterItem> {
-  const moment = state.events.find(({ id }) => id === item.eventId);
-  const img = (await dataUrlOf(moment)) || item.img || '';
+/** The moment's own photo stays where it lies. */
+function withPlace(item: NewsletterItem): NewsletterItem {
+  const photo = _photoSrc(state.events.find(({ id }) => id === item.eventId)?.photo) || item.img || '';
+  const isFile = !photo.startsWith('data:');
   return {
     id: item.eventId || `t${Math.random().toString(36).slice(2)}`,
     kid: item.kid || 'Family',
     when: item.when || new Date().toISOString(),
     text: item.text || '',
-    img,
-    imgs: img ? [img] : [],
+    img: '',
+    imgs: photo ? [isFile ? '' : photo] : [],
+    files: photo ? [isFile ? photo : ''] : [],
   };
 }
 
-async function dataUrlOf(moment: Moment | undefined): Promise<string> {
-  const photo = _photoSrc(moment?.photo);
-  if (!photo || photo.startsWith('data:')) return photo;
-  const answer = await kinhaven.imageDataUrl(photo).catch(() => null);
-  return answer?.ok ? answer.dataUrl : '';
+async function withPhoto(item: NewsletterItem): Promise<NewsletterItem> {
+  const img = await smaller(item.imgs?.[0] ?? '', SHOWN, item.files?.[0]);
+  return { ...item, img, imgs: img ? [img] : [] };
 }

@@ -22,10 +22,18 @@ const moment: FilesOf<Moment> = {
   attachment: { path: 'file' },
 };
 const withPhoto = { photo: 'file' } as const;
+const issue = { items: [{ files: ['file'] }] } as const;
 const email = { attachments: [{ path: 'file' }] } as const;
 
 /** What travels: a moment as itself, any other change within its op. */
-const op: FilesOf<SyncOp> = { ...moment, ...email, item: withPhoto, child: withPhoto, person: withPhoto };
+const op: FilesOf<SyncOp> = {
+  ...moment,
+  ...email,
+  item: withPhoto,
+  child: withPhoto,
+  person: withPhoto,
+  newsletter: issue,
+};
 
 /** By storage key. */
 const stored: FilesOf<StoredDocument> = {
@@ -34,6 +42,7 @@ const stored: FilesOf<StoredDocument> = {
   events: [moment],
   people: [withPhoto],
   inbox: [email],
+  newsletters: [issue],
   lists: { notes: { items: [withPhoto] }, recipes: { items: [withPhoto] } },
   listOps: [op],
   lettersCards: { items: [withPhoto], letters: [{ items: [withPhoto] }] },

@@ -1,4 +1,4 @@
-import type { Milliseconds } from './common';
+import type { FileField, Milliseconds } from './common';
 
 /** One issue: sent, received from another family, or a phone's draft. */
 export interface Newsletter {
@@ -32,4 +32,9 @@ export interface NewsletterItem {
   /** Data URLs; `img` is the first of `imgs`. */
   img?: string;
   imgs?: string[];
+  /**
+   * Where each of `imgs` lies on this computer; blank for one that lies nowhere. On disk the others are blank in `imgs`: with
+   * all its photos in it, the archive would soon be more than one record can hold.
+   */
+  files?: FileField[];
 }
