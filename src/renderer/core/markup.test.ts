@@ -48,7 +48,7 @@ describe('update', () => {
         element,
         html`<p>${value}</p>
           <input id="name" value="${value}" /><textarea>${value}</textarea>
-          <input type="checkbox" ${done && 'checked'} />
+          <p data-key="row"><input type="checkbox" ${done && 'checked'} /></p>
           <select>
             ${['a', 'b'].map((each) => html`<option ${each === chosen && 'selected'}>${each}</option>`)}
           </select>`,

@@ -121,12 +121,22 @@ function sameKind(held: Node, wanted: Node): boolean {
   );
 }
 
+/** Whether a person can tick or choose there what the markup doesn't show. */
+function hasChoice(element: Element): boolean {
+  const choices = 'input[type="checkbox"], input[type="radio"], select';
+  return element.matches(choices) || !!element.querySelector(choices);
+}
+
 function updateNode(held: Node, wanted: Node): void {
   if (!(held instanceof Element) || !(wanted instanceof Element)) {
     if (held.nodeValue !== wanted.nodeValue) held.nodeValue = wanted.nodeValue;
     return;
   }
-  if (keyOf(held) && held.hasAttribute('data-live') && wanted.hasAttribute('data-live')) return;
+  if (keyOf(held)) {
+    if (held.hasAttribute('data-live') && wanted.hasAttribute('data-live')) return;
+    // Of hundreds of cards most are as they were, and the browser sees that faster.
+    if (held.isEqualNode(wanted) && !hasChoice(held)) return;
+  }
   const newValue = held.getAttribute('value') !== wanted.getAttribute('value');
   for (const { name } of Array.from(held.attributes)) {
     // A person opened it, or the keyboard rests on it; the markup only says how it starts.
