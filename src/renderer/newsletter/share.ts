@@ -61,14 +61,14 @@ export function openShare(what: Shared): void {
       </div>
       <div id="share-email" class="stack" role="tabpanel" hidden>
         <p>Select who to send this newsletter to — only the people you check will receive it.</p>
-        <div id="shareList" class="nl-list"></div>
+        <div id="shareList"></div>
         <div class="row">
           <button class="button" data-do="promptAddShareContact">➕ Add new contact</button>
           <button class="button gold" data-do="emailNLtoList">Send to selected</button>
         </div>
       </div>
       <div class="end"><button class="button" data-do="closeDialog">Done</button></div>`,
-    { width: 560, onClose: () => (dialog = null) },
+    { width: 560, className: 'nl-share', onClose: () => (dialog = null) },
   );
   switchShareTab('social');
 }

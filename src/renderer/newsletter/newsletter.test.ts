@@ -1,0 +1,308 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { EmailPayload, RelayAnswer, ScheduledEmail } from '../../shared/bridge/relay-rail';
+import type { Moment, Newsletter } from '../../shared/document';
+import { listenForActions } from '../core/actions';
+import { listenForDialogs } from '../core/dialogs';
+import { fakeBridge, type FakeBridge } from '../core/fake-bridge';
+import { call } from '../core/hooks';
+import { state } from '../core/state';
+import { _sync } from '../core/sync-state';
+import { switchView } from '../core/views';
+import { newsletter as join } from './index';
+
+join();
+listenForActions();
+listenForDialogs();
+
+const jpeg = 'data:image/jpeg;base64,AAAA';
+const nana = { id: 'nana', name: 'Nana', email: 'nana@mail.example' };
+
+let bridge: FakeBridge;
+let stored: Record<string, any>;
+let disk: boolean;
+let gone: string[];
+let relay: RelayAnswer<{ sent: number; failed: number }>;
+let jobs: ScheduledEmail[];
+const asked = vi.fn<(question: string) => boolean>();
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: new Date(2026, 5, 20, 14, 59) });
+  vi.stubGlobal('confirm', asked);
+  asked.mockReset().mockReturnValue(true);
+  document.body.innerHTML = '<section id="view-newsletter"></section><i id="toast"></i>';
+  [stored, disk, gone, relay, jobs] = [{}, true, [], { ok: true, sent: 1, failed: 0 }, []];
+  bridge = fakeBridge({
+    'storage:get': (key) => stored[key] ?? null,
+    'storage:set': (key, value) => {
+      if (disk) stored[key] = JSON.parse(JSON.stringify(value));
+      return disk;
+    },
+    'image:data-url': ({ filePath }) =>
+      gone.includes(filePath)
+        ? { ok: false, error: 'gone' }
+        : { ok: true, dataUrl: `${jpeg}${filePath.slice(1, -4)}` },
+    'photo:thumb': () => ({ ok: true, dataUrl: jpeg }),
+    'photos:pick-and-import': () => ({
+      ok: true,
+      photos: [{ path: '/picked.jpg', name: '', takenAt: 0 }],
+      errors: [],
+    }),
+    'newsletter:image': () => ({ ok: false, error: 'no room' }),
+    'qr:make': () => ({ ok: false, error: 'no' }),
+    'relay:newsletter-send': () => relay,
+    'relay:newsletter-schedule': () => relay,
+    'relay:newsletter-scheduled': () => ({ ok: true, jobs }),
+    'relay:newsletter-cancel': () => relay,
+  });
+  _sync.relay = { paired: true, url: '', account: 'abcdefghij' };
+  Object.assign(state, {
+    config: { referralCode: 'AVA1' },
+    family: [{ id: 'ava', name: 'Ava' }],
+    people: [nana],
+    newsletters: [],
+    view: 'timeline',
+  });
+  state.events = [
+    moment('sun', { ts: '2026-06-09T10:00', kidId: 'ava' }),
+    moment('sea', { ts: '2026-06-02T10:00' }),
+    moment('old', { ts: '2026-05-31T10:00' }),
+    moment('used', { newsletterPublished: true }),
+    moment('silent', { text: ' ' }),
+  ];
+  switchView('newsletter');
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+const at = <E extends HTMLElement = HTMLInputElement>(id: string) =>
+  document.getElementById(id) as unknown as E;
+const toast = () => at('toast').textContent;
+const captions = () => [...document.querySelectorAll('textarea')].map(({ value }) => value.trim());
+const mails = (channel = 'send') =>
+  bridge.calls
+    .filter((each) => each.channel === `relay:newsletter-${channel}`)
+    .map(({ args }) => args[0] as EmailPayload & { sendAt?: number });
+
+function moment(id: string, more: Partial<Moment> = {}): Moment {
+  return { id, text: id, photo: `/${id}.jpg`, ts: '2026-06-05T10:00', ...more };
+}
+
+/** By its words; in the dialog on top when one is open. */
+async function press(name: string): Promise<void> {
+  const place = [...document.querySelectorAll('.dialog')].at(-1) ?? document;
+  const named = [...place.querySelectorAll<HTMLElement>('button')].find(
+    (each) => each.textContent?.trim() === name || each.getAttribute('aria-label') === name,
+  );
+  if (!named) throw new Error(`No "${name}" in ${place.textContent}`);
+  named.click();
+  await vi.advanceTimersByTimeAsync(20);
+}
+
+async function generate(month = '2026-5', child = 'all'): Promise<void> {
+  [at('nlMonth').value, at('nlKid').value] = [month, child];
+  await press('Generate');
+}
+
+function type(field: HTMLInputElement | HTMLTextAreaElement, value: string): void {
+  field.value = value;
+  field.dispatchEvent(new Event('input', { bubbles: true }));
+}
+
+test('a month of captioned photos becomes a draft, oldest first, of all or of one child', async () => {
+  expect([...document.querySelectorAll('#nlMonth option')].map((each) => each.textContent)).toEqual([
+    'June 2026',
+    'May 2026',
+  ]);
+  await generate();
+  expect([captions(), at('nlTitle').textContent]).toEqual([['sea', 'sun'], 'The Family']);
+  await generate('2026-5', 'ava');
+  expect([captions(), at('nlTitle').textContent]).toEqual([['sun'], 'Ava News']);
+  await generate('2026-4', 'ava');
+  expect([captions(), toast()]).toEqual([['sun'], 'No captioned moments with photos that month yet']);
+});
+
+test('a draft is written on, taken apart and added to', async () => {
+  await generate();
+  type(at<HTMLTextAreaElement>('nlcap0'), 'The sea!');
+  await press('Delete photo');
+  await press('＋ Add photo');
+  await press('＋ Add text');
+  await press('Remove moment');
+  expect(captions()).toEqual(['sun', '', '']);
+  expect(document.querySelectorAll('article img')).toHaveLength(2);
+
+  await press('🖼 Add from my moments');
+  const [tile] = document.querySelectorAll<HTMLElement>('.nl-picks button');
+  expect(tile!.textContent!.trim()).toBe('sea');
+  tile!.click();
+  tile!.click();
+  await vi.advanceTimersByTimeAsync(20);
+  expect(captions()).toEqual(['sea', 'sun', '', '']);
+  expect(document.querySelector('.nl-picks')!.textContent).toContain('No other captioned moments');
+});
+
+test('a draft is kept with its words, and taken up again with the photos that are still there', async () => {
+  await generate();
+  type(at<HTMLTextAreaElement>('nlcap0'), 'The sea!');
+  disk = false;
+  await press('💾 Save');
+  expect(toast()).toMatch(/^⚠️ Couldn’t write this draft to your disk/);
+  disk = true;
+  await press('💾 Save');
+  expect(toast()).toBe('💾 Draft saved — you can come back and finish it later');
+  expect(JSON.stringify(stored)).not.toContain('base64');
+
+  // Printed meanwhile, so that the month has nothing new; and one photo was deleted.
+  for (const each of state.events) each.newsletterPublished = true;
+  gone = ['/sun.jpg'];
+  switchView('newsletter');
+  asked.mockReturnValue(false);
+  await generate();
+  expect(toast()).toBe('No captioned moments with photos that month yet');
+  asked.mockReturnValue(true);
+  await generate();
+  expect(captions()).toEqual(['The sea!', 'sun']);
+  expect(document.querySelectorAll('article img')).toHaveLength(1);
+  expect(toast()).toBe('1 photo of this draft can’t be found in your archive');
+});
+
+test('each address that wants it gets one mail, however often the button is pressed', async () => {
+  state.people = [
+    nana,
+    { ...nana, id: 'grandad', email: 'NANA@mail.example' },
+    { id: 'off', email: 'off@mail.example', canReceive: false },
+    { id: 'pete', name: 'Pete', email: 'pete@mail.example' },
+  ];
+  await generate();
+  await press('📤 Publish');
+  document.querySelector<HTMLElement>('[data-email="pete@mail.example"]')!.click();
+  document.querySelector<HTMLElement>('[data-email="off@mail.example"]')!.click();
+  const go = at('pubGo');
+  go.click();
+  go.click();
+  await vi.advanceTimersByTimeAsync(20);
+  expect(mails()).toMatchObject([{ to: ['NANA@mail.example'], subject: 'The Family — June 2026' }]);
+  expect(toast()).toBe('✓ Sent to 1 recipient');
+  expect(state.newsletters).toMatchObject([{ publishedEventIds: ['sea', 'sun'], sent: true }]);
+  expect(state.events.map(({ newsletterPublished }) => !!newsletterPublished).slice(0, 3)).toEqual([
+    true,
+    true,
+    false,
+  ]);
+  expect(stored['newsletterDrafts']).toEqual({});
+
+  // Somebody was forgotten: only they get it now.
+  await press('📤 Publish');
+  [at('pubName').value, at('pubEmail').value] = ['Lena', ' Lena@Mail.example '];
+  await press('＋ Add');
+  [at('pubEmail').value] = ['LENA@mail.example'];
+  await press('＋ Add');
+  expect([toast(), state.people.at(-1)]).toEqual([
+    'Already in the list',
+    expect.objectContaining({ name: 'Lena', email: 'lena@mail.example', canReceive: true }),
+  ]);
+  asked.mockReturnValue(false);
+  relay = { ok: true, sent: 1, failed: 2 };
+  await press('📤 Publish now');
+  expect([mails()[1]!.to, toast()]).toEqual([['lena@mail.example'], '✓ Sent to 1 recipient · 2 failed']);
+  expect(asked.mock.lastCall).toEqual([expect.stringMatching(/^1 of them already have this newsletter/)]);
+});
+
+test('a newsletter waits at the relay until its time, and can be called off', async () => {
+  await generate();
+  await press('⏳ Publish later');
+  expect(at('pubAt').value).toBe('2026-06-20T15:00');
+  const soon = async (seconds: number) => {
+    vi.setSystemTime(new Date(2026, 5, 21, 9).getTime() - seconds * 1000);
+    at('pubAt').value = '2026-06-21T09:00';
+    await press('⏳ Schedule');
+  };
+  await soon(59);
+  expect([toast(), mails('schedule')]).toEqual(['Pick a time at least a minute from now', []]);
+  const sendAt = new Date(2026, 5, 21, 9).getTime();
+  jobs = [{ jobId: 'j1', subject: 'The Family — June 2026', sendAt, recipients: 1 }];
+  await soon(61);
+  expect(mails('schedule')).toMatchObject([{ sendAt, to: [nana.email] }]);
+  expect(toast()).toBe('✓ Scheduled for 21 June 2026, 9:00 am');
+  expect(at('pubJobs').textContent).toMatch(/The Family — June 2026\s+21 June 2026, 9:00 am · 1 recipient\s/);
+
+  // The second half of a double click finds "Publish now" in its place.
+  asked.mockReturnValue(false);
+  await press('📤 Publish now');
+  expect(mails()).toEqual([]);
+
+  asked.mockReturnValue(true);
+  jobs = [];
+  document.querySelector<HTMLElement>('#pubJobs button')!.click();
+  await vi.advanceTimersByTimeAsync(20);
+  expect([at('pubJobs').hidden, state.newsletters.length]).toEqual([true, 1]);
+  asked.mockClear();
+  await press('📤 Publish now');
+  expect([mails().length, asked.mock.calls]).toEqual([1, []]);
+});
+
+test('what can’t be sent leaves everything as it was', async () => {
+  const publish = async () => {
+    await press('📤 Publish now');
+    return toast();
+  };
+  await generate();
+  await press('📤 Publish');
+  state.people = [];
+  expect(await publish()).toBe('Pick at least one recipient');
+  state.people = [nana];
+  _sync.relay.account = '';
+  expect(await publish()).toMatch(/^Your family email address isn't registered yet/);
+  _sync.relay.account = 'abcdefghij';
+  relay = { ok: false, error: 'The relay rests' };
+  expect(await publish()).toBe('Send failed: The relay rests');
+  relay = { ok: false, authLost: true, error: 'Locked out' };
+  expect([await publish(), asked.mock.lastCall]).toEqual(['Locked out', ['Locked out\n\nReconnect now?']]);
+  expect([state.newsletters, Object.keys(stored['newsletterDrafts'])]).toEqual([
+    [],
+    ['kh-nl-draft-2026-5-all'],
+  ]);
+  expect(at('pubGo').disabled).toBe(false);
+});
+
+test('a phone’s issue goes to the subscribers, with the photos of this computer', async () => {
+  const issue: Newsletter = { id: 'n', items: [{ id: 'sea', text: 'Sea', imgs: [''], files: ['/sea.jpg'] }] };
+  const send = () => call('sendArchivedNewsletter', issue);
+  expect(await send()).toEqual({ ok: false, error: 'no subscribers' });
+  state.people = [
+    { ...nana, canReceive: true },
+    { id: 'pete', email: 'pete@mail.example' },
+  ];
+  state.config.disabledNewsletterSubscribers = [nana.email];
+  expect(await send()).toEqual({ ok: true, sent: 1 });
+  expect(mails()).toMatchObject([
+    {
+      subject: 'Family newsletter',
+      to: [nana.email],
+      attachments: [{ content: 'AAAAsea', contentId: 'nlimg0_0' }],
+    },
+  ]);
+  _sync.relay.account = '';
+  expect(await send()).toEqual({ ok: false, error: 'inbox not set' });
+});
+
+test('a birthday card shows the newest moment that its receiver was part of', async () => {
+  Object.assign(state.people[0]!, { name: 'Nana & Co', dob: '1959-06-20' });
+  state.events = [
+    moment('a', { ts: '2026-01-01T10:00', tags: ['nana'] }),
+    moment('b', { ts: '2026-02-01T10:00', tags: ['nana'], text: 'Hats <3' }),
+  ];
+  await call('birthdayMemory', 'nana');
+  await press('🖼 Save image to post');
+  expect(toast()).toBe('Could not make image: no room');
+  const { html, name } = bridge.calls.at(-1)!.args[0] as { html: string; name: string };
+  const page = new DOMParser().parseFromString(html, 'text/html');
+  expect(name).toBe('happy-birthday-nana-co');
+  expect(page.body.textContent!.replace(/\s+/g, ' ')).toMatch(
+    /Happy Birthday, Nana & Co! 67 today · with love from Ava "Hats <3" Made with/,
+  );
+  expect(page.querySelector('img')!.getAttribute('src')).toBe(`${jpeg}b`);
+});
