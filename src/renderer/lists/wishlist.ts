@@ -7,6 +7,7 @@ import { openMiniForm } from '../core/dialogs';
 import { _lid, emitListOp } from '../core/outbox';
 import { ensureLists, state } from '../core/state';
 import { keepChange, NOT_SAVED, stamp } from '../sharing/change';
+import { tellOfFirstList } from '../sharing/first-lists';
 import { isShared } from '../sharing/scopes';
 import { wishlistChanged } from './changed';
 
@@ -40,7 +41,7 @@ export function _wishlistSeedDefaultsDesk(): boolean {
     const seeded = _wishlistSeedMembersDesk().map((member, i) => newList(member, now + i));
     lists.push(...seeded);
     state.wishlistListId = seeded[0]!.id;
-    for (const container of seeded) tellOfList(container);
+    for (const container of seeded) tellOfFirstList('wishlist', container);
   }
   void keepChange(isNew ? ['config', 'lists'] : 'config').then((saved) => saved || toast(NOT_SAVED));
   return isNew;

@@ -10,6 +10,7 @@ import { _lid, emitListOp } from '../core/outbox';
 import { ensureLists, state } from '../core/state';
 import { refresh } from '../core/views';
 import { keepChange, NOT_SAVED, stamp } from '../sharing/change';
+import { tellOfFirstList } from '../sharing/first-lists';
 import { isShared } from '../sharing/scopes';
 
 /** What a parent writes in a recipe. */
@@ -135,7 +136,8 @@ export async function toggleRecipeListScope(id: string): Promise<void> {
 
 function putFolder(folder: ListContainer): ListContainer {
   state.lists.recipes.lists.push(folder);
-  tellOfFolder(folder);
+  if (_RECIPE_SEEDS_DESK.some(({ id }) => id === folder.id)) tellOfFirstList('recipes', folder);
+  else tellOfFolder(folder);
   return folder;
 }
 

@@ -6,6 +6,7 @@ import { asId, asTime, isRecord, listIn, mapIn, own, type Fields } from '../../s
 import { _opIsPrivate } from '../core/outbox';
 import { state } from '../core/state';
 import { heldMoment, isOfFullCopy, timeIn, type About } from './about';
+import { isOfFirstList } from './first-lists';
 import { goneAt } from './gone';
 
 type Part = 'item' | 'container' | 'folder' | 'rule';
@@ -29,10 +30,11 @@ export function aboutList(op: Fields): About {
   // A full copy was made later than what it tells of; a change may tell of a record that was stamped a moment before.
   const times = [record?.updatedAt, op.ts].map(asTime);
   const at = isOfFullCopy(op) ? timeIn(op, ...times) : timeIn(op, Math.max(...times));
+  const isKnown = !!held && isOfFirstList(op);
   return {
     at,
     deletedAt: goneAt(id),
-    changedAt: Math.max(asTime(held?.updatedAt), op.op === 'del' ? filedAt(id) : 0),
+    changedAt: Math.max(asTime(held?.updatedAt), op.op === 'del' ? filedAt(id) : 0, isKnown ? 1 : 0),
     isHidden: [held, record].some((each) => !!each && isPrivate(op.domain, part, each)),
   };
 }

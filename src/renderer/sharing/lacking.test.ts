@@ -83,7 +83,6 @@ test('a full copy waits for what both parents should have, but not for ever', as
     index: [{ id: 'm1', ty: 'photo', f: 'diary' }],
     health: [{ id: 'h1', scope: 'private' }],
     newsletters: [{ id: 'n1' }],
-    lists: { wishlist: { lists: [{ id: 'w1' }] } },
   };
   copy = hers;
   await readPhonesCopy();
@@ -92,6 +91,7 @@ test('a full copy waits for what both parents should have, but not for ever', as
     { index: [{ id: 'm2', ty: 'photo', f: 'school' }] },
     { health: [{ id: 'h2', scope: 'shared' }] },
     { lists: { todo: { items: [{ id: 't1' }] } } },
+    { lists: { wishlist: { lists: [{ id: 'w1' }] } } },
   ]) {
     copy = { ...hers, ...more };
     await readPhonesCopy();

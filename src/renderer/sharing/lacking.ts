@@ -59,9 +59,8 @@ export function lacksShared(now = Date.now()): boolean {
   note(lacking);
   const { config } = state;
   // The moments stand in the index too. The others travel in no copy.
-  const { timeline: _timeline, doses: _doses, newsletters: _issues, lists, ...more } = lacking;
-  const { wishlist: _wishlist, ...shared } = isRecord(lists) ? lists : {};
-  const isMissing = [...rowsIn([more, shared])].some(isForBoth);
+  const { timeline: _timeline, doses: _doses, newsletters: _issues, ...more } = lacking;
+  const isMissing = [...rowsIn(more)].some(isForBoth);
   if (isMissing === (config._lacksSince === undefined)) {
     if (isMissing) config._lacksSince = now;
     else delete config._lacksSince;

@@ -92,6 +92,7 @@ export function timesOf(op: Fields): Times {
 /** Stamps a change that is made here, the record that it tells of as well, and remembers it. */
 export function stampChange(change: object): Milliseconds {
   const op = change as Fields;
+  if (isOfFullCopy(op)) return 0;
   const kind = kindOf(op);
   if (!kind) return changeTime();
   const about = kind.about(op);

@@ -14,7 +14,8 @@ export type Deed = () => unknown;
 
 /** On a computer, by what they are about. */
 export function deedsOn(page: Page, name: string, upTo: Draw): Deed[][] {
-  const { state, outbox, calendar, folders, filing, contacts, moments, rules, role, onceShared } = page;
+  const { state, outbox, calendar, folders, filing, contacts, moments, rules, role, onceShared, firstLists } =
+    page;
   const pick = <T>(list: readonly T[] | undefined): T | undefined => list?.[upTo(list.length)];
   /** Few enough to be changed on both sides. */
   const recent = <T>(list: readonly T[] | undefined): T | undefined => pick(list?.slice(-2));
@@ -148,6 +149,13 @@ export function deedsOn(page: Page, name: string, upTo: Draw): Deed[][] {
       const made = { id: `${listPrefix}-${name}`, name, scope: 'shared' };
       containers!.push(made);
       list({ op: 'container', container: made });
+    },
+    () => {
+      const first = { id: `${listPrefix}-seed-ava`, name: 'Ava' };
+      if (domain !== 'recipes' && domain !== 'wishlist') return;
+      if (containers!.some(({ id }) => id === first.id) || state.config._gone?.[first.id]) return;
+      containers!.push(first);
+      firstLists.tellOfFirstList(domain, first);
     },
     () => container && list({ op: 'container', container: Object.assign(container, { name }) }),
     () => {

@@ -26,16 +26,18 @@ export async function openPage(role: Role, skew: number) {
       import('./seed-corpus'),
       import('../core/ensure-folders'),
     ]);
-  const [onceShared, change, calendar, folders, filing, contacts, moments, rules] = await Promise.all([
-    import('../sharing/once-shared'),
-    import('../sharing/change'),
-    import('../calendar/store'),
-    import('../folders/actions'),
-    import('../folders/filing'),
-    import('../people/contacts'),
-    import('../moments/store'),
-    import('../core/sender-rules'),
-  ]);
+  const [onceShared, firstLists, change, calendar, folders, filing, contacts, moments, rules] =
+    await Promise.all([
+      import('../sharing/once-shared'),
+      import('../sharing/first-lists'),
+      import('../sharing/change'),
+      import('../calendar/store'),
+      import('../folders/actions'),
+      import('../folders/filing'),
+      import('../people/contacts'),
+      import('../moments/store'),
+      import('../core/sender-rules'),
+    ]);
   hooks.provide({ stampChange: latest.stampChange });
   const { state } = core;
   let disk: CalendarStore = { events: [], deleted: [] };
@@ -70,6 +72,7 @@ export async function openPage(role: Role, skew: number) {
     outbox,
     latest,
     onceShared,
+    firstLists,
     change,
     calendar,
     folders,

@@ -7,6 +7,7 @@ import { emitListOp, emitSyncOp } from '../core/outbox';
 import { ensureLettersCards, ensureLists, state } from '../core/state';
 import { setFolderVisibility } from '../folders/actions';
 import { updateEventText } from '../moments/store';
+import { tellOfFirstList } from '../sharing/first-lists';
 import { isKeptToAdmin } from '../sharing/folders';
 import { stampChange } from '../sharing/latest';
 import { noArrivals, type Arrivals } from './arrivals';
@@ -147,6 +148,38 @@ test('a list that was deleted elsewhere and renamed here later stays, and what i
     { ...del, id: 'gone', containerId: 'mine' },
   );
   expect(state.lists.wishlist.lists).toEqual([mine]);
+});
+
+test('the lists that a newcomer begins with leave the family’s as they are, and give way to them', async () => {
+  const { wishlist } = state.lists;
+  const names = () => state.lists.wishlist.lists.map(({ name }) => name);
+  tellOfFirstList('wishlist', { id: 'wl-seed-ava', name: 'Ava' });
+  const begun = state.listOps.pop()!;
+  wishlist.lists = [{ id: 'wl-seed-ava', name: 'Ava Marie' }];
+  await fold(begun);
+  expect(names()).toEqual(['Ava Marie']);
+  await fold({
+    kind: 'list-op',
+    id: 'gone',
+    ts: 5,
+    domain: 'wishlist',
+    op: 'delContainer',
+    containerId: 'wl-seed-ava',
+  });
+  await fold(begun);
+  expect(names()).toEqual([]);
+
+  wishlist.lists = [{ id: 'wl-seed-theo', name: 'Theo' }];
+  const container = { id: 'wl-seed-theo', name: 'Theo Ben' };
+  await fold({
+    kind: 'list-op',
+    id: 'seed-c-wishlist-theo',
+    ts: 0,
+    domain: 'wishlist',
+    op: 'container',
+    container,
+  });
+  expect(names()).toEqual(['Theo Ben']);
 });
 
 test('changes that overtook their moment wait for it', async () => {

@@ -33,8 +33,6 @@ test('a computer that was away has all of it again after one full copy', async (
     await live(seed, pages, STEPS / 2);
     for (const op of await hers.fullCopy()) await his.take(op);
     const [there, here] = [hers, his].map(({ state }) => seen(state as Op));
-    // The copy has no wishlists.
-    there!['lists'].length = here!['lists'].length = LISTS.indexOf('wishlist');
     expect(here, `history ${seed}`).toEqual(there);
   }
 }, 600_000);

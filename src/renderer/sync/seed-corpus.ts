@@ -89,12 +89,13 @@ function folders(): Op[] {
 }
 
 function lists(): Op[] {
-  const { todo, shopping, notes, recipes } = state.lists;
+  const { todo, shopping, notes, recipes, wishlist } = state.lists;
   return [
     ...listOps('todo', todo.lists, todo.items),
     ...listOps('shopping', shopping.cats, shopping.items),
     ...listOps('notes', [], notes.items),
     ...listOps('recipes', recipes.lists, recipes.items),
+    ...listOps('wishlist', wishlist.lists, wishlist.items),
   ];
 }
 

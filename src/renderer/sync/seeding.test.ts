@@ -95,6 +95,7 @@ test('the copy holds what is shared, small things first, and no film', async () 
     ],
   };
   state.lists.notes.items = [{ id: 'n1' }, { id: 'n2', scope: 'private' }];
+  state.lists.wishlist = { lists: [{ id: 'wl' }], items: [{ id: 'w1', listId: 'wl' }] };
   state.lettersCards = {
     folders: { open: { id: 'open' }, shut: { id: 'shut', ...at('private') } as never },
     items: { l1: { id: 'l1', photo: '/card.jpg' }, l2: { id: 'l2', folderId: 'shut' } },
@@ -105,7 +106,7 @@ test('the copy holds what is shared, small things first, and no film', async () 
   expect(sent?.map(({ id }) => id).join(' ')).toBe(
     [
       'seed-del-gone seed-fam-ava seed-ppl-ben seed-names seed-region seed-fld-f1',
-      'seed-c-todo-ours seed-i-todo-t1 seed-i-notes-n1',
+      'seed-c-todo-ours seed-i-todo-t1 seed-i-notes-n1 seed-c-wishlist-wl seed-i-wishlist-w1',
       'seed-lcf-open seed-lci-l1 seed-mem-a@b.c e1 e2 film',
     ].join(' '),
   );
