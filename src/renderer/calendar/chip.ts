@@ -15,8 +15,10 @@ export function _calChipHtml(occurrence: Occurrence, withCheck = false): Html {
     class="cal-chip ${!time && 'all-day'} ${_calDoneOn(occurrence) && 'done'}"
     style="--edge: ${edge}"
     title="${title}"
-    ${_calEditAttr(occurrence)}
-    >${withCheck && _calCkHtml(occurrence)}<span>${time && `${_to12(time)} `}${title}</span></span
+    ${_calEditAttr(occurrence, withCheck)}
+    >${withCheck && _calCkHtml(occurrence)}<span ${withCheck && openerAttr(occurrence)}
+      >${time && `${_to12(time)} `}${title}</span
+    ></span
   >`;
 }
 
@@ -40,9 +42,14 @@ export function _calCkHtml(occurrence: Occurrence): Html | null {
 
 /**
  * Attributes for an element that stands for an occurrence: a click, Enter or Space opens its form, and `data-event-id`
- * says which one it is. On a birthday or a holiday a click does nothing, neither there nor on what lies below.
+ * says which one it is. On a birthday or a holiday a click does nothing, neither there nor on what lies below. What holds
+ * buttons is none itself: there the title gets `openerAttr`.
  */
-export function _calEditAttr(occurrence: Occurrence): Html {
-  return html`data-do="openCalEvent" data-event-id="${occurrence.id}"
-  ${isStored(occurrence) && html`role="button" tabindex="0"`}`;
+export function _calEditAttr(occurrence: Occurrence, holdsButtons = false): Html {
+  return html`data-event-id="${occurrence.id}"
+  ${holdsButtons ? html`data-do="openCalEvent"` : openerAttr(occurrence)}`;
+}
+
+export function openerAttr(occurrence: Occurrence): Html {
+  return html`data-do="openCalEvent" ${isStored(occurrence) && html`role="button" tabindex="0"`}`;
 }

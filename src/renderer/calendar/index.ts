@@ -16,8 +16,9 @@ export function calendar(): void {
   provide({ openCalEventModal });
   actions({
     addCalendarEventUI: () => openCalEventModal(),
-    openCalEvent({ dataset }) {
-      const event = _calEventById(dataset['eventId'] ?? '');
+    openCalEvent(element) {
+      const stands = element.closest<HTMLElement>('[data-event-id]');
+      const event = _calEventById(stands?.dataset['eventId'] ?? '');
       if (event) openCalEventModal({ eventId: event.id });
     },
     toggleCalDone: ({ dataset }) => toggleCalDone(dataset['id'] ?? '', dataset['date'] ?? ''),

@@ -6,7 +6,7 @@ import { writeDate } from '../../core/dates';
 import { html, lines, update, type Html } from '../../core/markup';
 import { state } from '../../core/state';
 import { birthdayCalendarEvents } from '../../people/birthdays';
-import { _calCkHtml, _calEditAttr } from '../chip';
+import { _calCkHtml, _calEditAttr, openerAttr } from '../chip';
 import { holidayCalendarEvents } from '../holidays';
 import { recurringLabel } from '../labels';
 import { _calDoneOn, isStored, occurrencesOf, type Occurrence } from '../occurrences';
@@ -62,10 +62,10 @@ function row(entry: Occurrence): Html {
     kidById(entry.kidId)?.name,
     calWhoLabel(entry),
   ];
-  return html`<article class="cal-row ${isDone && 'done'}" data-key="${id}" ${_calEditAttr(entry)}>
+  return html`<article class="cal-row ${isDone && 'done'}" data-key="${id}" ${_calEditAttr(entry, true)}>
     <div>
       <h3>
-        ${_calCkHtml(entry)}<span>${title}</span>
+        ${_calCkHtml(entry)}<span ${openerAttr(entry)}>${title}</span>
         ${scope === 'private' && html`<span title="Private to this computer">🔒</span>`}
         ${source === 'phone' && html`<span title="Added from your phone">📱</span>`}
       </h3>
