@@ -81,7 +81,7 @@ function renderHealthDue(items: readonly Moment[]): Html | null {
   const due = dueRecords(items);
   if (!due.length) return null;
   return html`<section class="card panel" id="healthDue">
-    <h3>Coming up</h3>
+    <h2>Coming up</h2>
     <ul>
       ${due.map(({ record, when, isOverdue }) => {
         const { icon, label } = _hkind(record.hkind);
@@ -104,7 +104,7 @@ function renderHealthGrowth(items: readonly Moment[]): Html | null {
   const metrics = _healthKid ? growthOf(items) : null;
   if (!metrics) return null;
   return html`<section class="card panel" id="healthGrowth">
-    <h3>Growth</h3>
+    <h2>Growth</h2>
     ${
       metrics.length
         ? html`<div class="metrics">${metrics.map(metricOf)}</div>`
@@ -149,7 +149,7 @@ function recentDoses(now = Date.now()): Html | null {
   const doses = latestDoses(_healthKid).slice(0, DOSES);
   if (!doses.length) return null;
   return html`<section class="card panel" id="healthDoses">
-    <h3>Recent doses</h3>
+    <h2>Recent doses</h2>
     <ul>
       ${doses.map(({ id, kidId, med, ts = '' }) => {
         const isRecent = now - toDate(ts).getTime() < RECENT;
@@ -181,7 +181,7 @@ function renderHealthList(items: readonly Moment[]): Html {
     </div>`;
   }
   return html`<section id="healthList">
-    <h3>Records</h3>
+    <h2>Records</h2>
     <div class="card">${items.slice(0, LISTED).map(rowOf)}</div>
   </section>`;
 }
@@ -196,7 +196,7 @@ function rowOf(item: Moment): Html {
       <p class="when">
         <time>${fmtWhen(ts)}</time> · ${personName(kidId)} ${isRecord(item) && scopeBadge(item)}
       </p>
-      <h4>${title}</h4>
+      <h3>${title}</h3>
       ${summary && html`<p class="facts">${summary}</p>`}
       ${isRecord(item) && text && html`<p class="notes">${lines(text)}</p>`}
       <p class="deeds">${fileOf(item)} ${deedsOf(item)}</p>

@@ -89,7 +89,7 @@ test('the questions stand by their categories, folded again each time the view o
   ];
   expect(shown()).toHaveLength(26);
   expect(document.querySelectorAll('#faqInner .vows p')).toHaveLength(PRIVACY_PROSE.length);
-  expect([...document.querySelectorAll('#faqInner h3.label')].map((each) => each.textContent)).toEqual([
+  expect([...document.querySelectorAll('#faqInner h2.label')].map((each) => each.textContent)).toEqual([
     'Getting started',
     'Your privacy & data',
     'Sharing & co-parenting',

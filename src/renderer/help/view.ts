@@ -19,7 +19,7 @@ export function renderFaq(): void {
         of these questions straight into 🔍 <b>Search</b>.
       </p>
       <section class="card panel">
-        <h3>🔒 Your privacy, in plain words</h3>
+        <h2>🔒 Your privacy, in plain words</h2>
         <div class="vows">${PRIVACY_PROSE.map((vow) => html`<p>${vow}</p>`)}</div>
       </section>
       <div class="asked-about">
@@ -31,7 +31,7 @@ export function renderFaq(): void {
         )}
       </div>
       <section class="card panel support">
-        <h3>✉️ Still stuck? Email the developers</h3>
+        <h2>✉️ Still stuck? Email the developers</h2>
         <p>
           We read every message. Your email opens pre-filled with your app version so we can help faster —
           nothing about your family is ever attached.
@@ -46,7 +46,7 @@ export function renderFaq(): void {
 
 function category(name: string, rows: readonly FaqRow[]): Html {
   return html`<section class="card entry" aria-label="${name}">
-    <h3 class="label">${name}</h3>
+    <h2 class="label">${name}</h2>
     <div class="faq-rows">
       ${rows.map(
         (row) =>

@@ -26,7 +26,7 @@ export function itemCard(item: LettersItem): Html {
           ${createdAt && writeDate(createdAt, { day: 'numeric', month: 'short', year: 'numeric' })}
         </time>
       </p>
-      <h3>${title}</h3>
+      <h2>${title}</h2>
       ${about.length > 0 && html`<p class="with">${about.join(' · ')}</p>`}
       ${text && html`<p class="caption">"${excerpt(text)}"</p>`}
     </div>
@@ -58,7 +58,7 @@ function scopeButton(item: LettersItem): Html {
   if (!isShared(item)) return deed('lcToggleItemScope', item.id, '🔒 Private', '', 'Private to you');
   return _lcFolderPrivate(item.folderId)
     ? deed('lcToggleItemScope', item.id, '🔒 Private folder', '', 'Private, like the folder that it is in')
-    : deed('lcToggleItemScope', item.id, sharedWords('👪 Shared'), '', 'Shared with co-parent');
+    : deed('lcToggleItemScope', item.id, sharedWords('👪 Shared'), '', sharedWords('Shared with co-parent'));
 }
 
 function deed(action: string, id: string, label: string, className = '', title?: string): Html {

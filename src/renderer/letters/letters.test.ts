@@ -141,7 +141,7 @@ test('a letter whose folder the other parent deleted is found at the top', () =>
   item('kept', { folderId: 'gone' });
   state.letterFolderId = 'gone';
   renderLetters();
-  expect(words('.keepsake h3')).toEqual(['kept']);
+  expect(words('.keepsake h2')).toEqual(['kept']);
 });
 
 test('a phone’s photo stays with its card until a parent takes it out', async () => {

@@ -168,7 +168,7 @@ test('the to-dos of all lists stand together, and each list keeps its latest fif
   state.calendar.events = [{ id: 'party' }];
   renderLists();
   expect(rows().slice(0, 7)).toEqual(['soon', 'late', 'red', 'white', 'no colour', 'a49', 'a48']);
-  expect(words('[data-key=done] h3')).toEqual(['Done · 51 (keeping latest 50)']);
+  expect(words('[data-key=done] h2')).toEqual(['Done · 51 (keeping latest 50)']);
 
   await tick('white');
   expect([told(), state.calendar.events]).toEqual([['todo item white', 'todo del a0'], []]);
@@ -186,7 +186,7 @@ test('a private shopping list leaves the others and comes back whole', async () 
   ]);
   for (const text of ['Cake', 'Balloons', '  ']) await type('shopText', text);
   await tick('Cake');
-  expect([words('.chip.on'), rows(), words('[data-key=done] h3 span')]).toEqual([
+  expect([words('.chip.on'), rows(), words('[data-key=done] h2 span')]).toEqual([
     ['🛍 Party1'],
     ['Balloons', 'Cake'],
     ['In the basket · 1'],

@@ -46,7 +46,10 @@ function shopCat(cat: ListContainer): Html {
   const open = items.filter(({ done }) => !done).toSorted((a, b) => (a.createdAt ?? 0) - (b.createdAt ?? 0));
   const done = items.filter((item) => item.done).toSorted((a, b) => (b.doneAt ?? 0) - (a.doneAt ?? 0));
   const sharing = isShared(cat)
-    ? { label: sharedWords('👪 Shared'), title: 'Shared with the family. Tap to keep on this computer only.' }
+    ? {
+        label: sharedWords('👪 Shared'),
+        title: sharedWords('Shared with the family. Tap to keep on this computer only.'),
+      }
     : { label: '🔒 Private (this computer only)', title: 'Private — only on this computer. Tap to share.' };
   return listCard(
     `shopping ${id}`,
@@ -83,10 +86,10 @@ function shopCat(cat: ListContainer): Html {
             </p>`
       }`,
     done.length > 0 &&
-      html`<h3>
+      html`<h2>
           <span>In the basket · ${done.length}</span>
           <button class="button bare small" data-do="clearShopGot" data-id="${id}">Clear</button>
-        </h3>
+        </h2>
         <ul>
           ${done.map(itemRow)}
         </ul>`,

@@ -34,7 +34,7 @@ export function renderTodo(): void {
         </p>`
       }`,
       done.length > 0 &&
-        html`<h3>Done · ${done.length}${done.length >= DONE_KEEP && ` (keeping latest ${DONE_KEEP})`}</h3>
+        html`<h2>Done · ${done.length}${done.length >= DONE_KEEP && ` (keeping latest ${DONE_KEEP})`}</h2>
           <ul>
             ${done.map(todoRow)}
           </ul>`,
@@ -86,7 +86,7 @@ function byImportance(a: TodoItem, b: TodoItem): number {
 
 function group(label: string, items: readonly TodoItem[]): Html | null {
   if (!items.length) return null;
-  return html`<h3 data-key="${label}">${label}</h3>
+  return html`<h2 data-key="${label}">${label}</h2>
     <ul data-key="${label} rows">
       ${items.map(todoRow)}
     </ul>`;

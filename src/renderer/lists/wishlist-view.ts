@@ -58,7 +58,7 @@ export function _wishlistIntroHtmlDesk(): Html | null {
   if (state.config?.wishlistIntroSeen) return null;
   return html`<aside class="banner" id="wishlistIntro">
     <div>
-      <h3>🎁 One wishlist per person</h3>
+      <h2>🎁 One wishlist per person</h2>
       <p>
         Jot gift ideas down all through the year, whoever hears them first. Click a gift to cross it off, and
         your partner knows that it is sorted.
@@ -90,7 +90,7 @@ function wishlist(list: ListContainer): Html {
   const sharing = isShared(list)
     ? {
         label: sharedWords('👪 Shared'),
-        title: 'Shared with the family. Click to keep it on this computer only.',
+        title: sharedWords('Shared with the family. Click to keep it on this computer only.'),
       }
     : {
         label: '🔒 Private (this computer only)',
@@ -143,7 +143,7 @@ function wishlist(list: ListContainer): Html {
             </p>`
       }`,
     done.length > 0 &&
-      html`<h3>Sorted · ${done.length}</h3>
+      html`<h2>Sorted · ${done.length}</h2>
         <ul>
           ${done.map(giftRow)}
         </ul>`,

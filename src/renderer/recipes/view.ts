@@ -85,7 +85,7 @@ export function _recipeIntroHtmlDesk(): Html | null {
   if (state.config?.recipesIntroSeen) return null;
   return html`<aside class="banner" id="rcIntroDesk">
     <div>
-      <h3>🍳 Your family recipe book</h3>
+      <h2>🍳 Your family recipe book</h2>
       <p>
         Recipes are kept in folders: a few are there to start with, and you can add your own. Every recipe can
         be shared, emailed or printed, and a whole folder shared at once.

@@ -30,9 +30,9 @@ function group(
   const { icon, label } = _SEARCH_KINDS[kind];
   const more = places.length - GROUP_CAP;
   return html`<section class="card entry" aria-label="${label}">
-    <h3>
+    <h2>
       <i aria-hidden="true">${icon}</i> <span>${label} <small>${places.length}</small></span>
-    </h3>
+    </h2>
     <div class="hits">
       ${places.slice(0, GROUP_CAP).map((at) => row(hits[at]!, at, tokens))}
       ${more > 0 && html`<p>+${more} more</p>`}

@@ -27,15 +27,15 @@ export function focusPanel(now = new Date()): Html {
   const events = eventsOf(today);
   const todos = importantTodos(state.lists.todo.items, today);
   return html`<section class="card panel">
-    <h3>
+    <h2>
       📌 Today's Focus <small>${writeDate(now, { weekday: 'short', day: 'numeric', month: 'short' })}</small>
-    </h3>
+    </h2>
     <div>
-      <h4>📅 Calendar</h4>
+      <h3>📅 Calendar</h3>
       ${events.length ? events.map((event) => eventRow(event, events)) : html`<p class="faint small">No events today</p>`}
     </div>
     <div>
-      <h4>🔴 Important TODOs</h4>
+      <h3>🔴 Important TODOs</h3>
       ${
         todos.length
           ? todos.map((todo) => todoRow(todo, today))

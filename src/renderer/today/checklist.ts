@@ -42,13 +42,13 @@ function allSet(): Html {
 
 function checklist(steps: readonly OnboardStep[], done: number): Html {
   return html`<section class="card panel checklist">
-    <h3>
+    <h2>
       ✨ Set up your family hub
       <small>
         ${done} of ${steps.length} done
         <button class="link" data-do="onboardHide">hide</button>
       </small>
-    </h3>
+    </h2>
     <ul>
       ${steps.map(rowOf)}
     </ul>
