@@ -8,10 +8,10 @@ import { _lcFolderPrivate, _photoSrc } from '../core/outbox';
 import { state } from '../core/state';
 import { openWriting } from '../core/writing-dialog';
 import { isShared } from '../sharing/scopes';
-import { sharedWords } from '../sharing/stays-here';
+import { privateFromNow, sharedWords } from '../sharing/stays-here';
 import { isPhotoOnItsWay, photoElsewhere } from './photo';
 import { pictureIn } from './picture';
-import { addLettersItem, changeLettersItem, privateFromNow } from './store';
+import { addLettersItem, changeLettersItem } from './store';
 import { lettersFolder, lettersItem } from './tree';
 
 type Kind = 'letter' | 'card';
@@ -142,9 +142,10 @@ export async function lcSaveItem(): Promise<void> {
 
 async function pick(asked: Editor): Promise<void> {
   const answer = await kinhaven.photos.pickAndImport().catch(() => null);
-  const [picked] = answer?.ok ? answer.photos : [];
+  const [picked, ...more] = answer?.ok ? answer.photos : [];
   if (picked) asked.photo = picked.path;
   else if (!answer || answer.ok || !answer.canceled) toast('Could not add that photo');
+  if (more.length) toast(`A ${asked.kind} has one photo: the first one was taken`);
 }
 
 function typed() {

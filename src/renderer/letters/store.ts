@@ -1,12 +1,13 @@
 // Letters and cards as records: what a parent does with them, without the screen.
 
 import type { LettersItem, Moment } from '../../shared/document';
-import { _otherParentName, toast } from '../core/basics';
+import { toast } from '../core/basics';
 import { _lcFolderPrivate, _lcWireItem, _lid, emitListOp } from '../core/outbox';
 import { state, type Store } from '../core/state';
 import { refresh } from '../core/views';
 import { keepChange, NOT_SAVED, stamp, type Change } from '../sharing/change';
 import { isShared } from '../sharing/scopes';
+import { privateFromNow } from '../sharing/stays-here';
 import { choosePhoto } from './photo';
 import { lettersFolder, lettersItem } from './tree';
 
@@ -104,16 +105,12 @@ export function momentOf(itemId: string): Moment | undefined {
   return state.events.find(({ lcItemId }) => lcItemId === itemId);
 }
 
-/** What a parent hears of a new scope. Others are never asked to give back what they have. */
+/** What a parent hears of a new scope. */
 export function scopeSaid(scope: 'shared' | 'private', within: string | null | undefined): Told {
   if (_lcFolderPrivate(within)) return { say: '🔒 Its folder is private, and so is all that lies in it' };
   return scope === 'shared'
     ? { say: '👪 Shared with co-parent', sync: true }
     : { say: `🔒 ${privateFromNow()}` };
-}
-
-export function privateFromNow(): string {
-  return `Private from now on. ${_otherParentName()} keeps what was shared before.`;
 }
 
 /** `changed`: what else is to be saved. */

@@ -4,13 +4,13 @@ import { toast } from '../core/basics';
 import { refresh } from '../core/views';
 import { keepChange, NOT_SAVED } from '../sharing/change';
 
-/** After a change of to-dos, shopping, notes or custom lists. */
-export function listsChanged(): Promise<void> {
-  return changed('lists');
+/** After a change of to-dos, shopping, notes or custom lists. `done` is said once it is on disk. */
+export function listsChanged(done?: string): Promise<void> {
+  return changed('lists', done);
 }
 
-export function wishlistChanged(): Promise<void> {
-  return changed('wishlist');
+export function wishlistChanged(done?: string): Promise<void> {
+  return changed('wishlist', done);
 }
 
 /** What a parent is typing into stays as it is. */
@@ -18,6 +18,8 @@ export async function changedInPlace(): Promise<void> {
   if (!(await keepChange('lists'))) toast(NOT_SAVED);
 }
 
-async function changed(view: string): Promise<void> {
-  if (!(await keepChange('lists', { draw: () => refresh(view) }))) toast(NOT_SAVED);
+async function changed(view: string, done?: string): Promise<void> {
+  const saved = await keepChange('lists', { draw: () => refresh(view) });
+  if (!saved) toast(NOT_SAVED);
+  else if (done) toast(done);
 }

@@ -1,7 +1,6 @@
 // Lists of the parents' own making. They stay on this computer, so nothing here queues an op.
 
 import type { CustomList } from '../../shared/document';
-import { toast } from '../core/basics';
 import { askText } from '../core/dialogs';
 import { _lid } from '../core/outbox';
 import { ensureLists, state } from '../core/state';
@@ -24,16 +23,14 @@ export async function createCustomList(name: string): Promise<void> {
   const id = `custom-${now}`;
   state.lists.custom[id] = { name: name.trim(), items: [], createdAt: now };
   state.listsTab = id;
-  await listsChanged();
-  toast(`📝 "${name}" list created`);
+  await listsChanged(`📝 "${name}" list created`);
 }
 
 export async function deleteCustomList(id: string): Promise<void> {
   if (!confirm('Delete this list and all its items?') || !Object.hasOwn(state.lists.custom, id)) return;
   delete state.lists.custom[id];
   state.listsTab = 'todo';
-  await listsChanged();
-  toast('List deleted');
+  await listsChanged('List deleted');
 }
 
 export async function addToCustomList(text: string): Promise<void> {

@@ -9,6 +9,7 @@ import { ensureLists, state } from '../core/state';
 import { keepChange, NOT_SAVED, stamp } from '../sharing/change';
 import { tellOfFirstList } from '../sharing/first-lists';
 import { isShared } from '../sharing/scopes';
+import { privateFromNow } from '../sharing/stays-here';
 import { wishlistChanged } from './changed';
 
 interface Member {
@@ -111,7 +112,7 @@ export async function toggleWishlistScope(id: string): Promise<void> {
   tellOfList(list);
   // While it was private nobody heard of its gifts.
   if (isShared(list)) giftsOf(id).forEach(tellOfGift);
-  await wishlistChanged();
+  await wishlistChanged(isShared(list) ? undefined : `🔒 ${privateFromNow()}`);
 }
 
 export async function addGift(listId: string, text: string, note: string): Promise<void> {

@@ -12,6 +12,7 @@ import { refresh } from '../core/views';
 import { keepChange, NOT_SAVED, stamp } from '../sharing/change';
 import { tellOfFirstList } from '../sharing/first-lists';
 import { isShared } from '../sharing/scopes';
+import { privateFromNow } from '../sharing/stays-here';
 
 /** What a parent writes in a recipe. */
 export type RecipeFields = Partial<Pick<RecipeItem, 'listId' | 'text' | 'ingredients' | 'method' | 'photo'>>;
@@ -131,7 +132,7 @@ export async function toggleRecipeListScope(id: string): Promise<void> {
   tellOfFolder(folder);
   // While it was private nobody heard of its recipes.
   if (isShared(folder)) recipesIn(id).forEach(tellOfRecipe);
-  await recipesChanged();
+  await recipesChanged(isShared(folder) ? undefined : `🔒 ${privateFromNow()}`);
 }
 
 function putFolder(folder: ListContainer): ListContainer {

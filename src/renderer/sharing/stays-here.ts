@@ -1,6 +1,8 @@
 // Whether what a parent shares stays on this computer all the same. Every message that speaks of sharing asks here.
 
 import type { Moment } from '../../shared/document';
+import { _otherParentName } from '../core/basics';
+import { state } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { _folderIsAdminOnly } from './folders';
 
@@ -18,6 +20,16 @@ export function staysHere(moment?: Moment): boolean {
 /** The words that say that something is shared, or what is true in their place. */
 export function sharedWords(words: string, moment?: Moment): string {
   return staysHere(moment) ? '💻 On this computer only' : words;
+}
+
+/** What a parent hears when something turns private. Others are never asked to give back what they have. */
+export function privateFromNow(): string {
+  const name = _otherParentName();
+  const isNobodyKnown = name === 'Your co-parent' && !state.config.isCoParent;
+  const whoever = isNobodyKnown
+    ? 'Whoever has it already keeps it.'
+    : `${name} keeps what was shared before.`;
+  return `Private from now on. ${whoever}`;
 }
 
 function hasPhoto(moment: Moment | undefined): boolean {
