@@ -7,7 +7,7 @@ import * as custom from './custom';
 import { addCustomListItem } from './custom-view';
 import './lists.css';
 import * as notes from './notes';
-import { addNote, noteKey, noteLeft } from './notes-view';
+import { addNote, noteKey, noteLeft, noteTyped } from './notes-view';
 import * as shopping from './shopping';
 import { addShopItem, openShopCat } from './shopping-view';
 import * as todo from './todo';
@@ -55,6 +55,7 @@ export function lists(): void {
   actions({
     addNote,
     noteKey,
+    noteTyped: (field) => noteTyped(field as HTMLTextAreaElement),
     noteLeft: (field) => noteLeft(field as HTMLTextAreaElement),
     deleteNote: withId(notes.deleteNote),
     toggleNoteScope: withId(notes.toggleNoteScope),

@@ -248,10 +248,15 @@ test('a note is written in place, and what arrives meanwhile takes no text from 
   expect(state.calendar.events[0]).toMatchObject({ title: 'Key is with Pete', date: '2026-06-15', time: '' });
 
   await press('Shared. Tap to keep on this computer only.');
+  await press('Add to calendar');
+  all('.dialog button').at(-1)?.click();
+  await vi.advanceTimersByTimeAsync(1);
+  expect(state.calendar.events.map(({ scope }) => scope)).toEqual(['shared', 'private']);
   field.focus();
   field.value = 'Secret';
-  await leave();
-  expect(told()).toEqual([`notes del ${note!.id}`]);
+  field.dispatchEvent(new Event('input', { bubbles: true }));
+  await vi.advanceTimersByTimeAsync(3000);
+  expect([note!.text, told()]).toEqual(['Secret', [`notes del ${note!.id}`]]);
   field.focus();
   field.value = ' ';
   await leave();
@@ -271,8 +276,10 @@ test('a list of one’s own tells nobody', async () => {
   expect(rows()).toEqual(['Coffee', 'Sunscreen']);
   await press('Delete Coffee');
   expect(rows()).toEqual(['Sunscreen']);
+  disk = false;
   await press('Delete this list');
   expect([state.lists.custom, state.listsTab, told()]).toEqual([{}, 'todo', []]);
+  expect(at('toast').textContent).toContain('Couldn’t write to this computer’s disk');
 });
 
 test('a new family begins with a wishlist for each member, once', async () => {
@@ -299,6 +306,7 @@ test('a new family begins with a wishlist for each member, once', async () => {
   told();
 
   await press('👪 Shared');
+  expect(at('toast').textContent).toBe('🔒 Private from now on. Ben keeps what was shared before.');
   await tick('Bell');
   expect([words('.list-pair .empty'), told()]).toEqual([['Everything on this list is sorted 🎉'], []]);
   await press('🔒 Private (this computer only)');

@@ -7,8 +7,12 @@ import { mediaUrl } from '../core/media-url';
 import { _photoSrc } from '../core/outbox';
 import { state } from '../core/state';
 import { isShared } from '../sharing/scopes';
+import { sharedWords, staysHere } from '../sharing/stays-here';
 import { editNote, writeNote } from './notes';
 import { drawLists } from './parts';
+
+const PAUSE_MS = 2000;
+let pause: ReturnType<typeof setTimeout> | undefined;
 
 export function renderNotes(): void {
   const notes = state.lists.notes.items.toSorted((a, b) => (b.createdAt ?? 0) - (a.createdAt ?? 0));
@@ -53,20 +57,34 @@ export function noteKey(_: HTMLElement, event: Event): void {
   if (key === 'Enter' && (ctrlKey || metaKey)) addNote();
 }
 
+/** What is written is kept in a pause too: the computer may go off before the parent leaves the note. */
+export function noteTyped(field: HTMLTextAreaElement): void {
+  clearTimeout(pause);
+  pause = setTimeout(() => {
+    if (field.value.trim() && field.value !== field.defaultValue) void keepTyped(field);
+  }, PAUSE_MS);
+}
+
 /** The parent left a note's text. */
 export async function noteLeft(field: HTMLTextAreaElement): Promise<void> {
-  const { value, defaultValue, dataset } = field;
   // What another device wrote meanwhile shows now.
-  if (value === defaultValue) return renderNotes();
-  field.defaultValue = value;
-  await editNote(dataset['id'] ?? '', value);
+  if (field.value === field.defaultValue) return renderNotes();
+  await keepTyped(field);
+}
+
+async function keepTyped(field: HTMLTextAreaElement): Promise<void> {
+  field.defaultValue = field.value;
+  await editNote(field.dataset['id'] ?? '', field.value);
 }
 
 function noteCard(note: NoteItem): Html {
   const { id, text = '' } = note;
   const picture = _photoSrc(note.photo);
   const sharing = isShared(note)
-    ? { sign: '👪', title: 'Shared. Tap to keep on this computer only.' }
+    ? {
+        sign: staysHere() ? '💻' : '👪',
+        title: sharedWords('Shared. Tap to keep on this computer only.'),
+      }
     : { sign: '🔒', title: 'Private — only on this computer. Tap to share.' };
   return html`<li class="card note-card" data-key="${id}">
     ${picture && html`<img src="${mediaUrl(picture)}" alt="" />`} ${noteField(id, typingIn(id) ?? text)}
@@ -98,7 +116,8 @@ function noteCard(note: NoteItem): Html {
 }
 
 function noteField(id: string, text: string): Html {
-  return html`<textarea data-id="${id}" data-on-focusout="noteLeft" aria-label="Note">${text}</textarea>`;
+  const listens = html`data-on-input="noteTyped" data-on-focusout="noteLeft"`;
+  return html`<textarea data-id="${id}" ${listens} aria-label="Note">${text}</textarea>`;
 }
 
 /** While a parent is in a note, its text isn't changed under the hand. */

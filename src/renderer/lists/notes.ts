@@ -69,7 +69,7 @@ export function noteToCalendar(id: string): void {
           time: time.slice(0, 5),
           type: 'note',
           notes: 'From Notes',
-          scope: 'shared',
+          scope: isShared(note) ? 'shared' : 'private',
         });
       } catch (error) {
         toast(`Could not add: ${(error as Error).message}`);
