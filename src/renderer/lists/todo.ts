@@ -7,6 +7,7 @@ import { writeDate } from '../core/dates';
 import { openMiniForm } from '../core/dialogs';
 import { _lid, emitListOp } from '../core/outbox';
 import { ensureLists, state } from '../core/state';
+import { refresh } from '../core/views';
 import { stamp } from '../sharing/change';
 import { isShared } from '../sharing/scopes';
 import { listsChanged } from './changed';
@@ -167,6 +168,8 @@ async function changeTodo(id: string, fields: Pick<NewTodo, 'text' | 'due' | 'ti
   else if (item.calEventId) await changeCalEvent(item.calEventId, () => ({ title: text, date: due, time }));
   else if (!item.done && list) item.calEventId = await addDate({ who: '', ...item, ...fields }, list);
   if (todoById(id) === item) emitListOp({ domain: 'todo', op: 'item', item });
+  // It is edited from the timeline.
+  refresh('timeline');
   await listsChanged();
 }
 
