@@ -219,7 +219,7 @@ test('a card moves to another folder, and one that was made of a moment moves wi
 test('a reply to the newsletter becomes a letter to the child', async () => {
   call('openReplyModal', 'May 2026', 'nobody');
   expect(words('.dialog')).toEqual([]);
-  call('openReplyModal', 'May 2026', 'ava');
+  call('openReplyModal', '2026-05', 'ava');
   await press('Save as Letter');
   expect(toast()).toBe('Write something!');
   field('replyText').value = ' What a month! ';

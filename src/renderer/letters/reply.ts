@@ -2,6 +2,7 @@
 
 import type { Moment } from '../../shared/document';
 import { $, toast, uid } from '../core/basics';
+import { writeDate } from '../core/dates';
 import { titled } from '../core/dialog-title';
 import type { Dialog } from '../core/dialogs';
 import { html } from '../core/markup';
@@ -12,9 +13,12 @@ import { keepChange } from '../sharing/change';
 
 let reply: { kidId: string; monthYear: string; dialog: Dialog } | null = null;
 
-export function openReplyModal(monthYear: string, kidId: string): void {
+/** The newsletter's link names its month as `2026-05`. */
+export function openReplyModal(month: string, kidId: string): void {
   const child = childById(kidId);
   if (!child) return;
+  const day = /^\d{4}-\d{2}$/.test(month) ? `${month}-01` : '';
+  const monthYear = writeDate(day, { month: 'long', year: 'numeric' }) || month;
   closeReply();
   const dialog = openWriting(
     html`${titled('Reply to Newsletter')}
