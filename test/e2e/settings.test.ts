@@ -55,15 +55,10 @@ test(
 
     await changeEmail(her, 'Hannah@Mail.example');
     await card(her, 'Account email').getByText('hannah@mail.example').waitFor();
-    for (const [{ page }, refusal] of [
-      [his, 'Only the parent who set up this family'],
-      [archive, 'archive'],
-    ] as const) {
+    for (const { page } of [his, archive]) {
       await reopen(page);
       await card(page, 'Account email').getByText('Set by the family admin.').waitFor();
-      const refused = page.waitForEvent('dialog');
-      await changeEmail(page, 'ben@mail.example');
-      expect((await refused).message()).toContain(refusal);
+      expect(await card(page, 'Account email').getByRole('button').count()).toBe(0);
     }
 
     await her.getByLabel('Your region').selectOption('New Zealand');

@@ -1,13 +1,19 @@
-// The second parent's place in the dialog of all contacts. It goes by what is known when that dialog opens.
+// The second parent's place in the dialog of all contacts.
 
 import { $, _otherParentName } from '../core/basics';
 import { html, render, type Html } from '../core/markup';
 import { state } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { NAMELESS } from './invite-mail';
-import { hasCoParent } from './seat';
+import { _refreshCpSeat, hasCoParent } from './seat';
 
+/** Drawn at once with what is known, and again when the relay has answered: a place that is taken is never offered. */
 export function _renderPmCoParent(): void {
+  draw();
+  void _refreshCpSeat().then(draw);
+}
+
+function draw(): void {
   const block = $('pmCoParent');
   if (!block) return;
   block.hidden = state.config.isCoParent === true;

@@ -24,7 +24,7 @@ test.each<[string, Config, string]>([
   ['the phone, on an archive', { archiveMachine: true, onboard: { coparent: 'auto' } }, 'from your phone'],
   ['nothing to a co-parent', { isCoParent: true }, ''],
 ])('among all contacts stands %s', (_what, config, words) => {
-  fakeBridge();
+  fakeBridge({ 'relay:coparent-status': () => ({ ok: false, error: 'offline' }) });
   state.config = config;
   _sync.relay.archiveOnly = config.archiveMachine === true;
   _renderPmCoParent();
@@ -36,6 +36,7 @@ test.each<[string, Config, string]>([
 test('the relay is believed over what was noted here, and only news draws the settings', async () => {
   const answers = [{ ok: false }, {}, {}, { hasSecret: true }, { joined: true }, null];
   const { calls } = fakeBridge({
+    'storage:set': () => true,
     'relay:coparent-status': () => {
       const answer = answers.shift();
       if (!answer) throw new Error('offline');
@@ -62,5 +63,16 @@ test('the relay is believed over what was noted here, and only news draws the se
   state.config = {};
   _sync.relay.archiveOnly = true;
   await _refreshCpSeat();
-  expect(calls).toHaveLength(6);
+  expect(calls.filter(({ channel }) => channel === 'relay:coparent-status')).toHaveLength(6);
+});
+
+test('who has joined is known without a connection too, and is never invited again', async () => {
+  fakeBridge({
+    'relay:coparent-status': () => ({ ok: true, joined: true, hasSecret: true, joinedAt: null }),
+    'storage:set': () => true,
+  });
+  state.config = { onboard: { coparent: 'invited' } };
+  _renderPmCoParent();
+  await vi.waitFor(() => expect(state.config.onboard).toEqual({ coparent: 'auto' }));
+  expect(document.querySelector('#pmCoParent')?.textContent).toContain('You already have a co-parent');
 });

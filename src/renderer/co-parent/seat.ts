@@ -1,7 +1,7 @@
 // The family's one place for a second parent. The relay knows whether it is taken; until it has answered, this computer
 // goes by what the first steps of the family noted.
 
-import { state } from '../core/state';
+import { saveConfig, state } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { refresh } from '../core/views';
 
@@ -22,6 +22,7 @@ export async function _refreshCpSeat(): Promise<void> {
   const held = _cpSeatDesk;
   _cpSeatDesk = { joined: answer.joined === true, hasSecret: answer.hasSecret === true };
   const isNews = held?.joined !== _cpSeatDesk.joined || held.hasSecret !== _cpSeatDesk.hasSecret;
+  if (_cpSeatDesk.joined) noteJoined();
   // Each drawing of the settings asks again: only news may draw them.
   if (isNews) refresh('settings');
 }
@@ -32,6 +33,13 @@ export function hasCoParent(): boolean {
 
 export function isInviteWaiting(): boolean {
   return _cpSeatDesk ? !_cpSeatDesk.joined && _cpSeatDesk.hasSecret : noted() === 'invited';
+}
+
+/** Without a connection the settings go by it, and would wait for somebody who joined long ago. */
+function noteJoined(): void {
+  if (noted() === 'auto') return;
+  (state.config.onboard ??= {})['coparent'] = 'auto';
+  void saveConfig();
 }
 
 function noted(): string | boolean | undefined {

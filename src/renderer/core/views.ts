@@ -6,7 +6,10 @@ import { $ } from './basics';
 import { call } from './hooks';
 import { state } from './state';
 
-const renderers = new Map<string, () => unknown>();
+/** Draws a view; told whether a parent has just come to it, or it only says something new. */
+type Renderer = (isOpened: boolean) => unknown;
+
+const renderers = new Map<string, Renderer>();
 
 /** Built-in folders are views of their own. */
 const aliases: Record<string, string> = {
@@ -19,7 +22,7 @@ const aliases: Record<string, string> = {
 /** The views that are drawn again when the window comes back or the day turns. The others hold work in progress. */
 const refreshed = ['timeline', 'today', 'health', 'lists', 'calendar', 'gallery', 'letters', 'inbox'];
 
-export function view(name: string, render: () => unknown): void {
+export function view(name: string, render: Renderer): void {
   if (renderers.has(name)) throw new Error(`Two features draw the view "${name}"`);
   renderers.set(name, render);
   const button = $(`nav-${name}`);
@@ -48,7 +51,7 @@ export function switchView(name: string): void {
     each.classList.toggle('on', each.id === `view-${name}`);
   if (moved) $('mainview')?.scrollTo(0, 0);
   try {
-    draw(name);
+    draw(name, moved);
   } finally {
     void call('showNudge', name);
   }
@@ -81,7 +84,7 @@ export function navigation(): void {
   });
 }
 
-function draw(name: string): unknown {
+function draw(name: string, isOpened = false): unknown {
   if (name.startsWith('folder-')) return call('renderFolderView', name.slice('folder-'.length));
-  return renderers.get(name)?.();
+  return renderers.get(name)?.(isOpened);
 }

@@ -39,9 +39,14 @@ const control = (action: string): HTMLButtonElement =>
 
 /** The settings of a family whose second parent has joined. */
 async function open(config: Config, answers: Answers): Promise<FakeBridge> {
+  let isFirst = true;
   const bridge = fakeBridge({
     ...usual,
-    'relay:coparent-status': () => ({ ok: true, joined: true, hasSecret: true, joinedAt: null }),
+    'relay:coparent-status'() {
+      if (!isFirst) return { ok: false, error: 'offline' };
+      isFirst = false;
+      return { ok: true, joined: true, hasSecret: true, joinedAt: null };
+    },
     ...answers,
   });
   state.config = config;

@@ -6,6 +6,8 @@ import { html, type Html } from '../core/markup';
 export interface Card {
   /** Nothing while there is nothing that it could do. */
   draw(): Html | null;
+  /** Runs when a parent comes to the settings, and not when they are drawn again under them. */
+  open?(): void;
   /** Runs after each drawing, which doesn't wait for it: for what only the host or the relay knows. */
   fill?(): unknown;
   actions?: { [name: string]: Action };

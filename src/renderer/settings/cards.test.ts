@@ -100,6 +100,16 @@ test.each<{ what: string; config: Config; typed: Record<string, string>; kept: C
   expect(op).toEqual({ kind: 'names-op', ...told });
 });
 
+test('a name that was typed but not saved outlives a sync pass, and not the way out of the settings', () => {
+  open({ parentNames });
+  $('#pnMine').value = 'Hanna';
+  state.config.parentNames = { ...parentNames, coparent: 'Benno' };
+  renderDesktopSettings();
+  expect([$('#pnMine').value, $('#pnTheirs').value]).toEqual(['Hanna', 'Benno']);
+  renderDesktopSettings(true);
+  expect($('#pnMine').value).toBe('Hannah');
+});
+
 test('nothing counts as saved that the disk refused', async () => {
   const rule = { email: 'office@school.example', folderId: 'gone', folderName: 'School', hitCount: 3 };
   const lines = ['Allergic to nuts', 'Allergic to nuts', 'Size 31'];
@@ -147,6 +157,15 @@ test.each<[string, (() => object) | null, string]>([
   open({}, { 'relay:account-email': read as () => { ok: false; error: string } });
   await vi.waitFor(() => expect(text('#acctEmailBox')).toContain(words));
 });
+
+test.each([{ isCoParent: true }, { archiveMachine: true }])(
+  'a computer whose address the relay would refuse asks for none: %j',
+  async (config) => {
+    open(config, { 'relay:account-email': () => ({ ok: true, email: null, has: false, bounced: false }) });
+    await vi.waitFor(() => expect(text('#acctEmailBox')).toMatch(/who set up this family can add one\.$/));
+    expect($('[data-do="editAccountEmail"]')).toBeNull();
+  },
+);
 
 test('a new address for the account is checked, sent as the relay writes it, and a refusal is told', async () => {
   const sent: string[] = [];

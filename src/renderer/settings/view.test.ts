@@ -117,6 +117,13 @@ test.each<{
     offers: ['invite', 'code', 'join'],
   },
   {
+    what: 'a place that was freed, while its computer still holds the code',
+    config: { cpKeyExposed: true },
+    seat: { joined: false, hasSecret: false },
+    says: 'The co-parent place is free.',
+    offers: ['invite', 'remove', 'code', 'join'],
+  },
+  {
     what: 'a taken place',
     seat: { joined: true, hasSecret: true },
     says: 'Connected ✓ — Your co-parent’s computer has joined this family.',

@@ -45,12 +45,13 @@ const sheets: readonly Sheet[] = [
 
 export const cards: readonly Card[] = sheets.flatMap((sheet) => sheet.cards);
 
-export function renderDesktopSettings(): void {
+export function renderDesktopSettings(isOpened = false): void {
   if (!$('settingsInner')) render($('view-settings'), frame());
   const column = $('settingsInner');
   if (!column) return;
   ensureFolders(state.config);
   update(column, html`${sheets.map(drawSheet)}`);
+  if (isOpened) for (const card of cards) card.open?.();
   for (const card of cards) void attempt('Settings', () => card.fill?.());
 }
 

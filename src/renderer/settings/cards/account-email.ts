@@ -4,6 +4,8 @@
 import { $, toast } from '../../core/basics';
 import { askText } from '../../core/dialogs';
 import { html, render, type Html } from '../../core/markup';
+import { state } from '../../core/state';
+import { _sync } from '../../core/sync-state';
 import { entry, type Card } from '../card';
 import { reason } from '../message';
 
@@ -21,7 +23,7 @@ export const accountEmail: Card = {
               Only email can carry that warning: by then you wouldn't be opening the app to see it.
             </small>
           </div>
-          <button class="button small" data-do="editAccountEmail">Change</button>
+          ${mayChange() && html`<button class="button small" data-do="editAccountEmail">Change</button>`}
         </div>
         <div id="acctEmailBox" role="status" data-live>
           <span class="faint">Checking with your family's cloud…</span>
@@ -36,6 +38,12 @@ export const accountEmail: Card = {
   fill: _renderAcctEmail,
   actions: { editAccountEmail: (button) => editAccountEmail(button as HTMLButtonElement) },
 };
+
+/** From any other computer the relay takes no address. */
+function mayChange(): boolean {
+  const { isCoParent, archiveMachine } = state.config;
+  return !isCoParent && !archiveMachine && !_sync.relay.archiveOnly;
+}
 
 let asked = 0;
 
@@ -88,6 +96,10 @@ function lineOf(answer: Awaited<ReturnType<typeof read>>): Html {
   if (has) return html`<span class="faint">Set by the family admin.</span>`;
   return html`<span class="row">
     <span class="bad">No address on file.</span>
-    <button class="button small" data-do="editAccountEmail">Add an address</button>
+    ${
+      mayChange()
+        ? html`<button class="button small" data-do="editAccountEmail">Add an address</button>`
+        : html`<span class="faint">The parent who set up this family can add one.</span>`
+    }
   </span>`;
 }

@@ -25,7 +25,8 @@ export const coParent: Card = {
             </button>`,
           'status',
         )}
-        ${leads && isInviteWaiting() && waiting()} ${leads && hasCoParent() && connected()}
+        ${leads && isInviteWaiting() && waiting()} ${leads && isCodeOut() && stillSyncing()}
+        ${leads && hasCoParent() && fullCopy()} ${leads && (hasCoParent() || isCodeOut()) && removal()}
         ${leads && accessCode()} ${join()}
       </div>`,
     );
@@ -49,8 +50,8 @@ function status(leads: boolean): Html {
       ? connectedTo(
           `${_otherParentName()}’s computer has joined this family. Folders marked 👪 Both parents sync to it.`,
         )
-      : html`No co-parent has access right now. Send an invite when you’re ready — they get their own copy on
-        their computer, synced with yours.`;
+      : html`${isCodeOut() ? 'The co-parent place is free.' : 'No co-parent has access right now.'} Send an
+        invite when you’re ready — they get their own copy on their computer, synced with yours.`;
   if (archiveOnly)
     return html`<b class="accent">Backing up ✓</b> — this computer is your family's archive. Your phone runs
       the family; this machine keeps a full copy of everything safe.`;
@@ -87,18 +88,37 @@ function waiting(): Html {
   );
 }
 
-function connected(): Html {
+/** Somebody was removed whose computer has the family's own access code. */
+function isCodeOut(): boolean {
+  return state.config.cpKeyExposed === true;
+}
+
+function stillSyncing(): Html {
+  return line(
+    html`<b class="warn">⚠️ A co-parent you removed can still sync.</b>
+      <small>
+        Their computer holds a copy of your family’s access code. Change the access code below to lock it out.
+      </small>`,
+    null,
+    'still',
+  );
+}
+
+function fullCopy(): Html {
+  return line(
+    twoLines(
+      'Their computer looks empty, or is missing older things?',
+      'This is the one to use. It re-sends your whole family copy — moments, photos, calendar, lists — and it fills in over the next few minutes. Safe to press any time; nothing is duplicated.',
+    ),
+    html`<button class="button small" id="cpResendBtn" data-do="cpResendFullCopy" data-live>
+      Send full copy
+    </button>`,
+    'copy',
+  );
+}
+
+function removal(): Html {
   return html`${line(
-      twoLines(
-        'Their computer looks empty, or is missing older things?',
-        'This is the one to use. It re-sends your whole family copy — moments, photos, calendar, lists — and it fills in over the next few minutes. Safe to press any time; nothing is duplicated.',
-      ),
-      html`<button class="button small" id="cpResendBtn" data-do="cpResendFullCopy" data-live>
-        Send full copy
-      </button>`,
-      'copy',
-    )}
-    ${line(
       twoLines(
         'Changed partner, or need to send a new invite?',
         `Remove access first — a family has one co-parent place, and it has to be free before a new invite can be made. ${_otherParentName()}’s devices stop receiving anything new within a few minutes. What is already on their computer stays with them.`,

@@ -167,5 +167,5 @@ function counted(count: number, one: string, many = `${one}s`): string {
 }
 
 function grouped(count: number): string {
-  return count.toLocaleString('en');
+  return count.toLocaleString();
 }

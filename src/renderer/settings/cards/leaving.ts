@@ -5,6 +5,7 @@ import { html, type Html } from '../../core/markup';
 import { state } from '../../core/state';
 import { _sync } from '../../core/sync-state';
 import { refresh } from '../../core/views';
+import { syncPushSoon } from '../../sharing/ask-for-pass';
 import { entry, type Card } from '../card';
 import { reason, say } from '../message';
 
@@ -78,6 +79,8 @@ export async function deleteFamilyAccount(button: HTMLButtonElement): Promise<vo
   if (!answer.unlinkedOnly) deleted = account;
   alert(outcome(answer).join('\n\n'));
   refresh('settings');
+  // It finds the account gone, and the page stops speaking of one.
+  syncPushSoon();
 }
 
 function outcome({ already, unlinkedOnly }: { already?: true; unlinkedOnly?: boolean }): string[] {

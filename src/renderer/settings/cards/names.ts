@@ -37,6 +37,8 @@ export const names: Card = {
         </p>`,
     );
   },
+  // What was typed and never saved would look as if it were.
+  open: showKept,
   actions: { saveParentNames },
 };
 
