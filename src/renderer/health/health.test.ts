@@ -10,6 +10,7 @@ import { view } from '../core/views';
 import { _healthDefaultScope } from '../sharing/scopes';
 import { openHealthRecord } from './form';
 import { health } from './index';
+import { setHealthKid } from './people';
 import { _healthExtraSummary, dueRecords, growthOf } from './records';
 import { _sparkline, renderHealth } from './view';
 
@@ -339,4 +340,16 @@ test('a due date goes to this computer’s calendar, or a parent is told that it
   press('Add to calendar');
   await settled();
   expect([toast(), state.calendar.events.length]).toEqual(['Could not add to calendar', 1]);
+});
+
+test('the list ends with the newest eighty, or with what a search has found', () => {
+  state.events = Array.from({ length: 100 }, (_, i) => ({ id: `d${i}`, type: 'medicine', ts: noon(-i) }));
+  const shown = () => document.querySelectorAll('.health-row').length;
+  press('Family');
+  expect(shown()).toBe(80);
+  setHealthKid('', 'd89');
+  renderHealth();
+  expect(shown()).toBe(90);
+  press('Family');
+  expect(shown()).toBe(80);
 });

@@ -12,9 +12,12 @@ export interface Member {
 
 /** Whom the view shows; blank for everybody. */
 export let _healthKid = '';
+/** What a search has found and the list therefore reaches, however old it is. */
+export let _healthFound = '';
 
-export function setHealthKid(id: string): void {
+export function setHealthKid(id: string, found = ''): void {
   _healthKid = id;
+  _healthFound = found;
 }
 
 /** The parents who have told their first name, then the children. */

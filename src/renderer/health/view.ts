@@ -11,7 +11,7 @@ import './health.css';
 import { _healthDefaultScope } from '../sharing/scopes';
 import { sharedWords } from '../sharing/stays-here';
 import { _hkind } from './kinds';
-import { _healthKid, _healthMembers, personName, selectedName } from './people';
+import { _healthFound, _healthKid, _healthMembers, personName, selectedName } from './people';
 import {
   _healthEvents,
   _healthExtraSummary,
@@ -180,9 +180,10 @@ function renderHealthList(items: readonly Moment[]): Html {
       </p>
     </div>`;
   }
+  const found = items.findIndex(({ id }) => id === _healthFound);
   return html`<section id="healthList">
     <h2>Records</h2>
-    <div class="card">${items.slice(0, LISTED).map(rowOf)}</div>
+    <div class="card">${items.slice(0, Math.max(LISTED, found + 1)).map(rowOf)}</div>
   </section>`;
 }
 

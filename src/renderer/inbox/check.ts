@@ -21,6 +21,7 @@ import { _applyTriageToInboxDesk } from './triage-fold';
 const LISTED = 50;
 /** How long the relay keeps an e-mail. */
 const RELAY_KEEPS_MS = 30 * 24 * 60 * 60 * 1000;
+const TURN_ON = 'Click the line at the bottom of the menu → Turn on Sync';
 
 /** What the last check found; blank before the first. */
 export let _inboxSigDesk = '';
@@ -79,8 +80,8 @@ async function familyMailbox(): Promise<MailboxAccess> {
     throw new ListingError(`Failed to read email settings: ${error.message}`);
   });
   if (!ok) throw new ListingError('Email sync error — check settings');
-  if (!url || !account) throw new ListingError('Email sync not configured. Go to Chat → Turn on Sync');
-  if (!token) throw new ListingError('Email sync needs to be re-enabled. Go to Chat → Turn on Sync');
+  if (!url || !account) throw new ListingError(`Email sync not configured. ${TURN_ON}`);
+  if (!token) throw new ListingError(`Email sync needs to be re-enabled. ${TURN_ON}`);
   // Mail to the address of another account would never be listed here.
   if (account.length > 8 && account !== state.config.accountId) {
     noteAccount(account);

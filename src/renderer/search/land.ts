@@ -45,7 +45,7 @@ function openView({ view = 'timeline', id, lcId }: Target): string {
   }
   const isRecord = moment.type === 'health-record';
   if (view === 'health' || isRecord) {
-    setHealthKid(moment.kidId ?? '');
+    setHealthKid(moment.kidId ?? '', moment.id);
     switchView('health');
     return 'health';
   }

@@ -22,7 +22,7 @@ const RECONNECTED: { readonly [kind in Door]: string } = {
   archive: "Reconnected ✓ — this computer is your family's archive again.",
   // An archive machine never shows a pairing code, so only a co-parent has a phone to move.
   coparent:
-    'Reconnected ✓\n\nOne more step if you use the phone app: your phone still holds the OLD connection. Open Settings → 📱 Mobile app on this computer and scan the QR code once — that moves your phone onto the new connection.',
+    'Reconnected ✓\n\nOne more step if you use the phone app: your phone still holds the OLD connection. Open Settings → 📱 Phone & sync on this computer, press “Use mobile app” and scan the QR code once — that moves your phone onto the new connection.',
 };
 
 export async function joinExistingFamily(): Promise<void> {
