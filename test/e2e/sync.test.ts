@@ -266,7 +266,7 @@ async function differences(one: App, two: App): Promise<string[]> {
 
 /** Without the secrets, and without what each computer notes for itself. */
 function shared({ config, lists, ...document }: FamilyDocument): FamilyDocument {
-  const { wishlist: _wishlist, custom: _custom, ...listed } = lists ?? {};
+  const { custom: _custom, ...listed } = lists ?? {};
   const told = JSON.stringify({ ...document, lists: listed, config: { folders: config.folders } });
   return JSON.parse(told, (field, value: unknown) => {
     if (OWN_NOTES.has(field)) return undefined;

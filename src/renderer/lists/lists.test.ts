@@ -315,8 +315,11 @@ test('a new family begins with a wishlist for each member, once', async () => {
   expect(asked).toHaveBeenLastCalledWith('Delete "Theo" and its 1 idea? This can\'t be undone.');
   expect([told(), words('.chip.on')]).toEqual([['wishlist delContainer wl-seed-new'], ['🎁 Hannah']]);
 
-  // Lists that came from another device are the family's: nothing is added to them.
-  state.config = {};
+  // A parent who has just joined waits for the family's. Nothing is added to lists that came from another device.
+  state.config = { isCoParent: true };
+  have({});
+  renderWishlistView();
+  expect([words('.empty button'), told()]).toEqual([['＋ New wishlist'], []]);
   have({ wishlist: { lists: [{ id: 'wl-1', name: 'Nana' }], items: [] } });
   renderWishlistView();
   expect([state.config.wishlistSeeded, state.lists.wishlist.lists.length]).toEqual([true, 1]);

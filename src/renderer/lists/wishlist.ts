@@ -36,6 +36,8 @@ export function _wishlistSeedDefaultsDesk(): boolean {
   ensureLists();
   const { lists } = state.lists.wishlist;
   const isNew = !lists.length;
+  // A parent who has just joined is still waiting for the family, and for its lists.
+  if (isNew && config.isCoParent && !config.parentNames?.admin) return false;
   config.wishlistSeeded = true;
   if (isNew) {
     const now = Date.now();
