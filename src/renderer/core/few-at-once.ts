@@ -11,6 +11,6 @@ export async function fewAtOnce<T, Answer>(
       answers[at] = await run(all[at]!, at);
     }
   };
-  await Promise.all(Array.from({ length: 4 }, worker));
+  await Promise.all(Array.from({ length: 6 }, worker));
   return answers;
 }
