@@ -1,0 +1,109 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { delimiter, join } from 'node:path';
+import { chromium, type Page } from 'playwright-core';
+import { extractText, getDocumentProxy } from 'unpdf';
+import { expect, onTestFinished, test } from 'vitest';
+import { findBrowser } from '../../src/shell/browser/find';
+import { sentPage } from '../../tools/relay/sent-page';
+import { startRelay } from '../../tools/relay/server';
+import { samplePhoto } from '../../tools/sample-photos';
+import { launch } from './app';
+
+test('a month becomes a newsletter that is reworded, kept over a restart, printed, and mailed once', async () => {
+  const relay = await startRelay();
+  onTestFinished(() => relay.close());
+  const userData = mkdtempSync(join(tmpdir(), 'kh-newsletter-'));
+  onTestFinished(() => rmSync(userData, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 }));
+  const pdf = join(userData, 'newsletter.pdf');
+  const app = await launch({
+    relay,
+    userData,
+    env: { PATH: `${saveDialog(userData, pdf)}${delimiter}${process.env['PATH']}` },
+    data: {
+      config: { setupComplete: true, familyName: 'The Marlows' },
+      family: [{ id: 'ava', name: 'Ava' }],
+      people: [
+        { id: 'nana', name: 'Nana', email: 'nana@mail.example', canReceive: true },
+        { id: 'coach', name: 'Coach', email: 'coach@mail.example', canReceive: false },
+      ],
+      events: await moments(join(userData, 'kinhaven-data', 'archive')),
+    },
+  });
+  const button = (name: string) => app.page.getByRole('button', { name, exact: true });
+  const said = (words: string) => app.page.locator('#toast', { hasText: words }).waitFor();
+  const generate = async () => {
+    app.page.on('dialog', (question) => void question.accept());
+    await app.page.getByText('synced · relay · live').waitFor();
+    await app.page.click('#nav-newsletter');
+    await app.page.click('#nlGo');
+  };
+
+  await generate();
+  await app.page.getByLabel('Caption, Ava').first().fill('Found a shell.\nIt has the sea in it.');
+  await app.page.getByLabel('Title').fill('Sandy News');
+  await button('👁 Preview').first().click();
+  const preview = app.page.frameLocator('.nl-preview iframe');
+  await preview.getByText('It has the sea in it.').waitFor();
+  await expect.poll(() => widths(preview.locator('article img'))).toEqual([1600, 1600]);
+  await button('💾 Save').last().click();
+  await said('Draft saved');
+
+  await app.restart();
+  await generate();
+  await app.page.getByRole('textbox', { name: 'Title' }).getByText('Sandy News').waitFor();
+  await button('PDF').click();
+  await said('PDF ready to share');
+  const { text } = await extractText(await getDocumentProxy(new Uint8Array(readFileSync(pdf))), {
+    mergePages: true,
+  });
+  expect(text).toMatch(/Sandy News.*Found a shell\.\s+It has the sea in it\./s);
+
+  await button('📤 Publish').last().click();
+  await button('📤 Publish now').dblclick();
+  await said('✓ Sent to 1 recipient');
+  const { sent } = relay.account();
+  expect(sent.map(({ to }) => to)).toEqual([['nana@mail.example']]);
+  const mail = await opened(sentPage(sent[0]!));
+  await mail.frameLocator('iframe').getByRole('heading', { name: 'Sandy News' }).waitFor();
+  expect(await widths(mail.frameLocator('iframe').locator('article img'))).toEqual([1600, 1600]);
+
+  await app.restart();
+  await generate();
+  await said('No captioned moments with photos that month yet');
+});
+
+/** Plays the system's dialog, in which a parent says where the file goes. */
+function saveDialog(dir: string, answer: string): string {
+  const programs = join(dir, 'programs');
+  mkdirSync(programs);
+  writeFileSync(join(programs, 'zenity'), `#!/bin/sh\necho '${answer}'\n`, { mode: 0o755 });
+  writeFileSync(join(programs, 'xdg-open'), '#!/bin/sh\n', { mode: 0o755 });
+  return programs;
+}
+
+async function moments(archive: string): Promise<object[]> {
+  mkdirSync(archive, { recursive: true });
+  const size = { width: 1600, height: 1200 };
+  return Promise.all(
+    (['sea', 'hills'] as const).map(async (scene, i) => {
+      const photo = join(archive, `${scene}.jpg`);
+      writeFileSync(photo, await samplePhoto(scene, i, size));
+      return { id: scene, ts: new Date().toISOString(), kidId: 'ava', text: `At the ${scene}`, photo };
+    }),
+  );
+}
+
+function widths(images: ReturnType<Page['locator']>): Promise<number[]> {
+  return images.evaluateAll((all) => all.map((each) => (each as HTMLImageElement).naturalWidth));
+}
+
+/** In a browser that fetches nothing from the web. */
+async function opened(html: string): Promise<Page> {
+  const browser = await chromium.launch({ executablePath: findBrowser() ?? '', args: ['--no-sandbox'] });
+  onTestFinished(() => browser.close());
+  const page = await browser.newPage();
+  await page.route(/^https?:/, (request) => request.abort());
+  await page.setContent(html);
+  return page;
+}
