@@ -140,10 +140,11 @@ export function createWindowRuns({
     /** A parent has all that they wanted: the sign-in goes. */
     async close(): Promise<SnapWindowAnswer> {
       const window = snapWindow();
-      await window?.close({ end: true });
       const run = window?.runId && _srLoad(window.runId);
+      // Before the window closes: the pass that this begins sends what else would wait for the next part.
       if (run && run.source === 'window' && !run.signInEndedAt)
         _srWrite(run, { r: { signInEndedAt: now() } });
+      await window?.close({ end: true });
       return _snapWinStatus();
     },
   };

@@ -40,10 +40,7 @@ export async function endPass(pass: Pass, posting: Passing): Promise<void> {
   }
 
   const { state, reason } = standing(run, pass.stopped()?.stop);
-  if (state === 'done') {
-    for (const memory of Object.keys(run.ovMem ?? {})) overlays.ovDone(memory);
-    passing.forget(run.runId);
-  }
+  if (state === 'done') overlays.settleRun();
   const { body } = pass.stopped() ?? {};
   const asked = passing.pauseRequest();
   const isOwnPause = pass.stopped()?.stop === 'paused' && asked !== 'person';
@@ -76,7 +73,8 @@ function standing(run: SnapRun, stop: string | undefined): Pick<SnapRun, 'state'
   if (stop) return { state: 'interrupted', reason: run.reason?.startsWith('plan-') ? run.reason : stop };
 
   const waits = run.items.some(({ st }) => st === 'queued' || st === 'media');
-  const needsClick = run.parts.some((part) => isStreamPart(part) && part.st === 'needs-click');
+  // A part that couldn't be read is asked for like one whose link has expired.
+  const needsClick = run.parts.some(({ st }) => st === 'needs-click' || st === 'error');
   const lacksList = !run.rows && waits;
   if (run.windowOpen) {
     const lacks = !run.rows && run.items.length > 0 ? 'waiting-json' : null;

@@ -8,7 +8,7 @@ import { _atomicWriteSync } from '../../core/atomic-write';
 import { crc32 } from '../../imports/zip/snap-stream';
 import type { Engine } from '../engine';
 import { _srMapOf, type OverlayInHand, type RunBuffer } from '../live-state';
-import type { HeldOverlay, SnapItem, SnapRun } from '../records';
+import { _srSpoolKept, type HeldOverlay, type SnapItem, type SnapRun } from '../records';
 import { SR_OV_MAX } from '../tuning';
 import { namesIn, statusOf } from './files';
 import type { JobQueue } from './jobs';
@@ -106,7 +106,7 @@ export function overlaysInHand(
   /** An overlay was read. */
   function takeOverlay(memory: string, overlay: OverlayInHand): void {
     const main = byMemory.get(memory);
-    if (!main) return hold(memory, overlay);
+    if (!main || isHeldBack(main)) return hold(memory, overlay);
     if (main.st === 'sent' && !main.tiers.ov) miss(main, 'late');
     if (main.tiers.ov || ['sent', 'dup', 'held'].includes(main.st)) return ovDone(memory);
     if (pending.has(memory)) return;
@@ -175,11 +175,23 @@ export function overlaysInHand(
     }
   }
 
+  /** At the end of a run: all but those of memories that a parent may still have sent. */
+  function settleRun(): void {
+    const isOwed = (memory: string) => {
+      const main = byMemory.get(memory);
+      return main !== undefined && _srSpoolKept(main);
+    };
+    for (const memory of Object.keys(run.ovMem ?? {})) if (!isOwed(memory)) ovDone(memory);
+    const owed = [...held].filter(([memory]) => isOwed(memory));
+    engine.forget(run.runId);
+    if (owed.length > 0) engine._srOvHeld.set(run.runId, new Map(owed));
+  }
+
   /** What is held for a memory that isn't waiting any more. */
   function settleHeld(): void {
     for (const [memory, overlay] of held) {
       const main = byMemory.get(memory);
-      if (!main || main.st === 'queued') continue;
+      if (!main || _srSpoolKept(main)) continue;
       if (main.st === 'media' && !main.tiers.ov) {
         attach(memory, main, overlay);
         continue;
@@ -201,7 +213,13 @@ export function overlaysInHand(
       nameLost();
     },
     settleHeld,
+    settleRun,
   };
+}
+
+/** It lies here until a parent has seen to the account, and goes up with its overlay then. */
+function isHeldBack(main: SnapItem): boolean {
+  return main.st === 'held' && _srSpoolKept(main);
 }
 
 function isGood(path: string, { size, name }: HeldOverlay): boolean {

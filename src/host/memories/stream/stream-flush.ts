@@ -33,13 +33,32 @@ export async function _srStreamFlush(
     const part = run.parts[pt];
     return isStreamPart(part) && part.st === 'done' && (!run.windowOpen || lastDone > (part.num ?? 0));
   };
+  const last = lastRead(run);
+  const isSettled = (item: SnapItem) => item.tiers.ov || Boolean(item.ovMiss);
   const ready = run.items.filter(
     (item) =>
-      item.st === 'media' && !skip(item) && (final || item.tiers.ov || Boolean(item.ovMiss) || isPast(item)),
+      item.st === 'media' && !skip(item) && (isSettled(item) || ((final || isPast(item)) && !last.has(item))),
   );
   if (ready.length < Math.max(1, min)) return null;
   matchAgain(passing, run);
   return _srSend(passing, run, ready);
+}
+
+/**
+ * Where a part broke off, and where one ends whose successor is still to come: the overlay of the memory before would be the
+ * very next thing. It waits for that, unless a parent has ended the run.
+ */
+function lastRead({ parts, items, signInEndedAt }: SnapRun): Set<SnapItem> {
+  const last = new Map<number, SnapItem>();
+  if (signInEndedAt) return new Set();
+  for (const item of items) if ((item.off ?? 0) >= (last.get(item.pt)?.off ?? 0)) last.set(item.pt, item);
+  const isOpen = new Set(parts.filter(isStreamPart).flatMap(({ num, st }) => (st === 'done' ? [] : [num])));
+  return new Set(
+    [...last.values()].filter(({ pt }) => {
+      const part = parts[pt];
+      return isStreamPart(part) && (part.st !== 'done' || (part.num !== null && isOpen.has(part.num + 1)));
+    }),
+  );
 }
 
 /** Gives every memory its time anew, now that more of them are known; not those that the family has. */

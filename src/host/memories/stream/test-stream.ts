@@ -1,35 +1,32 @@
-// A run whose parts come from the stand-in of the service and go to a local relay, with somebody who clicks each part that is
-// asked for. The whole computer can be switched off at any moment, and another goes on with its folder.
+// The computer that keeps a family's archive, with the memories' window open and a parent who clicks what they are asked for.
+// The window is played; the parts come from the stand-in of the service, and the rest goes its real ways. The computer can be
+// switched off at any moment, and goes on with what lies in its folder.
 
 import { createHash } from 'node:crypto';
-import { cpSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs';
-import { globalAgent } from 'node:https';
+import { cpSync, mkdtempSync, readdirSync, rmSync, statSync } from 'node:fs';
+import { globalAgent, request } from 'node:https';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { setImmediate } from 'node:timers/promises';
-import { onTestFinished } from 'vitest';
-import { createFamily } from '../../../../tools/phone';
+import { expect, onTestFinished } from 'vitest';
 import type { MemoriesService } from '../../../../tools/memories-service/server';
+import type { Phone } from '../../../../tools/phone';
 import type { LocalRelay } from '../../../../tools/relay/server';
+import type { SnapSummary } from '../../../shared/bridge/snap-run';
+import type { SnapWindowEvent } from '../../../shared/bridge/snap-window';
 import { defaultSettings } from '../../../shared/settings';
 import { requestAs } from '../../../shell/browser/site-request';
-import type { MediaContext } from '../../relay/media/context';
+import { fakeShell } from '../../../shell/fake';
+import type { SiteWindow, SiteWindowOptions } from '../../../shell/index';
 import { mediaComputer } from '../../relay/media/test-media';
-import { _srNamespace } from '../content-id';
-import { newRunId } from '../journal';
-import type { Passing, PauseReason } from '../passing';
-import { isStreamPart, type SnapRun } from '../records';
-import { aPart, aWindow, aWindowRun, testEngine } from '../testing';
-import { openPart } from '../window/part-request';
-import { _srHeadOf } from './part-queue';
-import { streamPass } from './stream-pass';
+import { memoriesChannels } from '../memories';
+import type { TestMemory } from './test-export';
 
-export interface StreamSceneOptions {
+export interface StartOptions {
   service: MemoriesService;
   relay: LocalRelay;
-  /** How many parts the export has. */
-  parts: number;
+  phone: Phone;
   env?: Record<string, string>;
+  free?: () => number | null;
 }
 
 /** Waits of hours take milliseconds. */
@@ -38,149 +35,193 @@ const QUICK = {
   KINHAVEN_SNAP_BACKOFF_MS: '1',
   KINHAVEN_SNAP_STALL_MS: '400',
   KINHAVEN_SNAP_KEEPALIVE_MS: '20',
+  // A parent clicks.
+  KINHAVEN_SNAP_AUTOPRESS: '0',
 };
 
-export async function streamScene({ service, relay, parts, env = {} }: StreamSceneOptions) {
+export type StreamComputer = Awaited<ReturnType<typeof startComputer>>;
+
+/** With `dir`: the computer that was switched off, after it was switched on again. */
+export async function startComputer(
+  { service, relay, phone, env, free = () => null }: StartOptions,
+  dir?: string,
+) {
   const { ca } = globalAgent.options;
   globalAgent.options.ca = service.certificate;
-  const phone = await createFamily(relay);
-  const computer = await mediaComputer(relay, phone);
-  const ctx = { ...computer._archiveRelayCtx(), route: '/v1/push' } as const;
-  const root = mkdtempSync(join(tmpdir(), 'kh-stream-'));
-  onTestFinished(() => {
-    globalAgent.options.ca = ca;
-    rmSync(root, { recursive: true, force: true });
+  onTestFinished(() => void (globalAgent.options.ca = ca));
+  const computer = await mediaComputer(relay, phone, { dir });
+  if (!dir)
+    computer.meta.updateSyncMeta((meta) => void Object.assign(meta, { archiveOnly: true, flippedAt: 1 }));
+
+  let isOn = true;
+  /** Nothing leaves or reaches a computer that is off. */
+  async function powered<T>(act: () => Promise<T>): Promise<T> {
+    const answer = isOn ? await act() : null;
+    if (!isOn) throw new Error('The power is off.');
+    return answer!;
+  }
+
+  let site: SiteWindowOptions | null = null;
+  let cookie = '';
+  const identity = {
+    userAgent: 'test',
+    cookies: async () => (cookie ? [{ name: 'session', value: cookie }] : []),
+  };
+  const shell = fakeShell({
+    power: { isOnBattery: async () => false, keepAwake: () => () => undefined },
+    async openSiteWindow(options) {
+      site = options;
+      cookie ||= await signIn(service);
+      const window: Partial<SiteWindow> = {
+        url: () => options.url,
+        run: async () => null,
+        show: () => undefined,
+        async close() {
+          if (site) options.onClosed();
+          site = null;
+        },
+        forgetSignIn: () => void (cookie = ''),
+        request: (url, how) =>
+          powered(async () => {
+            const answer = await requestAs(url, how, identity);
+            return { ...answer, body: whileOn(answer.body, () => isOn) };
+          }),
+      };
+      return window as SiteWindow;
+    },
   });
-  let starts = 0;
-  const identity = { userAgent: 'test', cookies: async () => [] };
-  const runId = newRunId(Date.now());
 
-  /** The app, started on what an earlier one has left. */
-  function start(before?: { dataDir: string }, free: () => number | null = () => null) {
-    const dataDir = join(root, `start-${starts++}`);
-    if (before) cpSync(before.dataDir, dataDir, { recursive: true });
-    else mkdirSync(dataDir);
-    /** Nothing that a computer has begun goes on when it's off. */
-    const power = { isOn: true };
-    const whileOn = <T>(act: Promise<T>) =>
-      new Promise<T>((resolve, reject) => {
-        act.then(
-          (value) => power.isOn && resolve(value),
-          (error: Error) => power.isOn && reject(error),
-        );
-      });
-    const engine = testEngine({
-      dataDir,
-      now: Date.now,
-      env: { ...QUICK, ...env },
-      realFree: free,
-      settings: { ...defaultSettings, ...service.settings },
-      snapWindow: () =>
-        aWindow({
-          openPart: (url, how) =>
-            whileOn(openPart({ request: (to, asked) => requestAs(to, asked, identity) }, url, how)),
-        }),
+  const logged: string[] = [];
+  const events: unknown[] = [];
+  let runId = '';
+  const channels = memoriesChannels({
+    ...computer,
+    settings: { ...defaultSettings, ...service.settings },
+    userDataDir: computer.dir,
+    platform: 'linux',
+    shell,
+    log: (_, detail) => void logged.push(String(detail)),
+    emit(channel, payload) {
+      if (!isOn) return false;
+      events.push(payload);
+      if (channel === 'snap:progress') runId = (payload as SnapSummary).runId;
+      const asked = payload as SnapWindowEvent;
+      if (channel === 'snap:window' && asked.type === 'needs-click' && 'part' in asked) click(asked.part!);
+      return true;
+    },
+    _archiveRelayCtx() {
+      const ctx = computer._archiveRelayCtx();
+      return { ...ctx, ask: (...call) => powered(() => ctx.ask(...call)) };
+    },
+    archive: { ...computer.archive, _makeVideoPoster: async () => null },
+    documents: { _ocrImage: async () => ({ ok: true, text: 'Beach day', fast: false }) },
+    offered: new Set(),
+    env: { ...QUICK, ...env },
+    realFree: free,
+  });
+
+  /** As a press of the part's "Download". */
+  function click(part: number): void {
+    setImmediate(() => {
+      const url = service.link(part);
+      const page = `https://${service.settings.snapchat.accountHost}/v2/download-my-data/part?at=${part - 1}`;
+      const name = decodeURIComponent(new URL(url).pathname.split('/').at(-1)!);
+      if (isOn) site?.onDownload({ url, chain: [page, url], name, mime: 'application/zip', total: 0 });
     });
-    const ask: MediaContext['ask'] = (call, asking) =>
-      power.isOn ? whileOn(ctx.ask(call, asking)) : new Promise(() => undefined);
-    const run = engine._srLoad(runId) ?? newRun();
-    /** A part was clicked while no pass was under way. */
-    let isKicked = false;
-    const pause: { request: PauseReason | null } = { request: null };
-
-    function newRun(): SnapRun {
-      const fresh = aWindowRun({
-        runId,
-        parts: Array.from({ length: parts }, (_, pt) =>
-          aPart(pt, { st: 'needs-click', reason: 'not-yet', clicks: 0 }),
-        ),
-      });
-      engine._srBegin(fresh);
-      return fresh;
-    }
-
-    /** As a press of its "Download". */
-    function click(pt: number): void {
-      const links = engine._srUrls.get(runId) ?? new Map<number, string>();
-      engine._srUrls.set(runId, links.set(pt, service.link(pt + 1)));
-      const part = run.parts[pt]!;
-      if (isStreamPart(part))
-        engine._srWrite(run, { pt, pp: { st: 'queued', reason: null, clicks: part.clicks + 1 } });
-      const hooks = engine._srHooks.get(runId);
-      if (hooks) hooks.wakeProducer();
-      else isKicked = true;
-    }
-
-    const passing: Passing = {
-      ...engine,
-      _srProgress(of) {
-        const head = power.isOn ? _srHeadOf(engine, of) : null;
-        if (head?.ask) void setImmediate().then(() => _srHeadOf(engine, of)?.ask && click(head.pt));
-      },
-      _snapWinEmit: () => undefined,
-      ctx: { ...ctx, ask },
-      namespace: _srNamespace(ctx.key),
-      retryHeld: false,
-      pauseRequest: () => pause.request,
-      archive: { ...computer.archive, _makeVideoPoster: async () => null },
-      _srOcr: async () => ({ ok: true, text: 'Hello', fast: false }),
-    };
-    return {
-      dataDir,
-      engine,
-      run,
-      passing,
-      pause,
-      click,
-      switchOff: () => void (power.isOn = false),
-      /** One pass after the other, as long as somebody clicks. */
-      async bring(more: Partial<Passing> = {}): Promise<SnapRun> {
-        do {
-          isKicked = false;
-          await streamPass(run, { ...passing, ...more });
-          passing._srProgress(run);
-          await setImmediate();
-        } while (isKicked && run.state !== 'done');
-        return run;
-      },
-    };
   }
 
-  /** What the family's phones find of each memory, however often they were told of it. */
-  async function arrived(): Promise<Map<string, Arrived>> {
-    const found = new Map<string, Arrived>();
-    const { items } = await phone.pull();
-    for (const { id, snapId, ts, text, ov } of items.filter(({ imp }) => imp === 'snapchat')) {
-      const media = async (key: string) => (await phone.getMedia(key)).bytes;
-      const before = found.get(String(snapId));
-      if (before && before.id !== id) throw new Error(`${String(snapId)} has two moments.`);
-      found.set(String(snapId), {
-        id: String(id),
-        ts: String(ts),
-        text: String(text),
-        photo: await media(String(id)),
-        overlay: ov ? await media(`${String(id)}-ov`) : null,
-      });
-    }
-    return found;
+  const status = async () => {
+    const answer = await channels['snap:run-status']({});
+    if (!answer.ok || !('runs' in answer)) throw new Error(JSON.stringify(answer));
+    return answer.runs[0]!;
+  };
+  return {
+    ...computer,
+    channels,
+    logged,
+    events,
+    click,
+    status,
+    openWindow: () => channels['snap:window-open']({}),
+    /** Answers the folder as it was in that moment. */
+    switchOff(): string {
+      isOn = false;
+      const left = mkdtempSync(join(tmpdir(), 'kh-stream-'));
+      onTestFinished(() => rmSync(left, { recursive: true, force: true, maxRetries: 5 }));
+      cpSync(computer.dir, left, { recursive: true });
+      void channels['snap:run-pause']({ runId });
+      return left;
+    },
+    /** Waits until the run rests in one of these states. */
+    async until(...states: SnapSummary['state'][]): Promise<SnapSummary> {
+      await expect
+        .poll(async () => (await status()).state, { timeout: 50_000, interval: 20 })
+        .toBeOneOf(states);
+      return status();
+    },
+    /** What runs hold on the disk beside their journals. */
+    held: () => bytesIn(join(computer.dataDir, 'snap-run', 'work')),
+  };
+}
+
+/** As a parent does in the window. */
+async function signIn({ settings }: MemoriesService): Promise<string> {
+  const port = settings.snapchat.accountHost.split(':')[1];
+  const location = await new Promise<string>((resolve, reject) => {
+    request(
+      `https://127.0.0.1:${port}/login`,
+      {
+        method: 'POST',
+        servername: 'localhost',
+        headers: { host: `auth.localhost:${port}`, connection: 'close' },
+      },
+      (answer) => resolve(answer.resume().headers.location!),
+    )
+      .on('error', reject)
+      .end();
+  });
+  return new URL(location).searchParams.get('is')!;
+}
+
+async function* whileOn(body: AsyncIterable<Uint8Array>, isOn: () => boolean): AsyncGenerator<Uint8Array> {
+  for await (const chunk of body) {
+    if (!isOn()) throw new Error('The power is off.');
+    yield chunk;
   }
-
-  return { phone, start, arrived, account: () => relay.account(phone.account) };
 }
 
-interface Arrived {
-  id: string;
-  ts: string;
-  text: string;
-  photo: Buffer;
-  overlay: Buffer | null;
+function bytesIn(folder: string): number {
+  let sum = 0;
+  try {
+    for (const entry of readdirSync(folder, { withFileTypes: true })) {
+      const path = join(folder, entry.name);
+      sum += entry.isDirectory() ? bytesIn(path) : statSync(path).size;
+    }
+  } catch {
+    // It went meanwhile.
+  }
+  return sum;
 }
 
-/** What must have arrived, in the same form: photos and overlays by their checksums. */
-export function digest(
-  memories: Iterable<{ snapId: string; ts: string; photo: Buffer; overlay: Buffer | null }>,
-) {
-  const sum = (bytes: Buffer | null) => bytes && createHash('sha1').update(bytes).digest('hex');
+/** What the family's phones find of each memory, however often they were told of it: as text, to be compared. */
+export async function arrived(phone: Phone): Promise<string[]> {
+  const { items } = await phone.pull();
+  const ids = new Map<string, unknown>();
+  const found = new Map<string, Omit<TestMemory, 'photo'> & { photo: Buffer }>();
+  for (const { id, snapId, ts, ov } of items.filter(({ imp }) => imp === 'snapchat')) {
+    const memory = String(snapId);
+    if (ids.has(memory) && ids.get(memory) !== id) throw new Error(`${memory} has two moments.`);
+    ids.set(memory, id);
+    const media = async (key: string) => (await phone.getMedia(key)).bytes;
+    const photo = await media(String(id));
+    const overlay = ov ? await media(`${String(id)}-ov`) : null;
+    found.set(memory, { snapId: memory, ts: String(ts), photo, overlay });
+  }
+  return digest(found.values());
+}
+
+export function digest(memories: Iterable<TestMemory>): string[] {
+  const sum = (bytes: Buffer | null) => bytes && createHash('sha1').update(bytes).digest('hex').slice(0, 12);
   return [...memories]
     .map(({ snapId, ts, photo, overlay }) => [snapId, ts, sum(photo), sum(overlay)].join(' '))
     .toSorted();
