@@ -132,6 +132,9 @@ test.each([
   ['where is my family email address?', 'Inbox & email forwarding'],
   ['how do I log a dose', 'Health'],
   ['connect my phone', 'How do I get started?'],
+  ['turn off notifications', 'Settings'],
+  ['lost laptop', 'Settings'],
+  ['remove my ex', 'What if my co-parent and I separate, or I lose access?'],
 ])('“%s” is answered', (question, title) => {
   const best = hitsAmong(helpRecords(), queryOf(question)).slice(0, 4);
   expect(best.map((hit) => hit.title)).toContain(title);

@@ -105,7 +105,9 @@ FAMILY & CONTACTS
 SETTINGS
 - What: Names, contacts, who sees what, the newsletter, public holidays, notifications, backups, updates and help.
 - Inviting the other parent: Under "👪 Co-parent" press "Invite co-parent", write their email address and press "Create secure invite". They get a link by email. Give them the access code yourself, by text or in person.
+- Ending their access: Press "Remove access…" there. After a lost laptop, "Change access code…" locks out every device but this one.
 - Adding a phone: Under "📱 Phone & sync" press "Use mobile app" and scan the code with the phone.
+- Notifications: Under "🔔 Notifications" you turn banners off, all or some, and set "Quiet hours".
 - Backing up: Under "💾 Back up my data" press "Back up now ›" and choose a drive.
 - Bringing photos home: Under "📦 Reclaim your data" press "Open ›". It can import photos and videos from Google Photos, iCloud, Snapchat, Facebook, Instagram or a folder, and can restore a backup.
 - Syncing now: Click the line at the bottom of the menu and press "Sync now". "Unpair" there disconnects this computer.

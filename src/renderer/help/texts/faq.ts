@@ -29,6 +29,7 @@ export const APP_FAQ: readonly FaqRow[] = [
     a: html`Your family has one private account, for its backup and for sharing. It needs no password: your
     devices join it by a code. Your phone works without internet too and catches up later, and what is on this
     computer can always be read.`,
+    also: 'log in out sign login logout',
   },
   {
     cat: 'Getting started',
@@ -119,8 +120,10 @@ export const APP_FAQ: readonly FaqRow[] = [
     cat: 'Sharing & co-parenting',
     q: 'What if my co-parent and I separate, or I lose access?',
     a: html`Each of you keeps the copy on your own devices, also after access was removed. Only the parent who
-    set the family up can delete photos and videos that are older than a day, so nobody else can empty your
-    archive.`,
+      set the family up can delete photos and videos that are older than a day, so nobody else can empty your
+      archive.<br />That parent ends the other’s access in <b>Settings</b>: find <b>👪 Co-parent</b> and press
+      <b>Remove access…</b>.`,
+    also: 'separated divorce divorced ex husband wife partner stop',
   },
   {
     cat: 'Sharing & co-parenting',
@@ -190,7 +193,7 @@ export const APP_FAQ: readonly FaqRow[] = [
     q: 'I’m not getting notification banners.',
     get a() {
       return html`Open <b>Settings</b> and look under <b>🔔 Notifications</b> that they are switched on and
-        that it isn’t quiet time. Then check the computer’s own switch: ${systemSwitch()}
+        that <b>Quiet hours</b> don’t hold them back. Then check the computer’s own switch: ${systemSwitch()}
         <b>Send test notification</b> shows whether it works. Banners only come while Kinhaven is in the
         background.`;
     },
