@@ -63,7 +63,7 @@ export function renderNLDraft(): void {
       <footer class="card nl-bar">
         <p>${count} · ${monthOf(_nlMeta)}</p>
         <button class="button" data-do="previewNewsletter" title="Open a full-size preview">👁 Preview</button>
-        <button class="button" data-do="exportNewsletter" data-format="pdf">PDF</button>
+        <button id="nlPdf" class="button" data-do="exportNewsletter">PDF</button>
         <button class="button" data-do="saveNLDraft">💾 Save</button>
         <button class="button gold" data-do="publishNow">📤 Publish</button>
         <button class="button" data-do="publishLater">⏳ Publish later</button>
@@ -142,7 +142,13 @@ function articleOf(item: DraftItem, i: number): Html {
 ${item.text}</textarea>
     <div class="under">
       <p class="label">${label}</p>
-      <button class="nl-bin" data-do="nlCardDelete" data-item="${i}" aria-label="Remove moment">
+      <button
+        class="nl-bin"
+        data-do="nlCardDelete"
+        data-item="${i}"
+        title="Remove this whole moment"
+        aria-label="Remove moment"
+      >
         🗑<span> Remove moment</span>
       </button>
     </div>

@@ -1,4 +1,5 @@
-import { toast } from '../core/basics';
+import { $, toast } from '../core/basics';
+import { whileBusy } from './busy';
 import { draftIssue, nlSyncHtml } from './draft';
 import { readyToKeep } from './sent';
 
@@ -7,13 +8,10 @@ export async function exportNewsletter(format: 'pdf'): Promise<void> {
   const issue = draftIssue();
   if (!issue) return toast('Generate the newsletter first');
   const { month = '', year } = issue;
-  const answer = await kinhaven.newsletter
-    .export({
-      html: nlSyncHtml(),
-      format,
-      defaultName: `kinhaven-${month.toLowerCase()}-${year}`,
-    })
-    .catch((error: Error) => ({ ok: false as const, error: error.message }));
+  const page = { html: nlSyncHtml(), format, defaultName: `kinhaven-${month.toLowerCase()}-${year}` };
+  const answer = await whileBusy($('nlPdf'), 'PDF', () =>
+    kinhaven.newsletter.export(page).catch((error: Error) => ({ ok: false as const, error: error.message })),
+  );
   if (!answer.ok) {
     if (!('canceled' in answer)) toast(`Export failed: ${answer.error || 'unknown'}`);
     return;

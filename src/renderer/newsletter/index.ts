@@ -27,7 +27,7 @@ export function newsletter(): void {
   actions({
     buildNewsletter,
     nlTitle: (heading) => {
-      if (_nlMeta) _nlMeta.title = heading.innerText.replace(/\s+/g, ' ');
+      if (_nlMeta) _nlMeta.title = heading.innerText.replace(/\s+/g, ' ').trim();
     },
     nlTitleDone: (heading) => heading.blur(),
     nlCaption: (element) => {

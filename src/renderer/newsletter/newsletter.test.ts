@@ -259,6 +259,8 @@ test('what can’t be sent leaves everything as it was', async () => {
   _sync.relay.account = 'abcdefghij';
   relay = { ok: false, error: 'The relay rests' };
   expect(await publish()).toBe('Send failed: The relay rests');
+  relay = { ok: true, sent: 0, failed: 1 };
+  expect(await publish()).toBe('Send failed: none of these addresses took it');
   relay = { ok: false, authLost: true, error: 'Locked out' };
   expect([await publish(), asked.mock.lastCall]).toEqual(['Locked out', ['Locked out\n\nReconnect now?']]);
   expect([state.newsletters, Object.keys(stored['newsletterDrafts'])]).toEqual([

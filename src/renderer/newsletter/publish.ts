@@ -1,5 +1,6 @@
 // The dialog in which an issue goes out: to whom, and now or later.
 
+import type { RelayAnswer } from '../../shared/bridge/relay-rail';
 import { $, toast } from '../core/basics';
 import { titled } from '../core/dialog-title';
 import { openDialog, type Dialog } from '../core/dialogs';
@@ -7,8 +8,9 @@ import { inboxAddress } from '../core/family-account';
 import { chip } from '../core/fields';
 import { html, render, update } from '../core/markup';
 import { _sendBlockedByLockout } from '../notices/blocked-send';
-import { _nlItems, _nlMeta, draftIssue } from './draft';
+import { _nlItems, _nlMeta, draftIssue, type DraftMeta } from './draft';
 import { noteMail, withoutSecondMail } from './got-it';
+import type { Issue } from './issue';
 import { buildNewsletterEmailPayload, fitForMail } from './mail';
 import { closeNLPreview } from './preview';
 import { pubRenderRecipients, pubSelectedEmails } from './recipients';
@@ -117,27 +119,7 @@ export async function doPublish(): Promise<void> {
 
   setUnderWay(sendAt ? 'Scheduling…' : 'Sending…');
   try {
-    // If it can't be sent, nothing is lost.
-    await saveNLDraft(true);
-    const fit = await fitForMail(issue);
-    const keep = await readyToKeep(fit);
-    const mail = { ...buildNewsletterEmailPayload(fit), to };
-    const { relay } = kinhaven;
-    const answer = sendAt
-      ? { ...(await relay.newsletterSchedule({ ...mail, sendAt })), sent: 0, failed: 0 }
-      : await relay.newsletterSend(mail);
-    if (answer.authLost) return _sendBlockedByLockout(answer);
-    if (!answer.ok) return toast(`${sendAt ? 'Schedule' : 'Send'} failed: ${answer.error || 'unknown'}`);
-    noteMail(meta, to, sendAt || Date.now());
-    await keep();
-    await _clearNLDraft(meta);
-    if (!sendAt) {
-      toast(sentWords(answer.sent ?? to.length, answer.failed));
-      return closePublish();
-    }
-    toast(`✓ Scheduled for ${dateAndTime(sendAt)}`);
-    void pubLoadScheduled();
-    if (dialog) pubSetWhen('now');
+    await hand(issue, meta, to, sendAt);
   } catch (error) {
     toast(`Publish error: ${(error as Error).message}`);
   } finally {
@@ -145,7 +127,35 @@ export async function doPublish(): Promise<void> {
   }
 }
 
-function sentWords(sent: number, failed = 0): string {
+/** Hands the issue to the relay, which sends it now or at its time. Only then it counts as sent. */
+async function hand(issue: Issue, meta: DraftMeta, to: string[], sendAt: number): Promise<void> {
+  // If it can't be sent, nothing is lost.
+  await saveNLDraft(true);
+  const fit = await fitForMail(issue);
+  const keep = await readyToKeep(fit);
+  const mail = { ...buildNewsletterEmailPayload(fit), to };
+  const { relay } = kinhaven;
+  const answer: RelayAnswer<{ sent: number; failed: number }> = sendAt
+    ? await relay.newsletterSchedule({ ...mail, sendAt })
+    : await relay.newsletterSend(mail);
+  if (answer.authLost) return _sendBlockedByLockout(answer);
+  if (!answer.ok) return toast(`${sendAt ? 'Schedule' : 'Send'} failed: ${answer.error || 'unknown'}`);
+  const { failed = 0, sent = to.length - failed } = answer;
+  if (!sent) return toast('Send failed: none of these addresses took it');
+
+  noteMail(meta, to, sendAt || Date.now());
+  await keep();
+  await _clearNLDraft(meta);
+  if (!sendAt) {
+    toast(sentWords(sent, failed));
+    return closePublish();
+  }
+  toast(`✓ Scheduled for ${dateAndTime(sendAt)}`);
+  void pubLoadScheduled();
+  if (dialog) pubSetWhen('now');
+}
+
+function sentWords(sent: number, failed: number): string {
   return `✓ Sent to ${sent} ${sent === 1 ? 'recipient' : 'recipients'}${failed > 0 ? ` · ${failed} failed` : ''}`;
 }
 

@@ -21,18 +21,21 @@ const NOT_KEPT =
 
 let drafts: Record<string, SavedDraft> = {};
 
-/** Reads them from disk, once. */
-export async function readDrafts(): Promise<void> {
-  await (reading ??= kinhaven.storage.get(STORED).then(
-    (stored) => (drafts = { ...(stored as typeof drafts | null), ...drafts }),
-    (error) => {
+/** Reads them from disk, once. Answers false while that can't be done: nothing may be written over them then. */
+export function readDrafts(): Promise<boolean> {
+  return (reading ??= kinhaven.storage.get(STORED).then(
+    (stored) => {
+      drafts = { ...(stored as typeof drafts | null), ...drafts };
+      return true;
+    },
+    () => {
       reading = null;
-      console.error('The drafts of newsletters can’t be read:', error);
+      return false;
     },
   ));
 }
 
-let reading: Promise<unknown> | null = null;
+let reading: Promise<boolean> | null = null;
 
 /** The years and months that drafts wait for, as far as they have been read. */
 export function monthsOfDrafts(): [y: number, m: number][] {
@@ -44,7 +47,6 @@ export function monthsOfDrafts(): [y: number, m: number][] {
 
 export async function saveNLDraft(silent = false): Promise<void> {
   if (!_nlItems || !_nlMeta) return;
-  await readDrafts();
   const { title } = _nlMeta;
   drafts[keyOf(_nlMeta)] = { items: _nlItems.map(keptItem), meta: { title }, savedAt: Date.now() };
   if (!(await write())) toast(NOT_KEPT);
@@ -81,6 +83,6 @@ function keyOf({ y, m, child }: Place): string {
   return `kh-nl-draft-${y}-${m}-${child || 'all'}`;
 }
 
-function write(): Promise<boolean> {
-  return kinhaven.storage.set(STORED, drafts).catch(() => false);
+async function write(): Promise<boolean> {
+  return (await readDrafts()) && kinhaven.storage.set(STORED, drafts).catch(() => false);
 }

@@ -9,6 +9,7 @@ import { html, render, update, type Html } from '../core/markup';
 import { state } from '../core/state';
 import { familyLabel } from '../people/family-label';
 import { keepChange } from '../sharing/change';
+import { whileBusy } from './busy';
 import { shareUrl } from './referral-code';
 
 export interface Shared {
@@ -119,13 +120,12 @@ export async function emailNLtoList(): Promise<void> {
 }
 
 export async function saveShareImage(): Promise<void> {
-  const button = $<HTMLButtonElement>('shareImageGo');
-  if (!shared || !button) return toast('Nothing to share yet');
-  const usual = html`${button.textContent}`;
-  button.disabled = true;
-  render(button, html`<span class="spinner"></span> Rendering...`);
+  if (!shared) return toast('Nothing to share yet');
+  const { html: page, name } = shared;
   try {
-    const answer = await kinhaven.newsletter.image({ html: shared.html, name: shared.name });
+    const answer = await whileBusy($('shareImageGo'), 'Rendering...', () =>
+      kinhaven.newsletter.image({ html: page, name }),
+    );
     if (!answer.ok) return toast(`Could not make image: ${answer.error || 'unknown'}`);
     _shareImgPath = answer.filePath;
     render($('shareImageStatus'), html`Saved ✓ — attach it to your post`);
@@ -133,9 +133,6 @@ export async function saveShareImage(): Promise<void> {
     toast('Image saved & revealed — attach it when you post 🖼');
   } catch (error) {
     toast(`Could not make image: ${(error as Error).message}`);
-  } finally {
-    button.disabled = false;
-    render(button, usual);
   }
 }
 
