@@ -60,14 +60,14 @@ LISTS (TO-DO, SHOPPING, RECIPES, NOTES)
 - Shopping: Tick what is in the basket. "Clear" takes the ticked things off the list.
 - Recipes: Type a name and press "Add". Then click the recipe to write down how it is made and to add a photo. "📤 Share" sends or prints one.
 - Notes: A quick place for a thought. 📅 puts a note into the calendar.
-- Private: Press "👪 Shared" on a shopping list, a recipe folder or a wishlist to keep it on this computer alone. On a note it is the 👪.
+- Private: Press "👪 Shared" on a shopping list, a recipe folder or a wishlist to keep it on this computer alone. On a note it is the 👪. A shopping list or note then leaves the other devices. Of a recipe folder or wishlist your co-parent keeps what was shared before.
 - On your phone: What you change here shows there, and the other way round.
 
 LETTERS & CARDS
 - What: A place for the letters and cards your children are given, or that you write for later.
 - Adding: Press "✉ Add letter" or "🎴 Add card". Give it a photo, who it is from, which child it is for, a title and the words.
 - Folders: "📁 New folder" makes one where you are, also inside another folder.
-- On each: "View", "Edit", "📁 Move" and "Delete". "👪 Shared" or "🔒 Private" tells who sees it, and a press changes it.
+- On each: "View", "Edit", "📁 Move" and "Delete". "👪 Shared" or "🔒 Private" tells who sees it, and a press changes it. What your co-parent had before stays with them.
 
 INBOX & EMAIL FORWARDING
 - What: Your family has its own email address. Forward a school note or a ticket to it, and it lands here with its dates found.

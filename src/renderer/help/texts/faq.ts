@@ -103,7 +103,8 @@ export const APP_FAQ: readonly FaqRow[] = [
     cat: 'Sharing & co-parenting',
     q: 'What does the private lock do?',
     a: html`What carries a 🔒 is never sent to your co-parent. Your own phone can still show private health
-    records and folders that are yours alone. Private lists, notes, letters and dates stay on this computer.`,
+    records and folders that are yours alone. Private lists, notes, letters and dates stay on this computer.
+    Of a letter, recipe folder or wishlist that was shared before, your co-parent keeps what was there.`,
   },
   {
     cat: 'Sharing & co-parenting',
