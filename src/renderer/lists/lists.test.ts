@@ -318,6 +318,7 @@ test('a new family begins with a wishlist for each member, once', async () => {
   // A parent who has just joined waits for the family's. Nothing is added to lists that came from another device.
   state.config = { isCoParent: true };
   have({});
+  renderLists();
   renderWishlistView();
   expect([words('.empty button'), told()]).toEqual([['＋ New wishlist'], []]);
   have({ wishlist: { lists: [{ id: 'wl-1', name: 'Nana' }], items: [] } });

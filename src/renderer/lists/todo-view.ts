@@ -5,6 +5,7 @@ import { calWhoLabel } from '../calendar/owners';
 import { $, _whoName } from '../core/basics';
 import { html, type Html } from '../core/markup';
 import { state } from '../core/state';
+import { isFamilyOnItsWay } from '../sharing/first-lists';
 import { drawLists, listCard, listRow } from './parts';
 import { _colorHex, _colorRank, _ensureTodoList, addTodo, DONE_KEEP, fmtDue, TODO_COLORS } from './todo';
 
@@ -12,7 +13,8 @@ import { _colorHex, _colorRank, _ensureTodoList, addTodo, DONE_KEEP, fmtDue, TOD
 let addColor = 'white';
 
 export function renderTodo(): void {
-  _ensureTodoList();
+  // On the phones a second list would show beside the family's.
+  if (!isFamilyOnItsWay()) _ensureTodoList();
   const { items } = state.lists.todo;
   const open = items.filter(({ done }) => !done).toSorted(byImportance);
   const done = items.filter((item) => item.done).toSorted((a, b) => (b.doneAt ?? 0) - (a.doneAt ?? 0));

@@ -7,7 +7,7 @@ import { openMiniForm } from '../core/dialogs';
 import { _lid, emitListOp } from '../core/outbox';
 import { ensureLists, state } from '../core/state';
 import { keepChange, NOT_SAVED, stamp } from '../sharing/change';
-import { tellOfFirstList } from '../sharing/first-lists';
+import { isFamilyOnItsWay, tellOfFirstList } from '../sharing/first-lists';
 import { isShared } from '../sharing/scopes';
 import { privateFromNow } from '../sharing/stays-here';
 import { wishlistChanged } from './changed';
@@ -36,8 +36,7 @@ export function _wishlistSeedDefaultsDesk(): boolean {
   ensureLists();
   const { lists } = state.lists.wishlist;
   const isNew = !lists.length;
-  // A parent who has just joined is still waiting for the family, and for its lists.
-  if (isNew && config.isCoParent && !config.parentNames?.admin) return false;
+  if (isNew && isFamilyOnItsWay()) return false;
   config.wishlistSeeded = true;
   if (isNew) {
     const now = Date.now();

@@ -5,6 +5,7 @@
 import type { ListContainer } from '../../shared/document';
 import { asId, type Fields } from '../../shared/ops-reducer/foreign';
 import { emitListOp } from '../core/outbox';
+import { state } from '../core/state';
 import { goneAt } from './gone';
 
 /** As of a full copy: nobody changed anything with it. */
@@ -14,6 +15,12 @@ export function tellOfFirstList(domain: 'recipes' | 'wishlist', container: ListC
   // One that was deleted before is made by a parent, who wants it again.
   const isAgain = goneAt(container.id) > 0;
   emitListOp({ ...(!isAgain && { id: `${FIRST}${container.id}` }), domain, op: 'container', container });
+}
+
+/** A parent who has just joined waits for the family, and for its lists. */
+export function isFamilyOnItsWay(): boolean {
+  const { isCoParent, parentNames } = state.config;
+  return !!isCoParent && !parentNames?.admin;
 }
 
 export function isOfFirstList({ id }: Fields): boolean {
