@@ -107,7 +107,7 @@ function mastheadOf(meta: DraftMeta): Html {
 
 function articles(items: readonly DraftItem[]): string[] {
   if (items.length) return items.map((item, i) => articleOf(item, i).markup);
-  return [html`<p class="words">No moments in this draft yet — add one below.</p>`.markup];
+  return [html`<p class="nl-none">No moments in this draft yet — add one below.</p>`.markup];
 }
 
 function articleOf(item: DraftItem, i: number): Html {
