@@ -17,7 +17,7 @@ const BESIDE: readonly [name: string, places: readonly Places[]][] = [
   ['archive-index.json', TAKEN],
   ['import-index.json', TAKEN],
   ['archive-outbox.json', [{ items: [{ ev: FILES.moment }] }]],
-  ['newsletterDrafts.json', [[{ items: [{ imgs: ['file'] }] }]]],
+  ['newsletterDrafts.json', [FILES.stored.newsletters]],
 ];
 /** One record for each import that is on its way to the family. */
 const IMPORTS = 'import-cloud';
