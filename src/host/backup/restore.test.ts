@@ -91,6 +91,7 @@ test('on another computer every record finds its files again, and nothing leads 
   put(mia, 'lists.json', { recipes: { items: [{ photo: pathToFileURL(cake!).href }] } });
   put(mia, 'family.json', [{ id: 'k', photo: avatar }]);
   put(mia, 'people.json', '{ damaged');
+  put(mia, 'newsletterDrafts.json', { june: { items: [{ files: [swim, ''] }] } });
   put(mia, 'archive-index.json', { 'a::1::2': { src: '/home/mia/Pictures/i.jpg', dest: imported } });
   put(mia, 'import-index.json', { v: 2, hashes: { ab: { dest: imported }, cd: null } });
   put(mia, 'import-cloud/ic-1.json', { items: [{ path: imported }] });
@@ -115,6 +116,7 @@ test('on another computer every record finds its files again, and nothing leads 
     v: 2,
     hashes: { ab: { dest: here(imported) }, cd: null },
   });
+  expect(read(ben, 'newsletterDrafts.json')).toEqual({ june: { items: [{ files: [here(swim), ''] }] } });
   expect(read(ben, 'import-cloud/ic-1.json')).toEqual({ items: [{ path: here(imported) }] });
   expect(readFileSync(join(ben, 'people.json'), 'utf8')).toBe('{ damaged');
   for (const path of [swim, original, card, cake, letter, avatar, imported])

@@ -37,8 +37,9 @@ export async function addNLItem(): Promise<void> {
 /** Where the photos lie in the archive that a parent has picked; null when they picked none. */
 async function _nlPickImages(): Promise<string[] | null> {
   const answer = await kinhaven.photos.pickAndImport().catch(() => null);
-  if (answer?.ok) return answer.photos.map(({ path }) => path);
-  return answer?.canceled ? null : [];
+  if (!answer?.ok) return answer?.canceled ? null : [];
+  const { photos, errors } = answer;
+  return photos.length || errors.length ? photos.map(({ path }) => path) : null;
 }
 
 function append(block: DraftItem): void {
