@@ -4,6 +4,7 @@
 import { saveConfig, state } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { refresh } from '../core/views';
+import { activeTransport } from '../sharing/ask-for-pass';
 
 export interface Seat {
   joined: boolean;
@@ -27,21 +28,28 @@ export async function _refreshCpSeat(): Promise<void> {
   if (isNews) refresh('settings');
 }
 
+/** What it said holds for as long as this computer is in that family. */
+export function knownSeat(): Seat | null {
+  return _sync.relay.paired ? _cpSeatDesk : null;
+}
+
 export function hasCoParent(): boolean {
-  return _cpSeatDesk ? _cpSeatDesk.joined : noted() === 'auto';
+  return knownSeat()?.joined ?? noted() === 'auto';
 }
 
 export function isInviteWaiting(): boolean {
-  return _cpSeatDesk ? !_cpSeatDesk.joined && _cpSeatDesk.hasSecret : noted() === 'invited';
+  const seat = knownSeat();
+  return seat ? !seat.joined && seat.hasSecret : noted() === 'invited';
 }
 
 /** Without a connection the settings go by it, and would wait for somebody who joined long ago. */
 function noteJoined(): void {
-  if (noted() === 'auto') return;
+  if (state.config.onboard?.['coparent'] === 'auto') return;
   (state.config.onboard ??= {})['coparent'] = 'auto';
   void saveConfig();
 }
 
+/** Nobody is connected to a computer that doesn't sync. */
 function noted(): string | boolean | undefined {
-  return state.config.onboard?.['coparent'];
+  return activeTransport() ? state.config.onboard?.['coparent'] : undefined;
 }

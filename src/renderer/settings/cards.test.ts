@@ -33,7 +33,7 @@ beforeEach(() => {
   document.body.innerHTML = '<section id="view-settings"></section><p id="toast"></p>';
   const memory = { senderRules: {} };
   Object.assign(state, { view: 'settings', family: [], people: [], listOps: [], memory });
-  _sync.relay = { paired: false, url: '', account: '' };
+  _sync.relay = { paired: true, url: '', account: '' };
 });
 
 const $ = <E extends HTMLElement = HTMLInputElement>(selector: string): E =>

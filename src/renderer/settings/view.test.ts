@@ -130,6 +130,21 @@ test.each<{
     offers: ['copy', 'remove', 'code', 'join'],
   },
   {
+    what: 'a computer that has left its family',
+    config: { onboard: { coparent: 'auto' } },
+    relay: { paired: false },
+    seat: { joined: true, hasSecret: true },
+    says: 'Not set up yet.',
+    offers: ['invite', 'code', 'join'],
+  },
+  {
+    what: 'a co-parent who has left the family',
+    config: { isCoParent: true },
+    relay: { paired: false },
+    says: 'Not connected right now — this computer has left the family account',
+    offers: ['reenter'],
+  },
+  {
     what: 'lost access',
     relay: { authLost: '2026-01-02' },
     seat: { joined: true, hasSecret: true },

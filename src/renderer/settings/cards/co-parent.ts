@@ -4,7 +4,8 @@ import { _otherParentName } from '../../core/basics';
 import { html, type Html } from '../../core/markup';
 import { state } from '../../core/state';
 import { _sync } from '../../core/sync-state';
-import { _cpSeatDesk, _refreshCpSeat, hasCoParent, isInviteWaiting } from '../../co-parent/seat';
+import { _refreshCpSeat, hasCoParent, isInviteWaiting, knownSeat } from '../../co-parent/seat';
+import { activeTransport } from '../../sharing/ask-for-pass';
 import { entry, line, type Card, twoLines } from '../card';
 import { armRevokeCoParent, changeFamilyKey } from '../co-parent-access';
 
@@ -40,13 +41,15 @@ export const coParent: Card = {
 
 function status(leads: boolean): Html {
   const { archiveOnly, authLost } = _sync.relay;
-  const { isCoParent, onboard } = state.config;
+  const seat = knownSeat();
   const connectedTo = (words: string): Html => html`<b class="accent">Connected ✓</b> — ${words}`;
-  if (authLost)
-    return html`<b class="warn">Not connected right now</b> — this computer has lost access to the family
-      account, so nothing new is syncing to or from it. Everything already here stays here.`;
-  if (leads && _cpSeatDesk)
-    return _cpSeatDesk.joined
+  const hasLeft = !leads && !activeTransport();
+  if (authLost || hasLeft)
+    return html`<b class="warn">Not connected right now</b> — this computer has
+      ${authLost ? 'lost access to' : 'left'} the family account, so nothing new is syncing to or from it.
+      Everything already here stays here.`;
+  if (leads && seat)
+    return seat.joined
       ? connectedTo(
           `${_otherParentName()}’s computer has joined this family. Folders marked 👪 Both parents sync to it.`,
         )
@@ -55,13 +58,12 @@ function status(leads: boolean): Html {
   if (archiveOnly)
     return html`<b class="accent">Backing up ✓</b> — this computer is your family's archive. Your phone runs
       the family; this machine keeps a full copy of everything safe.`;
-  if (isCoParent)
+  if (state.config.isCoParent)
     return connectedTo(
       'this computer is joined to the family account as co-parent. Shared folders, calendar and lists sync here.',
     );
-  if (onboard?.['coparent'] === 'auto')
-    return connectedTo('folders marked 👪 Both parents sync to their machine.');
-  if (onboard?.['coparent'] === 'invited')
+  if (hasCoParent()) return connectedTo('folders marked 👪 Both parents sync to their machine.');
+  if (isInviteWaiting())
     return html`Invite sent — waiting for them to join on their computer. Send a fresh one any time.`;
   return html`Not set up yet. They get their own copy on their computer, synced with yours — calendar, shared
   folders, health notes.`;

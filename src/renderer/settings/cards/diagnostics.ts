@@ -3,6 +3,7 @@ import { _copyText } from '../../core/clipboard';
 import { call } from '../../core/hooks';
 import { html, render, type Html } from '../../core/markup';
 import { isSecondPress } from '../../core/second-press';
+import { _sync } from '../../core/sync-state';
 import { entry, line, type Card } from '../card';
 import { deviceLines } from '../devices';
 import { reason, sayDone } from '../message';
@@ -103,7 +104,8 @@ function fillBacklog(): void {
   if (!backlog) return;
   const { previews, originals } = backlog;
   const show = (id: string, remaining: number, words: string): void =>
-    render($(id), html`${remaining >= 0 && words}`);
+    // Of a computer that has left its family the cloud gets nothing new.
+    render($(id), html`${_sync.relay.paired && remaining >= 0 && words}`);
   show('diagPxBackfill', previews.remaining, `🖼 Cloud previews: ${previewWords(previews)}`);
   show('diagOrigBackfill', originals.remaining, `☁️ Cloud archive: ${originalWords(originals)}`);
 }

@@ -6,6 +6,7 @@ import { html, type Html } from '../../core/markup';
 import { forgetSenderRule } from '../../core/sender-rules';
 import { state } from '../../core/state';
 import { refresh } from '../../core/views';
+import { syncPushSoon } from '../../sharing/ask-for-pass';
 import { keepChange, NOT_SAVED } from '../../sharing/change';
 import { folderById } from '../../sharing/folders';
 import { entry, type Card, twoLines } from '../card';
@@ -83,6 +84,7 @@ function factsRows({ id, name }: Child): Html {
 async function forgetRule(email: string): Promise<void> {
   const saving = forgetSenderRule(email);
   refresh('settings');
+  syncPushSoon();
   if (!(await saving)) toast(NOT_SAVED);
 }
 
