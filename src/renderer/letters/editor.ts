@@ -137,7 +137,7 @@ export async function lcSaveItem(): Promise<void> {
   const say = `${kind === 'card' ? '🎴 Card' : '✉ Letter'} saved${closes ? `. ${privateFromNow()}` : ''}`;
   written.dialog.close();
   if (held) await changeLettersItem(held, fields, { say });
-  else await addLettersItem({ ...fields, folderId }, { say });
+  else await addLettersItem({ ...fields, photo: photo ?? _photoSrc(item?.photo), folderId }, { say });
 }
 
 async function pick(asked: Editor): Promise<void> {

@@ -187,6 +187,14 @@ test('a photo is picked, and a failure leaves the letter as it was', async () =>
   await press('📷 Add a photo of the letter');
   await press('Save');
   expect(items()).toMatchObject([{ photo: '/archive/a.jpg', photoChosen: { by: 'admin' }, kidId: 'ava' }]);
+
+  // The other parent deletes it while she writes.
+  await press('Edit');
+  const [{ id }] = items() as [LettersItem];
+  delete state.lettersCards.items[id];
+  await press('Save');
+  expect(items()).toMatchObject([{ photo: '/archive/a.jpg', kidId: 'ava' }]);
+  expect(items()[0]!.id).not.toBe(id);
 });
 
 test('a card moves to another folder, and one that was made of a moment moves with that', async () => {
