@@ -8,7 +8,7 @@ import { delimiter, join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import type { Moment } from '../../src/shared/document';
 import type { IncomingMail } from '../../tools/relay/mail';
-import { startRelay } from '../../tools/relay/server';
+import { startRelay, type LocalRelay } from '../../tools/relay/server';
 import { samplePhoto } from '../../tools/sample-photos';
 import { launch } from './app';
 
@@ -21,8 +21,8 @@ const family = [
   { id: 'ava', name: 'Ava', dob: '2018-03-02' },
 ];
 
-async function openInbox(mail: IncomingMail, env?: Record<string, string>) {
-  const relay = await startRelay();
+async function openInbox(mail: IncomingMail, env?: Record<string, string>, given?: LocalRelay) {
+  const relay = given ?? (await startRelay());
   onTestFinished(() => relay.close());
   const app = await launch({ relay, data: { config, family }, env });
   const { page } = app;
@@ -88,6 +88,7 @@ test('a hostile e-mail runs nothing, reaches nothing on this computer, and its l
     asked.push(request.url!);
     answer.end();
   });
+  server.on('connection', () => asked.push('a connection'));
   await new Promise<void>((done) => server.listen(0, '127.0.0.1', done));
   onTestFinished(() => void server.close());
   const here = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
@@ -97,10 +98,15 @@ test('a hostile e-mail runs nothing, reaches nothing on this computer, and its l
   writeFileSync(join(bin, 'xdg-open'), `#!/bin/sh\necho "$1" >> '${opened}'\n`);
   chmodSync(join(bin, 'xdg-open'), 0o755);
 
+  /** Another service of this computer, whose certificate the browser trusts. */
+  const relay = await startRelay();
+  const trusted = `https://localhost:${new URL(relay.url).port}`;
+
   const run = 'parent.wasRun=1;top.wasRun=1';
   const markup = `<base href="${here}/" target="_self"><meta http-equiv="refresh" content="0;url=${here}/refresh">
     <script>${run}</script><img src=x onerror="${run}"><svg onload="${run}"><image href="${here}/svg"/></svg>
     <img src="${here}/img"><img src='//${here.slice(7)}/rebased'><img srcset="${here}/srcset 1x"><img src="file:///etc/hostname">
+    <img src="${relay.url}/seen"><img srcset="${trusted}/seen 1x"><link rel="preconnect" href="${here}">
     <style>@import url(${here}/import);p{background:url(${here}/css)}</style><link rel="stylesheet" href="${here}/link">
     <link rel="prefetch" href="${here}/prefetch"><iframe src="${here}/frame"></iframe><object data="${here}/object"></object>
     <video src="${here}/video" poster="${here}/poster" autoplay></video><p>text</p>
@@ -120,6 +126,7 @@ test('a hostile e-mail runs nothing, reaches nothing on this computer, and its l
       ],
     },
     { PATH: `${bin}${delimiter}${process.env.PATH}` },
+    relay,
   );
   const home = page.url();
   await page.getByRole('button', { name: '✨ Suggest' }).click();
@@ -147,5 +154,5 @@ test('a hostile e-mail runs nothing, reaches nothing on this computer, and its l
   ]);
   expect([page.url(), page.context().pages().length]).toEqual([home, 1]);
   expect(await page.evaluate(() => 'wasRun' in window)).toBe(false);
-  expect(asked).toEqual([]);
+  expect([...asked, ...relay.calls.filter(({ path }) => path === '/seen')]).toEqual([]);
 });
