@@ -99,7 +99,8 @@ function paintBanner(lost: boolean): void {
   if (!lost) return;
   render(
     banner,
-    html`<p>
+    html`<span aria-hidden="true">⚠️</span>
+      <p>
         <b>This computer has lost access to your family.</b> Everything already here is safe, but new photos
         and changes stopped syncing. Reconnect to catch up.
       </p>
