@@ -1,5 +1,6 @@
 // Turns an e-mail into the plain lines that the date engine and the extractors read, and finds the day it speaks from.
 import type { DayText, InboxItem } from '../document';
+import { character } from './entities';
 import { replaceBetween, withoutElements } from './markup';
 
 /** What an e-mail brings: its text, its HTML for when there is no text, and the text read from its attachments. */
@@ -68,12 +69,6 @@ export function decodeEntities(str: string | null | undefined): string {
     .replace(/&#(\d{1,7});/g, (_, code: string) => character(Number(code)))
     .replace(/&#x([\da-f]{1,5});/gi, (_, code: string) => character(Number.parseInt(code, 16)))
     .replace(/&amp;/gi, '&');
-}
-
-/** A blank for a number that names no character. */
-function character(code: number): string {
-  const isHalf = code >= 0xd800 && code <= 0xdfff;
-  return code > 0 && code <= 0x10ffff && !isHalf ? String.fromCodePoint(code) : ' ';
 }
 
 /** Joins parts of an e-mail, each on lines of its own. */

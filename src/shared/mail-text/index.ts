@@ -24,6 +24,7 @@ export {
   _khDeskShareLinkId,
   _khDeskText,
   textOfPage,
+  wordsOfMail,
   type Service,
 } from './kinhaven-mail';
 export {

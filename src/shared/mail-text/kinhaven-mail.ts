@@ -1,6 +1,7 @@
 // Mail that another family's Kinhaven has sent: how it is known, and the shared page that it may link to.
 import type { InboxItem } from '../document';
 import type { Settings } from '../settings';
+import { decodeCharacters } from './entities';
 import { replaceBetween, withoutElements } from './markup';
 import { _senderEmail } from './sender';
 
@@ -28,19 +29,32 @@ function partsOf(it: InboxItem & { bodyHtml?: string }): readonly string[] {
 
 /** The words of a page, a line for each of its lines and list entries. */
 export function textOfPage(html: string): string {
-  return replaceBetween(withoutElements(html, ['style', 'script']), '<', '>', (tag) =>
-    ENDS_LINE.test(tag.trim()) ? '\n' : ' ',
-  );
+  // Between two entries of a list there is one line's end, not one of each.
+  const shown = withoutElements(html, ['style', 'script']).replace(/<\/li\s*>\s*(?=<li[\s>])/gi, '');
+  return replaceBetween(shown, '<', '>', (tag) => (ENDS_LINE.test(tag.trim()) ? '\n' : ' '));
+}
+
+/** What its writer wrote, also where that came as a page alone. */
+export function wordsOfMail({ text = '', html = '' }: Pick<InboxItem, 'text' | 'html'>): string {
+  if (text.trim()) return text.trim();
+  const page = textOfPage(withoutElements(html, ['head']).replace(/\s+/g, ' '));
+  const lines = plain(page)
+    .split('\n')
+    .map((line) => line.replace(/\s+/g, ' ').trim());
+  return lines
+    .join('\n')
+    .replace(/\n{3,}/g, '\n\n')
+    .trim();
 }
 
 const ENDS_LINE = /^(?:(?:br|\/\s*(?:li|p|div|h[1-6]|tr))(?:\s*\/)?$|li(?![\w-]))/i;
 
 function plain(text: string): string {
-  return text
+  const named = text
     .replace(/&nbsp;/gi, ' ')
     .replace(/&(?:#39|rsquo);/gi, '’')
-    .replace(/&quot;/gi, '"')
-    .replace(/&amp;/gi, '&');
+    .replace(/&quot;/gi, '"');
+  return decodeCharacters(named).replace(/&amp;/gi, '&');
 }
 
 export function _khDeskFromKinhaven(it: InboxItem, { serviceDomain }: Service): boolean {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { InboxItem } from '../document';
 import { defaultSettings } from '../settings';
-import { _khDeskShareLinkId, _khDeskText } from './kinhaven-mail';
+import { _khDeskShareLinkId, _khDeskText, wordsOfMail } from './kinhaven-mail';
 import { _khDeskIsRecipe, _khDeskParseRecipe } from './recipe';
 
 const mail = (fields: Partial<InboxItem>): InboxItem => ({ id: 'm1', ...fields });
@@ -70,6 +70,27 @@ test('a shared page brings its own title', () => {
     method: '1. Grate & press.',
   });
 });
+
+test('a list on a page has a line for each entry, and characters stand as themselves', () => {
+  const html =
+    '<h2>Ingredients</h2><ul><li>&frac12; cup cr&egrave;me</li>\n <li>3&#160;eggs &lt;big&gt;</li></ul><h2>Method</h2><p>Bake at 180&deg;C &amp;lt;</p>';
+  expect(_khDeskParseRecipe(mail({ html }))).toMatchObject({
+    ingredients: '½ cup crème\n3\u00a0eggs <big>',
+    method: 'Bake at 180°C &lt;',
+  });
+});
+
+test.each([
+  [{ text: ' Dear all \n', html: '<p>Else' }, 'Dear all'],
+  [
+    {
+      text: ' ',
+      html: '<head><title>Re</title></head><div>Dear&nbsp;all,</div><div><br></div><div>what a\r\nmonth</div>',
+    },
+    'Dear all,\n\nwhat a month',
+  ],
+  [{}, ''],
+])('what somebody wrote: %o', (it, words) => expect(wordsOfMail(it)).toBe(words));
 
 test('the text of an e-mail follows what it holds', () => {
   const it = mail({
