@@ -33,7 +33,7 @@ export async function boot(): Promise<void> {
   }
   openMain();
   if (unreadable.length) tellUnreadable(unreadable);
-  else void attempt('Link to the family', () => call('askToLinkUp'));
+  else void attempt('Link to the family', () => call('askToLinkUp', true));
   await attempt('Morning briefing', () => call('showWakeUpNudge'));
   watchMail();
 }

@@ -36,6 +36,6 @@ function addressOf(account: string): string {
   return `kinhaven-${account}@${kinhavenSettings.inboundMailDomain}`;
 }
 
-function isRegistered(account: string | undefined): account is string {
+export function isRegistered(account: string | undefined): account is string {
   return (account?.length ?? 0) > 8;
 }

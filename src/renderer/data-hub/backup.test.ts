@@ -152,7 +152,7 @@ test('a restore takes two presses, and one more for a backup that isn’t whole'
     restore = () => ({ ok: true, files: 21, skipped: 1, credentials: 'unpaired' });
     click('[data-do=restoreAnyway]');
     await sees('#bkRestoreMsg', '✅ Restored 21 files (1 unreadable and skipped) — restarting Kinhaven…');
-    expect(text('#bkRestoreMsg')).toContain('asks for the code from your phone');
+    expect(text('#bkRestoreMsg')).toContain('open Use mobile app and enter the code');
     expect(text('#bkRestoreBtn:disabled')).toBe('Restoring…');
     const asked = bridge.calls.filter(({ channel }) => channel === 'backup:restore');
     expect(asked.map(({ args }) => args)).toEqual([[{}], [{ acceptIncomplete: true }]]);

@@ -12,7 +12,5 @@ declare module '../core/hooks' {
     _snapOffered(): boolean;
     /** The way back from a backup, for the welcome screen of a new computer. */
     restoreDoor(): Html;
-    /** Leads a computer that came out of a backup into its family's account again. */
-    askToLinkUp(): Promise<void>;
   }
 }

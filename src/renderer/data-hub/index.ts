@@ -8,14 +8,13 @@ import { revealBackup, runBackup } from './backup-card';
 import { _scanImportsFor, pickImportSource, useFoundImport } from './find';
 import './hooks';
 import { putImportAway, rereadImportCaptions, runPendingImport } from './import-run';
-import { armRestore, askToLinkUp, doRestore, enterFamilyCode, restoreDoor } from './restore';
+import { armRestore, doRestore, restoreDoor } from './restore';
 import { _icSentInto, icPause, icSend, loadImportRuns } from './send-sheet';
 import { backToDataHub, openBackupSection, openImportSource, renderDataHub } from './view';
 
 export function dataHub(): void {
   view('data', renderDataHub);
-  provide({ openImportSource, openBackupSection, rereadImportCaptions, _icSentInto });
-  provide({ restoreDoor, askToLinkUp });
+  provide({ openImportSource, openBackupSection, restoreDoor, rereadImportCaptions, _icSentInto });
   actions({
     openImportSource: ({ dataset }) => openImportSource(dataset['id'] ?? ''),
     backToDataHub,
@@ -35,7 +34,6 @@ export function dataHub(): void {
     armRestore,
     restoreHere: () => doRestore(),
     restoreAnyway: () => doRestore({ acceptIncomplete: true }),
-    enterFamilyCode,
   });
   actions({
     icSend: ({ dataset }) => icSend(dataset['run'] ?? '', false),

@@ -1,12 +1,9 @@
-// The way back from a backup, armed by a first press; and after the restart a word on what the computer still lacks.
+// The way back from a backup, armed by a first press.
 
 import type { RestoreResult } from '../../shared/bridge/backup';
 import { $ } from '../core/basics';
-import { openDialog } from '../core/dialogs';
-import { call } from '../core/hooks';
 import { html, update, type Html } from '../core/markup';
 import { isSecondPress } from '../core/second-press';
-import { HOST } from '../core/state';
 import { grouped, reasonOf } from './words';
 
 const USUAL = 'Restore from a backup…';
@@ -78,40 +75,6 @@ export async function doRestore(options: { acceptIncomplete?: boolean } = {}): P
   );
 }
 
-/**
- * No backup holds the keys to the family's account, so a computer that came out of one belongs to a family and isn't
- * connected to it. Turned on anew, sync would begin a second family, and the phones would stay behind in the first.
- */
-export async function askToLinkUp(): Promise<void> {
-  const { paired, account, authLost } = await kinhaven.relay.status();
-  if (paired || !account || authLost) return;
-  // One that has its keys, and only can't open them now, is in the family.
-  if ((await kinhaven.secrets.list()).some(({ service }) => service === 'relay-token')) return;
-  openDialog(
-    html`<h2>Your archive is all here. Now link this ${HOST} up again</h2>
-      <p>
-        It isn’t connected to your family’s phones and other computers yet, so nothing new is sent or
-        received. It takes two minutes: press <b>Enter a code</b> and paste the pairing code from a phone that
-        has your family. If you joined by an invite, follow a fresh one instead.
-      </p>
-      <p class="quiet">
-        Later you find it under “finish pairing” at the foot of the sidebar. Don’t turn on sync anew there:
-        that would start a second family.
-      </p>
-      <div class="end">
-        <button class="button bare" data-do="closeDialog">Later</button>
-        <button class="button gold" data-do="enterFamilyCode">Enter a code</button>
-      </div>`,
-    { width: 500, level: 220 },
-  );
-}
-
-export async function enterFamilyCode(button: HTMLElement): Promise<void> {
-  button.closest<HTMLElement>('.modal-veil')?.click();
-  await call('openSync');
-  document.querySelector<HTMLElement>('[data-do="relayShowAccept"]')?.click();
-}
-
 function restoredLine({ files, skipped, credentials }: Extract<RestoreResult, { ok: true }>): Html {
   return html`<b>
       ✅ Restored ${grouped(files)} files${skipped > 0 && ` (${grouped(skipped)} unreadable and skipped)`} —
@@ -121,10 +84,10 @@ function restoredLine({ files, skipped, credentials }: Extract<RestoreResult, { 
 }
 
 const LINK_UP = {
-  'different-account':
-    'That backup is from a different family account, so this computer starts out unconnected — Kinhaven asks for the code from your phone when it is back.',
-  unpaired:
-    'This computer needs linking up again — Kinhaven asks for the code from your phone when it is back (two minutes). Your archive is all here.',
+  'different-account': html`That backup is from a different family account, so this computer starts out
+    unconnected — open <b>Use mobile app</b> to link it up again.`,
+  unpaired: html`This computer needs linking up again — open <b>Use mobile app</b> and enter the code from
+    your phone (two minutes). Your archive is all here.`,
 };
 
 function setRestoring(on: boolean): void {

@@ -20,6 +20,7 @@ let _phoneLink = '';
 
 export async function openPhone(): Promise<void> {
   closePhone();
+  if (!_sync.relay.paired && (await call('askToLinkUp'))) return;
   if (_sync.relay.archiveOnly) return tellArchive();
   const own = (dialog = openDialog(steps(), {
     width: 760,

@@ -22,6 +22,11 @@ interface Backlog {
 declare module '../core/hooks' {
   interface Hooks {
     openSync(): void | Promise<void>;
+    /**
+     * Leads a computer that belongs to a family, and has no key to its account, back into it. Answers whether it had to;
+     * `isStart` when the app has just opened.
+     */
+    askToLinkUp(isStart?: boolean): Promise<boolean>;
 
     /**
      * The snapshot's step of each pass over the relay: writes what the phones read when it is stale and this computer may,

@@ -5,6 +5,7 @@ import { provide } from '../core/hooks';
 import { stampChange } from '../sharing/latest';
 import { syncNow } from './cycle';
 import { syncAccept, syncGenerate, syncPickFolder, syncShowAccept } from './folder-pane';
+import { askToLinkUp, enterFamilyCode } from './link-up';
 import * as relay from './relay-pane';
 import { resyncNowDesk } from './roster-lines';
 import { cpResendFullCopy } from './seeding';
@@ -13,7 +14,7 @@ import { refreshSyncStatus } from './status';
 
 export function sync(): void {
   makeSyncSheet();
-  provide({ refreshSyncStatus, syncNow, openSync, stampChange });
+  provide({ refreshSyncStatus, syncNow, openSync, stampChange, askToLinkUp });
   actions({
     openSync,
     closeSync,
@@ -22,7 +23,12 @@ export function sync(): void {
     syncUnpair,
     resyncNowDesk,
     cpResendFullCopy: (button) => cpResendFullCopy(button as HTMLButtonElement),
-    relayEnable: relay.relayEnable,
+    relayEnable: async () => (await askToLinkUp()) || relay.relayEnable(),
+    syncAnew: async () => {
+      await openSync();
+      await relay.relayEnable();
+    },
+    enterFamilyCode,
     relayConnect: relay.relayConnect,
     toggleRelayCustom: relay.toggleRelayCustom,
     relayGenerate: relay.relayGenerate,

@@ -26,6 +26,7 @@ let relay: Partial<typeof unpaired> & { [more: string]: unknown };
 let folder: { paired: boolean; folder: string };
 let seat: { joined: boolean; hasSecret: boolean } | null;
 let asked: string[];
+let keys: { service: string; username: string }[];
 
 const $ = (id: string) => document.getElementById(id)!;
 const pill = () => [$('syncPill').textContent, $('syncPill').classList.contains('on')];
@@ -40,11 +41,13 @@ beforeAll(() => {
 });
 beforeEach(() => {
   vi.useFakeTimers({ now, toFake: ['Date'] });
-  [relay, folder, seat, asked] = [{}, { paired: false, folder: '' }, null, []];
+  [relay, folder, seat, asked, keys] = [{}, { paired: false, folder: '' }, null, [], []];
   fakeBridge({
     'storage:set': () => true,
     'relay:status': () => ({ ok: true, ...unpaired, ...relay }) as never,
     'sync:status': () => ({ ok: true, deviceId: 'me', lastPush: null, lastPull: null, ...folder }),
+    'secrets:list': () => keys,
+    'relay:register': () => (asked.push('register'), { ok: false, error: 'no' }),
     'relay:devices': () => ({ ok: false }),
     'relay:unpair': () => (asked.push('relay'), { ok: true }),
     'sync:unpair': () => (asked.push('key'), { ok: true }),
@@ -171,4 +174,23 @@ test('without a built-in relay, turning sync on asks for an address', async () =
   document.querySelector<HTMLElement>('[data-do="relayEnable"]')!.click();
   await vi.waitFor(() => expect($('syncRelayField').hidden).toBe(false));
   expect($('toast').textContent).toContain('connect your relay below');
+});
+
+test.each([
+  [{ account: 'a1' }, [], true],
+  [{ account: 'a1' }, [{ service: 'relay-token', username: 'a1' }], false],
+  [{}, [], false],
+])('of an account %o with the keys %o no second family begins unasked', async (account, held, asks) => {
+  [relay, keys] = [account, held];
+  const press = (action: string) => document.querySelector<HTMLElement>(`[data-do="${action}"]`)!.click();
+  await openSync();
+  press('relayEnable');
+  if (asks) {
+    await vi.waitFor(() => press('enterFamilyCode'));
+    await vi.waitFor(() => expect($('syncRelayEnter').hidden).toBe(false));
+    expect(asked).toEqual([]);
+    press('relayEnable');
+    await vi.waitFor(() => press('syncAnew'));
+  }
+  await vi.waitFor(() => expect(asked).toEqual(['register']));
 });
