@@ -82,6 +82,11 @@ test.each<[string, Partial<InboxItem>, object]>([
     { text: 'Hello there' },
     { folder: 'Letters & Cards', keepWorthwhile: false, safeToDelete: true },
   ],
+  [
+    'a relative’s reply',
+    { isReply: true, text: 'Lovely! See you on 19 June 2026.' },
+    { dates: [], safeToDelete: false },
+  ],
 ])('an e-mail with %s', async (_, fields, suggestion) => {
   const it = mail(fields);
   expect(await analyzeEmail(it)).toMatchObject(suggestion);

@@ -16,6 +16,7 @@ import {
 import { ensureFolders } from '../core/ensure-folders';
 import { matchSenderRule } from '../core/sender-rules';
 import { saveInbox, saveMemory, state } from '../core/state';
+import { _isReplyInboxItem } from './item';
 import { datesIn, seriesOf, slotOf } from './proposals';
 
 /** A suggestion of another version is worked out again. */
@@ -55,7 +56,8 @@ export async function analyzeEmail(it: InboxItem): Promise<Suggestion> {
     origSender: extractOriginalSender(text),
     learn: [],
     keepWorthwhile,
-    safeToDelete: !keepWorthwhile,
+    // What was written to the family itself lies in no other mailbox.
+    safeToDelete: !keepWorthwhile && !_isReplyInboxItem(it),
     analyzedAt: Date.now(),
     _v: VERSION,
   });

@@ -24,6 +24,17 @@ export function _inboxHandled({ filed, status }: InboxItem): boolean {
   return filed === true || status === 'filed' || status === 'actioned';
 }
 
+/** In the languages that relatives' mail programs speak, and with the count that some add. */
+export const REPLY = /^\s*(?:re|aw|sv|antw)\s*(?:\[\d+\]\s*)?:\s*/i;
+
+/**
+ * What somebody wrote back to the family: a letter in the making. With an attachment it is an e-mail like any other, so that
+ * this can be filed.
+ */
+export function _isReplyInboxItem({ attachments, isReply, subject = '' }: InboxItem): boolean {
+  return !attachments?.length && (!!isReply || REPLY.test(subject));
+}
+
 /** The day from which the e-mail's "tomorrow" is counted. */
 export function emailRefDay({ date }: InboxItem): DayText {
   return refDayFor(date);

@@ -5,12 +5,8 @@ import { proposalsFromText, type DateProposal } from '../../shared/date-engine';
 import { emailParseText } from '../../shared/mail-text';
 import { emailRefDay } from './item';
 
-/**
- * Reads the e-mail's dates again. One that is on the calendar already stays marked so. A reply is correspondence, and no
- * dates are looked for in it.
- */
+/** Reads the e-mail's dates again. One that is on the calendar already stays marked so. */
 export function readProposals(item: InboxItem): Proposal[] {
-  if (item.isReply) return [];
   const added = new Set((item.proposals ?? []).filter((one) => one.added).map(slotOf));
   return datesIn(item).map((found) => {
     const proposal = proposalOf(found);
@@ -19,8 +15,12 @@ export function readProposals(item: InboxItem): Proposal[] {
   });
 }
 
-/** All that the date engine makes of the e-mail with its attachments. */
+/**
+ * All that the date engine makes of the e-mail with its attachments. A reply is correspondence, and no dates are looked for in
+ * it.
+ */
 export function datesIn(item: InboxItem): DateProposal[] {
+  if (item.isReply) return [];
   return proposalsFromText(emailParseText(item), emailRefDay(item), item.subject || 'Event');
 }
 

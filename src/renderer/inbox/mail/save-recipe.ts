@@ -24,6 +24,7 @@ import { NOT_SAVED } from '../../sharing/change';
 import { fetchAttachmentBytes } from '../attachment-bytes';
 import { keepMail } from '../change';
 import { markFiled } from '../item';
+import { once } from '../once';
 import { drawInbox, itemById } from '../screen/record';
 import { _emitTriageDesk } from '../triage';
 import { _currentEmailId, closeEmailModal } from './opened';
@@ -83,7 +84,6 @@ export function saveFromBanner(button: HTMLElement): Promise<void> {
   return khDeskSaveRecipe(button.dataset['id'] ?? '', picker?.value);
 }
 
-const underWay = new Set<InboxItem>();
 /** What the disk refused. Saved once more, it isn't made a second time. */
 const unsaved = new WeakMap<InboxItem, RecipeItem>();
 
@@ -91,13 +91,7 @@ export async function khDeskSaveRecipe(emailId: string, destListId?: string): Pr
   const item = itemById(emailId);
   if (!item) return;
   if (destListId === NEW_FOLDER) return askForFolder((id) => khDeskSaveRecipe(emailId, id));
-  if (underWay.has(item)) return;
-  underWay.add(item);
-  try {
-    await save(item, destListId);
-  } finally {
-    underWay.delete(item);
-  }
+  await once(item, () => save(item, destListId));
 }
 
 function askForFolder(then: (id: string) => unknown): void {

@@ -3,12 +3,11 @@
 import type { InboxItem } from '../../../shared/document';
 import { fmtWhen } from '../../core/dates';
 import { html, type Html } from '../../core/markup';
-import { _inboxHandled } from '../item';
+import { _inboxHandled, _isReplyInboxItem } from '../item';
 import { _emailReadDesk } from '../triage';
 import { getContactName } from './contacts';
 import { emailCard } from './email-card';
 import { renderHandledCard } from './handled-card';
-import { _isReplyInboxItem } from './reply';
 import { renderReplyCard } from './reply-card';
 
 export function renderInboxCard(item: InboxItem): Html {

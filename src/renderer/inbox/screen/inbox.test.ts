@@ -17,7 +17,8 @@ import { renderInbox } from './view';
 const DAY = 86_400_000;
 const now = new Date(2026, 5, 15, 12).getTime();
 const asked = vi.fn<(question: string) => boolean>();
-let disk: { full?: boolean; events: CalendarEvent[] };
+/** `full`: for everything, or for one record alone. */
+let disk: { full?: boolean | string; events: CalendarEvent[] };
 /** What the relay was asked to drop. */
 let dropped: string[];
 let opened: InboxItem | undefined;
@@ -41,7 +42,7 @@ beforeEach(() => {
   localStorage.setItem('kh-inbox-housekeep-at', String(now));
   document.body.innerHTML = '<i id="inboxBadge"></i><section id="view-inbox"></section><i id="toast"></i>';
   fakeBridge({
-    'storage:set': () => !disk.full,
+    'storage:set': (key) => disk.full !== true && disk.full !== key,
     'relay:get-metadata': () => ({
       ok: true,
       url: 'https://relay.example',
@@ -321,21 +322,20 @@ test('suggested dates go onto the calendar for their child, are set aside, and c
 });
 
 test('a reply is kept as a letter, and only then does the relay let it go', async () => {
-  mail({ subject: 'RE [3]: Lovely photos', from: 'nan@mail.example', text: ' Dear all ', relayId: 'r1' });
+  mail({ subject: 'RE [3]: Lovely photos', from: 'nan@mail.example', html: '<p>Dear all', relayId: 'r1' });
   mail({ subject: 'Re: With a photo', attachments: [{ id: 'a' }] });
   switchView('inbox');
   expect([...document.querySelectorAll('.mail .tag')].map(words)).toEqual(['💌 reply', '📧 email']);
   document.querySelector<HTMLSelectElement>('.reply select')!.value = 'ava';
-  disk.full = true;
+  disk.full = 'lettersCards';
   await press('💌 Save to Letters & Cards');
   expect(said()).toMatch('Couldn’t write to this computer’s disk');
-  expect(dropped).toEqual([]);
+  expect([dropped, card()]).toEqual([[], expect.stringContaining('Dear all')]);
 
   disk.full = false;
-  mail({ subject: 'AW: Danke', text: 'Liebe Grüße', relayId: 'r2' });
-  renderInbox();
-  await press('💌 Save to Letters & Cards');
-  expect([dropped, said()]).toEqual([['r2'], '💌 Saved to Letters & Cards']);
+  // A double click.
+  await Promise.all([press('💌 Save to Letters & Cards'), press('💌 Save to Letters & Cards')]);
+  expect([dropped, said()]).toEqual([['r1'], '💌 Saved to Letters & Cards']);
   expect(Object.values(state.lettersCards.items)).toMatchObject([
     {
       kind: 'letter',
@@ -345,9 +345,8 @@ test('a reply is kept as a letter, and only then does the relay let it go', asyn
       text: 'Dear all',
       scope: 'shared',
     },
-    { from: 'office@school.example', kidId: null, subject: 'Danke' },
   ]);
-  await press('Filed & done 2');
+  await press('Filed & done 1');
   expect(card()).toContain('Filed in Letters & Cards');
 });
 

@@ -1,6 +1,7 @@
 // A reply: a letter to the family, which it may want to keep.
 
 import type { InboxItem } from '../../../shared/document';
+import { wordsOfMail } from '../../../shared/mail-text';
 import { html, type Html } from '../../core/markup';
 import { state } from '../../core/state';
 import { deed, startOf, unreadDot, whoLine } from './card-parts';
@@ -8,8 +9,8 @@ import { deed, startOf, unreadDot, whoLine } from './card-parts';
 const BODY = 800;
 
 export function renderReplyCard(item: InboxItem, sender: Html, time: string, isRead: boolean): Html {
-  const { id, subject, text = '' } = item;
-  const words = text.trim();
+  const { id, subject } = item;
+  const words = wordsOfMail(item);
   return html`<article class="card mail reply ${!isRead && 'unread'}" data-key="${id}" tabindex="-1">
     ${whoLine(html`💌 reply`, html`${!isRead && unreadDot()}${sender}`, time)}
     <h3>${subject}</h3>

@@ -9,6 +9,7 @@ import { _calDupConfirmDesk, _calMatchDesk } from '../../calendar/match';
 import { addCalendarEvent } from '../../calendar/store';
 import type { Change } from '../../sharing/change';
 import { keepMail } from '../change';
+import { once } from '../once';
 import { _rangeNoteDesk } from './date-words';
 import { eventNotesFrom } from './event-notes';
 import { drawInbox, drawSuggestion, itemById, keepSilently } from './record';
@@ -117,19 +118,6 @@ async function add(
   if (notes) event.notes = notes;
   await addCalendarEvent(event, { again: !!match });
   return { say: '✓ Saved to your calendar', sync: true };
-}
-
-const underWay = new WeakSet<object>();
-
-/** A double click is one wish. */
-async function once<T>(date: object, run: () => Promise<T>): Promise<T | undefined> {
-  if (underWay.has(date)) return undefined;
-  underWay.add(date);
-  try {
-    return await run();
-  } finally {
-    underWay.delete(date);
-  }
 }
 
 function typedIn(editor: string): Pick<Wanted, 'title' | 'date'> & { time: string } {
