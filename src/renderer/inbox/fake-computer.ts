@@ -39,6 +39,8 @@ export interface Disk {
 /** Started again with the same disk, it knows what was saved. With several, `use` says whose turn it is. */
 export async function startComputer(family: TestFamily, disk: Disk = { records: {} }, answers: Answers = {}) {
   vi.resetModules();
+  // It would go on reading mail, and saving it, after its test. It has tests of its own.
+  vi.doMock('./queue', () => ({ processInboxAnalysisQueue: async () => undefined }));
   const { relay, account, token } = family;
   const { kinhaven } = fakeBridge({
     'storage:set': (key, value) => {

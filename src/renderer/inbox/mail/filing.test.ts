@@ -73,8 +73,7 @@ async function arrives(mail: Partial<IncomingMail> = {}, computer = home) {
 /** Into the school's folder, unless it says otherwise. */
 async function fileIt(item = home.state.inbox[0]!, suggestion: object = {}, computer = home) {
   computer.use();
-  // Of the current version: else it would be read again in the middle of a later test.
-  item.suggestion = { _v: 12, folder: 'School', ...suggestion };
+  item.suggestion = { folder: 'School', ...suggestion };
   await computer.fileEmailInKinhaven(item.id);
   await settled();
 }
