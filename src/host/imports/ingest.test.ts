@@ -83,7 +83,7 @@ test('an export in parts comes in beside loose photos, and never a second time',
 });
 
 test('one part of an export gets its dates and words from the others', async () => {
-  const { bringIn, put } = computer();
+  const { bringIn, imports, put } = computer();
   const list = ['one', 'two'].map((name) => ({
     uri: `media/${name}.jpg`,
     creation_timestamp: 1_560_000_000,
@@ -100,7 +100,7 @@ test('one part of an export gets its dates and words from the others', async () 
     { name: 'Takeout/Google Photos/Photos from 2017/far.jpg.json', data: JSON.stringify(record) },
   ]);
   const path = put('instagram-anna-2026-01-01.zip', one);
-  put('instagram-anna-2026-01-01-2.zip', two);
+  const other = put('instagram-anna-2026-01-01-2.zip', two);
   put('instagram-anna-2026-01-02.zip', 'another export');
   const answer = done(await bringIn(path));
   expect(answer).toMatchObject({ added: 2, unread: { entries: 2, unmatchedEntries: 0 } });
@@ -108,6 +108,12 @@ test('one part of an export gets its dates and words from the others', async () 
     'one.jpg': { takenAt: 1_560_000_000_000, caption: 'Words of one' },
     'far.jpg': { takenAt: 1_500_000_000_000, caption: 'Far words' },
   });
+
+  // The photos of the others are still to come, also for whoever goes on another day.
+  expect(answer.partsLeft).toEqual([other]);
+  expect(await imports['import:inspect']({ srcPath: other })).toMatchObject({ ok: true, kind: 'zip' });
+  expect(done(await bringIn(other))).toMatchObject({ added: 1 });
+  expect(done(await bringIn(path)).partsLeft).toBeUndefined();
 });
 
 test('a photo comes with its time, its words and the picture that lay over it', async () => {

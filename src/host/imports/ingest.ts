@@ -24,7 +24,7 @@ import { createFiling, type Filing, type FilingArchive, type Staged } from './fi
 import { findMedia, type FoundMedia } from './find-media';
 import type { ImportEntry, ImportIndexFile } from './import-index';
 import { classify, walkedMedia } from './import-pairing';
-import { otherParts, unpackRecords } from './other-parts';
+import { noteParts, otherParts, partsToCome, unpackRecords } from './other-parts';
 import { refuseWithoutRoom } from './room-to-copy';
 import { NOT_OFFERED, zipsIn } from './sources';
 import type { Unpacker } from './unpacking';
@@ -34,7 +34,7 @@ export interface IngestOptions extends Pick<Host, 'dataDir' | 'platform' | 'now'
   indexFile: ImportIndexFile;
   readOverlay: ReadOverlay;
   unpacker: Unpacker;
-  offered: ReadonlySet<string>;
+  offered: Set<string>;
   /** This computer only keeps the family's archive, and may send what it imports. */
   isArchiveOnly: () => boolean;
   /** Keeps an import so that a parent can send it, and answers its id. */
@@ -97,11 +97,7 @@ async function ingest(request: Request, options: IngestOptions): Promise<IngestR
     if (unpacked) await unpackRecords(others, unpacked.folder, platform === 'win32');
     const roots = [...(isFolder ? [srcPath] : []), ...(unpacked ? [unpacked.folder] : [])];
     const unreadable = unpacked?.unreadable ?? 0;
-    return await bringIn(
-      { found: [...loose, ...packed], roots, unreadable, isPart: others.length > 0 },
-      request,
-      options,
-    );
+    return await bringIn({ found: [...loose, ...packed], roots, unreadable, zips, others }, request, options);
   } finally {
     if (unpacked) await unpacker.remove(unpacked);
   }
@@ -112,16 +108,18 @@ interface Source {
   roots: string[];
   /** Files that couldn't be unpacked. */
   unreadable: number;
-  /** The lists tell of photos in other parts too. */
-  isPart: boolean;
+  /** What was unpacked. */
+  zips: readonly string[];
+  /** The ZIPs beside a single one that belong to the same export: its lists tell of photos in them too. */
+  others: readonly string[];
 }
 
 async function bringIn(
-  { found, roots, unreadable, isPart }: Source,
+  { found, roots, unreadable, zips, others }: Source,
   { folderName, cloud }: Request,
   options: IngestOptions,
 ): Promise<IngestResult> {
-  const { dataDir, now, archive, indexFile, readOverlay, emit, free = freeBytes } = options;
+  const { dataDir, now, archive, indexFile, readOverlay, emit, offered, free = freeBytes } = options;
   const { primaries, pairs: overlays } = await classify(found);
   const { index, lost } = indexFile._loadImportIndex();
   for (const [hash, entry] of indexFile.noted())
@@ -141,6 +139,9 @@ async function bringIn(
   const filed = await fileAll(primaries, filing, roots, (done) => tell('copy', done));
   const stop = (await filing.finish()) || filed.stop;
   const kept = cloud && (await keepForCloud(cloud, folderName, filing, options));
+  if (!stop && !filed.capped) await noteParts(zips, index);
+  const partsLeft = await partsToCome(others, index);
+  for (const part of partsLeft) offered.add(part);
   await indexFile.settle(index);
 
   const { items, captionFilled, counts } = filing;
@@ -157,13 +158,14 @@ async function bringIn(
   tell('done', total);
   const unread = lists.report();
   // Nobody can tell which photos the whole export lacks.
-  if (isPart) Object.assign(unread, { unmatchedEntries: 0, unmatchedSample: [] });
+  if (others.length) Object.assign(unread, { unmatchedEntries: 0, unmatchedSample: [] });
   return {
     ok: true,
     ...result,
     capped: filed.capped,
     accessories: Object.keys(overlays).length,
     ...(unread.any && { unread }),
+    ...(partsLeft.length > 0 && { partsLeft }),
   };
 }
 

@@ -1,9 +1,12 @@
 // An export of several ZIPs keeps what it tells of the photos in one of them, or the record of a photo in another part than
-// the photo. A parent who brings in one part alone gets the right dates and words too.
+// the photo. A parent who brings in one part alone gets the right dates and words too, and is told which parts are left.
 
+import { createHash } from 'node:crypto';
 import { mkdir } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { setImmediate as breathe } from 'node:timers/promises';
 import { _isMediaFile } from '../archive/media-types';
+import type { ImportIndex } from './import-index';
 import { _guessImportSource, zipsIn } from './sources';
 import type { DirectoryEntry } from './zip/directory';
 import { listEntries } from './zip/directory';
@@ -35,6 +38,38 @@ export async function unpackRecords(zips: readonly string[], folder: string, win
     } catch {
       // Its download may still be under way.
     }
+}
+
+/** Notes that these came in. No photo has such a digest, so it can stand among theirs. */
+export async function noteParts(zips: readonly string[], index: ImportIndex): Promise<void> {
+  for (const zip of zips) {
+    const digest = (await contentOf(zip))?.digest;
+    if (digest && !index.has(digest)) index.set(digest, null);
+  }
+}
+
+/** Those that hold photos and haven't come in yet. One that can't be read may still be downloading. */
+export async function partsToCome(zips: readonly string[], index: ImportIndex): Promise<string[]> {
+  const toCome: string[] = [];
+  for (const zip of zips) {
+    const content = await contentOf(zip);
+    if (!content || (content.hasMedia && !index.has(content.digest))) toCome.push(zip);
+  }
+  return toCome;
+}
+
+/** By what it lists a ZIP is known again, whatever it's called. Null when it isn't whole. */
+async function contentOf(zip: string): Promise<{ digest: string; hasMedia: boolean } | null> {
+  await breathe();
+  try {
+    const hash = createHash('sha256');
+    const entries = listEntries(zip);
+    for (const { name, crc, uncompressedSize } of entries)
+      hash.update(`${name}\0${crc}\0${uncompressedSize}\0`);
+    return { digest: hash.digest('hex'), hasMedia: entries.some(({ name }) => _isMediaFile(name)) };
+  } catch {
+    return null;
+  }
 }
 
 /** A list, or a record whose photo isn't in the same part. */

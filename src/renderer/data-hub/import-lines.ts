@@ -111,7 +111,7 @@ export function allThereLine({ answer, filled }: Landed): Html {
         export.
       </p>`
     }
-    ${failures(answer)}${notes(answer)}`;
+    ${failures(answer)}${notes(answer)}${nextPart(answer)}`;
 }
 
 export function successLine({ answer, filled }: Landed, where: Where): Html {
@@ -131,8 +131,14 @@ export function successLine({ answer, filled }: Landed, where: Where): Html {
       <p class="now" role="status">
         ✅ ${extras}. They’re in <b>📁 ${folderName}</b>, dated by when they were taken.
       </p>
-      ${failures(answer)}${notes(answer)}
-      <button class="button gold" data-do="switchView" data-view="folder-${folderId}">Open folder →</button>
+      ${failures(answer)}${notes(answer)}${nextPart(answer)}
+      <button
+        class="button ${!partsLeft(answer).length && 'gold'}"
+        data-do="switchView"
+        data-view="folder-${folderId}"
+      >
+        Open folder →
+      </button>
       ${_folderIsLocalOnly(folderId) && reachLine(folderId, !!runId)}
     </div>
     ${runId && html`<section data-ic-run="${runId}" data-key="${runId}" data-live></section>`}
@@ -142,6 +148,25 @@ export function successLine({ answer, filled }: Landed, where: Where): Html {
 /** The run by which a parent can send the import to the family. */
 export function runOf({ cloud }: Landed['answer']): string | undefined {
   return cloud && 'runId' in cloud ? cloud.runId : undefined;
+}
+
+/** The export's other ZIPs that lie beside this one and haven't come in. */
+export function partsLeft(answer: Landed['answer']): readonly string[] {
+  return (answer.ok && answer.partsLeft) || [];
+}
+
+/** Whoever thinks that all is here may delete the rest. */
+function nextPart(answer: Landed['answer']): Html | false {
+  const left = partsLeft(answer);
+  const names = left.map((path) => path.replace(/^.*[/\\]/, '')).join(', ');
+  return (
+    left.length > 0 &&
+    html`<p>
+        ${counted(left.length, 'part')} of this export ${left.length === 1 ? 'is' : 'are'} still to come:
+        ${names}.
+      </p>
+      <button class="button gold" data-do="bringInNextPart">📥 Bring in the next part</button>`
+  );
 }
 
 /** What an export's own lists told that the import couldn't use; blank when there is nothing. */

@@ -9,7 +9,7 @@ import { redrawMoments } from '../moments/store';
 import { keepChange } from '../sharing/change';
 import { folderById } from '../sharing/folders';
 import { _onboard } from '../today/onboard';
-import { landingFolder } from './choice';
+import { _showImportChoice, landingFolder } from './choice';
 import {
   _pendingImport,
   importBox,
@@ -27,6 +27,7 @@ import {
   nothingLine,
   now,
   partialLine,
+  partsLeft,
   progressLine,
   runOf,
   successLine,
@@ -42,6 +43,9 @@ import { grouped, pluralOf, reasonOf } from './words';
 let unsaved: { pending: PendingImport; landed: Landed } | null = null;
 /** The disk refused moments of an import, this one or an earlier one. */
 let isBehind = false;
+
+/** The next ZIP of the export of which one came in last. */
+let nextPart: string | undefined;
 
 let _importListenerBound = false;
 let _captionRereadStarted = false;
@@ -65,6 +69,13 @@ export async function runPendingImport(): Promise<void> {
   } catch (error) {
     end(() => html`<p class="bad" role="status">Something went wrong: ${reasonOf(error)}</p>`, 'Try again');
   }
+}
+
+export async function bringInNextPart(): Promise<void> {
+  const box = importBox();
+  if (!nextPart || !box || isImporting()) return;
+  await _showImportChoice(await kinhaven.importData.inspect(nextPart), box.guide);
+  await runPendingImport();
 }
 
 /** The parent has read how it went, or doesn't want to try again. */
@@ -122,6 +133,7 @@ async function tellResult(landed: Landed, pending: PendingImport): Promise<void>
   if (!added && pending.folderCreated) await _removeEmptyImportFolder(pending.folderId);
   if (_pendingImport === pending) setPendingImport(null);
   markBroughtIn(pending.path);
+  [nextPart] = partsLeft(answer);
   end(() => (added ? successLine(landed, pending) : allThereLine(landed)));
   toast(added ? `Imported ${grouped(added)} ${pluralOf(added, 'item')} ✓` : 'Already in your archive ✓');
   const runId = added && runOf(answer);

@@ -232,6 +232,20 @@ test.each<[string, IngestResult, string[], string | undefined]>([
   expect(state.config.folders!.at(-1)!.name).toBe('Google Photos');
 });
 
+test('one part of an export says which are still to come, and leads to the next', async () => {
+  await bringIn(brought([photo(1)], { partsLeft: ['/d/takeout-2.zip', 'D:\\d\\takeout-3.zip'] }));
+  expect(text('#importProg')).toContain(
+    '2 parts of this export are still to come: takeout-2.zip, takeout-3.zip.',
+  );
+  ingest = () => brought([photo(2)]);
+  click('[data-do=bringInNextPart]');
+  await vi.waitFor(() => expect(state.events).toHaveLength(2));
+  const inspected = bridge.calls.filter(({ channel }) => channel === 'import:inspect');
+  expect(inspected.at(-1)!.args).toEqual([{ srcPath: '/d/takeout-2.zip' }]);
+  await sees('#importProg', '1 brought in');
+  expect(document.querySelector('[data-do=bringInNextPart]')).toBeNull();
+});
+
 test('a second import fills empty captions, doubles nothing, and takes back the folder that it made', async () => {
   state.events = [
     { id: 'a', photo: '/a/1.jpg' },

@@ -7,7 +7,7 @@ import { revealArchiveFolder } from './archive-folder';
 import { revealBackup, runBackup } from './backup-card';
 import { _scanImportsFor, pickImportSource, useFoundImport } from './find';
 import './hooks';
-import { putImportAway, rereadImportCaptions, runPendingImport } from './import-run';
+import { bringInNextPart, putImportAway, rereadImportCaptions, runPendingImport } from './import-run';
 import { armRestore, doRestore, restoreDoor } from './restore';
 import { _icSentInto, icPause, icSend, loadImportRuns } from './send-sheet';
 import { backToDataHub, openBackupSection, openImportSource, renderDataHub } from './view';
@@ -26,6 +26,7 @@ export function dataHub(): void {
     useFoundImport: ({ dataset }) => useFoundImport(Number(dataset['at']), dataset['source'] ?? ''),
     pickImportSource: ({ dataset }) => pickImportSource(dataset['id'] ?? ''),
     runPendingImport,
+    bringInNextPart,
     putImportAway,
   });
   actions({

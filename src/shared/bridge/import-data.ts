@@ -109,6 +109,8 @@ export type IngestResult =
       /** Pictures that lay over others and are kept beside them. */
       accessories: number;
       unread?: UnreadLists;
+      /** The ZIPs beside this one that belong to the same export and haven't come in. */
+      partsLeft?: string[];
     } & Counted)
   /** A disk stopped the import. What came in before stays, and `items` want their moments. */
   | ({ ok: false; partial: true; error: string } & Counted)
