@@ -12,8 +12,16 @@ import { keepChange } from '../sharing/change';
 import { folderById, isKeptToAdmin } from '../sharing/folders';
 import { folderItemCount } from './rules';
 
-/** Makes a folder, or answers the one that has this name already; null for a blank name and for a full disk. */
-export async function createCustomFolder(name: string, icon = '', kind?: 'gallery'): Promise<Folder | null> {
+/**
+ * Makes a folder, or answers the one that has this name already; null for a blank name and for a full disk. `id`: the one by
+ * which another device has made it.
+ */
+export async function createCustomFolder(
+  name: string,
+  icon = '',
+  kind?: 'gallery',
+  id = newFolderId(),
+): Promise<Folder | null> {
   const { config } = state;
   const wanted = name.trim();
   if (!wanted) return null;
@@ -30,7 +38,7 @@ export async function createCustomFolder(name: string, icon = '', kind?: 'galler
   }
 
   const folder: Folder = {
-    id: newFolderId(),
+    id,
     name: wanted,
     type: 'custom',
     icon: icon || guessFolderIcon(wanted),

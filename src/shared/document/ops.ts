@@ -109,6 +109,8 @@ export type FileEmailOp = Op<'file-email-op'> & {
   fullBody?: string;
   attachments?: EmailAttachment[];
   folderName?: string;
+  /** Phones don't tell it. */
+  folderId?: string;
   childName?: string;
   dates?: unknown[];
   notes?: string;

@@ -157,6 +157,7 @@ function tellOfFiling(
       fullBody: text.trim(),
       attachments,
       folderName: folder.name ?? '',
+      folderId: folder.id,
       childName,
       dates: [],
       notes: eventNotesFrom(text),

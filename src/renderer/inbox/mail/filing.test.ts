@@ -111,9 +111,11 @@ test('both parents’ computers make the same moments of an e-mail, once each', 
   const hers = await start({ records: { config: {} } });
   for (const _ of 'ab') await hers.applyFileEmailOp(structuredClone(op!));
   expect(hers.state.events.map(({ id }) => id)).toEqual(home.state.events.map(({ id }) => id));
-  expect(hers.state.config.folders?.find(({ id }) => id === hers.state.events[0]?.folderId)?.name).toBe(
-    'School',
+  // Under one id, or the family would soon have two folders of one name.
+  expect(hers.state.config.folders).toContainEqual(
+    expect.objectContaining({ id: 'f_school', name: 'School' }),
   );
+  expect(hers.state.events[0]?.folderId).toBe('f_school');
 
   const before = downloads();
   home.use();

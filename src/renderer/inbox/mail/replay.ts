@@ -7,6 +7,7 @@ import { learnSenderFolder } from '../../core/sender-rules';
 import { state } from '../../core/state';
 import { createCustomFolder } from '../../folders/actions';
 import { NOT_SAVED } from '../../sharing/change';
+import { folderById } from '../../sharing/folders';
 import { keepMail } from '../change';
 import { markFiled } from '../item';
 import { drawInbox } from '../screen/record';
@@ -17,6 +18,7 @@ import { fileAttachments, fileNote, type Filing, type Landed } from './filing';
 import { isOnDisk } from './into-folder';
 import { noteLate } from './late-files';
 
+const FOLDER_ID = /^f_\w+$/;
 const DAY = /^\d{4}-\d{2}-\d{2}$/;
 const TIME = /^\d{2}:\d{2}$/;
 
@@ -24,7 +26,7 @@ export async function applyFileEmailOp(op: FileEmailOp): Promise<void> {
   const relayId = asId(op.relayId);
   // It was filed here as well, or the other computer's moments came first.
   if (!relayId || isBeingFiled(relayId) || state.events.some(({ emailId }) => emailId === relayId)) return;
-  const folder = await createCustomFolder(asText(op.folderName).trim() || 'Inbox notes');
+  const folder = await folderOf(op, relayId);
   if (!folder) throw new Error(NOT_SAVED);
 
   const { subject, summary, fullBody, senderName, senderEmail } = op;
@@ -50,6 +52,18 @@ export async function applyFileEmailOp(op: FileEmailOp): Promise<void> {
   await settle(filing, folder, landed);
   if (senderEmail) learnSenderFolder(senderEmail, folder.id, folder.name ?? '', child?.name);
   call('renderFolderStrip');
+}
+
+/**
+ * The family has it once: a new one gets the id that it has where the e-mail was filed, or else one that every device makes of
+ * the e-mail.
+ */
+async function folderOf({ folderName, folderId }: FileEmailOp, relayId: string): Promise<Folder | null> {
+  const told = asId(folderId);
+  const id = FOLDER_ID.test(told) ? told : `f_${relayId.replace(/\W/g, '')}`;
+  const isDead = Object.hasOwn(state.config.deletedFolders ?? {}, id);
+  const name = asText(folderName).trim() || 'Inbox notes';
+  return folderById(told) ?? createCustomFolder(name, '', undefined, isDead ? undefined : id);
 }
 
 /** The device that filed it has told everybody. Here the relay is told too, which a phone may have left to others. */
