@@ -82,6 +82,19 @@ test('the pickers begin with the suggestion, and hold for the open e-mail alone'
   expect([...picker().options].filter(({ textContent }) => textContent.includes('(new)'))).toEqual([]);
 });
 
+test.each([
+  [null, 'From: Oakfield School office@oakfield.example'],
+  [
+    { name: 'Nana', email: 'nana@mail.example' },
+    'From: Nana nana@mail.example — forwarded by Oakfield School ➕ Save as contact',
+  ],
+  [{ name: 'Jane Roe', email: '' }, 'From: Jane Roe — forwarded by Oakfield School'],
+])('whoever an e-mail says it is from, its sender is named: %o', async (origSender, line) => {
+  state.inbox = [mail('a', { suggestion: { ...suggestion, origSender } })];
+  await allowKinhavenSuggest('a');
+  expect(words('.suggested .details')).toBe(line);
+});
+
 test('a date that was set aside counts, and its row is gone', async () => {
   const dates = ['12', '13', '14'].map((day) => ({ date: `2099-06-${day}`, title: `On the ${day}th` }));
   Object.assign(dates[1]!, { dismissed: true });

@@ -7,6 +7,7 @@ import { html, render, type Html } from '../../core/markup';
 import { state } from '../../core/state';
 import { peopleWithEmail } from '../../people/contacts';
 import { analyzeEmail, needsAnalysis } from '../analysis';
+import { getContactName } from '../screen/contacts';
 import { deleteInboxItem } from '../screen/dealt-with';
 import { drawInbox } from '../screen/record';
 import { busy } from './busy';
@@ -106,18 +107,20 @@ function details(item: InboxItem, { location, cost, rsvp = '', origSender }: Sug
   </div>`;
 }
 
-/** A forwarded e-mail names its writer in its text, where anybody can write anything: so their address stands beside it. */
+/** A forwarded e-mail names its writer in its text, where anybody can write anything: so whoever sent it is named too. */
 function senderLine(
   { id, from, fromName = '' }: InboxItem,
   origSender: Suggestion['origSender'],
 ): Html | null {
-  const email = origSender?.email || _senderEmail(from);
-  if (!email) return null;
+  const sender = _senderEmail(from);
+  const email = origSender ? origSender.email : sender;
   const [contact] = peopleWithEmail(email);
   const name = contact?.name || origSender?.name || (fromName.includes('@') ? '' : fromName);
-  const isNamed = name && name !== email.split('@')[0] && !name.includes(email);
+  if (!email && !origSender) return null;
+  const isNamed = name && name !== email.split('@')[0] && !name.includes(email || '@');
   return html`<p>
     From: ${isNamed ? html`${name} <span class="quiet">${email}</span>` : email}
+    ${sender && email !== sender && html`<span class="quiet">— forwarded by ${getContactName(sender)}</span>`}
     ${
       isStranger(email) &&
       html`<button class="link" data-do="saveSenderAsContact" data-id="${id}">➕ Save as contact</button>`
