@@ -35,6 +35,7 @@ beforeEach(() => {
     pickFolder: async () => picked,
     relaunchAfterExit: () => undefined,
     alert: async () => undefined,
+    openPath: async () => '',
   };
   here = testArchive({ now: () => clock, shell });
   drive = here.outside;
@@ -266,6 +267,9 @@ test('a restore takes the place of the data in one step, keeps the old ones, and
   const channels = backupChannels(here.host, createDestinations(here.host), exit);
   const end = (await channels['backup:run']()) as FinishedBackup;
   expect(here.events).toContainEqual(['backup:progress', expect.objectContaining({ phase: 'verify' })]);
+  expect(await channels['backup:reveal'](end.dest)).toBe(true);
+  // A program that somebody sent would run.
+  expect(await channels['backup:reveal'](join(end.dest, 'kinhaven-data'))).toBe(false);
   put('kinhaven-data/archive/._a.jpg', 'sidecar', end.dest);
   utimesSync(join(end.dest, 'kinhaven-data', 'sync-meta.json'), taken, taken);
   const before = await contentOf(here.host.dataDir);

@@ -25,6 +25,8 @@ export function backupChannels(
   let isBusy = false;
   /** A backup stands ready to take the data folder's place; until the app has ended nothing may touch either. */
   let isLeaving = false;
+  /** Where backups went since the app started. */
+  const made = new Set<string>();
   /** What a restore left that was cut off. */
   const cleared = clearIncoming(dataDir).catch((error: unknown) => log('restore', error));
 
@@ -75,7 +77,7 @@ export function backupChannels(
         if (typeof dest !== 'string') return dest;
         const ready = await attempt(() => (ensureDataDir(dataDir), {}));
         if (!ready.ok) return ready;
-        return runBundle({
+        const answer = await runBundle({
           dataDir,
           destRoot: resolve(dest),
           readable: options?.readable,
@@ -85,6 +87,8 @@ export function backupChannels(
           onProgress: (progress) => void emit('backup:progress', progress),
           now,
         });
+        if (answer.dest) made.add(answer.dest);
+        return answer;
       }),
 
     'backup:restore': (options) =>
@@ -102,12 +106,8 @@ export function backupChannels(
       }),
 
     async 'backup:reveal'(dir) {
-      try {
-        await shell.showInFolder(resolve(dir));
-        return true;
-      } catch {
-        return false;
-      }
+      // The system's opener runs programs too.
+      return made.has(dir) && (await shell.openPath(dir).catch(() => 'It can’t be opened.')) === '';
     },
   };
 }
