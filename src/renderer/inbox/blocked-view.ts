@@ -43,7 +43,7 @@ export function openInboxBlockedDesk(): void {
 }
 
 export async function _inboxBlockedActDesk(id: string, action: 'allow' | 'ignore'): Promise<void> {
-  if (!(await decideOn(id, action))) return;
+  await decideOn(id, action);
   render(document.querySelector('#inboxBlockedVeil .dialog'), answers());
   _renderInboxBlockedTopDesk();
   call('renderAllowlist');

@@ -63,6 +63,16 @@ test('a parent says whom the family knows, and is asked about nobody twice', asy
   expect($('inboxBlockedTop')).toMatchObject({ hidden: true, textContent: '' });
 });
 
+test('whom the other parent has answered for already is asked about no more', async () => {
+  for (const from of ['pete@lake.example', 'shop@sun.example']) await relay.receive({ from });
+  await fetchInboxBlockedDesk();
+  press('Have a look');
+  relay.account().turnedAway.clear();
+  press('Not them');
+  await vi.waitFor(() => expect(dialog()).toMatch(/^All done/));
+  expect([card(), words($('toast'))]).toEqual(['', '']);
+});
+
 test('a relay that can’t be asked leaves the card as it was', async () => {
   for (let sender = 0; sender < 50; sender++) await relay.receive({ from: `${sender}@x.example` });
   await fetchInboxBlockedDesk();

@@ -2,6 +2,7 @@
 
 import { toast } from '../core/basics';
 import { saveConfig, state } from '../core/state';
+import { _sync } from '../core/sync-state';
 import { asId, asText, asTime, isRecord, listIn, type Fields } from '../../shared/ops-reducer/foreign';
 import { wellFormedList } from '../../shared/well-formed';
 import { askMailbox, mailboxAccess } from './relay-mailbox';
@@ -37,13 +38,9 @@ export async function readBlocked(): Promise<boolean> {
   }
 }
 
-/** Answers whether it is noted. */
-export async function decideOn(id: string, action: 'allow' | 'ignore'): Promise<boolean> {
+export async function decideOn(id: string, action: 'allow' | 'ignore'): Promise<void> {
   const access = await mailboxAccess().catch(() => null);
-  if (!access) {
-    toast('Not connected');
-    return false;
-  }
+  if (!access) return toast('Not connected');
   const sender = _inboxBlockedDesk.find((each) => each.id === id);
   try {
     const answer = await askMailbox(access, ['blocked'], { method: 'POST', json: { id, action } });
@@ -54,13 +51,21 @@ export async function decideOn(id: string, action: 'allow' | 'ignore'): Promise<
       void saveConfig();
     }
   } catch {
-    toast('Could not save — try again');
-    return false;
+    // The other parent may have answered meanwhile.
+    await readBlocked();
+    if (_inboxBlockedDesk.some((each) => each.id === id)) toast(notSaved());
+    return;
   }
   _inboxBlockedDesk = _inboxBlockedDesk.filter((each) => each.id !== id);
   const who = sender?.name || sender?.from || 'They';
   toast(action === 'allow' ? `✓ ${who} can email your inbox now` : 'Won’t ask about them again');
-  return true;
+}
+
+/** When the relay doesn't take a change of whom the family trusts. From an archive it takes none. */
+export function notSaved(): string {
+  return _sync.relay.archiveOnly
+    ? 'This computer is your family’s archive — choose on your phone who can email you.'
+    : 'Could not save — try again';
 }
 
 /** Whom the family trusts now, nobody need ask about. */

@@ -5,7 +5,7 @@ import { toast } from '../../core/basics';
 import { saveConfig, state } from '../../core/state';
 import { asText } from '../../../shared/ops-reducer/foreign';
 import { _renderInboxBlockedTopDesk } from '../blocked-view';
-import { forgetTrusted } from '../blocked';
+import { forgetTrusted, notSaved } from '../blocked';
 
 const UNREACHED =
   'Can’t reach the relay — the trusted-senders list lives there. Try again when you’re online.';
@@ -55,7 +55,7 @@ function change(by: (list: readonly string[]) => string[] | null, said: string):
     if (!wanted) return false;
     const allow = await _pushAllowlistDesk(wanted);
     if (!allow) {
-      toast('Could not save — try again');
+      toast(notSaved());
       return false;
     }
     keep(allow);
