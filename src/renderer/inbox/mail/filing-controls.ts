@@ -44,7 +44,7 @@ export function filingControls(item: InboxItem, suggestion: Suggestion): Html {
       </button>
       <p>
         Saves attachments to your archive, files the note, adds dates to the calendar — nothing leaves your
-        computer.
+        family.
       </p>
     </footer>`;
 }

@@ -8,7 +8,7 @@ import { html, render, update } from '../../core/markup';
 import { saveConfig, state } from '../../core/state';
 import { _fetchAllowlistDesk, distrustSender, trustedSenders, trustSender } from './trusted';
 
-const VEIL = 'emailSetupVeil';
+const VEIL = 'emailVeil';
 
 export async function openEmailSetup(): Promise<void> {
   await ensureRelayAccount().catch(() => undefined);
@@ -33,7 +33,7 @@ export function closeEmailSetup(): void {
 }
 
 export function copyEmail(): Promise<boolean> {
-  return _copyText($<HTMLInputElement>('emailInboxAddress')?.value ?? '', '✓ Copied to clipboard');
+  return _copyText($<HTMLInputElement>('emAddress')?.value ?? '', '✓ Copied to clipboard');
 }
 
 export async function addTrustedSender(): Promise<void> {
@@ -77,7 +77,7 @@ function show(address: string): void {
     html`<h2>Kinhaven Inbox</h2>
       <p class="quiet">
         Forward relevant emails here and Kinhaven will parse school dates, appointments, and photos. This
-        address is unique to your computer.
+        address is unique to your family.
       </p>
       <div>
         <b>Admin: ${parentNames?.admin || admin?.name}</b>
@@ -88,7 +88,7 @@ function show(address: string): void {
           <h3>Your Kinhaven inbox address</h3>
           <div class="row">
             <input
-              id="emailInboxAddress"
+              id="emAddress"
               class="field"
               readonly
               value="${address}"
