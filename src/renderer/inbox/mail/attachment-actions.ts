@@ -9,12 +9,12 @@ import { createCustomFolder } from '../../folders/actions';
 import { saidOf } from '../../moments/store';
 import { NOT_SAVED } from '../../sharing/change';
 import { fetchAttachmentBytes } from '../attachment-bytes';
-import { archive, isPicture, relayIdOf, type Attached } from './attachment';
+import { archive, bytesOf, isPicture, relayIdOf, type Attached } from './attachment';
 import { busy } from './busy';
 import { childNamed } from './children';
 import { folderWanted } from './filing-choices';
 import { categoryOf, putInto } from './into-folder';
-import { openImageLightbox } from './image-lightbox';
+import { canShow, openImageLightbox } from './image-lightbox';
 
 const SHOWN_TEXT = 900;
 /** A scan has a stray word at most. */
@@ -27,9 +27,12 @@ export async function viewEmailAttachment(item: InboxItem, each: Attached): Prom
   try {
     if (path) return refused(await kinhaven.photos.openAttachmentPath(path));
     const bytes = await fetchAttachmentBytes(relayIdOf(item), key);
-    if (!isPicture(each)) return refused(await kinhaven.photos.openAttachmentTemp(bytes, name));
-    const address = URL.createObjectURL(new Blob([bytes], { type }));
-    openImageLightbox(address, () => URL.revokeObjectURL(address));
+    const address = isPicture(each) ? URL.createObjectURL(new Blob([bytes], { type })) : '';
+    const forget = (): void => URL.revokeObjectURL(address);
+    if (address && (await canShow(address))) return void openImageLightbox(address, forget);
+    // Also a picture as phones take them, which this window can't draw.
+    forget();
+    refused(await kinhaven.photos.openAttachmentTemp(bytes, name));
   } catch (error) {
     toast(`View failed: ${(error as Error).message}`);
   }
@@ -71,7 +74,7 @@ function wordsOf(text: string): Html {
 export async function addAttachmentToTimeline(item: InboxItem, each: Attached): Promise<void> {
   const { subject, fromName, from } = item;
   await instead(each, 'Adding…', 'Could not add', async () => {
-    const photo = await archive(relayIdOf(item), each);
+    const photo = await archive(each, await bytesOf(relayIdOf(item), each));
     const moment = await putInto(null, {
       ...momentOf(item, each),
       kidId: childNamed(item.suggestion?.relatedTo)?.id ?? null,
@@ -88,9 +91,11 @@ export async function quickSaveAttachment(item: InboxItem, each: Attached): Prom
   const { suggestion, subject } = item;
   const wanted = suggestion?.folder?.startsWith('rcp:') ? '' : suggestion?.folder;
   await instead(each, 'Saving…', 'Save failed', async () => {
+    // First of all: a file that can't be had leaves no empty folder behind.
+    const bytes = await bytesOf(relayIdOf(item), each);
     const folder = await createCustomFolder(folderWanted(wanted ?? '', OTHERWISE));
     if (!folder) throw new Error(NOT_SAVED);
-    const photo = await archive(relayIdOf(item), each, categoryOf(folder.id));
+    const photo = await archive(each, bytes, categoryOf(folder.id));
     const moment = await putInto(folder.id, {
       ...momentOf(item, each),
       kidId: (childNamed(suggestion?.relatedTo) ?? state.family[0])?.id ?? null,

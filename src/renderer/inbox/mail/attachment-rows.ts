@@ -6,6 +6,7 @@ import { html, render, type Html } from '../../core/markup';
 import { mediaUrl } from '../../core/media-url';
 import { fetchAttachmentBytes } from '../attachment-bytes';
 import { attachedTo, formatSize, isDocument, isPicture, relayIdOf, type Attached } from './attachment';
+import { canShow } from './image-lightbox';
 
 export function drawAttachments(place: HTMLElement, item: InboxItem): void {
   forgetPreviews();
@@ -73,13 +74,7 @@ export async function loadAttachmentPreview(relayId: string, { key, name, type }
   if (!bytes || !place.isConnected) return;
   const address = URL.createObjectURL(new Blob([bytes], { type }));
   previews.add(address);
-  const picture = new Image();
-  picture.src = address;
-  try {
-    await picture.decode();
-  } catch {
-    return;
-  }
+  if (!(await canShow(address))) return;
   render(
     place,
     html`<button data-do="enlargePreview" aria-label="Enlarge: ${name}">

@@ -56,20 +56,28 @@ export class EmptyFileError extends Error {
 }
 
 /**
- * Puts the file into the archive and answers its path. Rejects with an `AttachmentError` when the relay doesn't give it, with
- * an `EmptyFileError`, and with what the disk says.
+ * The file's bytes; nothing for one that lies here. Rejects with an `AttachmentError` when the relay doesn't give them, and
+ * with an `EmptyFileError`.
  */
-export async function archive(relayId: string, each: Attached, category?: string): Promise<string> {
-  const { key, name, type, path } = each;
+export async function bytesOf(relayId: string, { key, path }: Attached): Promise<Bytes | null> {
+  if (path) return null;
+  const bytes = await fetchAttachmentBytes(relayId, key);
+  if (!bytes.length) throw new EmptyFileError();
+  return bytes;
+}
+
+type Bytes = Awaited<ReturnType<typeof fetchAttachmentBytes>>;
+
+/** Puts the file into the archive and answers its path. Rejects with what the disk says. */
+export async function archive(
+  { name, type, path }: Attached,
+  bytes: Bytes | null,
+  category?: string,
+): Promise<string> {
   const { photos } = kinhaven;
-  let answer;
-  if (path) {
-    answer = await photos.saveAttachmentPath(path, name, type, category);
-  } else {
-    const bytes = await fetchAttachmentBytes(relayId, key);
-    if (!bytes.length) throw new EmptyFileError();
-    answer = await photos.saveAttachment(bytes, name, type, category);
-  }
+  const answer = await (bytes
+    ? photos.saveAttachment(bytes, name, type, category)
+    : photos.saveAttachmentPath(path, name, type, category));
   if (!answer.ok) throw new Error(answer.error || 'save failed');
   return answer.path;
 }

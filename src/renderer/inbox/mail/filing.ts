@@ -7,7 +7,7 @@ import { uid } from '../../core/basics';
 import { state } from '../../core/state';
 import { momentById } from '../../moments/store';
 import { AttachmentError } from '../attachment-bytes';
-import { archive, attached, EmptyFileError, isPicture } from './attachment';
+import { archive, attached, bytesOf, EmptyFileError, isPicture } from './attachment';
 import { categoryOf, putInto } from './into-folder';
 
 export interface Filing {
@@ -43,7 +43,7 @@ export async function fileAttachments(filing: Filing, files: readonly EmailAttac
     if (id && !_haveEvent(id)) {
       let photo;
       try {
-        photo = await archive(filing.relayId, each, categoryOf(filing.folderId));
+        photo = await archive(each, await bytesOf(filing.relayId, each), categoryOf(filing.folderId));
       } catch (error) {
         if (each.path) throw error;
         if (error instanceof EmptyFileError) continue;

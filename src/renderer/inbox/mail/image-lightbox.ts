@@ -13,3 +13,13 @@ export function openImageLightbox(address: string, onClose?: () => void): HTMLEl
   });
   return veil;
 }
+
+/** Whether this window can draw what lies at the address. */
+export function canShow(address: string): Promise<boolean> {
+  const picture = new Image();
+  picture.src = address;
+  return picture.decode().then(
+    () => true,
+    () => false,
+  );
+}
