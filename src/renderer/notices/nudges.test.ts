@@ -220,6 +220,10 @@ test('the inbox offers to connect a mailbox until one is', async () => {
   followNudge();
   expect(done).toEqual([['openEmailSetup']]);
 
+  state.inbox = [{ id: 'm' }];
+  await showNudge('inbox');
+  expect(said()).toBe(null);
+  state.inbox = [];
   mailbox.configured = true;
   await showNudge('inbox');
   expect(said()).toBe(null);

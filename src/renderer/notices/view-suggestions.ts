@@ -88,7 +88,9 @@ const suggestions: { readonly [view: string]: (() => Suggestion | Promise<Sugges
     const { getConfig } = kinhaven.email as {
       getConfig?: () => Promise<{ configured: boolean }>;
     };
-    if (!getConfig || !isProvided('openEmailSetup') || (await getConfig()).configured) return null;
+    // Mail that is here came from somewhere: the other parent may have connected it.
+    if (!getConfig || !isProvided('openEmailSetup') || state.inbox.length) return null;
+    if ((await getConfig()).configured) return null;
     return {
       text: html`Connect your email and I'll catch the school dates you forward —
         <b>never miss a mufti day again.</b>`,
