@@ -3,7 +3,7 @@
 import type { Dirent } from 'node:fs';
 import { readdir, realpath, stat } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
-import { _isMediaFile } from '../archive/media-types';
+import { _isMediaFile, extensionOf } from '../archive/media-types';
 import { walkedMedia, type WalkedMedia } from './import-pairing';
 
 export interface FoundMedia extends WalkedMedia {
@@ -14,13 +14,20 @@ export interface FoundMedia extends WalkedMedia {
 }
 
 const LEVELS = 12;
+/** What cameras, scanners and old phones make besides, and the archive doesn't take. */
+const OTHER_KINDS = new Set(
+  '.tif .jfif .dng .cr2 .cr3 .nef .arw .orf .raf .rw2 .3gp .3g2 .mpg .mpeg .wmv .mts .m2ts .flv .vob .dv'.split(
+    ' ',
+  ),
+);
 /** Files are looked at together, because a sleeping or distant drive answers each of them slowly. */
 const AT_ONCE = 64;
 
-/** `except` are folders that aren't looked into. */
+/** `except` are folders that aren't looked into. The extension of each photo or video of another kind goes into `others`. */
 export async function findMedia(
   root: string,
   { isUnpacked, except = [] }: { isUnpacked: boolean; except?: readonly string[] },
+  others: string[] = [],
 ): Promise<FoundMedia[]> {
   const found: FoundMedia[] = [];
   const closed = new Set(except.map((folder) => resolve(folder)));
@@ -52,6 +59,7 @@ export async function findMedia(
         const entry = group[index]!;
         if (file) found.push(file);
         else if (entry.isDirectory() && level < LEVELS) await walk(join(folder, entry.name), level + 1);
+        else if (OTHER_KINDS.has(extensionOf(entry.name))) others.push(extensionOf(entry.name));
       }
     }
   }

@@ -220,10 +220,12 @@ test('a photo that can’t be read is passed over, a drive that is pulled out st
   };
   fill('one');
   put('empty.jpg', '');
-  happen = () => readdirSync(source).forEach((name) => rmSync(join(source, name)));
+  put('clip.3gp', 'of an old phone');
+  happen = () => readdirSync(source).forEach((name, at) => at % 2 && rmSync(join(source, name)));
   const first = done(await bringIn(source));
   expect(first.added + first.failed).toBe(101);
-  expect(first.failed).toBeGreaterThan(30);
+  expect(first.failed).toBeGreaterThan(15);
+  expect(first.leftOut).toEqual({ count: 1, kinds: ['.3gp'] });
 
   fill('two');
   const away = join(outside, 'away');
@@ -233,9 +235,13 @@ test('a photo that can’t be read is passed over, a drive that is pulled out st
   expect(stopped.ok || stopped.error).toMatch(
     /^The drive disappeared part-way .* it will carry on from here\.$/,
   );
-  happen = () => undefined;
   renameSync(away, source);
-  expect(await bringIn(source)).toMatchObject({ ok: true, added: 100, failed: 0 });
+  happen = () => (renameSync(source, away), mkdirSync(source));
+  expect(await bringIn(source)).toMatchObject({ ok: false, partial: true });
+  happen = () => undefined;
+  rmSync(source, { recursive: true });
+  renameSync(away, source);
+  expect(await bringIn(source)).toMatchObject({ ok: true, failed: 0 });
   expect(stored()).toHaveLength(first.added + 100);
 });
 

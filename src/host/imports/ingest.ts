@@ -89,15 +89,20 @@ async function ingest(request: Request, options: IngestOptions): Promise<IngestR
   try {
     tell({ phase: 'scan' });
     const except = [dataDir, ...(unpacked ? [unpacked.folder] : [])];
-    const loose = isFolder ? await findMedia(srcPath, { isUnpacked: false, except }) : [];
-    const packed = unpacked ? await findMedia(unpacked.folder, { isUnpacked: true }) : [];
+    const leftOut: string[] = [];
+    const loose = isFolder ? await findMedia(srcPath, { isUnpacked: false, except }, leftOut) : [];
+    const packed = unpacked ? await findMedia(unpacked.folder, { isUnpacked: true }, leftOut) : [];
     const single = isFolder || isZip ? null : walkedMedia(srcPath);
     if (single) loose.push({ ...single, size: (await stat(srcPath)).size, isUnpacked: false });
     const others = isZip ? await otherParts(srcPath) : [];
     if (unpacked) await unpackRecords(others, unpacked.folder, platform === 'win32');
     const roots = [...(isFolder ? [srcPath] : []), ...(unpacked ? [unpacked.folder] : [])];
     const unreadable = unpacked?.unreadable ?? 0;
-    return await bringIn({ found: [...loose, ...packed], roots, unreadable, zips, others }, request, options);
+    return await bringIn(
+      { found: [...loose, ...packed], leftOut, roots, unreadable, zips, others },
+      request,
+      options,
+    );
   } finally {
     if (unpacked) await unpacker.remove(unpacked);
   }
@@ -105,6 +110,8 @@ async function ingest(request: Request, options: IngestOptions): Promise<IngestR
 
 interface Source {
   found: FoundMedia[];
+  /** The extensions of photos and videos that no import takes. */
+  leftOut: readonly string[];
   roots: string[];
   /** Files that couldn't be unpacked. */
   unreadable: number;
@@ -115,7 +122,7 @@ interface Source {
 }
 
 async function bringIn(
-  { found, roots, unreadable, zips, others }: Source,
+  { found, leftOut, roots, unreadable, zips, others }: Source,
   { folderName, cloud }: Request,
   options: IngestOptions,
 ): Promise<IngestResult> {
@@ -165,6 +172,9 @@ async function bringIn(
     capped: filed.capped,
     accessories: Object.keys(overlays).length,
     ...(unread.any && { unread }),
+    ...(leftOut.length > 0 && {
+      leftOut: { count: leftOut.length, kinds: [...new Set(leftOut)].toSorted() },
+    }),
     ...(partsLeft.length > 0 && { partsLeft }),
   };
 }
@@ -203,7 +213,9 @@ async function fileAll(
       const code = codeOf(error);
       if (staged.hash !== null) return isDiskFailure(code) ? code : '';
       unreadInARow++;
-      const isAway = !roots.every(existsSync) || (isDiskFailure(code) && unreadInARow >= UNREADABLE);
+      // Where a drive was, an empty folder may stay.
+      const isLost = isDiskFailure(code) || code === 'ENOENT';
+      const isAway = !roots.every(existsSync) || (isLost && unreadInARow >= UNREADABLE);
       return isAway ? 'ENODEV' : '';
     }
   }

@@ -91,7 +91,11 @@ async function tellFinished(answer: FinishedBackup): Promise<void> {
 function bindProgress(): void {
   if (_bkProgBound) return;
   _bkProgBound = true;
-  kinhaven.backup.onProgress((progress) => say(progressLine(progress)));
+  kinhaven.backup.onProgress((progress) => {
+    if (_bkBusy) say(progressLine(progress));
+    // One that began elsewhere ends there, and would seem to go on here for ever.
+    else update($('bkProg'), progressLine(progress));
+  });
 }
 
 function say(line: Html): void {

@@ -9,6 +9,9 @@ import { isBroughtIn, isImporting, showImportBox } from './import-box';
 import { guideOf, type SourceGuide } from './sources';
 import { ending, reasonOf, sizeOf } from './words';
 
+/** The source that is no service, and hands out nothing. */
+const ANYWHERE = 'folder';
+
 /** What the last look found. The buttons name an item by its place here, so no file's name ever gets into one. */
 let _importFound: readonly FoundImport[] = [];
 
@@ -67,6 +70,7 @@ export function drawFound(sourceId: string): Html {
   const row = (each: (typeof rows)[number]): Html => foundRow(each.item, each.at, sourceId);
   return html`${
     !matches.length &&
+    sourceId !== ANYWHERE &&
     html`<p>I didn’t spot a ${guideOf(sourceId)?.name} file by name, but here’s what’s in your Downloads:</p>`
   }
   ${matches.map(row)}
@@ -106,7 +110,7 @@ function foundRow({ kind, path, name, guess, sizeBytes }: FoundImport, at: numbe
 
 function nothingFound(sourceId: string, hasLooked: boolean): string {
   if (!hasLooked) return 'Couldn’t look automatically — use “Find it myself” below.';
-  const name = guideOf(sourceId)?.name ?? 'the app';
+  const name = (sourceId !== ANYWHERE && guideOf(sourceId)?.name) || 'the app';
   return `I couldn’t spot a download yet. Once ${name} finishes preparing your file and you’ve downloaded it, come back — or use “Find it myself” below.`;
 }
 

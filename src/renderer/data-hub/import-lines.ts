@@ -2,6 +2,7 @@
 
 import type { ImportProgress, IngestResult, UnreadLists } from '../../shared/bridge/import-data';
 import { html, type Html } from '../core/markup';
+import { HOST } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { _folderIsLocalOnly } from '../sharing/folders';
 import type { PendingImport } from './import-box';
@@ -195,9 +196,13 @@ export function _unreadLine(unread: UnreadLists | undefined): Html | '' {
 export function _captionsUnreadLine(count: number): Html | '' {
   if (!count) return '';
   const kept = count === 1 ? 'image is kept beside its photo' : 'images are kept beside their photos';
+  const next =
+    HOST === 'Mac'
+      ? ', and Kinhaven will try again the next time it opens.'
+      : '. Kinhaven can read words in pictures on a Mac only.';
   return html`<p>
     <b>${grouped(count)}</b> <span class="bad">${pluralOf(count, 'caption')} couldn’t be read</span> — the
-    caption ${kept}, and Kinhaven will try again the next time it opens.
+    caption ${kept}${next}
   </p>`;
 }
 
@@ -221,13 +226,26 @@ function failures(answer: Landed['answer']): Html {
 }
 
 function notes(answer: Landed['answer']): Html {
-  return html`${_captionsUnreadLine(answer.captionsUnread)}${answer.ok && _unreadLine(answer.unread)}${
+  return html`${answer.ok && leftOutLine(answer.leftOut)}${_captionsUnreadLine(answer.captionsUnread)}${
+    answer.ok && _unreadLine(answer.unread)
+  }${
     answer.indexLost &&
     html`<p>
       One thing to know: the memory of earlier imports couldn’t be read this time (a fresh one has been
       started), so nothing was skipped as already-saved — re-running an old export may create doubles.
     </p>`
   }`;
+}
+
+/** A parent who thinks that they are here too may delete them. */
+function leftOutLine(leftOut: { count: number; kinds: readonly string[] } | undefined): Html | undefined {
+  return (
+    leftOut &&
+    html`<p>
+      ${counted(leftOut.count, 'file')} stayed behind: Kinhaven can’t take photos and videos that end in
+      ${leftOut.kinds.join(', ')}.
+    </p>`
+  );
 }
 
 function alreadySaved(count: number): Html {

@@ -232,8 +232,13 @@ test.each<[string, IngestResult, string[], string | undefined]>([
   expect(state.config.folders!.at(-1)!.name).toBe('Google Photos');
 });
 
-test('one part of an export says which are still to come, and leads to the next', async () => {
-  await bringIn(brought([photo(1)], { partsLeft: ['/d/takeout-2.zip', 'D:\\d\\takeout-3.zip'] }));
+test('what didn’t come in is told, and the next part of an export is one press away', async () => {
+  const partsLeft = ['/d/takeout-2.zip', 'D:\\d\\takeout-3.zip'];
+  const leftOut = { count: 3, kinds: ['.3gp', '.tif'] };
+  await bringIn(brought([photo(1)], { partsLeft, leftOut }));
+  expect(text('#importProg')).toContain(
+    '3 files stayed behind: Kinhaven can’t take photos and videos that end in',
+  );
   expect(text('#importProg')).toContain(
     '2 parts of this export are still to come: takeout-2.zip, takeout-3.zip.',
   );

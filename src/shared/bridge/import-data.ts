@@ -109,6 +109,8 @@ export type IngestResult =
       /** Pictures that lay over others and are kept beside them. */
       accessories: number;
       unread?: UnreadLists;
+      /** Photos and videos of kinds that no import takes, by their extensions. */
+      leftOut?: { count: number; kinds: string[] };
       /** The ZIPs beside this one that belong to the same export and haven't come in. */
       partsLeft?: string[];
     } & Counted)
