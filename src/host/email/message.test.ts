@@ -12,6 +12,9 @@ test.each([
     '\xf0\xd2\xc9\xd7\xc5\xd4',
     'Привет',
   ],
+  ['letters that it doesn’t name', 'Subject: Caf\xe9', 'Caf\xe9 \x93No\xebl\x94', 'Café “Noël”'],
+  ['letters that nobody knows', 'Content-Type: text/plain; charset=x-unknown', 'Caf\xe9', 'Café'],
+  ['more letters than it names', 'Content-Type: text/html; charset=us-ascii', '<p>Caf\xe9', 'Café'],
   ['no line between it and its headers', 'Subject: Excursion\nBring a hat.', ''],
   ['markup alone', 'Content-Type: text/html', '<p>Bring<br>a&nbsp;hat.</p>', 'Bring\na hat.'],
 ])('a message is read in spite of %s', async (_, header, body, text = 'Bring a hat.') => {
