@@ -1,41 +1,46 @@
-// The family's children as records. The phones get them with the next snapshot.
+// The family's children as records. The other parent's computer learns of each change by itself, the phones with the next
+// snapshot.
 
 import type { Child } from '../../shared/document';
 import { call } from '../core/hooks';
+import { emitSyncOp } from '../core/outbox';
 import { state } from '../core/state';
 import { refreshCurrentView } from '../core/views';
 import { keepChange } from '../sharing/change';
-import { noteGone } from '../sharing/gone';
-import { stampChange } from '../sharing/latest';
 import { drawPeople } from './contacts';
 
 export type ChildFields = Required<Pick<Child, 'name' | 'dob' | 'notes' | 'photoData'>>;
 
 /** Adds a child and tells the parent how it went. */
 export async function addChild(fields: ChildFields): Promise<void> {
-  state.family.push({ id: newId(), ...fields });
-  await keepFamily('Saved ✓');
+  const child = { id: newId(), ...fields };
+  state.family.push({ ...child });
+  await keepFamily('Saved ✓', child);
 }
 
 /** A blank `photoData` leaves the picture that the child has. */
 export async function changeChild(child: Child, { photoData, ...fields }: ChildFields): Promise<void> {
   const given = Object.entries({ ...fields, ...(photoData && { photoData }) });
-  const changed = Object.fromEntries(given.filter(([field, value]) => value !== child[field as keyof Child]));
+  // What another device changed about the rest, and hasn't sent yet, stays.
+  const changed = Object.fromEntries(
+    given.filter(([field, value]) => value !== (child[field as keyof Child] ?? '')),
+  );
   Object.assign(child, changed);
-  // What a phone changed before that, and hasn't sent yet, doesn't undo it.
-  stampChange({ kind: 'family-op', child: { id: child.id, ...changed } });
-  await keepFamily('Saved ✓');
+  await keepFamily('Saved ✓', Object.keys(changed).length ? { id: child.id, ...changed } : null);
 }
 
 /** Moments keep the child's id, and match nobody then. */
 export async function removeChild(id: string): Promise<void> {
   state.family = state.family.filter((child) => child.id !== id);
-  noteGone(id);
-  await keepFamily('Removed');
+  await keepFamily('Removed', { id, _deleted: true });
 }
 
-async function keepFamily(say: string): Promise<void> {
-  await keepChange(['family', 'config'], { draw: drawChildren, say });
+async function keepFamily(say: string, child: (Child & { _deleted?: boolean }) | null): Promise<void> {
+  await keepChange(['family', 'config'], {
+    tell: () => child && emitSyncOp({ kind: 'family-op', child }),
+    draw: drawChildren,
+    say,
+  });
 }
 
 /** The sidebar, and the open view unless somebody's work is in it. */

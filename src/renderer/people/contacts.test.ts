@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from 'vitest';
-import type { PeopleOp, Person, QueuedOp } from '../../shared/document';
+import type { FamilyOp, PeopleOp, Person, QueuedOp } from '../../shared/document';
 import { applyOp } from '../../shared/ops-reducer';
 import type { Fields } from '../../shared/ops-reducer/foreign';
 import { fakeBridge } from '../core/fake-bridge';
@@ -136,7 +136,7 @@ test('a birthday is read from whichever field a device wrote', () => {
   ).toEqual(['', '1950-03-09', '1951-01-01']);
 });
 
-test('a child keeps its picture when none is chosen', async () => {
+test('a child keeps its picture when none is chosen, and the other parent hears of each change', async () => {
   vi.setSystemTime(1_800_000_000_000);
   await addChild({ name: 'June', dob: '', notes: '', photoData: 'data:image/png;base64,AA' });
   vi.useRealTimers();
@@ -148,4 +148,9 @@ test('a child keeps its picture when none is chosen', async () => {
   ]);
   await removeChild(june!.id);
   expect([disk['family'], said()]).toEqual([[], 'Removed']);
+  expect(state.listOps.map((op) => (op as FamilyOp).child)).toEqual([
+    { id: june!.id, name: 'June', dob: '', notes: '', photoData: 'data:image/png;base64,AA' },
+    { id: june!.id, name: 'Juni', dob: '2023-01-02', notes: 'Grey rabbit' },
+    { id: june!.id, _deleted: true },
+  ]);
 });

@@ -14,8 +14,8 @@ export type Deed = () => unknown;
 
 /** On a computer, by what they are about. */
 export function deedsOn(page: Page, name: string, upTo: Draw): Deed[][] {
-  const { state, outbox, calendar, folders, filing, contacts, moments, rules, role, onceShared, firstLists } =
-    page;
+  const { state, outbox, calendar, folders, filing, children, contacts, moments, rules, role } = page;
+  const { onceShared, firstLists } = page;
   const pick = <T>(list: readonly T[] | undefined): T | undefined => list?.[upTo(list.length)];
   /** Few enough to be changed on both sides. */
   const recent = <T>(list: readonly T[] | undefined): T | undefined => pick(list?.slice(-2));
@@ -24,6 +24,7 @@ export function deedsOn(page: Page, name: string, upTo: Draw): Deed[][] {
   const moment = recent(state.events);
   const folder = recent(state.config.folders?.filter(({ isSystem }) => !isSystem));
   const person = recent(state.people);
+  const child = recent(state.family);
   const event = recent(state.calendar.events);
   const domain = LISTS[upTo(3) ? Number.parseInt(name) % LISTS.length : upTo(LISTS.length)]!;
   const { items, lists, cats } = state.lists[domain] as Op;
@@ -95,6 +96,14 @@ export function deedsOn(page: Page, name: string, upTo: Draw): Deed[][] {
       Object.assign(state.config, { holidayRegion: region, holidayRegionAt: updatedAt });
       tell({ kind: 'holiday-region-op', region, updatedAt });
     },
+    () => children.addChild({ name, dob: name, notes: '', photoData: name }),
+    () => {
+      if (!child) return;
+      const { name: called = '', dob = '', notes = '' } = child;
+      const fields = { name: called, dob, notes, photoData: '' };
+      return children.changeChild(child, { ...fields, [pick(['name', 'dob', 'notes', 'photoData'])!]: name });
+    },
+    () => child && children.removeChild(child.id),
     () => {
       const added = { id: `p ${name}`, name, email: `${name}@mail.example` };
       state.people.push(added);

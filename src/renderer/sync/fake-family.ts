@@ -26,7 +26,7 @@ export async function openPage(role: Role, skew: number) {
       import('./seed-corpus'),
       import('../core/ensure-folders'),
     ]);
-  const [onceShared, firstLists, change, calendar, folders, filing, contacts, moments, rules] =
+  const [onceShared, firstLists, change, calendar, folders, filing, children, contacts, moments, rules] =
     await Promise.all([
       import('../sharing/once-shared'),
       import('../sharing/first-lists'),
@@ -34,6 +34,7 @@ export async function openPage(role: Role, skew: number) {
       import('../calendar/store'),
       import('../folders/actions'),
       import('../folders/filing'),
+      import('../people/children'),
       import('../people/contacts'),
       import('../moments/store'),
       import('../core/sender-rules'),
@@ -77,6 +78,7 @@ export async function openPage(role: Role, skew: number) {
     calendar,
     folders,
     filing,
+    children,
     contacts,
     moments,
     rules,

@@ -22,7 +22,7 @@ import { writeCalendarOp } from './calendar-writes';
 import { doomedBy, forgetMedia } from './deletions';
 import { changesOf, waits } from './early-changes';
 import { carryOut, noteStore } from './effects';
-import { afterDeletions, buryUnknownFolder, emptyDeletedList, setAside } from './overtaken';
+import { afterDeletions, buryUnknownFolder, emptyDeletedList, keepChangedChild, setAside } from './overtaken';
 import { toSave } from './unsaved';
 
 /** `silent`: it tells of the past, and is no news. */
@@ -34,7 +34,10 @@ export async function foldOp(received: Fields, arrivals: Arrivals, { silent = fa
   if (!allowed || waits(allowed)) return;
   if (emptyDeletedList(allowed)) noteStore('lists', arrivals);
   const op = asFarAsNew(afterDeletions(allowed));
-  if (!op) return dropStrayCard(allowed, arrivals);
+  if (!op) {
+    keepChangedChild(allowed);
+    return dropStrayCard(allowed, arrivals);
+  }
   if (op.kind === 'folder-reach-op' && asId(op.folderId)) return setReach(op, arrivals);
   if (buryUnknownFolder(op)) {
     noteStore('config', arrivals);

@@ -3,10 +3,10 @@
 
 import type { TriageEntry } from '../../shared/document';
 import { asId, asTime, isRecord, mapIn, own, put, type Fields } from '../../shared/ops-reducer/foreign';
-import { emitListOp } from '../core/outbox';
+import { emitListOp, emitSyncOp } from '../core/outbox';
 import { state } from '../core/state';
 import { _tombstoneFolder } from '../folders/actions';
-import { aboutContact, aboutHealthRecord, aboutSubscriber } from '../sharing/about';
+import { aboutChild, aboutContact, aboutHealthRecord, aboutSubscriber } from '../sharing/about';
 import { aboutList } from '../sharing/about-lists';
 import { syncPushSoon } from '../sharing/ask-for-pass';
 import { folderById, isKeptToAdmin } from '../sharing/folders';
@@ -59,6 +59,20 @@ export function emptyDeletedList(op: Fields): boolean {
   const store = storeOf(op);
   store.items = store.items!.filter((item) => !gone.has(item));
   return true;
+}
+
+/**
+ * A child that was changed here since it was deleted elsewhere stays. Whoever heard of the deletion first has nothing of it
+ * but that change, and gets the rest again.
+ */
+export function keepChangedChild(op: Fields): void {
+  const deleted = op.kind === 'family-op' ? mapIn(op, 'child') : {};
+  const child = state.family.find(({ id }) => id === deleted.id);
+  if (!deleted._deleted || !child || aboutChild(op).at <= goneAt(child.id)) return;
+  toSave(...noteChange(op));
+  const { id, name = '', dob = '', notes = '', photoData = '' } = child;
+  emitSyncOp({ kind: 'family-op', child: { id, name, dob, notes, photoData } });
+  syncPushSoon();
 }
 
 /** Keeps from the shared rules what they would change and mustn't. To call the answer once they are done. */
