@@ -6,11 +6,8 @@ import { html, type Html } from '../core/markup';
 import { refresh } from '../core/views';
 import { _showImportChoice } from './choice';
 import { isBroughtIn, isImporting, showImportBox } from './import-box';
-import { guideOf, type SourceGuide } from './sources';
+import { ANYWHERE, guideOf, type SourceGuide } from './sources';
 import { ending, reasonOf, sizeOf } from './words';
-
-/** The source that is no service, and hands out nothing. */
-const ANYWHERE = 'folder';
 
 /** What the last look found. The buttons name an item by its place here, so no file's name ever gets into one. */
 let _importFound: readonly FoundImport[] = [];
@@ -58,6 +55,11 @@ export async function pickImportSource(sourceId: string): Promise<void> {
   } catch (error) {
     if (own === chosen) tell(guide, refusal(`Something went wrong: ${ending(reasonOf(error))}`));
   }
+}
+
+/** Whether a list shows, which needs more room than a word. */
+export function hasFound(sourceId: string): boolean {
+  return look?.sourceId === sourceId && !look.says;
 }
 
 /** What the last look from this guide found. */

@@ -2,9 +2,9 @@
 
 import { html, type Html } from '../core/markup';
 import { HOST, KH_WIN } from '../core/state';
-import { drawFound } from './find';
+import { drawFound, hasFound } from './find';
 import { drawImportBox, importBox, isImporting } from './import-box';
-import { IMPORT_FAQ_COMMON, type Question, type SourceGuide } from './sources';
+import { ANYWHERE, IMPORT_FAQ_COMMON, type Question, type SourceGuide } from './sources';
 
 export function renderImportGuide(guide: SourceGuide): Html {
   const { id, name, icon, blurb, steps, faq = [] } = guide;
@@ -27,8 +27,7 @@ export function renderImportGuide(guide: SourceGuide): Html {
         ${links(id, name)}
       </div>
       <div class="find">${handOver(guide)}</div>
-      <div id="importFound" class="wide">${drawFound(id)}</div>
-      ${boxOf(guide)}
+      ${hasFound(id) && html`<div id="importFound" class="wide">${drawFound(id)}</div>`} ${boxOf(guide)}
     </section>
     ${questions([...faq, ...IMPORT_FAQ_COMMON])}
     <p class="quiet small">
@@ -83,8 +82,9 @@ function handOver({ id, name }: SourceGuide): Html {
   const isFirst = importBox()?.guide.id !== id;
   return html`<h3>✅ Already done these steps?</h3>
     <p>
-      Once ${name} has given you your file and you’ve downloaded it, you don’t need to open or unzip anything
-      — leave it exactly as it is and Kinhaven will find it for you.
+      Once
+      ${id === ANYWHERE ? 'they’re all in one place' : `${name} has given you your file and you’ve downloaded it`},
+      you don’t need to open or unzip anything — leave it exactly as it is and Kinhaven will find it for you.
     </p>
     ${
       other &&
@@ -102,6 +102,7 @@ function handOver({ id, name }: SourceGuide): Html {
     >
       🔎 Let Kinhaven find it for me
     </button>
+    ${!hasFound(id) && html`<div id="importFound">${drawFound(id)}</div>`}
     <p class="quiet">Prefer to find it yourself?</p>
     <button class="button" data-do="pickImportSource" data-id="${id}" ${isImporting() && 'disabled'}>
       📁 Choose the file manually…

@@ -132,7 +132,8 @@ async function tellResult(landed: Landed, pending: PendingImport): Promise<void>
   if (!added && !skipped) return void end(() => nothingLine(landed), failed ? 'Try again' : 'Try another');
   if (!added && pending.folderCreated) await _removeEmptyImportFolder(pending.folderId);
   if (_pendingImport === pending) setPendingImport(null);
-  markBroughtIn(pending.path);
+  // Whoever reads that a download is in may delete it.
+  if (!failed && !answer.capped && !answer.leftOut) markBroughtIn(pending.path);
   [nextPart] = partsLeft(answer);
   end(() => (added ? successLine(landed, pending) : allThereLine(landed)));
   toast(added ? `Imported ${grouped(added)} ${pluralOf(added, 'item')} ✓` : 'Already in your archive ✓');

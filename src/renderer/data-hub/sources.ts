@@ -29,6 +29,9 @@ export interface ComingSource {
   ready: false;
 }
 
+/** The source that is no service, and hands out nothing. */
+export const ANYWHERE = 'folder';
+
 const ONE_FILE = html`Save the download: it lands in <b>Downloads</b>. Leave it there.`;
 
 const severalFiles = (folder: string): Html =>
@@ -166,7 +169,7 @@ export const IMPORT_SOURCES: readonly (SourceGuide | ComingSource)[] = [
     faq: [JSON_FORMAT],
   },
   {
-    id: 'folder',
+    id: ANYWHERE,
     get name() {
       return `Photos, videos or a folder on this ${HOST}`;
     },
