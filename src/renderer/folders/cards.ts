@@ -12,6 +12,9 @@ import { wordsOf } from '../moments/moment';
 import { fileName, pictureOf } from '../moments/picture';
 import { momentById } from '../moments/store';
 
+/** A caption from about this length on is scrolled, and the keyboard must get there. */
+const LONG = 160;
+
 export function _folderCardHtml(moment: Moment): Html {
   const { id, ts, kidId } = moment;
   const text = wordsOf(moment);
@@ -19,7 +22,7 @@ export function _folderCardHtml(moment: Moment): Html {
     ${mediaOf(moment)}
     <div class="about">
       <p><b>${kidById(kidId)?.name || 'family'}</b><time>${ts && fmtWhen(ts)}</time></p>
-      ${text && html`<p class="caption">${text}</p>`}
+      ${text && html`<p class="caption" ${isLong(text) && 'tabindex=0'}>${text}</p>`}
       <div class="deeds">
         <button data-do="openSaveToFolder" data-id="${id}" title="Mis-filed? Move it to another folder">
           📁 Move to…
@@ -28,6 +31,10 @@ export function _folderCardHtml(moment: Moment): Html {
       </div>
     </div>
   </article>`;
+}
+
+function isLong(text: string): boolean {
+  return text.length > LONG || text.split('\n').length > 6;
 }
 
 function mediaOf(moment: Moment): Html | null {

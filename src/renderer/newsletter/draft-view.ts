@@ -92,16 +92,18 @@ export function autogrowNL(box: HTMLTextAreaElement): void {
 
 function mastheadOf(meta: DraftMeta): Html {
   return html`<p class="word">Kinhaven</p>
-    <h1
-      id="nlTitle"
-      contenteditable="plaintext-only"
-      role="textbox"
-      aria-label="Title"
-      title="Click to edit the title"
-      data-on-input="nlTitle"
-      data-on-enter="nlTitleDone"
-      data-live
-    ></h1>
+    <h1>
+      <span
+        id="nlTitle"
+        contenteditable="plaintext-only"
+        role="textbox"
+        aria-label="Title"
+        title="Click to edit the title"
+        data-on-input="nlTitle"
+        data-on-enter="nlTitleDone"
+        data-live
+      ></span>
+    </h1>
     <p class="date">${monthOf(meta)}</p>`;
 }
 

@@ -29,7 +29,7 @@ export function useEmailAsCaption(): void {
   const photos = newestPhotos();
   const { veil } = openDialog(
     html`${titled('💬 Add this comment to a photo')}
-      <p id="capPickComment" class="caption">${_capPickText}</p>
+      <p id="capPickComment" class="caption" tabindex="0">${_capPickText}</p>
       <p class="quiet">Tap a moment to add this comment to its caption.</p>
       <div id="capPickGrid">
         ${photos.length ? photos.map(tileOf) : html`<p class="quiet">No photos yet to add a caption to.</p>`}

@@ -83,6 +83,7 @@ function frame(): Html {
     </header>
     <div id="inboxToolbar" class="row" data-live></div>
     <div id="inboxBlockedTop" data-live hidden></div>
+    <h2 class="unseen">E-mails</h2>
     <div id="inboxFeed" data-live></div>
     <div id="inboxEnd"></div>`;
 }
