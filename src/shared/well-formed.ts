@@ -58,7 +58,8 @@ const checks = new Map<string, Check>([
 export function wellFormed<T extends object>(whole: T): T {
   const given = whole as Fields;
   let sound = given;
-  for (const [field, value] of Object.entries(given)) {
+  for (const field of Object.keys(given)) {
+    const value = given[field];
     const kept = value === null ? null : checked(field, value);
     if (Object.is(kept, value)) continue;
     if (sound === given) sound = { ...given };
@@ -75,7 +76,7 @@ export function wellFormedList<T extends object>(list: readonly T[] | null | und
 
 function checked(field: string, value: unknown): unknown {
   // Copied by an assignment it would lend the record fields that nobody has looked at.
-  if (field === '__proto__' || !isWithin(DEEPEST, value)) return undefined;
+  if (field === '__proto__' || (typeof value === 'object' && !isWithin(DEEPEST, value))) return undefined;
   const check = checks.get(field);
   return check ? check(value) : value;
 }

@@ -4,8 +4,8 @@
 import { readdirSync, statSync, utimesSync } from 'node:fs';
 import { join, resolve, sep } from 'node:path';
 import { eachFile, FILES, type Places } from '../../shared/document/files';
+import { textOf } from '../../shared/record-text';
 import { _atomicWriteSync } from '../core/atomic-write';
-import { textOf } from '../core/store';
 import { relKey } from './export-plan';
 import { readJson } from './preflight';
 

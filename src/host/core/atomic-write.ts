@@ -1,5 +1,14 @@
 import { closeSync, fsyncSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 
+/** A file on its way to its place. What is there already stays until `commit`. */
+export interface WholeWrite {
+  add(piece: string | Uint8Array): void;
+  /** Puts all of it in place. Throws when that fails, and nothing is left of it then. */
+  commit(): void;
+  /** Gives it up. */
+  drop(): void;
+}
+
 /**
  * The one way to put a file on disk whole: a reader finds the complete old content or the complete new one, after a
  * crash and after a power cut too. Throws when the file could not be replaced; the old one is then untouched.
@@ -10,21 +19,43 @@ export function _atomicWriteSync(
   data: string | Uint8Array | Iterable<string>,
   mode?: number,
 ): void {
-  const twin = `${file}.tmp-${process.pid}`;
-  let open: number | null = null;
+  const write = beginWrite(file, mode);
+  const pieces = typeof data === 'string' || data instanceof Uint8Array ? [data] : data;
   try {
-    open = openSync(twin, 'w', mode);
-    const pieces = typeof data === 'string' || data instanceof Uint8Array ? [data] : data;
-    for (const piece of pieces) writeFileSync(open, piece);
-    flush(open);
-    closeSync(open);
-    open = null;
-    renameSync(twin, file);
+    for (const piece of pieces) write.add(piece);
   } catch (error) {
-    if (open !== null) quietly(() => closeSync(open!));
-    quietly(() => rmSync(twin, { force: true }));
+    write.drop();
     throw error;
   }
+  write.commit();
+}
+
+/** The same for what comes piece by piece over some time. Only one write of a file may be under way. */
+export function beginWrite(file: string, mode?: number): WholeWrite {
+  const twin = `${file}.tmp-${process.pid}`;
+  let open: number | null = openSync(twin, 'w', mode);
+
+  function drop(): void {
+    if (open !== null) quietly(() => closeSync(open!));
+    open = null;
+    quietly(() => rmSync(twin, { force: true }));
+  }
+
+  return {
+    add: (piece) => writeFileSync(open!, piece),
+    commit() {
+      try {
+        flush(open!);
+        closeSync(open!);
+        open = null;
+        renameSync(twin, file);
+      } catch (error) {
+        drop();
+        throw error;
+      }
+    },
+    drop,
+  };
 }
 
 /** Some file systems can't flush; the rename still keeps the file whole through a crash of the app. */

@@ -19,8 +19,18 @@ test('killing the host in the middle of saves, again and again, never leaves a t
         import { createStore } from './store';
         const store = createStore({ dataDir: ${JSON.stringify(dir)}, log: console.error, now: Date.now });
         const moments = Array.from({ length: 4000 }, (_, id) => ({ id, text: 'x'.repeat(200) }));
+        const inPieces = (record) => {
+          const text = Buffer.from(JSON.stringify(record));
+          for (let from = 0, at = 0, isLast = false; !isLast; from += 100_000, at++) {
+            isLast = from + 100_000 >= text.length;
+            const part = text.subarray(from, from + 100_000);
+            if (!store.setPiece('events', { save: String(record.round), at, text: part, isLast })) return false;
+          }
+          return true;
+        };
         for (let round = 0; ; round++) {
-          if (!store.set('events', { round, moments, last: round })) process.exit(1);
+          const record = { round, moments, last: round };
+          if (!(round % 2 ? inPieces(record) : store.set('events', record))) process.exit(1);
           if (round === 0) process.stdout.write('saved');
         }`,
     },

@@ -49,6 +49,26 @@ test('a save that fails answers false and leaves the old record', () => {
   vi.mocked(console.error).mockRestore();
 });
 
+test('a record that comes in pieces takes its place once it is whole, and no overtaken save does', () => {
+  vi.spyOn(console, 'error').mockReturnValue();
+  const store = open();
+  store.set('events', ['old']);
+  const put = (save: string, at: number, text: string, isLast = false) =>
+    store.setPiece('events', { save, at, text: Buffer.from(text), isLast });
+  expect([put('a', 0, '[1'), put('a', 1, ',2'), store.get('events')]).toEqual([true, true, ['old']]);
+  // Another save begins, by pieces or whole, and the earlier one is over.
+  expect([put('b', 0, '[3'), put('a', 2, ']', true), put('b', 2, ']', true)]).toEqual([true, false, false]);
+  expect([put('b', 1, ',4]', true), store.get('events')]).toEqual([true, [3, 4]]);
+  expect([put('c', 0, '[5'), store.set('events', [6]), put('c', 1, ']', true)]).toEqual([true, true, false]);
+  expect(store.get('events')).toEqual([6]);
+  expect([put('d', 0, '[7'), store.delete('events'), put('d', 1, ']', true)]).toEqual([true, true, false]);
+
+  mkdirSync(join(dataDir, 'events.json'));
+  expect([put('e', 0, '[8'), put('e', 1, ']', true)]).toEqual([true, false]);
+  expect(files()).toEqual(['events.json', 'logs']);
+  vi.mocked(console.error).mockRestore();
+});
+
 test('a damaged record is set aside before anything takes its place', () => {
   ensureDataDir(dataDir);
   writeFileSync(join(dataDir, 'events.json'), '[{"id":"cut sho');

@@ -14,10 +14,11 @@ import {
   unlinkSync,
 } from 'node:fs';
 import { join } from 'node:path';
-import type { storage } from '../../shared/bridge/storage';
+import type { RecordPiece, storage } from '../../shared/bridge/storage';
 import type { Handlers } from '../../shared/bridge/table';
+import { textOf } from '../../shared/record-text';
 import { Written } from '../../shell/index';
-import { _atomicWriteSync } from './atomic-write';
+import { _atomicWriteSync, beginWrite, type WholeWrite } from './atomic-write';
 import type { Host } from './host';
 import { asideName, isRunning } from './private-file';
 
@@ -25,14 +26,14 @@ const LARGE = 64 * 1024;
 /** What a record of the family begins with. One that begins otherwise isn't that record, whatever it is. */
 const LISTS = new Set('family events people inbox dismissedEmails newsletters listOps'.split(' '));
 const MAPS = new Set('config lists lettersCards memory'.split(' '));
-/** How many members of a list become one text. */
-const PART = 25;
 
 export interface Store {
   /** The record; null when there is none or it can't be read. */
   get(key: string): unknown;
   /** True only when the record is on disk. */
   set(key: string, value: unknown): boolean;
+  /** Takes a record piece by piece. True for the last one only when the record is on disk. */
+  setPiece(key: string, piece: RecordPiece): boolean;
   delete(key: string): boolean;
   clearAll(): boolean;
   /** The keys whose record couldn't be read since the app started. */
@@ -68,6 +69,17 @@ export function createStore({ dataDir, log, now }: Pick<Host, 'dataDir' | 'log' 
   const damaged = new Set<string>();
   /** Records that can't be read and still stand in their place. Nothing is written over one. */
   const inTheWay = new Set<string>();
+  /** Records that come piece by piece, by their file. */
+  const coming = new Map<string, { save: string; pieces: number; write: WholeWrite }>();
+
+  function giveUp(file: string): void {
+    coming.get(file)?.write.drop();
+    coming.delete(file);
+  }
+
+  function makeWay(key: string, file: string): void {
+    if (inTheWay.has(file) && existsSync(file)) setAside(key, file);
+  }
 
   function setAside(key: string, file: string): void {
     const aside = asideName(file, now());
@@ -112,7 +124,8 @@ export function createStore({ dataDir, log, now }: Pick<Host, 'dataDir' | 'log' 
       ensureDataDir(dataDir);
       try {
         const text = [...textOf(value)];
-        if (inTheWay.has(file) && existsSync(file)) setAside(key, file);
+        giveUp(file);
+        makeWay(key, file);
         _atomicWriteSync(file, text);
         return true;
       } catch (error) {
@@ -121,8 +134,34 @@ export function createStore({ dataDir, log, now }: Pick<Host, 'dataDir' | 'log' 
       }
     },
 
+    setPiece(key, { save, at, text, isLast }) {
+      const file = keyToFile(dataDir, key);
+      ensureDataDir(dataDir);
+      try {
+        if (at === 0) {
+          giveUp(file);
+          coming.set(file, { save, pieces: 0, write: beginWrite(file) });
+        }
+        const record = coming.get(file);
+        // A later save took its place, or the disk refused an earlier piece.
+        if (record?.save !== save || record.pieces !== at) return false;
+        record.write.add(text);
+        record.pieces++;
+        if (!isLast) return true;
+        makeWay(key, file);
+        coming.delete(file);
+        record.write.commit();
+        return true;
+      } catch (error) {
+        giveUp(file);
+        console.error(`Saving the record "${key}" failed:`, error);
+        return false;
+      }
+    },
+
     delete(key) {
       const file = keyToFile(dataDir, key);
+      giveUp(file);
       try {
         unlinkSync(file);
         return true;
@@ -132,6 +171,7 @@ export function createStore({ dataDir, log, now }: Pick<Host, 'dataDir' | 'log' 
     },
 
     clearAll() {
+      for (const file of coming.keys()) giveUp(file);
       try {
         for (const name of readdirSync(dataDir)) if (name.endsWith('.json')) unlinkSync(join(dataDir, name));
         return true;
@@ -149,6 +189,7 @@ export function storageChannels(store: Store, { dataDir }: Pick<Host, 'dataDir'>
   return {
     'storage:get': (key) => large(key, keyToFile(dataDir, key), () => store.get(key)),
     'storage:set': (key, value) => store.set(key, value),
+    'storage:set-piece': (key, piece) => store.setPiece(key, piece),
     'storage:delete': (key) => store.delete(key),
     'storage:clear-all': () => store.clearAll(),
     'storage:data-path': () => dataDir,
@@ -180,19 +221,6 @@ function beginsWith(file: string): unknown {
   } finally {
     if (opened !== null) closeSync(opened);
   }
-}
-
-/** The record as indented JSON. A long list comes in parts: in one piece a timeline takes several times as long. */
-export function* textOf(value: unknown): Iterable<string> {
-  const list = Array.isArray(value) ? (value as unknown[]) : [];
-  if (list.length <= PART) {
-    const text = JSON.stringify(value, null, 2) as string | undefined;
-    if (text === undefined) throw new TypeError('There is nothing to save.');
-    return yield text;
-  }
-  for (let at = 0; at < list.length; at += PART)
-    yield (at === 0 ? '[' : ',') + JSON.stringify(list.slice(at, at + PART), null, 2).slice(1, -2);
-  yield '\n]';
 }
 
 function isMissing(error: unknown): boolean {

@@ -34,15 +34,12 @@ beforeEach(() => {
 
 test('a computer without any record starts with the built-in folders and empty members', async () => {
   await page.loadAll();
-  const read = 'config family events people inbox dismissedEmails newsletters'.split(' ');
+  const read =
+    'config family events people inbox dismissedEmails newsletters lists listOps lettersCards memory';
   expect(calls).toEqual([
-    ...read.map((key) => `get ${key}`),
     'delete chat_sessions',
     'delete chat_history',
-    'get lists',
-    'get listOps',
-    'get lettersCards',
-    'get memory',
+    ...read.split(' ').map((key) => `get ${key}`),
     'set config',
   ]);
   const folders = (disk['config'] as typeof state.config).folders;

@@ -14,6 +14,7 @@ import { wellFormedList } from '../../shared/well-formed';
 import { _backfillFolderTombstones, ensureFolders } from './ensure-folders';
 import { call } from './hooks';
 import { html, render, type Html } from './markup';
+import { saveRecord } from './saving';
 
 declare module './hooks' {
   interface Hooks {
@@ -93,22 +94,40 @@ export async function loadAll(): Promise<void> {
   const read = async <K extends keyof StoredDocument>(key: K) =>
     (await kinhaven.storage.get(key)) as StoredDocument[K] | null;
 
-  const config = await read('config');
-  state.family = wellFormedList(await read('family'));
-  state.events = wellFormedList(await read('events'));
-  state.people = wellFormedList(await read('people'));
-  state.inbox = (await read('inbox')) ?? [];
-  state.dismissedEmails = (await read('dismissedEmails')) ?? [];
-  state.newsletters = wellFormedList(await read('newsletters'));
-  for (const retired of ['chat_sessions', 'chat_history'])
-    await kinhaven.storage.delete(retired).catch(() => false);
-  state.calendar = await readCalendar();
-  state.lists = (await read('lists')) as Lists;
-  state.listOps = (await read('listOps')) ?? [];
+  // All are asked for at once: the host finds the next while the page takes in the last.
+  const retired = ['chat_sessions', 'chat_history'].map((key) =>
+    kinhaven.storage.delete(key).catch(() => false),
+  );
+  const [config, family, events, people, inbox, dismissedEmails, newsletters] = await Promise.all([
+    read('config'),
+    read('family'),
+    read('events'),
+    read('people'),
+    read('inbox'),
+    read('dismissedEmails'),
+    read('newsletters'),
+  ]);
+  const [calendar, lists, listOps, lettersCards, memory] = await Promise.all([
+    readCalendar(),
+    read('lists'),
+    read('listOps'),
+    read('lettersCards'),
+    read('memory'),
+    ...retired,
+  ]);
+  state.family = wellFormedList(family);
+  state.events = wellFormedList(events);
+  state.people = wellFormedList(people);
+  state.inbox = inbox ?? [];
+  state.dismissedEmails = dismissedEmails ?? [];
+  state.newsletters = wellFormedList(newsletters);
+  state.calendar = calendar;
+  state.lists = lists as Lists;
+  state.listOps = listOps ?? [];
   ensureLists();
-  state.lettersCards = (await read('lettersCards')) as LettersCards;
+  state.lettersCards = lettersCards as LettersCards;
   ensureLettersCards();
-  state.memory = (await read('memory')) as FamilyDocument['memory'];
+  state.memory = memory as FamilyDocument['memory'];
   ensureMemory();
   // Where the settings can't be read, their file stays as it is: the disk may give it at the next start.
   const isLost = config === null && (await kinhaven.storage.damaged()).includes('config');
@@ -211,47 +230,48 @@ export function _notifyCfg(): NotifySettings {
   return settings;
 }
 
-// Each saver writes its member whole, as it is at the call, and answers true only when it is on disk.
+// Each saver writes its member whole, as it is at the call or became until it was written, and answers true only when it
+// is on disk.
 
 export function saveConfig(): Promise<boolean> {
-  return save('config', state.config);
+  return save('config', () => state.config);
 }
 
 export function saveFamilyList(): Promise<boolean> {
-  return save('family', state.family);
+  return save('family', () => state.family);
 }
 
 export const _saveFamilyToStorage = saveFamilyList;
 
 export function saveEvents(): Promise<boolean> {
-  return save('events', state.events);
+  return save('events', () => state.events);
 }
 
 export function savePeople(): Promise<boolean> {
-  return save('people', state.people);
+  return save('people', () => state.people);
 }
 
 /** Saves the keys of dismissed e-mails beside the inbox; the answer is the inbox's. */
 export function saveInbox(): Promise<boolean> {
-  void save('dismissedEmails', state.dismissedEmails ?? []);
-  return save('inbox', state.inbox);
+  void save('dismissedEmails', () => state.dismissedEmails ?? []);
+  return save('inbox', () => state.inbox);
 }
 
 export function saveNewsletters(): Promise<boolean> {
-  return save('newsletters', state.newsletters ?? []);
+  return save('newsletters', () => state.newsletters ?? []);
 }
 
 export function saveLists(): Promise<boolean> {
-  return save('lists', state.lists);
+  return save('lists', () => state.lists);
 }
 
 export function saveLetttersCards(): Promise<boolean> {
-  return save('lettersCards', state.lettersCards);
+  return save('lettersCards', () => state.lettersCards);
 }
 
 export function saveMemory(): Promise<boolean> {
   ensureMemory();
-  return save('memory', state.memory);
+  return save('memory', () => state.memory);
 }
 
 /** By the record that each writes. */
@@ -271,11 +291,11 @@ export type Store = keyof typeof savers;
 
 async function save<K extends keyof StoredDocument>(
   key: K,
-  value: StoredDocument[K] | null,
+  read: () => StoredDocument[K] | null,
 ): Promise<boolean> {
-  if (value === null) return false;
+  if (read() === null) return false;
   try {
-    return (await kinhaven.storage.set(key, value)) === true;
+    return (await saveRecord(key, read)) === true;
   } catch (error) {
     console.error(`Saving "${key}" failed:`, error);
     return false;

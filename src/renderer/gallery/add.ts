@@ -36,9 +36,9 @@ export async function fileDrawings(
   { kidId, folderId }: { kidId: string | null; folderId: string | null },
   offerTitle: boolean,
 ): Promise<void> {
-  const filed: Moment[] = [];
-  for (const { path } of photos)
-    filed.push(await addEvent({ kidId, folderId, type: 'drawing', text: '', photo: path }));
+  const filed = await Promise.all(
+    photos.map(({ path }) => addEvent({ kidId, folderId, type: 'drawing', text: '', photo: path })),
+  );
   refresh('gallery');
   const [first] = filed;
   if (!first) return;
@@ -89,18 +89,20 @@ async function addVideos(
   videos: readonly ImportedVideo[],
   place: { kidId: string | null; folderId: string | null },
 ): Promise<Moment | undefined> {
-  let last: Moment | undefined;
-  for (const { path, poster, takenAt } of videos)
-    last = await addEvent({
-      ...place,
-      type: 'video',
-      text: '',
-      video: path,
-      poster,
-      scope: defaultScope('drawing'),
-      ...(takenAt && { ts: new Date(takenAt).toISOString() }),
-    });
-  return last;
+  const added = await Promise.all(
+    videos.map(({ path, poster, takenAt }) =>
+      addEvent({
+        ...place,
+        type: 'video',
+        text: '',
+        video: path,
+        poster,
+        scope: defaultScope('drawing'),
+        ...(takenAt && { ts: new Date(takenAt).toISOString() }),
+      }),
+    ),
+  );
+  return added.at(-1);
 }
 
 /** Said last: what wasn't taken in matters more than what was. A picker that was closed is no failure. */

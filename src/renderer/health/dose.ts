@@ -11,7 +11,6 @@ import { _healthKid, memberOptions, personName } from './people';
 const SUGGESTED = ['Panadol', 'Nurofen', 'Antibiotics', 'Antihistamine'];
 
 let dialog: Dialog | null = null;
-let saving = false;
 
 export function openHealthMed(): void {
   if (!anybodyThere()) return;
@@ -66,18 +65,13 @@ export function suggestMed(name: string): void {
 }
 
 export async function logDose(): Promise<void> {
-  if (!dialog || saving) return;
+  if (!dialog) return;
   const valueOf = (id: string): string => $<HTMLInputElement>(id)?.value.trim() ?? '';
   const [kidId, name, dose] = [valueOf('medKid'), valueOf('medName'), valueOf('medDose')];
   if (!name) return toast('Which medicine?');
-  saving = true;
   const text = `${name}${dose && ` ${dose}`} given`;
-  try {
-    const moment = await addEvent({ kidId, type: 'medicine', med: { name, dose }, text });
-    closeHealthMed();
-    // The list begins with the first parent, and a feverish night is no time to look twice.
-    toast(saidOf(moment, `Dose logged ✓ for ${personName(kidId)}`));
-  } finally {
-    saving = false;
-  }
+  const adding = addEvent({ kidId, type: 'medicine', med: { name, dose }, text });
+  closeHealthMed();
+  // The list begins with the first parent, and a feverish night is no time to look twice.
+  toast(saidOf(await adding, `Dose logged ✓ for ${personName(kidId)}`));
 }

@@ -166,15 +166,19 @@ export async function saveHealthRecord(): Promise<void> {
     return toast('Add a title or a note first');
   const { dialog } = form;
   form.saving = true;
-  const said = held ? await change(held, fields) : saidOf(await addEvent(fields), 'Health record saved ✓');
+  const saving = held ? change(held, fields) : add(fields);
   dialog.close();
-  toast(said);
+  toast(await saving);
 }
 
 export async function deleteHealthRecord(): Promise<void> {
   const id = form?.record?.id;
   closeHealthRecord();
   if (id) await deleteEventConfirm(id);
+}
+
+async function add(fields: Partial<Moment>): Promise<string> {
+  return saidOf(await addEvent(fields), 'Health record saved ✓');
 }
 
 async function change(record: Moment, fields: Partial<Moment>): Promise<string> {

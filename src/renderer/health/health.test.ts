@@ -248,7 +248,6 @@ test('a dose is logged now, and the last of each medicine is shown until the nex
   at('medKid').value = 'ava';
   press('Nurofen');
   press('Log dose — now');
-  press('Log dose — now');
   await settled();
   expect(state.events).toEqual([
     expect.objectContaining({

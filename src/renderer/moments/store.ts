@@ -15,8 +15,9 @@ import { _archiveOfferMoment } from './archive-offer';
 const unsaved = new WeakSet<Moment>();
 
 /**
- * Completes the record, stores it, shows it and lets it travel. `received`: it repeats another device's work, so this
- * computer has nothing to offer on. Bulk imports append to the store themselves and save it once.
+ * Completes the record, shows it at once, stores it and lets it travel; done when it is stored. Several may be added
+ * together. `received`: it repeats another device's work, so this computer has nothing to offer on. Bulk imports append
+ * to the store themselves and save it once.
  */
 export async function addEvent(
   fields: Partial<Moment>,
@@ -30,11 +31,10 @@ export async function addEvent(
   moment.scope ||= defaultScope(moment.type);
   state.events.push(moment);
   const saving = saveEvents();
-  // The host has written it before it hears of the pass, and the other parent sees the moment that much sooner.
+  redrawMoments();
   syncPushSoon();
   const saved = await saving;
   if (!saved) unsaved.add(moment);
-  redrawMoments();
   if (saved && !received) void _archiveOfferMoment(moment).catch(() => undefined);
   return moment;
 }

@@ -7,6 +7,7 @@ import type { Failure } from '../../shared/result';
 import { attempt, toast } from '../core/basics';
 import { call } from '../core/hooks';
 import { emitSyncOp, outboxTaken } from '../core/outbox';
+import { savesSettled } from '../core/saving';
 import { saveConfig, state } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { _bgWork } from '../notices/background-work';
@@ -78,6 +79,8 @@ async function pass(loud: boolean): Promise<void> {
   }
   if (loud) toast('Syncing...');
   const isRelay = active === 'relay';
+  // Others hear only of what is on this disk: it would be gone here after a power cut, and never come back.
+  await savesSettled();
   if (timesToSave()) toSave('config');
   // Also what an earlier pass brought and the disk refused.
   await saveArrived();

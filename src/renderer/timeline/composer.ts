@@ -149,14 +149,13 @@ async function store(saved: Composer, text: string): Promise<void> {
       ...(takenAt && { ts: new Date(takenAt).toISOString() }),
     };
   };
-  let last: Moment | undefined;
-  if (video) last = await addEvent({ ...about(video), type: 'video', video, poster });
-  else
-    for (const each of [photo, ...extraPhotos]) last = await addEvent({ ...about(each), type, photo: each });
-  // Meanwhile a parent may have closed it and begun the next one.
-  if (comp === saved) closeComposer();
+  const adding = video
+    ? [addEvent({ ...about(video), type: 'video', video, poster })]
+    : [photo, ...extraPhotos].map((each) => addEvent({ ...about(each), type, photo: each }));
+  closeComposer();
+  const last = (await Promise.all(adding)).at(-1)!;
   const name = kidById(kidId)?.name;
-  if (last) toast(saidOf(last, name ? `Filed to ${name}'s archive ✓` : 'Filed to the archive ✓'));
+  toast(saidOf(last, name ? `Filed to ${name}'s archive ✓` : 'Filed to the archive ✓'));
 }
 
 function setSaving(composer: Composer, saving: boolean): void {

@@ -91,10 +91,11 @@ export async function pcSave(): Promise<void> {
   const walk = pc.queue;
   const isWritten = await wordsWritten();
   const text = $<HTMLTextAreaElement>('pcText')?.value.trim();
-  const failure = text && isWritten && pc.queue === walk ? await keep(item, text) : '';
   if (pc.queue !== walk) return;
   pc.saving = false;
+  const keeping = text && isWritten ? keep(item, text) : '';
   if (dialog && isWritten) pcSkip();
+  const failure = await keeping;
   if (failure) toast(failure);
 }
 

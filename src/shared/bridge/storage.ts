@@ -1,10 +1,22 @@
 import { area, request } from './table';
 
+export interface RecordPiece {
+  /** Tells the pieces of one save from those of another. */
+  save: string;
+  /** Its number, from 0 on. */
+  at: number;
+  /** A part of the record's file. */
+  text: Uint8Array;
+  isLast: boolean;
+}
+
 /** The keyed store: one JSON file a key, written whole. */
 export interface StorageArea {
   get(key: string): Promise<unknown>;
   /** True only when the record is on disk. */
   set(key: string, value: unknown): Promise<boolean>;
+  /** A long record, one piece after the other. It takes its place once the last is there. */
+  setPiece(key: string, piece: RecordPiece): Promise<boolean>;
   delete(key: string): Promise<boolean>;
   clearAll(): Promise<boolean>;
   dataPath(): Promise<string>;
@@ -18,6 +30,7 @@ export interface StorageArea {
 export const storage = area<StorageArea>()({
   get: request('storage:get'),
   set: request('storage:set'),
+  setPiece: request('storage:set-piece'),
   delete: request('storage:delete'),
   clearAll: request('storage:clear-all'),
   dataPath: request('storage:data-path'),

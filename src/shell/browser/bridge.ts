@@ -1,7 +1,7 @@
 // The host's end of the bridge: answers the calls of the app's own page and hands it events.
 
 import { randomBytes, randomUUID } from 'node:crypto';
-import { copyFileSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { copyFileSync, linkSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { Written, type MainWindowOptions, type Plain } from '../index';
@@ -139,9 +139,8 @@ export function openBridge(
       const [channel, args] = unpackMessage(packed) as [string, Plain[]];
       let answer: unknown = await bridge.handle(channel, args);
       if (answer instanceof Written) {
-        // A copy, because some systems refuse to replace a file that the page is still reading.
         const { file, type } = answer;
-        if (await deliverFile(page, (copy) => copyFileSync(file, copy), id, type)) return;
+        if (await deliverFile(page, (twin) => twinOf(file, twin), id, type)) return;
         answer = await answer.read();
       }
       await deliver(page, [id, true, answer]);
@@ -205,12 +204,23 @@ export function openBridge(
     ]),
     isTaking: () => onTheirWay > 0,
     async settled() {
-      // What the page has sent arrives before the answer to this.
-      await session.send('Runtime.evaluate', { expression: '0' });
+      // The page hears that it is about to go, and what it sends then arrives before the answer to this.
+      const expression = "dispatchEvent(new Event('beforeunload', { cancelable: true }))";
+      await session.send('Runtime.evaluate', { expression });
       await current?.turn;
     },
     isOwnLine: (text) => text === start.token,
   };
+}
+
+/** A second name for it, and where that can't be, or where nobody may replace what the page still reads, a copy. */
+function twinOf(file: string, twin: string): void {
+  try {
+    if (process.platform === 'win32') throw new Error('Replacing would fail.');
+    linkSync(file, twin);
+  } catch {
+    copyFileSync(file, twin);
+  }
 }
 
 /** Compares as files, because browser and host don't encode every character of an address alike. */

@@ -2,9 +2,10 @@
 // nothing behind that a page could use: only the app's own page, on top, gets a transport.
 
 import type { Transport } from '../../shared/bridge/table';
-import { decodeText, packMessage, unpackMessage } from '../message';
+import { packMessage, unpackMessage } from '../message';
 import type { PageStart } from '../page-start';
 import { placeDroppedFiles } from './drops';
+import { readJson } from './json-file';
 
 type FromHost = [id: number, ok: boolean, answer: unknown] | [channel: string, payload: unknown];
 
@@ -59,9 +60,7 @@ export function connectToHost({ page, binding, token }: PageStart): Transport | 
     try {
       const bytes = text === null ? new Uint8Array(await file!.arrayBuffer()) : fromBase64(text);
       const bare = (): unknown =>
-        type
-          ? { ok: true, dataUrl: `data:${type};base64,${toBase64(bytes)}` }
-          : JSON.parse(decodeText(bytes));
+        type ? { ok: true, dataUrl: `data:${type};base64,${toBase64(bytes)}` } : readJson(bytes);
       const message = id ? [id, true, bare()] : unpackMessage(bytes);
       await earlier;
       receive(message as FromHost);

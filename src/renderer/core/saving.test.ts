@@ -1,0 +1,80 @@
+// @vitest-environment happy-dom
+import { beforeEach, expect, test } from 'vitest';
+import type { RecordPiece } from '../../shared/bridge/storage';
+import { fakeBridge } from './fake-bridge';
+import { savesSettled, watchSaves } from './saving';
+import { saveEvents, savePeople, state } from './state';
+
+/** What reached the disk, in order: the key, how many members, and the last of them. */
+let kept: [key: string, members: number, last: string | undefined][];
+let coming: string;
+let diskTakes: (piece: RecordPiece) => boolean;
+
+watchSaves();
+
+const keep = (key: string, list: { id: string }[]): boolean =>
+  !!kept.push([key, list.length, list.at(-1)?.id]);
+const add = (id: string): void => void state.events.push({ id, text: 'Words – and “more” of them' });
+
+beforeEach(() => {
+  [kept, coming, diskTakes] = [[], '', () => true];
+  fakeBridge({
+    'storage:set': (key, value) => keep(key, value as { id: string }[]),
+    'storage:set-piece'(key, piece) {
+      if (!diskTakes(piece)) return false;
+      coming = (piece.at ? coming : '') + new TextDecoder().decode(piece.text);
+      return !piece.isLast || keep(key, JSON.parse(coming) as { id: string }[]);
+    },
+  });
+  state.events = Array.from({ length: 6000 }, (_, i) => ({ id: `m${i}`, text: 'x'.repeat(90) }));
+  state.people = [{ id: 'nana', name: 'Nana' }];
+});
+
+test('a long list goes in pieces, and the saves asked for meanwhile follow as one', async () => {
+  add('a');
+  const first = saveEvents();
+  // Still taken along.
+  add('b');
+  const second = saveEvents();
+  diskTakes = ({ at }) => {
+    if (at === 1) {
+      add('c');
+      void saveEvents();
+      add('d');
+      void saveEvents();
+      void savePeople();
+    }
+    return true;
+  };
+  expect(await Promise.all([first, second])).toEqual([true, true]);
+  diskTakes = () => true;
+  await savesSettled();
+  expect(kept).toEqual([
+    ['people', 1, 'nana'],
+    ['events', 6002, 'b'],
+    ['events', 6004, 'd'],
+  ]);
+});
+
+test('a refused piece is a failed save, and the next one begins anew', async () => {
+  diskTakes = ({ at }) => at < 2;
+  const saved = saveEvents();
+  await new Promise((resolve) => setTimeout(resolve, 1));
+  const next = saveEvents();
+  expect([await saved, kept]).toEqual([false, []]);
+  diskTakes = () => true;
+  expect([await next, kept.length]).toEqual([true, 1]);
+});
+
+test('a page that is about to go hands over at once what is still on its way', async () => {
+  add('last');
+  const saved = saveEvents();
+  diskTakes = () => false;
+  const leaving = new Event('beforeunload', { cancelable: true });
+  dispatchEvent(leaving);
+  expect([leaving.defaultPrevented, kept]).toEqual([true, [['events', 6001, 'last']]]);
+  expect(await saved).toBe(true);
+  const later = new Event('beforeunload', { cancelable: true });
+  dispatchEvent(later);
+  expect(later.defaultPrevented).toBe(false);
+});

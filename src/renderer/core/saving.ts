@@ -1,0 +1,70 @@
+// Hands the family's records to the host, which puts each on disk as one file. A long list, such as the moments of many
+// years, goes in pieces: the page draws and answers between them. Whoever changes it meanwhile waits for the next save,
+// so that none overtakes a later one.
+
+import { textOf } from '../../shared/record-text';
+
+/** Members from which on a list is long. */
+const LONG = 2000;
+/** Characters of a piece: a few milliseconds of work. */
+const PIECE = 256 * 1024;
+
+interface Save {
+  read: () => unknown;
+  done: Promise<boolean>;
+  /** The list has been taken as it was; what changes now is for the next save. */
+  isTaken: boolean;
+  next: Promise<boolean> | null;
+  /** The page was about to go, so the record went to the host at once. */
+  whole: Promise<boolean> | null;
+}
+
+const underWay = new Map<string, Save>();
+
+/** True only when the record is on disk as it is now, or as it became until then. */
+export function saveRecord(key: string, read: () => unknown): Promise<boolean> {
+  const earlier = underWay.get(key);
+  const again = (): Promise<boolean> => saveRecord(key, read);
+  if (earlier) return earlier.isTaken ? (earlier.next ??= earlier.done.then(again, again)) : earlier.done;
+  const value = read();
+  if (!Array.isArray(value) || value.length < LONG) return kinhaven.storage.set(key, value);
+  const save: Save = { read, done: Promise.resolve(false), isTaken: false, next: null, whole: null };
+  underWay.set(key, save);
+  save.done = inPieces(key, save).finally(() => underWay.delete(key));
+  return save.done;
+}
+
+/** Settles once everything that was told to be saved so far is on disk, or has failed. */
+export async function savesSettled(): Promise<void> {
+  await Promise.allSettled(Array.from(underWay.values(), ({ next, done }) => next ?? done));
+}
+
+/** What is still on its way when the page goes reaches the host whole. */
+export function watchSaves(): void {
+  addEventListener('beforeunload', (event) => {
+    for (const [key, save] of underWay) save.whole ??= kinhaven.storage.set(key, save.read());
+    if (underWay.size) event.preventDefault();
+  });
+}
+
+async function inPieces(key: string, save: Save): Promise<boolean> {
+  // What was changed is seen first.
+  await new Promise((resolve) => setTimeout(resolve));
+  save.isTaken = true;
+  const list = [...(save.read() as unknown[])];
+  const id = crypto.randomUUID();
+  const encoder = new TextEncoder();
+  let at = 0;
+  const hand = (words: string, isLast: boolean): Promise<boolean> =>
+    kinhaven.storage.setPiece(key, { save: id, at: at++, text: encoder.encode(words), isLast });
+
+  let text = '';
+  for (const part of textOf(list)) {
+    text += part;
+    if (text.length < PIECE) continue;
+    if (save.whole || !(await hand(text, false))) return save.whole ?? false;
+    text = '';
+  }
+  const isKept = await hand(text, true);
+  return save.whole ?? isKept;
+}
