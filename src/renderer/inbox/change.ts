@@ -9,6 +9,7 @@
 import type { InboxItem } from '../../shared/document';
 import type { Store } from '../core/state';
 import { keepChange, type Change } from '../sharing/change';
+import { tellOfDone } from './done';
 import { _emailHandledEverywhere } from './relay-mailbox';
 import { _emitTriageDesk } from './triage';
 
@@ -33,7 +34,8 @@ export async function keepMail({
       for (const item of handled) if (isDoneAgain(item)) _emitTriageDesk(item.relayId, 'delete');
     },
   });
-  if (saved) for (const item of handled) if (!item.keepOnRelay) void _emailHandledEverywhere(item);
+  for (const item of handled)
+    if (saved && !item.keepOnRelay) void (item.untold ? tellOfDone(item) : _emailHandledEverywhere(item));
   return saved;
 }
 

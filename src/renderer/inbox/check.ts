@@ -10,6 +10,7 @@ import { refresh } from '../core/views';
 import { NOT_SAVED } from '../sharing/change';
 import { readAttachments } from './attachment-text';
 import { showMailCheck } from './check-view';
+import { tellOfAllDone } from './done';
 import { _emailKey, _inboxHandled, dismissEmail } from './item';
 import { _inboxSigOfDesk, ListingError, listMailbox, type ListedEmail, type Listing } from './listing';
 import { readProposals } from './proposals';
@@ -53,6 +54,7 @@ async function check(): Promise<string> {
   const listing = await listMailbox(access, LISTED);
   _inboxSigDesk = _inboxSigOfDesk(listing);
   void call('fetchLateFiles');
+  tellOfAllDone(listing, access);
   dropDealtWith(listing);
   if (!listing.emails.length) return 'No new emails (check relay address)';
 

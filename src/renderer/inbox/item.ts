@@ -55,13 +55,14 @@ export function markFiled(
 }
 
 export function markDone(item: InboxItem): void {
-  Object.assign(item, { status: 'actioned', read: true });
+  // Done once more, it is told with the change itself (change.ts).
+  Object.assign(item, { status: 'actioned', read: true, untold: !item.reopenedAt });
   dismissEmail(item);
 }
 
 /** Back into the inbox. It stays there although the relay goes on telling that it was dealt with. */
 export function markReopened(item: InboxItem, at?: Milliseconds): void {
-  Object.assign(item, { filed: false, status: null });
+  Object.assign(item, { filed: false, status: null, untold: false });
   // Later than all that the family did with it before, also by a clock that is ahead of this one.
   item.reopenedAt = at ?? Math.max(Date.now(), triageTs(triageOf(item)) + 1);
 }

@@ -30,10 +30,20 @@ async function at<T>(computer: Computer, act: (computer: Computer) => T, online 
   vi.setSystemTime(Date.now() + 60_000);
   computer.use();
   const { fetch } = globalThis;
-  if (!online) globalThis.fetch = () => Promise.reject(new TypeError('fetch failed'));
+  let running = 0;
+  globalThis.fetch = async (...request) => {
+    running++;
+    try {
+      if (!online) throw new TypeError('fetch failed');
+      return await fetch(...request);
+    } finally {
+      running--;
+    }
+  };
   const answer = await act(computer);
-  // The relay is told without anybody waiting for it.
-  await new Promise((done) => setTimeout(done, 5));
+  // The relay is told without anybody waiting for it, one request after the other.
+  for (let idle = 0; idle < 3; idle = running ? 0 : idle + 1)
+    await new Promise((done) => setTimeout(done, 3));
   globalThis.fetch = fetch;
   return answer;
 }
@@ -126,6 +136,20 @@ test('an e-mail that comes back into the inbox stays there on all devices until 
   await tell(dad, mum);
   expect([active(mum), active(dad)]).toEqual([[], []]);
   expect(find(dad, 'Fair')?.status).toBe('actioned');
+});
+
+test('who is done with an e-mail that the other parent has taken back is heard, also after a week offline', async () => {
+  await family.relay.receive({ from: 'a@b.example', subject: 'Fair', text: 'Fair', trusted: true });
+  for (const computer of [mum, dad]) await at(computer, () => computer.checkEmail(true));
+  await at(mum, () => deeds.done!(mum, find(mum, 'Fair')!));
+  await at(mum, () => deeds.reopen!(mum, find(mum, 'Fair')!));
+  await at(dad, () => deeds.done!(dad, find(dad, 'Fair')!), false);
+  expect(active(mum)).toEqual(['Fair']);
+  const told = dad.state.listOps.length;
+  for (const _ of 'ab') await at(dad, () => dad.checkEmail(true));
+  expect(dad.state.listOps).toHaveLength(told + 1);
+  await tell(dad, mum);
+  expect([active(mum), active(dad)]).toEqual([[], []]);
 });
 
 test('read or unread is each parent’s own, and follows them to their other devices', async () => {
