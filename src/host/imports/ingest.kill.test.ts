@@ -44,6 +44,7 @@ test('an import that is killed again and again loses no photo, doubles none and 
     packages: 'external',
   });
   const archive = join(root, 'user', 'kinhaven-data', 'archive', 'imports');
+  mkdirSync(archive, { recursive: true });
   const stored = () =>
     readdirSync(archive, { recursive: true, encoding: 'utf8' }).filter((name) => name.endsWith('.jpg'));
   const reached = new Set<number>();
@@ -51,14 +52,15 @@ test('an import that is killed again and again loses no photo, doubles none and 
     const child = spawn(process.execPath, [importer], { stdio: ['ignore', 'pipe', 'inherit'] });
     const ended = once(child, 'exit');
     await Promise.race([once(child.stdout, 'data'), ended]);
-    await new Promise((wait) => setTimeout(wait, 20 + kill * 25));
+    // Every third while it unpacks, the others among the photos.
+    const enough = kill % 3 ? stored().length + kill * 4 : 0;
+    while (stored().length < enough && child.exitCode === null)
+      await new Promise((wait) => setTimeout(wait, 1));
     child.kill('SIGKILL');
     await ended;
-    mkdirSync(archive, { recursive: true });
     reached.add(stored().length);
   }
-  // The kills met different photos.
-  expect(reached.size).toBeGreaterThan(2);
+  expect(reached.size).toBeGreaterThan(5);
 
   const { bringIn } = testImports(options);
   const answer = await bringIn(source);
