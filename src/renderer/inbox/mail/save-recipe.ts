@@ -1,6 +1,6 @@
 // A recipe in an e-mail, on its way into the family's own.
 
-import type { InboxItem, ListContainer, RecipeItem } from '../../../shared/document';
+import type { InboxItem, ListContainer } from '../../../shared/document';
 import {
   _khDeskIsRecipe,
   _khDeskMarkedKinhaven,
@@ -85,7 +85,7 @@ export function saveFromBanner(button: HTMLElement): Promise<void> {
 }
 
 /** What the disk refused. Saved once more, it isn't made a second time. */
-const unsaved = new WeakMap<InboxItem, RecipeItem>();
+const unsaved = new WeakMap<InboxItem, string>();
 
 export async function khDeskSaveRecipe(emailId: string, destListId?: string): Promise<void> {
   const item = itemById(emailId);
@@ -124,8 +124,9 @@ async function save(item: InboxItem, listId: string | undefined): Promise<void> 
   const whole = isFound ? method : _khDeskText(item).slice(0, WHOLE_TEXT).trim();
   const { id: folderId, name: folderName = '' } = folderForRecipe(listId);
   const recipe =
-    unsaved.get(item) ?? addRecipe({ listId: folderId, text: title, ingredients, method: whole });
-  unsaved.set(item, recipe);
+    changeRecipe(unsaved.get(item) ?? '', { listId: folderId }) ??
+    addRecipe({ listId: folderId, text: title, ingredients, method: whole });
+  unsaved.set(item, recipe.id);
   // On disk first: nothing else has the recipe once the relay has let go of the e-mail.
   if (!(await recipesChanged())) return;
   unsaved.delete(item);
