@@ -35,7 +35,7 @@ export function filingControls(item: InboxItem, suggestion: Suggestion): Html {
       sender &&
       html`<label class="tick">
         <input type="checkbox" id="fileRemember" checked />
-        Remember — file future mail from this sender here automatically
+        Remember — suggest this folder for future mail from this sender
       </label>`
     }
     <footer>
