@@ -6,7 +6,7 @@ import { SR_HEADROOM } from '../tuning';
 import { _srCoolFor, _srCoolSay, _srGB } from '../words';
 import { _srHeadOf, _srHeadRefreshable, _srNextPart } from './part-queue';
 import type { Pass } from './pass';
-import { setCap, streamOne } from './stream-one';
+import { setCap, stopForHeld, streamOne } from './stream-one';
 import { _srStreamPlan } from './stream-plan';
 
 /** A click wakes it; this is for whatever else may have changed. */
@@ -14,7 +14,7 @@ const LOOK_MS = 250;
 const ROOM_MS = 1000;
 
 export async function produce(pass: Pass): Promise<void> {
-  const { passing, run, buffer, producer, running, queue, cooling } = pass;
+  const { passing, run, buffer, producer } = pass;
   let planRetried = false;
   const renewal = { notBefore: 0, failures: 0 };
   let waitsFor: StreamPart | null = null;
@@ -23,7 +23,7 @@ export async function produce(pass: Pass): Promise<void> {
     const head = headToRefresh(pass);
     let part = _srNextPart(passing, run) ?? head;
     if (!part) {
-      if (running.size === 0 && cooling.length === 0 && !queue.canStart()) return;
+      if (isIdle(pass)) return;
       await producer.sleep(LOOK_MS);
       continue;
     }
@@ -51,6 +51,7 @@ export async function produce(pass: Pass): Promise<void> {
     part = next ?? head;
     if (!part) continue;
     if (!_srHasRoom(passing, run, part)) {
+      if (isIdle(pass)) return stopForHeld(pass);
       if (waitsFor !== part)
         passing._srLog(
           `part ${part.num ?? '?'}: waiting for room — ${_srGB(buffer.bytes)} still on this Mac going up`,
@@ -69,6 +70,11 @@ export async function produce(pass: Pass): Promise<void> {
     }
     await streamOne(pass, part, !next);
   }
+}
+
+/** Nothing is on its way up, nor will be. */
+function isIdle({ running, cooling, queue }: Pass): boolean {
+  return running.size === 0 && cooling.length === 0 && !queue.canStart();
 }
 
 /** The part that a parent would be asked for, if its link can be had again without one. */

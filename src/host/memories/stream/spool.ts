@@ -18,6 +18,8 @@ export interface SpoolControl {
   readonly trickle: () => boolean;
   /** Gives up the raw bytes of parts. True when that made room. */
   readonly shedTails: () => boolean;
+  /** What takes the room will not go up in this pass: it ends. */
+  readonly blocked: () => void;
 }
 
 export type Spooled = { size: number; crc: number; tooBig?: undefined } | { tooBig: true };
@@ -55,7 +57,7 @@ export async function _srSpool(
   try {
     for await (const chunk of entry.chunks()) {
       if (tooBig) continue;
-      tooBig = !(await hasRoom(engine, chunk.length, buffer, control));
+      tooBig = !(await hasRoom(engine, size, chunk.length, buffer, control));
       if (control.stopped()) throw _srAbortErr();
       if (tooBig) {
         ftruncateSync(file);
@@ -85,12 +87,13 @@ export async function _srSpool(
   return { tooBig };
 }
 
-/** Waits until a chunk fits. False when it never will. */
+/** Waits until a chunk fits. False when it wouldn't even if nothing but its own memory lay here. */
 async function hasRoom(
   { tuning, _srCapOf, _srTailInCap }: Spooling,
+  size: number,
   chunk: number,
   buffer: RunBuffer,
-  { stopped, others, trickle, shedTails }: SpoolControl,
+  { stopped, others, trickle, shedTails, blocked }: SpoolControl,
 ): Promise<boolean> {
   for (;;) {
     const tail = _srTailInCap(buffer) ? buffer.tail : 0;
@@ -98,7 +101,9 @@ async function hasRoom(
     if (stopped()) throw _srAbortErr();
     if (others()) {
       if (!(await wokenWithin(buffer, tuning.SR_KA_MS))) trickle();
-    } else if (tail === 0 || !shedTails()) return false;
+    } else if (tail > 0 && shedTails()) continue;
+    else if (buffer.bytes > size) blocked();
+    else return false;
   }
 }
 

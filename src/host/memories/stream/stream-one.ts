@@ -3,7 +3,8 @@
 import { readZipStream, type StreamEntry } from '../../imports/zip/snap-stream';
 import { _srNeedsClick } from '../asking';
 import { _srBufWake } from '../live-state';
-import type { StreamPart } from '../records';
+import type { Stopped } from '../passing';
+import { _srSpoolKept, type StreamPart } from '../records';
 import { _srCapFor, type PartCap } from '../room';
 import { _srAbortErr } from '../stream-error';
 import { SR_HEADROOM, SR_LOW_FREE } from '../tuning';
@@ -126,6 +127,7 @@ async function readEntries(
     others: () => queue.hasMain() || running.size > 0 || cooling.length > 0,
     trickle: pump.trickle,
     shedTails: tails.shedTails,
+    blocked: () => stopForHeld(pass),
   };
   let last: StreamEntry | null = null;
   const close = (end: number | null) => {
@@ -143,6 +145,12 @@ async function readEntries(
     await takeEntry(pass, entry, reading.last, { part, isStitched, spooling });
   }
   close(last?.endOffset ?? null);
+}
+
+/** Memories that wait for a parent take up the room, and only with them it can go on. */
+export function stopForHeld({ run, stop }: Pass): void {
+  const held = run.items.find((item) => item.st === 'held' && _srSpoolKept(item));
+  stop({ stop: (held?.reason ?? 'interrupted') as Stopped['stop'] });
 }
 
 /** The directory at the end: the transfer is to close before that of the next part opens. */

@@ -93,7 +93,6 @@ export async function startComputer(
 
   const logged: string[] = [];
   const events: unknown[] = [];
-  let runId = '';
   const channels = memoriesChannels({
     ...computer,
     settings: { ...defaultSettings, ...service.settings },
@@ -104,7 +103,6 @@ export async function startComputer(
     emit(channel, payload) {
       if (!isOn) return false;
       events.push(payload);
-      if (channel === 'snap:progress') runId = (payload as SnapSummary).runId;
       const asked = payload as SnapWindowEvent;
       if (channel === 'snap:window' && asked.type === 'needs-click' && 'part' in asked) click(asked.part!);
       return true;
@@ -149,7 +147,7 @@ export async function startComputer(
       const left = mkdtempSync(join(tmpdir(), 'kh-stream-'));
       onTestFinished(() => rmSync(left, { recursive: true, force: true, maxRetries: 5 }));
       cpSync(computer.dir, left, { recursive: true });
-      void channels['snap:run-pause']({ runId });
+      void status().then(({ runId }) => channels['snap:run-pause']({ runId }));
       return left;
     },
     /** Waits until the run rests in one of these states. */
