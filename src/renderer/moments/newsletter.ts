@@ -35,13 +35,8 @@ export async function toggleNewsletterReady(id: string): Promise<void> {
 /** Called once an issue has really gone out, never for a preview: its moments are used, and the next one is timed. */
 export async function markNewsletterSent({ items, html, meta }: SentIssue): Promise<void> {
   const now = Date.now();
-  state.config.lastNewsletterAt = now;
   const published = new Set(items.flatMap(({ id }) => id || []));
-  const used = state.events.filter(
-    ({ id, newsletterPublished }) => published.has(id) && !newsletterPublished,
-  );
-  for (const moment of used) moment.newsletterPublished = true;
-  if (used.length) {
+  if (useUp(published)) {
     await saveEvents();
     refresh('timeline');
   }
@@ -61,6 +56,19 @@ export async function markNewsletterSent({ items, html, meta }: SentIssue): Prom
     await saveNewsletters();
   }
   await saveConfig();
-  // Other devices learn it from the phones' snapshot alone.
   syncPushSoon();
+}
+
+/**
+ * Notes that a newsletter with these moments has gone out, and tells the other parent, whose own would bring the same photos
+ * to the same relatives. Answers whether any of them was unused. The caller saves moments and settings.
+ */
+export function useUp(ids: ReadonlySet<string>): boolean {
+  state.config.lastNewsletterAt = Date.now();
+  const used = state.events.filter(({ id, newsletterPublished }) => ids.has(id) && !newsletterPublished);
+  for (const moment of used) {
+    moment.newsletterPublished = true;
+    tellOfMoment(moment, 'event-nl');
+  }
+  return used.length > 0;
 }

@@ -49,7 +49,7 @@ const KINDS: { readonly [K in OpKind]: Kind } = {
   'event-cap': { about: aboutMoment, fields: { text: 'text' }, waits: true, mayLeave: momentMayLeave },
   'event-nl': {
     about: aboutMoment,
-    fields: { exclude: 'newsletterExclude' },
+    fields: { exclude: 'newsletterExclude', published: 'newsletterPublished' },
     waits: true,
     mayLeave: momentMayLeave,
   },

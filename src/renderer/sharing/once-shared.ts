@@ -22,10 +22,11 @@ declare module '../../shared/document/moment' {
 /** The moment as it is now, in the changes that tell of it. */
 const CHANGES: { readonly [K in Told['kind']]: (moment: Moment) => Told } = {
   'event-cap': ({ id, text = '' }) => ({ kind: 'event-cap', eventId: id, text }),
-  'event-nl': ({ id, newsletterExclude }) => ({
+  'event-nl': ({ id, newsletterExclude, newsletterPublished }) => ({
     kind: 'event-nl',
     eventId: id,
     exclude: !!newsletterExclude,
+    ...(newsletterPublished && { published: true }),
   }),
   'event-folder': ({ id, folderId = null, type, kidId = null, from, occasion, subject }) => ({
     kind: 'event-folder',
@@ -51,7 +52,7 @@ const CHANGES: { readonly [K in Told['kind']]: (moment: Moment) => Told } = {
 /** Which field of a moment says that it was changed, by the change that tells of it. */
 const CHANGED: { readonly [K in Told['kind']]: readonly string[] } = {
   'event-cap': ['text'],
-  'event-nl': ['newsletterExclude'],
+  'event-nl': ['newsletterExclude', 'newsletterPublished'],
   'event-folder': ['folderId', 'type', 'kidId', 'from', 'occasion', 'subject'],
   'photo-edit': [],
 };

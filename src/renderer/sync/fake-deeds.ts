@@ -15,7 +15,7 @@ export type Deed = () => unknown;
 /** On a computer, by what they are about. */
 export function deedsOn(page: Page, name: string, upTo: Draw): Deed[][] {
   const { state, outbox, calendar, folders, filing, children, contacts, moments, rules, role } = page;
-  const { onceShared, firstLists } = page;
+  const { onceShared, firstLists, newsletter } = page;
   const pick = <T>(list: readonly T[] | undefined): T | undefined => list?.[upTo(list.length)];
   /** Few enough to be changed on both sides. */
   const recent = <T>(list: readonly T[] | undefined): T | undefined => pick(list?.slice(-2));
@@ -48,6 +48,7 @@ export function deedsOn(page: Page, name: string, upTo: Draw): Deed[][] {
       moment.newsletterExclude = !moment.newsletterExclude;
       onceShared.tellOfMoment(moment, 'event-nl');
     },
+    () => moment?.type === 'moment' && newsletter.useUp(new Set([moment.id])),
     async () => {
       if (!moment) return;
       const folderId = pick([folder?.id, 'letters', 'gallery', null]) ?? null;

@@ -26,19 +26,31 @@ export async function openPage(role: Role, skew: number) {
       import('./seed-corpus'),
       import('../core/ensure-folders'),
     ]);
-  const [onceShared, firstLists, change, calendar, folders, filing, children, contacts, moments, rules] =
-    await Promise.all([
-      import('../sharing/once-shared'),
-      import('../sharing/first-lists'),
-      import('../sharing/change'),
-      import('../calendar/store'),
-      import('../folders/actions'),
-      import('../folders/filing'),
-      import('../people/children'),
-      import('../people/contacts'),
-      import('../moments/store'),
-      import('../core/sender-rules'),
-    ]);
+  const [
+    onceShared,
+    firstLists,
+    change,
+    calendar,
+    folders,
+    filing,
+    children,
+    contacts,
+    moments,
+    newsletter,
+    rules,
+  ] = await Promise.all([
+    import('../sharing/once-shared'),
+    import('../sharing/first-lists'),
+    import('../sharing/change'),
+    import('../calendar/store'),
+    import('../folders/actions'),
+    import('../folders/filing'),
+    import('../people/children'),
+    import('../people/contacts'),
+    import('../moments/store'),
+    import('../moments/newsletter'),
+    import('../core/sender-rules'),
+  ]);
   hooks.provide({ stampChange: latest.stampChange });
   const { state } = core;
   let disk: CalendarStore = { events: [], deleted: [] };
@@ -81,6 +93,7 @@ export async function openPage(role: Role, skew: number) {
     children,
     contacts,
     moments,
+    newsletter,
     rules,
     /** A computer that has just joined. */
     begin(): void {

@@ -135,6 +135,7 @@ function seen(document: Op): Op {
       'text',
       'title',
       'newsletterExclude',
+      'newsletterPublished',
       'home',
       'kidId',
       'type',

@@ -9,6 +9,7 @@ import { fewAtOnce } from '../core/few-at-once';
 import { call, isProvided } from '../core/hooks';
 import { _photoSrc } from '../core/outbox';
 import { state } from '../core/state';
+import { useUp } from '../moments/newsletter';
 import { SHOWN, smaller } from '../photo-editor/outgoing';
 import { mailsForPhones } from '../sharing/author';
 import type { Arrivals } from './arrivals';
@@ -40,10 +41,9 @@ export async function doNewsletterWork(work: NewsletterWork, op: Fields, arrival
   issue.sent = true;
   // The phone's clock may be ahead.
   issue.sentAt = Math.max(Date.now(), askedAt);
-  const shown = new Set(issue.publishedEventIds);
-  for (const moment of state.events) if (shown.has(moment.id)) moment.newsletterPublished = true;
+  useUp(new Set(issue.publishedEventIds));
   arrivals.newsletters = arrivals.events = true;
-  toSave('newsletters', 'events');
+  toSave('newsletters', 'events', 'config');
   // At once: after a power cut nothing else would tell that it went out.
   await saveArrived();
   const readers = work.mode === 'send' ? `${answer.sent ?? 'the'} family` : 'the family';

@@ -80,7 +80,12 @@ export type MomentDeleteOp = Op<'event-del'> & {
   noBin?: boolean;
 };
 export type CaptionOp = Op<'event-cap'> & { eventId: string; text: string };
-export type MomentNewsletterOp = Op<'event-nl'> & { eventId: string; exclude: boolean };
+export type MomentNewsletterOp = Op<'event-nl'> & {
+  eventId: string;
+  exclude: boolean;
+  /** It went out in a newsletter. That is never taken back. */
+  published?: true;
+};
 export type MomentFolderOp = Op<'event-folder'> & {
   eventId: string;
   folderId: string | null;

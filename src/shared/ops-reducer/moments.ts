@@ -134,7 +134,19 @@ export function captionOp(state: Fields, op: Fields, fold: Fold, id: string): bo
 }
 
 export function momentNewsletterOp(state: Fields, op: Fields, fold: Fold, id: string): boolean {
-  return change(state, fold, id, { newsletterExclude: Boolean(op.exclude) });
+  const { exclude, published } = op;
+  if (!published) return change(state, fold, id, { newsletterExclude: Boolean(exclude) });
+  const isHere = change(state, fold, id, {
+    newsletterPublished: true,
+    ...(exclude !== undefined && { newsletterExclude: Boolean(exclude) }),
+  });
+  const config = ensureMap(state, 'config');
+  const sentAt = Math.min(asTime(op.ts) || fold.now(), fold.now());
+  if (isHere && sentAt > asTime(config.lastNewsletterAt)) {
+    config.lastNewsletterAt = sentAt;
+    fold.effect({ persist: 'config' });
+  }
+  return isHere;
 }
 
 function change(state: Fields, fold: Fold, id: string, fields: Fields): boolean {

@@ -204,6 +204,13 @@ describe('moments', () => {
       leaves: { events: [{ newsletterExclude: true, updatedAt: NOW }] },
     },
     {
+      name: 'went out in a newsletter of the other parent, whose clock is ahead',
+      given: { events: [{ id: 'm1' }], config: { lastNewsletterAt: 7 } },
+      op: { kind: 'event-nl', eventId: 'm1', exclude: false, published: true, ts: NOW + 9 },
+      answer: `+ | ${momentsSaved} | persist config`,
+      leaves: { events: [{ newsletterPublished: true }], config: { lastNewsletterAt: NOW } },
+    },
+    {
       name: 'a picture that was edited already at that time',
       given: { events: [{ id: 'm1', photo: 'b.jpg', photoEditedAt: 5 }] },
       op: { kind: 'photo-edit', eventId: 'm1', photo: 'c.jpg', editedAt: 5 },
