@@ -23,9 +23,9 @@ export function redraw(arrivals: Arrivals): void {
 function viewsOf({ events, calendar, lists, settings, newsletters, triage }: Arrivals): string[] {
   return [
     ...(events ? ['timeline', 'health', 'gallery', 'today', 'letters'] : []),
-    ...(calendar ? ['calendar', 'today', 'timeline'] : []),
+    ...(calendar ? ['calendar', 'today', 'timeline', 'inbox'] : []),
     ...(lists ? ['lists', 'recipes', 'wishlist', 'letters', 'calendar', 'today', 'timeline'] : []),
-    ...(settings ? ['settings', 'family', 'health', 'calendar'] : []),
+    ...(settings ? ['settings', 'family', 'health', 'calendar', 'inbox'] : []),
     ...(newsletters ? ['newsletter'] : []),
     ...(triage ? ['inbox'] : []),
   ];
