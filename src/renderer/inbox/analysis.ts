@@ -12,6 +12,7 @@ import {
   extractLocation,
   extractOriginalSender,
   extractRsvp,
+  wordsOfMail,
 } from '../../shared/mail-text';
 import { ensureFolders } from '../core/ensure-folders';
 import { matchSenderRule } from '../core/sender-rules';
@@ -53,7 +54,7 @@ export async function analyzeEmail(it: InboxItem): Promise<Suggestion> {
     cost: extractCost(words),
     rsvp: extractRsvp(words),
     // The cleaned text lacks the lines that name the sender of a forwarded e-mail.
-    origSender: extractOriginalSender(text),
+    origSender: extractOriginalSender(wordsOfMail(it)),
     learn: [],
     keepWorthwhile,
     // What was written to the family itself lies in no other mailbox.

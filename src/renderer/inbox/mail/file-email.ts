@@ -2,7 +2,7 @@
 // sender is known to belong there. All of that is on disk before the e-mail counts as filed.
 
 import type { Child, Folder, InboxItem, Milliseconds } from '../../../shared/document';
-import { _senderEmail } from '../../../shared/mail-text';
+import { _senderEmail, wordsOfMail } from '../../../shared/mail-text';
 import { toast } from '../../core/basics';
 import { call } from '../../core/hooks';
 import { emitSyncOp } from '../../core/outbox';
@@ -102,8 +102,8 @@ function filingOf(item: InboxItem, folder: Folder, kid: Child | undefined): Fili
 }
 
 /** The e-mail's own words, and what became of its files when none of them came. */
-function noteOf({ text = '' }: InboxItem, summary: string, { lost }: Landed): string {
-  const words = text.trim();
+function noteOf(item: InboxItem, summary: string, { lost }: Landed): string {
+  const words = wordsOfMail(item);
   const note = words && words !== summary ? `${summary}\n\n${words}` : summary;
   if (!lost.length) return note;
   const files = `${lost.length} attachment${lost.length > 1 ? 's' : ''}`;
@@ -145,7 +145,7 @@ function tellOfFiling(
   folder: Folder,
   { summary, childName, at }: { summary: string; childName: string; at: Milliseconds },
 ): void {
-  const { relayId, subject = '', text = '', attachments = [], from, fromName = '' } = item;
+  const { relayId, subject = '', attachments = [], from, fromName = '' } = item;
   // Nothing in such a folder leaves this computer.
   if (!relayId || _folderIsLocalOnly(folder.id)) return;
   try {
@@ -154,13 +154,13 @@ function tellOfFiling(
       relayId,
       subject,
       summary,
-      fullBody: text.trim(),
+      fullBody: wordsOfMail(item),
       attachments,
       folderName: folder.name ?? '',
       folderId: folder.id,
       childName,
       dates: [],
-      notes: eventNotesFrom(text),
+      notes: eventNotesFrom(item),
       senderEmail: _senderEmail(from),
       senderName: fromName,
       updatedAt: at,

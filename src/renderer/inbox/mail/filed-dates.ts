@@ -11,8 +11,8 @@ const DAY_BEGINS = '08:00';
 
 /** What a parent neither added before nor set aside. */
 export async function addDates(item: InboxItem, kidId: string | null): Promise<void> {
-  const { suggestion, subject, text } = item;
-  const notes = eventNotesFrom(text);
+  const { suggestion, subject } = item;
+  const notes = eventNotesFrom(item);
   for (const date of suggestion?.dates ?? []) {
     if (!date.date || date.dismissed || date.added) continue;
     const title = date.title || subject || 'Event';

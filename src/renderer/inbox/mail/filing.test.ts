@@ -206,6 +206,17 @@ test('where an e-mail without files shows, and which of its dates go onto the ca
   ]);
   expect(Object.values(home.state.lettersCards.items)).toMatchObject([{ kind: 'card', from: 'office' }]);
 
+  // Its words come as a page alone.
+  const page = await arrives({
+    subject: 'Page',
+    text: '',
+    html: '<p>Dear all,</p><p>Venue: 12 Hall Street</p>',
+  });
+  await fileIt(page, { dates: [{ date: '2099-07-01', title: 'Play' }] });
+  expect(home.state.events.at(-1)?.text).toBe('Page\n\nDear all,\nVenue: 12 Hall Street');
+  expect(home.state.calendar.events.at(-1)).toMatchObject({ title: 'Play', notes: '📍 12 Hall Street' });
+  expect(filings().at(-1)?.fullBody).toContain('Dear all');
+
   // Nothing of such a folder leaves this computer.
   const told = filings().length;
   home.state.config.folderReach = { f_school: 'local' };

@@ -9,9 +9,9 @@ import { factsIn } from './event-notes';
 import { suggestFolderForEmail } from './folder';
 
 export function calendarBanner(item: InboxItem): Html | null {
-  const { id, calendarAdded, filed, calendarBannerDismissed, text } = item;
+  const { id, calendarAdded, filed, calendarBannerDismissed } = item;
   if (!calendarAdded || filed || calendarBannerDismissed) return null;
-  const { place, bring, cost, rsvp } = factsIn(text);
+  const { place, bring, cost, rsvp } = factsIn(item);
   const facts = [place && `📍 ${place}`, bring && `📝 ${bring}`, cost && `💲 ${cost}`, rsvp && `✉️ ${rsvp}`]
     .filter(Boolean)
     .join(' · ');

@@ -1,7 +1,7 @@
 // Who an e-mail is from, as the family knows them, and how a sender becomes one of its contacts.
 
 import type { InboxItem } from '../../../shared/document';
-import { _senderEmail, extractOriginalSender } from '../../../shared/mail-text';
+import { _senderEmail, extractOriginalSender, wordsOfMail } from '../../../shared/mail-text';
 import { toast, uid } from '../../core/basics';
 import { state } from '../../core/state';
 import { peopleWithEmail } from '../../people/contacts';
@@ -17,10 +17,11 @@ export function getContactName(address: string | undefined): string {
 }
 
 /** Whoever wrote it: a forwarded e-mail names them in its text, not always with an address. */
-export function writerOf({ from, fromName, text }: InboxItem): { name: string; email: string } {
+export function writerOf(item: InboxItem): { name: string; email: string } {
+  const { from, fromName } = item;
   const email = _senderEmail(from);
   const name = fromName?.includes('@') ? '' : fromName;
-  return extractOriginalSender(text ?? '') ?? { name: name || email, email };
+  return extractOriginalSender(wordsOfMail(item)) ?? { name: name || email, email };
 }
 
 export async function saveSenderAsContact(id: string): Promise<void> {

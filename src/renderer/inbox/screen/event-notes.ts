@@ -1,4 +1,11 @@
-import { extractCost, extractEventNotes, extractLocation, extractRsvp } from '../../../shared/mail-text';
+import type { InboxItem } from '../../../shared/document';
+import {
+  extractCost,
+  extractEventNotes,
+  extractLocation,
+  extractRsvp,
+  wordsOfMail,
+} from '../../../shared/mail-text';
 
 export interface Facts {
   place: string;
@@ -7,7 +14,10 @@ export interface Facts {
   rsvp: string;
 }
 
-export function factsIn(text = ''): Facts {
+type Words = Pick<InboxItem, 'text' | 'html'>;
+
+export function factsIn(item: Words): Facts {
+  const text = wordsOfMail(item);
   return {
     place: extractLocation(text),
     bring: extractEventNotes(text),
@@ -17,7 +27,7 @@ export function factsIn(text = ''): Facts {
 }
 
 /** What an e-mail says of its event, as the notes of the calendar's; blank when it says nothing. */
-export function eventNotesFrom(text: string | undefined): string {
-  const { place, bring, cost, rsvp } = factsIn(text);
+export function eventNotesFrom(item: Words): string {
+  const { place, bring, cost, rsvp } = factsIn(item);
   return [place && `📍 ${place}`, bring, cost && `💲 ${cost}`, rsvp].filter(Boolean).join(' · ');
 }

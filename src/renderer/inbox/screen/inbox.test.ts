@@ -272,7 +272,7 @@ test('after that the card offers what comes next: the sender as a contact, a fol
   const item = mail({ subject: 'Party', text, calendarAdded: true });
   switchView('inbox');
   expect(card()).toContain('📍 Rivertown Hall · 📝 Bring socks · 💲 $18');
-  expect(eventNotesFrom(text)).toBe('📍 Rivertown Hall · Bring socks · 💲 $18');
+  expect(eventNotesFrom({ text })).toBe('📍 Rivertown Hall · Bring socks · 💲 $18');
   await press('➕ Save Priya as contact');
   expect(state.people.at(-1)).toMatchObject({
     name: 'Priya Raman',

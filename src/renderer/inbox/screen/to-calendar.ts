@@ -35,7 +35,7 @@ export async function approveProposal(
     wanted.date = corrected.date || proposal.date;
     wanted.time = corrected.time;
   }
-  const notes = [eventNotesFrom(item.text), _rangeNoteDesk(wanted)].filter(Boolean).join(' · ');
+  const notes = [eventNotesFrom(item), _rangeNoteDesk(wanted)].filter(Boolean).join(' · ');
   const told = await once(proposal, () => add(wanted, { kidId: item.kidId ?? null, notes }));
   if (!told) return;
   proposal.added = true;
@@ -58,7 +58,7 @@ export async function addSuggestionDateToCalendar(id: string, i: number, fromEdi
   const child = about && state.family.find(({ name }) => name?.toLowerCase() === about);
   const wanted = { ...date, title: date.title || item.subject || 'Event' };
   const told = await once(date, () =>
-    add(wanted, { kidId: (child && child.id) || null, notes: eventNotesFrom(item.text) }),
+    add(wanted, { kidId: (child && child.id) || null, notes: eventNotesFrom(item) }),
   );
   if (!told) return;
   date.added = true;
