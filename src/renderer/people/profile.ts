@@ -142,7 +142,7 @@ function profileOf(person: Person): Html {
       !!moments.length &&
       html`<section>
         <h3>Moments they were part of <span class="quiet">(${moments.length})</span></h3>
-        <div class="fam-moments">${moments.map(tileOf)}</div>
+        <div class="fam-moments" tabindex="0">${moments.map(tileOf)}</div>
       </section>`
     }
     <div class="end">
