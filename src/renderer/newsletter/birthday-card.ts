@@ -8,6 +8,7 @@ import { nextBirthday, personDob } from '../people/birthdays';
 import { eventsWithPerson, personById } from '../people/contacts';
 import { familyLabel } from '../people/family-label';
 import { readable } from '../photo-editor/canvas';
+import { mayLeave } from '../sharing/push-set';
 import { codeFor } from './build';
 import { escHtml } from './esc-html';
 import { FACE } from './page-styles';
@@ -29,7 +30,10 @@ export async function birthdayMemory(personId: string): Promise<void> {
   if (!person) return;
   const { name = '' } = person;
   const from = familyLabel();
-  const moment = eventsWithPerson(personId).find(({ photo }) => isPicture(_photoSrc(photo)));
+  // The card goes out unseen: what is private, or kept on this computer, isn't for it.
+  const moment = eventsWithPerson(personId).find(
+    (each) => isPicture(_photoSrc(each.photo)) && mayLeave(each),
+  );
   const photo = moment ? await readable(_photoSrc(moment.photo)).catch(() => '') : '';
   const age = nextBirthday(personDob(person))?.turning;
   const words = moment && wordsOf(moment);

@@ -12,7 +12,15 @@ import { isNewsletterReady } from '../moments/readiness';
 import { _nlItems, itemOf, takeDraft, type DraftMeta } from './draft';
 import { drawBody, emptyView } from './draft-view';
 import { referralCode, shareUrl } from './referral-code';
-import { _loadNLDraft, monthsOfDrafts, readDrafts, restoredItems } from './saved-drafts';
+import { pubLoadScheduled } from './scheduled';
+import {
+  _loadNLDraft,
+  keepWhatIsWritten,
+  monthsOfDrafts,
+  readDrafts,
+  restoredItems,
+  settleDraft,
+} from './saved-drafts';
 
 const NONE = 'No captioned moments with photos that month yet';
 const RESTORE =
@@ -23,6 +31,7 @@ let lastBuild = 0;
 
 export function setupNewsletter(): void {
   drawFrame();
+  void pubLoadScheduled();
   // A draft may wait for a month whose moments have all been used since.
   const known = monthsOfDrafts().length;
   void readDrafts().then(() => {
@@ -34,6 +43,7 @@ export async function buildNewsletter(): Promise<void> {
   const build = ++lastBuild;
   const [y, m] = chosen('nlMonth').split('-').map(Number) as [number, number];
   const child = chosen('nlKid');
+  if (!(await keepWhatIsWritten())) return;
   const moments = readyMoments(y, m, child);
   const kept = await _loadNLDraft(y, m, child);
   if (build !== lastBuild) return;
@@ -60,8 +70,12 @@ export async function buildNewsletter(): Promise<void> {
   const restored = kept && confirm(RESTORE) ? await restoredItems(kept) : null;
   const items = restored ?? (await fewAtOnce(moments, itemOf));
   if (build !== lastBuild) return;
-  if (items.length) takeDraft(items, { ...meta, title: (restored && kept?.meta.title) || meta.title });
-  else toast(NONE);
+  if (items.length) {
+    takeDraft(items, { ...meta, title: (restored && kept?.meta.title) || meta.title });
+    settleDraft();
+  } else {
+    toast(NONE);
+  }
   drawBody();
 }
 
@@ -104,6 +118,7 @@ function drawFrame(month = '', child = 'all'): void {
           <button id="nlGo" class="button ${!_nlItems && 'gold'}" data-do="buildNewsletter">Generate</button>
         </div>
       </header>
+      <section id="nlJobs" class="card panel nl-jobs" data-live hidden></section>
       <div id="nlBody" data-live>${emptyView()}</div>`,
   );
 }

@@ -1,12 +1,14 @@
 import { $, toast } from '../core/basics';
 import { whileBusy } from './busy';
-import { draftIssue, nlSyncHtml } from './draft';
+import { _nlMeta, draftIssue, nlSyncHtml } from './draft';
+import { noteMail } from './got-it';
 import { readyToKeep } from './sent';
 
 /** Saves the draft as a file for paper, or for a relative without e-mail. That counts as sent. */
 export async function exportNewsletter(format: 'pdf'): Promise<void> {
   const issue = draftIssue();
-  if (!issue) return toast('Generate the newsletter first');
+  const meta = _nlMeta;
+  if (!issue || !meta) return toast('Generate the newsletter first');
   const { month = '', year } = issue;
   const page = { html: nlSyncHtml(), format, defaultName: `kinhaven-${month.toLowerCase()}-${year}` };
   const answer = await whileBusy($('nlPdf'), 'PDF', () =>
@@ -16,6 +18,7 @@ export async function exportNewsletter(format: 'pdf'): Promise<void> {
     if (!('canceled' in answer)) toast(`Export failed: ${answer.error || 'unknown'}`);
     return;
   }
+  noteMail(meta, [], Date.now());
   await (
     await readyToKeep(issue)
   )();

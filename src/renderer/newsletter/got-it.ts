@@ -1,6 +1,9 @@
-// Nobody gets the same issue twice by a second press, or because somebody else was added after the first.
+// Nobody gets the same issue twice by a second press, because somebody else was added after the first, or because the other
+// parent was faster.
 
+import { momentById } from '../moments/store';
 import { _nlMeta, type DraftMeta } from './draft';
+import type { Issue } from './issue';
 
 /** By draft and address: when its mail was sent or is to be. */
 const had = new WeakMap<DraftMeta, Map<string, number>>();
@@ -9,6 +12,14 @@ export function noteMail(meta: DraftMeta, to: readonly string[], at: number): vo
   const times = had.get(meta) ?? new Map<string, number>();
   for (const address of to) times.set(address.toLowerCase(), at);
   had.set(meta, times);
+}
+
+/** Asks before moments go out that another issue has brought already. What this draft did itself is no reason to ask. */
+export function mayGoOut(meta: DraftMeta, { items }: Issue): boolean {
+  const used = had.has(meta) ? 0 : items.filter(({ id }) => momentById(id)?.newsletterPublished).length;
+  if (!used) return true;
+  const which = used === items.length ? 'All' : used;
+  return confirm(`${which} of these moments already went out in a newsletter. Send them again?`);
 }
 
 /** A mail that is called off reaches nobody. */

@@ -16,13 +16,14 @@ import { renderNewsletterHTML } from './page';
 import { previewNewsletter } from './preview';
 import * as publish from './publish';
 import { pubAddContact, pubToggle } from './recipients';
-import { saveNLDraft } from './saved-drafts';
+import { keepWhatIsWritten, saveNLDraft } from './saved-drafts';
 import { pubCancelJob } from './scheduled';
 import * as share from './share';
 
 export function newsletter(): void {
   view('newsletter', setupNewsletter);
   addEventListener('resize', growCaptions);
+  addEventListener('beforeunload', () => void keepWhatIsWritten());
   provide({ buildNewsletter, sendArchivedNewsletter, renderNewsletterHTML, birthdayMemory });
   actions({
     buildNewsletter,

@@ -145,15 +145,22 @@ test('a draft is written on, taken apart and added to', async () => {
 });
 
 test('a draft is kept with its words, and taken up again with the photos that are still there', async () => {
+  asked.mockReturnValue(false);
   await generate();
-  type(at<HTMLTextAreaElement>('nlcap0'), 'The sea!');
+  type(at<HTMLTextAreaElement>('nlcap0'), 'The sea');
   disk = false;
+  // What is written can't be kept, and so nothing takes its place.
+  await generate('2026-4');
+  expect(captions()).toEqual(['The sea', 'sun']);
   await press('💾 Save');
   expect(toast()).toMatch(/^⚠️ Couldn’t write this draft to your disk/);
   disk = true;
   await press('💾 Save');
   expect(toast()).toBe('💾 Draft saved — you can come back and finish it later');
   expect(JSON.stringify(stored)).not.toContain('base64');
+  type(at<HTMLTextAreaElement>('nlcap0'), 'The sea!');
+  await generate('2026-4');
+  expect(captions()).toEqual(['old']);
 
   // Printed meanwhile, so that the month has nothing new; and one photo was deleted.
   for (const each of state.events) each.newsletterPublished = true;
@@ -291,12 +298,14 @@ test('a phone’s issue goes to the subscribers, with the photos of this compute
   expect(await send()).toEqual({ ok: false, error: 'inbox not set' });
 });
 
-test('a birthday card shows the newest moment that its receiver was part of', async () => {
+test('a birthday card shows the newest moment that its receiver was part of and that isn’t private', async () => {
   Object.assign(state.people[0]!, { name: 'Nana & Co', dob: '1959-06-20' });
   state.events = [
     moment('a', { ts: '2026-01-01T10:00', tags: ['nana'] }),
     moment('b', { ts: '2026-02-01T10:00', tags: ['nana'], text: 'Hats <3' }),
+    moment('present', { ts: '2026-03-01T10:00', tags: ['nana'], folderId: 'presents' }),
   ];
+  state.config.folderVisibility = { presents: { visibility: 'custom' } };
   await call('birthdayMemory', 'nana');
   await press('🖼 Save image to post');
   expect(toast()).toBe('Could not make image: no room');

@@ -9,12 +9,12 @@ import { chip } from '../core/fields';
 import { html, render, update } from '../core/markup';
 import { _sendBlockedByLockout } from '../notices/blocked-send';
 import { _nlItems, _nlMeta, draftIssue, type DraftMeta } from './draft';
-import { noteMail, withoutSecondMail } from './got-it';
+import { mayGoOut, noteMail, withoutSecondMail } from './got-it';
 import type { Issue } from './issue';
 import { buildNewsletterEmailPayload, fitForMail } from './mail';
 import { closeNLPreview } from './preview';
 import { pubRenderRecipients, pubSelectedEmails } from './recipients';
-import { _clearNLDraft, saveNLDraft } from './saved-drafts';
+import { _clearNLDraft, saveNLDraft, settleDraft } from './saved-drafts';
 import { dateAndTime, pubLoadScheduled } from './scheduled';
 import { readyToKeep } from './sent';
 
@@ -114,6 +114,7 @@ export async function doPublish(): Promise<void> {
     return toast("Your family email address isn't registered yet — open Inbox settings first");
   const sendAt = _pubWhen === 'later' ? timeTyped() : 0;
   if (sendAt === null) return;
+  if (!mayGoOut(meta, issue)) return;
   const to = withoutSecondMail(meta, picked);
   if (!to.length) return;
 
@@ -146,6 +147,7 @@ async function hand(issue: Issue, meta: DraftMeta, to: string[], sendAt: number)
   noteMail(meta, to, sendAt || Date.now());
   await keep();
   await _clearNLDraft(meta);
+  settleDraft();
   if (!sendAt) {
     toast(sentWords(sent, failed));
     return closePublish();

@@ -20,6 +20,8 @@ const NOT_KEPT =
   '⚠️ Couldn’t write this draft to your disk. Make some room, then save it again before you close Kinhaven.';
 
 let drafts: Record<string, SavedDraft> = {};
+/** What the draft said when it was made, kept or sent last. */
+let settled = '';
 
 /** Reads them from disk, once. Answers false while that can't be done: nothing may be written over them then. */
 export function readDrafts(): Promise<boolean> {
@@ -45,12 +47,32 @@ export function monthsOfDrafts(): [y: number, m: number][] {
   });
 }
 
-export async function saveNLDraft(silent = false): Promise<void> {
-  if (!_nlItems || !_nlMeta) return;
+/** Answers whether it is on disk. */
+export async function saveNLDraft(silent = false): Promise<boolean> {
+  if (!_nlItems || !_nlMeta) return true;
   const { title } = _nlMeta;
+  const words = written();
   drafts[keyOf(_nlMeta)] = { items: _nlItems.map(keptItem), meta: { title }, savedAt: Date.now() };
-  if (!(await write())) toast(NOT_KEPT);
+  const isKept = await write();
+  if (isKept) settled = words;
+  if (!isKept) toast(NOT_KEPT);
   else if (!silent) toast('💾 Draft saved — you can come back and finish it later');
+  return isKept;
+}
+
+/** Keeps what a parent has written, before another draft takes its place or the app closes. Answers whether nothing is lost. */
+export async function keepWhatIsWritten(): Promise<boolean> {
+  return written() === settled || saveNLDraft(true);
+}
+
+/** Nothing of the draft has to be kept: it was just made, or has gone out. */
+export function settleDraft(): void {
+  settled = written();
+}
+
+function written(): string {
+  const items = _nlItems?.map(({ id, text, files, imgs }) => [id, text, files, imgs.length]);
+  return items ? JSON.stringify([_nlMeta?.title, items]) : '';
 }
 
 export async function _loadNLDraft(y: number, m: number, child: string): Promise<SavedDraft | null> {

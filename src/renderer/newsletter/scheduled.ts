@@ -8,18 +8,22 @@ import { forgetScheduled } from './got-it';
 
 let jobs: readonly ScheduledEmail[] = [];
 
-/** A place without any, or without an answer, doesn't show. */
+/** In the newsletter's view and in the dialog that publishes, which opens only while there is a draft. */
+const PLACES = ['nlJobs', 'pubJobs'];
+
+/** Without any, or without an answer, the places don't show. */
 export async function pubLoadScheduled(): Promise<void> {
   const answer = await kinhaven.relay.newsletterScheduled().catch(() => null);
   jobs = (answer?.ok && answer.jobs) || [];
-  const place = $('pubJobs');
-  if (!place) return;
-  place.hidden = !jobs.length;
-  update(
-    place,
-    html`<h3>⏳ Scheduled</h3>
-      ${jobs.map(rowOf)}`,
-  );
+  for (const id of PLACES) {
+    const place = $(id);
+    if (place) place.hidden = !jobs.length;
+    update(
+      place,
+      html`<h3>⏳ Scheduled</h3>
+        ${jobs.map(rowOf)}`,
+    );
+  }
 }
 
 /** The issue stays in the archive, and its moments stay used. */

@@ -1,6 +1,8 @@
 // What stays of an issue once it has gone out.
 
 import { fewAtOnce } from '../core/few-at-once';
+import { call } from '../core/hooks';
+import { state } from '../core/state';
 import { markNewsletterSent } from '../moments/newsletter';
 import { SHOWN, smaller } from '../photo-editor/outgoing';
 import { photosOf, type Issue, type IssueItem } from './issue';
@@ -18,5 +20,9 @@ export async function readyToKeep(issue: Issue): Promise<() => Promise<void>> {
   });
   const { title, month, year } = issue;
   const html = renderNewsletterHTML({ ...issue, items: shown });
-  return () => markNewsletterSent({ items: issue.items.map(keptItem), html, meta: { title, month, year } });
+  return async () => {
+    await markNewsletterSent({ items: issue.items.map(keptItem), html, meta: { title, month, year } });
+    // It still counted these moments as waiting.
+    void call('showNudge', state.view);
+  };
 }
