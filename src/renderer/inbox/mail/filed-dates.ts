@@ -24,12 +24,14 @@ export async function addDates(item: InboxItem, kidId: string | null): Promise<v
   }
 }
 
+/** `id`: for a date that other computers add too. */
 export async function addDate(
   date: SuggestionDate,
-  { kidId, notes }: { kidId: string | null; notes: string },
+  { kidId, notes, id }: { kidId: string | null; notes: string; id?: string },
 ): Promise<void> {
   const { title, date: day, time } = date;
   await addCalendarEvent({
+    ...(id && { id }),
     title,
     date: day,
     time: time || DAY_BEGINS,

@@ -37,7 +37,7 @@ async function start(on: Disk) {
       archive.push(name);
       return { ok: true, path: `/archive/${category}/${name}` };
     },
-    'calendar:add-event': (event) => ({ ...event, id: `e${archive.length}-${event.title}` }) as never,
+    'calendar:add-event': (event) => ({ id: `e${archive.length}-${event.title}`, ...event }) as never,
   });
   const { state } = computer;
   const { events = [] } = structuredClone(on.records);
@@ -244,7 +244,10 @@ test('what another device filed is taken as it is, dates and all, and nonsense i
     keepOnRelay: true,
   });
   expect(moments()).toEqual(['The fair']);
-  expect(home.state.calendar.events).toMatchObject([{ title: 'Fair', date: '2099-06-12', scope: 'shared' }]);
+  // The other parent's computer adds the same.
+  expect(home.state.calendar.events).toMatchObject([
+    { id: `cal-fe-${item.relayId}-d0`, title: 'Fair', date: '2099-06-12', scope: 'shared' },
+  ]);
   expect(home.state.listOps.map(({ kind }) => kind)).toEqual(['list-op']);
   expect(onRelay()).toBe(1);
   await home.fetchLateFiles();

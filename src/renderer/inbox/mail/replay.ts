@@ -14,7 +14,7 @@ import { drawInbox } from '../screen/record';
 import { childNamed } from './children';
 import { isBeingFiled } from './file-email';
 import { addDate } from './filed-dates';
-import { fileAttachments, fileNote, type Filing, type Landed } from './filing';
+import { emailEventId, fileAttachments, fileNote, type Filing, type Landed } from './filing';
 import { isOnDisk } from './into-folder';
 import { noteLate } from './late-files';
 
@@ -77,15 +77,19 @@ async function settle({ relayId, at }: Filing, { id, name = '' }: Folder, { late
   await keepMail({ handled: [handled], draw: drawInbox });
 }
 
-async function addDates(op: FileEmailOp, { kidId }: Filing): Promise<void> {
+/** Both parents' computers add them, and so under one id each. */
+async function addDates(op: FileEmailOp, { relayId, kidId }: Filing): Promise<void> {
   const notes = asText(op.notes);
-  for (const each of listIn(op as object as Fields, 'dates')) {
+  const { events, deleted } = state.calendar;
+  for (const [i, each] of listIn(op as object as Fields, 'dates').entries()) {
     const date = isRecord(each) ? asText(each.date) : '';
-    if (!isRecord(each) || !DAY.test(date)) continue;
+    const id = `cal-${emailEventId(relayId, `d${i}`)}`;
+    if (!isRecord(each) || !DAY.test(date) || [...events, ...deleted].some((held) => held.id === id))
+      continue;
     const time = asText(each.time);
     const title = asText(each.title) || op.subject || 'Event';
     try {
-      await addDate({ date, title, time: TIME.test(time) ? time : null }, { kidId, notes });
+      await addDate({ date, title, time: TIME.test(time) ? time : null }, { kidId, notes, id });
     } catch (error) {
       console.error('A date of an e-mail stays off the calendar:', error);
     }
