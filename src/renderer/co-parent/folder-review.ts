@@ -8,7 +8,7 @@ import { state } from '../core/state';
 import { refresh } from '../core/views';
 import { setFolderVisibility } from '../folders/actions';
 import { NOT_SAVED } from '../sharing/change';
-import { isKeptToAdmin } from '../sharing/folders';
+import { _folderIsLocalOnly, isKeptToAdmin } from '../sharing/folders';
 
 export function folderReview(): Html {
   return html`<section class="card review">
@@ -30,6 +30,7 @@ export function _renderCpFolderReview(): void {
   const folders = ensureFolders(state.config);
   const shared = folders.filter(({ id }) => !isKeptToAdmin(id));
   const kept = folders.filter(({ id }) => isKeptToAdmin(id));
+  const names = shared.filter(({ id }) => _folderIsLocalOnly(id)).map(({ name }) => name);
   const head = $('cpReviewHead');
   if (head) head.textContent = `Check before you send — they will see ${counted(shared.length)}:`;
   render(
@@ -38,6 +39,12 @@ export function _renderCpFolderReview(): void {
       shared.length
         ? html`<div class="chips">${shared.map((folder) => chipOf(folder, 'Tap to make Admin only'))}</div>`
         : html`<p>Nothing shared — they’d get the calendar and lists only.</p>`
+    }
+    ${
+      names.length > 0 &&
+      html`<p class="here-only quiet small">
+        💻 Kept on this computer only, so they get just the name: ${names.join(', ')}
+      </p>`
     }
     ${
       kept.length > 0 &&

@@ -74,10 +74,12 @@ test.each([
   const kept = [...system, 'f1'].filter((id) => !shared.includes(id));
   open({
     folders: [{ id: 'f1', name: 'School' }],
+    folderReach: { f1: 'local' },
     folderVisibility: Object.fromEntries(kept.map((id) => [id, { visibility: 'custom' as const }])),
   });
   expect(text('#cpReviewHead')).toBe(`Check before you send — they will see ${head}`);
   expect(text('#cpReview').startsWith('Nothing shared — they’d get the calendar')).toBe(!shared.length);
+  expect(text('#cpReview').includes('they get just the name: School')).toBe(shared.includes('f1'));
   await send();
   expect(granted).toMatchObject([{ model: 2 }]);
   expect(granted[0]!.folders.map(({ id }) => id).toSorted()).toEqual([...shared].toSorted());
