@@ -1,11 +1,10 @@
 // How long the app takes from its start to a painted main screen, and what the number of moments adds to it.
 
 import { spawn } from 'node:child_process';
-import { appendFileSync, cpSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { appendFileSync, cpSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { pathToFileURL } from 'node:url';
-import { sampleFamily } from '../../tools/sample-family';
+import { buildApp, writeFamily } from './bench-page';
 
 const ROUNDS = 7;
 
@@ -22,12 +21,9 @@ const watch = `
 export default async function bench(): Promise<{ name: string; value: string }[]> {
   const app = await buildWatchedApp();
   const dir = mkdtempSync(join(tmpdir(), 'kh-bench-'));
-  const families = [20, 20_000].map((moments) => {
+  const families = [20, 200, 100_000].map((moments) => {
     const userData = join(dir, String(moments));
-    const dataDir = join(userData, 'kinhaven-data');
-    mkdirSync(dataDir, { recursive: true });
-    for (const [key, value] of Object.entries(sampleFamily(new Date(), moments, dataDir)))
-      writeFileSync(join(dataDir, `${key}.json`), JSON.stringify(value, null, 2));
+    writeFamily(userData, moments);
     return { moments, userData, times: [] as number[] };
   });
   for (let round = 0; round <= ROUNDS; round++)
@@ -37,17 +33,21 @@ export default async function bench(): Promise<{ name: string; value: string }[]
       if (round > 0) times.push(time);
     }
   rmSync(dir, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 });
-  const [few, many] = families.map(({ times }) => times.toSorted((a, b) => a - b)[ROUNDS >> 1]!);
+  const medians = families.map(({ times }) => times.toSorted((a, b) => a - b)[ROUNDS >> 1]!);
   return [
-    { name: 'start to painted main screen, 20 moments', value: `${few} ms` },
-    { name: 'start to painted main screen, 20,000 moments', value: `${many} ms` },
-    { name: 'times as long (at most 1.5)', value: (many! / few!).toFixed(2) },
+    ...families.map(({ moments }, i) => ({
+      name: `start to painted main screen, ${moments.toLocaleString('en-AU')} moments`,
+      value: `${medians[i]} ms`,
+    })),
+    {
+      name: 'times as long with the most as with the fewest (at most 1.5)',
+      value: (medians.at(-1)! / medians[0]!).toFixed(2),
+    },
   ];
 }
 
 async function buildWatchedApp(): Promise<string> {
-  const tools = pathToFileURL(join(process.cwd(), 'tools', 'build.mjs')).href;
-  await ((await import(tools)) as { build: () => Promise<void> }).build();
+  await buildApp();
   const app = join('dist', 'bench', 'app');
   for (const part of ['main.js', 'preload.js', 'guards.js', 'renderer', 'assets'])
     cpSync(join('dist', part), join(app, part), { recursive: true });

@@ -1,20 +1,18 @@
 // How long a change takes from a parent's click on one computer until it is seen on the other.
 
-import { spawn, type ChildProcess } from 'node:child_process';
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import type { ChildProcess } from 'node:child_process';
+import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { pathToFileURL } from 'node:url';
-import { chromium, type Page } from 'playwright-core';
+import type { Page } from 'playwright-core';
 import { startRelay, type LocalRelay } from '../../tools/relay/server';
-import { sampleFamily } from '../../tools/sample-family';
+import { buildApp, openPage, writeFamily } from './bench-page';
 
 const ROUNDS = 5;
 
 export default async function bench(): Promise<{ name: string; value: string }[]> {
-  const tools = pathToFileURL(join(process.cwd(), 'tools', 'build.mjs')).href;
-  await ((await import(tools)) as { build: () => Promise<void> }).build();
+  await buildApp();
   const results: { name: string; value: string }[] = [];
   for (const moments of [200, 20_000]) {
     const times = await timesWith(moments);
@@ -30,10 +28,7 @@ async function timesWith(moments: number): Promise<number[]> {
   const relay = await startRelay();
   const hosts: ChildProcess[] = [];
   const open = async (name: string): Promise<Page> => {
-    const dataDir = join(dir, name, 'kinhaven-data');
-    mkdirSync(dataDir, { recursive: true });
-    for (const [key, value] of Object.entries(sampleFamily(new Date(), moments, dataDir)))
-      writeFileSync(join(dataDir, `${key}.json`), JSON.stringify(value));
+    writeFamily(join(dir, name), moments);
     return start(join(dir, name), relay, hosts);
   };
   try {
@@ -67,34 +62,12 @@ async function isQuiet(relay: LocalRelay): Promise<void> {
 }
 
 async function start(userData: string, relay: LocalRelay, hosts: ChildProcess[]): Promise<Page> {
-  const host = spawn(process.execPath, [join('dist', 'main.js')], {
-    stdio: 'ignore',
-    env: {
-      ...process.env,
-      KINHAVEN_USER_DATA: userData,
-      KINHAVEN_HEADLESS: '1',
-      KINHAVEN_TEST_PORT: '1',
-      KINHAVEN_SETTINGS: JSON.stringify({ defaultRelay: relay.url }),
-      NODE_EXTRA_CA_CERTS: relay.certificateFile,
-      KINHAVEN_BROWSER_FLAGS: `--ignore-certificate-errors-spki-list=${relay.spki}`,
-    },
+  const { host, page } = await openPage(userData, {
+    KINHAVEN_SETTINGS: JSON.stringify({ defaultRelay: relay.url }),
+    NODE_EXTRA_CA_CERTS: relay.certificateFile,
+    KINHAVEN_BROWSER_FLAGS: `--ignore-certificate-errors-spki-list=${relay.spki}`,
   });
   hosts.push(host);
-  const portFile = join(userData, 'window', 'DevToolsActivePort');
-  for (let left = 600; left > 0 && !existsSync(portFile); left--) await wait(50);
-  const browser = await chromium.connectOverCDP(
-    `http://127.0.0.1:${readFileSync(portFile, 'utf8').split('\n')[0]}`,
-  );
-  for (let left = 600; left > 0; left--) {
-    const page = browser
-      .contexts()[0]
-      ?.pages()
-      .find((each) => each.url().includes('/renderer/index.html'));
-    if (page) {
-      await page.getByText('synced · relay · live').waitFor();
-      return page;
-    }
-    await wait(50);
-  }
-  throw new Error('The app showed no page.');
+  await page.getByText('synced · relay · live').waitFor();
+  return page;
 }

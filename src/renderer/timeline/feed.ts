@@ -12,6 +12,8 @@ const DAY = 86_400_000;
 
 let stored: Moment[] = [];
 let sorted: Moment[] = [];
+/** Those that happened in the month that begins then; none until somebody asks. */
+let ofMonth: { from: number; moments: Moment[] } | null = null;
 
 /** All moments, newest added first: a flashback that was added today leads, whenever it happened. */
 export function newestFirst(events: readonly Moment[]): readonly Moment[] {
@@ -20,9 +22,12 @@ export function newestFirst(events: readonly Moment[]): readonly Moment[] {
   if (!grewOnly || events.length > known + FEW) {
     sorted = events.toSorted((a, b) => enteredAt(b) - enteredAt(a));
     stored = [...events];
+    ofMonth = null;
     return sorted;
   }
-  for (const moment of events.slice(known)) {
+  const newcomers = events.slice(known);
+  ofMonth?.moments.push(...happenedIn(newcomers, ofMonth.from));
+  for (const moment of newcomers) {
     sorted.splice(placeFor(enteredAt(moment)), 0, moment);
     stored.push(moment);
   }
@@ -48,20 +53,23 @@ export function listed(
 /** How many moments of the current month could go into a newsletter. */
 export function readyThisMonth(events: readonly Moment[], now = new Date()): number {
   const from = new Date(now.getFullYear(), now.getMonth(), 1).getTime();
-  const to = new Date(now.getFullYear(), now.getMonth() + 1, 1).getTime();
+  newestFirst(events);
+  if (ofMonth?.from !== from) ofMonth = { from, moments: happenedIn(events, from) };
+  return ofMonth.moments.filter(isNewsletterReady).length;
+}
+
+function happenedIn(events: readonly Moment[], from: number): Moment[] {
+  const to = new Date(from).setMonth(new Date(from).getMonth() + 1);
   // Written in another time zone, a moment of this month is at most a day outside of it.
   const [earliest, latest] = [from - DAY, to + DAY].map((time) => new Date(time).toISOString()) as [
     string,
     string,
   ];
-  let count = 0;
-  for (const moment of events) {
-    const { ts } = moment;
-    if (!ts || ts < earliest || ts > latest || !isNewsletterReady(moment)) continue;
+  return events.filter(({ ts }) => {
+    if (!ts || ts < earliest || ts > latest) return false;
     const time = Date.parse(ts);
-    if (time >= from && time < to) count++;
-  }
-  return count;
+    return time >= from && time < to;
+  });
 }
 
 /** `kidId`: a child's id, or `all`. */

@@ -1,0 +1,51 @@
+// The running app for benchmarks: its own data folder, no display, and its page in hand.
+
+import { spawn, type ChildProcess } from 'node:child_process';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { pathToFileURL } from 'node:url';
+import { chromium, type Page } from 'playwright-core';
+import { sampleFamily } from '../../tools/sample-family';
+
+export async function buildApp(): Promise<void> {
+  const tools = pathToFileURL(join(process.cwd(), 'tools', 'build.mjs')).href;
+  await ((await import(tools)) as { build: () => Promise<void> }).build();
+}
+
+/** Writes a family with so many moments, in the form in which the app keeps it. */
+export function writeFamily(userData: string, moments: number): void {
+  const dataDir = join(userData, 'kinhaven-data');
+  mkdirSync(dataDir, { recursive: true });
+  for (const [key, value] of Object.entries(sampleFamily(new Date(), moments, dataDir)))
+    writeFileSync(join(dataDir, `${key}.json`), JSON.stringify(value, null, 2));
+}
+
+/** Whoever calls it ends the host. */
+export async function openPage(
+  userData: string,
+  env: Record<string, string> = {},
+): Promise<{ host: ChildProcess; page: Page }> {
+  const host = spawn(process.execPath, [join('dist', 'main.js')], {
+    stdio: 'ignore',
+    env: {
+      ...process.env,
+      KINHAVEN_USER_DATA: userData,
+      KINHAVEN_HEADLESS: '1',
+      KINHAVEN_TEST_PORT: '1',
+      ...env,
+    },
+  });
+  const portFile = join(userData, 'window', 'DevToolsActivePort');
+  for (let left = 600; left > 0 && !existsSync(portFile); left--) await wait(50);
+  const port = readFileSync(portFile, 'utf8').split('\n')[0];
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+  for (let left = 600; left > 0; left--) {
+    const pages = browser.contexts()[0]?.pages() ?? [];
+    const page = pages.find((each) => each.url().includes('/renderer/index.html'));
+    if (page) return { host, page };
+    await wait(50);
+  }
+  host.kill();
+  throw new Error('The app showed no page.');
+}
