@@ -7,27 +7,19 @@
 // to this computer, the e-mail is where it was.
 
 import type { InboxItem } from '../../shared/document';
-import type { Store } from '../core/state';
 import { keepChange, type Change } from '../sharing/change';
 import { tellOfDone } from './done';
 import { _emailHandledEverywhere } from './relay-mailbox';
 import { _emitTriageDesk } from './triage';
 
 export interface MailChange extends Change {
-  /** E-mails that are dealt with now: filed, done, or deleted. */
+  /** E-mails that are dealt with now: filed, done, or deleted. What was made of them is on disk already. */
   handled?: readonly InboxItem[];
-  /** What else the change has written: a filing's moments (`events`), letters, recipes (`lists`). */
-  also?: readonly Store[];
 }
 
 /** Answers whether all of it is on disk. */
-export async function keepMail({
-  handled = [],
-  also = [],
-  tell,
-  ...rest
-}: MailChange = {}): Promise<boolean> {
-  const saved = await keepChange(['inbox', ...also], {
+export async function keepMail({ handled = [], tell, ...rest }: MailChange = {}): Promise<boolean> {
+  const saved = await keepChange('inbox', {
     ...rest,
     tell: () => {
       tell?.();

@@ -51,6 +51,7 @@ export function markFiled(
   { folderName, folderId, at = Date.now() }: { folderName: string; folderId?: string; at?: Milliseconds },
 ): void {
   Object.assign(item, { filed: true, status: 'filed', read: true, folderName, folderId, filedAt: at });
+  delete item.untold;
   dismissEmail(item);
 }
 
@@ -62,7 +63,8 @@ export function markDone(item: InboxItem): void {
 
 /** Back into the inbox. It stays there although the relay goes on telling that it was dealt with. */
 export function markReopened(item: InboxItem, at?: Milliseconds): void {
-  Object.assign(item, { filed: false, status: null, untold: false });
+  Object.assign(item, { filed: false, status: null });
+  delete item.untold;
   // Later than all that the family did with it before, also by a clock that is ahead of this one.
   item.reopenedAt = at ?? Math.max(Date.now(), triageTs(triageOf(item)) + 1);
 }

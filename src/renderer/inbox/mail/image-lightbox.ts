@@ -6,11 +6,11 @@ const TOP = 1000;
 
 /** Shows a picture as large as it is and the window lets it be. Any click and Escape close it, and run `onClose`. */
 export function openImageLightbox(address: string, onClose?: () => void): HTMLElement {
-  const { veil } = openDialog(html`<img src="${address}" alt="" data-do="closeDialog" />`, {
-    level: TOP,
-    className: 'mail-picture',
-    onClose,
-  });
+  const { veil } = openDialog(
+    html`<h2 class="unseen">Picture</h2>
+      <img src="${address}" alt="" data-do="closeDialog" />`,
+    { level: TOP, className: 'mail-picture', onClose },
+  );
   return veil;
 }
 
