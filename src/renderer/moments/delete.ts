@@ -43,7 +43,6 @@ export async function deleteEventConfirm(id: string): Promise<void> {
   forgetDrained(id);
   if (isShared(moment)) emitSyncOp({ kind: 'event-del', eventId: id });
   void retractFromPhones(id).catch(() => undefined);
-  redrawMoments();
   syncPushSoon();
   toast('Deleted ✓');
 }
@@ -56,6 +55,7 @@ async function remove(moment: Moment): Promise<boolean> {
   state.events.splice(at, 1);
   // Before the disk has answered: a sync pass may deliver it again in between.
   deleted[moment.id] = now;
+  redrawMoments();
   if (await saveEvents()) {
     enter(deleted, moment.id, now, { now, cap: TOMBSTONES });
     noteGone(moment.id);
