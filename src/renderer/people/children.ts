@@ -40,6 +40,7 @@ async function keepFamily(say: string, child: (Child & { _deleted?: boolean }) |
     tell: () => child && emitSyncOp({ kind: 'family-op', child }),
     draw: drawChildren,
     say,
+    sync: true,
   });
 }
 

@@ -90,6 +90,7 @@ export async function savePeopleModal(): Promise<void> {
     tell: () => kept.forEach(emitPersonUpsert),
     draw: drawPeople,
     say: 'Saved ✓',
+    sync: true,
   });
 }
 

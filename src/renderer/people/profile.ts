@@ -73,7 +73,12 @@ export async function savePerson(): Promise<void> {
   takeTyped(person, { ...typed, name: typed.name || person.name || '' }, shown);
   const birthday = dob === shown.dob ? personDob(person) : dob;
   Object.assign(person, { dob: birthday || null, birthday });
-  await keepChange('people', { tell: () => emitPersonUpsert(person), draw: drawPeople, say: 'Saved ✓' });
+  await keepChange('people', {
+    tell: () => emitPersonUpsert(person),
+    draw: drawPeople,
+    say: 'Saved ✓',
+    sync: true,
+  });
 }
 
 export function deletePerson(): void {
@@ -83,7 +88,7 @@ export function deletePerson(): void {
     closePerson();
     emitPersonDelete(id);
     state.people = state.people.filter((person) => person.id !== id);
-    await keepChange(['people', 'config'], { draw: drawPeople, say: 'Removed' });
+    await keepChange(['people', 'config'], { draw: drawPeople, say: 'Removed', sync: true });
   };
   openConfirm('Remove this person? Their tags stay on past moments.', remove, 'Remove');
 }

@@ -24,6 +24,7 @@ export async function addNewsletterSubscriber(email: string, name = ''): Promise
     tell: () => emitPersonUpsert(added),
     draw: drawPeople,
     say: `Added ${added.name || address} to your contacts + newsletter`,
+    sync: true,
   });
 }
 
@@ -36,6 +37,7 @@ export async function toggleNewsletterSubscriber(email: string, subscribed: bool
     tell: () => people.forEach(emitPersonUpsert),
     draw: drawPeople,
     say: subscribed ? 'Back on the newsletter' : 'Off the newsletter',
+    sync: true,
   });
 }
 
@@ -52,6 +54,7 @@ export async function toggleContactNewsletter(id: string): Promise<void> {
     tell: () => emitPersonUpsert(person),
     draw: drawPeople,
     say: `${person.name} ${person.canReceive ? 'is on the newsletter ✓' : 'taken off the newsletter'}`,
+    sync: true,
   });
 }
 
