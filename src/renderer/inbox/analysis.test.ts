@@ -13,6 +13,7 @@ beforeEach(() => {
   Object.assign(state, {
     config: { folders: [{ id: 'f1', name: 'School stuff' }] },
     family: [{ id: 'ava', name: 'Ava' }],
+    people: [{ id: 'nana', email: 'Nana@mail.example' }],
     memory: { senderRules: {} },
     lists: {},
     inbox: [],
@@ -87,6 +88,9 @@ test.each<[string, Partial<InboxItem>, object]>([
     { isReply: true, text: 'Lovely! See you on 19 June 2026.' },
     { dates: [], safeToDelete: false },
   ],
+  ['a letter from a contact', { from: 'nana@mail.example', text: 'Hello there' }, { safeToDelete: false }],
+  ['a recipe', { text: RECIPE }, { safeToDelete: false }],
+  ['a question', { text: 'RSVP to Priya' }, { rsvp: 'RSVP to Priya', safeToDelete: false }],
 ])('an e-mail with %s', async (_, fields, suggestion) => {
   const it = mail(fields);
   expect(await analyzeEmail(it)).toMatchObject(suggestion);

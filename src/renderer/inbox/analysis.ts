@@ -17,6 +17,7 @@ import {
 import { ensureFolders } from '../core/ensure-folders';
 import { matchSenderRule } from '../core/sender-rules';
 import { saveInbox, saveMemory, state } from '../core/state';
+import { peopleWithEmail } from '../people/contacts';
 import { _isReplyInboxItem } from './item';
 import { datesIn, seriesOf, slotOf } from './proposals';
 
@@ -43,6 +44,7 @@ export async function analyzeEmail(it: InboxItem): Promise<Suggestion> {
   const { folder, folderReason, child } = folderFor(it, content);
   const words = content || text;
   const location = extractLocation(words);
+  const rsvp = extractRsvp(words);
   const keepWorthwhile = hasFiles || dates.length > 0;
   return keep(it, {
     tldr: composeSummary({ subject, text: words }, { events: dates, location }),
@@ -52,16 +54,25 @@ export async function analyzeEmail(it: InboxItem): Promise<Suggestion> {
     folderReason,
     location,
     cost: extractCost(words),
-    rsvp: extractRsvp(words),
+    rsvp,
     // The cleaned text lacks the lines that name the sender of a forwarded e-mail.
     origSender: extractOriginalSender(wordsOfMail(it)),
     learn: [],
     keepWorthwhile,
-    // What was written to the family itself lies in no other mailbox.
-    safeToDelete: !keepWorthwhile && !_isReplyInboxItem(it),
+    safeToDelete: !keepWorthwhile && !rsvp && !isRecipe(it) && !isLetter(it),
     analyzedAt: Date.now(),
     _v: VERSION,
   });
+}
+
+/** What somebody whom the family knows wrote to it may lie in no other mailbox. A partner forwards. */
+function isLetter(it: InboxItem): boolean {
+  const writers = peopleWithEmail(_senderEmail(it.from));
+  return _isReplyInboxItem(it) || writers.some(({ relationship }) => relationship !== 'partner');
+}
+
+function isRecipe(it: InboxItem): boolean {
+  return guarded('recipe', false, () => _khDeskIsRecipe(it, kinhavenSettings));
 }
 
 function keep(it: InboxItem, suggestion: Suggestion): Suggestion {
@@ -114,14 +125,9 @@ function folderFor(it: InboxItem, content: string): Choice {
     rule.lastUsed = Date.now();
     void saveMemory();
   });
-  guarded('recipe', undefined, () => {
-    const recipes = state.lists.recipes.lists;
-    const list = recipes.find(({ id }) => id === OWN_RECIPES) ?? recipes[0];
-    if (!list || !_khDeskIsRecipe(it, kinhavenSettings)) return;
-    choice.folder = `rcp:${list.id}`;
-    choice.folderReason = '';
-  });
-  return choice;
+  const recipes = state.lists.recipes.lists;
+  const list = recipes.find(({ id }) => id === OWN_RECIPES) ?? recipes[0];
+  return list && isRecipe(it) ? { ...choice, folder: `rcp:${list.id}`, folderReason: '' } : choice;
 }
 
 /** The family's own folder where one is clearly meant, or the name of a new one. */
