@@ -35,6 +35,18 @@ export function emitPersonUpsert(person: Person): void {
   syncPushSoon();
 }
 
+/**
+ * Tells of a contact that nobody changed now, for devices that never heard of it. It keeps its time: what they have changed
+ * about it, and not sent yet, stands.
+ */
+export function tellAgain(person: Person): void {
+  if (!person.updatedAt) return emitPersonUpsert(person);
+  // A phone has just switched its newsletter, and so knows it.
+  if (person._at) return;
+  emitSyncOp({ kind: 'people-op', person: { ...person } });
+  syncPushSoon();
+}
+
 /** Announces that a contact is gone, and keeps older copies of it from coming back. The caller saves `people`. */
 export function emitPersonDelete(id: string): void {
   const deleted = _personTombstones();

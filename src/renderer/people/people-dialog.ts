@@ -10,7 +10,7 @@ import { html, update, type Html } from '../core/markup';
 import { state } from '../core/state';
 import { CADENCES } from '../moments/readiness';
 import { keepChange } from '../sharing/change';
-import { drawPeople, emitPersonDelete, emitPersonUpsert, personById } from './contacts';
+import { drawPeople, emitPersonDelete, emitPersonUpsert, personById, tellAgain } from './contacts';
 import { inviteToFollow } from './messages';
 import { openForm, relationOptions, takeTyped, toggle, type Typed } from './typed';
 
@@ -72,12 +72,13 @@ export async function savePeopleModal(): Promise<void> {
   if (!dialog) return;
   state.config.parentEmail = parentEmail();
   state.config.newsletterCadence = _pmCadence;
+  const changed = new Set<Person>();
   const kept = rows().flatMap((row) => {
     const typed = typedIn(row);
     if (!typed.name) return [];
     const held = personById(row.dataset['id']);
     const person = held ?? { id: uid() };
-    takeTyped(person, typed, held && shown.get(held.id));
+    if (takeTyped(person, typed, held && shown.get(held.id))) changed.add(person);
     return person;
   });
   const isKept = new Set(kept);
@@ -87,7 +88,7 @@ export async function savePeopleModal(): Promise<void> {
   state.people = [...kept, ...arrived!];
   dialog.close();
   await keepChange(['people', 'config'], {
-    tell: () => kept.forEach(emitPersonUpsert),
+    tell: () => kept.forEach((person) => (changed.has(person) ? emitPersonUpsert : tellAgain)(person)),
     draw: drawPeople,
     say: 'Saved ✓',
     sync: true,

@@ -56,7 +56,15 @@ const told = () => state.listOps.map((op) => (op as PeopleOp).person);
 test('saving all contacts deletes those taken off the list, and none that arrived while it was open', async () => {
   state.people = [
     { id: 'nan', name: 'Nan', relationship: 'grandparent', address: '3 Fig Lane', mobile: '1' },
-    { id: 'pete', name: 'Pete', relationship: 'family' },
+    // Nobody touches him here: what the other parent has changed about him, and not sent yet, is later than this.
+    {
+      id: 'pete',
+      name: 'Pete',
+      relationship: 'family',
+      canReceive: true,
+      canContribute: false,
+      updatedAt: 5,
+    },
     { id: 'old', name: 'Old friend' },
     { id: 'gone', name: 'Gone' },
   ];
@@ -75,7 +83,7 @@ test('saving all contacts deletes those taken off the list, and none that arrive
 
   expect(disk.people).toMatchObject([
     { id: 'nan', email: 'nan@mail.example', mobile: '2', address: '3 Fig Lane' },
-    { id: 'pete', relationship: 'family' },
+    { id: 'pete', relationship: 'family', updatedAt: 5 },
     { name: 'Lena', relationship: 'grandparent', canReceive: true, canContribute: false },
     { id: 'new' },
   ]);

@@ -17,12 +17,18 @@ export interface Typed {
   canContribute: boolean;
 }
 
-/** Writes what the parent has changed. The rest stays as it is now: a phone may have changed it in the meantime. */
-export function takeTyped(person: Person, typed: Typed, shown?: Typed): void {
-  for (const field of Object.keys(typed) as (keyof Typed)[])
+/**
+ * Writes what the parent has changed, and answers whether that was anything. The rest stays as it is now: a phone may have
+ * changed it in the meantime.
+ */
+export function takeTyped(person: Person, typed: Typed, shown?: Typed): boolean {
+  const before = { ...person };
+  const fields = Object.keys(typed) as (keyof Typed)[];
+  for (const field of fields)
     if (typed[field] !== shown?.[field] || person[field] === undefined)
       Object.assign(person, { [field]: typed[field] });
   person.relationship ||= typed.relationship;
+  return fields.some((field) => person[field] !== (before[field] ?? ''));
 }
 
 export function openForm(content: Html, options: DialogOptions & { read: () => unknown }): Dialog {

@@ -111,6 +111,7 @@ export function deedsOn(page: Page, name: string, upTo: Draw): Deed[][] {
       contacts.emitPersonUpsert(added);
     },
     () => person && contacts.emitPersonUpsert(Object.assign(person, { mobile: name })),
+    () => person && contacts.tellAgain(person),
     () => {
       if (!person) return;
       state.people.splice(state.people.indexOf(person), 1);
