@@ -13,14 +13,14 @@ import { folderById, isKeptToAdmin } from '../sharing/folders';
 import { folderItemCount } from './rules';
 
 /**
- * Makes a folder, or answers the one that has this name already; null for a blank name and for a full disk. `id`: the one by
- * which another device has made it.
+ * Makes a folder, or answers the one that has this name already; null for a blank name and for a full disk. `id`: it was made
+ * under this one elsewhere, and nobody need hear of it from here.
  */
 export async function createCustomFolder(
   name: string,
   icon = '',
   kind?: 'gallery',
-  id = newFolderId(),
+  id = '',
 ): Promise<Folder | null> {
   const { config } = state;
   const wanted = name.trim();
@@ -38,7 +38,7 @@ export async function createCustomFolder(
   }
 
   const folder: Folder = {
-    id,
+    id: id || newFolderId(),
     name: wanted,
     type: 'custom',
     icon: icon || guessFolderIcon(wanted),
@@ -54,7 +54,7 @@ export async function createCustomFolder(
     delete visibilities[folder.id];
     return null;
   }
-  if (config.isCoParent) tellFolder(folder);
+  if (config.isCoParent && !id) tellFolder(folder);
   syncPushSoon();
   if (kind !== 'gallery') call('addFolderTab', folder);
   call('renderFolderStrip');

@@ -108,7 +108,7 @@ test('both parents’ computers make the same moments of an e-mail, once each', 
 
   const [op, ...more] = filings();
   expect([op, more]).toMatchObject([{ childName: 'Theo', folderName: 'School', dates: [] }, []]);
-  const hers = await start({ records: { config: {} } });
+  const hers = await start({ records: { config: { isCoParent: true } } });
   for (const _ of 'ab') await hers.applyFileEmailOp(structuredClone(op!));
   expect(hers.state.events.map(({ id }) => id)).toEqual(home.state.events.map(({ id }) => id));
   // Under one id, or the family would soon have two folders of one name.
@@ -116,6 +116,7 @@ test('both parents’ computers make the same moments of an e-mail, once each', 
     expect.objectContaining({ id: 'f_school', name: 'School' }),
   );
   expect(hers.state.events[0]?.folderId).toBe('f_school');
+  expect(hers.state.listOps.map(({ kind }) => kind)).not.toContain('folder-op');
 
   const before = downloads();
   home.use();
