@@ -2,10 +2,11 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSyn
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { Config, Moment } from '../../src/shared/document';
 import { SERVICES, writeSampleExport } from '../../tools/sample-exports';
 import { launch, type App } from './app';
+import { isLive, joinedBy, localRelay, phoneOf } from './family';
 
 const records = { config: { setupComplete: true }, family: [{ id: 'k1', name: 'Mia', dob: '2019-04-02' }] };
 
@@ -54,6 +55,42 @@ test.each(SERVICES)(
     await page.click('#importGoBtn');
     await page.getByText('20 of these are already in your archive').waitFor();
     expect(stored<Moment[]>(app, 'events')).toHaveLength(20);
+  },
+);
+
+test(
+  'an import on the family’s archive computer goes to both parents once somebody sends it there',
+  { timeout: 120_000 },
+  async () => {
+    const home = someHome();
+    await writeSampleExport(join(home, 'Downloads'), 'google', { photos: 8, parts: 1 });
+    vi.stubEnv('HOME', home);
+    onTestFinished(() => void vi.unstubAllEnvs());
+    const relay = await localRelay();
+    const hers = await launch({ relay, data: records });
+    await isLive(hers);
+    const phone = await phoneOf(hers, relay);
+    const invite = await phone.invite('archive');
+    const { page } = await joinedBy(hers, relay, invite, { archiveMachine: true });
+
+    await page.click('#nav-settings');
+    await page.locator('#view-settings [data-view=data]').click();
+    await page.locator('#view-data .way[data-id=google]').click();
+    await page.click('#importScanBtn');
+    await page.getByText('Use this').click();
+    await page.click('#importGoBtn');
+    const unsent = page.getByText('nothing has been uploaded yet');
+    await unsent.waitFor();
+    await page.getByText('👪 both parents will see it').waitFor();
+    const news = async () => (await phone.pull()).items.filter(({ _role }) => _role === 'archive');
+    expect(await news()).toEqual([]);
+
+    await page.getByRole('button', { name: '☁️ Send to your family' }).click();
+    await page.getByText('✅ Sent to your family').waitFor();
+    expect(await unsent.isVisible()).toBe(false);
+    const [folder, ...moments] = await news();
+    expect([folder, moments.length]).toMatchObject([{ folder: { visibility: 'family' } }, 8]);
+    await hers.page.locator('nav', { hasText: 'Google Photos' }).first().waitFor();
   },
 );
 

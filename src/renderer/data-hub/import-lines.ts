@@ -6,6 +6,7 @@ import { HOST } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { _folderIsLocalOnly } from '../sharing/folders';
 import type { PendingImport } from './import-box';
+import { isUnsent } from './send-sheet';
 import { counted, ending, grouped, joined, pluralOf } from './words';
 
 /** What the host brought in, until the disk has its moments too. */
@@ -140,7 +141,7 @@ export function successLine({ answer, filled }: Landed, where: Where): Html {
       >
         Open folder →
       </button>
-      ${_folderIsLocalOnly(folderId) && reachLine(folderId, !!runId)}
+      ${_folderIsLocalOnly(folderId) && reachLine(folderId, runId)}
     </div>
     ${runId && html`<section data-ic-run="${runId}" data-key="${runId}" data-live></section>`}
   </div>`;
@@ -257,14 +258,14 @@ function filledIn(count: number): Html {
 }
 
 /** The dialog that lets the phones have the folder changes the line under this id. */
-function reachLine(folderId: string, canBeSent: boolean): Html {
+function reachLine(folderId: string, runId: string | undefined): Html {
+  if (_sync.relay.archiveOnly && runId)
+    return html`<p id="impReachLine" class="quiet" data-unsent="${runId}" ${!isUnsent(runId) && 'hidden'}>
+      💻 They’re on this computer — nothing has been uploaded yet.
+    </p>`;
   if (_sync.relay.archiveOnly)
     return html`<p id="impReachLine" class="quiet">
-      ${
-        canBeSent
-          ? '💻 They’re on this computer — nothing has been uploaded yet.'
-          : '💻 They stay on this computer only — nothing has been uploaded, and they won’t appear on your phones.'
-      }
+      💻 They stay on this computer only — nothing has been uploaded, and they won’t appear on your phones.
     </p>`;
   return html`<p id="impReachLine" class="quiet">
     💻 They stay on this computer — nothing has been uploaded.

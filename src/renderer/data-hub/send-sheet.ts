@@ -5,7 +5,7 @@ import type { ImportRunSummary, ImportSize } from '../../shared/bridge/import-cl
 import { $, toast } from '../core/basics';
 import { call } from '../core/hooks';
 import { html, update, type Html } from '../core/markup';
-import { _icGB, _icHeldLines, _icHeldWords, _icStopWords, some, STATE_WORDS } from './send-words';
+import { _icGB, _icHeldLines, _icHeldWords, _icStopWords, some, STATE_WORDS, whyNotSent } from './send-words';
 import { grouped, reasonOf } from './words';
 
 const POLL_MS = 1500;
@@ -64,20 +64,31 @@ export function _icImportLine(): Html {
     archive, so “Back up everything” below copies them too.`;
 }
 
+/** No parent has pressed Send for it. */
+export function isUnsent(runId: string): boolean {
+  const { state = 'new' } = runs.find((run) => run.runId === runId) ?? {};
+  return state === 'new' && !sending.has(runId);
+}
+
 /** Fills every sheet of that run. `size`: what it would send is measured anew. */
 export async function renderIcSheet(runId: string, { size = false } = {}): Promise<void> {
   const places = sheetsOf(runId);
   if (!places.length) return stopPolling(runId);
   const run = await kinhaven.importCloud.status(runId).catch(() => null);
   if (!run?.ok) return;
-  if (run.state === 'new' && !sending.has(runId) && (size || !sizes.has(runId))) {
+  // What held it may have been seen to meanwhile, on a phone for one.
+  const isMeasured = sizes.get(runId)?.hold === null;
+  if (run.state === 'new' && !sending.has(runId) && (size || !isMeasured)) {
     for (const place of places) if (!place.hasChildNodes()) update(place, drawMeasuring());
     const measured = await kinhaven.importCloud.size(runId).catch(() => null);
     if (measured?.ok) sizes.set(runId, measured);
     else sizes.delete(runId);
   }
   for (const place of sheetsOf(runId)) update(place, _icSheetHtml(run, sizes.get(runId)));
-  if (run.state === 'running' || sending.has(runId)) poll(runId);
+  for (const line of document.querySelectorAll<HTMLElement>(`[data-unsent="${CSS.escape(runId)}"]`))
+    line.hidden = !isUnsent(runId);
+  // One that was cut off goes on by itself.
+  if (run.state === 'running' || run.state === 'interrupted' || sending.has(runId)) poll(runId);
   else stopPolling(runId);
 }
 
@@ -89,7 +100,7 @@ export async function icSend(runId: string, retryHeld: boolean): Promise<void> {
   setTimeout(() => void renderIcSheet(runId), 300);
   try {
     const answer = await kinhaven.importCloud.run(runId, { retryHeld });
-    if (!answer.ok && answer.error) toast(`Couldn’t send it — ${answer.error}`);
+    if (!answer.ok && answer.error) toast(`Couldn’t send it — ${whyNotSent(answer.error)}`);
   } catch (error) {
     toast(`Couldn’t send it — ${reasonOf(error)}`);
   }
@@ -108,6 +119,10 @@ export async function icPause(runId: string): Promise<void> {
 export function _icSheetHtml(run: ImportRunSummary, size?: ImportSize): Html {
   const { state, reason, folder, held, bigVideos, limits, bytes } = run;
   const isNew = state === 'new';
+  if (isNew && !size)
+    return html`<h3>☁️ Send to your family</h3>
+      <p>We couldn’t work out what would be sent. Open this page again in a moment.</p>
+      ${buttonOf(run)}`;
   const origin = size?.folderOrigin ?? run.folderOrigin;
   const stays = [
     ..._icHeldLines(held, bigVideos, limits),

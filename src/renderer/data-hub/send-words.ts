@@ -82,6 +82,15 @@ const STOPS = new Map([
   ],
 ]);
 
+/** Why a press on Send led nowhere; the host gives some reasons as codes. */
+export function whyNotSent(error: string): string {
+  if (/^plan \d+$/.test(error))
+    return 'your family’s server couldn’t take it just now. It carries on by itself in a while.';
+  if (error === 'mac-timeline-unreadable')
+    return 'this computer couldn’t read its own timeline. Close Kinhaven, open it again, then try once more.';
+  return error;
+}
+
 export const STATE_WORDS: Record<Exclude<ImportRunState, 'new'>, string> = {
   done: '✅ Sent to your family',
   running: '☁️ Sending to your family…',

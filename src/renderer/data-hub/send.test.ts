@@ -119,6 +119,19 @@ test('an import waits for a parent, who sees where it goes, and then how far it 
   );
 });
 
+test('a run that was cut off is seen going on by itself', async () => {
+  run = { ...fresh, runId: 'ic-3' };
+  send = async () => ({ ...run, ok: false, error: 'plan 500' }) as never;
+  backToDataHub();
+  await sees('you have 1.5 GB free');
+  button().click();
+  run = { ...run, state: 'interrupted', reason: 'interrupted' };
+  await sees('☁️ Waiting to carry on');
+  expect(document.getElementById('toast')!.textContent).toContain('your family’s server couldn’t take it');
+  run = { ...run, state: 'done', reason: null };
+  await vi.waitFor(() => expect(sheet()).toContain('✅ Sent to your family'), 5000);
+});
+
 test('what can’t go says why', async () => {
   run = { ...fresh, runId: 'ic-2' };
   measured = { ...size, hold: 'admin-only-folder', folderVis: 'custom', wouldHold: {} };
@@ -127,6 +140,12 @@ test('what can’t go says why', async () => {
     'This computer can’t send it as it is: Its folder is admin-only. 3 items going into an admin-only folder',
   );
   expect(button().disabled).toBe(true);
+
+  // The admin has opened the folder to both parents since.
+  measured = size;
+  backToDataHub();
+  await sees('👪 both parents will see it.');
+  expect(button().disabled).toBe(false);
 });
 
 test('sizes and what stays here, in words', () => {
