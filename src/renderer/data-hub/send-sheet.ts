@@ -5,6 +5,7 @@ import type { ImportRunSummary, ImportSize } from '../../shared/bridge/import-cl
 import { $, toast } from '../core/basics';
 import { call } from '../core/hooks';
 import { html, update, type Html } from '../core/markup';
+import { folderById } from '../sharing/folders';
 import { _icGB, _icHeldLines, _icHeldWords, _icStopWords, some, STATE_WORDS, whyNotSent } from './send-words';
 import { grouped, reasonOf } from './words';
 
@@ -36,20 +37,20 @@ export async function _icHubRefresh(): Promise<void> {
   call('_snapHubRefresh');
   await loadImportRuns();
   update($('icImportLine'), _icImportLine());
-  update($('icRuns'), drawRuns());
-  for (const { runId } of runs.slice(0, SHOWN)) void renderIcSheet(runId);
+  // An import that brought nothing new has lost its folder again, and there is nothing to send.
+  const shown = runs.filter(({ state, folder }) => state !== 'new' || folderById(folder.id)).slice(0, SHOWN);
+  update($('icRuns'), drawRuns(shown));
+  for (const { runId } of shown) void renderIcSheet(runId);
 }
 
-export function drawRuns(): Html {
-  if (!runs.length) return html``;
+function drawRuns(shown: readonly ImportRunSummary[]): Html {
+  if (!shown.length) return html``;
   return html`<h3>Sent to your family</h3>
     <div class="runs">
-      ${runs
-        .slice(0, SHOWN)
-        .map(
-          ({ runId }) =>
-            html`<section class="framed" data-ic-run="${runId}" data-key="${runId}" data-live></section>`,
-        )}
+      ${shown.map(
+        ({ runId }) =>
+          html`<section class="framed" data-ic-run="${runId}" data-key="${runId}" data-live></section>`,
+      )}
     </div>`;
 }
 

@@ -77,7 +77,7 @@ beforeEach(() => {
     'import:cloud-pause': () => ({ ok: true, pausing: true }),
     'backup:destinations': () => ({ ok: true, destinations: [], archiveBytes: 0 }),
   });
-  Object.assign(state, { view: 'data', config: {} });
+  Object.assign(state, { view: 'data', config: { folders: [folder] } });
   _sync.relay = { paired: true, url: '', account: '', archiveOnly: true };
 });
 
@@ -146,6 +146,11 @@ test('what can’t go says why', async () => {
   backToDataHub();
   await sees('👪 both parents will see it.');
   expect(button().disabled).toBe(false);
+
+  // It brought nothing new, and its folder has gone again.
+  state.config.folders = [];
+  backToDataHub();
+  await vi.waitFor(() => expect(sheet()).toBe(''));
 });
 
 test('sizes and what stays here, in words', () => {
