@@ -9,7 +9,7 @@ import { linkHead } from './link-head';
 import { GOLD, pageOf, siteLink } from './look';
 import { _recipeImg, focusOf } from './pictures';
 import { _famQrDataUriDesk } from './qr';
-import { linesOf } from './text';
+import { entriesOf, linesOf } from './text';
 
 /** The column that the card is drawn for; its lengths are of this width. */
 const CARD_W = 390;
@@ -50,7 +50,7 @@ export function _recipeShareHtmlDesk(item: RecipeItem, options: CardOptions = {}
 
   // Lists of the markup's own: whoever takes the recipe out of the page again gets its lines without signs and numbers.
   const column = (title: string, text: string | undefined, kind: 'ul' | 'ol'): Html => {
-    const lines = linesOf(text);
+    const lines = entriesOf(text, kind);
     const list = html`${lines.map((line) => html`<li style="${at.item[kind]}"><span style="${at.words}">${line}</span></li>`)}`;
     return html`<td class="column" width="50%" style="${at.column}">
       <div style="${at.label}">${title}</div>

@@ -6,7 +6,7 @@ import { familyLabel } from '../../people/family-label';
 import { GOLD, pageOf, PANEL, RULE, siteLink } from './look';
 import { _recipeImg } from './pictures';
 import { _famQrImgDesk } from './qr';
-import { linesOf } from './text';
+import { entriesOf } from './text';
 
 const WIDTH = 560;
 const LABEL = `margin: 16px 0 6px; font-size: 12px; letter-spacing: 2px; text-transform: uppercase; color: ${GOLD}`;
@@ -44,7 +44,7 @@ export function _recipeFolderShareHtmlDesk(
 
 function recipe({ text, photo, ingredients, method }: RecipeItem): Html {
   const source = _recipeImg(photo);
-  const needed = linesOf(ingredients);
+  const needed = entriesOf(ingredients, 'ul');
   return html`<div
     class="one"
     style="margin-bottom: 22px; padding: 20px; border: 1px solid ${RULE}; border-radius: 14px; background: ${PANEL}"

@@ -62,6 +62,12 @@ test('a recipe’s page gives back the very recipe, and nothing in it becomes ma
     ['1 chicken', '3 carrots & peas'],
     ['Simmer.', 'Serve.'],
   ]);
+  // Signs and numbers that came with it don't stand there twice.
+  const pasted = { id: 'p', ingredients: '- 1 leek\n•2 eggs\n½ cup -ish', method: '1. Chop.\n2) Fry 3.' };
+  const entries = [...read(_recipeShareHtmlDesk(pasted)).querySelectorAll('li')].map(
+    (each) => each.textContent,
+  );
+  expect(entries).toEqual(['1 leek', '2 eggs', '½ cup -ish', 'Chop.', 'Fry 3.']);
   expect(read(_recipeShareHtmlDesk({ id: 'bare' })).body.textContent).toMatch(
     /Recipe.*Ingredients\s+—.*Method\s+—/s,
   );

@@ -10,6 +10,14 @@ export function linesOf(text: string | undefined): string[] {
     .filter(Boolean);
 }
 
+/** For a list, which sets its signs and numbers itself: a recipe from a mail or a web page often brings its own. */
+export function entriesOf(text: string | undefined, kind: 'ul' | 'ol'): string[] {
+  return linesOf(text).map((line, at) => {
+    const sign = kind === 'ul' ? /^(?:[•·]\s*|[*–-]\s+)/ : new RegExp(`^${at + 1}[.)]\\s+`);
+    return line.replace(sign, '') || line;
+  });
+}
+
 export function _recipeShareTextDesk({ text, ingredients, method }: RecipeItem): string {
   const needed = linesOf(ingredients);
   return [
