@@ -16,7 +16,7 @@ test.each<[string, (bridge: Kinhaven) => unknown, unknown[]]>([
   [
     'media to publish',
     ({ relay }) => relay.mediaSync([]),
-    [{ desired: [], noPrune: false, keepIds: [], overwrite: false }],
+    [{ desired: [], noPrune: false, withdrawn: [], overwrite: false }],
   ],
   [
     'a tile',
