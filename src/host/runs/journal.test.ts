@@ -14,7 +14,7 @@ import { createJournals } from './journal';
 
 interface Run {
   runId: string;
-  done: Record<string, number>;
+  done: Record<string, number | string>;
 }
 
 let dir: string;
@@ -66,6 +66,20 @@ test('the 256th line goes into a new snapshot', () => {
   journals.write(run, { last: 256 });
   expect(text('run-1.log')).toBe('');
   expect(JSON.parse(text('run-1.json'))).toEqual({ runId: 'run-1', done: { last: 256 } });
+});
+
+test('a large snapshot waits until the log is worth it', () => {
+  const journals = open();
+  const run = { runId: 'run-1', done: { all: 'x'.repeat(2 ** 21) } };
+  journals.create(run);
+  const write = (times: number, change: string) => {
+    for (let i = 0; i < times; i++) journals.write(run, { [i]: change });
+  };
+  write(256, 'short');
+  expect(text('run-1.log').split('\n')).toHaveLength(257);
+  write(256, 'x'.repeat(1024));
+  expect(text('run-1.log')).toBe('');
+  expect(open().load('run-1')).toEqual(run);
 });
 
 test('a change that the disk refused is written down with the next one', () => {

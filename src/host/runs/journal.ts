@@ -37,11 +37,20 @@ export interface Journals<Run, Line> {
 
 /** So many lines are written before the next snapshot. */
 export const IC_COMPACT_EVERY = 256;
+/**
+ * A snapshot that is larger waits until the log has grown to a share of it: with 50,000 photos each one stops the host for
+ * half a second.
+ */
+const SMALL = 1024 * 1024;
+const LOG_SHARE = 1 / 8;
 
 interface Kept<Run> {
   run: Run;
   /** In the log. */
   lines: number;
+  /** The sizes of both files, in characters. */
+  logged: number;
+  snapshot: number;
   /** What the log still lacks. */
   unwritten: string;
   /** The log ends within a line. */
@@ -76,7 +85,8 @@ export function createJournals<Run extends { readonly runId: string }, Line exte
   }
 
   function read(runId: string): Kept<Run> | null {
-    const run = format.decode(parsed(textOf(snapshotOf(runId))));
+    const snapshot = textOf(snapshotOf(runId));
+    const run = format.decode(parsed(snapshot));
     // A file under another name would be written to the place of the run that it names.
     if (run?.runId !== runId) return null;
     const log = textOf(logOf(runId));
@@ -87,7 +97,8 @@ export function createJournals<Run extends { readonly runId: string }, Line exte
       format.apply(run, line as Line);
       lines++;
     }
-    return { run, lines, unwritten: '', isTorn: log !== '' && !log.endsWith('\n') };
+    const isTorn = log !== '' && !log.endsWith('\n');
+    return { run, lines, logged: log.length, snapshot: snapshot.length, unwritten: '', isTorn };
   }
 
   function loadAll(): readonly Run[] {
@@ -100,7 +111,9 @@ export function createJournals<Run extends { readonly runId: string }, Line exte
 
   function compact(run: Run): void {
     const kept = known.get(run.runId)!;
-    _atomicWriteSync(snapshotOf(run.runId), JSON.stringify(format.encode(run)));
+    const snapshot = JSON.stringify(format.encode(run));
+    _atomicWriteSync(snapshotOf(run.runId), snapshot);
+    Object.assign(kept, { snapshot: snapshot.length, logged: 0 });
     try {
       truncateSync(logOf(run.runId));
     } catch (error) {
@@ -115,7 +128,7 @@ export function createJournals<Run extends { readonly runId: string }, Line exte
     loadAll,
     create(run) {
       mkdirSync(dir, { recursive: true });
-      keep({ run, lines: 0, unwritten: '', isTorn: false });
+      keep({ run, lines: 0, logged: 0, snapshot: 0, unwritten: '', isTorn: false });
       try {
         compact(run);
       } catch (error) {
@@ -131,8 +144,10 @@ export function createJournals<Run extends { readonly runId: string }, Line exte
       const start = kept.isTorn ? '\n' : '';
       kept.isTorn = true;
       appendFileSync(logOf(run.runId), start + kept.unwritten);
+      kept.logged += kept.unwritten.length;
       Object.assign(kept, { unwritten: '', isTorn: false });
       if (++kept.lines % IC_COMPACT_EVERY > 0) return;
+      if (kept.snapshot > SMALL && kept.logged < kept.snapshot * LOG_SHARE) return;
       try {
         compact(run);
       } catch {
