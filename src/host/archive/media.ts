@@ -25,6 +25,8 @@ export interface Media {
   saveVideo(bytes: Uint8Array, name: string): string;
   /** A stored file of that name with exactly these bytes; the empty text when there is none. */
   findTwin(kind: 'photo' | 'video', bytes: Uint8Array, name: string): string;
+  /** Whether this system can make stills at all. */
+  readonly canMakePosters: boolean;
   /** Makes a still beside the video, or at `posterOut`; null where the system can't. */
   _makeVideoPoster(video: string, posterOut?: string): Promise<string | null>;
 }
@@ -59,6 +61,7 @@ export function createMedia(
   }
 
   const media: Media = {
+    canMakePosters: platform === 'darwin',
     async _importImage(source) {
       const takenAt = takenMs(source, now);
       const jpeg = await pictures._heicToJpeg(source);
@@ -85,7 +88,7 @@ export function createMedia(
         ? findTwin(places.VIDEO_DIR, videoStem(videoName(name)), bytes)
         : findTwin(places.ARCHIVE_DIR, photoStem(pictureName(name)), bytes),
     async _makeVideoPoster(video, posterOut) {
-      if (platform !== 'darwin') return null;
+      if (!media.canMakePosters) return null;
       return makePoster(video, posterOut).catch(() => null);
     },
   };

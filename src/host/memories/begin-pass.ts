@@ -17,8 +17,12 @@ export function enterAccount(writing: Writing, run: SnapRun, account: string): v
   }
 }
 
-export function takeUpHeld(writing: Writing, run: SnapRun): void {
-  const isRetryable = ({ st, reason }: SnapItem) => st === 'held' && SR_RETRYABLE(reason);
+/** `canMakePosters`: without stills a clip would be held again, after a parent had fetched its whole part once more. */
+export function takeUpHeld(writing: Writing, run: SnapRun, canMakePosters: boolean): void {
+  const isRetryable = ({ st, reason }: SnapItem) =>
+    st === 'held' &&
+    SR_RETRYABLE(reason) &&
+    (canMakePosters || run.mode !== 'stream' || reason !== 'no-poster');
   // What lies on the relay whole lacks its moment only, and its file may be gone by now.
   const isWhole = ({ mime, tiers }: SnapItem) => Boolean(mime && tiers.orig);
   change(writing, run, (item) => isRetryable(item) && isWhole(item), { p: { st: 'media', reason: null } });

@@ -1,6 +1,6 @@
 // Writes down how a pass over chosen files has ended.
 
-import type { SnapRunState } from '../../shared/bridge/snap-run';
+import type { DiskShortage, SnapRunState } from '../../shared/bridge/snap-run';
 import { isWaiting } from './begin-pass';
 import type { Engine } from './engine';
 import type { PauseReason, Stopped } from './passing';
@@ -24,34 +24,31 @@ const STATES: Partial<Record<string, SnapRunState>> = {
   'needs-click': 'needs-click',
 };
 
+/** It may have run full in the middle of a memory, and a parent asks how much is missing. */
+export function shortageOf({ now, _srFreeBytes }: Engine, { disk, parts }: SnapRun): DiskShortage {
+  const part = parts.findIndex(({ st }) => st === 'reading' || st === 'streaming');
+  return disk ?? { free: _srFreeBytes() ?? 0, need: SR_HEADROOM, at: now(), part };
+}
+
 export function settle(
-  { now, _srWrite, _srFreeBytes }: Engine,
+  engine: Engine,
   run: SnapRun,
   ended: Ended | null,
   pausedBy: PauseReason | null = null,
 ): void {
-  const lacksPart = run.parts.some(({ st }) => st === 'needs-click');
+  const { now, _srWrite } = engine;
+  // Nobody misses a part that never held anything.
+  const lacksPart = run.items.some((item) => isWaiting(item) && run.parts[item.pt]?.st === 'needs-click');
   const stop = ended?.stop ?? (!run.items.some(isWaiting) ? null : lacksPart ? 'needs-click' : 'interrupted');
   const state = stop === null ? 'done' : (STATES[stop] ?? 'held');
-  const at = now();
-  // It ran full in the middle of a memory, and a parent asks how much is missing.
-  const disk =
-    stop === 'no-disk-space' && !run.disk
-      ? {
-          free: _srFreeBytes() ?? 0,
-          need: SR_HEADROOM,
-          at,
-          part: run.parts.findIndex(({ st }) => st === 'reading'),
-        }
-      : run.disk;
   _srWrite(run, {
     r: {
       state,
       reason: ended?.reason ?? stop,
       paused: state === 'paused',
       autoPaused: stop === 'paused' && pausedBy !== 'person' ? pausedBy : null,
-      disk,
-      ...(ended?.body && { refusal: { ...ended.body, at } }),
+      disk: stop === 'no-disk-space' ? shortageOf(engine, run) : run.disk,
+      ...(ended?.body && { refusal: { ...ended.body, at: now() } }),
     },
   });
 }

@@ -203,8 +203,8 @@ test('a run rests while the computer sleeps or runs on its battery, and a parent
   download(mac);
   const { runId } = await mac.create();
   const other = await mac.create();
-  const state = async () => {
-    const run = await mac.channels['snap:run-status']({ runId });
+  const state = async (of = runId) => {
+    const run = await mac.channels['snap:run-status']({ runId: of });
     return 'state' in run && [run.state, run.autoPaused];
   };
   /** Begins a pass, and answers while its first upload is under way. */
@@ -217,6 +217,8 @@ test('a run rests while the computer sleeps or runs on its battery, and a parent
   const { end: asleep } = await begin();
   expect(await mac.start(runId)).toEqual({ ok: true, busy: true, runId });
   expect(await mac.start(other.runId)).toMatchObject({ ok: false, busy: true, active: runId });
+  // Else it would begin right after.
+  await mac.channels['snap:run-pause']({ runId: other.runId });
   mac.shell.tell('onPowerChange', 'sleep');
   expect(await asleep).toMatchObject({ state: 'paused', autoPaused: 'sleep', counts: { queued: 4 } });
 
@@ -234,7 +236,9 @@ test('a run rests while the computer sleeps or runs on its battery, and a parent
   const { end } = await begin();
   mac.shell.tell('onPowerChange', 'battery');
   mac.shell.tell('onPowerChange', 'mains');
+  expect(await mac.start(other.runId)).toMatchObject({ busy: true });
   expect(await end).toMatchObject({ state: 'done' });
+  await expect.poll(() => state(other.runId)).toEqual(['done', null]);
   await expectAll(await arrived());
 });
 

@@ -39,7 +39,7 @@ export interface Passing extends Reporting {
   readonly retryHeld: boolean;
   /** Who wants the run to pause, if anybody does. To be asked between two memories. */
   readonly pauseRequest: () => PauseReason | null;
-  readonly archive: Pick<Pictures, 'decodeImage'> & Pick<Media, '_makeVideoPoster'>;
+  readonly archive: Pick<Pictures, 'decodeImage'> & Pick<Media, '_makeVideoPoster' | 'canMakePosters'>;
   /** Reads the words in a picture: one at a time in the whole app. Never fails. */
   readonly _srOcr: (picture: Uint8Array, name: string) => Promise<OcrResult>;
 }

@@ -10,7 +10,7 @@ import { listedMedia } from '../runs/listed-media';
 import { enterAccount, holdWaiting, leaveOutSent, markLanded, takeUpHeld } from './begin-pass';
 import { _srNamespace } from './content-id';
 import type { Engine } from './engine';
-import { type Ended, settle } from './end-pass';
+import { type Ended, settle, shortageOf } from './end-pass';
 import { canGoOn, filesPass } from './files-pass';
 import { isOfAccount } from './journal';
 import { _srNoUrl } from './links';
@@ -71,7 +71,8 @@ interface Active {
 export function createRunLoop(options: RunLoopOptions): RunLoop {
   const { engine, binding, shell, archive, _srOcr } = options;
   const { _srLoad, _srLoadAll, _srWrite, _srCompact, _srWorkClean, _srLog, snapWindow } = engine;
-  const _srKickPending = new Set<string>();
+  /** Begin once the pass that is under way has ended. */
+  const _srKickPending = new Map<string, Starting>();
   let _srActive: Active | null = null;
   let isQuitting = false;
   shell.onQuitBegin(() => void (isQuitting = true));
@@ -101,13 +102,15 @@ export function createRunLoop(options: RunLoopOptions): RunLoop {
     const run = _srLoad(runId);
     if (!run) return NO_SUCH_RUN;
     if (_srActive?.run === run) return { ok: true, busy: true, runId };
-    if (_srActive)
+    if (_srActive) {
+      if (person) _srKickPending.set(runId, { retryHeld, person });
       return {
         ok: false,
         busy: true,
         error: 'another snapchat run is sending',
         active: _srActive.run.runId,
       };
+    }
     const link = binding.link();
     const isOver = run.state === 'done' || run.state === 'held';
     const isParents = (run.paused && !run.autoPaused) || !isOfAccount(run, link?.account);
@@ -150,7 +153,7 @@ export function createRunLoop(options: RunLoopOptions): RunLoop {
     };
     sayDryRun(run);
     enterAccount(engine, run, account);
-    if (retryHeld) takeUpHeld(engine, run);
+    if (retryHeld) takeUpHeld(engine, run, archive.canMakePosters);
     const fresh = { reason: null, paused: false, autoPaused: null, disk: null } as const;
     _srWrite(run, { r: { state: 'running', account, ...fresh } });
     _srWorkClean(run);
@@ -163,8 +166,11 @@ export function createRunLoop(options: RunLoopOptions): RunLoop {
       leaveOutSent(engine, run);
       if (run.items.some(({ st, id }) => st === 'queued' && id))
         markLanded(engine, run, await listedMedia(ctx));
-      if (run.mode === 'stream') await streamPass(run, passing);
-      else ended = await filesPass(run, passing);
+      if (run.mode === 'stream') {
+        await streamPass(run, passing);
+        if (run.reason === 'no-disk-space')
+          quietly(() => _srWrite(run, { r: { disk: shortageOf(engine, run) } }));
+      } else ended = await filesPass(run, passing);
     }
     if (run.mode !== 'stream' || ended) settle(engine, run, ended, current.pause);
     if (run.state === 'held') holdWaiting(engine, run, run.reason!);
@@ -181,19 +187,20 @@ export function createRunLoop(options: RunLoopOptions): RunLoop {
     if (run.source === 'window' && (state === 'done' || state === 'held')) options.runEnded(runId, state);
     // Only what paused a run ends its pause; that may have been over before the run came to rest.
     if (state === 'paused') _srKickPending.delete(runId);
-    if (autoPaused && !_srAwake.isResting(autoPaused)) _srKickPending.add(runId);
+    if (autoPaused && _srAwake.isResting(autoPaused)) return;
+    if (autoPaused) _srKickPending.set(runId, {});
     setImmediate(() => {
-      for (const next of _srKickPending) {
+      for (const [next, starting] of _srKickPending) {
         _srKickPending.delete(next);
-        _srKick(next);
+        _srKick(next, starting);
         if (_srActive) break;
       }
     });
   }
 
-  function _srKick(runId: string): void {
-    if (_srActive) _srKickPending.add(runId);
-    else void _srRun(runId).catch((error: unknown) => _srLog(String(error)));
+  function _srKick(runId: string, starting: Starting = {}): void {
+    if (!_srActive) void _srRun(runId, starting).catch((error: unknown) => _srLog(String(error)));
+    else if (!_srKickPending.has(runId)) _srKickPending.set(runId, starting);
   }
 
   function _srAutoContinue(reason: Rest): void {
@@ -220,6 +227,7 @@ export function createRunLoop(options: RunLoopOptions): RunLoop {
         _srActive.pause = 'person';
         return { ok: true, pausing: true };
       }
+      _srKickPending.delete(run.runId);
       if (run.state !== 'done') {
         _srWrite(run, { r: { state: 'paused', paused: true, autoPaused: null } });
         _srCompact(run);

@@ -131,6 +131,7 @@ export function createSnapWindow(options: SnapWindowOptions): SnapWindow {
     if (!isOpen) return;
     isOpen = false;
     shown = null;
+    if (!persistent) site?.forgetSignIn();
     autopilot.closed();
     guarded(() => runId && engine.windowClosed(runId));
     tell({ type: 'closed' });
