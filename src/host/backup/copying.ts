@@ -10,8 +10,6 @@ export interface Copied {
 }
 
 const PIECE = 2 ** 20;
-/** Most files are smaller, and memory that is taken and dropped a hundred thousand times costs more than they do. */
-const FIRST_PIECE = 2 ** 16;
 const LARGE = 8 * 2 ** 20;
 const AT_ONCE = 8;
 /** Systems write what they hold in memory within half a minute; what was copied since then is flushed by hand. */
@@ -92,14 +90,20 @@ export async function hashFile(path: string, flush = false): Promise<string> {
   }
 }
 
+/** Memory that is taken and dropped a hundred thousand times costs more than the files that it held. */
+const idle: Buffer[] = [];
+
 /** Each piece holds until the next is asked for. */
 async function* piecesOf(file: FileHandle): AsyncGenerator<Uint8Array> {
-  let buffer = Buffer.allocUnsafe(FIRST_PIECE);
-  for (;;) {
-    const { bytesRead } = await at('from', file.read(buffer, 0, buffer.length, null));
-    if (!bytesRead) return;
-    yield buffer.subarray(0, bytesRead);
-    if (bytesRead === buffer.length && buffer.length < PIECE) buffer = Buffer.allocUnsafe(PIECE);
+  const buffer = idle.pop() ?? Buffer.allocUnsafeSlow(PIECE);
+  try {
+    for (;;) {
+      const { bytesRead } = await at('from', file.read(buffer, 0, buffer.length, null));
+      if (!bytesRead) return;
+      yield buffer.subarray(0, bytesRead);
+    }
+  } finally {
+    if (idle.length < AT_ONCE) idle.push(buffer);
   }
 }
 

@@ -6,7 +6,7 @@ import { hashFile } from '../backup/copying';
 import type { FoundMedia } from './find-media';
 
 /** Up to here a file that was just unpacked is read sooner than another thread would wake up. */
-const SMALL = 2 ** 18;
+const SMALL = 2 ** 20;
 const SLOW_MS = 10;
 /** So many files are read in the background after one that took long. */
 const PATIENCE = 100;
