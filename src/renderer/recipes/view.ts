@@ -136,7 +136,7 @@ function folderActions(folder: ListContainer): Html {
   const sharing = isShared(folder)
     ? {
         label: sharedWords('👪 Shared'),
-        title: 'Shared with the family. Click to keep it on this computer only.',
+        title: sharedWords('Shared with the family. Click to keep it on this computer only.'),
       }
     : {
         label: '🔒 Private (this computer only)',
