@@ -161,6 +161,21 @@ test('a nudge waits for the end of the quiet hours, and says in the page what it
   vi.useRealTimers();
 });
 
+test('one that joined as the archive brings memories in like everything else', async () => {
+  _sync.relay.coParent = true;
+  renderDataHub();
+  await vi.waitFor(() => expect(asked('snap:window-status')).toHaveLength(1));
+  expect(words('#snapEntry')).toBe('');
+  expect(document.querySelector<HTMLElement>('#snapOldTile')!.hidden).toBe(false);
+});
+
+test('a folder without memories is told once, and doesn’t bar the door', async () => {
+  const nothing = { queued: 0, media: 0, sent: 0, dup: 0, held: 0 };
+  runs = [{ ...run, runId: 'sr-7', state: 'new', source: 'files', counts: nothing }];
+  renderDataHub();
+  await sees('Bring in Snapchat');
+});
+
 test('a computer that doesn’t keep the archive has no door', () => {
   _sync.relay.archiveOnly = false;
   renderDataHub();

@@ -30,9 +30,13 @@ export const entry = {
 
 let _snapBound = false;
 
-/** An archive computer sends the memories on. Elsewhere they stay, as other imports do. */
+/**
+ * An archive computer sends the memories on, into a folder of the admin's. One that joined by an invite can't write there:
+ * it has the way of all other imports, which both parents may see.
+ */
 export function _snapOffered(): boolean {
-  return !!_sync.relay.archiveOnly;
+  const { archiveOnly, coParent } = _sync.relay;
+  return !!archiveOnly && !coParent;
 }
 
 export async function _snapHubRefresh(): Promise<void> {
@@ -95,8 +99,13 @@ function _snapPick(): Run | undefined {
   const { _snapRuns, _snapFocus } = entry;
   return (
     _snapRuns.find(({ runId }) => runId === _snapFocus) ??
-    _snapRuns.find((run) => run.state !== 'done' && !run.dismissed && !isStuck(run))
+    _snapRuns.find((run) => run.state !== 'done' && !run.dismissed && !isStuck(run) && !isEmpty(run))
   );
+}
+
+/** A folder was picked in which there were no memories: told once, it mustn't bar the door. */
+function isEmpty({ state, counts }: Run): boolean {
+  return state === 'new' && counts.queued + counts.media === 0;
 }
 
 export function _snapRender(): void {

@@ -5,6 +5,7 @@ import type { SnapWindowStatus } from '../../shared/bridge/snap-window';
 import { fakeBridge } from '../core/fake-bridge';
 import { html, render } from '../core/markup';
 import { startPage } from '../core/state';
+import { _sync } from '../core/sync-state';
 import { auto, click, GB, head, openWindow, part, run } from './fake-run';
 import { _snapList } from './parts';
 import { _snapResumeBanner, _snapSheetHtml } from './sheet';
@@ -119,6 +120,15 @@ test.each<[box: string | undefined, status: string, Changes, Partial<SnapWindowS
     'Paused while your Mac slept — it carries on when it wakes.',
     { state: 'paused', source: 'files', autoPaused: 'sleep' },
   ],
+  [
+    '👉 The files you picked aren’t where they were. Connect their drive or put them back, then press Continue.',
+    'Stopped.',
+    {
+      state: 'interrupted',
+      source: 'files',
+      parts: [{ path: '/away', kind: 'zip', st: 'error', reason: 'not-found' }],
+    },
+  ],
 ])('at most one box: %s', (box, status, changes, window) => {
   const lines = linesOf(changes, window);
   expect(lines.filter((line) => line.startsWith('👉'))).toEqual(box ? [box] : []);
@@ -201,10 +211,16 @@ test('a run that can’t go on makes room for another', () => {
     'Close',
   ]);
   expect(linesOf({ ...held, reason: 'over-cap', retryable: 1 }).at(-1)).toBe('▶︎ Continue');
+  // Joined by an invite, this computer never becomes the admin's.
+  const joined = { ...held, held: { 'admin-only-folder': 40 }, retryable: 40 };
+  expect(linesOf(joined)).toContain('▶︎ Continue');
+  _sync.relay.coParent = true;
+  expect(linesOf(joined).at(-1)).toBe('Close');
+  _sync.relay.coParent = false;
 });
 
 test('files that were looked through wait for a parent’s word', () => {
-  const parts = [{ st: 'queued' }, { st: 'error' }] as SnapSummary['parts'];
+  const parts = [{ st: 'empty' }, { st: 'queued' }, { st: 'error' }] as SnapSummary['parts'];
   const found: Changes = { state: 'new', source: 'files', dates: false, parts, missing };
   expect(linesOf(found)).toEqual([
     '👻 Found 40 memories in 1 part (10 GB).',

@@ -95,7 +95,8 @@ function finishedSheet(run: SnapSummary): Html {
 /** A parent's own files were looked through, and nothing was sent. */
 function foundSheet({ runId, parts, counts, bytes, dates, missing }: SnapSummary): Html {
   const total = counts.queued + counts.media;
-  const usable = parts.filter(({ st }) => st !== 'error').length;
+  // A folder counts only for what lies unpacked in it, and a link that has expired for nothing.
+  const usable = parts.filter(({ st }) => !['error', 'empty', 'needs-click'].includes(st)).length;
   const lines = [
     html`<p class="now" role="status">
       👻 <b>Found ${memories(total)}</b> in ${_snapN(usable, 'part')} (${_snapGB(bytes.total)}).

@@ -63,7 +63,7 @@ export function statusLine(standing: Standing): string {
     case 'awaiting-parts':
       return waitingLine(standing);
     case 'needs-click':
-      return 'Waiting for a click in the Snapchat window.';
+      return standing.isWindowRun ? 'Waiting for a click in the Snapchat window.' : 'Stopped.';
     default:
       return stop?.say ?? (run.state === 'paused' ? 'Paused.' : 'Stopped.');
   }

@@ -126,7 +126,8 @@ function buttonsOf(standing: Standing): Button[] {
   const { run, window, isOpen, isWindowRun, isGoing, queue, asked } = standing;
   const { runId, state } = run;
   const buttons: Button[] = [];
-  if (state === 'paused' || state === 'interrupted' || (state === 'held' && !isStuck(run)))
+  const isFilesGone = state === 'needs-click' && !isWindowRun;
+  if (state === 'paused' || state === 'interrupted' || isFilesGone || (state === 'held' && !isStuck(run)))
     buttons.push({ words: '▶︎ Continue', does: 'snapContinue', rank: 'first', runId });
   if (isWindowRun && state !== 'held' && !asked && !_snapWinStub(window))
     buttons.push({

@@ -3,6 +3,7 @@
 import type { DiskShortage, SnapSummary } from '../../shared/bridge/snap-run';
 import { html, type Html } from '../core/markup';
 import { HOST } from '../core/state';
+import { _sync } from '../core/sync-state';
 import { grouped } from '../data-hub/words';
 
 /** "1 memory", "1,234 memories", "2 parts" */
@@ -26,7 +27,8 @@ export const SNAP_AWAKE = (): string => `Keep your ${HOST} plugged in with the l
 /** `act`: only the parent can help. `say`: how it stands. */
 export type Stop = { act: Html | string; say?: undefined } | { say: string; act?: undefined };
 
-export function _snapStop({ state, reason, autoPaused, disk }: SnapSummary): Stop | null {
+export function _snapStop(run: SnapSummary): Stop | null {
+  const { state, reason, autoPaused, disk } = run;
   if (state === 'paused') {
     if (autoPaused === 'on-battery') return { act: `🔌 Plug your ${HOST} in — it carries on by itself.` };
     if (autoPaused === 'sleep')
@@ -47,6 +49,8 @@ export function _snapStop({ state, reason, autoPaused, disk }: SnapSummary): Sto
       return { act: 'Your family’s server said no. Press Continue to try again.' };
     return { act: 'It stopped. Press Continue to try again.' };
   }
+  const lost = lostFiles(run);
+  if (lost) return { act: lost };
   if (state === 'interrupted') {
     if (reason?.startsWith('plan-'))
       return {
@@ -57,14 +61,30 @@ export function _snapStop({ state, reason, autoPaused, disk }: SnapSummary): Sto
   return null;
 }
 
+/** "Continue" alone would change nothing while the files of a parent's own download are away. */
+function lostFiles({ source, state, parts }: SnapSummary): string | null {
+  if (source !== 'files') return null;
+  if (state === 'needs-click')
+    return 'A file you picked holds only an expired link now. Put the one Snapchat gave you back, then press Continue.';
+  const isAway = parts.some(({ kind, reason }) => kind !== 'missing' && reason === 'not-found');
+  return state === 'interrupted' && isAway
+    ? 'The files you picked aren’t where they were. Connect their drive or put them back, then press Continue.'
+    : null;
+}
+
 function lacksSpace(disk: DiskShortage | null): Html {
   return html`Free up space on this ${HOST} —
     <b>${_snapGB(disk?.free)} free, ${_snapGB(disk?.need)} needed</b>. Then press Continue.`;
 }
 
-/** Whether "Continue" can bring any of what was held. Preview pictures of videos are made on a Mac only. */
+/**
+ * Whether "Continue" can bring any of what was held. Preview pictures of videos are made on a Mac only, and a computer that
+ * joined by an invite never becomes the admin's.
+ */
 export function canGoAgain({ retryable, held }: SnapSummary): boolean {
-  return retryable > (HOST === 'Mac' ? 0 : (held['no-poster'] ?? 0));
+  const videos = HOST === 'Mac' ? 0 : (held['no-poster'] ?? 0);
+  const admins = _sync.relay.coParent ? (held['admin-only-folder'] ?? 0) : 0;
+  return retryable > videos + admins;
 }
 
 /** One line for all that was held for one reason. */
