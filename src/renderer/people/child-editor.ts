@@ -21,6 +21,8 @@ let dialog: Dialog | null = null;
 let _editingChildId: string | null = null;
 /** A data URL; blank without one. */
 let _childEditorPhoto = '';
+/** What the form said at first. Only what differs is the parent's to save: another device may have changed the rest. */
+let shown = { name: '', dob: '', notes: '', photoData: '' };
 
 export function openChildEditor(id = ''): void {
   closeChildEditor();
@@ -36,6 +38,7 @@ export function openChildEditor(id = ''): void {
     },
   });
   dialog.veil.id = 'childVeil';
+  shown = { ...typed(), photoData: _childEditorPhoto };
   renderChildEditorPhoto();
 }
 
@@ -75,13 +78,14 @@ export async function saveChildFromModal(): Promise<void> {
   const asking = dialog;
   const fields = typed();
   if (!fields.name) return toast('Give the child a name');
-  const photoData = _childEditorPhoto && (await _shrinkDataUrl(_childEditorPhoto, LONGEST_SIDE, QUALITY));
+  const isNewPhoto = _childEditorPhoto !== shown.photoData;
+  const photoData = isNewPhoto ? await _shrinkDataUrl(_childEditorPhoto, LONGEST_SIDE, QUALITY) : '';
   // A second press came while the picture was made small.
   if (!asking || dialog !== asking) return;
   const id = _editingChildId;
   const child = childOf(id);
   closeChildEditor();
-  if (child) await changeChild(child, { ...fields, photoData });
+  if (child) await changeChild(child, { ...fields, photoData }, shown);
   else if (id) toast('This child was removed on another device, so nothing was saved');
   else await addChild({ ...fields, photoData });
 }

@@ -18,12 +18,15 @@ export async function addChild(fields: ChildFields): Promise<void> {
   await keepFamily('Saved ✓', child);
 }
 
-/** A blank `photoData` leaves the picture that the child has. */
-export async function changeChild(child: Child, { photoData, ...fields }: ChildFields): Promise<void> {
+/** A blank `photoData` leaves the picture that the child has. What is as it was `shown` to the parent stays as it is now. */
+export async function changeChild(
+  child: Child,
+  { photoData, ...fields }: ChildFields,
+  shown: Partial<ChildFields> = child,
+): Promise<void> {
   const given = Object.entries({ ...fields, ...(photoData && { photoData }) });
-  // What another device changed about the rest, and hasn't sent yet, stays.
   const changed = Object.fromEntries(
-    given.filter(([field, value]) => value !== (child[field as keyof Child] ?? '')),
+    given.filter(([field, value]) => value !== (shown[field as keyof ChildFields] ?? '')),
   );
   Object.assign(child, changed);
   await keepFamily('Saved ✓', Object.keys(changed).length ? { id: child.id, ...changed } : null);

@@ -9,6 +9,7 @@ import { fakeBridge } from '../core/fake-bridge';
 import { state } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { switchView } from '../core/views';
+import { openChildEditor } from './child-editor';
 import { people } from './index';
 import { openPeople } from './people-dialog';
 import { openPhone } from './phone';
@@ -99,6 +100,18 @@ test('saving all contacts deletes those taken off the list, and none that arrive
     'Lena',
   ]);
   expect([said(), $('peopleVeil')]).toEqual(['Saved ✓', null]);
+});
+
+test('a child’s form saves what was changed in it, and nothing that another device changed meanwhile', async () => {
+  state.family = [{ id: 'ava', name: 'Ava', notes: 'Allergic to nuts' }];
+  openChildEditor('ava');
+  state.family[0]!.notes = 'Allergic to nuts and eggs';
+  write('2019-03-02', 'childDob');
+  press('Save');
+  await settled();
+  expect(state.family).toMatchObject([
+    { name: 'Ava', dob: '2019-03-02', notes: 'Allergic to nuts and eggs' },
+  ]);
 });
 
 test('leaving a dialog with something written in it asks first', () => {
