@@ -1,6 +1,7 @@
 // What the family's people bring to the page.
 
 import { actions, type Action } from '../core/actions';
+import { toast } from '../core/basics';
 import { askText } from '../core/dialogs';
 import { provide } from '../core/hooks';
 import { view } from '../core/views';
@@ -64,6 +65,7 @@ function withId(run: (id: string) => unknown): Action {
 async function addSubRow(): Promise<void> {
   const email = await askText('Email address', 'grandma@example.com');
   if (!email?.trim()) return;
+  if (!email.includes('@')) return toast('Enter a valid email');
   const name = await askText('Name', 'e.g. Grandma');
   if (name?.trim()) await subscribers.addNewsletterSubscriber(email, name);
 }
