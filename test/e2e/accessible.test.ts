@@ -1,0 +1,215 @@
+// Whoever hears the page or has only a keyboard gets everywhere: an accessibility checker looks at every view and dialog, and
+// at the screens before them, on each computer of a family.
+
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { createRequire } from 'node:module';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { expect, onTestFinished, test } from 'vitest';
+import { writeSampleFamily } from '../../tools/sample-family';
+import { samplePhoto } from '../../tools/sample-photos';
+import { launch } from './app';
+import { act, isLive, joinedBy, localRelay, phoneOf } from './family';
+
+/**
+ * What opens from a view: the actions of the controls that lead there, one after the other. Behind `=` stands what tells one
+ * such control from others. The view itself is looked at anyway.
+ */
+type Ways = { readonly [view: string]: readonly string[] };
+
+const everywhere: Ways = {
+  timeline: [
+    'openComposer',
+    'editFocusEvent',
+    'deleteFocusEvent',
+    'editFocusTodo',
+    'openSaveToFolder _newFolderFromSaveTo',
+    'editMomentPhoto',
+    'editEvent',
+    'openFolderManager openFolderReachModal',
+    'openNewFolderModal',
+    'openPhone',
+    'openSync syncSetMode=folder',
+  ],
+  health: [
+    'openHealthRecord setHrKind=appointment setHrKind=illness setHrKind=growth setHrKind=allergy setHrKind=document',
+    'openHealthMed',
+    'selectHealthKid=k-ava',
+  ],
+  today: ['todayMail=openEmailModal enlargePreview closeDialog useEmailAsCaption'],
+  calendar: [
+    'setCalView=month setCalView=week setCalView=agenda openBumpChooser',
+    'setCalView=day openCalBlock',
+    'addCalendarEventUI',
+  ],
+  gallery: ['chooseGalleryTab=gallery openNewGalleryFolder', 'chooseGalleryTab=all openDrawing'],
+  lists: [
+    'setListsTab=shopping newShopCat',
+    'deleteShopCat',
+    'setListsTab=notes noteToCalendar',
+    'openNewCustomListModal',
+  ],
+  recipes: [
+    'openRecipeFolder newRecipeList',
+    'renameRecipeList',
+    'viewRecipeDesktop editRecipe',
+    'shareRecipeFolder _recipeShareGoDesk=link',
+    'openSharedLinksDesk',
+  ],
+  wishlist: ['newWishlistList', 'renameWishlistList'],
+  letters: [
+    'openWriteLetterModal',
+    'lcNewFolder',
+    'lcGo lcRenameFolder',
+    'lcView',
+    'lcMoveItem',
+    'lcEditItem',
+  ],
+  inbox: [
+    'emailSettings',
+    'openInboxBlockedDesk',
+    'leadToMail=openEmailModal allowKinhavenSuggestFromModal',
+    'setInboxFilter=unread',
+    'setInboxFilter=done',
+  ],
+  newsletter: ['buildNewsletter openNLMomentPicker', 'previewNewsletter', 'publishNow', 'publishLater'],
+  family: [
+    'openPeople openCoParentInvite',
+    'openChildEditor deleteChildFromModal',
+    'openPerson deletePerson',
+    'openPerson sendMemory switchShareTab=email promptAddShareContact',
+    'addSubRow',
+  ],
+  settings: [
+    'editAccountEmail',
+    'editFolderVisibility=health setFolderVisModal=custom',
+    'deleteFamilyAccount',
+    'switchView=faq openFeatureDeckDesktop',
+    'switchView=settings switchView=data openImportSource=google backToDataHub openImportSource=snapchat',
+  ],
+};
+
+test('nothing that a parent can open keeps anybody out', { timeout: 300_000 }, async () => {
+  const relay = await localRelay();
+  const userData = mkdtempSync(join(tmpdir(), 'kh-everywhere-'));
+  onTestFinished(() => rmSync(userData, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 }));
+  await writeSampleFamily(join(userData, 'kinhaven-data'));
+  const hers = await launch({ relay, userData });
+  await isLive(hers);
+  const phone = await phoneOf(hers, relay);
+  const archive = await joinedBy(hers, relay, await phone.invite('archive'), { archiveMachine: true });
+  const bytes = await samplePhoto('garden', 1, { width: 300, height: 200 });
+  const attachments = [{ name: 'garden.jpg', type: 'image/jpeg', bytes }];
+  const text = 'The garden is open again. '.repeat(60);
+  await relay.receive({ from: 'office@school.example', subject: 'Garden', text, attachments, trusted: true });
+  await relay.receive({ from: 'gran@new.example', subject: 'My new address', text: 'Write to me here.' });
+  await hers.page.locator('#nav-inbox').click();
+  await hers.page.locator('#checkMailBtn').click();
+  await hers.page.getByText(text.slice(0, 24)).waitFor();
+
+  const faults: string[] = [];
+  await Promise.all([
+    visitor(hers.page, 'hers', faults).then(({ walk }) => walk(everywhere)),
+    visitor(archive.page, 'the archive', faults).then(({ walk }) =>
+      walk({ settings: ['switchView=data snapOpenIntro'] }),
+    ),
+  ]);
+
+  const { page } = await launch({ relay });
+  const { look, follow, walk } = await visitor(page, 'his', faults);
+  await look('welcome');
+  await follow('openJoinDoor=archive joinBack openJoinDoor=coparent');
+  const { joinUrl, accessCode } = await phone.invite('coparent');
+  await page.locator('#joinInviteId').fill(joinUrl);
+  await page.locator('#joinAccessCode').fill(accessCode);
+  await page.locator('#joinSubmitBtn').click();
+  await follow('tourStep=1 tourStep=1 tourStep=1 endTour closeDialog');
+  await walk({ settings: ['switchView=data'] });
+  await act(page, 'showReconnect');
+  await look('disconnected');
+  await follow('startOwnKinhaven');
+  expect(faults).toEqual([]);
+});
+
+async function visitor(page: Page, whose: string, faults: string[]) {
+  await page.emulateMedia({ reducedMotion: 'reduce' });
+  await page.evaluate(checker);
+
+  /** Looks at the dialog in front, or else at the whole page. */
+  async function look(where: string): Promise<void> {
+    const found = await page.evaluate(async () => {
+      const { axe } = globalThis as unknown as { axe: Checker };
+      const place = [...document.querySelectorAll('.modal-veil.show, .veil.show')].at(-1) ?? document;
+      const { violations } = await axe.run(place, { resultTypes: ['violations'], iframes: false });
+      return violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html.slice(0, 200)}`));
+    });
+    faults.push(...found.map((fault) => `${whose}, ${where}: ${fault}`));
+  }
+
+  async function follow(way: string, from = ''): Promise<void> {
+    let where = from;
+    for (const step of way.split(' ')) {
+      where += ` ${step}`;
+      await page.waitForFunction(pressed, step, { timeout: 20_000 }).catch((cause: Error) => {
+        throw new Error(`${whose}:${where} leads nowhere.`, { cause });
+      });
+      await page.evaluate(quiet);
+      await look(where);
+    }
+  }
+
+  async function walk(ways: Ways): Promise<void> {
+    const views = page.locator('nav [data-do=switchView]').filter({ visible: true });
+    for (const view of await views.evaluateAll((all) => all.map((each) => each.getAttribute('data-view')!))) {
+      await follow(`switchView=${view}`);
+      for (const way of ways[view] ?? []) {
+        await follow(way, view);
+        await page.evaluate(closeDialogs);
+      }
+    }
+  }
+
+  return { look, follow, walk };
+}
+
+const checker = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8');
+
+interface Checker {
+  run(place: Node, options: object): Promise<{ violations: { id: string; nodes: { html: string }[] }[] }>;
+}
+
+/** Presses the first such control of the dialog in front, or else of the page; false while there is none. */
+function pressed(step: string): boolean {
+  const [action, which] = step.split('=');
+  const place = [...document.querySelectorAll('.modal-veil.show, .veil.show')].at(-1) ?? document;
+  const control = [...place.querySelectorAll<HTMLElement>(`[data-do="${action}"]`)].find(
+    (each) =>
+      each.checkVisibility() &&
+      !each.matches(':disabled') &&
+      (!which || Object.values(each.dataset).includes(which)),
+  );
+  control?.click();
+  return !!control;
+}
+
+/** Settles once nothing on the page has changed for a moment. */
+function quiet(): Promise<void> {
+  return new Promise((resolve) => {
+    let timer = setTimeout(resolve, 150);
+    new MutationObserver(() => {
+      clearTimeout(timer);
+      timer = setTimeout(resolve, 150);
+    }).observe(document.body, { subtree: true, childList: true });
+  });
+}
+
+function closeDialogs(): void {
+  for (let left = 10; left > 0; left--) {
+    const veil = [...document.querySelectorAll<HTMLElement>('.modal-veil.show, .veil.show')].at(-1);
+    if (!veil) return;
+    const leave = [...veil.querySelectorAll('button')].find((each) => each.textContent === 'Don’t save');
+    (leave ?? veil).click();
+  }
+  throw new Error('A dialog stays open.');
+}
