@@ -1,4 +1,4 @@
-import { rmSync } from 'node:fs';
+import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
@@ -316,6 +316,19 @@ test('a clip goes only with a still, which is made where the system can', async 
   expect((await phone.listMedia()).eventIds).not.toContain('bare');
   mac.stills.add(mac.timeline()[0]!.video as string);
   expect(await mac.send(runId, true)).toMatchObject({ held: {}, sentKinds: { photos: 1, videos: 1 } });
+});
+
+test('a photo that a parent edited before goes as it is now', async () => {
+  const mac = await archiveComputer(relay, phone);
+  mac.openFolder();
+  const runId = await mac.add(['a.jpg']);
+  const { photo: origPhoto = '' } = mac.timeline()[0]!;
+  const photo = String(origPhoto).replace('a.jpg', 'edited.jpg');
+  writeFileSync(photo, await picture('edited'));
+  mac.change('a', { photo, origPhoto, photoEdited: true });
+  expect(await mac.size(runId)).toMatchObject({ count: 1, wouldHold: {} });
+  expect(await mac.send(runId)).toMatchObject({ state: 'done', counts: { sent: 1 } });
+  expect((await phone.getMedia('a')).bytes).toEqual(await picture('edited'));
 });
 
 test('nothing goes while this computer doesn’t know its own timeline, family or role', async () => {

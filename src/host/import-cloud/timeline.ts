@@ -42,7 +42,8 @@ export function _icEvidence(
   if (_icWasSentAnywhere(item.id)) return 'already-sent';
   const moment = timeline.get(item.id);
   const file = item.kind === 'video' ? moment?.video : moment?.photo;
-  if (!moment || file !== item.path) return 'not-on-mac-timeline';
+  const isEdited = item.kind === 'photo' && !!moment?.photoEdited && moment.origPhoto === item.path;
+  if (!moment || (file !== item.path && !isEdited)) return 'not-on-mac-timeline';
   if ((moment.folderId ?? null) !== run.folder.id) return 'moved-on-mac';
   return moment.scope === 'private' ? 'private' : null;
 }

@@ -29,9 +29,10 @@ export async function _icUploadItem(
   item: KnownItem,
 ): Promise<Extract<Failed, { stop: unknown }> | undefined> {
   const { run, runs } = uploading;
-  if (!existsSync(item.path)) return runs._icHold(run, item, 'file-missing') as undefined;
+  const path = item.kind === 'video' ? item.path : photoNow(uploading, item);
+  if (!existsSync(path)) return runs._icHold(run, item, 'file-missing') as undefined;
   try {
-    await (item.kind === 'video' ? uploadVideo(uploading, item) : uploadPhoto(uploading, item));
+    await (item.kind === 'video' ? uploadVideo(uploading, item) : uploadPhoto(uploading, item, path));
   } catch (error) {
     const failed = error instanceof UnreadableFile ? { hold: 'file-missing' as const } : uploadFailure(error);
     if ('stop' in failed) return failed;
@@ -40,12 +41,18 @@ export async function _icUploadItem(
   return undefined;
 }
 
-async function uploadPhoto(uploading: Uploading, item: KnownItem): Promise<void> {
+/** As the parent sees it who sends it: it may have been edited since it came in. */
+function photoNow({ archive, timeline }: Uploading, { id, path }: KnownItem): string {
+  const { photo, photoEdited } = timeline().get(id) ?? {};
+  return photoEdited && archive.insideData(photo) ? photo : path;
+}
+
+async function uploadPhoto(uploading: Uploading, item: KnownItem, path: string): Promise<void> {
   const { archive } = uploading;
-  const mime = mimeOf(item.path, false);
+  const mime = mimeOf(path, false);
   // They are cut while the original travels.
-  const { px, tile } = smallerPictures(archive, item.path, item.tiers);
-  await land(uploading, item, 'orig', { path: item.path }, mime);
+  const { px, tile } = smallerPictures(archive, path, item.tiers);
+  await land(uploading, item, 'orig', { path }, mime);
   await land(uploading, item, 'px', await px);
   await land(uploading, item, 'tile', await tile);
   finish(uploading, item, { mime });
