@@ -117,6 +117,25 @@ test('a private list or letter is this computer’s own, whoever still has an ol
   expect(taken).toEqual(ours);
 });
 
+test('on his computer she changes nothing that he has made private, nor whom he tells of a child’s health', () => {
+  const [mine, ours] = [
+    [
+      about('calendar', { id: 'lawyer', done: true }),
+      about('health-op', { id: 'rash', text: 'As it was' }),
+      about('event-del', { eventId: 'rash' }),
+      about('health-share-op', { id: 'seed-health-ava', kidKey: 'ava', scope: 'private' }),
+    ],
+    [
+      about('calendar', { id: 'later' }),
+      about('event-del', { eventId: 'hidden' }),
+      about('health-share-op', { id: 'of her phone', kidKey: 'ava', scope: 'private' }),
+    ],
+  ];
+  const taken = [...mine, ...ours].filter((op) => asAllowed({ ...op, _role: 'admin' }, 'coparent'));
+  expect(taken).toEqual(ours);
+  expect(asAllowed({ ...mine[0], _role: 'coparent' }, 'coparent'), 'his own phone').toBeTruthy();
+});
+
 test('he gets no pictures by a newsletter or a request either, and opens no folder by renaming it', () => {
   const items = [{ eventId: 'hidden' }, { eventId: 'open' }, { text: 'Hello' }];
   const allowed = (op: object) => asAllowed({ ...op, _role: 'coparent' }, 'admin');

@@ -3,7 +3,7 @@
 
 import { isFromCoParent } from '../../shared/ops-reducer/fold';
 import { asId, isRecord, listIn, mapIn, type Fields } from '../../shared/ops-reducer/foreign';
-import { heldMoment, isHiddenMoment } from './about';
+import { heldMoment, isHiddenMoment, isOfFullCopy } from './about';
 import { _folderIsLocalOnly, isKeptToAdmin } from './folders';
 import { kindOf } from './kinds';
 import { HEALTH_SCOPED } from './scopes';
@@ -15,7 +15,7 @@ export function asAllowed(received: Fields, myRole: string): Fields | null {
   let op: Fields = given;
   // A private list or letter is this computer's own: whoever changes it does so in an old copy.
   if (op.kind === 'list-op' && kindOf(op)!.about(op).isHidden) return null;
-  if (!isFromCoParent(op)) return op;
+  if (!isFromCoParent(op)) return myRole === 'coparent' && isHisOwn(op) ? null : op;
   // Who sees a folder is the admin's to say, on every device.
   if (op.kind === 'folder-vis-op') return null;
   const { folder } = op;
@@ -43,6 +43,15 @@ export function asAllowed(received: Fields, myRole: string): Fields | null {
     default:
       return op;
   }
+}
+
+/** On his computer: what he has made private, and what the admin says of him in a full copy. */
+function isHisOwn(op: Fields): boolean {
+  // She keeps a child's health to herself; his doses must reach her all the same.
+  if (op.kind === 'health-share-op') return isOfFullCopy(op) && op.scope !== 'shared';
+  if (op.kind === 'calendar') return !!kindOf(op)!.about(op).isHidden;
+  const moment = heldMoment(asId(op.eventId) || asId(op.targetId) || asId(op.id));
+  return !!moment && HEALTH_SCOPED.includes(moment.type) && moment.scope !== 'shared';
 }
 
 /** What never leaves this computer would by being filed elsewhere, and what he sees would vanish from him. */
