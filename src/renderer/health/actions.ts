@@ -11,6 +11,8 @@ import { refresh } from '../core/views';
 import { momentById } from '../moments/store';
 import { activeTransport, syncPushSoon } from '../sharing/ask-for-pass';
 import { keepChange } from '../sharing/change';
+import { changeRecord } from '../sharing/health-records';
+import { stampChange } from '../sharing/latest';
 import { mayLeave } from '../sharing/push-set';
 import { _healthDefaultScope, shareKey } from '../sharing/scopes';
 import { sharedWords, staysHere } from '../sharing/stays-here';
@@ -27,7 +29,10 @@ export function selectHealthKid(id: string): void {
 export async function toggleHealthChildShare(): Promise<void> {
   const person = _healthKid;
   const next: Scope = _healthDefaultScope(person) === 'shared' ? 'private' : 'shared';
-  (state.config.healthShare ??= {})[shareKey(person)] = next;
+  const kidKey = shareKey(person);
+  (state.config.healthShare ??= {})[kidKey] = next;
+  // No device is told, but an older change of a phone's must not take it back.
+  stampChange({ kind: 'health-share-op', kidKey, scope: next });
   // Doses follow the default on their way out, and the phones read it.
   await keepChange('config', {
     draw: drawHealth,
@@ -93,7 +98,7 @@ export function copyLeftBehind(records: readonly Moment[]): string {
 
 async function setScopes(records: readonly Moment[], scope: Scope, words: string): Promise<void> {
   const copy = scope === 'private' ? copyLeftBehind(records) : '';
-  for (const record of records) record.scope = scope;
+  for (const record of records) changeRecord(record, { scope });
   await keepChange('events', {
     draw: drawHealth,
     say: `${words}${copy}`,

@@ -16,6 +16,7 @@ import { deleteEventConfirm } from '../moments/delete';
 import { pictureOf } from '../moments/picture';
 import { addEvent, momentById, redrawMoments, saidOf } from '../moments/store';
 import { NOT_SAVED, keepChange } from '../sharing/change';
+import { changeRecord } from '../sharing/health-records';
 import { _healthDefaultScope } from '../sharing/scopes';
 import { HERE_ONLY, sharedWords, staysHere } from '../sharing/stays-here';
 import { copyLeftBehind } from './actions';
@@ -184,8 +185,8 @@ async function add(fields: Partial<Moment>): Promise<string> {
 async function change(record: Moment, fields: Partial<Moment>): Promise<string> {
   const copy = record.scope === 'shared' && fields.scope === 'private' ? copyLeftBehind([record]) : '';
   // What only the old kind had goes with it.
-  for (const extra of ['growth', 'vaccine', 'nextDue', 'severity'] as const) delete record[extra];
-  Object.assign(record, fields);
+  const none = { growth: undefined, vaccine: undefined, nextDue: undefined, severity: undefined };
+  changeRecord(record, { ...none, ...fields });
   const saved = await keepChange('events', { draw: redrawMoments });
   return saved ? `Health record saved ✓${copy}` : NOT_SAVED;
 }

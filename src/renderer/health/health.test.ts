@@ -7,6 +7,7 @@ import { fakeBridge } from '../core/fake-bridge';
 import { state } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { view } from '../core/views';
+import { asFarAsNew } from '../sharing/latest';
 import { _healthDefaultScope } from '../sharing/scopes';
 import { openHealthRecord } from './form';
 import { health } from './index';
@@ -131,9 +132,14 @@ test('a record is written, changed into another kind, and read back', async () =
   disk = false;
   press('Save record');
   await settled();
-  expect(state.events).toEqual([
-    { ...written, id, addedAt, hkind: 'growth', growth: { weight: '4.3', height: '58 cm', head: '' } },
-  ]);
+  const { _at, _untold, ...changed } = state.events[0]!;
+  expect(changed).toEqual({
+    ...written,
+    id,
+    addedAt,
+    hkind: 'growth',
+    growth: { weight: '4.3', height: '58 cm', head: '' },
+  });
   expect(toast()).toContain('Couldn’t write to this computer’s disk');
 });
 
@@ -301,6 +307,8 @@ test('a person’s default is turned, and existing records only when the parent 
     ['shared', 'shared', 'shared'],
     '🔒 Health for this child is private',
   ]);
+  // A change that a phone made before is outdated, though it arrives later.
+  expect(asFarAsNew({ kind: 'health-share-op', ts: 1, kidKey: 'ava', scope: 'shared' })).toBeNull();
   expect(text('.question')).toEqual(['Make private 1 existing health record for Ava too?']);
   press('Make private');
   await settled();

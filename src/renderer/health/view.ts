@@ -70,7 +70,7 @@ function shareBar(): Html {
     <button
       class="button small"
       data-do="toggleHealthChildShare"
-      title="Health is shared with your co-parent unless you make it private to you"
+      title="${sharedWords('Health is shared with your co-parent unless you make it private to you')}"
     >
       ${isShared ? sharedWords('👪 Shared with co-parent') : '🔒 Private to me'}
     </button>
@@ -222,7 +222,10 @@ function scopeBadge(record: Moment): Html {
   const { id, scope } = record;
   const [label, hint] =
     scope === 'shared'
-      ? [sharedWords('👪 Shared', record), 'Shared with your co-parent — tap to make private']
+      ? [
+          sharedWords('👪 Shared', record),
+          sharedWords('Shared with your co-parent — tap to make private', record),
+        ]
       : ['🔒 Private', 'Private to you — tap to share with your co-parent'];
   return html`<button class="tag" data-do="toggleHealthRecordScope" data-id="${id}" title="${hint}">
     ${label}

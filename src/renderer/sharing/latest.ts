@@ -140,6 +140,11 @@ function hear(at: number): void {
   isUnsaved = true;
 }
 
+/** Whether a change of one time takes the place of another. What has no time was made before there were any. */
+export function isLater(at: number, known: number): boolean {
+  return at > 0 && !isOutdated(at, known);
+}
+
 function isOutdated(at: number, known: number): boolean {
   const ahead = Date.now() + AHEAD;
   return known > 0 && at <= known && (known <= ahead || at > ahead);

@@ -78,12 +78,29 @@ export function tellOfMoment(moment: Moment, kind: Told['kind']): boolean {
   return false;
 }
 
+/** Has a moment travel whole once more, with the next pass or once it is shared. */
+export function tellAgain(moment: Moment): void {
+  noteUntold(moment, 'all');
+}
+
 /** What this parent's own phone did to a moment that is hidden here: the phone told nobody else. */
 export function noteHiddenChange({ kind, eventId, id }: Fields): void {
   const moment = heldMoment(asId(eventId) || asId(id));
   if (!moment || mayLeave(moment)) return;
   if (!kind || kind === 'health-op') noteUntold(moment, 'all');
   else if (Object.hasOwn(CHANGES, asId(kind))) noteUntold(moment, kind as Told['kind']);
+}
+
+/**
+ * The other parent changed a hidden moment in an old copy, in vain: once it is shared, his becomes what it is here. Answers
+ * whether that has to be saved.
+ */
+export function noteRefusedChange({ kind, eventId }: Fields): boolean {
+  const moment = heldMoment(asId(eventId));
+  const isTold = Object.hasOwn(CHANGES, asId(kind)) && kind !== 'photo-edit';
+  if (!moment || !isTold || mayLeave(moment)) return false;
+  noteUntold(moment, kind as Told['kind']);
+  return true;
 }
 
 /**

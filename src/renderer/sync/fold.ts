@@ -14,9 +14,10 @@ import { withOwnPhoto } from '../letters/received';
 import { MEDIA_LOCK_MS } from '../moments/delete';
 import { heldMoment } from '../sharing/about';
 import { _folderIsLocalOnly } from '../sharing/folders';
+import { takeRecord } from '../sharing/health-records';
 import { asFarAsNew, noteChange, recallOwnChanges } from '../sharing/latest';
 import { asAllowed } from '../sharing/may-change';
-import { noteHiddenChange } from '../sharing/once-shared';
+import { noteHiddenChange, noteRefusedChange } from '../sharing/once-shared';
 import type { Arrivals } from './arrivals';
 import { writeCalendarOp } from './calendar-writes';
 import { doomedBy, forgetMedia } from './deletions';
@@ -31,7 +32,11 @@ export async function foldOp(received: Fields, arrivals: Arrivals, { silent = fa
   const foldMore = (more: Fields) => foldOp(more, arrivals, { silent: true });
   recallOwnChanges();
   const allowed = asAllowed(received, myRole);
-  if (!allowed || waits(allowed)) return;
+  if (!allowed) {
+    if (noteRefusedChange(received)) toSave('events');
+    return;
+  }
+  if (waits(allowed)) return;
   if (emptyDeletedList(allowed)) noteStore('lists', arrivals);
   const op = asFarAsNew(afterDeletions(allowed));
   if (!op) {
@@ -44,6 +49,7 @@ export async function foldOp(received: Fields, arrivals: Arrivals, { silent = fa
     return noteStore('events', arrivals);
   }
 
+  if (takeRecord(op)) noteStore('events', arrivals);
   const doomed = op.kind === 'event-del' ? doomedBy(op) : null;
   const told = op.kind === 'list-op' ? withOwnPhoto(op) : op;
   const putBack = setAside(op);

@@ -1,0 +1,62 @@
+// Health records that are changed on a computer. They travel whole, and again after each change, so that both parents read
+// the same; of every field the later one stands.
+
+import type { Moment } from '../../shared/document';
+import { asId, asTime, mapIn, own, type Fields } from '../../shared/ops-reducer/foreign';
+import { heldMoment } from './about';
+import { changeTime, isLater } from './latest';
+import { tellAgain } from './once-shared';
+
+/** Who sees a record is each parent's own to say. */
+const BROUGHT = [
+  'kidId',
+  'hkind',
+  'ts',
+  'title',
+  'text',
+  'photo',
+  'attachment',
+  'growth',
+  'vaccine',
+  'nextDue',
+  'severity',
+] as const satisfies (keyof Moment)[];
+
+/** The caller saves it. What is given as undefined goes. */
+export function changeRecord(record: Moment, fields: Partial<Moment>): void {
+  const held = record as object as Fields;
+  const changed = Object.entries(fields).filter(
+    ([name, value]) => JSON.stringify(held[name]) !== JSON.stringify(value),
+  );
+  if (!changed.length) return;
+  const times = (record._at ??= {});
+  const at = changeTime(record._healthUpdatedAt, ...Object.values(times));
+  for (const [name, value] of changed) {
+    times[name] = at;
+    if (value === undefined) delete held[name];
+    else held[name] = value;
+  }
+  tellAgain(record);
+}
+
+/** Takes what another computer has changed about a record that is here, and answers whether that was anything. */
+export function takeRecord(op: Fields): boolean {
+  const record = op.kind || op.type !== 'health-record' ? undefined : heldMoment(asId(op.id));
+  if (record?.type !== 'health-record') return false;
+  const held = record as object as Fields;
+  const newer = BROUGHT.filter((name) => isLater(changedAt(op, name), changedAt(held, name)));
+  for (const name of newer) {
+    (record._at ??= {})[name] = changedAt(op, name);
+    // A picture that was too large to come along.
+    if (name === 'photo' && op.photo === null) continue;
+    if (op[name] === undefined) delete held[name];
+    else held[name] = op[name];
+  }
+  return newer.length > 0;
+}
+
+/** A phone writes all of a record, but for the files that came with it. */
+function changedAt(record: Fields, name: string): number {
+  const isFile = name === 'photo' || name === 'attachment';
+  return Math.max(asTime(own(mapIn(record, '_at'), name)), isFile ? 0 : asTime(record._healthUpdatedAt));
+}
