@@ -70,6 +70,12 @@ export async function mailsForPhones(): Promise<boolean> {
   return isFirst(answer, role ?? (coParent ? 'coparent' : 'admin'));
 }
 
+/** Whether that computer speaks for the family, as far as the relay's list tells. */
+export function speaks(id: string, roster: Roster): boolean {
+  const role = roster.devices[id]?.role ?? 'admin';
+  return role === 'admin' && isFirst({ ...roster, ok: true, self: id });
+}
+
 /** By the relay's own times, whatever this computer's clock says. Those of the `role` count, and the admin's before them. */
 function isFirst(answer: Result<Roster>, role: unknown = 'admin'): boolean {
   // An older relay has no such list, and knows one computer of hers.

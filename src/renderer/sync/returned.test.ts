@@ -2,18 +2,21 @@ import { beforeEach, expect, test } from 'vitest';
 import type { Roster } from '../../shared/bridge/relay-mailbox';
 import { fakeBridge } from '../core/fake-bridge';
 import { ensureLettersCards, ensureLists, ensureMemory, state } from '../core/state';
-import { tellReturned } from './returned';
+import { endOwnWait, tellReturned } from './returned';
 
 const DAY = 86_400_000;
 const now = Date.UTC(2026, 4, 20);
 const ago = (days: number) => now - days * DAY;
 let sent: { id: string }[] | null;
 let isOnline: boolean;
+let supplied: string[];
 
 beforeEach(() => {
   sent = null;
   isOnline = true;
+  supplied = [];
   fakeBridge({
+    'relay:device-seeded': ({ deviceId }) => (supplied.push(deviceId), { ok: true }),
     'storage:set': () => true,
     'relay:push-full': ({ events }) => {
       sent = events as { id: string }[];
@@ -46,6 +49,7 @@ beforeEach(() => {
     moment('made here', 20),
     moment('of his phone', 10, 'coparent'),
     { ...moment('hers', 40, 'admin'), text: 'First steps', _at: { text: ago(2) } },
+    { ...moment('her record', 50, 'admin'), type: 'health-record', scope: 'shared', _at: { title: ago(2) } },
     moment('of her phone', 9, 'admin'),
   ];
 });
@@ -71,11 +75,22 @@ test('a computer that comes back gets what was made and changed here meanwhile, 
     'swim',
     'made here',
     'of his phone',
+    'her record',
     'seed-event-cap-hers',
   ]);
   expect(sent?.at(-1)).toMatchObject({ text: 'First steps', _at: { text: ago(2) } });
   sent = null;
   expect([await tellReturned(back), sent]).toEqual([false, null]);
+  // Nobody else sends the family's own computer a copy, and it is promised none any longer.
+  expect(supplied).toEqual(['hers']);
+});
+
+test('the family’s own computer waits for nothing when there is no other one', async () => {
+  const { roster, devices, ...rest } = rosterOf({ seedDue: { at: now } });
+  await endOwnWait({ ...rest, roster, devices, self: 'hers' });
+  expect(supplied).toEqual([]);
+  await endOwnWait({ ...rest, roster, devices: { ...devices, me: { role: 'archive' } }, self: 'hers' });
+  expect(supplied).toEqual(['hers']);
 });
 
 test('one that takes the place of another gets all that was made here, and one that is in use gets nothing twice', async () => {

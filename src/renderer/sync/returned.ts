@@ -3,8 +3,9 @@
 // more what was made or changed on it, as it is now.
 
 import type { Roster } from '../../shared/bridge/relay-mailbox';
-import { asTime, type Fields } from '../../shared/ops-reducer/foreign';
+import { asTime, mapIn, type Fields } from '../../shared/ops-reducer/foreign';
 import { saveConfig, state } from '../core/state';
+import { speaks } from '../sharing/author';
 import { kindOf } from '../sharing/kinds';
 import { buildSeedCorpus } from './seed-corpus';
 
@@ -54,15 +55,36 @@ export async function tellReturned(answer: Roster): Promise<boolean> {
   const since = Math.min(...needy.map((id) => heard[id] ?? 0)) - DAY;
   const own = needy.length ? (await buildSeedCorpus()).filter((op) => isOwn(op, since)) : [];
   if (own.length && !(await kinhaven.relay.pushFull(own)).ok) return false;
-  for (const id of needy) heard[id] = now;
+  for (const id of needy) {
+    heard[id] = now;
+    // All others get their copy from the one that speaks for the family. It has now what there is for it.
+    if (roster[id]!.seedDue && speaks(id, answer)) void supplied(id);
+  }
   if (isNoted || needy.length) await saveConfig();
   return own.length > 0;
+}
+
+/** To ask on the computer that speaks for the family: nothing is on its way here when no other one adds to the family. */
+export async function endOwnWait(answer: Roster): Promise<void> {
+  const { roster, devices, self } = answer;
+  const isAdding = ([id]: [string, Device]) => {
+    const { role, at, deniedAt } = devices[id] ?? {};
+    return role !== 'archive' && asTime(deniedAt) <= asTime(at);
+  };
+  if (roster[self]?.seedDue && !otherComputers(answer).some(isAdding)) await supplied(self);
+}
+
+/** Until then both sides promise a copy. */
+async function supplied(id: string): Promise<void> {
+  await kinhaven.relay.deviceSeeded(id).catch(() => undefined);
 }
 
 /** What others made travels from their own computers: the relay stamps each moment with who sent it. */
 function isOwn(op: Fields, since: number): boolean {
   const myRole = state.config.isCoParent ? 'coparent' : 'admin';
   const isOthers = !op.kind && !!op._role && op._role !== myRole;
-  const at = kindOf(op)?.about(op).at ?? 0;
-  return !isOthers && at > Math.max(0, since);
+  // A health record that was changed here travels whole, whoever made it.
+  const times = op.type === 'health-record' ? Object.values(mapIn(op, '_at')) : [];
+  const at = isOthers ? Math.max(0, ...times.map(asTime)) : (kindOf(op)?.about(op).at ?? 0);
+  return at > Math.max(0, since);
 }

@@ -11,7 +11,7 @@ import { _sync } from '../core/sync-state';
 import { _bgWork } from '../notices/background-work';
 import { isAuthor } from '../sharing/author';
 import { lacksShared } from '../sharing/lacking';
-import { otherComputers, owedSince, tellReturned } from './returned';
+import { endOwnWait, otherComputers, owedSince, tellReturned } from './returned';
 import { buildSeedCorpus } from './seed-corpus';
 import { sayStatus } from './status';
 
@@ -24,8 +24,8 @@ let _seedCheckAt = 0;
 export async function seedSometimes(roster: Result<Roster>): Promise<void> {
   if (Date.now() - _seedCheckAt <= CHECK_EVERY || _sync.relay.archiveOnly) return;
   _seedCheckAt = Date.now();
+  if (roster.ok) await (isAuthor() ? endOwnWait(roster) : tellReturned(roster));
   if (isAuthor()) await maybeSeedCoParents(false, roster);
-  else if (roster.ok) await tellReturned(roster);
 }
 
 /** Answers whether a full copy went out. `force`: to every other computer, whatever it has. */
