@@ -16,8 +16,10 @@ export function rosterChannels(
       linked(binding, async (at) => {
         const answer = await binding.ask('GET /v1/devices', { at, limit: LIMIT });
         if (!answer.ok) throw new Error(`devices ${answer.status}`);
-        const { devices, roster } = answer.json<Roster>();
-        return { ok: true, devices: devices ?? {}, roster: roster ?? {}, self: binding._deviceId() };
+        const { devices = {}, roster = {} } = answer.json<Partial<Roster>>();
+        const self = binding._deviceId();
+        noteRole(binding, devices[self]?.role);
+        return { ok: true, devices, roster, self };
       }),
     'relay:seed-request'() {
       if (binding._isArchiveOnly()) return _archiveRefusal('Request a full family copy');
@@ -38,4 +40,10 @@ export function rosterChannels(
       });
     },
   };
+}
+
+/** Another computer of the co-parent's can be let in by his own pairing code, which says nothing of whose it is. */
+function noteRole(binding: Binding, role: unknown): void {
+  if (role !== 'coparent' || binding._isCoParentDevice()) return;
+  binding.updateSyncMeta((meta) => void Object.assign(meta, { joinedViaInvite: true, coParentDevice: true }));
 }

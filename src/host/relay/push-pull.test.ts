@@ -320,6 +320,15 @@ test('knows the family’s devices, and who is owed a full copy', async () => {
   });
   expect(await mum.ask['relay:device-seeded']({ deviceId: self })).toEqual({ ok: true });
   expect(await mum.ask['relay:devices']()).toMatchObject({ roster: { [self]: { seedDue: null } } });
+
+  // Dad's second one comes in by the code of his first, and hears from the relay whose it is.
+  const laptop = await computer();
+  const { code } = (await dad.ask['relay:pair-generate']()) as { code: string };
+  await laptop.ask['relay:pair-accept']({ code });
+  const place = () => laptop.ask['relay:status']();
+  expect(await place()).toMatchObject({ coParent: false });
+  await laptop.ask['relay:devices']();
+  expect([await place(), laptop.binding._isCoParentDevice()]).toMatchObject([{ coParent: true }, true]);
 });
 
 test('an archive machine sends nothing, and one without a family says so', async () => {

@@ -55,6 +55,7 @@ async function page(answers: Answers = {}, relay: object = {}) {
     },
     'relay:ack': ({ ids }) => ({ ok: true, acked: ids.length }),
     'relay:snapshot-read': () => ({ ok: true, snapshot: null }),
+    'relay:hub-snapshot': () => ({ ok: true, changed: false }),
     'relay:devices': () => ({ ok: true, devices: {}, roster: {}, self: 'd' }),
     'snap:run-resume': () => ({ ok: true, runs: [] }),
     'archive:moment-flush': () => ({ ok: true, sent: [], parked: [], pending: 0 }),

@@ -6,6 +6,7 @@ import { setWsLive } from '../core/heartbeat';
 import { call } from '../core/hooks';
 import { saveConfig, state } from '../core/state';
 import { _sync, type SyncState } from '../core/sync-state';
+import { refreshCurrentView } from '../core/views';
 import { activeTransport, setSnapDirty } from '../sharing/ask-for-pass';
 
 export interface SyncStatus extends Pick<SyncState, 'folder' | 'relay'> {
@@ -30,6 +31,7 @@ export async function refreshSyncStatus(): Promise<SyncStatus> {
     coParent: !!relay.coParent,
     archiveOnly: !!relay.archiveOnly,
   };
+  knowOwnPlace();
   // The socket's own report may have been missed.
   setWsLive(relay.realtime === true);
   adoptAccount(relay.account);
@@ -43,6 +45,16 @@ export async function refreshSyncStatus(): Promise<SyncStatus> {
 export function sayStatus(text: string): void {
   const line = $('syncStatus');
   if (line) line.textContent = text;
+}
+
+/** A computer that joined by the other parent's pairing code learns from the relay whose it is. */
+function knowOwnPlace(): void {
+  const { config } = state;
+  const { coParent, archiveOnly } = _sync.relay;
+  if (!config || config.isCoParent || !coParent || archiveOnly) return;
+  config.isCoParent = true;
+  void saveConfig();
+  refreshCurrentView();
 }
 
 /** The family's mail reaches the account that is in use now. */
