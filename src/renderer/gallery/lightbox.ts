@@ -13,7 +13,7 @@ import { _photoSrc } from '../core/outbox';
 import { deleteEventConfirm } from '../moments/delete';
 import { wordsOf } from '../moments/moment';
 import { pictureOf } from '../moments/picture';
-import { momentById, redrawMoments } from '../moments/store';
+import { momentById, redrawMoments, tellCaption } from '../moments/store';
 import { keepChange } from '../sharing/change';
 import { folderById } from '../sharing/folders';
 
@@ -77,7 +77,7 @@ async function keepTitle(): Promise<void> {
   closeDrawing();
   if (!moment) return;
   moment.text = title;
-  await keepChange('events', { draw: redrawMoments, say: 'Saved ✓' });
+  await keepChange('events', { tell: () => tellCaption(moment), draw: redrawMoments, say: 'Saved ✓' });
 }
 
 /** The same delete as everywhere: anything less, and the family's other devices would bring the drawing back. */
