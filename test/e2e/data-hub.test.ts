@@ -107,6 +107,8 @@ test('the archive is backed up twice side by side, from the settings', async () 
     await page.locator('#bkProg', { hasText: '✅ Backed up' }).waitFor();
     await page.locator('#bkLast', { hasText: 'Last backed up today' }).waitFor();
     expect(readdirSync(join(home, 'Documents'))).toHaveLength(times);
+    // A backup is named by its second.
+    await wait(1000);
   }
 });
 
