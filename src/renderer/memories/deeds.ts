@@ -100,9 +100,10 @@ export async function snapFinishWindow(): Promise<void> {
   reloadIn(600);
 }
 
-/** The sheet was read, or what was found isn't to be sent now. */
+/** The sheet was read, or what was found or is still to be fetched is for another time. */
 export function snapDone(runId: string): void {
-  for (const run of entry._snapRuns) if (run.runId === runId && run.state === 'new') run.dismissed = true;
+  const run = entry._snapRuns.find((each) => each.runId === runId);
+  if (run?.state === 'new' || run?.state === 'needs-click') run.dismissed = true;
   if (entry._snapFocus === runId) entry._snapFocus = null;
   entry._snapIntro = false;
   _snapRender();

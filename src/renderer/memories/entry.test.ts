@@ -169,6 +169,14 @@ test('one that joined as the archive brings memories in like everything else', a
   expect(document.querySelector<HTMLElement>('#snapOldTile')!.hidden).toBe(false);
 });
 
+test('what is still to be fetched can wait, and a new export be begun', async () => {
+  runs = [{ ...run, runId: 'sr-8', state: 'needs-click', head: head({ n: 3 }) }];
+  renderDataHub();
+  await sees('Your Snapchat import didn’t finish.');
+  press('snapDone');
+  await sees('Bring in Snapchat');
+});
+
 test('a folder without memories is told once, and doesn’t bar the door', async () => {
   const nothing = { queued: 0, media: 0, sent: 0, dup: 0, held: 0 };
   runs = [{ ...run, runId: 'sr-7', state: 'new', source: 'files', counts: nothing }];

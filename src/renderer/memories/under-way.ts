@@ -63,9 +63,11 @@ function actBox(standing: Standing): Html | false {
 }
 
 function bodyLines(standing: Standing, rate: number | null): Html[] {
-  const { run, window, isOpen, isWindowRun, isGoing } = standing;
+  const { run, window, isOpen, isWindowRun, isGoing, queue } = standing;
+  // "Starting Part 1" is no news once that part is in.
+  const isClickOver = queue.some(({ n, st }) => st === 'done' && n === window?.lastClick?.part);
   const lines = [
-    isWindowRun && isGoing && _snapClickLine(window),
+    isWindowRun && isGoing && !(isClickOver && window?.lastClick?.st !== 'already') && _snapClickLine(window),
     missingLine(standing),
     isWindowRun && isGoing && bufferLine(run),
     run.state === 'running' && _snapEtaLine(run, rate),
@@ -136,8 +138,9 @@ function buttonsOf(standing: Standing): Button[] {
       runId,
     });
   if (isGoing) buttons.push({ words: '⏸ Pause', does: 'snapPause', runId });
-  // There is nothing to go on with, and something else may be begun.
-  if (isStuck(run)) buttons.push({ words: 'Close', does: 'snapDone', runId });
+  // There may be nothing to go on with: an export is gone after some days, and a parent begins with a new one.
+  if (isStuck(run) || (isWindowRun && state === 'needs-click' && !isOpen))
+    buttons.push({ words: 'Close', does: 'snapDone', runId });
   if (isWindowRun && isOpen && queue.length)
     buttons.push({ words: 'Finish now — that’s every file', does: 'snapFinishWindow', rank: 'aside' });
   return buttons;
