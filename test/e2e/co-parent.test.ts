@@ -85,6 +85,12 @@ test('two parents: one invites, the other joins and has all that is shared, unti
   await him.getByText('this computer is joined to the family account as co-parent').waitFor();
   await him.getByRole('button', { name: 'Enter new invite' }).waitFor();
 
+  // A child that he adds is hers too.
+  await him.locator('#sideKids').getByText('＋ Add a child').click();
+  await him.getByPlaceholder('First name').fill('June');
+  await him.getByRole('dialog').getByRole('button', { name: 'Save' }).click();
+  await her.locator('#sideKids').getByText('June').waitFor();
+
   // Taken back: his computer keeps what it holds, gets nothing new, and says why.
   await her.getByRole('button', { name: 'Remove access…' }).click();
   await her.waitForTimeout(600);
