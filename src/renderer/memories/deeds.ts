@@ -5,7 +5,7 @@ import type { SnapWindowStatus } from '../../shared/bridge/snap-window';
 import { toast } from '../core/basics';
 import { call } from '../core/hooks';
 import { reasonOf } from '../data-hub/words';
-import { _snapRender, _snapTake, entry, reload } from './entry';
+import { _snapRender, _snapTake, entry, isEmpty, reload } from './entry';
 
 export function snapOpenIntro(): void {
   entry._snapIntro = true;
@@ -47,7 +47,9 @@ export async function snapUseFiles(): Promise<void> {
       _snapTake(answer);
       entry._snapFocus = answer.runId;
       entry._snapIntro = false;
-    } else toast('We couldn’t find a Snapchat export there — pick the folder or zip Snapchat gave you.');
+    }
+    if (!answer.ok || isEmpty(answer))
+      toast('We couldn’t find a Snapchat export there — pick the folder or zip Snapchat gave you.');
   } catch (error) {
     toast(`Couldn’t read it — ${reasonOf(error)}`);
   }

@@ -104,7 +104,7 @@ function _snapPick(): Run | undefined {
 }
 
 /** A folder was picked in which there were no memories: told once, it mustn't bar the door. */
-function isEmpty({ state, counts }: Run): boolean {
+export function isEmpty({ state, counts }: Run): boolean {
   return state === 'new' && counts.queued + counts.media === 0;
 }
 
