@@ -10,7 +10,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { writeSampleFamily } from '../../tools/sample-family';
 import { samplePhoto } from '../../tools/sample-photos';
 import { launch } from './app';
-import { act, isLive, joinedBy, localRelay, phoneOf } from './family';
+import { act, handOver, isLive, joinedBy, localRelay, phoneOf } from './family';
 
 /**
  * What opens from a view: the actions of the controls that lead there, one after the other. Behind `=` stands what tells one
@@ -109,12 +109,16 @@ test('nothing that a parent can open keeps anybody out', { timeout: 300_000 }, a
   await hers.page.getByText(text.slice(0, 24)).waitFor();
 
   const faults: string[] = [];
+  const hersIs = await visitor(hers.page, 'hers', faults);
+  const archiveIs = await visitor(archive.page, 'the archive', faults);
   await Promise.all([
-    visitor(hers.page, 'hers', faults).then(({ walk }) => walk(everywhere)),
-    visitor(archive.page, 'the archive', faults).then(({ walk }) =>
-      walk({ settings: ['switchView=data snapOpenIntro'] }),
-    ),
+    hersIs.walk(everywhere),
+    archiveIs.walk({ settings: ['switchView=data openImportSource=snapchat'] }),
   ]);
+
+  await act(hers.page, 'switchView', { view: 'search' });
+  await hers.page.locator('#searchInput').fill('How do I back up?');
+  await hersIs.follow('gotoSearchResult');
 
   const { page } = await launch({ relay });
   const { look, follow, walk } = await visitor(page, 'his', faults);
@@ -129,6 +133,10 @@ test('nothing that a parent can open keeps anybody out', { timeout: 300_000 }, a
   await act(page, 'showReconnect');
   await look('disconnected');
   await follow('startOwnKinhaven');
+
+  await handOver(hers);
+  const hersThen = await visitor(hers.page, 'hers as the archive', faults);
+  await hersThen.follow('switchView=settings switchView=data snapOpenIntro');
   expect(faults).toEqual([]);
 });
 

@@ -66,6 +66,19 @@ async function inviteOf({ page }: App) {
   return invite;
 }
 
+/** The family's phones take over, and this computer keeps the archive. */
+export async function handOver(app: App): Promise<void> {
+  await app.page.evaluate(async () => {
+    const flip = Date.now();
+    const answer = await kinhaven.relay.flip({ flip }, { flip }, flip);
+    if (!answer.ok) throw new Error(answer.error);
+    const config = (await kinhaven.storage.get('config')) as Config;
+    await kinhaven.storage.set('config', { ...config, archiveMachine: true });
+  });
+  await app.restart();
+  await isLive(app);
+}
+
 /** Fills fields and presses a control of that name, whichever view is open. */
 export async function act(
   page: Page,

@@ -2,11 +2,10 @@ import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { partOf, snapIdOf, type TestMemory } from '../../src/host/memories/test-memories';
-import type { Config } from '../../src/shared/document';
 import { signInAsParent } from '../../tools/memories-service/parent';
 import { startMemoriesService } from '../../tools/memories-service/server';
-import { launch, type App } from './app';
-import { isLive, localRelay, phoneOf, sorted } from './family';
+import { launch } from './app';
+import { handOver, isLive, localRelay, phoneOf, sorted } from './family';
 
 const soon = { timeout: 60_000 };
 
@@ -58,16 +57,3 @@ test(
     await entry.getByText('Bring in Snapchat').waitFor();
   },
 );
-
-/** The family's phones take over, and this computer keeps the archive. */
-async function handOver(app: App): Promise<void> {
-  await app.page.evaluate(async () => {
-    const flip = Date.now();
-    const answer = await kinhaven.relay.flip({ flip }, { flip }, flip);
-    if (!answer.ok) throw new Error(answer.error);
-    const config = (await kinhaven.storage.get('config')) as Config;
-    await kinhaven.storage.set('config', { ...config, archiveMachine: true });
-  });
-  await app.restart();
-  await isLive(app);
-}
