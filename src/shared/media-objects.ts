@@ -20,6 +20,15 @@ export function mediaBaseId(key: string): string {
   return key.replace(/^t-/, '').replace(/(-(ov|ed))?(-px)?$/, '');
 }
 
+/** What the file of an edited picture is called, but for its extension: by the beginning of its moment's id, and its time. */
+export function editName(momentId: string, at: number): string {
+  return `edited-${editOwner(momentId)}-${at}`;
+}
+
+export function editOwner(momentId: string): string {
+  return momentId.slice(0, 8);
+}
+
 export type MediaVisibility = 'private' | 'shared';
 
 /** What goes with each write: "1" closes the object to the other parent, "0" opens it. */

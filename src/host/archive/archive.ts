@@ -51,7 +51,7 @@ export function createArchive(
       ...mediaChannels(host, { ...places, ...pictures, ...media, ...clips }),
       ...attachmentChannels(host, places, media, previews),
       ...channels,
-      ...purgeChannels(host),
+      ...purgeChannels(host, places),
     },
   };
 }

@@ -94,6 +94,25 @@ test('nothing but a media file of the archive goes, and of a link only the link'
   expect([existsSync(library), existsSync(link)]).toEqual([true, false]);
 });
 
+test('earlier edits go with their moment, unless another’s are called like them', async () => {
+  const [id, twin] = ['0f3a9c1e-5b21', '0f3a9c1e-ffff'];
+  const now = put('2026/edited-0f3a9c1e-1767225600003.jpg');
+  const earlier = [
+    '2025/edited-0f3a9c1e-1767225600001.jpg',
+    '2026/edited-0f3a9c1e-1767225600002-1.jpg',
+    `2026/phone-${id}-ed.jpg`,
+    `2026/phone-${id}-ed-px-2.jpg`,
+  ].map(put);
+  const others = ['edited-0f3a9c1f-1767225600001.jpg', `phone-${twin}-ed.jpg`, 'edited-0f3a9c1e-day.jpg'];
+  const kept = others.map((name) => put(`2026/${name}`));
+  const purgeIt = () => here.ask['media:purge-deleted']({ eventId: id, paths: [now] });
+  save('events.json', [{ id: twin, photo: put('2026/sea.jpg') }]);
+  expect((await purgeIt()).removed).toEqual([now]);
+  save('events.json', []);
+  expect(new Set((await purgeIt()).removed)).toEqual(new Set(earlier));
+  expect([...earlier, ...kept].filter(existsSync)).toEqual(kept);
+});
+
 test('when a record can’t be read, every file stays', async () => {
   const path = put('a.jpg');
   const kept = { ok: false, removed: [], kept: [{ path, why: 'no-gate' }] };

@@ -1,19 +1,21 @@
-// The files of a deleted moment leave the archive with it, or the next backup would carry them on. Every doubt keeps a
-// file: a record that can't be read, a path outside the data folder, another record that names the same file.
+// The files of a deleted moment leave the archive with it, its earlier edits too, or the next backup would carry them on. Every
+// doubt keeps a file: a record that can't be read, a path outside the data folder, another record that names the same file.
 
 import { lstatSync, realpathSync, unlinkSync } from 'node:fs';
 import { basename, dirname, join, relative, resolve } from 'node:path';
 import type { KeptBecause, PurgeVerdict, relayPurge } from '../../shared/bridge/relay-purge';
 import type { Handlers } from '../../shared/bridge/table';
 import { eachFile, FILES, type Places } from '../../shared/document/files';
+import { editOwner } from '../../shared/media-objects';
 import { isRecord } from '../../shared/ops-reducer/foreign';
 import { relKey } from '../backup/export-plan';
 import type { Host } from '../core/host';
 import { readText } from '../core/private-file';
 import { inWords } from '../core/failures';
+import { findEarlierEdits } from './earlier-edits';
 import { stampOf } from './library-index';
 import { _MIME, extensionOf } from './media-types';
-import { isInside } from './places';
+import { isInside, type Places as ArchivePlaces } from './places';
 
 /** By a file's key, the moment that names it; null when more than one record does, or one that is no moment. */
 type Claims = ReadonlyMap<string, string | null>;
@@ -24,7 +26,11 @@ const LIBRARY = 'archive-index.json';
 /** The family's other records. A change that waits in the outbox, or went out long ago, holds no file back. */
 const OTHERS = Object.entries(FILES.stored).filter(([key]) => key !== 'events' && key !== 'listOps');
 
-export function purgeChannels({ dataDir }: Pick<Host, 'dataDir'>): Handlers<typeof relayPurge> {
+export function purgeChannels(
+  { dataDir }: Pick<Host, 'dataDir'>,
+  { ARCHIVE_DIR }: Pick<ArchivePlaces, 'ARCHIVE_DIR'>,
+): Handlers<typeof relayPurge> {
+  const earlierEdits = findEarlierEdits(ARCHIVE_DIR);
   /** One pass may delete hundreds, and the records of a large family take long to read. */
   const known = new Map<string, { stamp: string; claims: Claims }>();
 
@@ -41,10 +47,11 @@ export function purgeChannels({ dataDir }: Pick<Host, 'dataDir'>): Handlers<type
   };
 
   return {
-    'media:purge-deleted': ({ eventId, paths }) => {
+    'media:purge-deleted': async ({ eventId, paths }) => {
       const asked = paths.filter((path) => typeof path === 'string' && path !== '');
+      const edits = await earlierEdits(eventId);
       try {
-        return purgeDeletedMedia(dataDir, eventId, asked, () => allClaims(claimsOf));
+        return purgeDeletedMedia(dataDir, eventId, { asked, edits }, () => allClaims(claimsOf));
       } catch (error) {
         return { ok: false, error: inWords(error), removed: [], kept: [] };
       }
@@ -55,18 +62,23 @@ export function purgeChannels({ dataDir }: Pick<Host, 'dataDir'>): Handlers<type
 function purgeDeletedMedia(
   dataDir: string,
   eventId: string,
-  asked: readonly string[],
+  { asked, edits }: Record<'asked' | 'edits', readonly string[]>,
   claimsNow: () => readonly Claims[],
 ): PurgeVerdict {
   const verdict: PurgeVerdict = { ok: true, removed: [], kept: [] };
-  if (!asked.length) return verdict;
+  if (!asked.length && !edits.length) return verdict;
   let claims: readonly Claims[];
   try {
     claims = claimsNow();
   } catch {
     return { ok: false, removed: [], kept: asked.map((path) => ({ path, why: 'no-gate' })) };
   }
-  for (const path of new Set(asked.map((each) => resolve(each)))) {
+  const [moments] = claims;
+  // Another moment of that beginning still has its own edits.
+  const isAlone = ![...moments!.values()].some(
+    (id) => id && id !== eventId && editOwner(id) === editOwner(eventId),
+  );
+  for (const path of new Set([...asked, ...(isAlone ? edits : [])].map((each) => resolve(each)))) {
     const why = remove(path, dataDir, claims, eventId);
     if (why) verdict.kept.push({ path, why });
     else verdict.removed.push(path);

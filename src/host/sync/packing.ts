@@ -4,6 +4,8 @@ import { createHash } from 'node:crypto';
 import { existsSync, readFileSync, realpathSync, statSync } from 'node:fs';
 import { basename, extname, isAbsolute, relative, sep } from 'node:path';
 import { eachFile, FILES } from '../../shared/document/files';
+import { editName } from '../../shared/media-objects';
+import { asId, asTime } from '../../shared/ops-reducer/foreign';
 import { wellFormed } from '../../shared/well-formed';
 
 /** A moment, a calendar entry or an op, with whatever fields its sender wrote. */
@@ -94,7 +96,10 @@ export async function _unpackItem(
 
   const photo = carried(_photo);
   if (photo) {
-    const name = named(photo.name ?? 'shared.jpg', PHOTO_NAMES, '.jpg');
+    const sent = named(photo.name ?? 'shared.jpg', PHOTO_NAMES, '.jpg');
+    // By its name an edit goes with its moment, long after another took its place.
+    const isEdit = copy.kind === 'photo-edit' && !copy.revert;
+    const name = isEdit ? `${editName(asId(copy.eventId), asTime(copy.editedAt))}${extname(sent)}` : sent;
     const path = media.findTwin('photo', photo.bytes, name) || media.savePhoto(photo.bytes, name);
     delete copy.photo;
     copy[isFilm(copy) ? 'poster' : 'photo'] = path;

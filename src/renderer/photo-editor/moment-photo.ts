@@ -2,6 +2,7 @@
 // put back, here and on every device that holds the moment.
 
 import type { Moment, PhotoField } from '../../shared/document';
+import { editName } from '../../shared/media-objects';
 import { attempt, toast } from '../core/basics';
 import { call } from '../core/hooks';
 import { _photoSrc } from '../core/outbox';
@@ -15,7 +16,7 @@ export async function editMomentPhoto(id: string, edit = openPhotoEditor): Promi
   if (!photo) return;
   const edited = await edit(_photoSrc(photo));
   if (!edited) return;
-  const saved = await kinhaven.photos.saveDataUrl(edited.dataUrl, `edited-${id.slice(0, 8)}-${Date.now()}`);
+  const saved = await kinhaven.photos.saveDataUrl(edited.dataUrl, editName(id, Date.now()));
   if (!saved.ok) return toast(`Could not save the edit: ${saved.error ?? ''}`);
 
   // Editing takes its time: another device may have changed or deleted the moment since.
