@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { build } from 'esbuild';
@@ -84,6 +84,10 @@ test('an edited photo is saved exactly as it was shown, and the original comes b
   await page.getByText('✓ Done').click();
   await page.locator('#peOverlay').waitFor({ state: 'hidden' });
   expect((await stored()).photo).toBe(photo);
+
+  // No record names the edit any more; it goes with its moment all the same.
+  await page.locator('.moment').getByText('delete').click();
+  await expect.poll(() => [photo, String(edited.photo)].filter(existsSync)).toEqual([]);
 });
 
 test('pictures are saved no larger than they may be, and a drawing without a ground lies on paper', async () => {
