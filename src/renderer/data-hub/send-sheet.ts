@@ -77,8 +77,9 @@ export async function renderIcSheet(runId: string, { size = false } = {}): Promi
   if (!places.length) return stopPolling(runId);
   const run = await kinhaven.importCloud.status(runId).catch(() => null);
   if (!run?.ok) return;
-  // What held it may have been seen to meanwhile, on a phone for one.
-  const isMeasured = sizes.get(runId)?.hold === null;
+  // A parent may have seen to what held it since, or moved and deleted some of it.
+  const { hold, summary } = sizes.get(runId) ?? {};
+  const isMeasured = hold === null && summary?.counts.queued === run.counts.queued;
   if (run.state === 'new' && !sending.has(runId) && (size || !isMeasured)) {
     for (const place of places) if (!place.hasChildNodes()) update(place, drawMeasuring());
     const measured = await kinhaven.importCloud.size(runId).catch(() => null);
