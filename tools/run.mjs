@@ -61,7 +61,7 @@ const commands = {
       ['tests', bin('vitest'), ['run', ...rest]],
     ];
     for (const [what, file, args] of steps) {
-      console.log(`\n${what}`);
+      console.log(`\n${String(what)}`);
       const code = await run(file, args);
       if (code !== 0) return code;
     }
