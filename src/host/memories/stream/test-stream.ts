@@ -4,11 +4,12 @@
 
 import { createHash } from 'node:crypto';
 import { cpSync, mkdtempSync, readdirSync, rmSync, statSync } from 'node:fs';
-import { globalAgent, request } from 'node:https';
+import { globalAgent } from 'node:https';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished } from 'vitest';
 import type { MemoriesService } from '../../../../tools/memories-service/server';
+import { downloadOf, signIn } from '../../../../tools/memories-service/session';
 import type { Phone } from '../../../../tools/phone';
 import type { LocalRelay } from '../../../../tools/relay/server';
 import type { SnapSummary } from '../../../shared/bridge/snap-run';
@@ -71,7 +72,7 @@ export async function startComputer(
     power: { isOnBattery: async () => false, keepAwake: () => () => undefined },
     async openSiteWindow(options) {
       site = options;
-      cookie ||= await signIn(service);
+      cookie ||= await signIn(service.settings, service.certificate);
       const window: Partial<SiteWindow> = {
         url: () => options.url,
         run: async () => null,
@@ -122,9 +123,15 @@ export async function startComputer(
   function click(part: number): void {
     setImmediate(() => {
       const url = service.link(part);
-      const page = `https://${service.settings.snapchat.accountHost}/v2/download-my-data/part?at=${part - 1}`;
       const name = decodeURIComponent(new URL(url).pathname.split('/').at(-1)!);
-      if (isOn) site?.onDownload({ url, chain: [page, url], name, mime: 'application/zip', total: 0 });
+      if (isOn)
+        site?.onDownload({
+          url,
+          chain: [downloadOf(service.settings, part), url],
+          name,
+          mime: 'application/zip',
+          total: 0,
+        });
     });
   }
 
@@ -160,25 +167,6 @@ export async function startComputer(
     /** What runs hold on the disk beside their journals. */
     held: () => bytesIn(join(computer.dataDir, 'snap-run', 'work')),
   };
-}
-
-/** As a parent does in the window. */
-async function signIn({ settings }: MemoriesService): Promise<string> {
-  const port = settings.snapchat.accountHost.split(':')[1];
-  const location = await new Promise<string>((resolve, reject) => {
-    request(
-      `https://127.0.0.1:${port}/login`,
-      {
-        method: 'POST',
-        servername: 'localhost',
-        headers: { host: `auth.localhost:${port}`, connection: 'close' },
-      },
-      (answer) => resolve(answer.resume().headers.location!),
-    )
-      .on('error', reject)
-      .end();
-  });
-  return new URL(location).searchParams.get('is')!;
 }
 
 async function* whileOn(body: AsyncIterable<Uint8Array>, isOn: () => boolean): AsyncGenerator<Uint8Array> {
