@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { _pushKey, _trimPushLedger, PUSH_LEDGER_CAP } from './push-ledger';
+import { _pushKey } from '../../shared/push-key';
+import { _trimPushLedger, PUSH_LEDGER_CAP } from './push-ledger';
 
 test('each item travels once, and a calendar entry once a revision', () => {
   const items = [
@@ -12,10 +13,10 @@ test('each item travels once, and a calendar entry once a revision', () => {
 });
 
 test('forgets the oldest of what is no longer offered, and never what is', () => {
-  const items = (count: number) => Array.from({ length: count }, (_, i) => ({ id: `live${i}` }));
+  const offered = (count: number) => Array.from({ length: count }, (_, i) => `live${i}`);
   const ledger = (live: number, dead: number) => [
     ...Array.from({ length: dead }, (_, i) => `dead${i}`),
-    ...items(live).map(({ id }) => id),
+    ...offered(live),
   ];
   const table = [
     [PUSH_LEDGER_CAP + 5000, 500, 0],
@@ -23,5 +24,5 @@ test('forgets the oldest of what is no longer offered, and never what is', () =>
     [10, 20, 20],
   ] as const;
   for (const [live, dead, kept] of table)
-    expect(_trimPushLedger(ledger(live, dead), items(live))).toEqual(ledger(live, dead).slice(dead - kept));
+    expect(_trimPushLedger(ledger(live, dead), offered(live))).toEqual(ledger(live, dead).slice(dead - kept));
 });

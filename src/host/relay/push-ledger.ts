@@ -1,5 +1,6 @@
 // What this computer has sent to the family's mailbox or got from there. None of it is sent a second time.
 
+import { _pushKey } from '../../shared/push-key';
 import type { SyncItem } from '../sync/packing';
 import type { SyncMeta, SyncMetaFile } from '../sync/sync-meta';
 
@@ -9,7 +10,9 @@ export const PUSH_LEDGER_CAP = 20_000;
 export interface PushLedger {
   keys(account: string): Set<string | null>;
   /** Adds what was sent or received, and changes the record in the same write. */
-  add(account: string, items: readonly SyncItem[], change: (meta: SyncMeta) => void): void;
+  add(account: string, items: readonly SyncItem[], change?: (meta: SyncMeta) => void): void;
+  /** Forgets what the page, which offers these, no longer needs. */
+  trim(account: string, offered: readonly string[]): void;
 }
 
 export function createPushLedger(meta: Pick<SyncMetaFile, '_syncMeta' | 'updateSyncMeta'>): PushLedger {
@@ -19,7 +22,7 @@ export function createPushLedger(meta: Pick<SyncMetaFile, '_syncMeta' | 'updateS
 
   return {
     keys: (account) => new Set([...(meta._syncMeta().relayPushed ?? []), ...heldBack(account)]),
-    add(account, items, change) {
+    add(account, items, change = () => undefined) {
       const keys = [...heldBack(account), ...items.map(_pushKey).filter((key) => key !== null)];
       const isWritten = meta.updateSyncMeta((record) => {
         // A parent may have left the account while the call was under way.
@@ -29,18 +32,18 @@ export function createPushLedger(meta: Pick<SyncMetaFile, '_syncMeta' | 'updateS
       });
       unwritten = { account, keys: isWritten ? [] : keys };
     },
+    trim(account, offered) {
+      const { relayAccount = '', relayPushed = [] } = meta._syncMeta();
+      if (relayAccount !== account || relayPushed.length <= PUSH_LEDGER_CAP) return;
+      const kept = _trimPushLedger(relayPushed, offered);
+      if (kept.length < relayPushed.length) meta.updateSyncMeta((record) => void (record.relayPushed = kept));
+    },
   };
 }
 
-/** Null for an item without an id, which travels every time. Each revision of a calendar entry has its own key. */
-export function _pushKey({ id, kind, updatedAt }: SyncItem): string | null {
-  if (!id) return null;
-  return kind === 'calendar' ? `${id as string}@${(updatedAt as number) || 0}` : String(id as string);
-}
-
 /** Drops what the page no longer offers, oldest first, until the rest fits. */
-export function _trimPushLedger(ledger: readonly string[], offered: readonly SyncItem[]): string[] {
-  const live = new Set(offered.map(_pushKey));
+export function _trimPushLedger(ledger: readonly string[], offered: readonly string[]): string[] {
+  const live = new Set(offered);
   const dead = ledger.filter((key) => !live.has(key));
   const room = Math.max(0, PUSH_LEDGER_CAP - (ledger.length - dead.length));
   const dropped = new Set(dead.slice(0, Math.max(0, dead.length - room)));

@@ -145,6 +145,11 @@ test('sending one moment again makes no other travel again, however large the fa
   expect(await mum.ask['relay:push']({ events })).toMatchObject({ count: events.length });
   expect(await mum.ask['relay:push-full']({ events: events.slice(0, 1) })).toMatchObject({ count: 1 });
   expect(await mum.ask['relay:push']({ events })).toMatchObject({ skipped: true });
+
+  // Only what the page no longer offers is forgotten.
+  const keys = events.slice(1).map(({ id }) => id);
+  expect(await mum.ask['relay:unsent']({ keys: ['new', ...keys] })).toEqual({ ok: true, keys: ['new'] });
+  expect(await mum.ask['relay:unsent']({ keys: ['m0', 'm1'] })).toEqual({ ok: true, keys: ['m0'] });
 });
 
 test('cuts batches by what their items will weigh, photos included', async () => {

@@ -2,11 +2,12 @@
 
 import type { PushAnswer, relayMailbox } from '../../shared/bridge/relay-mailbox';
 import type { Handlers } from '../../shared/bridge/table';
+import { _pushKey } from '../../shared/push-key';
 import type { Host } from '../core/host';
 import { _packForSync, _photoFile, type SyncItem } from '../sync/packing';
 import type { Binding, Link } from './binding';
 import { failureOf } from './failure';
-import { _pushKey, _trimPushLedger, type PushLedger } from './push-ledger';
+import type { PushLedger } from './push-ledger';
 import { familyKey, linked, MIB, NO_PROPER_ANSWER, perMib, sealed } from './push-sealed';
 import { NoAnswer } from './request';
 
@@ -26,10 +27,16 @@ const PHOTO_GROWTH = 1.37;
 
 export function pushChannels(
   options: PushOptions,
-): Pick<Handlers<typeof relayMailbox>, 'relay:push' | 'relay:push-full'> {
-  const { binding } = options;
+): Pick<Handlers<typeof relayMailbox>, 'relay:unsent' | 'relay:push' | 'relay:push-full'> {
+  const { binding, ledger } = options;
   const _relayPushBatched = createPush(options);
   return {
+    'relay:unsent': ({ keys }) =>
+      linked(binding, async ({ account }) => {
+        ledger.trim(account, keys);
+        const sent = ledger.keys(account);
+        return { ok: true, keys: keys.filter((key) => !sent.has(key)) };
+      }),
     'relay:push': ({ events }) => linked(binding, (link) => _relayPushBatched(link, events, false)),
     'relay:push-full': ({ events }) => linked(binding, (link) => _relayPushBatched(link, events, true)),
   };
@@ -75,7 +82,7 @@ function createPush({ binding, ledger, dataDir, log, now }: PushOptions) {
       // Some server on the way answered in the relay's place.
       if (!said.id) throw new Error(NO_PROPER_ANSWER);
       // Noted at once, so that after a crash or a lost connection only the rest is sent.
-      ledger.add(link.account, batch, trim);
+      ledger.add(link.account, batch);
       id = said.id;
       count += batch.length;
       blobs++;
@@ -99,10 +106,6 @@ function createPush({ binding, ledger, dataDir, log, now }: PushOptions) {
     }
 
     const left = () => (kept ? { tooLarge: kept } : {});
-    // What is sent again isn't all that the page offers: trimmed by it, the ledger would let old changes travel once more.
-    const trim = (meta: { relayPushed?: string[] }) => {
-      if (!ignoreSent) meta.relayPushed = _trimPushLedger(meta.relayPushed ?? [], offered);
-    };
 
     try {
       for (const batch of batchesOf(sendable, dataDir)) await send(batch);

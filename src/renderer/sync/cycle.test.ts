@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { PushAnswer } from '../../shared/bridge/relay-mailbox';
-import type { QueuedOp } from '../../shared/document';
+import type { Moment, QueuedOp } from '../../shared/document';
 import type { Answers } from '../core/fake-bridge';
 
 // Each test gets a page of its own: what a pass leaves undone lasts as long as the page.
@@ -42,6 +42,7 @@ async function page(answers: Answers = {}, relay: object = {}) {
     'relay:status': () => status as never,
     'storage:set': (key, value) => disk.takes && !!disk.stores.set(key, structuredClone(value)),
     'storage:damaged': () => [],
+    'relay:unsent': ({ keys }) => ({ ok: true, keys: [...keys] }),
     'relay:push': () => ({ ok: true, count: 0 }),
     'relay:pull': () => {
       const events = (inbox.shift() ?? []) as Record<string, unknown>[];
@@ -201,6 +202,34 @@ test('who asks during a pass gets one more right after it', async () => {
   await vi.waitFor(() => expect(asked('relay:pull')).toHaveLength(2));
   await vi.advanceTimersByTimeAsync(10_000);
   expect(asked('relay:pull')).toHaveLength(2);
+});
+
+test('only what the mailbox lacks is handed over, as it may leave by then, and again when the push failed', async () => {
+  const family = { hide: () => {} };
+  let answer: PushAnswer = { ok: true, count: 1 };
+  const { state, syncNow, asked } = await page({
+    'relay:unsent': ({ keys }) => {
+      family.hide();
+      return { ok: true, keys: keys.filter((key) => key !== 'old') };
+    },
+    'relay:push': () => answer,
+  });
+  const handed = () =>
+    asked('relay:push').map(({ args }) => (args[0] as { events: Moment[] }).events.map(({ id }) => id));
+  state.config.folders = [{ id: 'f1' }];
+  state.events = [{ id: 'old' }, { id: 'new' }, { id: 'hidden', folderId: 'f1' }];
+  family.hide = () => void (state.config.folderVisibility = { f1: { visibility: 'custom' } });
+  await syncNow();
+  answer = { ok: false, error: 'the line broke' };
+  state.events.push({ id: 'newer' });
+  await syncNow();
+  answer = { ok: true, count: 1 };
+  await syncNow();
+  await syncNow();
+  expect(handed()).toEqual([['new'], ['newer'], ['newer']]);
+  state.config.folderVisibility = {};
+  await syncNow();
+  expect(handed().at(-1)).toEqual(['hidden']);
 });
 
 test('the shared part of the family goes out with the outbox, whose ops count as sent', async () => {

@@ -3,6 +3,7 @@
 
 import type { CalendarOp, Moment, QueuedOp } from '../../shared/document';
 import type { Fields } from '../../shared/ops-reducer/foreign';
+import { _pushKey } from '../../shared/push-key';
 import type { Failure } from '../../shared/result';
 import { attempt, toast } from '../core/basics';
 import { call } from '../core/hooks';
@@ -47,6 +48,8 @@ let _syncing = false;
 /** Asked for while a pass was running: what it asks for may have come too late for that one. */
 let askedAgain: 'quiet' | 'loud' | null = null;
 let acknowledged: Promise<unknown> = Promise.resolve();
+/** What the family's mailbox has of this computer, as far as this page knows, by `_pushKey`. */
+let had = { place: '', keys: new Set<string | null>() };
 /** What the last push offered to the relay, and what was said of it. */
 let offered = { keys: '', problem: '' };
 
@@ -134,23 +137,58 @@ async function tellNamesOnce(): Promise<void> {
 /** Answers why not all of it went out; blank when it did. What others sent is fetched all the same. */
 async function push(isRelay: boolean): Promise<string> {
   const again = _sync.relay.archiveOnly ? [] : tellWhatBecameShared();
-  const handed = [...state.listOps];
-  const moments = state.events.filter(mayLeave).map(withoutFilm);
-  const shared = [...moments, ...sharedCalendarForSync(), ...handed.filter(opMayLeave)];
   if (again.length && isRelay) {
     const answer = await kinhaven.relay.pushFull(again.map(withoutFilm)).catch(failure);
     if (!answer.ok) return problemOf(answer);
   }
   if (again.length) toldWhole(again);
   // The relay takes each id once, and each revision of a calendar event. A large family takes seconds to hand over, so
-  // it isn't handed over for nothing. A shared folder takes everything as it is now.
-  const keys = isRelay ? keysOf(shared) : '';
+  // only the rest is. A shared folder takes everything as it is now.
+  const sent = isRelay ? await sentBefore() : new Set<string | null>();
+  // Judged only now: while this waited, a parent may have hidden some of it.
+  const handed = [...state.listOps];
+  const shared = whatIsShared(handed, sent);
+  const place = isRelay ? had.place : '';
+  const keys = isRelay ? [place, ...shared.map(_pushKey)].join() : '';
   if (keys && keys === offered.keys) return offered.problem;
   const answer = await (isRelay ? kinhaven.relay : kinhaven.sync).push(shared).catch(failure);
   if (!answer.ok) return problemOf(answer);
   outboxTaken(handed);
-  offered = { keys, problem: 'tooLarge' in answer && answer.tooLarge ? TOO_LARGE : '' };
+  if ('tooLarge' in answer && answer.tooLarge) {
+    // Not known as sent, so that the parent hears of it for as long as it is here.
+    offered = { keys, problem: TOO_LARGE };
+  } else {
+    for (const each of shared) sent.add(_pushKey(each));
+    offered = { keys: place, problem: '' };
+  }
   return offered.problem;
+}
+
+function whatIsShared(
+  ops: readonly QueuedOp[],
+  sent: ReadonlySet<string | null>,
+): (Moment | CalendarOp | QueuedOp)[] {
+  const isNew = (each: Moment | CalendarOp | QueuedOp) => !sent.has(_pushKey(each));
+  return [
+    ...state.events.filter((moment) => isNew(moment) && mayLeave(moment)).map(withoutFilm),
+    ...sharedCalendarForSync().filter(isNew),
+    ...ops.filter((op) => isNew(op) && opMayLeave(op)),
+  ];
+}
+
+/**
+ * Another account begins with nothing, and so does the same one after this computer had left it. An archive's host takes
+ * nothing either, until the handover that made it one is taken back.
+ */
+async function sentBefore(): Promise<Set<string | null>> {
+  const place = [accountsSeen, _sync.relay.archiveOnly].join();
+  if (had.place === place) return had.keys;
+  const keys = whatIsShared(state.listOps, new Set()).flatMap((each) => _pushKey(each) ?? []);
+  const answer = await kinhaven.relay.unsent(keys).catch(failure);
+  // All of it is offered then, and the host leaves out what has travelled.
+  const unsent = new Set(answer.ok ? answer.keys : keys);
+  had = { place, keys: new Set(keys.filter((key) => !unsent.has(key))) };
+  return had.keys;
 }
 
 function failure(error: Error): Failure {
@@ -159,17 +197,6 @@ function failure(error: Error): Failure {
 
 function problemOf({ error }: Failure): string {
   return `Push: ${error || 'failed'}`;
-}
-
-/**
- * Another account begins with nothing, and so does the same one after this computer had left it. An archive's host takes
- * nothing either, until the handover that made it one is taken back.
- */
-function keysOf(shared: readonly (Moment | CalendarOp | QueuedOp)[]): string {
-  const keys = shared.map((each) =>
-    'kind' in each && each.kind === 'calendar' ? `${each.id}@${each.updatedAt}` : each.id,
-  );
-  return [accountsSeen, _sync.relay.archiveOnly, ...keys].join();
 }
 
 async function pull(isRelay: boolean, loud: boolean): Promise<Delivery | null> {

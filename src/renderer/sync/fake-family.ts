@@ -2,7 +2,7 @@
 // change in the order of its stamps; the pages get each late, out of turn and more than once.
 
 import { vi } from 'vitest';
-import { _pushKey } from '../../host/relay/push-ledger';
+import { _pushKey } from '../../shared/push-key';
 import type { CalendarEvent, CalendarStore, Role } from '../../shared/document';
 import { applyOp } from '../../shared/ops-reducer';
 

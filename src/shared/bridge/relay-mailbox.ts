@@ -71,7 +71,9 @@ export type HubAnswer =
 
 /** What this computer sends to the family's other devices and gets from them. */
 export interface RelayMailboxArea {
-  /** Everything that this computer shares; what has travelled before stays. */
+  /** Of the keys of everything that this computer shares (`_pushKey`), those that haven't travelled. */
+  unsent(keys: readonly string[]): Promise<Result<{ keys: string[] }>>;
+  /** What this computer shares; what has travelled before stays. */
   push(events: readonly object[]): Promise<PushAnswer>;
   /** All of this travels, whatever was sent before: for a computer that joined or was away, and once something is shared. */
   pushFull(events: readonly object[]): Promise<PushAnswer>;
@@ -102,6 +104,7 @@ export interface RelayMailboxArea {
 }
 
 export const relayMailbox = area<RelayMailboxArea>()({
+  unsent: request('relay:unsent', (keys: readonly string[]) => [{ keys }]),
   push: request('relay:push', (events: readonly object[]) => [{ events }]),
   pushFull: request('relay:push-full', (events: readonly object[]) => [{ events }]),
   pull: request('relay:pull'),
