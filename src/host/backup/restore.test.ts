@@ -149,12 +149,13 @@ test('the computer stays who it is: with its own id and role, and its token only
   reset();
   expect(await restore(bundle, ben)).toMatchObject({ credentials: 'unpaired' });
   expect(existsSync(join(ben, '_secrets.enc'))).toBe(false);
-  expect(read(ben, 'sync-meta.json')).toEqual({ relayAccount: 'family', deviceId: 'ben' });
+  const there = { relayAccount: 'family', replaces: 'mia' };
+  expect(read(ben, 'sync-meta.json')).toEqual({ ...there, deviceId: 'ben' });
 
   // A computer that never had an id makes one of its own.
   rmSync(join(ben, 'sync-meta.json'));
   await restore(bundle, ben);
-  expect(read(ben, 'sync-meta.json')).toEqual({ relayAccount: 'family' });
+  expect(read(ben, 'sync-meta.json')).toEqual(there);
 });
 
 test('a backup whose copy on another drive broke off says how much of it is there', async () => {

@@ -52,7 +52,8 @@ export function settleIn(
   const own = recordIn<SyncMeta>(dataDir, META);
   // Under another computer's id this one would be handed that one's mail. Without any it makes a new one.
   change<SyncMeta>(restored, META, (meta) => {
-    Object.assign(meta, { deviceId: own.deviceId, folder: own.folder });
+    const replaces = credentials === 'kept' ? own.replaces : meta.deviceId;
+    Object.assign(meta, { deviceId: own.deviceId, folder: own.folder, replaces });
     if (credentials === 'kept') Object.assign(meta, pick(own, PLACE));
     else if (meta.relayUrl !== relayOf(dataDir, settings)) delete meta.relayUrl;
   });

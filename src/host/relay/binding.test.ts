@@ -49,6 +49,7 @@ test('tells the page where this computer stands, before and after it joins', asy
     paired: false,
     coParent: false,
     archiveOnly: false,
+    replaces: null,
     flippedAt: null,
     authLost: null,
     realtime: false,

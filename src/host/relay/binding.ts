@@ -161,6 +161,7 @@ export function bindingChannels({
         url: meta.relayUrl ?? '',
         account: meta.relayAccount ?? '',
         deviceId,
+        replaces: meta.replaces ?? null,
         defaultUrl: settings.defaultRelay,
         paired: Boolean(meta.relayAccount && binding.link()?.key),
         coParent: binding._isCoParent(meta),

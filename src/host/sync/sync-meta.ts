@@ -12,6 +12,8 @@ import { ensureDataDir } from '../core/store';
 export interface SyncMeta {
   /** 12 lower-case hex digits, made once and kept for good. */
   deviceId?: string;
+  /** The computer out of whose backup this one came. */
+  replaces?: string;
 
   /** The shared folder and the ISO times of the last push and pull through it. */
   folder?: string;

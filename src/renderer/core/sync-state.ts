@@ -16,6 +16,8 @@ export interface RelayState {
   /** Whether the relay can wake this computer. */
   realtime?: boolean;
   deviceId?: string;
+  /** The computer out of whose backup this one came. */
+  replaces?: string | null;
   defaultUrl?: string;
   coParent?: boolean;
   archiveOnly?: boolean;

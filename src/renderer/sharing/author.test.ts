@@ -95,6 +95,12 @@ test.each<[string, { [id: string]: Device }, boolean]>([
   ]);
 });
 
+test('a computer that came out of a backup speaks in place of the one that it replaces, until that is seen again', async () => {
+  _sync.relay.replaces = 'other';
+  const withSeen = (seen: number) => becomesAuthor(rosterOf({ self: later, other: { joined: 100, seen } }));
+  expect([await withSeen(11), await withSeen(9)]).toEqual([true, false]);
+});
+
 const his = { joined: 100, role: 'coparent' };
 
 test.each<[string, { [id: string]: Device }, boolean]>([

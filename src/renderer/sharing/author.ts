@@ -93,8 +93,10 @@ function isFirst(answer: Result<Roster>, role: unknown = 'admin'): boolean {
   return !Object.entries(roster).some(([id, { kind }]) => {
     const { role: itsRole, at, deniedAt } = devices[id] ?? {};
     const isComputer = !id.startsWith('phone-') && kind !== 'phone' && id !== self;
+    // It broke or was sold, and its backup lives on here; unless it has been seen since.
+    const isReplaced = id === _sync.relay.replaces && seenAt(id) < joinedAt(self);
     const goesFirst = itsRole === role ? isBefore(id) : itsRole === 'admin';
     const mayCome = goesFirst && asTime(deniedAt) <= asTime(at);
-    return isComputer && mayCome && seenAt(self) - seenAt(id) < OUT_OF_USE;
+    return isComputer && mayCome && !isReplaced && seenAt(self) - seenAt(id) < OUT_OF_USE;
   });
 }

@@ -8,6 +8,8 @@ export interface RelayStatus {
   url: string;
   account: string;
   deviceId: string;
+  /** The computer out of whose backup this one came. */
+  replaces: string | null;
   /** Empty in a development build, which asks for an address. */
   defaultUrl: string;
   paired: boolean;
