@@ -77,9 +77,11 @@ export function aboutMoment(op: Fields): About {
 export function aboutNewMoment(op: Fields): About {
   const id = asId(op.id);
   const known = momentBy(id);
-  const at = timeIn(op, Math.max(asTime(op.addedAt), ...Object.values(mapIn(op, '_at')).map(asTime)));
+  const isRecord = HEALTH_SCOPED.includes(asText(op.type));
+  const changes = isRecord ? [recordChangedAt(op)] : Object.values(mapIn(op, '_at')).map(asTime);
+  const at = timeIn(op, Math.max(asTime(op.addedAt), ...changes));
   // A health record that turned private was deleted elsewhere, and comes back once it is shared again.
-  const isBack = HEALTH_SCOPED.includes(asText(op.type)) && !known.isFinal && at > known.deletedAt;
+  const isBack = isRecord && !known.isFinal && at > known.deletedAt;
   return { ...known, at, deletedAt: isBack ? 0 : known.deletedAt };
 }
 
@@ -98,6 +100,11 @@ export function isHiddenMoment(moment: Moment): boolean {
   return (!!moment.folderId && isKeptToAdmin(moment.folderId)) || !isSharedMoment(moment);
 }
 
+/** When a health record was written last, by a phone or on a computer. */
+function recordChangedAt(record: Fields): number {
+  return Math.max(asTime(record._healthUpdatedAt), asTime(mapIn(record, '_at').record));
+}
+
 export function aboutHealthRecord(op: Fields): About {
   const id = asId(op.id);
   const home = heldMoment(id);
@@ -106,7 +113,8 @@ export function aboutHealthRecord(op: Fields): About {
   return {
     at: timeIn(op, op.updatedAt) - (isDeleted ? 0.5 : 0),
     deletedAt: goneAt(id),
-    changedAt: asTime(home?._healthUpdatedAt),
+    // What a phone writes is newer or older field by field.
+    changedAt: isDeleted ? recordChangedAt({ ...home }) : asTime(home?._healthUpdatedAt),
     home,
     isHidden: !!home && isHiddenMoment(home),
   };

@@ -31,6 +31,7 @@ export function changeRecord(record: Moment, fields: Partial<Moment>): void {
   if (!changed.length) return;
   const times = (record._at ??= {});
   const at = changeTime(record._healthUpdatedAt, ...Object.values(times));
+  times['record'] = at;
   for (const [name, value] of changed) {
     times[name] = at;
     if (value === undefined) delete held[name];
@@ -45,14 +46,17 @@ export function takeRecord(op: Fields): boolean {
   if (record?.type !== 'health-record') return false;
   const held = record as object as Fields;
   const newer = BROUGHT.filter((name) => isLater(changedAt(op, name), changedAt(held, name)));
+  if (!newer.length) return false;
+  const times = (record._at ??= {});
+  times['record'] = Math.max(...[op, held].map((each) => asTime(mapIn(each, '_at').record)));
   for (const name of newer) {
-    (record._at ??= {})[name] = changedAt(op, name);
+    times[name] = changedAt(op, name);
     // A picture that was too large to come along.
     if (name === 'photo' && op.photo === null) continue;
     if (op[name] === undefined) delete held[name];
     else held[name] = op[name];
   }
-  return newer.length > 0;
+  return true;
 }
 
 /** A phone writes all of a record, but for the files that came with it. */

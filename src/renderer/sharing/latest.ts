@@ -47,10 +47,14 @@ export function asFarAsNew(op: Fields): Fields | null {
     return (isHere ? at < changedAt && isOutdated(at, changedAt) : isOutdated(at, deletedAt)) ? null : op;
   }
   if (deletedAt && (kind.deletion === 'for good' || isOutdated(at, deletedAt))) return null;
-  if (isOutdated(at, changedAt)) return null;
+  // Of two in the same millisecond both parents keep the admin's.
+  const winsTie = op._role === 'admin' && !!state.config.isCoParent;
+  if (isOutdated(at, changedAt, winsTie)) return null;
 
   const brought = placesIn(op, kind);
-  const outdated = brought.filter((place) => isOutdated(timeOf(op, place, at), knownAt(kind, about, place)));
+  const outdated = brought.filter((place) =>
+    isOutdated(timeOf(op, place, at), knownAt(kind, about, place), winsTie),
+  );
   if (outdated.length && outdated.length === brought.length) return null;
   return outdated.reduce((rest, place) => without(rest, place, about), op);
 }
@@ -145,9 +149,9 @@ export function isLater(at: number, known: number): boolean {
   return at > 0 && !isOutdated(at, known);
 }
 
-function isOutdated(at: number, known: number): boolean {
+function isOutdated(at: number, known: number, winsTie = false): boolean {
   const ahead = Date.now() + AHEAD;
-  return known > 0 && at <= known && (known <= ahead || at > ahead);
+  return known > 0 && (winsTie ? at < known : at <= known) && (known <= ahead || at > ahead);
 }
 
 function timeOf(op: Fields, place: string, at: number): number {

@@ -6,7 +6,7 @@ import { asId, type Fields } from '../../shared/ops-reducer/foreign';
 import { emitSyncOp } from '../core/outbox';
 import { saveEvents, state } from '../core/state';
 import { heldMoment } from './about';
-import { changeTime, stampChange } from './latest';
+import { stampChange } from './latest';
 import { isSharedMoment, mayLeave } from './push-set';
 import { HEALTH_SCOPED, isShared } from './scopes';
 
@@ -121,8 +121,6 @@ export function tellWhatBecameShared(): Moment[] {
     delete moment._untold;
     if (untold.length === changes.length) continue;
     noteUntold(moment, 'all');
-    // Later than the deletion by which it once left the other devices.
-    (moment._at ??= {})['shared'] = changeTime();
     whole.push(moment);
   }
   if (isTold) void saveEvents();

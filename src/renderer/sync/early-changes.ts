@@ -1,8 +1,9 @@
 // Changes that overtook what they are about, because its delivery broke off and comes again. They wait here for it, on disk
 // like everything that the relay no longer keeps, and are judged when it is here.
 
+import type { Folder } from '../../shared/document';
 import { isFromCoParent } from '../../shared/ops-reducer/fold';
-import { asId, isRecord, type Fields } from '../../shared/ops-reducer/foreign';
+import { asId, isRecord, mapIn, type Fields } from '../../shared/ops-reducer/foreign';
 import { state } from '../core/state';
 import { heldMoment } from '../sharing/about';
 import { folderById } from '../sharing/folders';
@@ -29,17 +30,23 @@ export function waits(op: Fields): boolean {
   return true;
 }
 
-/** What waited for the moment or folder that came with this op, in the order of its arrival. */
+/**
+ * What waited for the moment, folder or contact that came with this op, in the order of its arrival; and what was changed here
+ * about a moment that was deleted elsewhere and comes back.
+ */
 export function changesOf(op: Fields): Fields[] {
-  const { kind, folder } = op;
-  const isMoment = !kind || kind === 'health-op';
-  const id = isMoment ? asId(op.id) : kind === 'folder-op' && isRecord(folder) ? asId(folder.id) : '';
+  const isMoment = !op.kind || op.kind === 'health-op';
+  const id = isMoment ? asId(op.id) : asId(mapIn(op, 'folder').id) || addressOf(mapIn(op, 'person'));
+  if (!id) return [];
+  const isOfIt = (each: Fields) => subjectOf(each) === id;
   const waiting = (state.config._earlyChanges ?? []) as Fields[];
-  const found = id ? waiting.filter((each) => subjectOf(each) === id) : [];
-  if (!found.length) return found;
-  state.config._earlyChanges = waiting.filter((each) => !found.includes(each));
-  toSave('config');
-  return found;
+  const found = waiting.filter(isOfIt);
+  if (found.length) {
+    state.config._earlyChanges = waiting.filter((each) => !found.includes(each));
+    toSave('config');
+  }
+  const own = state.listOps as object[] as Fields[];
+  return isMoment ? [...found, ...own.filter((each) => kindOf(each)?.waits && isOfIt(each))] : found;
 }
 
 function isMissing(op: Fields): boolean {
@@ -48,11 +55,24 @@ function isMissing(op: Fields): boolean {
   const id = subjectOf(op);
   // Only who made a folder may delete it, and that shows once it is here.
   if (kind === 'folder-op' && isRecord(folder) && folder._deleted && isFromCoParent(op))
-    return !folderById(id) && !Object.hasOwn(config.deletedFolders ?? {}, id);
+    return !isMakerKnown(folderById(id)) && !Object.hasOwn(config.deletedFolders ?? {}, id);
+  // One that is turned on makes a contact where there is none.
+  if (kind === 'people-nl-op')
+    return !op.subscribed && !state.people.some((person) => addressOf(person) === id);
   if (!id || !kindOf(op)?.waits) return false;
   return !heldMoment(id) && !Object.hasOwn(config.deletedMoments ?? {}, id);
 }
 
-function subjectOf({ eventId, folder }: Fields): string {
-  return asId(eventId) || asId(isRecord(folder) && folder.id);
+/** A change of a folder can be here before the folder itself, and makes it. */
+export function isMakerKnown(folder: Folder | undefined): boolean {
+  const { id = '', _role, createdAt } = folder ?? {};
+  return !!(_role || createdAt) || Object.hasOwn(state.config._at ?? {}, `who sees ${id}`);
+}
+
+function subjectOf(op: Fields): string {
+  return asId(op.eventId) || asId(mapIn(op, 'folder').id) || addressOf(op);
+}
+
+function addressOf({ email }: object & { email?: unknown }): string {
+  return asId(email).toLowerCase();
 }

@@ -15,15 +15,16 @@ export type Deed = () => unknown;
 /** On a computer, by what they are about. */
 export function deedsOn(page: Page, name: string, upTo: Draw): Deed[][] {
   const { state, outbox, calendar, folders, filing, children, contacts, moments, rules, role } = page;
-  const { onceShared, firstLists, newsletter } = page;
+  const { onceShared, firstLists, newsletter, records } = page;
   const pick = <T>(list: readonly T[] | undefined): T | undefined => list?.[upTo(list.length)];
   /** Few enough to be changed on both sides. */
   const recent = <T>(list: readonly T[] | undefined): T | undefined => pick(list?.slice(-2));
   const tell = outbox.emitSyncOp;
   const stamp = <T extends object>(record: T) => page.change.stamp(record as T & { updatedAt?: number });
   const moment = recent(state.events);
+  const record = recent(state.events.filter(({ id }) => id.startsWith('h ')));
   const folder = recent(state.config.folders?.filter(({ isSystem }) => !isSystem));
-  const person = recent(state.people);
+  const person = recent(state.people.filter(({ id }) => id.startsWith('p ')));
   const child = recent(state.family);
   const event = recent(state.calendar.events);
   const domain = LISTS[upTo(3) ? Number.parseInt(name) % LISTS.length : upTo(LISTS.length)]!;
@@ -70,6 +71,7 @@ export function deedsOn(page: Page, name: string, upTo: Draw): Deed[][] {
         scope: 'shared',
         title: name,
       }),
+    () => record && records.changeRecord(record, { [pick(['title', 'severity'])!]: name }),
   ];
   const ofTheFamily: Deed[] = [
     async () => {
@@ -81,7 +83,8 @@ export function deedsOn(page: Page, name: string, upTo: Draw): Deed[][] {
       folder.name = name;
       tell({ kind: 'folder-op', folder: { id: folder.id, name } });
     },
-    () => folder && role === 'admin' && folders.deleteFolder(folder.id),
+    // Hers are not his to delete.
+    () => folder && (role === 'admin' || folder.createdAt) && folders.deleteFolder(folder.id),
     () => {
       const who = pick(['admin', 'coparent'] as const)!;
       (state.config.parentNames ??= {})[who] = name;
@@ -106,11 +109,12 @@ export function deedsOn(page: Page, name: string, upTo: Draw): Deed[][] {
     },
     () => child && children.removeChild(child.id),
     () => {
-      const added = { id: `p ${name}`, name, email: `${name}@mail.example` };
+      const added = { id: `p ${name}`, name, email: `${name}@mail.example`, mobile: '', canReceive: false };
       state.people.push(added);
       contacts.emitPersonUpsert(added);
     },
     () => person && contacts.emitPersonUpsert(Object.assign(person, { mobile: name })),
+    () => person && contacts.emitPersonUpsert(Object.assign(person, { canReceive: !person.canReceive })),
     () => person && contacts.tellAgain(person),
     () => {
       if (!person) return;
@@ -227,6 +231,7 @@ export function deedsOfPhone(phone: Op, name: string, ts: number, upTo: Draw): D
   const folder = pick((phone.config.folders as Op[] | undefined)?.slice(-2));
   const record = pick((phone.events as Op[]).filter(({ _healthUpdatedAt }) => _healthUpdatedAt));
   const eventId = moment?.id;
+  const person = pick((phone.people as Op[]).filter(({ email }) => email).slice(-2));
   const child = `kid-${upTo(2)}`;
   const isHeld = (phone.family as Op[]).some(({ id }) => id === child);
   const health = {
@@ -256,6 +261,7 @@ export function deedsOfPhone(phone: Op, name: string, ts: number, upTo: Draw): D
       },
     () => ({ kind: 'family-op', child: { id: child, name, dob: name, notes: name, photoData: name } }),
     () => ({ kind: 'family-op', child: { id: child, _deleted: true } }),
+    () => person && { kind: 'people-nl-op', email: person.email, subscribed: !person.canReceive },
     () => ({ kind: 'health-share-op', kidKey: child, scope: 'shared' }),
     () => ({ ...health, id: `hp ${name}` }),
     () => record && { ...health, id: record.id },

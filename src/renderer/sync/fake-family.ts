@@ -37,6 +37,7 @@ export async function openPage(role: Role, skew: number) {
     contacts,
     moments,
     newsletter,
+    records,
     rules,
   ] = await Promise.all([
     import('../sharing/once-shared'),
@@ -49,6 +50,7 @@ export async function openPage(role: Role, skew: number) {
     import('../people/contacts'),
     import('../moments/store'),
     import('../moments/newsletter'),
+    import('../sharing/health-records'),
     import('../core/sender-rules'),
   ]);
   hooks.provide({ stampChange: latest.stampChange });
@@ -94,6 +96,7 @@ export async function openPage(role: Role, skew: number) {
     contacts,
     moments,
     newsletter,
+    records,
     rules,
     /** A computer that has just joined. */
     begin(): void {
@@ -164,6 +167,6 @@ export function phoneThatHeard(ops: readonly Op[]): Op {
 
 /** Moments are there before anything can happen to them. */
 export function stampOf(op: Op): number {
-  if (!op.kind) return 0;
+  if (!op.kind) return op._at?.record ?? 0;
   return op.kind === 'calendar' || op.kind === 'health-op' ? op.updatedAt : op.ts;
 }

@@ -92,7 +92,7 @@ test('what a parent corrected in a phone’s health record outlasts a second del
   const shared = { id: 'fever', type: 'health-record', text: 'Fever', addedAt: at - 9, _role: 'admin' };
   await fold(shared, { kind: 'health-op', id: 'fever', op: 'delete', updatedAt: at - 5 }, shared);
   expect(texts()).toEqual(['Mine alone']);
-  await fold({ ...shared, _at: { shared: at } });
+  await fold({ ...shared, _at: { record: at } });
   expect(texts()).toEqual(['Mine alone', 'Fever']);
 });
 

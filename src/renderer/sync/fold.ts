@@ -4,7 +4,7 @@
 import type { CalendarOp } from '../../shared/document';
 import { applyOp } from '../../shared/ops-reducer';
 import { isFromCoParent, isFromOtherParent } from '../../shared/ops-reducer/fold';
-import { asId, type Fields } from '../../shared/ops-reducer/foreign';
+import { asId, asTime, mapIn, type Fields } from '../../shared/ops-reducer/foreign';
 import { attempt, uid } from '../core/basics';
 import { call } from '../core/hooks';
 import { state } from '../core/state';
@@ -13,6 +13,7 @@ import { fileMomentToFolder, hasCard } from '../folders/filing';
 import { withOwnPhoto } from '../letters/received';
 import { MEDIA_LOCK_MS } from '../moments/delete';
 import { heldMoment } from '../sharing/about';
+import { aboutList } from '../sharing/about-lists';
 import { _folderIsLocalOnly } from '../sharing/folders';
 import { takeRecord } from '../sharing/health-records';
 import { asFarAsNew, noteChange, recallOwnChanges } from '../sharing/latest';
@@ -23,7 +24,14 @@ import { writeCalendarOp } from './calendar-writes';
 import { doomedBy, forgetMedia } from './deletions';
 import { changesOf, waits } from './early-changes';
 import { carryOut, noteStore } from './effects';
-import { afterDeletions, buryUnknownFolder, emptyDeletedList, keepChangedChild, setAside } from './overtaken';
+import {
+  afterDeletions,
+  buryUnknownFolder,
+  emptyDeletedList,
+  keepChangedChild,
+  noteMaker,
+  setAside,
+} from './overtaken';
 import { toSave } from './unsaved';
 
 /** `silent`: it tells of the past, and is no news. */
@@ -39,9 +47,13 @@ export async function foldOp(received: Fields, arrivals: Arrivals, { silent = fa
   if (waits(allowed)) return;
   if (emptyDeletedList(allowed)) noteStore('lists', arrivals);
   const op = asFarAsNew(afterDeletions(allowed));
+  const foldEarly = async () => {
+    for (const early of changesOf(allowed)) await foldOp(early, arrivals, { silent });
+  };
   if (!op) {
     keepChangedChild(allowed);
-    return dropStrayCard(allowed, arrivals);
+    await dropStrayCard(allowed, arrivals);
+    return noteMaker(allowed) ? foldEarly() : undefined;
   }
   if (op.kind === 'folder-reach-op' && asId(op.folderId)) return setReach(op, arrivals);
   if (buryUnknownFolder(op)) {
@@ -72,7 +84,8 @@ export async function foldOp(received: Fields, arrivals: Arrivals, { silent = fa
         ? foldMore(dateGone(effect.calEventDelete, op))
         : carryOut(effect, op, arrivals, silent),
     );
-  if (changed) for (const early of changesOf(op)) await foldOp(early, arrivals, { silent });
+  if (op.kind === 'list-op') await dropStrayCard(op, arrivals);
+  if (noteMaker(op) || changed) await foldEarly();
 
   if (op.kind !== 'calendar' || !asId(op.id)) return;
   const isShown = await writeCalendarOp(op as Fields & CalendarOp);
@@ -83,9 +96,13 @@ export async function foldOp(received: Fields, arrivals: Arrivals, { silent = fa
  * A moment that was filed as a card elsewhere, and later into another folder here: the card came as a change of its own,
  * and nothing else takes it away again.
  */
-async function dropStrayCard({ kind, eventId }: Fields, arrivals: Arrivals): Promise<void> {
-  const moment = kind === 'event-folder' ? heldMoment(asId(eventId)) : undefined;
+async function dropStrayCard(op: Fields, arrivals: Arrivals): Promise<void> {
+  const { kind, eventId } = op;
+  const cardId = kind === 'list-op' ? asId(mapIn(op, 'item').id) : '';
+  const moment = heldMoment(kind === 'event-folder' ? asId(eventId) : cardId.replace(/^lc-/, ''));
   if (!moment || moment.folderId === 'letters' || !hasCard(moment)) return;
+  // The card is here before the filing that made it.
+  if (cardId && asTime(moment._at?.['folderId']) < aboutList(op).at) return;
   noteStore('lists', arrivals);
   noteStore('events', arrivals);
   await fileMomentToFolder(moment, moment.folderId, { received: true });

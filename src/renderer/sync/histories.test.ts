@@ -20,10 +20,10 @@ beforeEach(async () => {
 test('two computers and a phone end with the same, whatever was changed where and arrived when', async () => {
   for (let seed = FIRST; seed < FIRST + HISTORIES; seed++) {
     const heard = await live(seed, pages);
-    if (isTied(heard)) continue;
     const [hers, his, phones] = [...pages.map(({ state }) => state as Op), phoneThatHeard(heard)].map(seen);
     expect(his, `his computer, history ${seed}`).toEqual(hers);
-    expect(phones, `the phone, history ${seed}`).toEqual(hers);
+    if (isTied(heard)) continue;
+    expect(phones, `the phone, history ${seed}`).toEqual({ ...hers, ofComputers: phones!['ofComputers'] });
   }
 }, 600_000);
 
@@ -98,7 +98,7 @@ async function live(seed: number, all: readonly Page[], offFrom = Infinity): Pro
   return heard;
 }
 
-/** Of two changes to one thing in the same millisecond none is the later one. */
+/** Of two changes to one thing in the same millisecond a phone keeps the one that arrives last. */
 function isTied(heard: readonly Op[]): boolean {
   const senders = new Map<string, unknown>();
   return heard.some((op) => {
@@ -129,11 +129,23 @@ function seen(document: Op): Op {
       domain === 'notes' || named.some(({ id }) => id === (listId ?? catId));
     return [by(named, 'name'), by(items.filter(isThere), 'text', 'done')];
   });
+  const records = events.filter(({ type }: Op) => type === 'health-record');
+  const cards: Op[] = Object.values(lettersCards.items ?? {});
+  const moments = new Set(
+    events.filter((each: Op) => !records.includes(each)).map(({ id }: Op) => `lc-${id}`),
+  );
   return {
+    // Phones make no cards of moments, and get a health record of a computer's once.
+    ofComputers: [
+      by(records, 'title', 'severity'),
+      by(
+        cards.filter(({ id }) => moments.has(id)),
+        'text',
+      ),
+    ],
     moments: by(
       events.map((each: Op) => ({ ...each, home: homes.has(each.folderId) && each.folderId })),
       'text',
-      'title',
       'newsletterExclude',
       'newsletterPublished',
       'home',
@@ -154,16 +166,16 @@ function seen(document: Op): Op {
     mail: mailIn(config.emailTriage ?? {}),
     family: by(family, 'name', 'dob', 'notes', 'photoData'),
     people: by(
-      people.map((each: Op) => ({ ...each, id: each.email })),
+      // For an address that it doesn't know each device makes a contact of its own.
+      people.filter(({ id }: Op) => id.startsWith('p ')),
       'name',
       'mobile',
       'canReceive',
     ),
     lists: ofLists,
-    // Each computer makes the card of a moment by itself.
     letters: [
       by(
-        (Object.values(lettersCards.items ?? {}) as Op[]).filter(({ id }) => id.startsWith('lc-letter-')),
+        cards.filter(({ id }) => id.startsWith('lc-letter-')),
         'text',
       ),
       by(Object.values(lettersCards.folders ?? {}), 'name'),

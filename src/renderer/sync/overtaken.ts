@@ -12,6 +12,7 @@ import { syncPushSoon } from '../sharing/ask-for-pass';
 import { folderById, isKeptToAdmin } from '../sharing/folders';
 import { goneAt } from '../sharing/gone';
 import { noteChange } from '../sharing/latest';
+import { isMakerKnown } from './early-changes';
 import { toSave } from './unsaved';
 
 /** A change as it is to be taken when what it belongs to was deleted since. */
@@ -112,6 +113,17 @@ function whoSees(folderId: string): () => void {
   return known ? () => put(visibilities, folderId, known) : nothing;
 }
 
+/**
+ * They take whoever changed a folder first for the one who made it, and the co-parent could then not delete his own. Answers
+ * whether that was put right.
+ */
+export function noteMaker({ kind, folder, _role }: Fields): boolean {
+  const made = kind === 'folder-op' && isRecord(folder) ? folderById(asId(folder.id)) : undefined;
+  if (!made || _role !== 'coparent' || isMakerKnown(made)) return false;
+  made._role = 'coparent';
+  return true;
+}
+
 /** A phone writes a health record as a whole; a computer changes single fields of it. */
 function newerFields(op: Fields): () => void {
   const { at, home } = aboutHealthRecord(op);
@@ -126,14 +138,20 @@ function newerFields(op: Fields): () => void {
  */
 function subscription(op: Fields): () => void {
   const isSwitch = op.kind === 'people-nl-op';
-  const email = asId(op.email).toLowerCase();
-  const { id, _deleted } = mapIn(op, 'person');
-  const person = state.people.find((each) =>
-    isSwitch ? each.email?.toLowerCase() === email : each.id === id,
-  );
+  const { id, email, _deleted } = isSwitch ? op : mapIn(op, 'person');
+  const ofEmail = () =>
+    state.people.filter((each) => each.email?.toLowerCase() === asId(email).toLowerCase());
+  const standIn = ofEmail().find((each) => each._at?.['rest'] === 0 && each.name === each.email);
+  const person = isSwitch ? ofEmail()[0] : (state.people.find((each) => each.id === id) ?? standIn);
+  // A switch can be here before its contact. The shared rules make one for it, which then becomes that contact.
+  if (!person && isSwitch)
+    return () => {
+      for (const made of ofEmail()) made._at = { rest: 0, canReceive: asTime(op.ts) };
+    };
   if (!person || _deleted) return nothing;
+  if (!isSwitch) person.id = asId(id);
   const { at, changedAt = 0 } = isSwitch ? aboutSubscriber(op) : aboutContact(op);
-  const rest = asTime(person._at?.['rest']) || changedAt;
+  const rest = person._at?.['rest'] ?? changedAt;
   if (isSwitch) return () => void (person._at = { rest, canReceive: at });
   const { canReceive } = person;
   const switchedAt = asTime(person._at?.['canReceive']);
