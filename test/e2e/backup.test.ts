@@ -108,6 +108,8 @@ test('on a new computer everything comes back with its pictures, and the family 
   expect((await status()).deviceId).not.toBe(deviceId);
   await phone.addMoment({ text: 'Home again' });
   await page.locator('.moment').getByText('Home again').waitFor();
+  // It speaks for the family, as the old one did.
+  await expect.poll(async () => JSON.stringify(await phone.readSnapshot())).toContain('Home again');
 });
 
 /** Plays the parent before the system's folder dialog. */
