@@ -31,7 +31,11 @@ export function familyKey({ key }: Link): Buffer {
 
 /** Written piece by piece: as one text, a batch of photos would hold up the app twice as long. */
 export function sealed(record: object, key: Uint8Array): Buffer {
-  const { data, ...head } = _encBlob(JSON.stringify(record), key);
+  return sealedText(JSON.stringify(record), key);
+}
+
+export function sealedText(text: string, key: Uint8Array): Buffer {
+  const { data, ...head } = _encBlob(text, key);
   const start = `${JSON.stringify(head).slice(0, -1)},"data":"`;
   const body = Buffer.allocUnsafe(start.length + data.length + 2);
   body.write(start, 'latin1');

@@ -19,6 +19,7 @@ beforeEach(async () => {
 });
 afterAll(() => relay.close());
 
+const json = (document: object | undefined) => Buffer.from(JSON.stringify(document));
 const flipAt = 1_780_000_000_000;
 const handover = { statePayload: { flip: flipAt, family: 'all' }, snapshot: { flip: flipAt }, flipAt };
 
@@ -38,7 +39,7 @@ test('publishes one snapshot after the other, so that the phones keep the newest
   const { ask } = await computer('darwin', timers.after);
   relay.next('PUT /v1/snapshot', { delay: 200 });
   const [older, newer] = [{ text: 'x'.repeat(1_900_000) }, { text: 'new' }];
-  const both = [older, newer].map(async (snapshot) => ask['relay:snapshot-push']({ snapshot }));
+  const both = [older, newer].map(async (each) => ask['relay:snapshot-push']({ snapshot: json(each) }));
   while (!relay.calls.some(({ path }) => path === '/v1/snapshot')) await new Promise(setImmediate);
   // The time-outs of 2.5 MB and of a few bytes.
   expect(timers.waits().filter((ms) => ms > 60_000)).toEqual([60_000 + 3 * 60_000]);
@@ -48,9 +49,12 @@ test('publishes one snapshot after the other, so that the phones keep the newest
   ]);
   expect(await phone.readSnapshot()).toEqual(newer);
   relay.next('PUT /v1/snapshot', { status: 413, body: '' });
-  expect(await ask['relay:snapshot-push']({ snapshot: newer })).toEqual({ ok: false, error: 'snapshot 413' });
+  expect(await ask['relay:snapshot-push']({ snapshot: json(newer) })).toEqual({
+    ok: false,
+    error: 'snapshot 413',
+  });
   relay.next('PUT /v1/snapshot', { status: 200, body: '<html>Welcome to our wireless network' });
-  expect(await ask['relay:snapshot-push']({ snapshot: newer })).toMatchObject({
+  expect(await ask['relay:snapshot-push']({ snapshot: json(newer) })).toMatchObject({
     error: expect.stringContaining('no proper answer') as string,
   });
 });
@@ -59,7 +63,7 @@ test('reads what the phones have before another computer writes over it', async 
   const { ask } = await computer();
   const read = () => ask['relay:snapshot-read']();
   expect(await read()).toEqual({ ok: true, snapshot: null });
-  await ask['relay:snapshot-push']({ snapshot: { timeline: [] } });
+  await ask['relay:snapshot-push']({ snapshot: json({ timeline: [] }) });
   expect(await read()).toEqual({ ok: true, snapshot: { timeline: [] } });
   relay.next('GET /v1/snapshot', { status: 500 });
   expect(await read()).toEqual({ ok: false, error: 'snapshot 500' });
@@ -89,7 +93,9 @@ test('hands the family to the phones and takes it back while none has acted', as
   expect(await ask['relay:flip'](handover)).toMatchObject({
     error: expect.stringContaining('Already flipped') as string,
   });
-  expect(await ask['relay:snapshot-push']({ snapshot: {} })).toMatchObject({ error: 'archive-only device' });
+  expect(await ask['relay:snapshot-push']({ snapshot: json({}) })).toMatchObject({
+    error: 'archive-only device',
+  });
 
   expect(await ask['relay:flip-undo']()).toEqual({ ok: true });
   expect(await phone.readState()).toEqual({ v: 2, flipCancelled: true, at: expect.any(Number) as number });
@@ -157,7 +163,7 @@ test('a computer that joined reads what the hub publishes, until it has saved it
   const read = (force?: boolean) => hub['relay:hub-snapshot']({ force });
 
   expect(await read()).toEqual({ ok: true, changed: false, none: true });
-  await admin.ask['relay:snapshot-push']({ snapshot: { timeline: [] } });
+  await admin.ask['relay:snapshot-push']({ snapshot: json({ timeline: [] }) });
   expect(await read()).toEqual({ ok: true, changed: false, notHub: true });
   await phone.writeSnapshot({ folders: [] });
   const found = await read();

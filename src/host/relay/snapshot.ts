@@ -13,6 +13,7 @@ import {
   NO_PROPER_ANSWER,
   perMib,
   sealed,
+  sealedText,
   unsealed,
 } from './push-sealed';
 import type { Received } from './request';
@@ -67,8 +68,8 @@ export function snapshotChannels({
     }
   }
 
-  async function pushSnapshot(link: Link, snapshot: object) {
-    const body = sealed(snapshot ?? {}, familyKey(link));
+  async function pushSnapshot(link: Link, snapshot: Uint8Array) {
+    const body = sealedText(Buffer.from(snapshot).toString(), familyKey(link));
     const limit = 60 * SECOND + perMib(body, 60 * SECOND);
     const answer = await binding.ask('PUT /v1/snapshot', { at: link, tells: TOLD, body, limit });
     const said = answer.json<{ ok: boolean; bytes: number; error: string }>();

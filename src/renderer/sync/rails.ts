@@ -2,6 +2,7 @@
 // belongs to the family, and what the one computer does that speaks for it.
 
 import { attempt } from '../core/basics';
+import { breathe } from '../core/breath';
 import { call } from '../core/hooks';
 import { _sync } from '../core/sync-state';
 import { _archiveFlushSoon } from '../moments/archive-offer';
@@ -52,5 +53,9 @@ async function lookAround(): Promise<void> {
 }
 
 function begin(what: string, run: () => unknown): void {
-  void attempt(what, run);
+  // All of them look through the whole family.
+  void attempt(what, async () => {
+    await breathe();
+    return run();
+  });
 }

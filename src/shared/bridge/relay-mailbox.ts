@@ -87,8 +87,8 @@ export interface RelayMailboxArea {
   seedRequest(): Promise<Result<{ pending: boolean }> | ArchiveRefusal>;
   /** What the phones read now; null when there is nothing that they could. */
   snapshotRead(): Promise<Result<{ snapshot: Record<string, unknown> | null }>>;
-  /** Replaces what the phones read. */
-  snapshotPush(snapshot: object): Promise<Result<{ bytes?: number }>>;
+  /** Replaces what the phones read. `snapshot`: the document as JSON, which can be long. */
+  snapshotPush(snapshot: Uint8Array): Promise<Result<{ bytes?: number }>>;
   /** Hands the family over to the phones. Both documents carry the stamp `flipAt` in their field `flip`. */
   flip(
     statePayload: object,
@@ -113,7 +113,7 @@ export const relayMailbox = area<RelayMailboxArea>()({
   deviceSeeded: request('relay:device-seeded', (deviceId: string) => [{ deviceId }]),
   seedRequest: request('relay:seed-request'),
   snapshotRead: request('relay:snapshot-read'),
-  snapshotPush: request('relay:snapshot-push', (snapshot: object) => [{ snapshot }]),
+  snapshotPush: request('relay:snapshot-push', (snapshot: Uint8Array) => [{ snapshot }]),
   flip: request('relay:flip', (statePayload: object, snapshot: object, flipAt: string | number) => [
     { statePayload, snapshot, flipAt },
   ]),

@@ -4,6 +4,7 @@
 import type { PublishEntry, PublishOptions } from '../../../shared/bridge/relay-media';
 import type { Moment } from '../../../shared/document';
 import { mediaBaseId, mediaKey, type MediaEntry } from '../../../shared/media-objects';
+import { inSlices } from '../../core/breath';
 import { state } from '../../core/state';
 import { _drainLedger } from '../../moments/drain-ledger';
 import { momentById } from '../../moments/store';
@@ -59,7 +60,7 @@ export function backfillArchiveProxies(): Promise<void> {
     const listing = await kinhaven.relay.mediaList();
     if (!listing.ok) return;
     const onRelay = timesOf(listing);
-    const wanted = oldestFirst(state.events).flatMap((moment) => {
+    const wanted = await inSlices(oldestFirst(state.events), (moment) => {
       const tiers = missingPictures(moment, onRelay);
       return tiers.length ? { id: moment.id, tiers } : [];
     });
@@ -74,7 +75,7 @@ export function backfillArchiveOriginals(): Promise<void> {
     const listing = await kinhaven.relay.mediaList();
     if (!listing.ok || !listing.items) return;
     noteLeftovers(listing.items);
-    const { jobs, swaps, obsolete } = missingOriginals(timesOf(listing));
+    const { jobs, swaps, obsolete } = await missingOriginals(timesOf(listing));
     measured(_origBackfill, jobs.length + swaps.length);
     for (const key of obsolete.slice(0, ORIG_BACKFILL_BATCH)) await kinhaven.relay.mediaRefresh(key);
     await send(jobs.slice(0, ORIG_BACKFILL_BATCH));
@@ -175,13 +176,14 @@ async function publishPictures(id: string, tiers: readonly Tier[]): Promise<bool
   return hasLanded;
 }
 
-function missingOriginals(onRelay: OnRelay): Missing {
+async function missingOriginals(onRelay: OnRelay): Promise<Missing> {
   const missing: Missing = { jobs: [], swaps: [], obsolete: [] };
   const add = (list: PublishEntry[], entry: PublishEntry) => {
     if (_origFailed.get(entry.eventId) !== entry.path) list.push(entry);
   };
   const ledger = _drainLedger();
-  for (const moment of oldestFirst(state.events.filter(isForFamily))) {
+  await inSlices(oldestFirst(state.events), (moment) => {
+    if (!isForFamily(moment)) return [];
     const { id, photoEdited, photoEditedAt = 0 } = moment;
     const { original, edit } = originalsOf(moment, ledger);
     const editKey = mediaKey.edited(id);
@@ -196,7 +198,8 @@ function missingOriginals(onRelay: OnRelay): Missing {
     // Published after the edit and before its key was in use: that was the edited picture.
     if (original && edit && at && editAt && at > photoEditedAt && at < editAt)
       add(missing.swaps, { eventId: id, path: original.path });
-  }
+    return [];
+  });
   return missing;
 }
 
@@ -205,7 +208,12 @@ function isOutdated({ photoEditedAt = 0 }: Moment, publishedAt = 0): boolean {
   return publishedAt > 0 && publishedAt < photoEditedAt;
 }
 
-async function send(entries: readonly PublishEntry[], options: PublishOptions = {}): Promise<void> {
+async function send(found: readonly PublishEntry[], options: PublishOptions = {}): Promise<void> {
+  // A parent may have hidden or deleted some of them since.
+  const entries = found.filter(({ eventId }) => {
+    const moment = momentById(mediaBaseId(eventId));
+    return !!moment && isForFamily(moment);
+  });
   if (!entries.length) return;
   const answer = await sendOriginals(entries, true, options);
   if (!answer.ok) return;

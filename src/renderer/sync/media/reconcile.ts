@@ -3,6 +3,7 @@
 
 import type { PublishEntry } from '../../../shared/bridge/relay-media';
 import { mediaBaseId, type MediaEntry, type MediaVisibility } from '../../../shared/media-objects';
+import { inSlices } from '../../core/breath';
 import { saveConfig, state } from '../../core/state';
 import { _sync } from '../../core/sync-state';
 import { isAuthor } from '../../sharing/author';
@@ -46,14 +47,22 @@ let lateWritesSeen = 0;
 /** One pass; null when there is nothing to look at. */
 export async function _mediaVisReconcileDesk(force = false): Promise<VisibilityReport | null> {
   if (!_sync.relay.paired || !isAuthor() || _mvisDBusy) return null;
+  _mvisDBusy = true;
+  try {
+    return await reconcile(force);
+  } finally {
+    _mvisDBusy = false;
+  }
+}
+
+async function reconcile(force: boolean): Promise<VisibilityReport | null> {
   const rule = _mediaVisResolverDesk();
   if (!rule) return null;
   const now = Date.now();
-  const signature = signatureOf(privateIds(rule));
+  const signature = signatureOf(await privateIds(rule));
   const isOwed = _mvisDMore || lateWrites > lateWritesSeen || signature !== _mvisDSig;
   if (!force && !isOwed && Math.abs(now - _mvisDAt) < MVISD_EVERY_MS) return null;
 
-  _mvisDBusy = true;
   const report: VisibilityReport = {
     at: now,
     listed: 0,
@@ -70,9 +79,11 @@ export async function _mediaVisReconcileDesk(force = false): Promise<VisibilityR
   try {
     const late = lateWrites;
     const entries = await listStamped(report);
-    if (!entries) return report;
+    // A parent may have hidden something since the first look.
+    const rightNow = entries && _mediaVisResolverDesk();
+    if (!rightNow) return report;
     const isFlip = signature !== _mvisDSig;
-    const jobs = jobsOf(entries, rule, report);
+    const jobs = jobsOf(entries, rightNow, report);
     await restamp(jobs, isFlip ? MVISD_MAX_POSTS_FLIP : MVISD_MAX_POSTS, report);
     if (!jobs.length && !state.config.mvisRatchet) await closeUnstamped(report);
     _mvisDMore = report.more;
@@ -84,8 +95,6 @@ export async function _mediaVisReconcileDesk(force = false): Promise<VisibilityR
   } catch {
     report.err = 'threw';
     _mvisDMore = true;
-  } finally {
-    _mvisDBusy = false;
   }
   return report;
 }
@@ -106,9 +115,9 @@ function signatureOf(ids: readonly string[]): string {
   return `${hash.toString(36)}:${text.length}`;
 }
 
-function privateIds(rule: VisibilityRule): string[] {
+function privateIds(rule: VisibilityRule): Promise<string[]> {
   const ids = [...state.events.map(({ id }) => id), ...Object.keys(state.lettersCards?.items ?? {})];
-  return ids.filter((id) => rule(id) === 'private');
+  return inSlices(ids, (id) => (rule(id) === 'private' ? id : []));
 }
 
 /** Null when the relay can't be listed, or doesn't know of stamps. */

@@ -2,6 +2,7 @@
 // the words only: photos and videos they fetch from the relay.
 
 import type { Folder, Person } from '../../../shared/document';
+import { breathe, inSlices, jsonInSlices } from '../../core/breath';
 import { state } from '../../core/state';
 import { _deletedFoldersForSnapshot, folderItemCount } from '../../folders/rules';
 import { referralCode } from '../../newsletter/referral-code';
@@ -31,17 +32,29 @@ export async function buildPhoneSnapshot(now = Date.now()) {
     healthRows(state.events),
   ]);
   const { config } = state;
-  const moments = newestFirst(
-    state.events.filter(({ type, folderId }) => type !== 'health-record' && !_folderIsLocalOnly(folderId)),
+  const shown = await inSlices(state.events, (moment) =>
+    moment.type === 'health-record' || _folderIsLocalOnly(moment.folderId) ? [] : moment,
   );
+  const moments = newestFirst(shown);
+  await breathe();
+  const timeline = timelineRows(moments, now);
+  await breathe();
+  const index = indexRows(moments, now);
+  const listed = (config.folders ?? []).filter(({ id }) => !UNLISTED.includes(id));
+  const folders = [];
+  for (const folder of listed) {
+    await breathe();
+    folders.push(folderRow(folder));
+  }
+  await breathe();
   const copy = withLacking({
     v: 1,
     updatedAt: now,
     kids,
-    timeline: timelineRows(moments, now),
-    index: indexRows(moments, now),
+    timeline,
+    index,
     calendar: calendar(),
-    folders: (config.folders ?? []).filter(({ id }) => !UNLISTED.includes(id)).map(folderRow),
+    folders,
     deletedFolders: _deletedFoldersForSnapshot(config, now),
     people: state.people.map(personRow),
     coparent:
@@ -64,7 +77,9 @@ export async function buildPhoneSnapshot(now = Date.now()) {
     code: orElse(referralCode, ''),
   });
   copy.newsletter = copy.newsletters.find(({ html }) => html) ?? null;
-  return _snapFit(copy);
+  let size = 0;
+  await jsonInSlices(copy, (part) => (size += part.length));
+  return _snapFit(copy, size);
 }
 
 /** The children with their pictures as these travel. */

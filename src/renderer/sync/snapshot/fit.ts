@@ -24,8 +24,10 @@ interface Sheddable {
 }
 
 /** Sheds from the document itself, as much as it takes, and answers it. */
-export function _snapFit<Snapshot extends Sheddable>(snapshot: Snapshot): Snapshot {
-  let size = _snapBytes(snapshot);
+export function _snapFit<Snapshot extends Sheddable>(
+  snapshot: Snapshot,
+  size = _snapBytes(snapshot),
+): Snapshot {
   if (size <= SNAP_PLAIN_CAP) {
     if (size > NEARLY_FULL) console.warn(`[snapshot] nearly full: ${inKB(size)} of ${inKB(SNAP_PLAIN_CAP)}`);
     return snapshot;

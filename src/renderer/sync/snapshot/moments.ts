@@ -119,6 +119,11 @@ function beginning(text: string): string {
     .replace(/[\uD800-\uDBFF]$/, '');
 }
 
-function capturedAt({ ts }: Moment): number {
-  return Date.parse(ts || '') || 0;
+/** Each pass asks for all of them several times. */
+const times = new Map<string, number>();
+
+function capturedAt({ ts = '' }: Moment): number {
+  let at = times.get(ts);
+  if (at === undefined) times.set(ts, (at = Date.parse(ts) || 0));
+  return at;
 }

@@ -14,6 +14,8 @@ let pushed: string[];
 let looks: number;
 let answer: () => Promise<{ ok: true; bytes: number } | { ok: false; error: string }>;
 let visibility: () => Promise<Visibility>;
+/** Happens while a snapshot is made. */
+let meanwhile: () => void;
 
 provide({
   activeTransport,
@@ -32,9 +34,13 @@ beforeEach(async () => {
   visibility = async () => null;
   fakeBridge({
     'storage:set': () => true,
+    'photo:thumb': () => {
+      meanwhile();
+      return { ok: true, dataUrl: 'data:,' };
+    },
     'relay:snapshot-read': () => ({ ok: true, snapshot: null }),
     'relay:snapshot-push': ({ snapshot }) => {
-      pushed.push((snapshot as { familyName: string }).familyName);
+      pushed.push((JSON.parse(new TextDecoder().decode(snapshot)) as { familyName: string }).familyName);
       return answer();
     },
   });
@@ -113,6 +119,18 @@ test('a parent is told once when the phones get nothing, and again after the nex
     `⚠️ Your phones aren’t receiving updates — this computer can’t write the phone copy (${reason})`;
   expect(heard).toEqual(['', '', words('too large'), '', '', '', words('gone'), '']);
   expect([_snapDirty, state.config._snapLast]).toMatchObject([true, { ok: false, error: 'gone', bytes: 0 }]);
+});
+
+test('what was hidden while a snapshot was made doesn’t leave with it', async () => {
+  state.family = [{ id: 'ava', name: 'Ava', photo: '/ava.jpg' }];
+  meanwhile = () => {
+    state.config.familyName = 'second';
+    setSnapDirty(true);
+  };
+  await snapshotStep();
+  expect(pushed).toEqual([]);
+  await snapshotStep();
+  expect(pushed).toEqual(['second']);
 });
 
 test('a change while a snapshot is on its way rides in one more, which comes after it', async () => {

@@ -2,6 +2,7 @@
 // its phones are up to date when they aren't.
 
 import { toast } from '../../core/basics';
+import { jsonInSlices } from '../../core/breath';
 import { call } from '../../core/hooks';
 import { saveConfig, state } from '../../core/state';
 import { _snapDirty, activeTransport, setSnapDirty } from '../../sharing/ask-for-pass';
@@ -69,10 +70,13 @@ async function step(): Promise<void> {
       setSnapDirty(true);
       return;
     }
-    const snapshot = await buildPhoneSnapshot();
-    // A big family's takes a moment to build and another to hand over: whoever types gets a turn in between.
-    await new Promise((resolve) => setTimeout(resolve));
-    const answer = await kinhaven.relay.snapshotPush(snapshot);
+    const encoder = new TextEncoder();
+    const parts: Uint8Array<ArrayBuffer>[] = [];
+    await jsonInSlices(await buildPhoneSnapshot(), (part) => parts.push(encoder.encode(part)));
+    const text = await new Blob(parts).arrayBuffer();
+    // A parent may have hidden some of it while it was made. The pass that follows the change makes another.
+    if (_snapDirty) return;
+    const answer = await kinhaven.relay.snapshotPush(new Uint8Array(text));
     if (answer?.ok) return await _snapPushOk(answer);
     if (answer?.error !== 'not-hub') return await _snapPushFailed(answer?.error || undefined);
     // The phones have a copy of their own now.

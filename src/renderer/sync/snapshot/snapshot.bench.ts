@@ -87,7 +87,9 @@ async function throughRelay(snapshot: object): Promise<{ bytes: number; ms: numb
     await channels['relay:pair-accept']({ code: phone.pairingCode() });
     socket._closeRelaySocket();
     const begun = performance.now();
-    const answer = await snapshotChannels({ ...host, binding })['relay:snapshot-push']({ snapshot });
+    const answer = await snapshotChannels({ ...host, binding })['relay:snapshot-push']({
+      snapshot: Buffer.from(JSON.stringify(snapshot)),
+    });
     if (!answer.ok) throw new Error(answer.error);
     const read = await phone.readSnapshot();
     const rows = (read?.['index'] as unknown[] | undefined)?.length ?? 0;
