@@ -122,15 +122,21 @@ test('a parent is told once when the phones get nothing, and again after the nex
 });
 
 test('what was hidden while a snapshot was made doesn’t leave with it', async () => {
-  state.family = [{ id: 'ava', name: 'Ava', photo: '/ava.jpg' }];
-  meanwhile = () => {
-    state.config.familyName = 'second';
-    setSnapDirty(true);
-  };
-  await snapshotStep();
-  expect(pushed).toEqual([]);
-  await snapshotStep();
-  expect(pushed).toEqual(['second']);
+  state.events = [{ id: 'm1' }];
+  const hide = () => (state.events[0]!.folderId = 'hidden');
+  const add = () => state.events.push({ id: 'm2' });
+  for (const [change, pushes] of [
+    [hide, []],
+    [add, ['first']],
+  ] as const) {
+    state.family = [{ id: 'ava', name: 'Ava', photo: `/${pushes.length}.jpg` }];
+    meanwhile = () => {
+      change();
+      setSnapDirty(true);
+    };
+    await snapshotStep();
+    expect([pushed, _snapDirty]).toEqual([pushes, true]);
+  }
 });
 
 test('a change while a snapshot is on its way rides in one more, which comes after it', async () => {

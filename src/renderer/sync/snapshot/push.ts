@@ -8,6 +8,7 @@ import { saveConfig, state } from '../../core/state';
 import { _snapDirty, activeTransport, setSnapDirty } from '../../sharing/ask-for-pass';
 import { isAuthor, yieldToPhone } from '../../sharing/author';
 import { buildPhoneSnapshot } from './build';
+import { withheld } from './withheld';
 
 declare module '../../core/hooks' {
   interface Hooks {
@@ -70,12 +71,13 @@ async function step(): Promise<void> {
       setSnapDirty(true);
       return;
     }
+    const hidden = withheld();
     const encoder = new TextEncoder();
     const parts: Uint8Array<ArrayBuffer>[] = [];
     await jsonInSlices(await buildPhoneSnapshot(), (part) => parts.push(encoder.encode(part)));
     const text = await new Blob(parts).arrayBuffer();
-    // A parent may have hidden some of it while it was made. The pass that follows the change makes another.
-    if (_snapDirty) return;
+    // The pass that follows the change makes another.
+    if (_snapDirty && withheld() !== hidden) return;
     const answer = await kinhaven.relay.snapshotPush(new Uint8Array(text));
     if (answer?.ok) return await _snapPushOk(answer);
     if (answer?.error !== 'not-hub') return await _snapPushFailed(answer?.error || undefined);
