@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { chromium, type Page } from 'playwright-core';
+import type { LocalRelay } from '../../tools/relay/server';
 import { sampleFamily } from '../../tools/sample-family';
 
 export async function buildApp(): Promise<void> {
@@ -19,6 +20,30 @@ export function writeFamily(userData: string, moments: number): void {
   mkdirSync(dataDir, { recursive: true });
   for (const [key, value] of Object.entries(sampleFamily(new Date(), moments, dataDir)))
     writeFileSync(join(dataDir, `${key}.json`), JSON.stringify(value, null, 2));
+}
+
+/** The same with a family's account on this relay. */
+export async function openWithRelay(
+  userData: string,
+  relay: LocalRelay,
+): Promise<{ host: ChildProcess; page: Page }> {
+  const opened = await openPage(userData, {
+    KINHAVEN_SETTINGS: JSON.stringify({ defaultRelay: relay.url }),
+    NODE_EXTRA_CA_CERTS: relay.certificateFile,
+    KINHAVEN_BROWSER_FLAGS: `--ignore-certificate-errors-spki-list=${relay.spki}`,
+  });
+  try {
+    await opened.page.getByText('synced · relay · live').waitFor();
+  } catch (error) {
+    opened.host.kill();
+    throw error;
+  }
+  return opened;
+}
+
+/** The first passes send the family's moments, and each later one is followed by another that looks for more. */
+export async function isQuiet(relay: LocalRelay): Promise<void> {
+  for (let seen = -1; seen !== relay.calls.length; await wait(4000)) seen = relay.calls.length;
 }
 
 /** Whoever calls it ends the host. */

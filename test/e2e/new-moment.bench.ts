@@ -1,12 +1,13 @@
 // How soon a new moment is seen, and how long the page stands still while it is saved, in a young family and in one that
-// has brought its whole past in.
+// has brought its whole past in; and while the sync pass that follows goes through the family.
 
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
-import { buildApp, openPage, writeFamily } from './bench-page';
+import { startRelay } from '../../tools/relay/server';
+import { buildApp, isQuiet, openPage, openWithRelay, writeFamily } from './bench-page';
 
 const ROUNDS = 7;
 /** The messages of the morning are over by then. */
@@ -15,6 +16,7 @@ const SETTLES = 30_000;
 export default async function bench(): Promise<{ name: string; value: string }[]> {
   await buildApp();
   const [few, many] = [await timesWith(200), await timesWith(100_000)];
+  const pass = await passWith(100_000);
   return [
     { name: 'click to sight of a new moment, 200 moments', value: `${few.sight} ms` },
     {
@@ -26,6 +28,10 @@ export default async function bench(): Promise<{ name: string; value: string }[]
     {
       name: 'longest standstill of the page during a save, 100,000 moments',
       value: `${many.still} ms (at most 50)`,
+    },
+    {
+      name: 'the same during the pass that follows, 100,000 moments',
+      value: `${pass} ms (at most 50)`,
     },
   ];
 }
@@ -47,6 +53,50 @@ async function timesWith(moments: number): Promise<Times> {
   } finally {
     host.kill();
     await wait(500);
+    rmSync(dir, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 });
+  }
+}
+
+/** How long the page stands still from a save on until the phones have their new copy. */
+async function passWith(moments: number): Promise<number> {
+  const dir = mkdtempSync(join(tmpdir(), 'kh-bench-'));
+  const relay = await startRelay();
+  writeFamily(dir, moments);
+  const { host, page } = await openWithRelay(dir, relay);
+  const copies = (): number => relay.calls.filter(({ path }) => path === '/v1/snapshot').length;
+  try {
+    await wait(SETTLES);
+    await isQuiet(relay);
+    const stills: number[] = [];
+    for (let round = 0; round < ROUNDS; round++) {
+      const before = copies();
+      await capture(page, `Round ${round}`);
+      await page.evaluate(() => {
+        const pass = { last: performance.now(), still: 0, isOver: false };
+        const beat = (): void => {
+          const now = performance.now();
+          pass.still = Math.max(pass.still, now - pass.last);
+          pass.last = now;
+          if (!pass.isOver) setTimeout(beat);
+        };
+        beat();
+        Object.assign(globalThis, { pass });
+      });
+      while (copies() === before) await wait(100);
+      await isQuiet(relay);
+      stills.push(
+        await page.evaluate(() => {
+          const { pass } = globalThis as unknown as { pass: { still: number; isOver: boolean } };
+          pass.isOver = true;
+          return pass.still;
+        }),
+      );
+    }
+    return Math.round(stills.toSorted((a, b) => a - b)[ROUNDS >> 1]!);
+  } finally {
+    host.kill();
+    await wait(500);
+    await relay.close();
     rmSync(dir, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 });
   }
 }

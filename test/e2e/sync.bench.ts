@@ -6,8 +6,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
-import { startRelay, type LocalRelay } from '../../tools/relay/server';
-import { buildApp, openPage, writeFamily } from './bench-page';
+import { startRelay } from '../../tools/relay/server';
+import { buildApp, isQuiet, openWithRelay, writeFamily } from './bench-page';
 
 const ROUNDS = 5;
 
@@ -29,7 +29,9 @@ async function timesWith(moments: number): Promise<number[]> {
   const hosts: ChildProcess[] = [];
   const open = async (name: string): Promise<Page> => {
     writeFamily(join(dir, name), moments);
-    return start(join(dir, name), relay, hosts);
+    const { host, page } = await openWithRelay(join(dir, name), relay);
+    hosts.push(host);
+    return page;
   };
   try {
     const [hers, his] = [await open('hers'), await open('his')];
@@ -54,20 +56,4 @@ async function timesWith(moments: number): Promise<number[]> {
     await relay.close();
     rmSync(dir, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 });
   }
-}
-
-/** The first passes send both families' moments, and each later one is followed by another that looks for more. */
-async function isQuiet(relay: LocalRelay): Promise<void> {
-  for (let seen = -1; seen !== relay.calls.length; await wait(4000)) seen = relay.calls.length;
-}
-
-async function start(userData: string, relay: LocalRelay, hosts: ChildProcess[]): Promise<Page> {
-  const { host, page } = await openPage(userData, {
-    KINHAVEN_SETTINGS: JSON.stringify({ defaultRelay: relay.url }),
-    NODE_EXTRA_CA_CERTS: relay.certificateFile,
-    KINHAVEN_BROWSER_FLAGS: `--ignore-certificate-errors-spki-list=${relay.spki}`,
-  });
-  hosts.push(host);
-  await page.getByText('synced · relay · live').waitFor();
-  return page;
 }

@@ -10,7 +10,7 @@ import { momentById } from '../../moments/store';
 import { isAuthor } from '../../sharing/author';
 import { _folderIsLocalOnly } from '../../sharing/folders';
 import { goneIds } from '../../sharing/gone';
-import { newestFirst } from '../snapshot/moments';
+import { capturedAt, newestFirst } from '../snapshot/moments';
 import { isForFamily, isKeptBack, originalsOf, sendOriginals } from './originals';
 
 const DAY = 24 * 60 * 60 * 1000;
@@ -71,9 +71,7 @@ function withdrawnMedia(): Withdrawn[] {
 
 /** Clips first: a month full of photos must not use up the room of a pass before them. */
 function recentMedia(now: number): PublishEntry[] {
-  const recent = state.events.filter(
-    (moment) => (Date.parse(moment.ts ?? '') || 0) >= now - RECENT && isForFamily(moment),
-  );
+  const recent = state.events.filter((moment) => capturedAt(moment) >= now - RECENT && isForFamily(moment));
   const ledger = _drainLedger();
   const entries = newestFirst(recent).flatMap((moment) => originalsOf(moment, ledger).original ?? []);
   return [...entries.filter(({ video }) => video), ...entries.filter(({ video }) => !video)];

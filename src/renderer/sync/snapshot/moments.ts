@@ -122,7 +122,7 @@ function beginning(text: string): string {
 /** Each pass asks for all of them several times. */
 const times = new Map<string, number>();
 
-function capturedAt({ ts = '' }: Moment): number {
+export function capturedAt({ ts = '' }: Moment): number {
   let at = times.get(ts);
   if (at === undefined) times.set(ts, (at = Date.parse(ts) || 0));
   return at;
