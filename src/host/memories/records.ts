@@ -55,7 +55,6 @@ export interface SnapRun {
   autoFinish?: 'all-matched' | 'last-part-in' | null;
   autoFinishedAt?: number;
   signInEndedAt?: number;
-  planRetried?: boolean;
 }
 
 /** Up to 400 of the `dates` are kept. */

@@ -18,7 +18,7 @@ import type { Passing, PauseReason } from './passing';
 import type { SnapRun } from './records';
 import { createReporting, type ReportingOptions, type Reports } from './reporting';
 import { createStayingAwake, type Rest } from './staying-awake';
-import { streamPass } from './stream/stream-pass';
+import { _srStreamPass } from './stream/stream-pass';
 import { isDiskFull } from './upload-failure';
 
 export interface RunLoopOptions
@@ -167,7 +167,7 @@ export function createRunLoop(options: RunLoopOptions): RunLoop {
       if (run.items.some(({ st, id }) => st === 'queued' && id))
         markLanded(engine, run, await listedMedia(ctx));
       if (run.mode === 'stream') {
-        await streamPass(run, passing);
+        await _srStreamPass(run, passing);
         if (run.reason === 'no-disk-space')
           quietly(() => _srWrite(run, { r: { disk: shortageOf(engine, run) } }));
       } else ended = await filesPass(run, passing);

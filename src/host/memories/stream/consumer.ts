@@ -58,7 +58,7 @@ function warmUp({ cooling, queue }: Pass): void {
 async function flushNow(pass: Pass, posting: Passing): Promise<void> {
   const { passing, run, items, flush } = pass;
   const { isSoon } = flush;
-  flush.isWanted = false;
+  Object.assign(flush, { isWanted: false, landed: 0 });
   flush.isSoon = false;
   const stop = await _srStreamFlush(posting, run, {
     final: false,

@@ -40,7 +40,7 @@ export function newPass(run: SnapRun, passing: Passing, onStop: () => void): Pas
     overlays: overlaysInHand(passing, run, buffer, tag, items, queue),
     producer,
     consumer,
-    flush: { isWanted: false, isSoon: Boolean(run.rows), notBefore: 0, failures: 0 },
+    flush: { isWanted: false, landed: 0, isSoon: Boolean(run.rows), notBefore: 0, failures: 0 },
     abort: null,
     stopped: () => stopped,
     isStopped: () => stopped !== null || pauseRequest() !== null,

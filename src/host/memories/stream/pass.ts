@@ -50,6 +50,8 @@ export interface CoolingJob {
 /** When the family is told of what has landed. */
 export interface Flushing {
   isWanted: boolean;
+  /** Uploads since the last look at what is ready. */
+  landed: number;
   /** Also of a few: the dates were read, or a part has ended. */
   isSoon: boolean;
   /** Not before. */
@@ -57,13 +59,13 @@ export interface Flushing {
   failures: number;
 }
 
-/** Tells the page at most every so often. */
+/** At most every so often, and less often for a long run, which takes longer to tell. */
 export function sometimes(ms: number, act: () => void): () => void {
-  let last = -Infinity;
+  let next = -Infinity;
   return () => {
-    const now = performance.now();
-    if (now - last < ms) return;
-    last = now;
+    const from = performance.now();
+    if (from < next) return;
     act();
+    next = from + Math.max(ms, (performance.now() - from) * 20);
   };
 }

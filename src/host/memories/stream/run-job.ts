@@ -21,6 +21,8 @@ import { memoryKey } from './pass-items';
 import { quietly } from './stream-one';
 
 const WHY_MAX = 120;
+/** Each look goes through all memories. */
+const LOOK_EACH = 25;
 
 export interface RunJobOptions {
   seen: SeenMaps;
@@ -76,7 +78,7 @@ export async function runJob(pass: Pass, job: Job, options: RunJobOptions): Prom
     const bytes = job.kind === 'main' ? job.size : job.overlay.bytes.length;
     options.logJob({ k: job.kind, item: job.item, bytes }, timings, performance.now() - from);
   }
-  if (!stopped) flush.isWanted = true;
+  if (!stopped) flush.isWanted ||= ++flush.landed >= LOOK_EACH;
   else if (!isAgain(stopped) || hasLeft(passing)) pass.stop(stopped);
   else cool(pass, job, overlay, stopped);
   running.delete(job);

@@ -22,7 +22,8 @@ export async function _srStreamFlush(
   run: SnapRun,
   { final, min = 1, skip = () => false }: FlushOptions,
 ): Promise<Stop | null> {
-  if (!run.rows) return null;
+  const landed = run.items.filter((item) => item.st === 'media' && !skip(item));
+  if (!run.rows || landed.length < min) return null;
   const lastDone = Math.max(
     ...run.parts
       .filter(isStreamPart)
@@ -35,10 +36,7 @@ export async function _srStreamFlush(
   };
   const last = lastRead(run);
   const isSettled = (item: SnapItem) => item.tiers.ov || Boolean(item.ovMiss);
-  const ready = run.items.filter(
-    (item) =>
-      item.st === 'media' && !skip(item) && (isSettled(item) || ((final || isPast(item)) && !last.has(item))),
-  );
+  const ready = landed.filter((item) => isSettled(item) || ((final || isPast(item)) && !last.has(item)));
   if (ready.length < Math.max(1, min)) return null;
   matchAgain(passing, run);
   return _srSend(passing, run, ready);
@@ -63,7 +61,13 @@ function lastRead({ parts, items, signInEndedAt }: SnapRun): Set<SnapItem> {
 
 /** Gives every memory its time anew, now that more of them are known; not those that the family has. */
 export function matchAgain({ _srWrite }: Pick<Passing, '_srWrite'>, run: SnapRun): void {
+  const own = run.items
+    .filter((item) => item.tsSrc === 'media' && !isTold(item))
+    .map(({ i, ts }) => ({ i, ts }));
   const { stats: match, missing } = _srMatch(run.items, run.parts, run.rows ?? null, isTold);
+  // Where the list tells no more than the day, the file itself knew better.
+  for (const { i, ts } of own)
+    if (run.items[i]!.tsSrc === 'day') Object.assign(run.items[i]!, { ts, tsSrc: 'media' });
   _srWrite(run, { r: { match, missing } });
 }
 

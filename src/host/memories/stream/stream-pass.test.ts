@@ -1,36 +1,128 @@
-import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
-import { startMemoriesService } from '../../../../tools/memories-service/server';
-import { createFamily } from '../../../../tools/phone';
+import { randomBytes } from 'node:crypto';
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest';
+import { startMemoriesService, type MemoriesService } from '../../../../tools/memories-service/server';
+import { createFamily, type Phone } from '../../../../tools/phone';
 import { startRelay, type LocalRelay } from '../../../../tools/relay/server';
-import { type ExportShape, testExport } from './test-export';
-import { arrived, digest, startComputer, type StartOptions } from './test-stream';
+import { type ZipItem, zipBytes } from '../../imports/zip/testing/zip-writer';
+import { testExport, type TestExport } from './test-export';
+import { arrived, digest, startComputer, type StartOptions, type StreamComputer } from './test-stream';
 
 let relay: LocalRelay;
+let phone: Phone;
 beforeAll(async () => void (relay = await startRelay()));
+beforeEach(async () => void (phone = await createFamily(relay)));
 afterAll(() => relay.close());
 
-async function scene(shape: ExportShape, more: Partial<StartOptions> = {}) {
-  const { parts, memories } = await testExport(shape);
+async function scene({ parts }: Pick<TestExport, 'parts'>, more: Partial<StartOptions> = {}) {
   const service = await startMemoriesService({ parts });
   onTestFinished(() => service.close());
-  const phone = await createFamily(relay);
   const options = { service, relay, phone, ...more };
-  return {
-    ...options,
-    parts,
-    expected: digest(memories),
-    start: (dir?: string) => startComputer(options, dir),
-  };
+  const mac = await startComputer(options);
+  await mac.openWindow();
+  return { service, mac, options };
 }
 
+const clickAll = (mac: StreamComputer, { parts }: TestExport) => {
+  for (const part of parts.keys()) mac.click(part + 1);
+};
+const fromOf = ({ requests }: MemoriesService) => requests.map(({ from }) => from);
+
 test('every memory of an export arrives once, with its date and what was drawn over it', async () => {
-  const { start, phone, expected, service } = await scene({ photos: 40, parts: 4 });
-  const mac = await start();
-  await mac.openWindow();
-  for (const part of [1, 2, 3, 4]) mac.click(part);
+  const whole = await testExport({ photos: 40, parts: 4 });
+  const { mac, service } = await scene(whole);
+  clickAll(mac, whole);
   const run = await mac.until('done');
-  expect(run).toMatchObject({ autoFinish: 'all-matched', windowOpen: false, counts: { sent: 40 } });
-  expect(await arrived(phone)).toEqual(expected);
-  expect(service.requests.map(({ from }) => from)).toEqual([0, 0, 0, 0]);
-  expect(mac.held()).toBe(0);
+  expect(run).toMatchObject({ autoFinish: 'all-matched', windowOpen: false, counts: { sent: 40, dup: 0 } });
+  expect(await arrived(phone)).toEqual(digest(whole.memories));
+  expect([fromOf(service), mac.held()]).toEqual([[0, 0, 0, 0], 0]);
+});
+
+test.each<
+  [string, { env?: Record<string, string>; next?: Parameters<MemoriesService['next']>[1] }, number[]]
+>([
+  ['in the middle of a memory', {}, [0, 500_000]],
+  ['at its header, without the bytes before', { env: { KINHAVEN_SNAP_TAIL: '0' } }, [0, 400_000]],
+  ['there though the whole part comes', { next: { ignoreRange: true } }, [0, 500_000]],
+  ['from the start where the part has become another', { next: { total: 9 } }, [0, 500_000, 400_000, 0]],
+])('a part that was cut off goes on %s', async (_, { env, next }, from) => {
+  const whole = await testExport({ photos: 6, parts: 1, bytes: 200_000 });
+  const { mac, service } = await scene(whole, { env });
+  service.next(1, { cutAt: 550_000 });
+  // By its first address it would go on without a click.
+  service.signOut();
+  service.next(1, next ?? {});
+  if (next?.total) service.next(1, next);
+  mac.click(1);
+  await mac.until('done');
+  expect(await arrived(phone)).toEqual(digest(whole.memories));
+  // Where exactly the line broke is up to the system.
+  expect(fromOf(service).map((byte) => Math.floor(byte / 100_000) * 100_000)).toEqual(from);
+});
+
+test('a link that has expired is asked for again without a click, as long as the sign-in holds', async () => {
+  const whole = await testExport({ photos: 8, parts: 2 });
+  const { mac, service } = await scene(whole);
+  service.next(1, { status: 403 });
+  service.next(2, { stallAt: 50_000 });
+  clickAll(mac, whole);
+  const run = await mac.until('done');
+  expect(run.queue!.map(({ clicks }) => clicks)).toEqual([1, 1]);
+  expect(await arrived(phone)).toEqual(digest(whole.memories));
+});
+
+test('a memory that can’t be unpacked is left out, and the part goes on behind it', async () => {
+  const { parts, memories } = await testExport({ photos: 3, parts: 1 });
+  const broken = (n: number, more: Partial<ZipItem>): ZipItem => ({
+    name: `memories/2024-03-01_00000000-0000-4000-9000-${String(n).padStart(12, '0')}-main.jpg`,
+    data: memories[0]!.photo,
+    ...more,
+  });
+  const more = zipBytes([
+    broken(1, { method: 12 }),
+    broken(2, { claims: { size: 100 } }),
+    broken(3, { claims: { crc: 1 } }),
+    broken(4, { method: 8, packed: { bytes: randomBytes(900), size: 2_000_000, crc: 1 } }),
+    broken(5, { data: Buffer.alloc(2000) }),
+    { name: 'memories/2024-03-01_00000000-0000-4000-9000-000000000006-overlay.png', method: 12, data: 'x' },
+    broken(7, { data: Buffer.concat([memories[0]!.photo, Buffer.from('7')]) }),
+  ]);
+  const { mac } = await scene({ parts: [parts[0]!, { name: 'mydata~1767225600000-2.zip', bytes: more }] });
+  mac.click(1);
+  mac.click(2);
+  const run = await mac.until('done');
+  expect(run).toMatchObject({ counts: { sent: 4 }, held: { 'unreadable-entry': 4, 'not-media': 1 } });
+  expect(await arrived(phone)).toHaveLength(4);
+});
+
+test('a full disk pauses the run, and “Continue” takes up what lies there', async () => {
+  const whole = await testExport({ photos: 12, parts: 1 });
+  let free = 4e9;
+  const { mac, service } = await scene(whole, {
+    free: () => free,
+    env: { KINHAVEN_SNAP_DISK_CHECK_BYTES: '90000' },
+  });
+  service.next(1, { stallAt: 60_000 });
+  mac.click(1);
+  await expect.poll(() => mac.held()).toBeGreaterThan(40_000);
+  free = 5e8;
+  const { runId, disk, reason } = await mac.until('paused');
+  expect([reason, disk]).toEqual(['no-disk-space', expect.objectContaining({ free })]);
+  free = 4e9;
+  await mac.channels['snap:run-continue']({ runId, retryHeld: false });
+  await mac.until('done');
+  expect(await arrived(phone)).toEqual(digest(whole.memories));
+});
+
+test('a part that fails for good holds up no other, and a parent can finish without it', async () => {
+  const whole = await testExport({ photos: 12, parts: 3, overlayEach: 100 });
+  const { mac, service } = await scene(whole);
+  mac.parent.isThere = false;
+  service.next(2, { status: 404 }, 100);
+  clickAll(mac, whole);
+  const done = async () => (await mac.status()).queue!.map(({ st }) => st);
+  await expect.poll(done, { timeout: 20_000 }).toEqual(['done', 'needs-click', 'done']);
+  await mac.channels['snap:window-close']();
+  await mac.until('needs-click');
+  const without = whole.memories.filter((_, i) => i < 4 || i > 7);
+  await expect.poll(() => arrived(phone), { timeout: 20_000 }).toEqual(digest(without));
 });

@@ -8,6 +8,7 @@ import { createJobLog } from '../job-log';
 import type { Passing, StreamPass } from '../passing';
 import { isStreamPart, type SnapRun, type StreamPart } from '../records';
 import { _srRwLock } from '../reservation-lock';
+import { isDiskFull } from '../upload-failure';
 import { consume } from './consumer';
 import { endPass } from './end-pass';
 import { newPass } from './new-pass';
@@ -19,7 +20,7 @@ import { takeUp } from './take-up';
 
 const PROGRESS_MS = 400;
 
-export const streamPass: StreamPass = async (run, passing) => {
+export const _srStreamPass: StreamPass = async (run, passing) => {
   const { runId } = run;
   const { _srHooks, _srUpLocks, _srLog } = passing;
   const ended = new AbortController();
@@ -68,7 +69,7 @@ export const streamPass: StreamPass = async (run, passing) => {
         await half;
       } catch (error) {
         _srLog(`stream ${name}: ${(error as Error).message}`);
-        pass.stop({ stop: 'interrupted' });
+        pass.stop({ stop: isDiskFull(error) ? 'no-disk-space' : 'interrupted' });
       }
     }
 

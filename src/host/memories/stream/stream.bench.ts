@@ -116,7 +116,7 @@ async function measure(relay: RelayAddress, service: Settings, dir: string) {
       site!.onDownload({ url, chain: [url], name, mime: 'application/zip', total: 0 });
     }
     for (;;) {
-      await wait(20);
+      await wait(100);
       const answer = await channels['snap:run-status']({});
       const run = 'runs' in answer ? answer.runs[0]! : null;
       const part = run!.queue!.filter(({ st }) => st === 'done').length;

@@ -3,7 +3,7 @@
 // switched off at any moment, and goes on with what lies in its folder.
 
 import { createHash } from 'node:crypto';
-import { cpSync, mkdtempSync, readdirSync, rmSync, statSync } from 'node:fs';
+import { cpSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { globalAgent } from 'node:https';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -92,6 +92,8 @@ export async function startComputer(
     },
   });
 
+  /** Clicks what they are asked for. */
+  const parent = { isThere: true };
   const logged: string[] = [];
   const events: unknown[] = [];
   const channels = memoriesChannels({
@@ -105,7 +107,8 @@ export async function startComputer(
       if (!isOn) return false;
       events.push(payload);
       const asked = payload as SnapWindowEvent;
-      if (channel === 'snap:window' && asked.type === 'needs-click' && 'part' in asked) click(asked.part!);
+      const isAsked = channel === 'snap:window' && asked.type === 'needs-click' && 'part' in asked;
+      if (isAsked && parent.isThere) click(asked.part!);
       return true;
     },
     _archiveRelayCtx() {
@@ -143,6 +146,7 @@ export async function startComputer(
   return {
     ...computer,
     channels,
+    parent,
     logged,
     events,
     click,
@@ -163,6 +167,12 @@ export async function startComputer(
         .poll(async () => (await status()).state, { timeout: 50_000, interval: 20 })
         .toBeOneOf(states);
       return status();
+    },
+    /** All that the journals hold. */
+    written(): string {
+      const folder = join(computer.dataDir, 'snap-run');
+      const names = readdirSync(folder).filter((name) => /\.(?:json|log)$/.test(name));
+      return names.map((name) => readFileSync(join(folder, name), 'utf8')).join('\n');
     },
     /** What runs hold on the disk beside their journals. */
     held: () => bytesIn(join(computer.dataDir, 'snap-run', 'work')),
