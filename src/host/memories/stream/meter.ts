@@ -27,7 +27,8 @@ export function closeQuietly(chunks: AsyncIterator<unknown>): void {
   chunks.return?.().catch(() => undefined);
 }
 
-async function inTime<T>(next: Promise<T>, ms: number): Promise<T> {
+/** Rejects when nothing has come by then. */
+export async function inTime<T>(next: Promise<T>, ms: number): Promise<T> {
   let timer: NodeJS.Timeout | undefined;
   const stalled = new Promise<never>((_, fail) => {
     timer = setTimeout(() => fail(new StreamError('STALLED', 'the download stalled')), ms);

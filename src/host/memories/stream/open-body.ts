@@ -24,7 +24,7 @@ export async function _srOpenBody({
 }): Promise<OpenBody> {
   const chunks = body[Symbol.asyncIterator]();
   let head = Buffer.alloc(0);
-  while (head.length < SIGNATURE_BYTES) {
+  while (head.length < SIGNATURE_BYTES || (head.length < HEAD_BYTES && mayBecomeError(head))) {
     const { done, value } = await chunks.next();
     if (done) break;
     head = Buffer.concat([head, value]);
@@ -39,6 +39,11 @@ export async function _srOpenBody({
     kind,
     head4: Uint8Array.from(head.subarray(0, SIGNATURE_BYTES)),
   };
+}
+
+/** So far it's the beginning of some document. */
+function mayBecomeError(head: Uint8Array): boolean {
+  return _sniffHead(head).kind === 'other' && /^\s*(?:<|$)/.test(Buffer.from(head).toString('utf8'));
 }
 
 async function* from(head: Uint8Array, rest: AsyncIterator<Uint8Array>): AsyncGenerator<Uint8Array, void> {

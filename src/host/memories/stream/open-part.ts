@@ -10,10 +10,12 @@ import type { SnapRun, StreamPart } from '../records';
 import { StreamError } from '../stream-error';
 import type { TailOnDisk } from '../tails';
 import { SR_PK_LOCAL } from '../tuning';
-import type { PartAnswer } from '../window/part-request';
+import type { PartAnswer, PartOptions } from '../window/part-request';
 import { _srGB, _srHdr } from '../words';
 import { codeOf } from './files';
+import { inTime } from './meter';
 import { _srOpenBody } from './open-body';
+import { called } from './pass';
 import type { ResumePoint } from './resume-point';
 import type { TailFiles } from './tail-files';
 
@@ -107,7 +109,7 @@ async function openLink(options: OpenOptions, part: StreamPart): Promise<OpenPar
       `${called(part)}: resume at ${_srGB(start)} refused (${opened}) — reading from 0, what was sent is skipped`,
     );
   }
-  return openWhole(await fetchPart(options, part));
+  return openWhole(options, await fetchPart(options, part));
 }
 
 /** A text says why the answer is no continuation of the part from `at`. */
@@ -121,7 +123,7 @@ async function openAt(
   const answer = await fetchPart(options, part, at);
   const { status } = answer;
   if (status === 200 || (status >= 400 && status !== 416)) {
-    const opened = await openWhole(answer);
+    const opened = await openWhole(options, answer);
     if (!('exp' in opened))
       options.passing._srLog(
         `${called(part)}: Range ignored (200) — reading from 0, what was sent is skipped`,
@@ -135,7 +137,7 @@ async function openAt(
   else if (!range) refusal = 'content-range missing';
   else if (range.first !== at) refusal = `content-range starts at ${range.first}`;
   else if (size > 0 && total !== size) refusal = `a different object (${total} B, was ${size})`;
-  const opened = refusal === null ? await _srOpenBody(answer) : null;
+  const opened = refusal === null ? await bodyOf(options.passing, answer) : null;
   if (opened?.exp && !isHeader) return { exp: opened.exp, answer };
   if (opened?.exp) refusal = opened.exp;
   else if (isHeader && opened?.body && !SR_PK_LOCAL.every((byte, i) => opened.head4[i] === byte))
@@ -145,8 +147,8 @@ async function openAt(
   return refusal;
 }
 
-async function openWhole(answer: PartAnswer): Promise<OpenPart | Refused> {
-  const { exp, body } = await _srOpenBody(answer);
+async function openWhole({ passing }: OpenOptions, answer: PartAnswer): Promise<OpenPart | Refused> {
+  const { exp, body } = await bodyOf(passing, answer);
   return exp === null ? { answer, body, from: 0, tail: null } : { exp, answer };
 }
 
@@ -156,7 +158,7 @@ async function refreshLink(
   part: StreamPart,
   isItsTurn: boolean,
 ): Promise<OpenPart | null> {
-  const { settings, now, _srLog, _srChains, _srRefAt, _srUrls, snapWindow } = passing;
+  const { settings, now, _srLog, _srChains, _srRefAt, _srUrls } = passing;
   const firstHop = _srChains.get(run.runId)?.get(part.pt)?.[0];
   if (!firstHop || !_srIsSnapHost(settings, firstHop)) return null;
   _srMapOf(_srRefAt, run.runId, () => new Map()).set(part.pt, now());
@@ -164,8 +166,8 @@ async function refreshLink(
   const say = (how: string) =>
     _srLog(`${called(part)}: ${turn}auto-refresh through ${_srHostOf(firstHop)}: ${how}`);
   try {
-    const answer = await windowOf(snapWindow()).openPart(firstHop, { signal });
-    const opened = await _srOpenBody(answer);
+    const answer = await answerOf(passing, firstHop, { signal });
+    const opened = await bodyOf(passing, answer);
     if (opened.exp !== null || opened.kind !== 'zip') {
       answer.abort();
       say(`failed (${opened.exp ?? 'not a zip (a sign-in page?)'})`);
@@ -184,7 +186,16 @@ async function refreshLink(
 
 function fetchPart({ passing, run, signal }: OpenOptions, part: StreamPart, range = 0): Promise<PartAnswer> {
   const link = passing._srUrls.get(run.runId)?.get(part.pt) ?? '';
-  return windowOf(passing.snapWindow()).openPart(link, { signal, range });
+  return answerOf(passing, link, { signal, range });
+}
+
+/** Nobody waits for a server that has fallen silent. */
+function answerOf({ snapWindow, tuning }: Passing, link: string, how: PartOptions): Promise<PartAnswer> {
+  return inTime(windowOf(snapWindow()).openPart(link, how), tuning.SR_STALL_MS);
+}
+
+function bodyOf({ tuning }: Passing, answer: PartAnswer): ReturnType<typeof _srOpenBody> {
+  return inTime(_srOpenBody(answer), tuning.SR_STALL_MS);
 }
 
 export function windowOf<Window>(window: Window | null): Window {
@@ -199,8 +210,4 @@ export function contentRange({
   const [, first, total] =
     /^\s*bytes\s+(\d+)-\d+\/(\d+|\*)\s*$/i.exec(_srHdr(headers, 'content-range') ?? '') ?? [];
   return first === undefined ? null : { first: Number(first), total: total === '*' ? null : Number(total) };
-}
-
-function called({ num }: StreamPart): string {
-  return `part ${num ?? '?'}`;
 }

@@ -2,7 +2,7 @@
 
 import type { RunBuffer } from '../live-state';
 import type { Passing, Stopped } from '../passing';
-import type { SnapRun } from '../records';
+import type { SnapRun, StreamPart } from '../records';
 import type { Job, JobQueue } from './jobs';
 import type { Overlays } from './overlays';
 import type { PassItems } from './pass-items';
@@ -57,6 +57,11 @@ export interface Flushing {
   /** Not before. */
   notBefore: number;
   failures: number;
+}
+
+/** A part, for the log. */
+export function called({ num }: Pick<StreamPart, 'num'>): string {
+  return `part ${num ?? '?'}`;
 }
 
 /** At most every so often, and less often for a long run, which takes longer to tell. */

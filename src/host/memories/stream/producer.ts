@@ -5,7 +5,7 @@ import { _srHasRoom } from '../room';
 import { SR_HEADROOM } from '../tuning';
 import { _srCoolFor, _srCoolSay, _srGB } from '../words';
 import { _srHeadOf, _srHeadRefreshable, _srNextPart } from './part-queue';
-import type { Pass } from './pass';
+import { called, type Pass } from './pass';
 import { setCap, stopForHeld, streamOne } from './stream-one';
 import { _srStreamPlan } from './stream-plan';
 
@@ -54,7 +54,7 @@ export async function produce(pass: Pass): Promise<void> {
       if (isIdle(pass)) return stopForHeld(pass);
       if (waitsFor !== part)
         passing._srLog(
-          `part ${part.num ?? '?'}: waiting for room — ${_srGB(buffer.bytes)} still on this Mac going up`,
+          `${called(part)}: waiting for room — ${_srGB(buffer.bytes)} still on this Mac going up`,
         );
       waitsFor = part;
       await producer.sleep(ROOM_MS);

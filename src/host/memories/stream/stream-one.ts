@@ -12,7 +12,7 @@ import { isDiskFull } from '../upload-failure';
 import { _srGB, _srHdr } from '../words';
 import { _srMeter } from './meter';
 import { contentRange, openPart, type OpenPart, windowOf } from './open-part';
-import { type Pass, sometimes } from './pass';
+import { called, type Pass, sometimes } from './pass';
 import { _srPump, type Pump } from './pump';
 import type { EntryRecord } from './resume-point';
 import { takeEntry } from './take-entry';
@@ -83,7 +83,7 @@ export function setCap(
     passing._srWrite(run, { pt: part.pt, pp: { cap, capMode } });
   const size = total > 0 ? `part ${_srGB(total)}` : 'size unknown';
   passing._srLog(
-    `part ${part.num ?? '?'}: ${capMode === 'full' ? 'full speed' : 'slow and steady'} — cap ${_srGB(cap)} (${size}, ${free === null ? 'free ?' : `${_srGB(free)} free`})`,
+    `${called(part)}: ${capMode === 'full' ? 'full speed' : 'slow and steady'} — cap ${_srGB(cap)} (${size}, ${free === null ? 'free ?' : `${_srGB(free)} free`})`,
   );
   _srBufWake(buffer);
   return decided;
@@ -159,7 +159,7 @@ async function readRest({ passing, isStopped }: Pass, part: StreamPart, pump: Pu
     for await (const _ of pump);
   } catch {
     if (isStopped()) throw _srAbortErr();
-    passing._srLog(`part ${part.num ?? '?'}: cut off in its directory — every entry was read`);
+    passing._srLog(`${called(part)}: cut off in its directory — every entry was read`);
   }
 }
 
@@ -218,7 +218,7 @@ function giveUp(pass: Pass, part: StreamPart, { stitch }: Reading, error: unknow
   forgetLink();
   if (stitch !== null && OF_JOIN.has(code)) {
     passing._srLog(
-      `part ${part.num ?? '?'}: the resume inside an entry failed its check (${code}) — the tail is dropped; it resumes from the entry's header`,
+      `${called(part)}: the resume inside an entry failed its check (${code}) — the tail is dropped; it resumes from the entry's header`,
     );
     tails.dropTail(part);
     return _srNeedsClick(passing, run, pt, 'dropped');

@@ -11,6 +11,7 @@ import { _srTailInfo, type TailOnDisk } from '../tails';
 import { SR_LOW_FREE, SR_PK_LOCAL, SR_TAIL_READ } from '../tuning';
 import { _srGB } from '../words';
 import { codeOf, namesIn, writeWhole } from './files';
+import { called } from './pass';
 
 interface OpenTail {
   file: number;
@@ -35,7 +36,6 @@ export function tailFiles(
   const { tuning, _srWrite, _srLog, _srRemoveOwned, _srFreeBytes, _srCapOf, _srTailInCap } = engine;
   const folder = engine._srTailDir(run.runId);
   const open = new Map<number, OpenTail>();
-  const called = ({ num }: StreamPart) => `part ${num ?? '?'}`;
   const leave = (bytes: number) => void (buffer.tail = Math.max(0, buffer.tail - bytes));
 
   /** Before any part is read: what is still good for a resume stays, and counts. */
