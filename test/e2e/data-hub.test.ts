@@ -59,7 +59,7 @@ test.each(SERVICES)(
 );
 
 test(
-  'an import on the family’s archive computer goes to both parents once somebody sends it there',
+  'an import on the family’s archive computer stays there until its folder is open to both parents and somebody sends it',
   { timeout: 120_000 },
   async () => {
     const home = someHome();
@@ -71,7 +71,8 @@ test(
     await isLive(hers);
     const phone = await phoneOf(hers, relay);
     const invite = await phone.invite('archive');
-    const { page } = await joinedBy(hers, relay, invite, { archiveMachine: true });
+    const archive = await joinedBy(hers, relay, invite, { archiveMachine: true });
+    const { page } = archive;
 
     await page.click('#nav-settings');
     await page.locator('#view-settings [data-view=data]').click();
@@ -81,11 +82,20 @@ test(
     await page.click('#importGoBtn');
     const unsent = page.getByText('nothing has been uploaded yet');
     await unsent.waitFor();
+    const send = page.getByRole('button', { name: '☁️ Send to your family' });
+    await page.getByText('This computer can’t send it as it is').waitFor();
+    expect(await send.isDisabled()).toBe(true);
+    const { id: folderId } = stored<Config>(archive, 'config').folders!.at(-1)!;
+    await phone.push([{ kind: 'folder-vis-op', id: 'open', ts: Date.now(), folderId, visibility: 'family' }]);
+    const seenBy = () => stored<Config>(archive, 'config').folderVisibility?.[folderId]?.visibility;
+    await expect.poll(seenBy).toBe('family');
+    await page.click('#nav-settings');
+    await page.locator('#view-settings [data-view=data]').click();
     await page.getByText('👪 both parents will see it').waitFor();
     const news = async () => (await phone.pull()).items.filter(({ _role }) => _role === 'archive');
     expect(await news()).toEqual([]);
 
-    await page.getByRole('button', { name: '☁️ Send to your family' }).click();
+    await send.click();
     await page.getByText('✅ Sent to your family').waitFor();
     expect(await unsent.isVisible()).toBe(false);
     const [folder, ...moments] = await news();

@@ -53,10 +53,6 @@ export async function landingFolder({
   const before = _pendingImport;
   if (before?.folderCreated && before.folderId !== folder.id) await _removeEmptyImportFolder(before.folderId);
   if (!isThere) {
-    // One that joined as the archive can send to both parents only, and has no say in who sees a folder.
-    const { archiveOnly, flippedAt, coParent } = _sync.relay;
-    if (archiveOnly && (!flippedAt || coParent))
-      (state.config.folderVisibility ??= {})[folder.id] = { visibility: 'family' };
     _setFolderReach(folder.id, 'local');
     if (!(await keepChange('config'))) return null;
   }

@@ -295,12 +295,8 @@ test('an archive computer files nothing into what the phones hold, and may send 
   expect(asked).toEqual([
     { srcPath: takeout.path, folderName, cloud: { folderId, folderName, minted: true } },
   ]);
-  // It sends to both parents. One that handed its family over to a phone sends to the admin's devices.
-  const sees = () => state.config.folderVisibility![state.config.folders!.at(-1)!.id]!.visibility;
-  expect(sees()).toBe('family');
-  _sync.relay.flippedAt = 1;
-  await choose('facebook');
-  expect(sees()).toBe('custom');
+  // Nobody has said yet that the other parent may see it.
+  expect(state.config.folderVisibility![folderId]!.visibility).toBe('custom');
 });
 
 test('captions that were read later reach their moments, once', async () => {

@@ -18,7 +18,7 @@ import { guideOf } from './sources';
 /** `hub`, or the id of the source whose guide is open. */
 let _dataView = 'hub';
 
-export function renderDataHub(): void {
+export function renderDataHub(isOpened = false): void {
   if (!$('dataInner')) render($('view-data'), frame());
   const guide = guideOf(_dataView);
   update($('dataInner'), guide ? renderImportGuide(guide) : drawHub());
@@ -26,7 +26,9 @@ export function renderDataHub(): void {
     void renderBackupDests();
     if (_sync.relay.archiveOnly) void _icHubRefresh();
   }
-  for (const sheet of document.querySelectorAll<HTMLElement>('#importPickResult [data-ic-run]:empty'))
+  // Whoever comes back may have seen to what held an import.
+  const sheets = `#importPickResult [data-ic-run]${isOpened ? '' : ':empty'}`;
+  for (const sheet of document.querySelectorAll<HTMLElement>(sheets))
     void renderIcSheet(sheet.dataset['icRun'] ?? '');
 }
 

@@ -31,8 +31,8 @@ export const entry = {
 let _snapBound = false;
 
 /**
- * An archive computer sends the memories on, into a folder of the admin's. One that joined by an invite can't write there:
- * it has the way of all other imports, which both parents may see.
+ * An archive computer sends the memories on, into a folder of the admin's. One that joined by an invite can't write there,
+ * and brings them in like all else.
  */
 export function _snapOffered(): boolean {
   const { archiveOnly, coParent } = _sync.relay;
