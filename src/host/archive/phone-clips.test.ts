@@ -58,11 +58,12 @@ test('a part that no delivery can mend isn’t asked for again, one that the dis
 });
 
 test('a clip that was put together when the app ended isn’t kept twice', async () => {
-  let poster = () => new Promise<never>(() => undefined) as Promise<void>;
+  let giveUp = (): void => undefined;
+  let poster = () => new Promise<void>((_, fail) => (giveUp = () => fail(new Error('no'))));
   computer = testArchive({ platform: 'darwin', run: () => poster() });
   const { archive, ask } = computer;
   archive._writeMediaChunk(part(0, 'A', { n: 1, name: 'run.exe' }));
-  void ask['videos:try-assemble']({ mediaId: 'a/../b.1' });
+  const cutOff = ask['videos:try-assemble']({ mediaId: 'a/../b.1' });
   const stored = join(archive.VIDEO_DIR, '2026', 'run.exe.mp4');
   const meta = join(archive.PENDING_MEDIA_DIR, 'a____b_1', 'meta.json');
   await expect.poll(() => readFileSync(meta, 'utf8')).toContain('path');
@@ -77,4 +78,6 @@ test('a clip that was put together when the app ended isn’t kept twice', async
     poster: null,
   });
   expect(readdirSync(join(archive.VIDEO_DIR, '2026'))).toEqual(['run.exe.mp4']);
+  giveUp();
+  await cutOff;
 });
