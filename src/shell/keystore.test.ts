@@ -160,7 +160,8 @@ test.skipIf(!hasKeyring)(
       encoding: 'utf8',
       timeout: 18_000,
     });
-    expect(session.stdout.trim(), session.stderr).toBe('[true,32,false,null,32]');
+    // A keyring that takes the place of another also says where it listens.
+    expect(session.stdout.trim().split('\n').at(-1), session.stderr).toBe('[true,32,false,null,32]');
     expect(readdirSync(join(dir, 'data')).toSorted()).toEqual(['_machine.key.enc', '_secrets.enc', 'logs']);
   },
 );

@@ -96,9 +96,9 @@ test('a dropped drawing is copied into the archive, gets its title and hangs in 
   await page.waitForFunction(
     () => document.querySelector<HTMLImageElement>('#galleryGrid img')?.naturalWidth === 400,
   );
-  const hung = stored<Moment[]>(app, 'events').at(-1)!;
-  expect(hung).toMatchObject({ type: 'drawing', kidId: 'k1', text: 'Our table' });
-  expect(readFileSync(String(hung.photo))).toEqual(readFileSync(drawing));
+  const hung = () => stored<Moment[]>(app, 'events').at(-1)!;
+  await expect.poll(hung).toMatchObject({ type: 'drawing', kidId: 'k1', text: 'Our table' });
+  expect(readFileSync(String(hung().photo))).toEqual(readFileSync(drawing));
 });
 
 function stored<Kept>(app: App, key: string): Kept {
