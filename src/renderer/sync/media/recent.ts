@@ -3,6 +3,7 @@
 
 import type { PublishEntry, Withdrawn } from '../../../shared/bridge/relay-media';
 import { mediaKey, type MediaEntry } from '../../../shared/media-objects';
+import { breathe } from '../../core/breath';
 import { saveConfig, state } from '../../core/state';
 import { _sync } from '../../core/sync-state';
 import { _drainLedger } from '../../moments/drain-ledger';
@@ -21,12 +22,16 @@ const REQUEST_LIVES = 14 * DAY;
 let _lastMediaSig: string | null = '';
 
 export async function publishRecentMedia(now = Date.now()): Promise<void> {
+  const kept = isAuthor() ? withdrawnMedia() : [];
+  await breathe();
   // The family's own computer looks after the rest; an archive only helps out with what a phone misses.
   const archiveOnly = !!_sync.relay.archiveOnly;
   const recent = archiveOnly ? [] : recentMedia(now);
   const entries = [...recent, ...requestedMedia(now, recent)];
   if (archiveOnly && !entries.length) return;
-  const withdrawn = isAuthor() ? withdrawnMedia() : [];
+  // A parent may have shown one of them again just now.
+  const listed = new Set(recent.map(({ eventId }) => eventId));
+  const withdrawn = kept.filter(({ eventId }) => !listed.has(eventId));
   const signature = [...entries, ...withdrawn].map(({ eventId }) => eventId).join(',');
   if (signature === _lastMediaSig) return;
   _lastMediaSig = signature;

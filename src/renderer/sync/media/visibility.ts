@@ -39,9 +39,9 @@ export function _withVis(
 }
 
 function buildRule(): VisibilityRule | null {
-  let shared: Map<string, Moment>;
+  const shared = new Map<string, Moment>();
   try {
-    shared = new Map(sharedEvents().map((moment) => [moment.id, moment]));
+    for (const moment of sharedEvents()) shared.set(moment.id, moment);
   } catch {
     return null;
   }
