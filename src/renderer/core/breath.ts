@@ -22,7 +22,7 @@ export async function inSlices<T, Answer>(
   const all = [...list];
   const answers: Answer[] = [];
   for (let from = 0; from < all.length; from += SLICE) {
-    await breathe();
+    if (from) await breathe();
     for (const answer of all.slice(from, from + SLICE).flatMap(run)) answers.push(answer);
   }
   return answers;

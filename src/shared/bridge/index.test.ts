@@ -26,8 +26,8 @@ test.each<[string, (bridge: Kinhaven) => unknown, unknown[]]>([
   ['a visibility', ({ relay }) => relay.mediaVis(['m1'], undefined as never), [{ ids: ['m1'], priv: false }]],
   [
     'a drain',
-    ({ relay }) => relay.mediaDrain({ a: '/a' }, { skip: ['b'] }),
-    [{ have: { a: '/a' }, skip: ['b'] }],
+    ({ relay }) => relay.mediaDrain([['a', '/a']], { skip: ['b'] }),
+    [{ have: [['a', '/a']], skip: ['b'] }],
   ],
   ['the hub', ({ relay }) => relay.hubSnapshot(), [{}]],
   ['the archive', ({ archive }) => archive.list(), [{}]],

@@ -6,6 +6,9 @@ export interface MediaFiles {
   readonly [key: string]: string;
 }
 
+/** The same as rows: a record of a hundred thousand names takes the page long to hand over. */
+export type MediaFileRows = readonly (readonly [key: string, path: string])[];
+
 export interface DrainOptions {
   /** Files that came home before their record did: those that are still there come back as `healed`. */
   heal?: MediaFiles;
@@ -18,7 +21,7 @@ export interface DrainOptions {
 }
 
 export interface DrainRequest extends DrainOptions {
-  have?: MediaFiles;
+  have?: MediaFiles | MediaFileRows;
   /** The most objects and bytes of one pass. */
   max?: number;
   budget?: number;
@@ -65,15 +68,16 @@ export interface DrainProgress {
 export interface RelayDrainArea {
   /** One pass. `have`: what this computer holds already. */
   mediaDrain(
-    have: MediaFiles,
+    have: MediaFileRows,
     options?: DrainOptions,
   ): Promise<Drained | (Failure & { healed?: HealedFile[] })>;
   onDrainProgress(callback: (progress: DrainProgress) => void): void;
 }
 
 export const relayDrain = area<RelayDrainArea>()({
-  mediaDrain: request('relay:media-drain', (have: MediaFiles, options: DrainOptions = {}): [DrainRequest] => [
-    { ...options, have },
-  ]),
+  mediaDrain: request(
+    'relay:media-drain',
+    (have: MediaFileRows, options: DrainOptions = {}): [DrainRequest] => [{ ...options, have }],
+  ),
   onDrainProgress: event('media-drain:progress'),
 });

@@ -4,6 +4,7 @@
 
 import { dirname } from 'node:path';
 import type {
+  MediaFileRows,
   Drained,
   DrainedFile,
   DrainProgress,
@@ -127,7 +128,7 @@ async function list(ctx: MediaContext): Promise<MediaEntry[]> {
 }
 
 /** Which of the listed objects, and of the originals of listed previews, lie on this disk now. */
-async function heldOf(items: readonly MediaEntry[], have: MediaFiles | undefined): Promise<Set<string>> {
+async function heldOf(items: readonly MediaEntry[], have: DrainRequest['have']): Promise<Set<string>> {
   const files = new Map(filesOf(have));
   const held = new Set<string>();
   for (const key of new Set(items.flatMap(({ eventId }) => [eventId, originalOf(eventId)]))) {
@@ -150,9 +151,10 @@ async function report(ctx: MediaContext, through: number): Promise<number> {
   }
 }
 
-function filesOf(files: MediaFiles | undefined): [key: string, path: string][] {
-  if (typeof files !== 'object' || files === null || Array.isArray(files)) return [];
-  return Object.entries(files).filter(([, path]) => typeof path === 'string' && path);
+function filesOf(files: DrainRequest['have']): (readonly [key: string, path: string])[] {
+  if (typeof files !== 'object' || files === null) return [];
+  const rows = Array.isArray(files) ? (files as MediaFileRows) : Object.entries(files as MediaFiles);
+  return rows.filter(([, path]) => typeof path === 'string' && path);
 }
 
 function setOf(ids: readonly string[] | undefined): Set<string> {

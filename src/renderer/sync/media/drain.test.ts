@@ -164,5 +164,7 @@ test('one pass a minute, at once while more is waiting, and no call is forgotten
   answer = () => done;
   await passesAfter(61_000);
   await drainPhoneMedia();
-  expect(calls.at(-1)!.args).toMatchObject([{ have: { 'm1-ed': '/m1-ed.jpg' } }]);
+  expect(calls.at(-1)!.args).toMatchObject([
+    { have: expect.arrayContaining([['m1-ed', '/m1-ed.jpg']]) as unknown },
+  ]);
 });

@@ -2,6 +2,7 @@
 // through the line that says how far the family's copy has come.
 
 import type { Drained, HealedFile } from '../../../shared/bridge/relay-drain';
+import { inSlices } from '../../core/breath';
 import { call, provide } from '../../core/hooks';
 import { saveEvents, saveLetttersCards, state } from '../../core/state';
 import { refresh } from '../../core/views';
@@ -64,7 +65,8 @@ function drainLater(wait: number): void {
 async function pass(): Promise<void> {
   const { have, options } = planDrain(came);
   const waiting = awaited();
-  const answer = await kinhaven.relay.mediaDrain(have, options);
+  const rows = await inSlices(Object.keys(have), (key) => [[key, have[key]!] as const]);
+  const answer = await kinhaven.relay.mediaDrain(rows, options);
   // These are files of this computer, whatever the relay said.
   await marry(answer.healed ?? [], { ledger: _drainLedger() });
   if (!answer.ok) {
