@@ -26,12 +26,12 @@ function pass(run: SnapRun) {
     buffer,
     files: () => readdirSync(engine._srOvDir(run.runId)),
     /** The overlay of a memory is read. */
-    take(item: SnapItem, size = 10) {
+    take: (item: SnapItem, size = 10) => {
       const name = item.name.replace('-main.jpg', '-overlay.png');
       overlays.takeOverlay(memoryKey(item), { bytes: Buffer.alloc(size, item.i), name, pt: 0 });
     },
     /** The memory itself is read. */
-    meet(item: SnapItem) {
+    meet: (item: SnapItem) => {
       engine._srWrite(run, { add: item });
       items.add(item);
       overlays.followMain(item);

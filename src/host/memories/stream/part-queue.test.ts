@@ -17,9 +17,9 @@ afterEach(() => {
   kicks = 0;
 });
 
-function scene(parts: Partial<StreamPart>[], links: number[] = [], free: number | null = null) {
-  const window = aWindow({ autoActive: () => pressing, autoKick: () => void kicks++ });
-  engine = testEngine({ snapWindow: () => window, realFree: () => free });
+function scene(parts: Partial<StreamPart>[], links: number[] = []) {
+  const window = aWindow({ autoActive: () => pressing, autoKick: () => void (kicks += 1) });
+  engine = testEngine({ snapWindow: () => window, realFree: () => null });
   news = [];
   const run = aWindowRun({ parts: parts.map((part, pt) => aPart(pt, part)) });
   engine._srUrls.set(run.runId, new Map(links.map((pt) => [pt, 'https://storage.example/part'])));

@@ -37,7 +37,7 @@ function scene(env: Record<string, string> = {}, free = 9e9) {
     bytes,
     setFree: (now: number) => void (room = now),
     files: () => readdirSync(engine._srTailDir(run.runId)),
-    async read(from: number, to: number) {
+    read: async (from: number, to: number) => {
       const network = (async function* () {
         for (let at = from; at < to; at += 500) yield bytes(at, Math.min(to, at + 500));
       })();
