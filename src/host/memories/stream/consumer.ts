@@ -5,7 +5,7 @@ import type { Passing } from '../passing';
 import { IC_BATCH_MAX_EVENTS } from '../../runs/post-moments';
 import { _srCoolFor, _srCoolSay } from '../words';
 import type { Job } from './jobs';
-import type { Pass } from './pass';
+import { hasLeft, type Pass } from './pass';
 import { memoryKey } from './pass-items';
 import { _srStreamFlush } from './stream-flush';
 
@@ -65,7 +65,7 @@ async function flushNow(pass: Pass, posting: Passing): Promise<void> {
     min: isSoon ? 1 : IC_BATCH_MAX_EVENTS,
     skip: (item) => items.pending.has(memoryKey(item)),
   });
-  if (stop === 'interrupted') {
+  if (stop === 'interrupted' && !hasLeft(passing)) {
     flush.failures++;
     flush.isSoon = isSoon;
     flush.isWanted = true;

@@ -5,10 +5,9 @@ import { _srSpoolKept, isStreamPart, type SnapRun } from '../records';
 import { _srBufWake } from '../live-state';
 import { baseName, snapName } from '../names';
 import { _srAutoFinishReady } from './auto-finish';
-import type { Pass } from './pass';
+import { type Pass, quietly } from './pass';
 import { memoryKey } from './pass-items';
 import { _srStreamFlush } from './stream-flush';
-import { quietly } from './stream-one';
 
 /** `posting`: its moments wait while the relay is busy, and go out once. */
 export async function endPass(pass: Pass, posting: Passing): Promise<void> {

@@ -2,7 +2,7 @@
 
 import type { RunBuffer } from '../live-state';
 import type { Passing, Stopped } from '../passing';
-import type { SnapRun, StreamPart } from '../records';
+import { _srSpoolKept, type SnapRun, type StreamPart } from '../records';
 import type { Job, JobQueue } from './jobs';
 import type { Overlays } from './overlays';
 import type { PassItems } from './pass-items';
@@ -73,4 +73,29 @@ export function sometimes(ms: number, act: () => void): () => void {
     act();
     next = from + Math.max(ms, (performance.now() - from) * 20);
   };
+}
+
+/** Memories that wait for a parent take up the room, and only with them it can go on. */
+export function stopForHeld({ run, stop }: Pass): void {
+  const held = run.items.find((item) => item.st === 'held' && _srSpoolKept(item));
+  stop({ stop: (held?.reason ?? 'interrupted') as Stopped['stop'] });
+}
+
+/** In another family, or in none, nothing of this run will ever be taken. */
+export function hasLeft({ ctx }: Passing): boolean {
+  try {
+    ctx.check();
+    return false;
+  } catch {
+    return true;
+  }
+}
+
+/** What the journal couldn't take now goes with its next line. */
+export function quietly(act: () => void): void {
+  try {
+    act();
+  } catch {
+    // The disk is full: that is what the pass ends with.
+  }
 }

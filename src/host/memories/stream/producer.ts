@@ -5,8 +5,8 @@ import { _srHasRoom } from '../room';
 import { SR_HEADROOM } from '../tuning';
 import { _srCoolFor, _srCoolSay, _srGB } from '../words';
 import { _srHeadOf, _srHeadRefreshable, _srNextPart } from './part-queue';
-import { called, type Pass } from './pass';
-import { setCap, stopForHeld, streamOne } from './stream-one';
+import { called, type Pass, stopForHeld } from './pass';
+import { setCap, streamOne } from './stream-one';
 import { _srStreamPlan } from './stream-plan';
 
 /** A click wakes it; this is for whatever else may have changed. */

@@ -16,9 +16,8 @@ import { _srItem } from '../upload-item';
 import { _srCoolFor, _srCoolSay } from '../words';
 import { type Job, jobKey, type MainJob } from './jobs';
 import { _srOvUp } from './overlay-upload';
-import type { Pass } from './pass';
+import { hasLeft, type Pass, quietly } from './pass';
 import { memoryKey } from './pass-items';
-import { quietly } from './stream-one';
 
 const WHY_MAX = 120;
 /** Each look goes through all memories. */
@@ -88,16 +87,6 @@ export async function runJob(pass: Pass, job: Job, options: RunJobOptions): Prom
 
 /** It spent its tries, and has more later. */
 const isAgain = (stopped: Stopped | null) => stopped?.stop === 'interrupted';
-
-/** In another family, or in none, nothing of this run will ever be taken. */
-function hasLeft({ ctx }: Passing): boolean {
-  try {
-    ctx.check();
-    return false;
-  } catch {
-    return true;
-  }
-}
 
 function readersOf({ items }: Pass): ItemUpload['readers'] {
   return {

@@ -3,8 +3,7 @@
 import { readZipStream, type StreamEntry } from '../../imports/zip/snap-stream';
 import { _srNeedsClick } from '../asking';
 import { _srBufWake } from '../live-state';
-import type { Stopped } from '../passing';
-import { _srSpoolKept, type StreamPart } from '../records';
+import type { StreamPart } from '../records';
 import { _srCapFor, type PartCap } from '../room';
 import { _srAbortErr } from '../stream-error';
 import { SR_HEADROOM, SR_LOW_FREE } from '../tuning';
@@ -12,7 +11,7 @@ import { isDiskFull } from '../upload-failure';
 import { _srGB, _srHdr } from '../words';
 import { _srMeter } from './meter';
 import { contentRange, openPart, type OpenPart, windowOf } from './open-part';
-import { called, type Pass, sometimes } from './pass';
+import { called, type Pass, quietly, sometimes, stopForHeld } from './pass';
 import { _srPump, type Pump } from './pump';
 import type { EntryRecord } from './resume-point';
 import { takeEntry } from './take-entry';
@@ -147,12 +146,6 @@ async function readEntries(
   close(last?.endOffset ?? null);
 }
 
-/** Memories that wait for a parent take up the room, and only with them it can go on. */
-export function stopForHeld({ run, stop }: Pass): void {
-  const held = run.items.find((item) => item.st === 'held' && _srSpoolKept(item));
-  stop({ stop: (held?.reason ?? 'interrupted') as Stopped['stop'] });
-}
-
 /** The directory at the end: the transfer is to close before that of the next part opens. */
 async function readRest({ passing, isStopped }: Pass, part: StreamPart, pump: Pump): Promise<void> {
   try {
@@ -229,13 +222,4 @@ function giveUp(pass: Pass, part: StreamPart, { stitch }: Reading, error: unknow
     return passing._srProgress(run);
   }
   _srNeedsClick(passing, run, pt, code === 'STALLED' ? 'stalled' : 'dropped');
-}
-
-/** What the journal couldn't take now goes with its next line. */
-export function quietly(act: () => void): void {
-  try {
-    act();
-  } catch {
-    // The disk is full: that is what the pass ends with.
-  }
 }
