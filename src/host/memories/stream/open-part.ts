@@ -67,13 +67,11 @@ export async function openPart(
     return { exp: opened.exp };
   }
   if (!fresh.answer.finalUrl || options.startOf(part) === 0) return fresh;
-  // The fresh link goes on where the old one ended.
-  fresh.answer.abort();
+  // The fresh link goes on where the old one ended. If it doesn't, the whole part is there already.
   const resumed = await openLink(options, part);
-  if (!('exp' in resumed)) return resumed;
-  resumed.answer?.abort();
-  _srUrls.get(run.runId)?.delete(part.pt);
-  return { exp: resumed.exp };
+  const isRefused = 'exp' in resumed;
+  (isRefused ? resumed : fresh).answer?.abort();
+  return isRefused ? fresh : resumed;
 }
 
 async function openLink(options: OpenOptions, part: StreamPart): Promise<OpenPart | Refused> {

@@ -70,6 +70,17 @@ test('a link that has expired is asked for again without a click, as long as the
   expect(await arrived(phone)).toEqual(digest(whole.memories));
 });
 
+test('a fresh link that takes no request for the rest brings the whole part', async () => {
+  const whole = await testExport({ photos: 6, parts: 1, bytes: 200_000 });
+  const { mac, service } = await scene(whole);
+  for (const effect of [{ cutAt: 550_000 }, {}, { status: 403 }]) service.next(1, effect);
+  mac.click(1);
+  const run = await mac.until('done');
+  expect(run.queue!.map(({ clicks }) => clicks)).toEqual([1]);
+  expect(fromOf(service)).toEqual([0, 0, expect.toSatisfy((byte: number) => byte > 400_000)]);
+  expect(await arrived(phone)).toEqual(digest(whole.memories));
+});
+
 test('a memory that can’t be unpacked is left out, and the part goes on behind it', async () => {
   const { parts, memories } = await testExport({ photos: 3, parts: 1 });
   const broken = (n: number, more: Partial<ZipItem>): ZipItem => ({
