@@ -9,7 +9,7 @@ import { closeQuietly } from './meter';
 export interface Pump extends AsyncIterable<Uint8Array> {
   /** Reads one chunk ahead. False when there is no room for it, or nothing to read. */
   readonly trickle: () => boolean;
-  /** Gives up what was read ahead. */
+  /** Gives up the download, with what was read ahead. */
   readonly drop: () => void;
 }
 
@@ -31,6 +31,7 @@ export function _srPump(
       .then(
         ({ done, value }) => {
           if (done) isOver = true;
+          else if (isOver) return;
           else if (value.length > 0) {
             ahead.push(value);
             buffer.over += value.length;
@@ -72,6 +73,10 @@ export function _srPump(
       return true;
     },
 
-    drop: () => leave(ahead.splice(0).reduce((sum, { length }) => sum + length, 0)),
+    drop() {
+      isOver = true;
+      leave(ahead.splice(0).reduce((sum, { length }) => sum + length, 0));
+      closeQuietly(chunks);
+    },
   };
 }
