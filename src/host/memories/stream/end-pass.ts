@@ -55,11 +55,15 @@ export async function endPass(pass: Pass, posting: Passing): Promise<void> {
 }
 
 /** Overlays that weren't attached wait in memory for the next pass. */
-function carryOver({ queue, cooling, overlays: { held, lost } }: Pass): void {
+function carryOver({ queue, cooling, overlays: { held, lost, nameMissing } }: Pass): void {
   const cooled = cooling.splice(0).flatMap(({ job, overlay }) => [job, overlay ?? []].flat());
   for (const job of [...queue.drain(), ...cooled]) {
     const memory = memoryKey(job.item);
-    if (job.kind === 'ovmiss') lost.set(memory, job.why);
+    if (job.kind === 'ovmiss') {
+      // The family may hear of one that has landed before the next pass.
+      if (_srSpoolKept(job.item)) lost.set(memory, job.why);
+      else quietly(() => nameMissing(job.item, job.why));
+    }
     if (job.kind !== 'ov') continue;
     const own = snapName(baseName(job.overlay.name))?.id ?? memory;
     if (!held.has(own)) held.set(own, job.overlay);

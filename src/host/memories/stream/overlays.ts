@@ -78,6 +78,12 @@ export function overlaysInHand(
     _srWrite(run, { ovmx: [memory] });
   }
 
+  /** It went up without its overlay, and says why. */
+  function nameMissing(item: SnapItem, why: 'buffer' | 'restart'): void {
+    if (item.st === 'media' && !item.tiers.ov) miss(item, why);
+    ovDone(memoryKey(item));
+  }
+
   function lose(memory: string): void {
     lost.set(memory, 'buffer');
     const kept = run.ovMem?.[memory];
@@ -208,6 +214,7 @@ export function overlaysInHand(
     takeOverlay,
     followMain,
     ovDone,
+    nameMissing,
     restore() {
       restoreFiles();
       nameLost();

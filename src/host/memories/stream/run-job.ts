@@ -53,7 +53,7 @@ export async function runJob(pass: Pass, job: Job, options: RunJobOptions): Prom
     if (job.kind === 'ov')
       return _srAttachOv(passing, run, item, () => _srOvUp(own, run, item, job.overlay, upload));
     if (job.kind === 'ovmiss') {
-      if (item.st === 'media' && !item.tiers.ov) passing._srWrite(run, { i: item.i, p: { ovMiss: job.why } });
+      pass.overlays.nameMissing(item, job.why);
       return null;
     }
     async function attachOverlay(): Promise<Stopped | null> {
@@ -102,7 +102,7 @@ function settle(pass: Pass, job: Job, overlay: Job | null, stopped: Stopped | nu
     if (!_srSpoolKept(item)) letGo(pass, job);
     if (!stopped) passing._srCoolTries.get(run.runId)?.delete(jobKey(job));
   }
-  if (job.kind === 'ovmiss' || (job.kind === 'ov' && !stopped)) overlays.ovDone(memoryKey(item));
+  if (job.kind === 'ov' && !stopped) overlays.ovDone(memoryKey(item));
   else if (job.kind === 'ov' && !isAgain(stopped)) queue.push(job);
   if (overlay && (!stopped || item.tiers.ov)) overlays.ovDone(memoryKey(item));
   else if (overlay && !isAgain(stopped)) queue.push(overlay);
