@@ -45,6 +45,8 @@ export async function produce(pass: Pass): Promise<void> {
     }
     if (refused) return pass.stop(refused);
     renewal.failures = 0;
+    // It may have taken long.
+    if (pass.isStopped()) return;
 
     // Somebody may have clicked meanwhile, and was told that this part starts.
     const next = _srNextPart(passing, run);
