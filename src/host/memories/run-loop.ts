@@ -18,6 +18,7 @@ import type { Passing, PauseReason } from './passing';
 import type { SnapRun } from './records';
 import { createReporting, type ReportingOptions, type Reports } from './reporting';
 import { createStayingAwake, type Rest } from './staying-awake';
+import { isLeft } from './stream/stream-flush';
 import { _srStreamPass } from './stream/stream-pass';
 import { isDiskFull } from './upload-failure';
 
@@ -246,7 +247,11 @@ export function createRunLoop(options: RunLoopOptions): RunLoop {
         }
         const isRested = run.autoPaused === 'sleep' || (run.autoPaused === 'on-battery' && !isOnBattery);
         const isCutOff = run.state === 'interrupted' && (run.mode === 'stream' || canGoOn(run));
-        if (run.state === 'running' || isCutOff || isRested) answers.push(await _srRun(run.runId));
+        // What waited for a part that nobody will fetch any more.
+        const isOwed =
+          run.state === 'needs-click' && run.mode === 'stream' && run.rows && isLeft(engine, run);
+        const hasOwed = isOwed && run.items.some(({ st }) => st === 'media');
+        if (run.state === 'running' || isCutOff || isRested || hasOwed) answers.push(await _srRun(run.runId));
       }
       return answers;
     },

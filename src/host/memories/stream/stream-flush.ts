@@ -34,7 +34,7 @@ export async function _srStreamFlush(
     const part = run.parts[pt];
     return isStreamPart(part) && part.st === 'done' && (!run.windowOpen || lastDone > (part.num ?? 0));
   };
-  const last = lastRead(run);
+  const last = isLeft(passing, run) ? new Set<SnapItem>() : lastRead(run);
   const isSettled = (item: SnapItem) => item.tiers.ov || Boolean(item.ovMiss);
   const ready = landed.filter((item) => isSettled(item) || ((final || isPast(item)) && !last.has(item)));
   if (ready.length < Math.max(1, min)) return null;
@@ -44,11 +44,10 @@ export async function _srStreamFlush(
 
 /**
  * Where a part broke off, and where one ends whose successor is still to come: the overlay of the memory before would be the
- * very next thing. It waits for that, unless a parent has ended the run.
+ * very next thing. It waits for that as long as anything may come.
  */
-function lastRead({ parts, items, signInEndedAt }: SnapRun): Set<SnapItem> {
+function lastRead({ parts, items }: SnapRun): Set<SnapItem> {
   const last = new Map<number, SnapItem>();
-  if (signInEndedAt) return new Set();
   for (const item of items) if ((item.off ?? 0) >= (last.get(item.pt)?.off ?? 0)) last.set(item.pt, item);
   const isOpen = new Set(parts.filter(isStreamPart).flatMap(({ num, st }) => (st === 'done' ? [] : [num])));
   return new Set(
@@ -57,6 +56,14 @@ function lastRead({ parts, items, signInEndedAt }: SnapRun): Set<SnapItem> {
       return isStreamPart(part) && (part.st !== 'done' || (part.num !== null && isOpen.has(part.num + 1)));
     }),
   );
+}
+
+/** A parent has ended the run, or hasn't come back for so long that its export is gone. */
+export function isLeft(
+  { tuning, now }: Pick<Passing, 'tuning' | 'now'>,
+  { signInEndedAt, createdAt }: SnapRun,
+): boolean {
+  return Boolean(signInEndedAt) || now() - createdAt >= tuning.SR_SIGNIN_MAX_MS;
 }
 
 /** Gives every memory its time anew, now that more of them are known; not those that the family has. */

@@ -137,3 +137,22 @@ test('a part that fails for good holds up no other, and a parent can finish with
   const without = whole.memories.filter((_, i) => i < 4 || i > 7);
   await expect.poll(() => arrived(phone), { timeout: 20_000 }).toEqual(digest(without));
 });
+
+test('what waits for a part that nobody comes back for arrives in the end', async () => {
+  const whole = await testExport({ photos: 12, parts: 3, overlayEach: 100 });
+  const { mac, service, options } = await scene(whole);
+  mac.parent.isThere = false;
+  service.next(2, { status: 404 }, 100);
+  clickAll(mac, whole);
+  const done = async () => (await mac.status()).queue!.map(({ st }) => st);
+  await expect.poll(done, { timeout: 20_000 }).toEqual(['done', 'needs-click', 'done']);
+  const next = await startComputer(options, mac.switchOff());
+  await next.channels['snap:run-resume']();
+  expect(await next.status()).toMatchObject({ state: 'needs-click', counts: { sent: 7, media: 1 } });
+
+  const env = { KINHAVEN_SNAP_SIGNIN_MAX_MS: '1' };
+  const weeksLater = await startComputer({ ...options, env }, next.switchOff());
+  await weeksLater.channels['snap:run-resume']();
+  expect(await weeksLater.status()).toMatchObject({ state: 'needs-click', counts: { sent: 8, media: 0 } });
+  expect(await weeksLater.channels['snap:run-resume']()).toEqual({ ok: true, runs: [] });
+});

@@ -63,10 +63,17 @@ test.each<[string, Partial<SnapRun>, Partial<FlushOptions>, number[]]>([
     { final: true },
     [0, 1, 2, 3, 4, 5],
   ],
+  [
+    'all when nobody has come back for weeks',
+    { windowOpen: false, createdAt: 0 },
+    { final: true },
+    [0, 1, 2, 3, 4, 5],
+  ],
 ])('the family is told of %s', async (_, more, how, sent) => {
   const landed = (i: number, pt: number, item: Partial<SnapItem> = {}) =>
     anItem(i, { pt, key: `${pt}:${i}`, off: i, st: 'media', id: `m${i}`, ...item });
   const run = aWindowRun({
+    createdAt: Date.UTC(2025, 0, 30),
     rows: [],
     parts: [aPart(0, { st: 'done' }), aPart(1, { st: 'done' }), aPart(2, { st: 'needs-click' })],
     items: [
