@@ -92,23 +92,26 @@ test('what waits in memory has an end, and the oldest is named when its memory c
 });
 
 test('after a new start an overlay comes from its file, or its memory says that it is lost', () => {
-  let run = newRun();
-  const items = [0, 1, 2].map((i) => anItem(i));
+  const waits = anItem(0, { st: 'held', reason: 'over-cap' });
+  let run = newRun([waits]);
+  const items = [1, 2, 3].map((i) => anItem(i));
   const before = pass(run);
   before.take(items[0]!);
   before.take(items[1]!);
   env.KINHAVEN_SNAP_OV_KEEP = '0';
   before.take(items[2]!);
+  before.take(waits);
   writeFileSync(join(engine._srOvDir(run.runId), before.files()[1]!), 'damaged!!!');
   run = startAgain(run);
   const after = pass(run);
   after.restore();
   for (const item of items) after.meet(item);
   expect(after.waiting()).toEqual([
-    ['ov', 0, null],
-    ['ovmiss', 1, 'restart'],
+    ['ov', 1, null],
     ['ovmiss', 2, 'restart'],
+    ['ovmiss', 3, 'restart'],
   ]);
+  expect(run.items[0]!.ovMiss).toBe('restart');
   expect([after.files(), after.buffer.ov]).toEqual([[expect.stringMatching(/\.ov$/)], 10]);
 });
 

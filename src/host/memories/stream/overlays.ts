@@ -175,7 +175,7 @@ export function overlaysInHand(
         lost.set(memory, 'restart');
         continue;
       }
-      const isOwed = ['queued', 'media', 'sent'].includes(main.st);
+      const isOwed = _srSpoolKept(main) || main.st === 'media' || main.st === 'sent';
       if (isOwed && !main.tiers.ov && !main.ovMiss) miss(main, 'restart');
       ovDone(memory);
     }
