@@ -6,6 +6,8 @@ import type { SnapItem, SnapRun, StreamPart } from '../records';
 import { _srRwLock } from '../reservation-lock';
 import { anItem, aPart, aWindowRun, type TestEngine, testEngine } from '../testing';
 import { _srAutoFinishReady } from './auto-finish';
+import { endPass } from './end-pass';
+import { newPass } from './new-pass';
 import { _srOvUp } from './overlay-upload';
 import { type FlushOptions, _srStreamFlush } from './stream-flush';
 import { _srStreamPlan } from './stream-plan';
@@ -96,6 +98,17 @@ test('a memory keeps the time that its own file tells where the list has none fo
   const run = aWindowRun({ rows: [], parts: [aPart(0)], items: [item] });
   await _srStreamFlush(scene(run).passing, run, { final: true });
   expect([item.ts, item.tsSrc, item.st]).toEqual([NOON + 5000, 'media', 'sent']);
+});
+
+test('a pass that is paused still says which overlay is lost before the family hears of its memory', async () => {
+  const item = anItem(0, { st: 'media', id: 'm0' });
+  const run = aWindowRun({ rows: [], parts: [aPart(0, { st: 'done' })], items: [item], windowOpen: false });
+  const passing: Passing = { ...scene(run).passing, pauseRequest: () => 'person' };
+  const pass = newPass(run, passing, () => undefined);
+  pass.queue.push({ kind: 'ovmiss', item, why: 'restart' });
+  pass.stop({ stop: 'paused' });
+  await endPass(pass, passing);
+  expect([item.st, item.ovMiss, run.state]).toEqual(['sent', 'restart', 'paused']);
 });
 
 test.each<[string, number[], number[], Partial<SnapRun>, string | null]>([
