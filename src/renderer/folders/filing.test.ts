@@ -79,3 +79,13 @@ test('a card that its parent has made private, or given another photo, is left t
   await fileMomentToFolder(moment, 'f_school', { received: true });
   expect(state.lettersCards.items).toMatchObject({ 'lc-m1': { photo: '/here/scan.jpg' } });
 });
+
+test('a card stays where it is here before its filing, and an older move still comes', async () => {
+  const moment: Moment = { ...card, _at: { folderId: 5 } };
+  state.lettersCards.items['lc-m1'] = { id: 'lc-m1', updatedAt: 9 };
+  await fileMomentToFolder(moment, 'f_school', { received: true });
+  expect(state.lettersCards.items).toHaveProperty('lc-m1');
+  moment._at!['folderId'] = 10;
+  await fileMomentToFolder(moment, 'f_school', { received: true });
+  expect(state.lettersCards.items).toEqual({});
+});

@@ -1,6 +1,7 @@
 // Filing a moment into a folder: one rule, for a parent's move here and for one that another device made.
 
 import type { LettersItem, Moment } from '../../shared/document';
+import { asTime } from '../../shared/ops-reducer/foreign';
 import { _lcWireItem, _opIsPrivate, _photoSrc, emitListOp } from '../core/outbox';
 import { ensureLettersCards, saveLetttersCards, state } from '../core/state';
 import { _addedAt, wordsOf } from '../moments/moment';
@@ -71,6 +72,8 @@ async function dropCard(moment: Moment, received: boolean): Promise<boolean> {
   delete moment.lcItemId;
   if (!isHeld) return true;
   const { items } = state.lettersCards;
+  // A card that is newer than the move comes from a later filing, which is still on its way.
+  if (received && asTime(items[itemId]!.updatedAt) > asTime(moment._at?.['folderId'])) return true;
   // What its parent has made private is the parent's own, whatever others do with the moment.
   if (received && _opIsPrivate({ domain: 'letters', op: 'item', item: items[itemId]! })) return true;
   delete items[itemId];
