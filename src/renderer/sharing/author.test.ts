@@ -4,7 +4,7 @@ import type { Result } from '../../shared/result';
 import { fakeBridge } from '../core/fake-bridge';
 import { state } from '../core/state';
 import { _sync } from '../core/sync-state';
-import { becomesAuthor, isAuthor, mailsForPhones, yieldToPhone } from './author';
+import { becomesAuthor, isAuthor, mailsForPhones, standsIn, yieldToPhone } from './author';
 
 const HOUR = 3_600_000;
 const DAY = 24 * HOUR;
@@ -114,6 +114,13 @@ test.each<[string, { [id: string]: Device }, boolean]>([
   expect(await mailsForPhones()).toBe(mails);
   _sync.relay.archiveOnly = true;
   expect(await mailsForPhones()).toBe(false);
+});
+
+test('his first computer stands in where none of hers can fill a new one', () => {
+  const among = (others: { [id: string]: Device }) =>
+    standsIn(rosterOf({ self: his, hers: later, ...others }));
+  expect([among({}), among({ second: { ...his, joined: 5 } })]).toEqual([true, true]);
+  expect([among({ older: { ...his, joined: 200 } }), among({ self: later })]).toEqual([false, false]);
 });
 
 test('a relay that doesn’t answer changes nothing, and one that is too old knows a single computer', async () => {

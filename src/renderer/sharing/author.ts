@@ -76,6 +76,17 @@ export function speaks(id: string, roster: Roster): boolean {
   return role === 'admin' && isFirst({ ...roster, ok: true, self: id });
 }
 
+/**
+ * Whether this is the other parent's computer that fills one of the admin's, when none of hers is left that could: she had to
+ * begin anew, or came later than he did.
+ */
+export function standsIn(answer: Roster): boolean {
+  const { roster, devices, self } = answer;
+  const his = Object.entries(roster).filter(([id]) => devices[id]?.role !== 'admin');
+  const among = { ...answer, ok: true as const, roster: Object.fromEntries(his) };
+  return devices[self]?.role === 'coparent' && isFirst(among, 'coparent');
+}
+
 /** By the relay's own times, whatever this computer's clock says. Those of the `role` count, and the admin's before them. */
 function isFirst(answer: Result<Roster>, role: unknown = 'admin'): boolean {
   // An older relay has no such list, and knows one computer of hers.

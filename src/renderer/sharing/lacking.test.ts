@@ -76,6 +76,17 @@ test('what the phones had and this computer lacks rides on until it is here agai
   expect([lacksAnything(), withLacking(mine())]).toEqual([false, mine()]);
 });
 
+test('an item stays with the phones until its list is here too', async () => {
+  const todo = { lists: [{ id: 'jobs' }], items: [{ id: 'bins', listId: 'jobs' }] };
+  copy = { lists: { todo } };
+  await readPhonesCopy();
+  Object.assign(state.lists.todo, { lists: [], items: todo.items });
+  const none = { lists: { todo: { lists: [], items: [] } } };
+  expect(withLacking(none)).toEqual(copy);
+  state.lists.todo.lists.push({ id: 'jobs' } as never);
+  expect(withLacking(none)).toEqual(none);
+});
+
 test('a full copy waits for what both parents should have, but not for ever', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   const hers = {

@@ -74,9 +74,12 @@ function note(copy: Fields): void {
   const { events, family, people, newsletters, calendar, lists, lettersCards, config } = state;
   const here = [events, family, people, newsletters, calendar.events, lists, lettersCards, config.folders];
   const gone = new Set(known);
-  for (const { id } of rowsIn(here)) {
-    known.add(asId(id));
-    gone.delete(asId(id));
+  const held = new Map([...rowsIn(here)].map((row) => [asId(row.id), row]));
+  for (const [id, { listId, catId }] of held) {
+    gone.delete(id);
+    // The phones show nothing of an item whose list is missing.
+    const list = asId(listId ?? catId);
+    if (!list || held.has(list)) known.add(id);
   }
   // A list takes what is on it along.
   for (const { id, listId, catId } of rowsIn(copy.lists)) {

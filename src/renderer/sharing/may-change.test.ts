@@ -146,3 +146,12 @@ test('he gets no pictures by a newsletter or a request either, and opens no fold
   const folder = { id: 'school', name: 'School', visibility: 'family' };
   expect(allowed({ kind: 'folder-op', folder })?.['folder']).toEqual({ id: 'school', name: 'School' });
 });
+
+test('a full copy says who made a moment, and the other parent’s makes none his own', () => {
+  const made = (_role: string, _made: string) => asAllowed({ id: 'm', _role, _made }, 'admin');
+  expect([made('coparent', 'admin'), made('admin', 'coparent'), made('coparent', 'coparent')]).toEqual([
+    { id: 'm', _role: 'admin' },
+    { id: 'm', _role: 'coparent' },
+    { id: 'm', _role: 'coparent' },
+  ]);
+});

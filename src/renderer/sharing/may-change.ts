@@ -10,6 +10,14 @@ import { HEALTH_SCOPED } from './scopes';
 
 /** As much of the change as its sender may make; null for nothing. */
 export function asAllowed(received: Fields, myRole: string): Fields | null {
+  const { _made: maker, ...sent } = received;
+  const op = allowed(sent, myRole);
+  // A full copy says whose each moment is. The co-parent's makes none his own.
+  const isKnown = maker === 'admin' || (maker === 'coparent' && !isFromCoParent(sent));
+  return op && !op.kind && isKnown ? { ...op, _role: maker } : op;
+}
+
+function allowed(received: Fields, myRole: string): Fields | null {
   // What its sender still has to tell others is no concern of this computer's.
   const { _untold, ...given } = received;
   let op: Fields = given;

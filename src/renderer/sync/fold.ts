@@ -37,6 +37,8 @@ import { toSave } from './unsaved';
 /** `silent`: it tells of the past, and is no news. */
 export async function foldOp(received: Fields, arrivals: Arrivals, { silent = false } = {}): Promise<void> {
   const { myRole, news } = arrivals;
+  // What others made is told again in a full copy.
+  const isSilent = silent || '_made' in received;
   const foldMore = (more: Fields) => foldOp(more, arrivals, { silent: true });
   recallOwnChanges();
   const allowed = asAllowed(received, myRole);
@@ -48,7 +50,7 @@ export async function foldOp(received: Fields, arrivals: Arrivals, { silent = fa
   if (emptyDeletedList(allowed)) noteStore('lists', arrivals);
   const op = asFarAsNew(afterDeletions(allowed));
   const foldEarly = async () => {
-    for (const early of changesOf(allowed)) await foldOp(early, arrivals, { silent });
+    for (const early of changesOf(allowed)) await foldOp(early, arrivals, { silent: isSilent });
   };
   if (!op) {
     keepChangedChild(allowed);
@@ -82,14 +84,14 @@ export async function foldOp(received: Fields, arrivals: Arrivals, { silent = fa
     await attempt('What a change asks for', () =>
       'calEventDelete' in effect
         ? foldMore(dateGone(effect.calEventDelete, op))
-        : carryOut(effect, op, arrivals, silent),
+        : carryOut(effect, op, arrivals, isSilent),
     );
   if (op.kind === 'list-op') await dropStrayCard(op, arrivals);
   if (noteMaker(op) || changed) await foldEarly();
 
   if (op.kind !== 'calendar' || !asId(op.id)) return;
   const isShown = await writeCalendarOp(op as Fields & CalendarOp);
-  if (!isShown && !silent && isFromOtherParent(op, myRole)) news.cal = Math.max(0, news.cal - 1);
+  if (!isShown && !isSilent && isFromOtherParent(op, myRole)) news.cal = Math.max(0, news.cal - 1);
 }
 
 /**

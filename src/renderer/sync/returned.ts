@@ -52,7 +52,8 @@ export async function tellReturned(answer: Roster): Promise<boolean> {
       isNoted = true;
     }
   }
-  const since = Math.min(...needy.map((id) => heard[id] ?? 0)) - DAY;
+  // 0 for a new one, which also lacks what has no time.
+  const since = Math.max(0, Math.min(...needy.map((id) => heard[id] ?? 0)) - DAY);
   const own = needy.length ? (await buildSeedCorpus()).filter((op) => isOwn(op, since)) : [];
   if (own.length && !(await kinhaven.relay.pushFull(own)).ok) return false;
   for (const id of needy) {
@@ -62,6 +63,17 @@ export async function tellReturned(answer: Roster): Promise<boolean> {
   }
   if (isNoted || needy.length) await saveConfig();
   return own.length > 0;
+}
+
+/** Whether a computer of the admin's joined when no other one of hers was in use: one that only sleeps is back within a day. */
+export function isBereft(id: string, answer: Roster): boolean {
+  const { roster, devices, self } = answer;
+  const joinedAt = asTime(roster[id]?.joinedAt);
+  const isHers = (each: string) => devices[each]?.role === 'admin';
+  const isLeft = ([each]: [string, Device]) =>
+    each !== id && isHers(each) && asTime(devices[each]?.at) > joinedAt;
+  const isOld = asTime(devices[self]?.at) - joinedAt > DAY;
+  return isHers(id) && isOld && !otherComputers(answer).some(isLeft);
 }
 
 /** To ask on the computer that speaks for the family: nothing is on its way here when no other one adds to the family. */
@@ -86,5 +98,5 @@ function isOwn(op: Fields, since: number): boolean {
   // A health record that was changed here travels whole, whoever made it.
   const times = op.type === 'health-record' ? Object.values(mapIn(op, '_at')) : [];
   const at = isOthers ? Math.max(0, ...times.map(asTime)) : (kindOf(op)?.about(op).at ?? 0);
-  return at > Math.max(0, since);
+  return at > since || (!since && !isOthers);
 }

@@ -32,10 +32,15 @@ export async function buildSeedCorpus(): Promise<Fields[]> {
     ...deletions(),
     ...ops,
     ...sharedCalendarForSync(),
-    ...state.events.filter(mayLeave).map(withoutFilm),
+    ...state.events.filter(mayLeave).map(withoutFilm).map(withMaker),
     ...changesOfMoments(),
   ] as unknown as Fields[];
   return records.map(dated);
+}
+
+/** The relay takes whoever sends a moment for the one who made it. */
+function withMaker(moment: Moment): Moment & { _made?: Moment['_role'] } {
+  return moment._role ? { ...moment, _made: moment._role } : moment;
 }
 
 /** The copy is made later than what it tells of: what was changed since on the other computer stays there. */

@@ -55,6 +55,27 @@ test.each<[string, Roster['roster'], { [id: string]: number }, boolean]>([
   expect(_bgWork.seeding).toBe(false);
 });
 
+const DAY = 86_400_000;
+
+test.each<[string, { [id: string]: [role: string, joined: number, seen: number] }, boolean]>([
+  ['begins anew', { lost: ['admin', 1, 4], hers: ['admin', 5, 7] }, true],
+  ['came in just now', { lost: ['admin', 1, 4], hers: ['admin', 6.5, 7] }, false],
+  ['has another one of hers beside it', { first: ['admin', 1, 6], hers: ['admin', 5, 7] }, false],
+  ['isn’t hers', { lost: ['admin', 1, 4], his: ['coparent', 5, 7] }, false],
+])('on the other parent’s computer: one that %s', async (_, others, isNeedy) => {
+  const members = Object.entries({ me: ['coparent', 2, 7] as const, ...others });
+  const answer = {
+    ...rosterOf(Object.fromEntries(members.map(([id, [, joined]]) => [id, { joinedAt: joined * DAY }]))),
+    devices: Object.fromEntries(members.map(([id, [role, , seen]]) => [id, { role, at: seen * DAY }])),
+  };
+  state.events = [{ id: 'of her old one', _role: 'admin' }];
+  expect([await maybeSeedCoParents(false, answer), await maybeSeedCoParents(false, answer)]).toEqual([
+    isNeedy,
+    false,
+  ]);
+  if (isNeedy) expect(sent?.at(-1)).toMatchObject({ id: 'of her old one', _made: 'admin' });
+});
+
 test('a copy that didn’t get through is sent again; one of damaged records isn’t sent at all', async () => {
   answer = { ok: false, error: 'the line broke' };
   const button = document.createElement('button');

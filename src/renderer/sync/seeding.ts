@@ -9,9 +9,9 @@ import { call } from '../core/hooks';
 import { saveConfig, state } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { _bgWork } from '../notices/background-work';
-import { isAuthor } from '../sharing/author';
+import { isAuthor, standsIn } from '../sharing/author';
 import { lacksShared } from '../sharing/lacking';
-import { endOwnWait, otherComputers, owedSince, tellReturned } from './returned';
+import { endOwnWait, isBereft, otherComputers, owedSince, tellReturned } from './returned';
 import { buildSeedCorpus } from './seed-corpus';
 import { sayStatus } from './status';
 
@@ -25,7 +25,7 @@ export async function seedSometimes(roster: Result<Roster>): Promise<void> {
   if (Date.now() - _seedCheckAt <= CHECK_EVERY || _sync.relay.archiveOnly) return;
   _seedCheckAt = Date.now();
   if (roster.ok) await (isAuthor() ? endOwnWait(roster) : tellReturned(roster));
-  if (isAuthor()) await maybeSeedCoParents(false, roster);
+  if (isAuthor() || (roster.ok && standsIn(roster))) await maybeSeedCoParents(false, roster);
 }
 
 /** Answers whether a full copy went out. `force`: to every other computer, whatever it has. */
@@ -101,6 +101,7 @@ function needyDevices(answer: Roster, force: boolean): { id: string; owed: numbe
     .map(([id, device]) => ({ id, device, owed: owedSince(device) }))
     .filter(({ id, device, owed }) => {
       const seededAt = Object.hasOwn(seeded, id) ? seeded[id]! : 0;
-      return force || owed > seededAt || (!seededAt && asTime(device.joinedAt) > joinedAt);
+      const isNew = !seededAt && asTime(device.joinedAt) > joinedAt;
+      return force || (standsIn(answer) ? isNew && isBereft(id, answer) : isNew || owed > seededAt);
     });
 }
