@@ -2,10 +2,9 @@
 
 import { fmtDate, getTodayStr } from '../../shared/days';
 import type { CalendarEvent, DayText, Scope, TimeText } from '../../shared/document';
-import { $, toast } from '../core/basics';
+import { $, myRole, toast } from '../core/basics';
 import { toDate, writeDate } from '../core/dates';
 import { openConfirm, openDialog, type Dialog } from '../core/dialogs';
-import { state } from '../core/state';
 import { refreshCurrentView } from '../core/views';
 import { HERE_ONLY, staysHere } from '../sharing/stays-here';
 import { openBumpChooser, showSaved, toggleCalDone } from './actions';
@@ -44,7 +43,7 @@ export function openCalEventModal(
   });
   edited = event && { ...event };
   form.veil.scrollTop = 0;
-  setCalWho(event ? event.who || 'both' : state.config.isCoParent ? 'coparent' : 'admin');
+  setCalWho(event ? event.who || 'both' : myRole());
   updateCalSelected();
   if (!event?.byWeekday) toggleCalWeekdayRow();
   shown = readForm();

@@ -27,6 +27,11 @@ export function kidById(id: string | null | undefined): Someone | undefined {
   return state.family.find((child) => child.id === id);
 }
 
+/** Which parent this computer belongs to. */
+export function myRole(): Role {
+  return state.config.isCoParent ? 'coparent' : 'admin';
+}
+
 /** A parent's display name. */
 export function _whoName(role: Role): string {
   const { parentNames, admin } = state.config ?? {};

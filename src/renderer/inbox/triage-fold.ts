@@ -2,13 +2,14 @@
 
 import type { InboxItem, TriageEntry } from '../../shared/document';
 import { asTime } from '../../shared/ops-reducer/foreign';
+import { myRole } from '../core/basics';
 import { saveInbox, state } from '../core/state';
 import { _inboxHandled, dismissEmail, markReopened } from './item';
-import { _myRoleDesk, triageOf } from './triage';
+import { triageOf } from './triage';
 
 /** Runs before each drawing of the inbox. It tells nobody anything: what it applies, everybody has heard. */
 export function _applyTriageToInboxDesk(): void {
-  const me = _myRoleDesk();
+  const me = myRole();
   let changed = false;
   const gone = new Set<InboxItem>();
   for (const item of state.inbox) {

@@ -52,7 +52,10 @@ async function at<T>(computer: Computer, act: (computer: Computer) => T, online 
 function tell(from: Computer, to: Computer): Promise<void> {
   return at(to, () => {
     for (const op of from.state.listOps.slice(heard.get(from) ?? 0))
-      applyOp(to.state, structuredClone(op), { now: Date.now, myRole: to._myRoleDesk() });
+      applyOp(to.state, structuredClone(op), {
+        now: Date.now,
+        myRole: to.state.config.isCoParent ? 'coparent' : 'admin',
+      });
     heard.set(from, from.state.listOps.length);
     to._applyTriageToInboxDesk();
   });

@@ -1,16 +1,12 @@
 // What the family did with its mail, the same on every device: filed and deleted hold for everybody, read for each parent.
 
-import type { EmailTriageOp, InboxItem, Role, TriageEntry } from '../../shared/document';
+import type { EmailTriageOp, InboxItem, TriageEntry } from '../../shared/document';
 import { applyOp } from '../../shared/ops-reducer';
-import { uid } from '../core/basics';
+import { myRole, uid } from '../core/basics';
 import { emitSyncOp } from '../core/outbox';
 import { saveConfig, state } from '../core/state';
 import { MEDIA_LOCK_MS } from '../moments/delete';
 import { syncPushSoon } from '../sharing/ask-for-pass';
-
-export function _myRoleDesk(): Role {
-  return state.config.isCoParent ? 'coparent' : 'admin';
-}
 
 export function _fsTriageDesk(): { readonly [relayId: string]: TriageEntry } {
   return state.config.emailTriage ?? {};
@@ -19,7 +15,7 @@ export function _fsTriageDesk(): { readonly [relayId: string]: TriageEntry } {
 /** Whether this parent has read the e-mail, here or on another device. */
 export function _emailReadDesk(item: InboxItem | null | undefined): boolean {
   if (!item) return false;
-  return item.read === true || !!triageOf(item)?.r?.[_myRoleDesk()];
+  return item.read === true || !!triageOf(item)?.r?.[myRole()];
 }
 
 /** Nothing was heard of an e-mail that no device has dealt with. */
@@ -38,7 +34,7 @@ export function _emitTriageDesk(
   { folderName }: { folderName?: string } = {},
 ): void {
   if (!relayId) return;
-  const op: EmailTriageOp = { kind: 'email-triage-op', relayId, act, who: _myRoleDesk(), ts: Date.now() };
+  const op: EmailTriageOp = { kind: 'email-triage-op', relayId, act, who: myRole(), ts: Date.now() };
   if (folderName) op.folderName = folderName;
   try {
     // The outbox gives it the time by which it holds here too.
@@ -46,7 +42,7 @@ export function _emitTriageDesk(
   } catch (error) {
     console.error('The other devices don’t hear of an e-mail:', error);
   }
-  applyOp(state, op, { now: Date.now, uid, myRole: _myRoleDesk(), mediaLockMs: MEDIA_LOCK_MS });
+  applyOp(state, op, { now: Date.now, uid, myRole: myRole(), mediaLockMs: MEDIA_LOCK_MS });
   void saveConfig();
   syncPushSoon();
 }

@@ -1,10 +1,9 @@
 // The photo of a letter or card. A phone's reaches every computer through the relay. What a parent picks on a computer
 // stays there, and the others learn whose computer that is.
 
-import type { LettersItem, Role } from '../../shared/document';
-import { _otherParentName } from '../core/basics';
+import type { LettersItem } from '../../shared/document';
+import { _otherParentName, myRole } from '../core/basics';
 import { _photoFlag } from '../core/outbox';
-import { state } from '../core/state';
 
 type Photo = Pick<LettersItem, 'photo' | '_photoRef' | 'photoChosen'>;
 
@@ -27,8 +26,4 @@ export function choosePhoto(item: Photo, photo: string): void {
   item.photo = photo;
   item.photoChosen = { at, ...(photo && { by: myRole() }) };
   delete item._photoRef;
-}
-
-function myRole(): Role {
-  return state.config.isCoParent ? 'coparent' : 'admin';
 }

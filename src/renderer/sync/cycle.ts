@@ -5,7 +5,7 @@ import type { CalendarOp, Moment, QueuedOp } from '../../shared/document';
 import type { Fields } from '../../shared/ops-reducer/foreign';
 import { _pushKey } from '../../shared/push-key';
 import type { Failure } from '../../shared/result';
-import { attempt, toast } from '../core/basics';
+import { attempt, myRole, toast } from '../core/basics';
 import { call } from '../core/hooks';
 import { emitSyncOp, outboxTaken } from '../core/outbox';
 import { savesSettled } from '../core/saving';
@@ -93,7 +93,7 @@ async function pass(loud: boolean): Promise<void> {
   const delivery = await pull(isRelay, loud);
   if (!delivery) return;
 
-  const arrivals = noArrivals(state.config.isCoParent ? 'coparent' : 'admin');
+  const arrivals = noArrivals(myRole());
   const caughtUp = isRelay ? await _hubCatchUp(arrivals) : [];
   // One that can't be folded must not keep the others from it, pass after pass.
   for (const op of caughtUp) await attempt('Catching up', () => foldOp(op, arrivals, { silent: true }));

@@ -4,6 +4,7 @@
 
 import type { Roster } from '../../shared/bridge/relay-mailbox';
 import { asTime, mapIn, type Fields } from '../../shared/ops-reducer/foreign';
+import { myRole } from '../core/basics';
 import { saveConfig, state } from '../core/state';
 import { speaks } from '../sharing/author';
 import { kindOf } from '../sharing/kinds';
@@ -93,8 +94,7 @@ async function supplied(id: string): Promise<void> {
 
 /** What others made travels from their own computers: the relay stamps each moment with who sent it. */
 function isOwn(op: Fields, since: number): boolean {
-  const myRole = state.config.isCoParent ? 'coparent' : 'admin';
-  const isOthers = !op.kind && !!op._role && op._role !== myRole;
+  const isOthers = !op.kind && !!op._role && op._role !== myRole();
   // A health record that was changed here travels whole, whoever made it.
   const times = op.type === 'health-record' ? Object.values(mapIn(op, '_at')) : [];
   const at = isOthers ? Math.max(0, ...times.map(asTime)) : (kindOf(op)?.about(op).at ?? 0);
