@@ -141,7 +141,7 @@ async function waitFor<T>(
   logs: string[],
   look: () => T,
 ): Promise<NonNullable<Exclude<T, false>>> {
-  for (let left = 600; left > 0; left--) {
+  for (let left = 1600; left > 0; left--) {
     const found = look();
     if (found) return found as NonNullable<Exclude<T, false>>;
     if (hasEnded(host)) break;

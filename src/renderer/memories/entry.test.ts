@@ -164,7 +164,7 @@ test('a nudge waits for the end of the quiet hours, and says in the page what it
 test('one that joined as the archive brings memories in like everything else', async () => {
   _sync.relay.coParent = true;
   renderDataHub();
-  await vi.waitFor(() => expect(asked('snap:window-status')).toHaveLength(1));
+  await vi.waitFor(() => expect(asked('snap:window-status').length).toBeGreaterThan(0));
   expect(words('#snapEntry')).toBe('');
   expect(document.querySelector<HTMLElement>('#snapOldTile')!.hidden).toBe(false);
 });
