@@ -45,6 +45,8 @@ export async function requestAs(url: string, { range = 0, signal }: How, who: Id
       };
     response.resume();
     finalUrl = new URL(target, here).href;
+    if (here.startsWith('https:') && !finalUrl.startsWith('https:'))
+      throw new Error('The site leads to an address that isn’t encrypted.');
   }
   throw new Error('The site sends every request on to another address.');
 }
