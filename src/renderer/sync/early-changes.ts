@@ -7,6 +7,7 @@ import { asId, isRecord, mapIn, type Fields } from '../../shared/ops-reducer/for
 import { state } from '../core/state';
 import { heldMoment } from '../sharing/about';
 import { folderById } from '../sharing/folders';
+import { goneAt } from '../sharing/gone';
 import { kindOf } from '../sharing/kinds';
 import { toSave } from './unsaved';
 
@@ -31,12 +32,12 @@ export function waits(op: Fields): boolean {
 }
 
 /**
- * What waited for the moment, folder or contact that came with this op, in the order of its arrival; and what was changed here
- * about a moment that was deleted elsewhere and comes back.
+ * What waited for the moment, folder, child or contact that came with this op, in the order of its arrival; and what was
+ * changed here about a moment that was deleted elsewhere and comes back.
  */
 export function changesOf(op: Fields): Fields[] {
   const isMoment = !op.kind || op.kind === 'health-op';
-  const id = isMoment ? asId(op.id) : asId(mapIn(op, 'folder').id) || addressOf(mapIn(op, 'person'));
+  const id = isMoment ? asId(op.id) : idWithin(op) || addressOf(mapIn(op, 'person'));
   if (!id) return [];
   const isOfIt = (each: Fields) => subjectOf(each) === id;
   const waiting = (state.config._earlyChanges ?? []) as Fields[];
@@ -59,6 +60,12 @@ function isMissing(op: Fields): boolean {
   // One that is turned on makes a contact where there is none.
   if (kind === 'people-nl-op')
     return !op.subscribed && !state.people.some((person) => addressOf(person) === id);
+  // A child that was deleted here and changed elsewhere comes back whole, once that device hears of the deletion.
+  if (kind === 'family-op') {
+    const { _deleted, name, dob } = mapIn(op, 'child');
+    const isWhole = name !== undefined && dob !== undefined;
+    return !_deleted && !isWhole && goneAt(id) > 0 && !state.family.some((child) => child.id === id);
+  }
   if (!id || !kindOf(op)?.waits) return false;
   return !heldMoment(id) && !Object.hasOwn(config.deletedMoments ?? {}, id);
 }
@@ -70,7 +77,11 @@ export function isMakerKnown(folder: Folder | undefined): boolean {
 }
 
 function subjectOf(op: Fields): string {
-  return asId(op.eventId) || asId(mapIn(op, 'folder').id) || addressOf(op);
+  return asId(op.eventId) || idWithin(op) || addressOf(op);
+}
+
+function idWithin(op: Fields): string {
+  return asId(mapIn(op, 'folder').id) || asId(mapIn(op, 'child').id);
 }
 
 function addressOf({ email }: object & { email?: unknown }): string {

@@ -193,6 +193,20 @@ test('changes that overtook their moment wait for it', async () => {
   expect([state.config._earlyChanges, arrivals.news.moments]).toEqual([[], 1]);
 });
 
+test('a child that was deleted here and changed elsewhere comes back whole or not at all', async () => {
+  const told = (ts: number, child: object) => ({
+    kind: 'family-op',
+    id: `c${ts}`,
+    ts,
+    child: { id: 'ava', ...child },
+  });
+  state.family = [{ id: 'ava', name: 'Ava' }];
+  await fold(told(5, { _deleted: true }), told(9, { notes: 'Nuts!' }));
+  expect(state.family).toEqual([]);
+  await fold(told(8, { name: 'Ava', dob: '', notes: '' }));
+  expect(state.family).toMatchObject([{ id: 'ava', name: 'Ava', notes: 'Nuts!' }]);
+});
+
 test('only files of moments that are really deleted go, and once that is saved', async () => {
   const purged: string[][] = [];
   fakeBridge({
