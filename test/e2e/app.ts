@@ -107,6 +107,10 @@ async function start(userData: string, options: LaunchOptions, logs: string[]): 
       ?.pages()
       .find((each) => each.url().includes('/renderer/index.html')),
   );
+  // Whether the page may go is the host's to answer: gone before it did, the page would lose what it is saving.
+  page.on('dialog', (dialog) => {
+    if (dialog.type() !== 'beforeunload') void dialog.accept().catch(() => undefined);
+  });
   await page.waitForLoadState('load');
   return { host, browser, page };
 }

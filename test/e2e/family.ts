@@ -20,7 +20,6 @@ export async function localRelay(options?: RelayOptions): Promise<LocalRelay> {
 }
 
 export async function isLive({ page }: App): Promise<void> {
-  page.on('dialog', (dialog) => void dialog.accept().catch(() => undefined));
   await page.getByText('synced · relay · live').waitFor();
 }
 

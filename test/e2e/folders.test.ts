@@ -27,7 +27,6 @@ const records = {
 test('a moment is filed, its folder shared, hidden and deleted, and the moment is still there', async () => {
   const app = await launch({ data: records });
   const { page } = app;
-  page.on('dialog', (dialog) => void dialog.accept());
   const said = (words: string) => page.locator('#toast.show', { hasText: words }).waitFor();
 
   await page.click('#view-timeline [data-do="openSaveToFolder"]');

@@ -20,10 +20,7 @@ test('a child’s letter is photographed, written down, shared with the other pa
   const phone = await pairPhone(answer.ok ? answer.code : '', relay.certificate);
   const him = (await launch({ relay })).page;
   await joinAsBen(him, await phone.invite('coparent'));
-  for (const page of [her, him]) {
-    page.on('dialog', (question) => void question.accept());
-    await page.click('#nav-letters');
-  }
+  for (const page of [her, him]) await page.click('#nav-letters');
 
   // A letter in a folder of its own, with its photo.
   const drawing = await sampleDrawing('rainbow', 1, { width: 800, height: 600 });
@@ -69,7 +66,6 @@ test('a child’s letter is photographed, written down, shared with the other pa
   // Years later both are read again.
   await hers.restart();
   her = hers.page;
-  her.on('dialog', (question) => void question.accept());
   await her.click('#nav-letters');
   await her.locator('#view-letters').getByText('From Ava').click();
   await card(her, 'Sorry, Mum').getByText('View', { exact: true }).click();

@@ -82,7 +82,6 @@ test('two parents and a phone keep one set of lists, and what is private stays w
 });
 
 async function isLive({ page }: App): Promise<void> {
-  page.on('dialog', (dialog) => void dialog.accept().catch(() => undefined));
   await page.getByText('synced · relay · live').waitFor();
 }
 

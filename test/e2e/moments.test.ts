@@ -17,7 +17,6 @@ test('a parent captures a photo, sees it at once, corrects its words and deletes
   });
   const { page } = app;
   const stored = () => page.evaluate(() => kinhaven.storage.get('events')) as Promise<Moment[]>;
-  page.on('dialog', (dialog) => void dialog.accept());
 
   await page.getByText('+ Capture a moment').click();
   await page.locator('.composer').evaluate((dialog, path) => {

@@ -33,7 +33,6 @@ test('a month becomes a newsletter that is reworded, kept over a restart, printe
   const button = (name: string) => app.page.getByRole('button', { name, exact: true });
   const said = (words: string) => app.page.locator('#toast', { hasText: words }).waitFor();
   const generate = async () => {
-    app.page.on('dialog', (question) => void question.accept());
     await app.page.getByText('synced · relay · live').waitFor();
     await app.page.click('#nav-newsletter');
     await app.page.click('#nlGo');

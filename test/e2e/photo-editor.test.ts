@@ -29,7 +29,6 @@ test('an edited photo is saved exactly as it was shown, and the original comes b
       events: [{ id: 'm1', photo }],
     },
   });
-  page.on('dialog', (dialog) => void dialog.accept());
   const stored = async () => ((await page.evaluate(() => kinhaven.storage.get('events'))) as Moment[])[0]!;
   const tool = (name: string) => page.locator('#peTools').getByText(name).click();
   const slide = (value: number) => page.locator('#peSlider').fill(String(value));

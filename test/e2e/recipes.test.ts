@@ -28,7 +28,6 @@ test('a recipe is written, printed on one sheet, mailed and published, and its l
   const elsewhere = await otherBrowser();
   const button = (name: string) => page.getByRole('button', { name, exact: true });
   const said = (words: string) => page.locator('#toast.show', { hasText: words }).waitFor();
-  page.on('dialog', (question) => void question.accept());
   await answerPicker(page, photoFile);
   await page.getByText('synced · relay · live').waitFor();
 
