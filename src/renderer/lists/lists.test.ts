@@ -4,6 +4,7 @@ import type { CalendarEvent, Lists, TodoItem } from '../../shared/document';
 import { listenForActions } from '../core/actions';
 import { listenForDialogs } from '../core/dialogs';
 import { fakeBridge } from '../core/fake-bridge';
+import { watchFocus } from '../core/focus';
 import { call } from '../core/hooks';
 import { ensureLists, state } from '../core/state';
 import { lists as join } from './index';
@@ -24,7 +25,7 @@ beforeEach(() => {
   vi.stubGlobal('confirm', asked);
   vi.spyOn(console, 'error').mockReturnValue();
   document.body.innerHTML =
-    '<section id="view-lists"></section><section id="view-wishlist"></section><i id="toast"></i>';
+    '<section id="view-lists" class="view"></section><section id="view-wishlist"></section><i id="toast"></i>';
   [disk, calendar] = [true, true];
   let events = 0;
   fakeBridge({
@@ -333,8 +334,7 @@ test('the keyboard stays where a row was ticked off or deleted', async () => {
   at('tick-Milk').focus();
   await tick('Milk');
   expect(document.activeElement).toBe(at('tick-Eggs'));
+  watchFocus();
   await press('Remove Pasta');
-  expect(document.activeElement?.getAttribute('aria-label')).toBe('Remove Eggs');
-  await press('Remove Eggs');
-  expect(document.activeElement).toBe(at('shopText'));
+  expect(document.activeElement?.getAttribute('data-key')).toBe('Eggs');
 });

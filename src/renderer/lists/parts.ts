@@ -73,7 +73,10 @@ export function pillLabel(icon: string, name: string | undefined, open: number):
   return html`${icon} <span>${name}</span>${open > 0 && html`<b>${open}</b>`}`;
 }
 
-/** Draws lists again. The focus stays in its row, or goes to the row that took its place. */
+/**
+ * Draws lists again. The focus stays in its row, or goes to the row that took its place. After a deletion it goes to no
+ * button there, as everywhere: a key held too long would delete row after row.
+ */
 export function drawLists(element: Element | null, content: Html): void {
   const control = document.activeElement;
   const row = control?.closest('.list-row');
@@ -81,7 +84,7 @@ export function drawLists(element: Element | null, content: Html): void {
   const at = part ? rowsOf(part).indexOf(row!) : -1;
   const name = control?.className ?? '';
   update(element, content);
-  if (!row || !part || control?.isConnected) return;
+  if (!row || !part || control?.isConnected || control instanceof HTMLButtonElement) return;
   const rows = rowsOf(part);
   const next = rows.find((each) => keyOf(each) === keyOf(row)) ?? rows[Math.min(at, rows.length - 1)];
   const controls = [...(next?.querySelectorAll<HTMLElement>('input, button') ?? [])];
