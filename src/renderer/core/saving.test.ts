@@ -73,7 +73,11 @@ test('a page that is about to go hands over at once what is still on its way', a
   const leaving = new Event('beforeunload', { cancelable: true });
   dispatchEvent(leaving);
   expect([leaving.defaultPrevented, kept]).toEqual([true, [['events', 6001, 'last']]]);
-  expect(await saved).toBe(true);
+  // It may stay for as long as the host takes.
+  add('later');
+  const more = saveEvents();
+  expect(kept[1]).toEqual(['events', 6002, 'later']);
+  expect([await saved, await more]).toEqual([true, true]);
   const later = new Event('beforeunload', { cancelable: true });
   dispatchEvent(later);
   expect(later.defaultPrevented).toBe(false);

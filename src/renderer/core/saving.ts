@@ -24,6 +24,8 @@ const underWay = new Map<string, Save>();
 /** True only when the record is on disk as it is now, or as it became until then. */
 export function saveRecord(key: string, read: () => unknown): Promise<boolean> {
   const earlier = underWay.get(key);
+  // The page lives on for a moment, or was only hidden. It may still go before a save in pieces is through.
+  if (earlier?.whole) return (earlier.whole = kinhaven.storage.set(key, read()));
   const again = (): Promise<boolean> => saveRecord(key, read);
   if (earlier) return earlier.isTaken ? (earlier.next ??= earlier.done.then(again, again)) : earlier.done;
   const value = read();
