@@ -20,8 +20,9 @@ export interface WindowParts {
 const JUST_BEFORE = 1000;
 /** How often the window is led to the app's page. */
 const TRIES = 5;
-/** How long a closing window waits for what its page has sent. */
+/** How long a closing window waits for its page, and how many times as long while something is still on its way. */
 const PATIENCE = 5000;
+const ROUNDS = 6;
 
 export async function openMainWindow(
   browser: Browser,
@@ -112,7 +113,15 @@ export async function openMainWindow(
 
   /** A save that was made right before the page goes still reaches the host. */
   async function settled(): Promise<void> {
-    await Promise.race([bridge.settled().catch(() => undefined), wait(PATIENCE, null, { ref: false })]);
+    const through = bridge.settled().then(
+      () => true,
+      () => true,
+    );
+    for (let round = 0; round < ROUNDS; round++) {
+      const isThrough = await Promise.race([through, wait(PATIENCE, false, { ref: false })]);
+      // A slow computer takes its time over a family's whole timeline.
+      if (isThrough || !bridge.isTaking()) return;
+    }
   }
 
   async function setState(...states: ('normal' | 'minimized' | 'maximized')[]): Promise<void> {
