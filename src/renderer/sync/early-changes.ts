@@ -60,11 +60,11 @@ function isMissing(op: Fields): boolean {
   // One that is turned on makes a contact where there is none.
   if (kind === 'people-nl-op')
     return !op.subscribed && !state.people.some((person) => addressOf(person) === id);
-  // A child that was deleted here and changed elsewhere comes back whole, once that device hears of the deletion.
   if (kind === 'family-op') {
     const { _deleted, name, dob } = mapIn(op, 'child');
-    const isWhole = name !== undefined && dob !== undefined;
-    return !_deleted && !isWhole && goneAt(id) > 0 && !state.family.some((child) => child.id === id);
+    if (_deleted || state.family.some((child) => child.id === id)) return false;
+    // One that was deleted here and changed elsewhere comes back whole, once that device hears of the deletion.
+    return name === undefined || (dob === undefined && goneAt(id) > 0);
   }
   if (!id || !kindOf(op)?.waits) return false;
   return !heldMoment(id) && !Object.hasOwn(config.deletedMoments ?? {}, id);

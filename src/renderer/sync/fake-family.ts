@@ -150,7 +150,11 @@ export type Page = Awaited<ReturnType<typeof openPage>>;
 /** The document of a phone that heard of all this in the order of its stamps. */
 export function phoneThatHeard(ops: readonly Op[]): Op {
   const document: Op = { config: {}, events: [], people: [], family: [], calendar: {} };
+  const isHeld = (child: Op) => document.family.some(({ id }: Op) => id === child['id']);
   const fold = (op: Op): void => {
+    const { child } = op;
+    // The copy that the phones read has no child that was deleted and came back in part.
+    if (child && (child.name === undefined || child.dob === undefined) && !isHeld(child)) return;
     const { effects } = applyOp(document, structuredClone(op), { now: () => stampOf(op), uid: () => 'new' });
     for (const effect of effects) {
       if ('fileMoment' in effect) {

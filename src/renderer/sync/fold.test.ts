@@ -96,6 +96,16 @@ test('what a parent corrected in a phone’s health record outlasts a second del
   expect(texts()).toEqual(['Mine alone', 'Fever']);
 });
 
+test('a health record that a phone writes again after its deletion is back, for later changes too', async () => {
+  state.config.deletedMoments = { rash: Date.now() };
+  state.config._gone = { rash: 5 };
+  await fold(
+    { kind: 'health-op', id: 'rash', title: 'Rash', scope: 'shared', updatedAt: 9 },
+    cap('rash', 12, 'Itchy'),
+  );
+  expect(state.events).toMatchObject([{ id: 'rash', title: 'Rash', text: 'Itchy' }]);
+});
+
 test('a list item that was deleted after its last change stays deleted', async () => {
   const item = (id: string, ts: number) => ({
     kind: 'list-op',

@@ -6,7 +6,7 @@ import { asId, asTime, isRecord, mapIn, own, put, type Fields } from '../../shar
 import { emitListOp, emitSyncOp } from '../core/outbox';
 import { state } from '../core/state';
 import { _tombstoneFolder } from '../folders/actions';
-import { aboutChild, aboutContact, aboutHealthRecord, aboutSubscriber } from '../sharing/about';
+import { aboutChild, aboutContact, aboutHealthRecord, aboutSubscriber, heldMoment } from '../sharing/about';
 import { aboutList } from '../sharing/about-lists';
 import { syncPushSoon } from '../sharing/ask-for-pass';
 import { folderById, isKeptToAdmin } from '../sharing/folders';
@@ -124,9 +124,20 @@ export function noteMaker({ kind, folder, _role }: Fields): boolean {
   return true;
 }
 
-/** A phone writes a health record as a whole; a computer changes single fields of it. */
+/**
+ * A phone writes a health record as a whole; a computer changes single fields of it. What a phone writes after the deletion
+ * brings the record back, and its files and later changes with it.
+ */
 function newerFields(op: Fields): () => void {
   const { at, home } = aboutHealthRecord(op);
+  const deleted = (state.config.deletedMoments ?? {}) as Fields;
+  const id = asId(op.id);
+  if (!home && Object.hasOwn(deleted, id))
+    return () => {
+      if (!heldMoment(id)) return;
+      delete deleted[id];
+      toSave('config');
+    };
   const newer = Object.entries(home?._at ?? {}).filter(([, changedAt]) => changedAt > at);
   const kept = newer.map(([field]) => [field, (home as Fields)[field]]);
   return () => void Object.assign(home ?? {}, Object.fromEntries(kept));
