@@ -27,8 +27,11 @@ const commands = {
     return run(process.execPath, ['dist/main.js', ...rest]);
   },
   async demo() {
-    needDisplay();
-    needBrowser();
+    // The phone has no window here.
+    if (rest[0] !== 'photo') {
+      needDisplay();
+      needBrowser();
+    }
     await built();
     return run(process.execPath, [await tool('demo'), ...rest]);
   },
