@@ -51,27 +51,30 @@ export type LiveState = ReturnType<typeof createLiveState>;
 
 /** Each map goes by the run's id. */
 export function createLiveState({ SNAP_BUFFER_MAX, SR_TAIL_FREE_FLOOR }: Tuning) {
-  /** The signed link of each part. */
-  const _srUrls = new Map<string, Map<number, string>>();
-  /** Every address that a part's click led through. */
-  const _srChains = new Map<string, Map<number, readonly string[]>>();
-  /** When a part's link was clicked. */
-  const _srUrlAt = new Map<string, Map<number, number>>();
-  /** The part whose click was answered "starting": the next to be read. */
-  const _srSlot = new Map<string, number>();
-  /** When a part's link was last asked for again without a click. */
-  const _srRefAt = new Map<string, Map<number, number>>();
-  /** The part, with its clicks and reason, that a parent was last asked for. */
-  const _srAsked = new Map<string, string>();
-  /** The part, with its presses and clicks, that was last said to wait for room. */
-  const _srRoomSaid = new Map<string, string>();
-  /** How often each job has failed in a row. */
-  const _srCoolTries = new Map<string, Map<string, number>>();
-  /** Files that were written or checked by this process, by their `_srSpoolSig`. */
-  const _srSpoolOk = new Map<string, Map<string, string>>();
-  /** Overlays that wait for their photo, and why others were lost. */
-  const _srOvHeld = new Map<string, Map<string, OverlayInHand>>();
-  const _srOvLost = new Map<string, Map<string, 'buffer' | 'restart'>>();
+  /** What ends with the run: the links above all. */
+  const perRun = {
+    /** The signed link of each part. */
+    _srUrls: new Map<string, Map<number, string>>(),
+    /** Every address that a part's click led through. */
+    _srChains: new Map<string, Map<number, readonly string[]>>(),
+    /** When a part's link was clicked. */
+    _srUrlAt: new Map<string, Map<number, number>>(),
+    /** The part whose click was answered "starting": the next to be read. */
+    _srSlot: new Map<string, number>(),
+    /** When a part's link was last asked for again without a click. */
+    _srRefAt: new Map<string, Map<number, number>>(),
+    /** The part, with its clicks and reason, that a parent was last asked for. */
+    _srAsked: new Map<string, string>(),
+    /** The part, with its presses and clicks, that was last said to wait for room. */
+    _srRoomSaid: new Map<string, string>(),
+    /** How often each job has failed in a row. */
+    _srCoolTries: new Map<string, Map<string, number>>(),
+    /** Files that were written or checked by this process, by their `_srSpoolSig`. */
+    _srSpoolOk: new Map<string, Map<string, string>>(),
+    /** Overlays that wait for their photo, and why others were lost. */
+    _srOvHeld: new Map<string, Map<string, OverlayInHand>>(),
+    _srOvLost: new Map<string, Map<string, 'buffer' | 'restart'>>(),
+  };
   /** Of the pass that is under way. */
   const _srHooks = new Map<string, PassHooks>();
   const _srUpLocks = new Map<string, ReservationLock>();
@@ -79,17 +82,7 @@ export function createLiveState({ SNAP_BUFFER_MAX, SR_TAIL_FREE_FLOOR }: Tuning)
   let _srPassSeq = 0;
 
   return {
-    _srUrls,
-    _srChains,
-    _srUrlAt,
-    _srSlot,
-    _srRefAt,
-    _srAsked,
-    _srRoomSaid,
-    _srCoolTries,
-    _srSpoolOk,
-    _srOvHeld,
-    _srOvLost,
+    ...perRun,
     _srHooks,
     _srUpLocks,
     _srBufs,
@@ -120,22 +113,8 @@ export function createLiveState({ SNAP_BUFFER_MAX, SR_TAIL_FREE_FLOOR }: Tuning)
     /** Begins the names of all files of one pass: a new one never writes over what an earlier one kept. */
     passTag: (startedAt: number): string => startedAt.toString(36) + (++_srPassSeq).toString(36),
 
-    /** For a run that is done: the links above all. */
     forget: (runId: string): void => {
-      for (const map of [
-        _srUrls,
-        _srChains,
-        _srUrlAt,
-        _srSlot,
-        _srRefAt,
-        _srAsked,
-        _srRoomSaid,
-        _srCoolTries,
-        _srSpoolOk,
-        _srOvHeld,
-        _srOvLost,
-      ])
-        map.delete(runId);
+      for (const map of Object.values(perRun)) map.delete(runId);
     },
   };
 }

@@ -1,10 +1,8 @@
 // What it costs to draw a folder's view again after one new moment: in a real page, layout included, and beside a
 // family that is a hundred times smaller. The folder holds every moment of the family.
 
-import { build } from 'esbuild';
-import { chromium } from 'playwright-core';
+import { inBrowser } from '../../../tools/page-bench';
 import type { Moment } from '../../shared/document';
-import { findBrowser } from '../../shell/browser/find';
 
 const ROUNDS = 60;
 /** Until the browser has compiled what runs again and again. */
@@ -12,41 +10,14 @@ const WARM_UP = 60;
 const DAY = 86_400_000;
 
 const page = `
-import { createKinhaven } from './src/shared/bridge/index';
-import { state } from './src/renderer/core/state';
 import { ensureFolderView, renderFolderView } from './src/renderer/folders/view';
-import './src/renderer/core/look.css';
-import './src/renderer/core/frame.css';
 import './src/renderer/folders/folders.css';
-const none = { request: async () => null, listen() {} };
-const kinhaven = createKinhaven(none, { platform: 'linux', version: '1' });
-Object.assign(window, { state, ensureFolderView, renderFolderView, kinhaven });`;
+Object.assign(window, { ensureFolderView, renderFolderView });`;
 
 export default async function bench(): Promise<{ name: string; value: string }[]> {
-  const bundle = await build({
-    stdin: { contents: page, resolveDir: process.cwd() },
-    bundle: true,
-    write: false,
-    outdir: 'page',
-    format: 'iife',
-    logLevel: 'error',
-  });
-  const text = (end: string): string => bundle.outputFiles.find(({ path }) => path.endsWith(end))?.text ?? '';
-  const browser = await chromium.launch({ executablePath: findBrowser() ?? '', args: ['--no-sandbox'] });
-  const median = async (count: number, days: number): Promise<number> => {
-    const tab = await browser.newPage({ viewport: { width: 1200, height: 800 } });
-    await tab.setContent('<div id="s-main" class="screen active"><i></i><main id="mainview"></main></div>');
-    await tab.addStyleTag({ content: text('.css') });
-    await tab.addScriptTag({ content: text('.js') });
-    const answer = await tab.evaluate(redraws, {
-      moments: filed(count, days),
-      rounds: ROUNDS,
-      warmUp: WARM_UP,
-    });
-    await tab.close();
-    return answer;
-  };
-  try {
+  return await inBrowser(page, '', async (inTab) => {
+    const median = (count: number, days: number): Promise<number> =>
+      inTab((tab) => tab.evaluate(redraws, { moments: filed(count, days), rounds: ROUNDS, warmUp: WARM_UP }));
     const rows: { name: string; value: string }[] = [];
     // All of one day, the folder is one long list; over five years, it opens on them.
     for (const [shown, days] of [
@@ -64,9 +35,7 @@ export default async function bench(): Promise<{ name: string; value: string }[]
       );
     }
     return rows;
-  } finally {
-    await browser.close();
-  }
+  });
 }
 
 function filed(count: number, days: number): Moment[] {

@@ -1,9 +1,7 @@
 // What it costs to draw the inbox and to type in its search, in a real page and with layout, when almost all of the mail
 // was filed or done long ago: beside an inbox that holds nothing else than what still waits.
 
-import { build } from 'esbuild';
-import { chromium } from 'playwright-core';
-import { findBrowser } from '../../../shell/browser/find';
+import { inBrowser } from '../../../../tools/page-bench';
 import type { InboxItem } from '../../../shared/document';
 
 const WAITING = 50;
@@ -14,44 +12,18 @@ const WARM_UP = 40;
 const HOUR = 3_600_000;
 
 const page = `
-import { createKinhaven } from './src/shared/bridge/index';
-import { defaultSettings } from './src/shared/settings';
-import { state } from './src/renderer/core/state';
-import { switchView } from './src/renderer/core/views';
 import { listenForActions } from './src/renderer/core/actions';
-import './src/renderer/core/look.css';
-import './src/renderer/core/frame.css';
+import { switchView } from './src/renderer/core/views';
 import { inbox } from './src/renderer/inbox/index';
-const none = { request: async () => null, listen() {} };
-const kinhaven = createKinhaven(none, { platform: 'linux', version: '1' });
-Object.assign(window, { state, switchView, kinhaven, kinhavenSettings: defaultSettings });
+Object.assign(window, { switchView });
 listenForActions();
 inbox();`;
 
 export default async function bench(): Promise<{ name: string; value: string }[]> {
-  const bundle = await build({
-    stdin: { contents: page, resolveDir: process.cwd() },
-    bundle: true,
-    write: false,
-    outdir: 'page',
-    format: 'iife',
-    logLevel: 'error',
-    loader: { '.woff2': 'empty' },
-  });
-  const text = (end: string): string => bundle.outputFiles.find(({ path }) => path.endsWith(end))?.text ?? '';
-  const browser = await chromium.launch({ executablePath: findBrowser() ?? '', args: ['--no-sandbox'] });
-  const measured = async (count: number) => {
-    const tab = await browser.newPage({ viewport: { width: 1200, height: 800 } });
-    await tab.setContent(
-      '<div id="s-main" class="screen active"><i></i><main id="mainview"><section class="view" id="view-inbox"></section></main></div>',
-    );
-    await tab.addStyleTag({ content: text('.css') });
-    await tab.addScriptTag({ content: text('.js') });
-    const answer = await tab.evaluate(inPage, { mail: mails(count), rounds: ROUNDS, warmUp: WARM_UP });
-    await tab.close();
-    return answer;
-  };
-  try {
+  const view = '<section class="view" id="view-inbox"></section>';
+  return await inBrowser(page, view, async (inTab) => {
+    const measured = (count: number) =>
+      inTab((tab) => tab.evaluate(inPage, { mail: mails(count), rounds: ROUNDS, warmUp: WARM_UP }));
     const [small, big] = [await measured(WAITING), await measured(ALL)];
     return (['drawing', 'typing'] as const).flatMap((what) => [
       { name: `${what}, ${WAITING} emails`, value: `${small[what].toFixed(2)} ms` },
@@ -64,9 +36,7 @@ export default async function bench(): Promise<{ name: string; value: string }[]
         value: `${(big[what] / small[what]).toFixed(2)} times as much (at most 2)`,
       },
     ]);
-  } finally {
-    await browser.close();
-  }
+  });
 }
 
 /** The newest ones wait; of the others, one is filed and the next is done. */
