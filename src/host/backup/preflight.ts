@@ -160,14 +160,15 @@ const GONE = {
   why: 'The drive disappeared part-way through — usually unplugged, occasionally a drive that is failing.',
   fix: 'Plug it back in and run the backup again.',
 };
+const onMac = process.platform === 'darwin';
 const FORBIDDEN = {
-  why: 'macOS would not let Kinhaven write there.',
+  why: `${onMac ? 'macOS' : 'This computer'} would not let Kinhaven write there.`,
   fix: 'Try a different folder or drive. If it is an external drive, unplug it and plug it back in.',
 };
 const WORDS: Readonly<Record<string, { why: string; fix: string }>> = {
   EROFS: {
-    why: 'This drive is read-only, so nothing can be written to it. Windows-formatted (NTFS) drives usually mount this way on a Mac.',
-    fix: 'Use a different drive, or ask whoever set it up to format it for Mac (APFS) — that erases it, so copy anything already on it first.',
+    why: `This drive is read-only, so nothing can be written to it.${onMac ? ' Windows-formatted (NTFS) drives usually mount this way on a Mac.' : ''}`,
+    fix: `Use a different drive, or ask whoever set it up to format it for ${onMac ? 'Mac (APFS)' : 'this computer'} — that erases it, so copy anything already on it first.`,
   },
   EACCES: FORBIDDEN,
   EPERM: FORBIDDEN,

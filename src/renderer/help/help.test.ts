@@ -119,6 +119,7 @@ test('the answer about banners names the switch of the computer that it is read 
   };
   expect(answer('win32')).toContain('Settings → System → Notifications → Kinhaven in Windows');
   expect(answer('darwin')).toContain('System Settings → Notifications → Kinhaven → Allow Notifications');
+  expect(answer('linux')).toContain('computer’s own switch: Notifications in its settings');
 });
 
 test.each([

@@ -1,7 +1,7 @@
 // The questions that families ask most. The answers name what stands on the screen, word for word.
 
 import { html, type Html } from '../../core/markup';
-import { KH_WIN } from '../../core/state';
+import { HOST, KH_WIN } from '../../core/state';
 
 export interface FaqRow {
   cat: string;
@@ -211,5 +211,6 @@ export const APP_FAQ: readonly FaqRow[] = [
 function systemSwitch(): Html {
   if (KH_WIN)
     return html`<b>Settings → System → Notifications → Kinhaven</b> in Windows, with Do not disturb off.`;
-  return html`<b>System Settings → Notifications → Kinhaven → Allow Notifications</b> on a Mac.`;
+  if (HOST === 'Mac') return html`<b>System Settings → Notifications → Kinhaven → Allow Notifications</b>.`;
+  return html`<b>Notifications</b> in its settings, with Do not disturb off.`;
 }
