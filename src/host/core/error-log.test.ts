@@ -26,9 +26,12 @@ test('one entry a failure, whatever was thrown, also while logging itself fails'
     throw new Error(`the echo is gone too: ${line}`);
   });
   const stack = Object.assign(new Error('Bad'), { stack: 'Error: Bad\n    at one\n    at two' });
-  for (const thrown of [stack, { message: 'only words' }, undefined]) log._logMainError('renderer', thrown);
+  for (const thrown of [stack, { message: 'only words', cause: 'a cause' }, undefined])
+    log._logMainError('renderer', thrown);
   const stamp = '[2026-10-20T08:15:30.123Z] renderer: ';
-  expect(read()).toBe(`${stamp}Error: Bad\n    at one\n    at two\n${stamp}only words\n${stamp}undefined\n`);
+  expect(read()).toBe(
+    `${stamp}Error: Bad\n    at one\n    at two\n${stamp}only words\nCaused by a cause\n${stamp}undefined\n`,
+  );
   expect(log.summary().errorCount).toBe(3);
   rmSync(dir, { recursive: true });
   expect(() => log._logMainError('renderer', 'nowhere to go')).not.toThrow();

@@ -124,6 +124,8 @@ export function diagnosticsChannels(
 }
 
 function textOf(error: unknown): string {
-  const { stack, message } = (error ?? {}) as { stack?: unknown; message?: unknown };
-  return String(stack || message || error);
+  const { stack, message, cause } = (error ?? {}) as { stack?: unknown; message?: unknown; cause?: unknown };
+  const own = String(stack || message || error);
+  // Of a request that failed, only the cause says why.
+  return cause ? `${own}\nCaused by ${textOf(cause)}` : own;
 }

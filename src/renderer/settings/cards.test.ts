@@ -318,7 +318,7 @@ test('diagnostics: this computer and the others, and a report that names nobody'
 📱 Phone phone-77 — v299 · active 20 min ago
 ❔ Device b81d20ee — version unknown (older build) · active never
 
-[2026-10-20T08:15:30.123Z] import: <name>: can't open "…"`,
+[2026-10-20T08:15:30.123Z] import: …: can't open '…'`,
   });
   $('[data-do="diagCopy"]').click();
   await said('✓ Diagnostics copied');

@@ -1,68 +1,72 @@
 import { expect, test } from 'vitest';
 import { errorLinesOf } from './error-lines';
 
-const names = ['Ava', 'Theo', 'Zoë', 'Nana Rosemary', 'The Marlow Family', undefined];
 const at = '[2026-10-20T08:15:30.123Z]';
 
 test.each<[what: string, line: string, told: string]>([
   [
-    'a Mac’s home folder',
-    String.raw`archive: Error: ENOENT: no such file or directory, copyfile '/Users/hannah.marlow/Library/Application Support/Kinhaven/kinhaven-data/archive/Ava's party.jpg' -> '/Volumes/Hannah’s Drive/Ava's party.jpg'
-    at async copyFile (node:internal/fs/promises:620:11)
-    at async keep (file:///Users/hannah.marlow/Applications/Kinhaven (old)/dist/main.js:1203:7)`,
-    String.raw`archive: Error: ENOENT: no such file or directory, copyfile "…"
-    at async copyFile (node:internal/fs/promises:620:11)
-    at async keep (main.js:1203:7)`,
-  ],
-  [
-    'a PC’s',
-    String.raw`start: Error: EPERM: operation not permitted, open 'C:\Users\Ben Marlow\AppData\Roaming\Kinhaven\IMG 1.HEIC'
-    at write (C:\Users\Ben Marlow\AppData\Local\Kinhaven\dist\main.js:88:3)
-    at C:\Users\Ben Marlow\AppData\Local\Kinhaven\dist\main.js:9:1`,
-    String.raw`start: Error: EPERM: operation not permitted, open "…"
+    'the system refused',
+    String.raw`start: Error: ENOSPC: no space left on device, open 'C:\Users\Ben Marlow\AppData\Ava's party.jpg'
+    at write (C:\Users\Ben Marlow\AppData\Local\Kinhaven (old)\dist\main.js:88:3)
+    at async Object.keep [as set] (file:///Users/hannah.marlow/Kinhaven/dist/main.js:1203:7)
+    at node:internal/main/run_main_module:23:47
+    at Ava’s birthday (Lismore)`,
+    `start: Error: ENOSPC: no space left on device, open '…'
     at write (main.js:88:3)
-    at main.js:9:1`,
-  ],
-  ['a server’s', String.raw`import: Missing: \\MARLOW-PC\Photos\At the sea.mov`, 'import: Missing: …/'],
-  [
-    'a page of the app',
-    "renderer: TypeError: Cannot read properties of undefined (reading 'photo') @ file:///home/hannah/kinhaven/dist/renderer/index.js:4211",
-    "renderer: TypeError: Cannot read properties of undefined (reading 'photo') @ …/index.js:4211",
+    at Object.keep (main.js:1203:7)
+    at node:internal/main/run_main_module:23:47
+    at …)`,
   ],
   [
-    'file names without quotes',
-    'ocr: June’s card. At the doctor.jfif could not be read — Error opening /home/hannah/Scans/a b.png',
-    'ocr: <file> could not be read — Error opening …/',
+    'the page failed',
+    "renderer: TypeError: Cannot read properties of undefined (reading 'photo') @ file:///home/hannah/dist/renderer/index.js:4211",
+    "renderer: TypeError: Cannot read properties of undefined (reading 'photo') @ index.js:4211",
   ],
   [
-    'a piece of a record',
-    'store: SyntaxError: Unexpected token \'H\', ..."caption": Hannah had "... is not valid JSON',
-    'store: SyntaxError: Unexpected token "…"... is not valid JSON',
+    'a record can’t be read',
+    `store: The record "lists" can't be read. It is kept as /home/hannah/kinhaven-data/lists.json.unreadable-1770000000000.`,
+    `store: The record "lists" can't be read. It is kept as lists.json.unreadable-1770000000000.`,
   ],
-  ['a quote that was cut off', "import: Can't open 'Dr Lim's letter", 'import: Can\'t open "…"'],
   [
-    'addresses',
-    'mail: rosemary@mail.example at https://mail.example/?token=abc, 192.168.1.20:993, fe80::1ff:fe23:4567:890a',
-    'mail: <address> at <address> <address>:993, <address>',
+    'an import goes slowly',
+    'snap-run: relay busy (upload) — every upload waits 12 s (try 2 of 5): HTTP 503, 3.2 GB free',
+    'snap-run: relay busy (upload) — every upload waits 12 s (try 2 of 5): HTTP 503, 3.2 GB free',
   ],
-  ['a server', 'sync: getaddrinfo ENOTFOUND imap.marlow.net', 'sync: getaddrinfo ENOTFOUND <address>'],
-  ['another', 'mail: imap.marlow.example refused the login', 'mail: <address> refused the login'],
-  [
-    'names in a sentence, and that of the computer’s user',
-    'renderer: Letter from nana to Ava and Zoë: hannah may not write /home/hannah',
-    'renderer: Letter from <name> to <name> and <name>: <name> may not write …/',
-  ],
-  ...[
-    'store: The record "events" can\'t be read. It is kept as events.json.unreadable-1770000000000.',
-    'renderer: TypeError: state.lists.map is not a function',
-    'sync: POST /v1/push → 500',
-  ].map((line): [string, string, string] => ['nothing of the family’s', line, line]),
-])('an error line leaves without %s', (_what, line, told) => {
-  expect(errorLinesOf(`${at} ${line}`, names)).toBe(`${at} ${told}`);
+])('support learns that %s', (_what, line, told) => {
+  expect(errorLinesOf(`${at} ${line}`)).toBe(`${at} ${told}`);
 });
 
-test('half a line at the beginning goes, and a line without end takes no time', () => {
-  const log = `nah/Ava's party.jpg'\n${at} a: b\n${at} ${'a.'.repeat(12_000)}`;
-  expect(errorLinesOf(log, []).split('\n').slice(0, -1)).toEqual([`${at} a: b`]);
-  expect(errorLinesOf('', names)).toBe('');
+test('nothing of the family’s stays in an error line', () => {
+  const foreign = [
+    'Anna Maria Taufe 2019',
+    '"EMILIA"',
+    'EVA, ELISA & ERIK_MARLOW',
+    'Zoë, Ａｖａ und Фото Анны',
+    '山田太郎 の 写真, صور ليلى',
+    '~/Bilder/Oma Rosemarie/',
+    String.raw`\\MARLOW-PC\Photos\Sea.mov`,
+    'Marlow.json.unreadable-1770000000000',
+    'file%20of%20Ava+Marlow.jpg',
+    '<"Rosemary Marlow" <rosemary@mail.example>>',
+    '0412 345 678, +49 (0)30 1234 567',
+    '14 March 2019, 14.03.19, 2019-03-14',
+    '12 Wattle Street, 2480 Lismore',
+    '192.168.1.20:993, fe80::1ff:fe23:4567:890a',
+    'imap.marlow.net, hannahs-macbook.local',
+    'https://hannah:secret@host.example/v1/push?token=abc#Ava',
+    'eyJhbGciOiJIUzI1NiJ9.eyJzdWIiOiJoYW5uYWgifQ',
+    '{"Ava":{"birthday":"2017-04-02","notes":"asthma"}}',
+    '52.5200 13.4050',
+    '00:1A:2B:3C:4D:5E',
+  ];
+  for (const text of foreign) {
+    const told = errorLinesOf(`${at} import: ${text} could not be read`);
+    expect(told.replace(/[^\p{L}\p{N}…]*…[^\p{L}\p{N}…]*/u, ' … '), text).toBe(
+      `${at} import … could not be read`,
+    );
+  }
+});
+
+test('a line without end takes no time', () => {
+  for (const each of ['a.', '.', '"', 'at (', 'node_modules/']) errorLinesOf(`${at} ${each.repeat(12_000)}`);
 });

@@ -1,62 +1,47 @@
-// The end of the error log as it may leave this computer: what went wrong and where in the app's code, without the family's
-// names, files, folders and addresses. What can't be told apart from them goes too.
+// The end of the error log as it may leave this computer: when something went wrong, what it was, and where in the app's
+// code. A line can hold anything of the family's, and no rule finds every name in it. So only what is known to be harmless
+// stays, and "…" stands for the rest.
 
-const HEAD = /^\[[\dTZ:.-]{20,}\] (?:[\w-]+: )?/;
-const FRAME = /^\s+at (?:([\w$.<>[\] ]+) \()?.*?((?:[\w.-]+\.[cm]?[jt]s|node:[\w/]+)(?::\d+)+)\)?$/;
-/** Words of the app's own by which support finds the failure. */
-const OWN =
-  /(The record "\w+"|[\w-]+\.json\.unreadable-\d+|\((?:reading|setting) '[\w$]+'\)|\b(?:main|preload|guards|index)\.js(?::\d+)*)/;
+import { KNOWN_WORDS } from './known-words';
 
-/** A name may hold almost any sign: what is in quotes goes up to the last ones of the line, and a path to the line's end. */
-const QUOTED = /(^|[\s([{=:,>])["'`“‘](?:.*["'`”’](?=$|[\s)\]}.,;:!?])|.*$)/;
-const PATH = /(^|[^\w.:/\\<])(?:file:|~?\/(?!v1\/[\w/-]+(?:\s|$))(?=[^\s/])|[a-z]:[\\/]|\\\\).*$/i;
-const FILE = /.*\.[a-z][a-z\d]{1,4}(?![\w(/-]|\.\w| is )/i;
-const ADDRESSES: readonly RegExp[] = [
-  /(?<=getaddrinfo \w+ )\S+/g,
-  /\b(?:https?|wss?|mailto|sms|tel|data|blob|kinhaven):\S+/gi,
-  /[^\s<>()[\],;:]+@[^\s<>()[\],;:]+/g,
-  /(?<![\w.])\d{1,3}(?:\.\d{1,3}){3}(?![\w.])/g,
-  /(?<![\w:])(?:[\da-f]{0,4}:){2,7}:?[\da-f]{1,4}(?![\w:])/gi,
-];
-/** `mail.marlow.example`, but not the `a.b` of "a.b is not a function". */
-const SERVER = /(?<![\w./-])[a-z\d-]+(?:\.[a-z\d-]+)*\.[a-z]{2,}(?![\w(/-]|\.\w| is )/g;
-/** Who uses the computer. */
-const USER = /[\\/](?:Users|home|media)[\\/]([^\\/\s"':]+)/gi;
+const TIME = /^\[\d{4}-\d\d-\d\dT[\d:.]+Z\] /;
 
-const NOBODY = new Set(['the', 'family', 'our', 'and']);
+/** A place in the app's own code or in what it is built with, without the folders that lead there. */
+const PLACE = String.raw`(?<![\w-])(?:(?:main|index|preload|guards)\.js|node:[\w/]+|node_modules[\\/][\w@/\\.-]+)(?::\d+)+`;
+const FRAME = new RegExp(
+  String.raw`^\s+at (?:(?:async )?(?:new )?([\w$.<>:]+)(?: \[as [^\]]+\])? \()?.*?(${PLACE})\)?$`,
+);
+const ENDS_IN_PLACE = new RegExp(`${PLACE}$`);
+const OWN_FILE = /(?<![^\\/])([\w-]+)\.(?:json|enc)(?:\.unreadable-\d+)?$/;
+
+/** A number alone may be a date, a telephone or a house: it stays only beside what it counts. */
+const COUNTED = String.raw`(?:HTTP|status|code|answered|done|→|part|memory|try|of|line|position) \d{1,3}|\d+(?:\.\d+)? ?(?:bytes|[KMG]B|ms|s|%)`;
+const PIECE = new RegExp(String.raw`([([{"'“‘]*)(${COUNTED}|\S+?)([)\]}"'”’.,:;!?]*)(?=\s|$)`, 'g');
+const HARMLESS = new RegExp(String.raw`^(?:${COUNTED}|[^\p{L}\p{N}]+|ERR_[A-Z_]+)$`, 'u');
+const GAPS = /…(?:[^\p{L}\p{N}]+(?:(?:a|and|at|by|for|from|in|of|on|the|to|with) )*…)+/gu;
+
 /** What stands further back in a line says little, and takes long to look through. */
-const LONGEST = 600;
+const LONGEST = 2000;
 
-/** `names`: those of the family and of everybody it knows. */
-export function errorLinesOf(log: string, names: readonly (string | undefined)[]): string {
-  const users = Array.from(log.matchAll(USER), ([, user]) => user);
-  const known = anyWordOf([...names, ...users]);
-  const lines = log.split('\n');
-  // The log is cut at a length, and of half a line nobody can tell what it held.
-  if (!HEAD.test(lines[0]!)) lines.shift();
-  return lines.map((line) => withoutNames(line.slice(0, LONGEST)).replace(known, '<name>')).join('\n');
+export function errorLinesOf(log: string): string {
+  return log
+    .split('\n')
+    .map((line) => harmlessOf(line.slice(0, LONGEST)))
+    .join('\n');
 }
 
-function withoutNames(line: string): string {
+function harmlessOf(line: string): string {
   const [isFrame, caller, place] = FRAME.exec(line) ?? [];
   if (isFrame) return `    at ${caller ? `${caller} (${place})` : place}`;
-  const head = HEAD.exec(line)?.[0] ?? '';
-  const parts = line.slice(head.length).split(OWN);
-  return head + parts.map((part, i) => (i % 2 ? part : withoutForeign(part))).join('');
+  const time = TIME.exec(line)?.[0] ?? '';
+  const words = line
+    .slice(time.length)
+    .replace(PIECE, (_, before, piece: string, after) => `${before}${wordOf(piece)}${after}`);
+  return time + words.replace(GAPS, '…');
 }
 
-function withoutForeign(text: string): string {
-  const short = text.replace(QUOTED, '$1"…"').replace(PATH, '$1…/');
-  return ADDRESSES.reduce((rest, address) => rest.replace(address, '<address>'), short)
-    .split(/(: | — |; )/)
-    .map((phrase) => phrase.replace(FILE, '<file>'))
-    .join('')
-    .replace(SERVER, '<address>');
-}
-
-function anyWordOf(names: readonly (string | undefined)[]): RegExp {
-  const words = names.flatMap((name) => name?.toLowerCase().match(/\p{L}[\p{L}\p{M}\d]+/gu) ?? []);
-  const known = [...new Set(words)].filter((word) => !NOBODY.has(word));
-  // Without any, it finds nothing.
-  return new RegExp(`(?<![\\p{L}\\d])(?:${known.join('|') || '(?!)'})(?![\\p{L}\\d])`, 'giu');
+function wordOf(piece: string): string {
+  if (KNOWN_WORDS.has(piece) || HARMLESS.test(piece)) return piece;
+  const [file, name = ''] = OWN_FILE.exec(piece) ?? [];
+  return (KNOWN_WORDS.has(name) && file) || (ENDS_IN_PLACE.exec(piece)?.[0] ?? '…');
 }

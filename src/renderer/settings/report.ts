@@ -26,13 +26,6 @@ export function _diagSummaryText(info: DiagInfo): string {
 
 /** `devices`: a line for each of the family's, or none. */
 export function _diagReportText({ logTail }: DiagInfo, devices: string): string {
-  const errors = errorLinesOf(logTail, namesOfFamily()) || '(error log is empty)';
+  const errors = errorLinesOf(logTail) || '(error log is empty)';
   return devices ? `Family devices:\n${devices}\n\n${errors}` : errors;
-}
-
-function namesOfFamily(): (string | undefined)[] {
-  const { family, people, config } = state;
-  const { parentNames, familyName, admin } = config;
-  const everybody = [...family, ...people].map(({ name }) => name);
-  return [...everybody, parentNames?.admin, parentNames?.coparent, familyName, admin?.name];
 }
