@@ -80,8 +80,7 @@ test(
     await page.click('#importScanBtn');
     await page.getByText('Use this').click();
     await page.click('#importGoBtn');
-    const unsent = page.getByText('nothing has been uploaded yet');
-    await unsent.waitFor();
+    await page.getByText('nothing has been uploaded, and they won’t appear on your phones').waitFor();
     const send = page.getByRole('button', { name: '☁️ Send to your family' });
     await page.getByText('This computer can’t send it as it is').waitFor();
     expect(await send.isDisabled()).toBe(true);
@@ -92,6 +91,8 @@ test(
     await page.click('#nav-settings');
     await page.locator('#view-settings [data-view=data]').click();
     await page.getByText('👪 both parents will see it').waitFor();
+    const unsent = page.getByText('nothing has been uploaded yet');
+    expect(await unsent.isVisible()).toBe(true);
     const news = async () => (await phone.pull()).items.filter(({ _role }) => _role === 'archive');
     expect(await news()).toEqual([]);
 

@@ -17,6 +17,7 @@ import {
   type PendingImport,
 } from './import-box';
 import { noFolderLine } from './import-lines';
+import { mayGo } from './send-sheet';
 import type { SourceGuide } from './sources';
 import { counted, joined } from './words';
 
@@ -75,7 +76,7 @@ function readyTo(
     file: kind === 'file' && source.isVideo ? 'this video' : 'this photo',
   }[kind];
   const stays = _sync.relay.archiveOnly
-    ? 'That folder stays on this computer only — nothing is uploaded and it won’t appear on your phones unless, afterwards, you choose ☁️ Send to your family.'
+    ? `That folder stays on this computer only — nothing is uploaded and it won’t appear on your phones${mayGo(folderId) ? ' unless, afterwards, you choose ☁️ Send to your family' : ''}.`
     : 'That folder stays on this computer — nothing is uploaded unless you later choose to share it to phones.';
   return html`✅ Found ${kind === 'folder' && contentsOf(source)}<b>${name}</b>. Ready to bring ${what} into
     <b>📁 ${folderName}</b> — dated by when ${kind === 'file' ? 'it was' : 'each photo was'} taken, skipping

@@ -6,7 +6,7 @@ import { HOST } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { _folderIsLocalOnly } from '../sharing/folders';
 import type { PendingImport } from './import-box';
-import { isUnsent } from './send-sheet';
+import { isUnsent, mayGo } from './send-sheet';
 import { counted, ending, grouped, joined, pluralOf } from './words';
 
 /** What the host brought in, until the disk has its moments too. */
@@ -259,7 +259,7 @@ function filledIn(count: number): Html {
 
 /** The dialog that lets the phones have the folder changes the line under this id. */
 function reachLine(folderId: string, runId: string | undefined): Html {
-  if (_sync.relay.archiveOnly && runId)
+  if (_sync.relay.archiveOnly && runId && mayGo(folderId))
     return html`<p id="impReachLine" class="quiet" data-unsent="${runId}" ${!isUnsent(runId) && 'hidden'}>
       💻 They’re on this computer — nothing has been uploaded yet.
     </p>`;

@@ -51,7 +51,7 @@ beforeEach(async () => {
       stoppedEarly: false,
       captionFilled: [{ path: '/a/1.jpg', caption: 'Read later', captionFrom: 'ocr' }],
     }),
-    'import:cloud-status': () => ({ ok: true, runs: [] }) as never,
+    'import:cloud-status': ({ runId }) => ({ ok: !runId, runs: [] }) as never,
     'backup:destinations': () => ({ ok: true, destinations: [], archiveBytes: 0 }),
   });
   Object.assign(state, { view: 'data', config: { onboard: {} }, events: [], listOps: [] });
@@ -297,6 +297,15 @@ test('an archive computer files nothing into what the phones hold, and may send 
   ]);
   // Nobody has said yet that the other parent may see it.
   expect(state.config.folderVisibility![folderId]!.visibility).toBe('custom');
+});
+
+test('a computer that joined as the archive promises no way to the phones for what the admin keeps', async () => {
+  Object.assign(_sync.relay, { archiveOnly: true, coParent: true });
+  await choose();
+  expect(text('#importPickResult')).toContain('it won’t appear on your phones. ');
+  ingest = () => ({ ...brought([photo(1)]), cloud: { runId: 'ic-1' } });
+  click('#importGoBtn');
+  await sees('#impReachLine', 'nothing has been uploaded, and they won’t appear on your phones.');
 });
 
 test('captions that were read later reach their moments, once', async () => {

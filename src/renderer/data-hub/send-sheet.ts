@@ -5,12 +5,16 @@ import type { ImportRunSummary, ImportSize } from '../../shared/bridge/import-cl
 import { $, toast } from '../core/basics';
 import { call } from '../core/hooks';
 import { html, update, type Html } from '../core/markup';
-import { folderById } from '../sharing/folders';
+import { _sync } from '../core/sync-state';
+import { _folderIsAdminOnly, folderById } from '../sharing/folders';
 import { _icGB, _icHeldLines, _icHeldWords, _icStopWords, some, STATE_WORDS, whyNotSent } from './send-words';
 import { grouped, reasonOf } from './words';
 
 const POLL_MS = 1500;
 const SHOWN = 5;
+/** From a computer that can’t send an import whole. */
+const HOW_TO_SHARE = html`To have a photo on your phones, press <b>📁 Move to…</b> below it and choose a
+  folder that both parents see.`;
 
 /** The newest first. */
 let runs: ImportRunSummary[] = [];
@@ -38,7 +42,8 @@ export async function _icHubRefresh(): Promise<void> {
   await loadImportRuns();
   update($('icImportLine'), _icImportLine());
   // An import that brought nothing new has lost its folder again, and there is nothing to send.
-  const shown = runs.filter(({ state, folder }) => state !== 'new' || folderById(folder.id)).slice(0, SHOWN);
+  const isOffered = ({ id }: ImportRunSummary['folder']) => !!folderById(id) && mayGo(id);
+  const shown = runs.filter(({ state, folder }) => state !== 'new' || isOffered(folder)).slice(0, SHOWN);
   update($('icRuns'), drawRuns(shown));
   for (const { runId } of shown) void renderIcSheet(runId);
 }
@@ -59,10 +64,16 @@ export function _icImportLine(): Html {
     return html`<b>👻 Snapchat</b> goes straight to your family’s cloud — none of it is kept on this computer.
       <b>Everything else</b> lands on this computer and uploads nothing until you choose
       <b>☁️ Send to your family</b>; “Back up everything” below copies it too.`;
-  return html`<b>Imports land on this computer</b> — importing uploads nothing. After an import you can choose
-    <b>☁️ Send to your family</b>. Only what you send reaches your phones and uses your family’s cloud
-    storage; everything else stays on this computer and uses none of it. They’re part of this computer’s
-    archive, so “Back up everything” below copies them too.`;
+  return html`<b>Imports land on this computer</b> — importing uploads nothing. ${HOW_TO_SHARE} They’re part
+    of this computer’s archive, so “Back up everything” below copies them too.`;
+}
+
+/**
+ * Whether an import into that folder can go to the family as things stand. What a computer sends that joined as the archive
+ * reaches both parents, so nothing of the admin's leaves it.
+ */
+export function mayGo(folderId: string): boolean {
+  return !_sync.relay.coParent || !_folderIsAdminOnly(folderId);
 }
 
 /** No parent has pressed Send for it. */
@@ -137,6 +148,7 @@ export function _icSheetHtml(run: ImportRunSummary, size?: ImportSize): Html {
     : state === 'done'
       ? 100
       : 0;
+  const staysHere = (isNew ? size?.hold : reason) === 'admin-only-folder';
   const stopped = state === 'held' || state === 'interrupted' ? _icStopWords(reason) : '';
   return html`<h3>☁️ Send to your family</h3>
     <div class="lines">
@@ -145,12 +157,15 @@ export function _icSheetHtml(run: ImportRunSummary, size?: ImportSize): Html {
         html`<p><b>${STATE_WORDS[state]}</b> — ${progressOf(run)}.${stopped && ` ${stopped}`}</p>`
       }
       ${isNew && size && sizeLine(size)}
-      <p>
-        It lands in <b>📁 ${folder.name || size?.folder.name || 'its folder'}</b>${
-          origin === 'new' && ' — a new folder on your phones'
-        }
-        · ${whoSees(origin, size?.folderVis ?? run.folderVis)}.
-      </p>
+      ${
+        !staysHere &&
+        html`<p>
+          It lands in <b>📁 ${folder.name || size?.folder.name || 'its folder'}</b>${
+            origin === 'new' && ' — a new folder on your phones'
+          }
+          · ${whoSees(origin, size?.folderVis ?? run.folderVis)}.
+        </p>`
+      }
       ${
         isNew &&
         size?.hold &&
@@ -159,6 +174,7 @@ export function _icSheetHtml(run: ImportRunSummary, size?: ImportSize): Html {
           ${_icHeldWords(size.hold, size.count, size.limits)}.
         </p>`
       }
+      ${staysHere && html`<p>${HOW_TO_SHARE}</p>`}
     </div>
     ${
       !isNew &&

@@ -140,6 +140,8 @@ test('what can’t go says why', async () => {
     'This computer can’t send it as it is: Its folder is admin-only. 3 items going into an admin-only folder',
   );
   expect(button().disabled).toBe(true);
+  expect(sheet()).toContain('press 📁 Move to… below it and choose a folder that both parents see');
+  expect(sheet()).not.toContain('It lands in');
 
   // The admin has opened the folder to both parents since.
   measured = size;
