@@ -2,11 +2,14 @@
 
 import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
+import { createServer as createSecureServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import type { Moment } from '../../src/shared/document';
+import { findBrowser } from '../../src/shell/browser/find';
+import { testCertificate } from '../../tools/relay/certificate';
 import type { IncomingMail } from '../../tools/relay/mail';
 import { startRelay, type LocalRelay } from '../../tools/relay/server';
 import { samplePhoto } from '../../tools/sample-photos';
@@ -155,4 +158,77 @@ test('a hostile e-mail runs nothing, reaches nothing on this computer, and its l
   expect([page.url(), page.context().pages().length]).toEqual([home, 1]);
   expect(await page.evaluate(() => 'wasRun' in window)).toBe(false);
   expect([...asked, ...relay.calls.filter(({ path }) => path === '/seen')]).toEqual([]);
+});
+
+/** Runs in the host before the app. The web is this test: `here.` says so openly, the others have public addresses. */
+const internet = (port: number): string => `
+  import dns from 'node:dns';
+  import { syncBuiltinESMExports } from 'node:module';
+  import net from 'node:net';
+  import tls from 'node:tls';
+  const { lookup } = dns;
+  dns.lookup = (name, options, found) =>
+    name.endsWith('.com')
+      ? found(null, [name.startsWith('here.') ? { address: '::ffff:127.0.0.1', family: 6 } : { address: '203.0.113.7', family: 4 }])
+      : lookup(name, options, found);
+  syncBuiltinESMExports();
+  tls.checkServerIdentity = () => undefined;
+  const { connect } = net.Socket.prototype;
+  net.Socket.prototype.connect = function (...args) {
+    const [options] = Array.isArray(args[0]) ? args[0] : args;
+    const { lookup } = options;
+    if (lookup && options.port === 443) {
+      options.port = ${port};
+      options.lookup = (name, how, found) =>
+        lookup(name, how, (error, ...answer) => error ? found(error) : found(null, ...JSON.parse(JSON.stringify(answer).replaceAll('203.0.113.7', '127.0.0.1'))));
+    }
+    return connect.apply(this, args);
+  };`;
+
+test('a newsletter shows its pictures, and none of them leads to this computer by a name of the web', async () => {
+  const { certificate, key } = await testCertificate();
+  const picture = await samplePhoto('garden', 90, { width: 300, height: 200 });
+  const asked: string[] = [];
+  const server = createSecureServer({ cert: certificate, key }, ({ headers, url }, answer) => {
+    asked.push(`${headers.host}${url}`);
+    const location = 'https://here.school.com/redirected';
+    if (url === '/redirect') answer.writeHead(302, { location }).end();
+    else answer.writeHead(200, { 'content-type': 'image/jpeg' }).end(picture);
+  });
+  server.on('connection', () => asked.push('a connection'));
+  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done));
+  onTestFinished(() => void server.close());
+  const { port } = server.address() as AddressInfo;
+  const bin = mkdtempSync(join(tmpdir(), 'kh-mail-'));
+  onTestFinished(() => rmSync(bin, { recursive: true, force: true }));
+  const browser = join(bin, 'browser');
+  const rules = `--host-resolver-rules=MAP *.school.com 127.0.0.1:${port}`;
+  writeFileSync(browser, `#!/bin/sh\nexec '${findBrowser()}' '${rules}' "$@"\n`, { mode: 0o755 });
+
+  const { page } = await openInbox(
+    {
+      from: 'news@school.example',
+      subject: 'Newsletter',
+      text: 'Our garden',
+      html: `<img id="garden" src="https://img.school.com/garden"><p style="background:url(https://here.school.com/css)">Hi</p>
+        <img src="https://here.school.com/img"><img srcset="https://here.school.com/set 1x"><img src="https://img.school.com/redirect">
+        <video src="https://here.school.com/film" autoplay></video><link rel="preconnect" href="https://here.school.com">`,
+    },
+    {
+      NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(internet(port))}`,
+      KINHAVEN_BROWSER: browser,
+    },
+  );
+  await page.getByRole('button', { name: '👁 View' }).click();
+  const garden = page.frameLocator('#emailViewHtml iframe').locator('#garden');
+  await expect
+    .poll(() => garden.evaluate((img: HTMLImageElement) => img.naturalWidth).catch(() => 0))
+    .toBe(300);
+
+  expect(asked.toSorted()).toEqual([
+    'a connection',
+    'a connection',
+    'img.school.com/garden',
+    'img.school.com/redirect',
+  ]);
 });

@@ -10,6 +10,7 @@ import type { Vault } from '../core/vault';
 import type { Documents } from '../documents/documents';
 import { keepingAttachments } from './attachments';
 import { checkMailbox } from './check';
+import { picturesFromWeb } from './pictures';
 import { createMailboxFile, isSameMailbox, wellFormed, type Mailbox } from './settings';
 
 export interface EmailOptions extends Pick<Host, 'dataDir' | 'now'> {
@@ -39,6 +40,8 @@ export function emailChannels(options: EmailOptions): Handlers<typeof email> {
   }
 
   return {
+    'email:picture': picturesFromWeb(),
+
     'email:get-config'() {
       const { host, port, user, folder } = file.read();
       const config = store.get('config') as { parentEmail?: string } | null;

@@ -1,49 +1,16 @@
 // Asks web services for the page. Whatever the page is made to ask, it never reaches this computer or the family's own
 // network through the host.
 
-import { lookup, type LookupAddress } from 'node:dns';
-import { request as httpRequest, type IncomingMessage } from 'node:http';
-import { request as httpsRequest } from 'node:https';
-import { isIP, type LookupFunction } from 'node:net';
+import type { IncomingMessage } from 'node:http';
 import type { api, WebAnswer, WebCall } from '../../shared/bridge/api';
 import type { Handlers } from '../../shared/bridge/table';
-import { isInternalAddress } from './internal-address';
+import { outside, redirectOf, type OutsideOptions } from './outside';
 
-const REFUSED = 'Requests to private/internal network addresses are not allowed';
 const REDIRECTS = 10;
 const ANSWER_MAX = 64 * 1024 * 1024;
 
-/** Finds all addresses of a name. */
-export type Resolve = (
-  name: string,
-  found: (error: Error | null, addresses: LookupAddress[]) => void,
-) => void;
-
-export interface WebRequestOptions {
-  resolve?: Resolve;
-  isRefused?: (address: string) => boolean;
-}
-
-export function apiChannels({
-  resolve = (name, found) => lookup(name, { all: true }, found),
-  isRefused = isInternalAddress,
-}: WebRequestOptions = {}): Handlers<typeof api> {
-  /** Hands the connection only addresses that were looked at: a name may have another one a moment later. */
-  const lookupChecked: LookupFunction = (name, { all }, found) =>
-    resolve(name, (error, addresses) => {
-      const problem =
-        error ?? (addresses.some(({ address }) => isRefused(address)) ? new Error(REFUSED) : null);
-      if (problem || all) return found(problem, problem ? [] : addresses);
-      found(null, addresses[0]!.address, addresses[0]!.family);
-    });
-
-  function check(url: string): URL {
-    const address = URL.canParse(url) ? new URL(url) : null;
-    const host = address?.hostname.replace(/^\[|\]$/g, '') ?? '';
-    if (!address || !/^https?:$/.test(address.protocol) || host === 'localhost') throw new Error(REFUSED);
-    if (isIP(host) && isRefused(host)) throw new Error(REFUSED);
-    return address;
-  }
+export function apiChannels(options?: OutsideOptions): Handlers<typeof api> {
+  const { check, ask } = outside(options);
 
   async function exchange(what: WebCall, signal: AbortSignal): Promise<WebAnswer> {
     let next: Sending = {
@@ -53,15 +20,16 @@ export function apiChannels({
       body: bodyOf(what.body),
     };
     for (let hops = 0; hops <= REDIRECTS; hops++) {
-      const answer = await send(next, lookupChecked, signal);
+      const { url, method, headers, body } = next;
+      const answer = await ask(url, { method, headers, signal }, body);
       const status = answer.statusCode!;
-      const target = [301, 302, 303, 307, 308].includes(status) && answer.headers.location;
+      const target = redirectOf(answer);
       if (!target) {
         const text = await textOf(answer);
         return { ok: status >= 200 && status <= 299, status, text, json: jsonOf(text) };
       }
       answer.destroy();
-      next = redirected(next, check(new URL(target, next.url).href), status);
+      next = redirected(next, check(new URL(target, url).href), status);
     }
     throw new Error('The service sends Kinhaven from one address to the next without end.');
   }
@@ -86,22 +54,6 @@ interface Sending {
   method: string;
   headers: Record<string, string>;
   body: string | null;
-}
-
-function send(
-  { url, method, headers, body }: Sending,
-  lookupChecked: LookupFunction,
-  signal: AbortSignal,
-): Promise<IncomingMessage> {
-  return new Promise((resolve, reject) => {
-    const request = url.protocol === 'https:' ? httpsRequest : httpRequest;
-    // A connection of its own: one that others left open was made to an address that nobody looked at here.
-    const call = request(url, { method, headers, signal, agent: false, lookup: lookupChecked }, resolve);
-    call.on('error', reject);
-    if (body !== null && !call.hasHeader('content-length') && !call.hasHeader('transfer-encoding'))
-      call.setHeader('content-length', Buffer.byteLength(body));
-    call.end(body ?? undefined);
-  });
 }
 
 /** What a browser would send on: no body where the answer is to be fetched, no keys to another place. */

@@ -47,10 +47,13 @@ export interface EmailArea {
    * the mailbox changes.
    */
   check(options?: { max?: number }): Promise<Result<{ messages: MailboxMessage[] }>>;
+  /** A picture of the web that an e-mail shows; never one of this computer or the network around it. */
+  picture(url: string): Promise<Result<{ dataUrl: string }>>;
 }
 
 export const email = area<EmailArea>()({
   getConfig: request('email:get-config'),
   saveConfig: request('email:save-config'),
+  picture: request('email:picture'),
   check: request('email:check', (options?: { max?: number }) => [options ?? {}]),
 });

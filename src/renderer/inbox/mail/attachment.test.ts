@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { attachedTo, formatSize, isDocument, isPicture } from './attachment';
-import { frameHeight, page, rebased } from './body';
+import { frameHeight, rebased } from './body';
 
 test('sizes in words', () => {
   const sizes = [undefined, 0, 500, 1536, 2 ** 20, 2 ** 43];
@@ -34,13 +34,4 @@ test('a picture without an address on the web gets one, and the frame grows with
     [40, 1],
   ].map(([length, pictures]) => frameHeight('x'.repeat(length!), '<img>'.repeat(pictures!), 900));
   expect(heights).toEqual([540, 140, 356]);
-});
-
-test('the pictures of an e-mail come from the web, and from nowhere else', () => {
-  const shown = page(
-    '<img src="https://img.School.de/a"><img src="//printer.local/a"><img src="https://127.0.0.1:8443/a"><img src="https://nas/a"><LINK rel=preconnect>',
-  );
-  const web = 'https://*.com https://*.net https://*.org https://*.io https://*.de';
-  expect(shown).toContain(`img-src data: ${web}; media-src data: ${web};`);
-  expect(shown).not.toMatch(/<link/i);
 });
