@@ -1,6 +1,6 @@
 // The search box above the calendar: a year back and a year ahead, what is near today before the rest.
 
-import { _to12, fmtDate, numberOfDay, _ymdLocal } from '../../shared/days';
+import { _to12, fmtDate, getTodayStr, numberOfDay, _ymdLocal } from '../../shared/days';
 import type { DayText } from '../../shared/document';
 import { $, kidById } from '../core/basics';
 import { call } from '../core/hooks';
@@ -18,6 +18,15 @@ export function calSearch(q: string): void {
   if (box.hidden) return render(box, html``);
   const hits = found(text);
   render(box, hits.length ? html`${hits.map(hitRow)}` : html`<p class="faint small">No matching events.</p>`);
+  showNext(box, hits);
+}
+
+/** The list begins long ago, and who searches mostly wants the next time. */
+function showNext(box: HTMLElement, hits: readonly Occurrence[]): void {
+  const today = getTodayStr();
+  const rows = [...box.querySelectorAll<HTMLElement>('.cal-hit')];
+  const next = rows[hits.findIndex(({ date }) => date >= today)] ?? rows.at(-1);
+  box.scrollTop = next ? next.offsetTop - rows[0]!.offsetTop : 0;
 }
 
 export function calSearchGo(day: DayText): void {
