@@ -86,8 +86,13 @@ test('a family plans a fortnightly swim, ticks one, bumps one event and drags it
 });
 
 test('the feed of days grows as it is scrolled and keeps its place when it is drawn again', async () => {
+  const piano = { id: 'piano', title: 'Piano', date: day(-140), recurring: 'weekly' };
   const { page } = await launch({
-    data: { config: { setupComplete: true }, family: [{ id: 'ava', name: 'Ava' }] },
+    data: {
+      config: { setupComplete: true },
+      family: [{ id: 'ava', name: 'Ava' }],
+      calendar: { events: [piano], deleted: [] },
+    },
   });
   const drawn = () =>
     page.locator('.cal-day').evaluateAll((days) => {
@@ -131,4 +136,11 @@ test('the feed of days grows as it is scrolled and keeps its place when it is dr
   });
   expect([from, now.first]).toEqual([day(-7), day(-1)]);
   expect(Math.abs(todayAt - at)).toBeLessThan(2);
+
+  // A search begins with the next time, although the list reaches back.
+  await page.getByLabel('Search events').fill('piano');
+  const hits = page.locator('#calSearchResults');
+  const { y } = (await hits.boundingBox())!;
+  const next = (await hits.locator(`[data-date="${today}"]`).boundingBox())!;
+  expect([next.y >= y, next.y < y + 40]).toEqual([true, true]);
 });
