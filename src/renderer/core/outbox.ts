@@ -6,6 +6,7 @@ import type {
   LettersItem,
   ListChange,
   ListContainer,
+  Milliseconds,
   PhotoField,
   QueuedOp,
   Scope,
@@ -38,9 +39,9 @@ export function emitListOp(change: ListChange & { id?: string }): void {
   queue(Object.assign(change, { kind: 'list-op' as const }));
 }
 
-/** Queues an op of any other kind. */
-export function emitSyncOp(op: DocumentOp): void {
-  queue(op);
+/** Queues an op of any other kind. `at`: when it was done, for what is told only later. */
+export function emitSyncOp(op: DocumentOp, at?: Milliseconds): void {
+  queue(op, at);
 }
 
 /**
@@ -108,8 +109,8 @@ export function _photoSrc(photo: PhotoField | undefined): string {
 }
 
 /** The outbox takes a copy: what happens to the record later belongs to a later op. */
-function queue(op: { id?: string }): void {
-  Object.assign(op, { id: op.id || _lid('op'), ts: call('stampChange', op) ?? Date.now() });
+function queue(op: { id?: string }, at?: Milliseconds): void {
+  Object.assign(op, { id: op.id || _lid('op'), ts: at ?? call('stampChange', op) ?? Date.now() });
   state.listOps.push(structuredClone(op) as QueuedOp);
   saveOutbox();
   if (state.listOps.length <= KEPT + MANY_WAITING || toldOfMany) return;

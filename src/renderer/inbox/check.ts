@@ -11,6 +11,7 @@ import { NOT_SAVED } from '../sharing/change';
 import { readAttachments } from './attachment-text';
 import { showMailCheck } from './check-view';
 import { tellOfAllDone } from './done';
+import { hasHeardFamily } from './heard';
 import { _emailKey, _inboxHandled, dismissEmail } from './item';
 import { _inboxSigOfDesk, ListingError, listMailbox, type ListedEmail, type Listing } from './listing';
 import { readProposals } from './proposals';
@@ -52,10 +53,12 @@ export async function checkEmail(silent = false): Promise<void> {
 async function check(): Promise<string> {
   const access = await familyMailbox();
   const listing = await listMailbox(access, LISTED);
-  _inboxSigDesk = _inboxSigOfDesk(listing);
+  const hasHeard = hasHeardFamily();
+  // Otherwise the next look leads to a check again.
+  _inboxSigDesk = hasHeard ? _inboxSigOfDesk(listing) : '';
   void call('fetchLateFiles');
   tellOfAllDone(listing, access);
-  dropDealtWith(listing);
+  if (hasHeard) dropDealtWith(listing);
   if (!listing.emails.length) return 'No new emails (check relay address)';
 
   const added: InboxItem[] = [];

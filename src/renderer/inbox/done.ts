@@ -17,8 +17,8 @@ export async function tellOfDone(item: InboxItem): Promise<void> {
 export function tellOfAllDone({ deleted }: Listing, access: MailboxAccess, items = state.inbox): void {
   const waiting = items.filter(({ untold, keepOnRelay }) => untold && !keepOnRelay);
   for (const item of waiting) {
-    const { relayId = '' } = item;
-    if (deleted.includes(relayId)) _emitTriageDesk(relayId, 'delete');
+    const { relayId = '', untold: at } = item;
+    if (deleted.includes(relayId)) _emitTriageDesk(relayId, 'delete', { at });
     else if (relayId) _assertEmailTombstone(access, relayId);
     delete item.untold;
   }

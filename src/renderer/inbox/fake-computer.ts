@@ -52,8 +52,9 @@ export async function startComputer(family: TestFamily, disk: Disk = { records: 
     'doc:extract-text': ({ buffer }) => ({ ok: true, text: Buffer.from(buffer ?? []).toString() }),
     ...answers,
   });
-  const [{ state, ensureLists }, ...modules] = await Promise.all([
+  const [{ state, ensureLists }, { _sync }, ...modules] = await Promise.all([
     import('../core/state'),
+    import('../core/sync-state'),
     import('./check'),
     import('./item'),
     import('./change'),
@@ -62,11 +63,29 @@ export async function startComputer(family: TestFamily, disk: Disk = { records: 
     import('./toggle-read'),
     import('./attachment-text'),
     import('./peek'),
+    import('./screen/housekeeping'),
   ]);
   const { config = {}, inbox = [], dismissedEmails = [], listOps = [] } = structuredClone(disk.records);
   Object.assign(state, { config, inbox, dismissedEmails, listOps, view: 'inbox' });
   ensureLists();
-  const [check, item, change, triage, fold, read, text, peek] = modules;
+  const [check, item, change, triage, fold, read, text, peek, housekeeping] = modules;
+  /** A sync pass has just brought all that the family did. */
+  const hear = () => void (_sync.relay.lastPull = new Date().toISOString());
+  hear();
   const use = () => Object.assign(globalThis, { kinhaven });
-  return { state, disk, use, ...check, ...item, ...change, ...triage, ...fold, ...read, ...text, ...peek };
+  return {
+    state,
+    disk,
+    use,
+    hear,
+    ...check,
+    ...item,
+    ...change,
+    ...triage,
+    ...fold,
+    ...read,
+    ...text,
+    ...peek,
+    ...housekeeping,
+  };
 }

@@ -3,6 +3,7 @@
 
 import type { DayText, InboxItem, Milliseconds } from '../../shared/document';
 import { refDayFor } from '../../shared/mail-text';
+import { asTime } from '../../shared/ops-reducer/foreign';
 import { triageTs } from '../../shared/ops-reducer/triage';
 import { state } from '../core/state';
 import { triageOf } from './triage';
@@ -46,6 +47,11 @@ export function dismissEmail(item: InboxItem): void {
   if (key && !state.dismissedEmails.includes(key)) state.dismissedEmails.push(key);
 }
 
+/** When it came, or came back into the inbox. No number for an e-mail without a date. */
+export function waitingSince({ date, reopenedAt }: InboxItem): Milliseconds {
+  return Math.max(Date.parse(date ?? ''), asTime(reopenedAt));
+}
+
 export function markFiled(
   item: InboxItem,
   { folderName, folderId, at = Date.now() }: { folderName: string; folderId?: string; at?: Milliseconds },
@@ -57,7 +63,7 @@ export function markFiled(
 
 export function markDone(item: InboxItem): void {
   // Done once more, it is told with the change itself (change.ts).
-  Object.assign(item, { status: 'actioned', read: true, untold: !item.reopenedAt });
+  Object.assign(item, { status: 'actioned', read: true, untold: item.reopenedAt ? undefined : Date.now() });
   dismissEmail(item);
 }
 

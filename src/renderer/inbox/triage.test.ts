@@ -3,6 +3,8 @@ import type { InboxItem } from '../../shared/document';
 import { applyOp } from '../../shared/ops-reducer';
 import { openFamily, startComputer, type Computer, type TestFamily } from './fake-computer';
 
+const DAY = 86_400_000;
+
 let family: TestFamily;
 let mum: Computer;
 let dad: Computer;
@@ -26,9 +28,15 @@ beforeEach(async () => {
 });
 
 /** Time passes between any two things that people do. */
-async function at<T>(computer: Computer, act: (computer: Computer) => T, online = true): Promise<Awaited<T>> {
+async function at<T>(
+  computer: Computer,
+  act: (computer: Computer) => T,
+  online = true,
+  hasHeard = online,
+): Promise<Awaited<T>> {
   vi.setSystemTime(Date.now() + 60_000);
   computer.use();
+  if (hasHeard) computer.hear();
   const { fetch } = globalThis;
   let running = 0;
   globalThis.fetch = async (...request) => {
@@ -153,6 +161,56 @@ test('who is done with an e-mail that the other parent has taken back is heard, 
   expect(dad.state.listOps).toHaveLength(told + 1);
   await tell(dad, mum);
   expect([active(mum), active(dad)]).toEqual([[], []]);
+});
+
+test.each([
+  ['its mailbox', false],
+  ['the family', true],
+])(
+  'a computer that comes back after three weeks and asks %s first takes nothing from anybody’s inbox',
+  async (_, hasHeard) => {
+    const receivedAt = { Old: 12, Young: 5, Done: 4 };
+    for (const [subject, days] of Object.entries(receivedAt))
+      await family.relay.receive({
+        from: 'a@b.example',
+        subject,
+        text: subject,
+        trusted: true,
+        receivedAt: Date.now() - days * DAY,
+      });
+    for (const computer of [mum, dad]) await at(computer, () => computer.checkEmail(true));
+    await at(dad, () => deeds.done!(dad, find(dad, 'Done')!), false);
+    for (const subject of Object.keys(receivedAt)) {
+      await at(mum, () => deeds.file!(mum, find(mum, subject)!));
+      await at(mum, () => deeds.reopen!(mum, find(mum, subject)!));
+    }
+
+    vi.setSystemTime(Date.now() + 21 * DAY);
+    if (hasHeard) await tell(mum, dad);
+    const look = async () => {
+      await dad.checkEmail(true);
+      await dad._inboxHousekeep();
+    };
+    await at(dad, look, true, hasHeard);
+    if (!hasHeard) await tell(mum, dad);
+    await at(dad, look);
+    await tell(dad, mum);
+    await at(mum, () => mum.checkEmail(true));
+    expect(new Set(active(mum))).toEqual(new Set(['Done', 'Old', 'Young']));
+    expect(new Set(active(dad))).toEqual(new Set(['Old', 'Young']));
+  },
+);
+
+test('an e-mail that is tidied away here stays with the parent who took it back meanwhile', async () => {
+  await family.relay.receive({ from: 'a@b.example', subject: 'Fair', text: 'Fair', trusted: true });
+  for (const computer of [mum, dad]) await at(computer, () => computer.checkEmail(true));
+  vi.setSystemTime(Date.now() + 20 * DAY);
+  await at(mum, () => deeds.file!(mum, find(mum, 'Fair')!), false);
+  await at(mum, () => deeds.reopen!(mum, find(mum, 'Fair')!), false);
+  vi.setSystemTime(Date.now() + 11 * DAY);
+  expect(await at(dad, () => dad._inboxHousekeep())).toBe(1);
+  await tell(dad, mum);
+  expect(active(mum)).toEqual(['Fair']);
 });
 
 test('read or unread is each parent’s own, and follows them to their other devices', async () => {

@@ -1,6 +1,6 @@
 // What the family did with its mail, the same on every device: filed and deleted hold for everybody, read for each parent.
 
-import type { EmailTriageOp, InboxItem, TriageEntry } from '../../shared/document';
+import type { EmailTriageOp, InboxItem, Milliseconds, TriageEntry } from '../../shared/document';
 import { applyOp } from '../../shared/ops-reducer';
 import { myRole, uid } from '../core/basics';
 import { emitSyncOp } from '../core/outbox';
@@ -26,19 +26,19 @@ export function triageOf({ relayId }: Pick<InboxItem, 'relayId'>): TriageEntry |
 
 /**
  * Tells the family's devices what this parent did with an e-mail. Never for what another device did: each would tell it
- * the next, without end.
+ * the next, without end. `at`: what it is to be measured by, when that wasn't now.
  */
 export function _emitTriageDesk(
   relayId: string | undefined,
   act: EmailTriageOp['act'],
-  { folderName }: { folderName?: string } = {},
+  { folderName, at }: { folderName?: string; at?: Milliseconds } = {},
 ): void {
   if (!relayId) return;
   const op: EmailTriageOp = { kind: 'email-triage-op', relayId, act, who: myRole(), ts: Date.now() };
   if (folderName) op.folderName = folderName;
   try {
     // The outbox gives it the time by which it holds here too.
-    emitSyncOp(op);
+    emitSyncOp(op, at);
   } catch (error) {
     console.error('The other devices don’t hear of an e-mail:', error);
   }

@@ -39,8 +39,8 @@ export interface InboxItem {
   reopenedAt?: Milliseconds;
   /** The relay's copy must stay: not all attachments are here yet, or the computer that filed it still needs them. */
   keepOnRelay?: boolean;
-  /** Marked as done, and nobody has heard of it yet. */
-  untold?: boolean;
+  /** When it was marked as done, as long as nobody has heard of it. */
+  untold?: Milliseconds;
   calendarAdded?: boolean;
   calendarBannerDismissed?: boolean;
   suggestion?: Suggestion | null;

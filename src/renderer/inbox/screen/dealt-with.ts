@@ -4,7 +4,7 @@ import { toast } from '../../core/basics';
 import { state } from '../../core/state';
 import { NOT_SAVED } from '../../sharing/change';
 import { keepMail } from '../change';
-import { dismissEmail, markDone, markReopened } from '../item';
+import { dismissEmail, markDone, markReopened, waitingSince } from '../item';
 import { _emitTriageDesk } from '../triage';
 import { drawInbox, itemById, keepSilently } from './record';
 
@@ -30,7 +30,7 @@ export async function reopenInbox(id: string): Promise<void> {
 }
 
 /**
- * Answers whether it is gone for good. `skipConfirm`: the parent has said so already. `quiet`: nobody is watching, and the
+ * Answers whether it is gone for good. `skipConfirm`: the parent has said so already. `quiet`: it is only tidied away, and the
  * caller draws the inbox.
  */
 export async function deleteInboxItem(id: string, skipConfirm = false, quiet = false): Promise<boolean> {
@@ -40,7 +40,9 @@ export async function deleteInboxItem(id: string, skipConfirm = false, quiet = f
   state.inbox = state.inbox.filter((each) => each.id !== id);
   const saved = await keepMail({
     handled: item ? [item] : [],
-    tell: () => _emitTriageDesk(item?.relayId, 'delete'),
+    // Old age alone counts for less than whatever a parent has done with it since, on any device.
+    tell: () =>
+      _emitTriageDesk(item?.relayId, 'delete', { at: quiet && item ? waitingSince(item) + 1 : undefined }),
     draw: quiet ? undefined : drawInbox,
   });
   if (!quiet) toast(saved ? 'Email deleted' : NOT_SAVED);

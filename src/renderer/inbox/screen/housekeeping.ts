@@ -1,10 +1,10 @@
 // Mail that nobody dealt with leaves the inbox after 30 days. What was filed or done stays for good.
 
 import type { InboxItem, Milliseconds } from '../../../shared/document';
-import { asTime } from '../../../shared/ops-reducer/foreign';
 import { toast } from '../../core/basics';
 import { state } from '../../core/state';
-import { _inboxHandled } from '../item';
+import { hasHeardFamily } from '../heard';
+import { _inboxHandled, waitingSince } from '../item';
 import { deleteInboxItem } from './dealt-with';
 import { drawInbox } from './record';
 
@@ -14,7 +14,8 @@ const LAST_PASS = 'kh-inbox-housekeep-at';
 
 /** Once a day on each computer. Answers how many e-mails it deleted. */
 export async function _inboxHousekeep(now: Milliseconds = Date.now()): Promise<number> {
-  if (now - lastPass() < DAY_MS) return 0;
+  // A parent may have taken an old e-mail back while this computer was away.
+  if (now - lastPass() < DAY_MS || !hasHeardFamily()) return 0;
   // First of all: drawing the inbox begins a pass, and a pass ends by drawing it.
   noteThePass(now);
   const stale = _inboxStaleIds(state.inbox, now);
@@ -38,9 +39,9 @@ export async function _inboxHousekeep(now: Milliseconds = Date.now()): Promise<n
  * its days from then on.
  */
 export function _inboxStaleIds(inbox: readonly InboxItem[], now: Milliseconds): string[] {
-  const isStale = ({ date, reopenedAt }: InboxItem): boolean =>
-    now - Math.max(Date.parse(date ?? ''), asTime(reopenedAt)) > INBOX_KEEP_MS;
-  return inbox.filter((item) => item.id && !_inboxHandled(item) && isStale(item)).map(({ id }) => id);
+  return inbox
+    .filter((item) => item.id && !_inboxHandled(item) && now - waitingSince(item) > INBOX_KEEP_MS)
+    .map(({ id }) => id);
 }
 
 function lastPass(): Milliseconds {

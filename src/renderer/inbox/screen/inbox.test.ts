@@ -14,6 +14,8 @@ import { getContactName } from './contacts';
 import { approveProposal } from './to-calendar';
 import { renderInbox } from './view';
 
+vi.mock('../heard', () => ({ hasHeardFamily: () => true }));
+
 const DAY = 86_400_000;
 const now = new Date(2026, 5, 15, 12).getTime();
 const asked = vi.fn<(question: string) => boolean>();
