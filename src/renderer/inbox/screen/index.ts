@@ -4,6 +4,7 @@ import { actions, type Action } from '../../core/actions';
 import { call, provide } from '../../core/hooks';
 import { view } from '../../core/views';
 import { checkEmail } from '../check';
+import { _inboxTickDesk } from '../peek';
 import { toggleRead } from '../toggle-read';
 import { getContactName, saveEmailAsContact, saveSenderAsContact } from './contacts';
 import { deleteInboxItem, dismissInbox, reopenInbox } from './dealt-with';
@@ -15,7 +16,10 @@ import * as toCalendar from './to-calendar';
 import { onInboxSearch, renderInbox, setInboxFilter, updateInboxBadge } from './view';
 
 export function inboxScreen(): void {
-  view('inbox', renderInbox);
+  view('inbox', (isOpened) => {
+    renderInbox();
+    if (isOpened) void _inboxTickDesk();
+  });
   provide({ updateInboxBadge, getContactName });
   actions({
     checkMail: () => checkEmail(false),

@@ -6,6 +6,7 @@ import { chip } from '../../core/fields';
 import { call, isProvided } from '../../core/hooks';
 import { html, update, type Html } from '../../core/markup';
 import { saveInbox, state } from '../../core/state';
+import { _sync } from '../../core/sync-state';
 import { _backfillAttText } from '../attachment-text';
 import { _renderInboxBlockedTopDesk } from '../blocked-view';
 import { readProposals } from '../proposals';
@@ -82,6 +83,13 @@ function frame(): Html {
         <button id="checkMailBtn" class="button" data-do="checkMail" data-live>Check mail</button>
       </div>
     </header>
+    ${
+      _sync.relay.archiveOnly &&
+      html`<p class="small quiet">
+        💻 This computer keeps your family’s archive: an email that you file, finish or delete here stays in
+        everyone else’s inbox.
+      </p>`
+    }
     <div id="inboxToolbar" class="row" data-live></div>
     <div id="inboxBlockedTop" data-live hidden></div>
     <h2 class="unseen">E-mails</h2>
