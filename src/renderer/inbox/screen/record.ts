@@ -1,7 +1,7 @@
 // The e-mail behind a control, and how a change to it is kept.
 
 import type { InboxItem } from '../../../shared/document';
-import { toast } from '../../core/basics';
+import { $, toast } from '../../core/basics';
 import { call } from '../../core/hooks';
 import { state } from '../../core/state';
 import { refresh } from '../../core/views';
@@ -20,8 +20,12 @@ export async function keepSilently(change: MailChange = {}): Promise<boolean> {
   return saved;
 }
 
+/** The window stays where it is: left to itself it would go along with the card at its top, to wherever that moves. */
 export function drawInbox(): void {
+  const page = $('mainview');
+  const top = page?.scrollTop ?? 0;
   refresh('inbox');
+  if (page) page.scrollTop = top;
 }
 
 /** Another e-mail may have been opened meanwhile. */
