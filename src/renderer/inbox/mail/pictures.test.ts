@@ -32,7 +32,7 @@ test('the words are there first, then the pictures; nobody fetches any for an e-
   const draw = (markup: string) => void drawn.push((markup.match(/data:\w{4}/g) ?? []).join(' '));
   const markup = ['soon', 'late', 'gone'].map((name) => `<img src="${web}/${name}">`).join('');
   const all = drawWithPictures(markup, draw, () => true);
-  expect(drawn).toEqual(['data:imag data:imag data:imag']);
+  expect(drawn).toEqual(['']);
   await vi.advanceTimersByTimeAsync(3000);
   expect(drawn.slice(1)).toEqual(['data:soon']);
   await vi.advanceTimersByTimeAsync(6000);

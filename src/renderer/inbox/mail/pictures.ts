@@ -6,8 +6,8 @@ import { fewAtOnce } from '../../core/few-at-once';
 interface Layout {
   /** Where its pictures are, each once. */
   addresses: string[];
-  /** The markup with these pictures; where one is missing, `instead` or the words that stand for it. */
-  fill: (pictures: ReadonlyMap<string, string>, instead?: string) => string;
+  /** The markup with these pictures; where one is missing, the words that stand for it. */
+  fill: (pictures: ReadonlyMap<string, string>) => string;
 }
 
 type PictureAt = (address: string) => string | undefined;
@@ -17,8 +17,6 @@ interface Place {
   fill: (pictureAt: PictureAt) => void;
 }
 
-/** Keeps a picture's place until it is there. */
-const BLANK = 'data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7';
 const PICTURES_MAX = 150;
 /** What has come by then shows. The last one may take long. */
 const SOON_MS = 2500;
@@ -34,7 +32,7 @@ export async function drawWithPictures(
 ): Promise<void> {
   const { addresses, fill } = readLayout(markup);
   const pictures = new Map<string, string>();
-  draw(fill(pictures, BLANK));
+  draw(fill(pictures));
   let drawn = 0;
   const drawAgain = (): void => {
     if (pictures.size === drawn || !isLooking()) return;
@@ -56,8 +54,8 @@ export function readLayout(markup: string): Layout {
   const places = [...inAttributes(page), ...inStyles(page)];
   return {
     addresses: [...new Set(places.flatMap(({ addresses }) => addresses))].slice(0, PICTURES_MAX),
-    fill(pictures, instead) {
-      for (const { fill } of places) fill((address) => pictures.get(address) ?? instead);
+    fill(pictures) {
+      for (const { fill } of places) fill((address) => pictures.get(address));
       return page.documentElement.outerHTML;
     },
   };
