@@ -21,6 +21,8 @@ export interface BackgroundWork {
 }
 
 const DONE_SHOWS = 12_000;
+/** So many pass by in the margin above the page: one change of the other parent's must not move what is being pressed. */
+const FEW = 20;
 
 export const _bgWork: BackgroundWork = {
   seeding: false,
@@ -39,6 +41,7 @@ export function updateBgWorkBanner(): void {
   if (_bgWorkActive()) {
     stopHiding();
     banner.classList.remove('done');
+    banner.classList.toggle('slim', !_bgWork.seeding && _bgWork.received + toCome() <= FEW);
     write(banner, working());
     _bgWork.wasActive = true;
   } else if (_bgWork.wasActive && call('isEverythingHere') === false) {

@@ -44,6 +44,17 @@ test('work in the background is told while it lasts, and once more when all has 
   expect(said('bgWorkBanner')).toBeNull();
 });
 
+test('only a whole copy of the family takes room of its own and moves the view below', () => {
+  const takesRoom = (change: Partial<typeof _bgWork>) => {
+    Object.assign(_bgWork, { seeding: false, pulling: 0, received: 0, drainRemaining: 0 }, change);
+    updateBgWorkBanner();
+    return !$('bgWorkBanner')!.classList.contains('slim');
+  };
+  expect(takesRoom({ pulling: 1, received: 1, drainRemaining: 1 })).toBe(false);
+  expect(takesRoom({ pulling: 1, received: 1, drainRemaining: 80 })).toBe(true);
+  expect(takesRoom({ seeding: true })).toBe(true);
+});
+
 test('all has arrived once the photos are here too, and what can’t be had is no reason to say so', () => {
   [isAll, photos] = [false, 2];
   const tell = (change: Partial<typeof _bgWork>) => {
