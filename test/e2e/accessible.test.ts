@@ -1,7 +1,7 @@
 // Whoever hears the page or has only a keyboard gets everywhere: an accessibility checker looks at every view and dialog, and
 // at the screens before them, on each computer of a family.
 
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -27,14 +27,18 @@ const everywhere: Ways = {
     'openSaveToFolder _newFolderFromSaveTo',
     'editMomentPhoto',
     'editEvent',
+    'addContext',
     'openFolderManager openFolderReachModal',
+    'openFolderManager addNewFolder',
     'openNewFolderModal',
     'openPhone',
-    'openSync syncSetMode=folder',
+    'openSync relayShowAccept relayGenerate syncSetMode=folder syncUnpair',
+    'switchView=health switchView=timeline followNudge',
   ],
   health: [
     'openHealthRecord setHrKind=appointment setHrKind=illness setHrKind=growth setHrKind=allergy setHrKind=document',
     'openHealthMed',
+    'toggleHealthChildShare',
     'selectHealthKid=k-ava',
   ],
   today: ['todayMail=openEmailModal enlargePreview closeDialog useEmailAsCaption'],
@@ -113,7 +117,7 @@ test('nothing that a parent can open keeps anybody out', { timeout: 300_000 }, a
   const archiveIs = await visitor(archive.page, 'the archive', faults);
   await Promise.all([
     hersIs.walk(everywhere),
-    archiveIs.walk({ settings: ['switchView=data openImportSource=snapchat'] }),
+    archiveIs.walk({ timeline: ['openPhone'], settings: ['switchView=data openImportSource=snapchat'] }),
   ]);
 
   await act(hers.page, 'switchView', { view: 'search' });
@@ -130,13 +134,33 @@ test('nothing that a parent can open keeps anybody out', { timeout: 300_000 }, a
   await page.locator('#joinSubmitBtn').click();
   await follow('tourStep=1 tourStep=1 tourStep=1 endTour closeDialog');
   await walk({ settings: ['switchView=data'] });
+  await phone.call('POST', '/v1/coparent/revoke', {});
+  await page.evaluate(async () => {
+    for (let i = 0; i < 3; i++) await kinhaven.relay.pull();
+  });
   await act(page, 'showReconnect');
   await look('disconnected');
-  await follow('startOwnKinhaven');
+  await follow('startOwnKinhaven doStartOwn');
 
   await handOver(hers);
   const hersThen = await visitor(hers.page, 'hers as the archive', faults);
   await hersThen.follow('switchView=settings switchView=data snapOpenIntro');
+
+  // What only an accident brings. The last one takes the place of the whole app.
+  const damage = (name: string) => () => writeFileSync(join(hers.dataDir, `${name}.json`), '{');
+  for (const [accident, happens] of [
+    ['out of a backup', () => rmSync(join(hers.dataDir, '_secrets.enc'))],
+    ['damaged contacts', damage('people')],
+    ['damaged pairing', damage('sync-meta')],
+    ['damaged family', damage('config')],
+  ] as const) {
+    await hers.close();
+    happens();
+    await hers.restart();
+    const after = await visitor(hers.page, accident, faults);
+    await hers.page.locator('.modal-veil.show, #welcome .empty').waitFor();
+    await after.look('at the start');
+  }
   expect(faults).toEqual([]);
 });
 
