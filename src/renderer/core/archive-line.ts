@@ -11,7 +11,7 @@ export async function startArchiver(): Promise<void> {
   const folder = state.config.photoFolder;
   const held = await count();
   if (!folder) {
-    if (held) show(html`${written(held)} photos in your archive`);
+    if (held) show(html`${photos(held)} in your archive`);
     return;
   }
   if (!subscribed) {
@@ -30,14 +30,14 @@ async function count(): Promise<number> {
 }
 
 async function tellCount(): Promise<void> {
-  show(html`${written(await count())} photos safe in your archive`);
+  show(html`${photos(await count())} safe in your archive`);
 }
 
 function lineOf(progress: ArchiveProgress): Html {
   if (progress.phase === 'start') return withBar('archiving your photos...', 0);
   const { phase, done = 0, total, copied } = progress;
   if (phase === 'done')
-    return copied ? html`archived ${written(copied)} new photos ✓` : html`archive up to date ✓`;
+    return copied ? html`archived ${photos(copied, 'new ')} ✓` : html`archive up to date ✓`;
   return withBar(
     `archiving ${written(done)} / ${written(total)}`,
     total ? Math.round((done / total) * 100) : 0,
@@ -53,6 +53,10 @@ function show(line: Html): void {
   const element = $('archiveStatus');
   if (element) element.hidden = false;
   render(element, line);
+}
+
+function photos(number: number, kind = ''): string {
+  return `${written(number)} ${kind}photo${number === 1 ? '' : 's'}`;
 }
 
 function written(number: number): string {
