@@ -1,7 +1,6 @@
 // The two ways to bring another device into the family: a code that holds everything, and an invite whose link and access
 // code travel apart, so that neither opens it alone.
 
-import QRCode from 'qrcode';
 import type { relayAccount, SharedChild } from '../../shared/bridge/relay-account';
 import type { Handlers } from '../../shared/bridge/table';
 import type { Host } from '../core/host';
@@ -60,6 +59,7 @@ export function joiningChannels({
       // A phone's camera looks for "pair=".
       const qrTarget = landing ? `${landing}#pair=${packed}` : code;
       const look = { width: 512, margin: 2, color: { dark: '#0a0b0c', light: '#ffffff' } };
+      const { default: QRCode } = await import('qrcode');
       const qr = await QRCode.toDataURL(qrTarget, look).catch(() => null);
       return { ok: true, code, qr, qrTarget, opensLanding: landing !== '' };
     },

@@ -1,7 +1,8 @@
 // One socket to the relay that carries no data: it only wakes this computer when another device wrote. Without it sync is
 // slower, never wrong, because the page asks by itself all the while.
 
-import WebSocket from 'ws';
+import { createRequire } from 'node:module';
+import type WebSocket from 'ws';
 import type { Emit } from '../../shared/bridge/index';
 import type { Binding } from './binding';
 import type { LostAccess } from './lost-access';
@@ -26,6 +27,9 @@ export interface WakeSocketOptions extends Connecting {
   print: (text: string) => void;
   random?: () => number;
 }
+
+/** Only who is in an account needs it, and nobody before the window is open. */
+const load = createRequire(import.meta.url);
 
 const WS_PING_MS = 30_000;
 /** About two pings without an answer. */
@@ -67,7 +71,8 @@ export function createWakeSocket(options: WakeSocketOptions): WakeSocket {
   }
 
   function connect(url: string, token: string): WebSocket {
-    const socket = new WebSocket(url, {
+    const Socket = load('ws') as typeof WebSocket;
+    const socket = new Socket(url, {
       headers: {
         authorization: `Bearer ${token}`,
         'x-device-id': binding._deviceId(),

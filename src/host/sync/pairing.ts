@@ -1,7 +1,6 @@
 // The family key as a code that one parent reads out and the other types, or scans.
 
 import { randomBytes } from 'node:crypto';
-import QRCode from 'qrcode';
 import type { Result } from '../../shared/result';
 import type { Vault } from '../core/vault';
 import type { SyncMetaFile } from './sync-meta';
@@ -29,6 +28,7 @@ export async function generatePairingCode(
   }
   const code = _b64url(key);
   const look = { width: 220, margin: 1, color: { dark: '#c9a96e', light: '#0a0b0c' } };
+  const { default: QRCode } = await import('qrcode');
   const qr = await QRCode.toDataURL(PREFIX + code, look).catch(() => null);
   return { ok: true, code, qr };
 }

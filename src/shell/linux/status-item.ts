@@ -1,6 +1,5 @@
 // The app's icon in the tray of a Linux desktop, with its menu. The desktop draws both and asks for them on the bus.
 
-import sharp from 'sharp';
 import type { Tray, TrayOptions } from '../index';
 import type { Bus } from './bus';
 import type { Variant } from './bus-values';
@@ -99,6 +98,7 @@ export async function createStatusItem(
 
 /** Width, height, and each point as alpha, red, green, blue. */
 async function pixels(icon: string, size: number): Promise<[number, number, Buffer]> {
+  const { default: sharp } = await import('sharp');
   const bytes = await sharp(icon).resize(size, size, { kernel: 'mitchell' }).ensureAlpha().raw().toBuffer();
   for (let at = 0; at < bytes.length; at += 4) bytes.writeUInt32BE(rotated(bytes.readUInt32BE(at)), at);
   return [size, size, bytes];
