@@ -8,9 +8,11 @@ type Check = (value: unknown) => unknown;
 /** Deeper than any record of the family, and far below the depth that no record can be saved with. */
 const DEEPEST = 16;
 
+/** Turned round by one of these signs, the app's own words after it read backwards, and so does the ending of a file. */
+const TURNING = /[\u202D\u202E]/;
+
 const text: Check = (value) => {
-  // Turned round by one of these signs, the app's own words after it read backwards, and so does the ending of a file.
-  if (typeof value === 'string') return value.replace(/[\u202D\u202E]/g, '');
+  if (typeof value === 'string') return TURNING.test(value) ? value.split(TURNING).join('') : value;
   return typeof value === 'number' ? String(value) : undefined;
 };
 const number: Check = (value) => (Number.isFinite(value) ? value : undefined);
@@ -58,7 +60,8 @@ const checks = new Map<string, Check>([
 export function wellFormed<T extends object>(whole: T): T {
   const given = whole as Fields;
   let sound = given;
-  for (const field of Object.keys(given)) {
+  // A whole timeline passes here at each start: nothing is copied that is sound.
+  for (const field in given) {
     const value = given[field];
     const kept = value === null ? null : checked(field, value);
     if (Object.is(kept, value)) continue;
@@ -83,7 +86,9 @@ function checked(field: string, value: unknown): unknown {
 
 function isWithin(depth: number, value: unknown): boolean {
   if (typeof value !== 'object' || value === null) return true;
-  return depth > 0 && Object.values(value).every((inner) => isWithin(depth - 1, inner));
+  if (depth === 0) return false;
+  for (const name in value) if (!isWithin(depth - 1, (value as Fields)[name])) return false;
+  return true;
 }
 
 function members(value: unknown, check: Check): unknown {

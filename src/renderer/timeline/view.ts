@@ -23,7 +23,8 @@ const stretch = { first: null as Moment | null, size: STEP };
 export function renderTimeline(): void {
   const section = $('view-timeline');
   if (!section) return;
-  if (!$('tlFeed')) open(section);
+  const isNew = !$('tlFeed');
+  if (isNew) open(section);
   // The child may have been removed since.
   if (!state.family.some(({ id }) => id === state.tlFilter)) state.tlFilter = 'all';
   const ready = readyThisMonth(state.events);
@@ -33,7 +34,8 @@ export function renderTimeline(): void {
   );
   update($('tlChips'), chips());
   update($('tlFocus'), focusPanel());
-  if (isAtTop()) begin();
+  // Asked before the first cards are there, the browser would lay out the whole page for it.
+  if (!isNew && isAtTop()) begin();
   const isEmpty = !drawCards();
   $('tlCapture')!.hidden = isEmpty;
   update($('tlEmpty'), isEmpty ? nothingYet() : html``);
