@@ -9,7 +9,7 @@ import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
 import { writeSampleFamily } from '../../tools/sample-family';
 import { samplePhoto } from '../../tools/sample-photos';
-import { launch } from './app';
+import { launch, spawnHost } from './app';
 import { act, handOver, isLive, joinedBy, localRelay, phoneOf } from './family';
 
 /**
@@ -79,7 +79,7 @@ const everywhere: Ways = {
   ],
   newsletter: ['buildNewsletter openNLMomentPicker', 'previewNewsletter', 'publishNow', 'publishLater'],
   family: [
-    'openPeople openCoParentInvite',
+    'openPeople openCoParentInvite sendCoParentInvite',
     'openChildEditor deleteChildFromModal',
     'openPerson deletePerson',
     'openPerson sendMemory switchShareTab=email promptAddShareContact',
@@ -123,6 +123,10 @@ test('nothing that a parent can open keeps anybody out', { timeout: 300_000 }, a
   await act(hers.page, 'switchView', { view: 'search' });
   await hers.page.locator('#searchInput').fill('How do I back up?');
   await hersIs.follow('gotoSearchResult');
+  await hers.page.evaluate(closeDialogs);
+  spawnHost(hers.userData, { args: ['kinhaven://reply-newsletter/2026-11/k-ava'] });
+  await hers.page.locator('#replyText').waitFor();
+  await hersIs.look('reply');
 
   const { page } = await launch({ relay });
   const { look, follow, walk } = await visitor(page, 'his', faults);
