@@ -17,7 +17,7 @@ import { _inboxSigOfDesk, ListingError, listMailbox, type ListedEmail, type List
 import { readProposals } from './proposals';
 import { processInboxAnalysisQueue } from './queue';
 import { _assertEmailTombstone, type MailboxAccess } from './relay-mailbox';
-import { _applyTriageToInboxDesk } from './triage-fold';
+import { _applyTriageToInboxDesk, putAside } from './triage-fold';
 
 /** The newest e-mails that a check looks at. */
 const LISTED = 50;
@@ -103,7 +103,10 @@ function dropDealtWith({ deleted }: Listing): void {
     (item) => item.relayId && ids.has(item.relayId) && !_inboxHandled(item) && !item.reopenedAt,
   );
   if (!gone.length) return;
-  for (const item of gone) dismissEmail(item);
+  for (const item of gone) {
+    dismissEmail(item);
+    putAside.add(item);
+  }
   state.inbox = state.inbox.filter((item) => !gone.includes(item));
   void saveInbox();
   refresh('inbox');

@@ -7,11 +7,23 @@ import { saveInbox, state } from '../core/state';
 import { _inboxHandled, dismissEmail, markReopened } from './item';
 import { triageOf } from './triage';
 
+/**
+ * E-mails that left the inbox because the relay says that somebody dealt with them. What became of them may be heard only
+ * after that: then they come back, filed or waiting again.
+ */
+export const putAside = new Set<InboxItem>();
+
 /** Runs before each drawing of the inbox. It tells nobody anything: what it applies, everybody has heard. */
 export function _applyTriageToInboxDesk(): void {
   const me = myRole();
   let changed = false;
   const gone = new Set<InboxItem>();
+  for (const item of putAside) {
+    const { f, ft } = triageOf(item) ?? {};
+    if (!f && !ft) continue;
+    state.inbox.unshift(item);
+    putAside.delete(item);
+  }
   for (const item of state.inbox) {
     const entry = triageOf(item);
     if (!entry) continue;

@@ -149,6 +149,19 @@ test('an e-mail that comes back into the inbox stays there on all devices until 
   expect(find(dad, 'Fair')?.status).toBe('actioned');
 });
 
+test('an e-mail whose filing is heard of after the relay let it go is filed all the same, and can come back', async () => {
+  await family.relay.receive({ from: 'a@b.example', subject: 'Fair', text: 'Fair', trusted: true });
+  for (const computer of [mum, dad]) await at(computer, () => computer.checkEmail(true));
+  await at(mum, () => deeds.file!(mum, find(mum, 'Fair')!));
+  await at(dad, () => dad.checkEmail(true));
+  expect(dad.state.inbox).toEqual([]);
+  await tell(mum, dad);
+  expect(find(dad, 'Fair')).toMatchObject({ status: 'filed', folderName: 'School' });
+  await at(mum, () => deeds.reopen!(mum, find(mum, 'Fair')!));
+  await tell(mum, dad);
+  expect(active(dad)).toEqual(['Fair']);
+});
+
 test('who is done with an e-mail that the other parent has taken back is heard, also after a week offline', async () => {
   await family.relay.receive({ from: 'a@b.example', subject: 'Fair', text: 'Fair', trusted: true });
   for (const computer of [mum, dad]) await at(computer, () => computer.checkEmail(true));
