@@ -1,6 +1,7 @@
 // Finds the lists that the exports of Snapchat, Facebook and Instagram keep beside their photos, and answers for each photo
 // what they say of it: these services strip the dates from the files themselves.
 
+import { readdirSync } from 'node:fs';
 import { readdir, readFile, stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { setImmediate as breathe } from 'node:timers/promises';
@@ -53,7 +54,7 @@ export async function buildExportIndex(
   /** By the likeliest of an entry's ids, and by the others. */
   const bySnapId = [new Map<string, ExportRow[]>(), new Map<string, ExportRow[]>()] as const;
   const snapTimes = createSnapTimes();
-  const farRecords = createFarRecords(now);
+  const farRecords = createFarRecords(recordsIn, now);
   const byUri = new Map<string, ExportRow[]>();
   /** The one listed path that ends in a name; null where several do. */
   const byName = new Map<string, string | null>();
@@ -98,12 +99,15 @@ export async function buildExportIndex(
   for (const root of typeof roots === 'string' ? [roots] : roots) {
     const found: string[] = [];
     memories.set(root, found);
-    for await (const files of filesBelow(root))
-      for (const { path, rel, manifest } of files)
+    for await (const { folder, rel, names } of foldersBelow(root)) {
+      for (const name of names) {
+        const manifest = manifestKind(name, folder);
         if (manifest?.isHtml) asHtml.add(manifest.source);
-        else if (manifest) await read({ path, rel, source: manifest.source });
-        else if (path.endsWith('.json')) farRecords.add(path);
-        else if (found.length < MEMORIES && snapFile(path)?.id) found.push(path);
+        else if (manifest) await read({ path: join(folder, name), rel: rel + name, source: manifest.source });
+        else if (found.length < MEMORIES && snapFile(name)?.id) found.push(join(folder, name));
+      }
+      if (names.some((name) => isRecord(name, folder))) farRecords.add(folder);
+    }
   }
   for (const [root, found] of memories) snapTimes.learn(root, found);
 
@@ -180,28 +184,32 @@ interface Manifest {
   source: ExportSource;
 }
 
-interface FoundFile {
-  path: string;
-  rel: string;
-  manifest: ManifestKind | null;
-}
-
-/** All files, folder by folder. */
-async function* filesBelow(folder: string, above = '', level = 0): AsyncGenerator<FoundFile[]> {
+/** All folders with the names of their files, and what is to be shown before these. */
+async function* foldersBelow(
+  folder: string,
+  rel = '',
+  level = 0,
+): AsyncGenerator<{ folder: string; rel: string; names: string[] }> {
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
   const seen = entries.filter(({ name }) => !name.startsWith('.'));
-  const inAlbum = basename(folder).toLowerCase() === 'album';
-  yield seen
-    .filter((entry) => entry.isFile())
-    .map(({ name }) => ({
-      path: join(folder, name),
-      rel: above + name,
-      manifest: manifestKind(name.toLowerCase(), inAlbum),
-    }));
+  yield { folder, rel, names: seen.filter((entry) => entry.isFile()).map(({ name }) => name) };
   if (level < MAX_LEVELS)
     for (const entry of seen)
       if (entry.isDirectory())
-        yield* filesBelow(join(folder, entry.name), `${above}${entry.name}/`, level + 1);
+        yield* foldersBelow(join(folder, entry.name), `${rel}${entry.name}/`, level + 1);
+}
+
+/** The names of the files in a folder that may each tell of one photo. */
+function recordsIn(folder: string): string[] {
+  try {
+    return readdirSync(folder).filter((name) => isRecord(name, folder));
+  } catch {
+    return [];
+  }
+}
+
+function isRecord(name: string, folder: string): boolean {
+  return name.endsWith('.json') && !name.startsWith('.') && !manifestKind(name, folder);
 }
 
 interface ManifestKind {
@@ -220,10 +228,11 @@ const MANIFESTS: [pattern: RegExp, source: ExportSource][] = [
   ],
 ];
 
-function manifestKind(name: string, inAlbum: boolean): ManifestKind | null {
-  const isAlbum = inAlbum && /^\d+\.json$/.test(name);
-  const source = isAlbum ? 'facebook' : MANIFESTS.find(([pattern]) => pattern.test(name))?.[1];
-  return source ? { source, isHtml: name.endsWith('.html') } : null;
+function manifestKind(name: string, folder: string): ManifestKind | null {
+  const plain = name.toLowerCase();
+  const isAlbum = /^\d+\.json$/.test(plain) && basename(folder).toLowerCase() === 'album';
+  const source = isAlbum ? 'facebook' : MANIFESTS.find(([pattern]) => pattern.test(plain))?.[1];
+  return source ? { source, isHtml: plain.endsWith('.html') } : null;
 }
 
 /** All or nothing: what follows a damaged place may be anything. */

@@ -45,7 +45,8 @@ export async function findMedia(
       () => 0,
     );
     const media = walkedMedia(full);
-    return media && { ...media, size, isUnpacked };
+    // Spread into a new one, each of tens of thousands would carry a shape of its own.
+    return media && { full, ext: media.ext, isVideo: media.isVideo, size, isUnpacked };
   }
 
   async function walk(folder: string, level: number): Promise<void> {

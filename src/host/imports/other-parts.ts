@@ -9,7 +9,7 @@ import { _isMediaFile } from '../archive/media-types';
 import type { ImportIndex } from './import-index';
 import { _guessImportSource, zipsIn } from './sources';
 import type { DirectoryEntry } from './zip/directory';
-import { listEntries } from './zip/directory';
+import { eachEntry, listEntries } from './zip/directory';
 import { extractEntry } from './zip/entry-extract';
 import { targetOf } from './zip/zip-extract';
 
@@ -63,10 +63,12 @@ async function contentOf(zip: string): Promise<{ digest: string; hasMedia: boole
   await breathe();
   try {
     const hash = createHash('sha256');
-    const entries = listEntries(zip);
-    for (const { name, crc, uncompressedSize } of entries)
+    let hasMedia = false;
+    for (const { name, crc, uncompressedSize } of eachEntry(zip)) {
       hash.update(`${name}\0${crc}\0${uncompressedSize}\0`);
-    return { digest: hash.digest('hex'), hasMedia: entries.some(({ name }) => _isMediaFile(name)) };
+      hasMedia ||= _isMediaFile(name);
+    }
+    return { digest: hash.digest('hex'), hasMedia };
   } catch {
     return null;
   }

@@ -2,7 +2,7 @@
 
 import { spawn } from 'node:child_process';
 import type { Stats } from 'node:fs';
-import { mkdir, mkdtemp, readdir, rm, stat, statfs } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, rm, stat, statfs, unlink } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { fmtBytes } from '../../shared/bytes';
@@ -43,6 +43,8 @@ const PREFIX = 'kh-import-';
 const TOOL_MS = 1_800_000;
 /** Work never takes the last of a disk. */
 export const ROOM = 0.95;
+/** So many files are removed together. */
+const AT_ONCE = 16;
 /** Linux's file system in memory, which is no place for gigabytes. */
 const TMPFS = 0x01021994;
 
@@ -169,8 +171,22 @@ function statOf(path: string): Promise<Stats | null> {
 }
 
 /** What some other program holds open goes at the next start. */
-function removeFolder(folder: string): Promise<void> {
-  return rm(folder, { recursive: true, force: true, maxRetries: 3 }).catch(() => undefined);
+async function removeFolder(folder: string): Promise<void> {
+  await emptyFolder(folder).catch(() => undefined);
+  await rm(folder, { recursive: true, force: true, maxRetries: 3 }).catch(() => undefined);
+}
+
+/** A few files at a time: asked for a whole folder, Node begins with all of them at once and needs room for each. */
+async function emptyFolder(folder: string): Promise<void> {
+  const entries = await readdir(folder, { withFileTypes: true });
+  for (const entry of entries) if (entry.isDirectory()) await emptyFolder(join(folder, entry.name));
+  const files = entries.filter((entry) => !entry.isDirectory()).values();
+
+  async function removeNext(): Promise<void> {
+    for (const { name } of files) await unlink(join(folder, name));
+  }
+
+  await Promise.all(Array.from({ length: AT_ONCE }, removeNext));
 }
 
 function runTool(program: string, args: string[], timeout: number): Promise<void> {

@@ -63,25 +63,22 @@ export function validatePart(file: ZipFile): PartVerdict {
 
 /** All entries in the order of the directory; never a part of them. */
 export function listEntries(file: ZipFile): DirectoryEntry[] {
-  return withFd(file, (fd) => {
-    const { count, cdSize, cdOffset } = readDirectoryLocation(fd);
-    const directory = readAt(fd, cdOffset, cdSize);
-    if (directory.length < cdSize) throw new ZipError('TRUNCATED', 'short central directory');
+  return [...eachEntry(file)];
+}
 
-    const entries: DirectoryEntry[] = [];
-    for (let at = 0; at + CENTRAL_BYTES <= cdSize && directory.readUInt32LE(at) === SIG_CENTRAL;) {
-      const extra = at + CENTRAL_BYTES + directory.readUInt16LE(at + 28);
-      const comment = extra + directory.readUInt16LE(at + 30);
-      entries.push(readEntry(directory, at, extra, comment));
-      at = comment + directory.readUInt16LE(at + 32);
-    }
-    if (entries.length !== count)
-      throw new ZipError(
-        'CD_COUNT',
-        `central directory lists ${entries.length} entries, end record says ${count}`,
-      );
-    return entries;
-  });
+/** The same one by one, for who needs none of them for long. Throws at the end when some are missing. */
+export function* eachEntry(file: ZipFile): Generator<DirectoryEntry, void> {
+  const { directory, count } = withFd(file, readDirectory);
+  let entries = 0;
+  for (let at = 0; at + CENTRAL_BYTES <= directory.length && directory.readUInt32LE(at) === SIG_CENTRAL;) {
+    const extra = at + CENTRAL_BYTES + directory.readUInt16LE(at + 28);
+    const comment = extra + directory.readUInt16LE(at + 30);
+    yield readEntry(directory, at, extra, comment);
+    entries++;
+    at = comment + directory.readUInt16LE(at + 32);
+  }
+  if (entries !== count)
+    throw new ZipError('CD_COUNT', `central directory lists ${entries} entries, end record says ${count}`);
 }
 
 export function sniffHead(bytes: Uint8Array): HeadSniff {
@@ -125,6 +122,13 @@ export function readAt(fd: number, position: number, length: number): Buffer {
     done += read;
   }
   return bytes.subarray(0, done);
+}
+
+function readDirectory(fd: number): { directory: Buffer; count: number } {
+  const { count, cdSize, cdOffset } = readDirectoryLocation(fd);
+  const directory = readAt(fd, cdOffset, cdSize);
+  if (directory.length < cdSize) throw new ZipError('TRUNCATED', 'short central directory');
+  return { directory, count };
 }
 
 function readDirectoryLocation(fd: number): { count: number; cdSize: number; cdOffset: number } {

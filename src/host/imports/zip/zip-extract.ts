@@ -6,7 +6,7 @@ import { closeSync, existsSync, mkdirSync, openSync, utimesSync } from 'node:fs'
 import { dirname, format, join, parse } from 'node:path';
 import { setImmediate as breathe } from 'node:timers/promises';
 import { safeSegment } from '../../core/win-names';
-import { listEntries } from './directory';
+import { eachEntry } from './directory';
 import { FLAG_UTF8, isReadableMethod } from './format';
 import { fileBytes } from './file-bytes';
 import type { StreamEntry } from './stream-reader';
@@ -106,9 +106,11 @@ export async function extractZip(
 
 /** The first entry from `end` on that the directory lists. */
 function nextListed(file: number, end: number): number | undefined {
+  let next = Infinity;
   try {
-    const offsets = listEntries(file).map((entry) => entry.localHeaderOffset);
-    return offsets.filter((offset) => offset >= end).toSorted((a, b) => a - b)[0];
+    for (const { localHeaderOffset: offset } of eachEntry(file))
+      if (offset >= end && offset < next) next = offset;
+    return next === Infinity ? undefined : next;
   } catch {
     // A damaged directory adds nothing to the files that were found without it.
     return undefined;
@@ -117,8 +119,9 @@ function nextListed(file: number, end: number): number | undefined {
 
 /** What a ZIP unpacks to, by its directory. */
 export function unpackedBytes(zip: string): number {
-  const files = listEntries(zip).filter((entry) => !entry.isDir);
-  return files.reduce((sum, { uncompressedSize }) => sum + uncompressedSize, 0);
+  let sum = 0;
+  for (const { isDir, uncompressedSize } of eachEntry(zip)) if (!isDir) sum += uncompressedSize;
+  return sum;
 }
 
 /** The characters of IBM code page 437 for the bytes from 0x80: names without the UTF-8 flag may be written in it. */
