@@ -1,4 +1,5 @@
-// What the page last heard from the host about syncing. The sync engine writes it; everybody may read it.
+// What the page last heard from the host about syncing. The sync engine writes it, and the notice of a lost access writes
+// that loss; everybody may read it.
 
 export interface SyncState {
   /** The pane that the sync sheet shows. */

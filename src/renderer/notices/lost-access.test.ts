@@ -3,6 +3,7 @@ import { beforeEach, expect, test } from 'vitest';
 import type { RelayStatus } from '../../shared/bridge/relay-account';
 import { $, showScreen } from '../core/basics';
 import { fakeBridge } from '../core/fake-bridge';
+import { _sync } from '../core/sync-state';
 import { _setLockUi, dismissDisconnected, maybeShowDisconnected } from './lost-access';
 
 const why = { ok: true, reason: 'unknown', seat: '', valid: true, account: 'a1' } as const;
@@ -68,5 +69,5 @@ test('only the host says that access is lost', async () => {
   expect(shown()).toEqual(['s-main', false, 'pill on']);
   answer = () => ({ authLost: '2026-06-01T00:00:00.000Z' });
   await maybeShowDisconnected();
-  expect(shown()[0]).toBe('s-disconnected');
+  expect([shown()[0], !!_sync.relay.authLost]).toEqual(['s-disconnected', true]);
 });

@@ -4,6 +4,8 @@
 import { hasAction } from '../core/actions';
 import { $, showScreen } from '../core/basics';
 import { html, render, type Html } from '../core/markup';
+import { _sync } from '../core/sync-state';
+import { refreshCurrentView } from '../core/views';
 
 /** Whether the screen has been shown for the present loss. */
 let _disconnectedShown = false;
@@ -27,7 +29,10 @@ export function _setLockUi(lost: boolean): void {
 
 export async function maybeShowDisconnected(): Promise<void> {
   const status = await kinhaven.relay.status().catch(() => undefined);
-  if (status) _setLockUi(!!status.authLost);
+  if (!status) return;
+  // What the views say of the family's account must not wait for the next pass.
+  _sync.relay.authLost = status.authLost;
+  _setLockUi(!!status.authLost);
 }
 
 export function showReconnect(): void {
@@ -39,6 +44,7 @@ export function showReconnect(): void {
 /** Local work goes on; syncing tries again by itself. */
 export function dismissDisconnected(): void {
   showScreen('s-main');
+  refreshCurrentView();
 }
 
 /** Puts the relay's reason into the screen's words. Without a clear one they stay as they are. */

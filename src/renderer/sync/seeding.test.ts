@@ -11,6 +11,7 @@ let sent: Record<string, any>[] | null;
 let answer: PushAnswer;
 let told: string[];
 let damaged: string[];
+let isOnline: boolean;
 const said = () => document.getElementById('toast')?.textContent;
 
 const rosterOf = (roster: Roster['roster']) =>
@@ -18,14 +19,15 @@ const rosterOf = (roster: Roster['roster']) =>
 
 beforeEach(() => {
   vi.useFakeTimers({ now });
-  [sent, told, damaged] = [null, [], []];
+  [sent, told, damaged, isOnline] = [null, [], [], true];
   answer = { ok: true, count: 12, blobs: 1 };
   document.body.innerHTML = '<i id="toast"></i><i id="syncStatus"></i>';
   fakeBridge({
     'storage:set': () => true,
     'storage:damaged': () => damaged,
     'photo:thumb': ({ path }) => ({ ok: true, dataUrl: `data:${path}` }),
-    'relay:devices': () => rosterOf({ other: { joinedAt: 50 } }),
+    'relay:devices': () =>
+      isOnline ? rosterOf({ other: { joinedAt: 50 } }) : { ok: false, error: 'No internet.' },
     'relay:push-full': ({ events }) => {
       sent = events as Record<string, any>[];
       return answer;
@@ -86,8 +88,10 @@ test('a copy that didn’t get through is sent again; one of damaged records isn
     false,
     'Send full copy',
   ]);
-  sent = null;
-  damaged = ['people'];
+  isOnline = false;
+  await cpResendFullCopy(button);
+  expect(said()).toBe('The full copy wasn’t sent: No internet.');
+  [sent, damaged, isOnline] = [null, ['people'], true];
   expect([await maybeSeedCoParents(true), sent]).toEqual([false, null]);
 });
 

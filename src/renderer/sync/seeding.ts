@@ -57,6 +57,7 @@ export async function cpResendFullCopy(button: HTMLButtonElement): Promise<void>
 }
 
 async function seed(force: boolean, answer: Result<Roster>): Promise<boolean> {
+  if (!answer.ok && force) toast(`The full copy wasn’t sent: ${answer.error}`);
   if (!answer.ok || !answer.self) return false;
   const needy = needyDevices(answer, force);
   if (!needy.length) {

@@ -88,8 +88,8 @@ export const APP_FAQ: readonly FaqRow[] = [
     q: 'How do I back up my data?',
     a: html`Two copies make themselves: the encrypted one in your private cloud, and the archive on this
       computer. For a third, plug in an external drive, open <b>Settings</b> and press <b>Back up now ›</b>.
-      <b>Back up everything</b> copies every photo, video and list to the drive. Keep it somewhere else than
-      the computer.`,
+      Then click the drive under <b>Where should it go?</b> Every photo, video and list is copied to it. Keep
+      it somewhere else than the computer.`,
     also: 'backup export save copy usb photos',
   },
   {
@@ -110,12 +110,13 @@ export const APP_FAQ: readonly FaqRow[] = [
     cat: 'Sharing & co-parenting',
     q: 'How do I share with a co-parent?',
     a: html`To invite your partner or the other parent, open <b>Settings</b>, find <b>👪 Co-parent</b> and
-      press <b>Invite co-parent</b>. They get a link by email, and you give them the access code yourself. If
+      press <b>Invite co-parent</b>. They get a link by email, and you give them the access code yourself.
+      Once they have joined, leave Kinhaven open here: within about ten minutes they have what you share. If
       this computer only keeps the archive, invite them from your phone:
       <b>Settings → 👥 Co-parent</b>.<br />To share a folder with them, find <b>🔒 Folder sharing</b> in the
       settings, press <b>Who can see</b> beside the folder, choose <b>👪 Both parents</b> and press
       <b>Save</b>. What is private they never see.`,
-    also: 'add join second husband wife spouse ex mum mom dad sharing folders',
+    also: 'add join second husband wife spouse ex mum mom dad sharing folders photos access',
   },
   {
     cat: 'Sharing & co-parenting',
@@ -157,9 +158,10 @@ export const APP_FAQ: readonly FaqRow[] = [
     q: 'I deleted a photo by mistake. Can I get it back?',
     a: html`Yes, from the phone of the parent who set the family up: look there for the deleted items. A
       deleted moment can be restored for 30 days.<br />This computer has no undo and no bin. But if you have a
-      backup, plug in its drive and open the folder <b>Photos by date</b>. Find the picture, then add it again
-      with <b>+ Capture a moment</b>.`,
-    also: 'undelete recover accident accidentally lost video recently trash photos pictures moments',
+      backup, plug in its drive, open the newest folder <b>Kinhaven Backup</b> on it, and in there
+      <b>Photos by date</b>. Find the picture, then add it again: press <b>+ Capture a moment</b> in
+      <b>Timeline</b>, then <b>Add photo</b>.`,
+    also: 'undelete recover accident accidentally lost gone missing bring video recently trash photos pictures moments',
   },
   {
     cat: 'Troubleshooting',

@@ -104,8 +104,8 @@ function fillBacklog(): void {
   if (!backlog) return;
   const { previews, originals } = backlog;
   const show = (id: string, remaining: number, words: string): void =>
-    // Of a computer that has left its family the cloud gets nothing new.
-    render($(id), html`${_sync.relay.paired && remaining >= 0 && words}`);
+    // Of a computer that isn't in its family any more the cloud gets nothing new, and may be gone.
+    render($(id), html`${_sync.relay.paired && !_sync.relay.authLost && remaining >= 0 && words}`);
   show('diagPxBackfill', previews.remaining, `🖼 Cloud previews: ${previewWords(previews)}`);
   show('diagOrigBackfill', originals.remaining, `☁️ Cloud archive: ${originalWords(originals)}`);
 }
