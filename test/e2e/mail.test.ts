@@ -210,7 +210,7 @@ test('a newsletter shows its pictures, and none of them leads to this computer b
       from: 'news@school.example',
       subject: 'Newsletter',
       text: 'Our garden',
-      html: `<img id="garden" src="https://img.school.com/garden"><p style="background:url(https://here.school.com/css)">Hi</p>
+      html: `<p><a href="https://here.school.com/link">Read more</a></p><img id="garden" src="https://img.school.com/garden"><p style="background:url(https://here.school.com/css)">Hi</p>
         <img src="https://here.school.com/img"><img srcset="https://here.school.com/set 1x"><img src="https://img.school.com/redirect">
         <video src="https://here.school.com/film" autoplay></video><link rel="preconnect" href="https://here.school.com">`,
     },
@@ -224,6 +224,10 @@ test('a newsletter shows its pictures, and none of them leads to this computer b
   await expect
     .poll(() => garden.evaluate((img: HTMLImageElement) => img.naturalWidth).catch(() => 0))
     .toBe(300);
+  // Once it is clicked it opens elsewhere.
+  await page.frameLocator('#emailViewHtml iframe').getByText('Read more').hover();
+  await page.mouse.down();
+  await page.waitForTimeout(300);
 
   expect(asked.toSorted()).toEqual([
     'a connection',

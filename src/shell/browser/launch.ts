@@ -2,7 +2,8 @@
 // process holds.
 
 import { spawn, type ChildProcess } from 'node:child_process';
-import { mkdirSync } from 'node:fs';
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Readable, Writable } from 'node:stream';
 import { connectDevTools, type DevTools, type Session } from './devtools';
@@ -32,15 +33,26 @@ export interface Browser {
 
 /** How often a browser that ends at once is started again: the one before it may still hold the profile. */
 const TRIES = 10;
+/** When the browser may connect to places where nobody has gone yet. */
+const NEVER = 2;
 
 export async function launchBrowser(options: LaunchOptions): Promise<Browser> {
-  mkdirSync(options.profileDir, { recursive: true });
+  keepToItself(options.profileDir);
   for (let left = TRIES; ; left--) {
     const browser = await tryLaunch(options);
     if (browser) return browser;
     if (left <= 1) throw new Error(`${options.program} ended before it showed a window.`);
     await wait(200);
   }
+}
+
+/** Otherwise the browser connects to where a link of a mail leads as soon as it is pressed. */
+function keepToItself(profileDir: string): void {
+  const folder = join(profileDir, 'Default');
+  const file = join(folder, 'Preferences');
+  mkdirSync(folder, { recursive: true });
+  // Later they are the browser's own to write.
+  if (!existsSync(file)) writeFileSync(file, JSON.stringify({ net: { network_prediction_options: NEVER } }));
 }
 
 async function tryLaunch(options: LaunchOptions): Promise<Browser | null> {
