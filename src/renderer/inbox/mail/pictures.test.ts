@@ -18,6 +18,9 @@ test('a layout names its pictures wherever they are, and gets them in their plac
   expect(layout.match(/https?:[^"]*/g)).toEqual([`${web}/page`]);
   // Without its picture the words that stand for it show.
   expect(fill(new Map())).toContain('<img alt="Our fair">');
+
+  const crowd = readLayout(`<img src="${web}/a">`.repeat(1000), 50);
+  expect(crowd.fill(new Map([[`${web}/a`, 'data:large']])).match(/data:large/g)).toHaveLength(5);
 });
 
 test('the words are there first, then the pictures; nobody fetches any for an e-mail that was closed', async () => {

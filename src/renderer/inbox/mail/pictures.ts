@@ -18,6 +18,8 @@ interface Place {
 }
 
 const PICTURES_MAX = 150;
+/** For all of them together, in characters. A large picture that stands in a thousand places would fill any memory. */
+const ROOM = 64_000_000;
 /** What has come by then shows. The last one may take long. */
 const SOON_MS = 2500;
 
@@ -34,6 +36,7 @@ export async function drawWithPictures(
   const pictures = new Map<string, string>();
   draw(fill(pictures));
   let drawn = 0;
+  let room = ROOM;
   const drawAgain = (): void => {
     if (pictures.size === drawn || !isLooking()) return;
     drawn = pictures.size;
@@ -41,21 +44,30 @@ export async function drawWithPictures(
   };
   const soon = setTimeout(drawAgain, SOON_MS);
   await fewAtOnce(addresses, async (address) => {
-    const answer = isLooking() && (await kinhaven.email.picture(address).catch(() => null));
-    if (answer && answer.ok) pictures.set(address, answer.dataUrl);
+    const answer = room > 0 && isLooking() && (await kinhaven.email.picture(address).catch(() => null));
+    if (!answer || !answer.ok) return;
+    pictures.set(address, answer.dataUrl);
+    room -= answer.dataUrl.length;
   });
   clearTimeout(soon);
   drawAgain();
 }
 
-export function readLayout(markup: string): Layout {
+export function readLayout(markup: string, room = ROOM): Layout {
   const page = new DOMParser().parseFromString(markup, 'text/html');
   chooseOneSize(page);
   const places = [...inAttributes(page), ...inStyles(page)];
   return {
     addresses: [...new Set(places.flatMap(({ addresses }) => addresses))].slice(0, PICTURES_MAX),
     fill(pictures) {
-      for (const { fill } of places) fill((address) => pictures.get(address));
+      let left = room;
+      const pictureAt: PictureAt = (address) => {
+        const picture = pictures.get(address) ?? '';
+        if (picture.length > left) return undefined;
+        left -= picture.length;
+        return picture;
+      };
+      for (const { fill } of places) fill(pictureAt);
       return page.documentElement.outerHTML;
     },
   };
