@@ -179,6 +179,17 @@ test('a look every ten seconds leads to a check only when something has changed'
   home.state.view = 'inbox';
   await home._inboxTickDesk();
   expect(subjects()).toContain('New');
+
+  // Dealt with elsewhere, while this computer has long heard nothing of the family.
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 3_600_000 });
+  for (const mail of family.relay.account().mail.values()) mail.deleted = true;
+  const earlier = checks();
+  for (const _ of 'abc') await home._inboxTickDesk();
+  expect([checks() - earlier, subjects().length]).toEqual([1, 2]);
+  home.hear();
+  await home._inboxTickDesk();
+  expect(subjects()).toEqual([]);
+  vi.useRealTimers();
   // Nobody asked for it.
   expect(family.said).toEqual([]);
 });

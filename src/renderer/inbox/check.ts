@@ -27,6 +27,8 @@ const TURN_ON = 'Click the line at the bottom of the menu → Turn on Sync';
 
 /** What the last check found; blank before the first. */
 export let _inboxSigDesk = '';
+/** Whether e-mails that were dealt with elsewhere stay until the family is heard. */
+export let doRemovalsWait = false;
 export let _checkEmailBusy = false;
 
 /** One at a time: two would bring in the same e-mail twice. A silent one is nobody's: it only speaks up when it fails. */
@@ -54,8 +56,8 @@ async function check(): Promise<string> {
   const access = await familyMailbox();
   const listing = await listMailbox(access, LISTED);
   const hasHeard = hasHeardFamily();
-  // Otherwise the next look leads to a check again.
-  _inboxSigDesk = hasHeard ? _inboxSigOfDesk(listing) : '';
+  _inboxSigDesk = _inboxSigOfDesk(listing);
+  doRemovalsWait = !hasHeard && listing.deleted.length > 0;
   void call('fetchLateFiles');
   tellOfAllDone(listing, access);
   if (hasHeard) dropDealtWith(listing);

@@ -3,6 +3,7 @@
 
 import { _sync } from '../core/sync-state';
 import { _bgWork } from '../notices/background-work';
+import { activeTransport } from '../sharing/ask-for-pass';
 
 /** Longer than the longest break between two sync passes. */
 const RECENT_MS = 20 * 60_000;
@@ -11,6 +12,8 @@ const started = Date.now();
 
 export function hasHeardFamily(now = Date.now()): boolean {
   const { folder, relay } = _sync;
+  // It syncs with nobody. Until the host was asked, that isn't known.
+  if (folder.lastPull !== undefined && !activeTransport()) return true;
   const heardAt = Math.max(...[folder, relay].map(({ lastPull }) => Date.parse(lastPull ?? '') || 0));
   // What a pass brought may not have been all.
   return heardAt >= started && now - heardAt < RECENT_MS && !_bgWork.pulling;

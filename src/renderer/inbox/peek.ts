@@ -3,7 +3,8 @@
 
 import { call } from '../core/hooks';
 import { state } from '../core/state';
-import { _checkEmailBusy, _inboxSigDesk, checkEmail } from './check';
+import { _checkEmailBusy, _inboxSigDesk, checkEmail, doRemovalsWait } from './check';
+import { hasHeardFamily } from './heard';
 import { _inboxSigOfDesk, listMailbox } from './listing';
 import { mailboxAccess } from './relay-mailbox';
 
@@ -22,7 +23,8 @@ export function watchMailbox(page: Window = window): void {
 export async function _inboxTickDesk(): Promise<void> {
   if (_checkEmailBusy || state.view !== 'inbox' || !document.hasFocus() || !navigator.onLine) return;
   const seen = await _inboxPeekDesk();
-  if (seen !== null && seen !== _inboxSigDesk) await checkEmail(true);
+  if (seen === null) return;
+  if (seen !== _inboxSigDesk || (doRemovalsWait && hasHeardFamily())) await checkEmail(true);
 }
 
 /** Null when the relay can't be asked. */
