@@ -31,6 +31,7 @@ beforeEach(() => {
   document.body.innerHTML = '<div id="calSearchResults"></div><p id="toast"></p>';
   [diskTakes, syncs, shown] = [true, 0, []];
   _sync.relay.paired = true;
+  state.config = {};
   state.calendar = { events: [], deleted: [] };
   const stored = <T>(value: T): T => {
     if (!diskTakes) throw new Error('The disk is full');
