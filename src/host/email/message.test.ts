@@ -54,6 +54,14 @@ test.each([
   ]);
 });
 
+test('a file in such letters leaves the words of its message as they are', async () => {
+  const part = (charset: string, more: string, words: string) =>
+    `--x\r\nContent-Type: text/plain; charset=${charset}${more}\r\n\r\n${words}\r\n`;
+  const file = part('utf-7', '\r\nContent-Disposition: attachment; filename=a.txt', 'Caf+AOk-');
+  const source = `Content-Type: multipart/mixed; boundary=x\r\n\r\n${part('utf-8', '', 'Call +61400123456')}${file}--x--`;
+  expect((await parseMessage(Buffer.from(source))).text?.trim()).toBe('Call +61400123456');
+});
+
 test('what such letters hide never becomes markup', async () => {
   const read = (page: string) =>
     parseMessage(Buffer.from(`Content-Type: text/html; charset=utf-7\r\n\r\n${page}`));

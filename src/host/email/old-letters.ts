@@ -29,7 +29,9 @@ const READERS: { name: string; read: Read }[] = [
   {
     name: 'hz(?:-gb-2312)?',
     read: (text, show = asTheyAre) =>
-      text.replace(/~(?:~|\{(.*?)~\})/g, (_, code?: string) => (code ? show(inTwoBytes(code, 'gbk')) : '~')),
+      text.replace(/~(?:~|\{(.{0,400}?)~\})/g, (_, code?: string) =>
+        code ? show(inTwoBytes(code, 'gbk')) : '~',
+      ),
   },
   {
     name: 'iso-?2022-kr',
@@ -67,10 +69,13 @@ function unquoted(word: string): string {
     .replace(/=([\dA-F]{2})/gi, (_, hex: string) => String.fromCharCode(Number.parseInt(hex, 16)));
 }
 
+/** Its files may be in other letters than its words, which come first. */
+const KIND_OF_WORDS = /^content-type:[ \t]*text\/(?:plain|html)\b.*(?:\n[ \t].*)*/im;
+
 /** What stood between the marks stays text. A page that was written so from its first tag on gives way to its words. */
 export function readOldLetters(mail: ParsedMail, source: Buffer): void {
-  const head = source.toString('latin1');
-  const reader = READERS.find(({ name }) => new RegExp(`charset\\s*=\\s*["']?${name}\\b`, 'i').test(head));
+  const [kind = ''] = KIND_OF_WORDS.exec(source.toString('latin1')) ?? [];
+  const reader = READERS.find(({ name }) => new RegExp(`charset\\s*=\\s*["']?${name}\\b`, 'i').test(kind));
   if (!reader) return;
   const { read } = reader;
   if (mail.text) mail.text = read(mail.text);
