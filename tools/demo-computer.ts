@@ -114,7 +114,8 @@ async function portOf(app: ChildProcess, userData: string): Promise<string> {
 async function pageOf(context: BrowserContext): Promise<Page> {
   const isApp = (page: Page) => page.url().includes('/renderer/index.html');
   context.setDefaultTimeout(stepMs);
-  while (!context.pages().some(isApp)) await context.pages()[0]!.waitForEvent('framenavigated');
+  while (!context.pages().some(isApp))
+    await (context.pages()[0]?.waitForEvent('framenavigated') ?? context.waitForEvent('page'));
   return context.pages().find(isApp)!;
 }
 

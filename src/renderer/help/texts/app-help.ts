@@ -25,7 +25,7 @@ TIMELINE
 - Newsletter: A photo with a caption goes into the next newsletter. Press "📬 In newsletter" to leave it out. Without a caption, the photo offers "+ caption for newsletter".
 - Photos: They show whole. "🎨 photo" crops or brightens one and keeps the original. "📁 Save to…" files it in a folder, where a click opens it in full size.
 - Videos: They play where they are.
-- Changing: "edit" changes the words. "delete" removes the moment for the whole family, and this computer has no undo.
+- Changing: "edit" changes the words. "delete" removes the moment for the whole family, and this computer has no undo. How to get a deleted photo back stands under "Help, FAQ & privacy" in "Settings".
 
 HEALTH
 - What: A health record for each child and for you two: doses, illnesses, vaccinations, appointments, growth and allergies.
