@@ -161,6 +161,7 @@ test('what the relay refuses is held with its reason, and what landed before sti
 
   relay.fill();
   const full = await mac.add(names);
+  const { length: size } = await picture('a.jpg');
   const cases: [run: string, refuse: () => void, answer: object, came: string[]][] = [
     [full, () => undefined, { state: 'held', reason: 'over-cap', held: { 'over-cap': 4 }, retryable: 4 }, []],
     [
@@ -169,7 +170,14 @@ test('what the relay refuses is held with its reason, and what landed before sti
         relay.fill(false);
         relay.next('PUT /v1/media/c/0', { status: 507, body: { error: 'over-cap', cap: 9 } });
       },
-      { state: 'held', reason: 'over-cap', counts: { sent: 2, held: 2 }, refusal: { cap: 9 } },
+      {
+        state: 'held',
+        reason: 'over-cap',
+        counts: { sent: 2, held: 2 },
+        // What waits for more room isn't done.
+        bytes: { done: 2 * size, total: 4 * size },
+        refusal: { cap: 9 },
+      },
       ['a', 'b'],
     ],
     [

@@ -27,7 +27,9 @@ export function _icSummary(run: ImportRun): ImportRunSummary {
     if (item.st === 'held') {
       const why = item.reason ?? 'unknown';
       held[why] = (held[why] ?? 0) + 1;
-    } else {
+    }
+    // What the whole run is held for is still ahead of it, and not nothing.
+    if (item.st !== 'held' || (run.state === 'held' && item.reason === reason)) {
       const size = item.size || 0;
       bytes.total += size;
       if (item.tiers.orig) bytes.done += size;

@@ -43,9 +43,16 @@ export async function _icHubRefresh(): Promise<void> {
   update($('icImportLine'), _icImportLine());
   // An import that brought nothing new has lost its folder again, and there is nothing to send.
   const isOffered = ({ id }: ImportRunSummary['folder']) => !!folderById(id) && mayGo(id);
-  const shown = runs.filter(({ state, folder }) => state !== 'new' || isOffered(folder)).slice(0, SHOWN);
+  const shown = runs
+    .filter(({ state, folder, runId }) => (state !== 'new' || isOffered(folder)) && !isUnderImport(runId))
+    .slice(0, SHOWN);
   update($('icRuns'), drawRuns(shown));
   for (const { runId } of shown) void renderIcSheet(runId);
+}
+
+/** The import that came in last shows above, with its sheet. */
+function isUnderImport(runId: string): boolean {
+  return sheetsOf(runId).some((sheet) => sheet.closest('#importPickResult'));
 }
 
 function drawRuns(shown: readonly ImportRunSummary[]): Html {

@@ -84,6 +84,8 @@ const STOPS = new Map([
 
 /** Why a press on Send led nowhere; the host gives some reasons as codes. */
 export function whyNotSent(error: string): string {
+  if (error === 'plan 401')
+    return 'this computer has lost access to your family. Once you reconnect it, it carries on by itself.';
   if (/^plan \d+$/.test(error))
     return 'your family’s server couldn’t take it just now. It carries on by itself in a while.';
   if (error === 'mac-timeline-unreadable')

@@ -7,7 +7,7 @@ import { call } from '../core/hooks';
 import { state } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { dataHub } from '.';
-import { _icGB, _icHeldWords } from './send-words';
+import { _icGB, _icHeldWords, whyNotSent } from './send-words';
 import { backToDataHub } from './view';
 
 const MB = 2 ** 20;
@@ -169,5 +169,9 @@ test('sizes and what stays here, in words', () => {
     '2 items your family’s server refused',
     '2 videos from before videos could be sent — send again to include them',
     '2 items held here',
+  ]);
+  expect(['plan 401', 'plan 503'].map(whyNotSent)).toEqual([
+    expect.stringContaining('lost access'),
+    expect.stringContaining('couldn’t take it just now'),
   ]);
 });
