@@ -38,7 +38,6 @@ test('a recipe is written, printed on one sheet, mailed and published, and its l
   await page.getByLabel('Ingredients').fill(lines(20, 'ml of the good stock'));
   await page.getByLabel('Method').fill(lines(14, 'hours in the oven, then turn it and baste it well'));
   await button('📷 Add photo').click();
-  await button('📷 Change photo').waitFor();
   await button('Save').click();
   await said('Recipe saved ✓');
   const { recipes } = (await page.evaluate(() => kinhaven.storage.get('lists'))) as Lists;

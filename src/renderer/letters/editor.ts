@@ -2,6 +2,7 @@
 
 import type { LettersItem, Scope } from '../../shared/document';
 import { $, kidById, toast } from '../core/basics';
+import { changedFields } from '../core/changed-fields';
 import type { Dialog } from '../core/dialogs';
 import { html, update, type Html } from '../core/markup';
 import { _lcFolderPrivate, _photoSrc } from '../core/outbox';
@@ -20,6 +21,8 @@ interface Editor {
   dialog: Dialog;
   /** What is being changed; undefined for a new one. */
   item: LettersItem | undefined;
+  /** What the fields said at first. */
+  shown: ReturnType<typeof written>;
   folderId: string | null;
   kind: Kind;
   scope: Scope;
@@ -39,7 +42,7 @@ export function lcAddItem(kind?: string, itemId?: string, kidId?: string): void 
   const item = lettersItem(itemId);
   const folderId = lettersFolder(item ? item.folderId : state.letterFolderId)?.id ?? null;
   const isClosed = item ? !isShared(item) : _lcFolderPrivate(folderId);
-  const begun: Omit<Editor, 'dialog'> = {
+  const begun: Omit<Editor, 'dialog' | 'shown'> = {
     item,
     folderId,
     kind: (item?.kind ?? kind) === 'card' ? 'card' : 'letter',
@@ -50,10 +53,10 @@ export function lcAddItem(kind?: string, itemId?: string, kidId?: string): void 
   const dialog = openWriting(frame(begun, item ? item.kidId : kidId), {
     width: 690,
     className: 'letter-form',
-    read: () => [typed(), begun.kind, begun.scope, begun.photo],
+    read: () => [written(begun), begun.photo],
     onClose: () => (editor = null),
   });
-  editor = Object.assign(begun, { dialog });
+  editor = Object.assign(begun, { dialog, shown: written(begun) });
   lcSetKind(editor.kind);
   lcRenderModalScope();
   setTimeout(() => $('lcSubject')?.focus(), 50);
@@ -120,24 +123,28 @@ export function lcRenderModalScope(): void {
 }
 
 export async function lcSaveItem(): Promise<void> {
-  const written = editor;
-  await written?.picking;
+  const saved = editor;
+  await saved?.picking;
   // Saved by a first press, or closed, while the picture was on its way.
-  if (!written || editor !== written) return;
-  const { item, folderId, kind, scope, photo } = written;
-  const words = typed();
+  if (!saved || editor !== saved) return;
+  const { item, folderId, kind, scope, photo, shown } = saved;
+  const words = written(saved);
   const hasPhoto =
     photo ?? (item && (_photoSrc(item.photo) || isPhotoOnItsWay(item) || photoElsewhere(item)));
   if (!hasPhoto && !words.text && !words.subject) return toast('Add a photo, a subject, or some text');
 
-  const fields = { ...words, kind, scope, ...(photo !== undefined && { photo }) };
   // Another device may have deleted it meanwhile.
   const held = lettersItem(item?.id);
   const closes = held && isShared(held) && scope === 'private' && !_lcFolderPrivate(held.folderId);
   const say = `${kind === 'card' ? '🎴 Card' : '✉ Letter'} saved${closes ? `. ${privateFromNow()}` : ''}`;
-  written.dialog.close();
-  if (held) await changeLettersItem(held, fields, { say });
-  else await addLettersItem({ ...fields, photo: photo ?? _photoSrc(item?.photo), folderId }, { say });
+  saved.dialog.close();
+  if (!held) {
+    await addLettersItem({ ...words, photo: photo ?? _photoSrc(item?.photo), folderId }, { say });
+    return;
+  }
+  const changed = { ...changedFields(words, shown), ...(photo !== undefined && { photo }) };
+  if (Object.keys(changed).length) await changeLettersItem(held, changed, { say });
+  else toast(say);
 }
 
 async function pick(asked: Editor): Promise<void> {
@@ -148,7 +155,7 @@ async function pick(asked: Editor): Promise<void> {
   if (more.length) toast(`A ${asked.kind} has one photo: the first one was taken`);
 }
 
-function typed() {
+function written({ kind, scope }: Pick<Editor, 'kind' | 'scope'>) {
   const of = (id: string): string => $<HTMLInputElement>(id)?.value.trim() ?? '';
   return {
     from: of('lcFrom'),
@@ -156,6 +163,8 @@ function typed() {
     subject: of('lcSubject'),
     occasion: of('lcOccasion'),
     text: of('lcText'),
+    kind,
+    scope,
   };
 }
 

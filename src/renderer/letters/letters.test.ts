@@ -188,9 +188,20 @@ test('a photo is picked, and a failure leaves the letter as it was', async () =>
   await press('Save');
   expect(items()).toMatchObject([{ photo: '/archive/a.jpg', photoChosen: { by: 'admin' }, kidId: 'ava' }]);
 
-  // The other parent deletes it while she writes.
+  // The other parent writes it down while she fills in who sent it.
   await press('Edit');
   const [{ id }] = items() as [LettersItem];
+  state.lettersCards.items[id] = { ...items()[0]!, text: 'My dear Ava' };
+  field('lcFrom').value = 'Nana';
+  await press('Save');
+  expect(items()).toMatchObject([{ from: 'Nana', text: 'My dear Ava' }]);
+  told();
+  await press('Edit');
+  await press('Save');
+  expect(told()).toEqual([]);
+
+  // He deletes it while she writes.
+  await press('Edit');
   delete state.lettersCards.items[id];
   await press('Save');
   expect(items()).toMatchObject([{ photo: '/archive/a.jpg', kidId: 'ava' }]);

@@ -130,8 +130,10 @@ test('a to-do with a date stands in the calendar until it is done', async () => 
   await call('toggleTodoItem', 'another list', id);
   await call('deleteTodoItem', 'another list', id);
   call('editTodoItem', listId!, id);
-  const [text, due] = all('.dialog input') as HTMLInputElement[];
-  [text!.value, due!.value] = ['Pack the tent', '2026-06-19'];
+  // Renamed on a phone in the meantime.
+  todos()[0]!.text = 'Pack the tent';
+  const [, due] = all('.dialog input') as HTMLInputElement[];
+  due!.value = '2026-06-19';
   await press('Save');
   expect(state.calendar.events).toMatchObject([{ id: 'cal-1', title: 'Pack the tent', date: '2026-06-19' }]);
 

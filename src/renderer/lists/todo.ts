@@ -3,6 +3,7 @@
 
 import type { ListContainer, TodoItem } from '../../shared/document';
 import { addCalendarEvent, changeCalEvent, deleteCalendarEvent } from '../calendar/store';
+import { changedFields } from '../core/changed-fields';
 import { writeDate } from '../core/dates';
 import { openMiniForm } from '../core/dialogs';
 import { _lid, emitListOp } from '../core/outbox';
@@ -141,6 +142,7 @@ export function editTodoItem(listId: string, id: string): void {
   if (todo?.listId !== listId) return;
   state.todoListId = listId;
   const { text = '', due = '', time = '' } = todo;
+  const shown = { text, due, time };
   openMiniForm({
     title: 'Edit to-do',
     rows: [
@@ -149,7 +151,7 @@ export function editTodoItem(listId: string, id: string): void {
       { key: 'time', label: 'Time (optional)', type: 'time', value: time },
     ],
     onSave: ({ text: words = '', due: day = '', time: clock = '' }) =>
-      changeTodo(id, { text: words, due: day, time: clock.slice(0, 5) }),
+      changeTodo(id, changedFields({ text: words, due: day, time: clock.slice(0, 5) }, shown)),
   });
 }
 
@@ -158,15 +160,18 @@ function todoById(id: string): TodoItem | undefined {
 }
 
 /** Its entry in the calendar says the same. */
-async function changeTodo(id: string, fields: Pick<NewTodo, 'text' | 'due' | 'time'>): Promise<void> {
+async function changeTodo(
+  id: string,
+  fields: Partial<Pick<NewTodo, 'text' | 'due' | 'time'>>,
+): Promise<void> {
   const item = todoById(id);
-  if (!item) return;
-  Object.assign(stamp(item), fields);
-  const { text, due, time } = fields;
+  if (!item || !Object.keys(fields).length) return;
+  const { text = '', due = '', time = '' } = Object.assign(stamp(item), fields);
   const list = state.lists.todo.lists.find((each) => each.id === item.listId);
   if (!due) await dropDate(item);
   else if (item.calEventId) await changeCalEvent(item.calEventId, () => ({ title: text, date: due, time }));
-  else if (!item.done && list) item.calEventId = await addDate({ who: '', ...item, ...fields }, list);
+  else if (!item.done && list)
+    item.calEventId = await addDate({ text, due, time, who: item.who ?? '' }, list);
   if (todoById(id) === item) emitListOp({ domain: 'todo', op: 'item', item });
   // It is edited from the timeline.
   refresh('timeline');
@@ -197,8 +202,8 @@ async function addDate(
 async function remove(item: TodoItem): Promise<void> {
   await dropDate(item);
   const { todo } = state.lists;
-  todo.items = todo.items.filter(({ id }) => id !== item.id);
   emitListOp({ domain: 'todo', op: 'del', itemId: item.id });
+  todo.items = todo.items.filter(({ id }) => id !== item.id);
 }
 
 async function dropDate(item: TodoItem): Promise<void> {

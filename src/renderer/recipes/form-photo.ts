@@ -10,6 +10,13 @@ import { _recipeImg } from './page/pictures';
 /** Blank without one. */
 export let _rcDeskPhoto = '';
 
+let picking: Promise<void> | undefined;
+
+/** Saved at once after a photo was picked, the recipe still gets it. */
+export async function photoPicked(): Promise<void> {
+  await picking;
+}
+
 export function holdPhoto(photo: string): void {
   _rcDeskPhoto = photo;
   drawPhoto();
@@ -17,13 +24,23 @@ export function holdPhoto(photo: string): void {
 
 export function drawPhoto(): void {
   const photo = _rcDeskPhoto;
-  render($('rcdPhotoPrev'), html`${photo && html`<img src="${_recipeImg(photo)}" alt="" />`}`);
-  const [pick, edit] = [$('rcdPickBtn'), $('rcdEditBtn')];
-  if (pick) pick.textContent = photo ? '📷 Change photo' : '📷 Add photo';
-  if (edit) edit.hidden = !photo;
+  const shown = photo && html`<img src="${_recipeImg(photo)}" alt="" />`;
+  render($('rcdPhotoPrev'), html`${picking ? html`<span class="spinner"></span>` : shown}`);
+  const [choose, edit] = [$('rcdPickBtn'), $('rcdEditBtn')];
+  if (choose) choose.textContent = photo ? '📷 Change photo' : '📷 Add photo';
+  if (edit) edit.hidden = !photo || !!picking;
 }
 
-export async function rcdPickPhoto(): Promise<void> {
+export function rcdPickPhoto(): Promise<void> {
+  picking ??= pick().finally(() => {
+    picking = undefined;
+    drawPhoto();
+  });
+  drawPhoto();
+  return picking;
+}
+
+async function pick(): Promise<void> {
   const form = $('rcdPhotoPrev');
   try {
     const picked = await kinhaven.photos.pickAndImport();

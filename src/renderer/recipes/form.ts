@@ -2,6 +2,7 @@
 
 import type { RecipeItem } from '../../shared/document';
 import { $, toast } from '../core/basics';
+import { changedFields } from '../core/changed-fields';
 import { titled } from '../core/dialog-title';
 import type { Dialog } from '../core/dialogs';
 import { html, type Html } from '../core/markup';
@@ -9,7 +10,7 @@ import { _photoSrc } from '../core/outbox';
 import { state } from '../core/state';
 import { openWriting } from '../core/writing-dialog';
 import { isShared } from '../sharing/scopes';
-import { _rcDeskPhoto, drawPhoto, holdPhoto } from './form-photo';
+import { _rcDeskPhoto, drawPhoto, holdPhoto, photoPicked } from './form-photo';
 import { newRecipeList } from './folder-dialogs';
 import {
   changeRecipe,
@@ -24,7 +25,7 @@ const NEW_FOLDER = '__new';
 
 let dialog: Dialog | null = null;
 /** What the form began with. */
-let shown: { [field in keyof Typed]?: string | undefined } = {};
+let shown: Typed;
 
 export type Next = (id: string) => void;
 
@@ -38,10 +39,10 @@ interface Typed {
 }
 
 export function _recipeEditDesk(item: RecipeItem): void {
-  const { id, text, ingredients, method } = item;
+  const { id, text = '', ingredients = '', method = '' } = item;
   dialog?.close();
   holdPhoto(_photoSrc(item.photo));
-  shown = { listId: recipeFolder(item.listId)?.id, text, ingredients, method, photo: _rcDeskPhoto };
+  shown = { listId: recipeFolder(item.listId)?.id ?? '', text, ingredients, method, photo: _rcDeskPhoto };
   dialog = openWriting(
     html`${titled('🍳 Recipe')}
       <div class="recipe-form">
@@ -112,19 +113,21 @@ export function _rcdDestSelHtml({ listId }: RecipeItem): Html {
 
 /** `then` goes on with the saved recipe. */
 export async function saveRecipeDesktop(id: string, then?: Next, folderId = ''): Promise<void> {
-  const item = recipeById(id);
   const form = dialog;
-  if (!form) return;
+  await photoPicked();
+  // Saved by a first press, or closed, while the photo was on its way.
+  if (!form || form !== dialog) return;
+  const item = recipeById(id);
   if (!item) return toast('This recipe was deleted on another device, so nothing was saved');
-  const fields = changed(typed());
-  const wanted = folderId || fields.listId;
+  const { listId, ...fields } = changedFields(typed(), shown);
+  const wanted = folderId || listId;
   if (wanted === NEW_FOLDER) return newRecipeList((made) => saveRecipeDesktop(id, then, made));
 
   const folder = recipeFolder(wanted) ?? recipeFolder(item.listId);
   const isMoved = !!folder && folder.id !== item.listId;
   // The photo's focal point belongs to the photo that it was set on.
   if ('photo' in fields) delete item.photoPos;
-  changeRecipe(id, { ...fields, listId: folder?.id ?? item.listId ?? '' });
+  changeRecipe(id, { ...fields, ...(isMoved && { listId: folder.id }) });
   if (folder) state.recipeListId = folder.id;
   form.close();
   const said = isMoved ? `Moved to ${folder.name} ✓` : 'Recipe saved ✓';
@@ -148,12 +151,4 @@ function typed(): Typed {
     method: valueOf('rcdMethod'),
     photo: _rcDeskPhoto,
   };
-}
-
-/** What the parent left as it was may have changed on a phone since the form was opened. */
-function changed(now: Typed): Partial<Typed> {
-  const fields = Object.entries(now).filter(
-    ([field, value]) => value !== (shown[field as keyof Typed] ?? ''),
-  );
-  return Object.fromEntries(fields);
 }

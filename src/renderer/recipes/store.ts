@@ -91,18 +91,18 @@ export function addRecipe(fields: RecipeFields & { listId: string }): RecipeItem
   return item;
 }
 
-/** Nothing, when another device has deleted it since. */
+/** Nothing, when another device has deleted it since. Without fields it is no change, and takes no other one's place. */
 export function changeRecipe(id: string, fields: RecipeFields): RecipeItem | undefined {
   const item = recipeById(id);
-  if (item) tellOfRecipe(stamp(Object.assign(item, fields)));
+  if (item && Object.keys(fields).length) tellOfRecipe(stamp(Object.assign(item, fields)));
   return item;
 }
 
 export async function deleteRecipeItem(id: string): Promise<void> {
   const { recipes } = state.lists;
   if (!recipeById(id)) return;
-  recipes.items = recipes.items.filter((item) => item.id !== id);
   emitListOp({ domain: 'recipes', op: 'del', itemId: id });
+  recipes.items = recipes.items.filter((item) => item.id !== id);
   await recipesChanged();
 }
 
@@ -117,10 +117,10 @@ export async function renameFolder(id: string, name: string): Promise<void> {
 /** With all its recipes. */
 export async function removeFolder(id: string): Promise<void> {
   const { recipes } = state.lists;
+  emitListOp({ domain: 'recipes', op: 'delContainer', containerId: id });
   recipes.items = recipes.items.filter(({ listId }) => listId !== id);
   recipes.lists = recipes.lists.filter((list) => list.id !== id);
   delete state.recipeListId;
-  emitListOp({ domain: 'recipes', op: 'delContainer', containerId: id });
   await recipesChanged();
 }
 
