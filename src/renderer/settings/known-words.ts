@@ -38,9 +38,9 @@ NotFoundError Nothing nothing notice notification-failed Notifications notificat
 Number Object object OCR ocr of off off-list ok old on once one Only only open opened opens operation or Out out
 outbox outside over overlay overlays own owner pages pair paired part parts pass password past path payload
 pending people permission permitted person Phone phone phones photo photos picture pictures pipe plain plaintext
-position POST preload premature press pressed presses program progress Promise properties provider’s published
+position POST preload premature press pressed presses program progress properties provider’s published
 Publishing pull push PUT queue queued QuotaExceededError Range range RangeError re-enabled re-sync reached read
-read-only Reading reading reads ready really reason received recipes record records ReferenceError refused
+read-only reading reads ready really reason received recipes record records ReferenceError refused
 register Relay relay relay's remove removed rename renderer renderer-promise renewed replaced Replacing Request
 request Requested requests reservation ResizeObserver resource Response restart restarts restore resume resumed
 resumes retry rmdir role roll rolled room root round-trip run runs Save save Saved saved Saving say says scan
