@@ -1,7 +1,10 @@
-import { execFile } from 'node:child_process';
+import { execFile, fork } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
-import { closeSync, mkdirSync, openSync, rmSync, writeSync } from 'node:fs';
-import { join } from 'node:path';
+import { once } from 'node:events';
+import { closeSync, mkdirSync, mkdtempSync, openSync, rmSync, writeSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
 import { promisify } from 'node:util';
 import { constants, crc32, deflateRawSync } from 'node:zlib';
 import { jpegBytes } from '../archive/testing/media-files';
@@ -13,44 +16,90 @@ const PHOTOS = Number(process.env.PHOTOS ?? 1600);
 const ROUNDS = PHOTOS > 5000 ? 1 : 3;
 const PARTS = 4;
 
+/** What one import took of the process that ran it, in bytes and ms. */
+interface Seen {
+  start: number;
+  quarter: number;
+  end: number;
+  top: number;
+  busy: number;
+  ms: number;
+}
+
 /** An export in four ZIPs, brought in here and by `unzip` and `cp` in turns, so that both meet the same machine. */
 export default async function bench(): Promise<{ name: string; value: string }[]> {
-  const computer = testImports({ now: Date.now });
-  const source = join(computer.outside, 'Takeout');
+  const folder = mkdtempSync(join(tmpdir(), 'kh-import-bench-'));
+  const [source, copy] = [join(folder, 'Takeout'), join(folder, 'by hand')];
   try {
     const size = writeExport(source);
-    const times: Record<'ours' | 'theirs', number[]> = { ours: [], theirs: [] };
-    const seen = { memory: 0, busy: 0 };
+    const ours: Seen[] = [];
+    const theirs: number[] = [];
     for (let round = 0; round < ROUNDS; round++) {
-      const { bringIn, remove } = testImports({
-        now: Date.now,
-        root: join(computer.outside, 'computer'),
-        unpacking: { tempDir: computer.outside },
-      });
-      times.ours.push(await timed(() => watched(seen, () => bringIn(source))));
-      remove();
-      const theirs = await timed(() => byHand(source, join(computer.outside, 'by hand'))).catch(() => null);
-      if (theirs !== null) times.theirs.push(theirs);
-      rmSync(join(computer.outside, 'by hand'), { recursive: true, force: true });
+      ours.push(await inOwnProcess(source, join(folder, 'computer')));
+      const ms = await timed(() => byHand(source, copy)).catch(() => null);
+      if (ms !== null) theirs.push(ms);
+      rmSync(copy, { recursive: true, force: true });
     }
-    const [ours, theirs] = [middle(times.ours), middle(times.theirs)];
+    const seen = ours.toSorted((one, other) => one.ms - other.ms)[ours.length >> 1]!;
+    const hand = theirs.toSorted((one, other) => one - other)[theirs.length >> 1];
     const speed = (ms: number) => `${(size / 1e3 / ms).toFixed(0)} MB/s`;
-    const beside = theirs
-      ? `${(ours / theirs).toFixed(2)} times as long as unzip and cp, ${speed(theirs)}`
+    const beside = hand
+      ? `${(seen.ms / hand).toFixed(2)} times as long as unzip and cp, ${speed(hand)}`
       : 'no unzip here';
+    const [start, quarter, end, top] = [seen.start, seen.quarter, seen.end, seen.top].map(
+      (bytes) => `${(bytes / 1e6).toFixed(0)} MB`,
+    );
     return [
       {
         name: `importing ${PHOTOS} photos in ${PARTS} ZIPs, ${(size / 1e6).toFixed(0)} MB`,
-        value: `${speed(ours)}, ${beside}`,
+        value: `${speed(seen.ms)}, ${beside}`,
       },
       {
-        name: '  memory on top, and the longest that the host was busy',
-        value: `${(seen.memory / 1e6).toFixed(0)} MB, ${seen.busy.toFixed(0)} ms`,
+        name: '  the host’s memory at the start, at a quarter, at the end',
+        value: `${start}, ${quarter}, ${end}; ${top} on top`,
       },
+      { name: '  the longest that the host was busy', value: `${seen.busy.toFixed(0)} ms` },
     ];
   } finally {
-    computer.remove();
+    rmSync(folder, { recursive: true, force: true });
   }
+}
+
+/** Whoever wrote the export has filled its memory with it. */
+async function inOwnProcess(source: string, root: string): Promise<Seen> {
+  const host = fork(fileURLToPath(import.meta.url), [source, root]);
+  const [seen] = (await Promise.race([once(host, 'message'), once(host, 'exit')])) as [Seen | number];
+  if (typeof seen === 'number') throw new Error('The import failed.');
+  await once(host, 'exit');
+  return seen;
+}
+
+async function bringInWatched(source: string, root: string): Promise<Seen> {
+  const seen: Seen = { start: 0, quarter: 0, end: 0, top: 0, busy: 0, ms: 0 };
+  const memory = () => process.memoryUsage.rss();
+  const { bringIn, remove } = testImports({
+    now: Date.now,
+    root,
+    unpacking: { tempDir: dirname(source) },
+    onProgress(progress) {
+      if (progress.phase === 'copy' && progress.done * 4 >= progress.total) seen.quarter ||= memory();
+    },
+  });
+  seen.start = memory();
+  let last = performance.now();
+  const watch = setInterval(() => {
+    seen.busy = Math.max(seen.busy, performance.now() - last - 10);
+    last = performance.now();
+    seen.top = Math.max(seen.top, memory());
+  }, 10);
+  seen.ms = await timed(async () => {
+    const answer = await bringIn(source);
+    if (!answer.ok) throw new Error(answer.error);
+  });
+  seen.end = memory();
+  clearInterval(watch);
+  remove();
+  return seen;
 }
 
 /** Photos hardly get smaller: their bytes are random, packed once for many. What stands before makes each another photo. */
@@ -107,24 +156,14 @@ async function byHand(source: string, target: string): Promise<void> {
   await run('cp', ['-r', join(target, 'out'), join(target, 'archive')]);
 }
 
-async function watched(seen: { memory: number; busy: number }, step: () => Promise<unknown>): Promise<void> {
-  const before = process.memoryUsage.rss();
-  let last = performance.now();
-  const watch = setInterval(() => {
-    seen.busy = Math.max(seen.busy, performance.now() - last - 10);
-    last = performance.now();
-    seen.memory = Math.max(seen.memory, process.memoryUsage.rss() - before);
-  }, 10);
-  await step();
-  clearInterval(watch);
-}
-
 async function timed(step: () => Promise<unknown>): Promise<number> {
   const start = performance.now();
   await step();
   return performance.now() - start;
 }
 
-function middle(list: number[]): number {
-  return list.toSorted((a, b) => a - b)[list.length >> 1] ?? 0;
+if (process.argv[1] === fileURLToPath(import.meta.url)) {
+  const [, , source, root] = process.argv;
+  const seen = await bringInWatched(source!, root!);
+  process.send!(seen, () => process.exit(0));
 }
