@@ -3,6 +3,7 @@
 import { createKinhaven } from './shared/bridge/index';
 import type { Settings } from './shared/settings';
 import type { PageStart } from './shell/page-start';
+import { askAhead, type Question } from './shell/page/ahead';
 import { connectToHost, refuseOpenedWindows } from './shell/page/port';
 
 /** Written into the window's start script by the host. */
@@ -12,6 +13,16 @@ export interface PageValues {
   settings: Settings;
 }
 
+/** The family's records, which the page can't begin without. */
+const FIRST: readonly Question[] = [
+  ['storage:first-moments'],
+  ['storage:moments-file'],
+  ...'config family people inbox dismissedEmails newsletters lists listOps lettersCards memory'
+    .split(' ')
+    .map((key): Question => ['storage:get', key]),
+  ['calendar:get'],
+];
+
 declare const pageStart: PageStart<PageValues>;
 
 const transport = connectToHost(pageStart);
@@ -19,7 +30,7 @@ if (transport) {
   const { settings, ...values } = pageStart.values;
   refuseOpenedWindows();
   for (const [name, value] of Object.entries({
-    kinhaven: createKinhaven(transport, values),
+    kinhaven: createKinhaven(askAhead(transport, FIRST), values),
     kinhavenSettings: Object.freeze(settings),
   }))
     Object.defineProperty(globalThis, name, { value, enumerable: true });

@@ -18,7 +18,10 @@ export class Written {
   constructor(
     readonly file: string,
     readonly read: () => unknown,
-    /** A picture's type, as in `image/png`: the answer is `{ ok: true, dataUrl }`. Any other file holds it as JSON. */
+    /**
+     * A picture's type, as in `image/png`: the answer is `{ ok: true, dataUrl }`. With `bytes` it is the file itself. Any other
+     * file holds it as JSON.
+     */
     readonly type = '',
   ) {}
 }

@@ -5,11 +5,14 @@ import {
   readdirSync,
   readFileSync,
   rmSync,
+  truncateSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { FirstMoments } from '../../shared/first-moments';
+import type { Written } from '../../shell/index';
 import { createStore, ensureDataDir, removeStaleTwins, storageChannels } from './store';
 
 let dataDir: string;
@@ -94,7 +97,7 @@ test('what stands in a record’s place and isn’t that record is kept too, how
   const large = JSON.stringify({ a: 'x'.repeat(100_000) });
   writeFileSync(join(dataDir, 'events.json'), large);
   const store = open();
-  const ask = storageChannels(store, { dataDir })['storage:get'];
+  const ask = storageChannels(store, { dataDir, now: Date.now })['storage:get'];
   expect([ask('config'), ask('events'), ask('lists')]).toEqual([null, null, null]);
   expect(store.damaged()).toEqual(['config', 'events']);
   expect(readFileSync(join(dataDir, 'events.json.unreadable-1000'), 'utf8')).toBe(large);
@@ -121,4 +124,29 @@ test('clearing removes the records and nothing else', () => {
   writeFileSync(join(dataDir, 'events.json.tmp-999999999'), 'x');
   removeStaleTwins(dataDir);
   expect(files()).toEqual(['_secrets.enc', `events.json.tmp-${process.pid}`, 'logs']);
+});
+
+test('of a long timeline the page gets the newest moments and the file, for as long as it is the same', async () => {
+  const store = open();
+  const events = Array.from({ length: 20_000 }, (_, i) => ({
+    id: `m${i}`,
+    addedAt: i,
+    text: 'x'.repeat(80),
+  }));
+  store.set('events', events);
+  const begun = () => storageChannels(store, { dataDir, now: Date.now });
+  const channels = begun();
+  const first = (await channels['storage:first-moments']()) as FirstMoments;
+  expect([first.total, first.newest[0]]).toEqual([20_000, [19_999, events.at(-1)]]);
+  expect(await channels['storage:moments-file']()).toMatchObject({ file: join(dataDir, 'events.json') });
+
+  store.set('events', events.slice(1));
+  const whole = (await channels['storage:first-moments']()) as unknown as Written;
+  expect(whole.read()).toEqual(events.slice(1));
+  expect(await channels['storage:moments-file']()).toBeNull();
+
+  // The page finds that it can't read it, and the host sets it aside.
+  truncateSync(join(dataDir, 'events.json'), 2_200_000);
+  const cut = (await begun()['storage:first-moments']()) as unknown as Written;
+  expect([cut.read(), store.damaged()]).toEqual([null, ['events']]);
 });

@@ -16,10 +16,12 @@ import {
 import { join } from 'node:path';
 import type { RecordPiece, storage } from '../../shared/bridge/storage';
 import type { Handlers } from '../../shared/bridge/table';
+import type { Moment } from '../../shared/document';
 import { textOf } from '../../shared/record-text';
 import { Written } from '../../shell/index';
 import { _atomicWriteSync, beginWrite, type WholeWrite } from './atomic-write';
 import type { Host } from './host';
+import { openTimeline } from './long-timeline';
 import { asideName, isRunning } from './private-file';
 
 const LARGE = 64 * 1024;
@@ -185,9 +187,18 @@ export function createStore({ dataDir, log, now }: Pick<Host, 'dataDir' | 'log' 
   };
 }
 
-export function storageChannels(store: Store, { dataDir }: Pick<Host, 'dataDir'>): Handlers<typeof storage> {
+export function storageChannels(
+  store: Store,
+  { dataDir, now }: Pick<Host, 'dataDir' | 'now'>,
+): Handlers<typeof storage> {
+  const moments = keyToFile(dataDir, 'events');
+  const timeline = openTimeline(moments, new Date(now()));
+  const get = (key: string): unknown => large(key, keyToFile(dataDir, key), () => store.get(key));
   return {
-    'storage:get': (key) => large(key, keyToFile(dataDir, key), () => store.get(key)),
+    'storage:get': get,
+    'storage:first-moments': async () => (await timeline.first()) ?? (get('events') as Moment[] | null),
+    'storage:moments-file': async () =>
+      (await timeline.isThere()) ? (new Written(moments, () => null, 'bytes') as never) : null,
     'storage:set': (key, value) => store.set(key, value),
     'storage:set-piece': (key, piece) => store.setPiece(key, piece),
     'storage:delete': (key) => store.delete(key),

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { Moment } from '../../shared/document';
 import type { Answers } from './fake-bridge';
 
 const answering = {
@@ -25,6 +26,8 @@ async function page(records: Record<string, unknown>, answers: Answers = {}) {
   ]);
   const bridge = fakeBridge({
     'storage:get': (key) => records[key] ?? null,
+    'storage:first-moments': () => (records['events'] ?? null) as Moment[] | null,
+    'storage:moments-file': () => null,
     ...answering,
     ...answers,
   });

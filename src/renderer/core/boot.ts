@@ -7,6 +7,7 @@ import { unreadableRecords, tellCannotLoad, tellNotNew, tellUnreadable } from '.
 import { ensureRelayAccount } from './family-account';
 import { startHeartbeat } from './heartbeat';
 import { call } from './hooks';
+import { momentsRead } from './long-timeline';
 import { loadAll, state } from './state';
 import { switchView } from './views';
 
@@ -56,6 +57,7 @@ function openMain(): void {
   void attempt('Dictation', () => call('warmVoice'));
   void attempt('Inbox badge', () => call('updateInboxBadge'));
   void attempt('Timeline', () => switchView('timeline'));
+  void attempt('Earlier moments', momentsRead);
   void attempt('First sync', syncFirst);
   setTimeout(() => void call('rereadImportCaptions'), 8000);
   startHeartbeat();
@@ -63,7 +65,9 @@ function openMain(): void {
 
 async function syncFirst(): Promise<void> {
   const status = await call('refreshSyncStatus');
-  if (status?.active) await call('syncNow', false);
+  if (!status?.active) return;
+  await momentsRead();
+  await call('syncNow', false);
 }
 
 /** From now on mail is read and fetched by itself, once for as long as the page lives. */

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from 'vitest';
+import type { Moment } from '../../shared/document';
 import { fakeBridge } from './fake-bridge';
 import { provide } from './hooks';
 import * as page from './state';
@@ -13,11 +14,14 @@ beforeEach(() => {
   disk = {};
   damaged = [];
   calls = [];
+  const get = (key: string): unknown => {
+    calls.push(`get ${key}`);
+    return disk[key] ?? null;
+  };
   fakeBridge({
-    'storage:get': (key) => {
-      calls.push(`get ${key}`);
-      return disk[key] ?? null;
-    },
+    'storage:get': get,
+    'storage:first-moments': () => get('events') as Moment[] | null,
+    'storage:moments-file': () => null,
     'storage:set': (key, value) => {
       calls.push(`set ${key}`);
       disk[key] = structuredClone(value);

@@ -7,12 +7,14 @@ import type {
   FamilyDocument,
   LettersCards,
   Lists,
+  Moment,
   NotifySettings,
   StoredDocument,
 } from '../../shared/document';
 import { wellFormedList } from '../../shared/well-formed';
 import { _backfillFolderTombstones, ensureFolders } from './ensure-folders';
 import { call } from './hooks';
+import { allMoments, setFirstMoments, setMoments } from './long-timeline';
 import { html, render, type Html } from './markup';
 import { saveRecord } from './saving';
 
@@ -48,7 +50,12 @@ export const state: FamilyDocument & ViewState = {
   // Null until `loadAll` has read them: nothing reads them before, and a save before it must not empty them.
   config: null as unknown as Config,
   family: [],
-  events: [],
+  get events() {
+    return allMoments();
+  },
+  set events(moments) {
+    setMoments(moments);
+  },
   people: [],
   inbox: [],
   dismissedEmails: [],
@@ -98,10 +105,10 @@ export async function loadAll(): Promise<void> {
   const retired = ['chat_sessions', 'chat_history'].map((key) =>
     kinhaven.storage.delete(key).catch(() => false),
   );
-  const [config, family, events, people, inbox, dismissedEmails, newsletters] = await Promise.all([
+  const [config, family, , people, inbox, dismissedEmails, newsletters] = await Promise.all([
     read('config'),
     read('family'),
-    read('events'),
+    readMoments(),
     read('people'),
     read('inbox'),
     read('dismissedEmails'),
@@ -116,7 +123,6 @@ export async function loadAll(): Promise<void> {
     ...retired,
   ]);
   state.family = wellFormedList(family);
-  state.events = wellFormedList(events);
   state.people = wellFormedList(people);
   state.inbox = inbox ?? [];
   state.dismissedEmails = dismissedEmails ?? [];
@@ -141,6 +147,14 @@ export async function loadAll(): Promise<void> {
   const remembered = _backfillFolderTombstones(state);
   const isNew = ensureFolders(state.config).length > before || remembered;
   if (isNew && !isLost) await saveConfig();
+}
+
+async function readMoments(): Promise<void> {
+  const { storage } = kinhaven;
+  const [first, file] = await Promise.all([storage.firstMoments(), storage.momentsFile()]);
+  if (!first || Array.isArray(first)) state.events = wellFormedList(first);
+  else if (file) setFirstMoments(first, file);
+  else state.events = wellFormedList((await storage.get('events')) as Moment[] | null);
 }
 
 async function readCalendar(): Promise<CalendarStore> {

@@ -4,6 +4,7 @@ import type { Moment } from '../../shared/document';
 import { BUILT_IN_PLACES } from '../core/folder-types';
 import { state } from '../core/state';
 
+export { wordsOf } from '../../shared/moment-words';
 export { addedAt as _addedAt, isMedia } from '../../shared/ops-reducer/moments';
 
 /** The kinds that the composer offers, in its order. */
@@ -20,11 +21,6 @@ export const EVENT_TYPES = [
 
 export function typeLabel(type: string | undefined): string {
   return EVENT_TYPES.find(({ id }) => id === type)?.label ?? type ?? '';
-}
-
-/** What the family wrote about it. Records of other devices may hold anything there. */
-export function wordsOf({ text }: Pick<Moment, 'text'>): string {
-  return String(text ?? '').trim();
 }
 
 /** For what a parent files into a folder instead of capturing it: there it stays, off the timeline. */

@@ -3,12 +3,7 @@
 import { html, type Html } from '../core/markup';
 import { mediaUrl } from '../core/media-url';
 
-const pictures = /\.(jpe?g|jfif|png|gif|webp|avif|bmp|hei[cf]|tiff?|dng)$/i;
-
-/** Moments also hold documents in their photo field. */
-export function isPicture(path: string): boolean {
-  return /^(data:image\/|blob:)/i.test(path) || pictures.test(path);
-}
+export { isPicture } from '../../shared/moment-words';
 
 /** Which of the pictures shown so far are upright: a redraw then gives them their room at once. */
 const upright = new Set<string>();

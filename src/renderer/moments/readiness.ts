@@ -1,8 +1,10 @@
 // Whether a moment can go into the family's next newsletter, and whether that newsletter is due.
 
-import type { Config, Moment } from '../../shared/document';
+import type { Config } from '../../shared/document';
+import { isNewsletterReady } from '../../shared/moment-words';
 import { state } from '../core/state';
-import { wordsOf } from './moment';
+
+export { hasWords, isNewsletterReady } from '../../shared/moment-words';
 
 type Cadence = NonNullable<Config['newsletterCadence']>;
 
@@ -21,21 +23,6 @@ export const CADENCE_DAYS: { readonly [cadence: string]: number } = {
 };
 
 const DAY = 86_400_000;
-
-/** The one answer to this question: each photo with words goes into one issue at most. */
-export function isNewsletterReady(moment: Moment): boolean {
-  return (
-    !!moment.photo &&
-    !moment.newsletterPublished &&
-    !moment.newsletterExclude &&
-    !moment.folderOnly &&
-    hasWords(moment)
-  );
-}
-
-export function hasWords(moment: Moment): boolean {
-  return !!wordsOf(moment);
-}
 
 export function newsletterDue(now = Date.now()): boolean {
   const { newsletterCadence = 'monthly', lastNewsletterAt = 0 } = state.config;

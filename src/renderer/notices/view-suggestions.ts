@@ -1,12 +1,12 @@
 // One gentle suggestion for each view, shown when it is entered.
 
 import { birthdayLabel } from '../../shared/days';
+import { isWordless } from '../../shared/moment-words';
 import { call, isProvided } from '../core/hooks';
 import { html } from '../core/markup';
-import { _photoSrc } from '../core/outbox';
+import { firstMoments } from '../core/long-timeline';
 import { state } from '../core/state';
 import { refresh } from '../core/views';
-import { isPicture } from '../moments/picture';
 import { cadenceLabel, hasWords, isNewsletterReady, newsletterDue } from '../moments/readiness';
 import { upcomingBirthdays } from '../people/birthdays';
 import { layOutNewsletter } from './feature-suggestion';
@@ -31,9 +31,7 @@ const suggestions: { readonly [view: string]: (() => Suggestion | Promise<Sugges
   async timeline() {
     const addContext = { label: 'Add context', run: () => call('startPhotoContext') };
     if (isProvided('startPhotoContext')) {
-      const wordless = state.events.filter(
-        (moment) => !hasWords(moment) && isPicture(_photoSrc(moment.photo)),
-      ).length;
+      const wordless = firstMoments()?.wordless ?? state.events.filter(isWordless).length;
       if (wordless)
         return {
           text: html`<b>${counted(wordless, 'photo')}</b> here have no story yet — add context before the

@@ -2,18 +2,17 @@
 // sorted between two draws, and only as many are looked at as get a card.
 
 import type { Moment } from '../../shared/document';
-import { asTime } from '../../shared/ops-reducer/foreign';
+import { duringMonth, enteredAt } from '../../shared/first-moments';
 import { _folderOnlyHomeless } from '../moments/moment';
 import { isNewsletterReady } from '../moments/readiness';
 
 /** More newcomers than this are sorted together with the rest. */
 const FEW = 50;
-const DAY = 86_400_000;
 
 let stored: Moment[] = [];
 let sorted: Moment[] = [];
-/** Those that happened in the month that begins then; none until somebody asks. */
-let ofMonth: { from: number; moments: Moment[] } | null = null;
+/** Those that happened in one month; none until somebody asks. */
+let ofMonth: { month: string; has: (moment: Moment) => boolean; moments: Moment[] } | null = null;
 
 /** All moments, newest added first: a flashback that was added today leads, whenever it happened. */
 export function newestFirst(events: readonly Moment[]): readonly Moment[] {
@@ -26,7 +25,7 @@ export function newestFirst(events: readonly Moment[]): readonly Moment[] {
     return sorted;
   }
   const newcomers = events.slice(known);
-  ofMonth?.moments.push(...happenedIn(newcomers, ofMonth.from));
+  ofMonth?.moments.push(...newcomers.filter(ofMonth.has));
   for (const moment of newcomers) {
     sorted.splice(placeFor(enteredAt(moment)), 0, moment);
     stored.push(moment);
@@ -52,24 +51,13 @@ export function listed(
 
 /** How many moments of the current month could go into a newsletter. */
 export function readyThisMonth(events: readonly Moment[], now = new Date()): number {
-  const from = new Date(now.getFullYear(), now.getMonth(), 1).getTime();
+  const month = `${now.getFullYear()} ${now.getMonth()}`;
   newestFirst(events);
-  if (ofMonth?.from !== from) ofMonth = { from, moments: happenedIn(events, from) };
+  if (ofMonth?.month !== month) {
+    const has = duringMonth(now);
+    ofMonth = { month, has, moments: events.filter(has) };
+  }
   return ofMonth.moments.filter(isNewsletterReady).length;
-}
-
-function happenedIn(events: readonly Moment[], from: number): Moment[] {
-  const to = new Date(from).setMonth(new Date(from).getMonth() + 1);
-  // Written in another time zone, a moment of this month is at most a day outside of it.
-  const [earliest, latest] = [from - DAY, to + DAY].map((time) => new Date(time).toISOString()) as [
-    string,
-    string,
-  ];
-  return events.filter(({ ts }) => {
-    if (!ts || ts < earliest || ts > latest) return false;
-    const time = Date.parse(ts);
-    return time >= from && time < to;
-  });
 }
 
 /** `kidId`: a child's id, or `all`. */
@@ -94,8 +82,4 @@ function placeFor(time: number): number {
     else to = middle;
   }
   return from;
-}
-
-function enteredAt({ addedAt, ts = '' }: Moment): number {
-  return asTime(addedAt) || Date.parse(ts) || 0;
 }

@@ -1,9 +1,11 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test } from 'vitest';
 import type { Moment } from '../../shared/document';
+import { pickFirst } from '../../shared/first-moments';
+import { firstMoments, setFirstMoments } from '../core/long-timeline';
 import { ensureLists, state } from '../core/state';
 import { view } from '../core/views';
-import { renderTimeline, showMoment } from './view';
+import { filterTimeline, renderTimeline, showMoment } from './view';
 
 beforeEach(() => {
   document.body.innerHTML = '<main id="mainview"><section id="view-timeline"></section></main>';
@@ -127,4 +129,31 @@ test('a moment from long ago is brought into sight, whoever’s moments are chos
     false,
   ]);
   expect([showMoment('record'), showMoment('gone')]).toEqual([false, false]);
+});
+
+test('a long timeline begins with the cards that it has once all of it is read', () => {
+  const stored: Moment[] = Array.from({ length: 900 }, (_, i) => ({
+    id: `m${i}`,
+    ts: new Date(Date.now() - (i % 5) * 86_400_000).toISOString(),
+    addedAt: 1000 + ((i * 7) % 450),
+    text: i % 4 ? `Moment ${i}` : '',
+    photo: `/${i}.jpg`,
+    ...(i % 3 === 0 && { folderId: 'f1', folderOnly: true }),
+    kidId: i < 20 ? 'ava' : null,
+  }));
+  const { look, picked } = pickFirst(new Date());
+  look(stored);
+  setFirstMoments(picked(), new TextEncoder().encode(JSON.stringify(stored, null, 2)));
+  renderTimeline();
+  const first = document.body.innerHTML;
+  expect(firstMoments()).not.toBeNull();
+  document.body.innerHTML = '<main id="mainview"><section id="view-timeline"></section></main>';
+  expect(state.events).toHaveLength(900);
+  renderTimeline();
+  expect(first).toBe(document.body.innerHTML);
+
+  // Too few of one child's are among the newest.
+  setFirstMoments(picked(), new TextEncoder().encode(JSON.stringify(stored, null, 2)));
+  filterTimeline('ava');
+  expect(document.querySelectorAll('.moment')).toHaveLength(13);
 });

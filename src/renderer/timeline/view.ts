@@ -4,6 +4,7 @@
 import type { Moment } from '../../shared/document';
 import { $ } from '../core/basics';
 import { chip } from '../core/fields';
+import { firstMoments } from '../core/long-timeline';
 import { html, render, update, type Html } from '../core/markup';
 import { state } from '../core/state';
 import { switchView } from '../core/views';
@@ -27,7 +28,7 @@ export function renderTimeline(): void {
   if (isNew) open(section);
   // The child may have been removed since.
   if (!state.family.some(({ id }) => id === state.tlFilter)) state.tlFilter = 'all';
-  const ready = readyThisMonth(state.events);
+  const ready = firstMoments()?.ready ?? readyThisMonth(state.events);
   update(
     $('tlHint'),
     html`${ready > 0 && `${ready} moment${ready > 1 ? 's' : ''} ready for this month's newsletter`}`,
@@ -142,9 +143,7 @@ const lastMarkup = new WeakMap<Element, string>();
 /** Answers how many there are. */
 function drawCards(): number {
   const feed = $('tlFeed')!;
-  const order = newestFirst(state.events);
-  const from = stretch.first ? Math.max(0, order.indexOf(stretch.first)) : 0;
-  const wanted = listed(order, { from, count: stretch.size, kidId: state.tlFilter });
+  const wanted = cardsWanted();
   const held = new Map([...feed.children].map((card) => [card.id, card]));
   const coming = new Set(wanted.map(({ id }) => cardId(id)));
   for (const [id, card] of held) if (!coming.has(id)) card.remove();
@@ -167,6 +166,15 @@ function drawCards(): number {
   }
   watchEdges();
   return wanted.length;
+}
+
+function cardsWanted(): Moment[] {
+  const { first, size: count } = stretch;
+  const kidId = state.tlFilter;
+  const newest = first ? [] : listed(firstMoments()?.newest ?? [], { count, kidId });
+  if (newest.length === count) return newest;
+  const order = newestFirst(state.events);
+  return listed(order, { from: first ? Math.max(0, order.indexOf(first)) : 0, count, kidId });
 }
 
 function newCard(id: string): Element {

@@ -1,3 +1,5 @@
+import type { Moment } from '../document';
+import type { FirstMoments } from '../first-moments';
 import { area, request } from './table';
 
 export interface RecordPiece {
@@ -13,6 +15,10 @@ export interface RecordPiece {
 /** The keyed store: one JSON file a key, written whole. */
 export interface StorageArea {
   get(key: string): Promise<unknown>;
+  /** The record `events`, or of a timeline that takes long to read what the first screen shows. */
+  firstMoments(): Promise<FirstMoments | Moment[] | null>;
+  /** The whole file of such a timeline; null for any other. */
+  momentsFile(): Promise<Uint8Array | null>;
   /** True only when the record is on disk. */
   set(key: string, value: unknown): Promise<boolean>;
   /** A long record, one piece after the other. It takes its place once the last is there. */
@@ -29,6 +35,8 @@ export interface StorageArea {
 
 export const storage = area<StorageArea>()({
   get: request('storage:get'),
+  firstMoments: request('storage:first-moments'),
+  momentsFile: request('storage:moments-file'),
   set: request('storage:set'),
   setPiece: request('storage:set-piece'),
   delete: request('storage:delete'),

@@ -47,7 +47,7 @@ export function connectToHost({ page, binding, token }: PageStart): Transport | 
   };
 
   // The host calls `deliver` with a message, or with null when it put a large one as a file into `files`. With `id` the
-  // file holds the bare answer to that call: as JSON, or with `type` the picture that is asked for.
+  // file holds the bare answer to that call: as JSON, or with `type` as a picture or as it is.
   const files = Object.assign(document.createElement('input'), { type: 'file' });
   let arrived = Promise.resolve();
   const deliver = async (text: string | null, id?: number, type?: string): Promise<void> => {
@@ -59,8 +59,10 @@ export function connectToHost({ page, binding, token }: PageStart): Transport | 
     arrived = new Promise((resolve) => void (done = resolve));
     try {
       const bytes = text === null ? new Uint8Array(await file!.arrayBuffer()) : fromBase64(text);
-      const bare = (): unknown =>
-        type ? { ok: true, dataUrl: `data:${type};base64,${toBase64(bytes)}` } : readJson(bytes);
+      const bare = (): unknown => {
+        if (type === 'bytes') return bytes;
+        return type ? { ok: true, dataUrl: `data:${type};base64,${toBase64(bytes)}` } : readJson(bytes);
+      };
       const message = id ? [id, true, bare()] : unpackMessage(bytes);
       await earlier;
       receive(message as FromHost);

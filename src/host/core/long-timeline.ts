@@ -1,0 +1,49 @@
+// A timeline of many years takes the page longer to read than its first screen to draw. What that screen shows is picked
+// out while the window is opening.
+
+import { readFile, stat } from 'node:fs/promises';
+import { setImmediate as turn } from 'node:timers/promises';
+import { pickFirst, type FirstMoments } from '../../shared/first-moments';
+import { membersIn } from '../../shared/long-list';
+
+/** The page reads a shorter one in no time. */
+const LONG = 2 * 1024 * 1024;
+
+export interface LongTimeline {
+  /** Whether the file is long, and still the one that is looked through. */
+  isThere(): Promise<boolean>;
+  /** Null also for a file that can't be read this way. */
+  first(): Promise<FirstMoments | null>;
+}
+
+/** Begins at once. */
+export function openTimeline(file: string, now: Date): LongTimeline {
+  const stateOf = (): Promise<string> =>
+    stat(file).then(
+      ({ size, mtimeMs, ino }) => (size < LONG ? '' : `${size} ${mtimeMs} ${ino}`),
+      () => '',
+    );
+  const opened = stateOf();
+  const picked = opened.then((state) => (state ? pick(file, now) : null)).catch(() => null);
+  const isThere = async (): Promise<boolean> => !!(await opened) && (await opened) === (await stateOf());
+  return {
+    isThere,
+    async first() {
+      const first = await picked;
+      return first && (await isThere()) ? first : null;
+    },
+  };
+}
+
+/** Twice as fast as the decoder that the page has. */
+const utf8 = { decode: (part: Uint8Array): string => (part as Buffer).toString() };
+
+async function pick(file: string, now: Date): Promise<FirstMoments> {
+  const { look, picked } = pickFirst(now);
+  for (const members of membersIn(await readFile(file), utf8)) {
+    look(members);
+    // The window is being opened meanwhile.
+    await turn();
+  }
+  return picked();
+}
