@@ -135,16 +135,24 @@ test('letters of the older form become a folder for each sender', async () => {
   expect('letters' in state.lettersCards).toBe(false);
 });
 
-test('a save that did not reach the disk answers false', async () => {
+test('a save that did not reach the disk answers false, and goes in with the next', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => undefined);
+  let isFull = true;
+  const kept = new Set<string>();
   fakeBridge({
     'storage:set': (key) => {
-      if (key === 'events') throw new Error('The window is closing');
-      return key !== 'lettersCards';
+      if (isFull && key === 'events') throw new Error('The window is closing');
+      if (isFull && key === 'lettersCards') return false;
+      kept.add(key);
+      return true;
     },
   });
   const answers = [page.saveConfig(), page.saveEvents(), page.saveLetttersCards(), page.saveInbox()];
   expect(await Promise.all(answers)).toEqual([true, false, false, true]);
+  isFull = false;
+  kept.clear();
+  await page.saveConfig();
+  await vi.waitFor(() => expect([...kept].toSorted()).toEqual(['config', 'events', 'lettersCards']));
 });
 
 test('nothing is written in the place of records that were never read', async () => {

@@ -303,11 +303,24 @@ export const savers = {
 
 export type Store = keyof typeof savers;
 
+/** What the disk refused: a parent is told that it goes in with whatever is saved next. */
+const refused = new Map<string, () => Promise<boolean>>();
+
 async function save<K extends keyof StoredDocument>(
   key: K,
   read: () => StoredDocument[K] | null,
 ): Promise<boolean> {
   if (read() === null) return false;
+  refused.delete(key);
+  if (!(await write(key, read))) {
+    refused.set(key, () => save(key, read));
+    return false;
+  }
+  for (const again of refused.values()) void again();
+  return true;
+}
+
+async function write(key: string, read: () => unknown): Promise<boolean> {
   try {
     return (await saveRecord(key, read)) === true;
   } catch (error) {
