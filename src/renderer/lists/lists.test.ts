@@ -146,7 +146,10 @@ test('a to-do with a date stands in the calendar until it is done', async () => 
   // What the calendar refuses stops no to-do, and what the disk refuses is told.
   calendar = disk = false;
   at('todoDue').value = '2026-06-21';
-  await type('todoText', 'Post the letter');
+  const adding = type('todoText', 'Post the letter');
+  // Free for the next one, whatever the calendar does.
+  expect(at('todoText').value).toBe('');
+  await adding;
   expect(todos()[1]).toMatchObject({ text: 'Post the letter', calEventId: null, color: 'red' });
   expect(at('toast').textContent).toContain('Couldn’t write to this computer’s disk');
   await press('Delete Post the letter');

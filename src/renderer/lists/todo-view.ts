@@ -57,27 +57,15 @@ export function setTodoAddColor(id: string, swatch: HTMLElement): void {
     each.setAttribute('aria-pressed', String(each === swatch));
 }
 
-export async function addTodoItem(): Promise<void> {
-  const [text, due, time, who] = ['Text', 'Due', 'Time', 'Who'].map((name) =>
-    $<HTMLInputElement>(`todo${name}`),
-  );
-  const add = $<HTMLButtonElement>('todoAdd');
-  const words = text?.value.trim();
-  if (!text || !words) return text?.focus();
-  if (add?.disabled) return;
-  // The calendar may take a moment; what was typed stays until the to-do shows.
-  if (add) add.disabled = true;
-  await addTodo({
-    text: words,
-    due: due?.value ?? '',
-    time: (time?.value ?? '').slice(0, 5),
-    who: who?.value ?? '',
-    color: addColor,
-  });
-  if (add) add.disabled = false;
-  for (const field of [text, due, time, who]) if (field) field.value = '';
+export function addTodoItem(): void {
+  const fields = ['Text', 'Due', 'Time', 'Who'].map((name) => $<HTMLInputElement>(`todo${name}`));
+  const [text = '', due = '', time = '', who = ''] = fields.map((field) => field?.value.trim());
+  fields[0]?.focus();
+  if (!text) return;
+  // Before the calendar has its date: the parent may be typing the next one by then.
+  for (const field of fields) if (field) field.value = '';
   markUnset();
-  text.focus();
+  void addTodo({ text, due, time: time.slice(0, 5), who, color: addColor });
 }
 
 function byImportance(a: TodoItem, b: TodoItem): number {
@@ -150,7 +138,7 @@ function addRow(): Html {
           ></button>`,
       )}
     </div>
-    <button id="todoAdd" class="button gold small" data-do="addTodoItem">Add</button>
+    <button class="button gold small" data-do="addTodoItem">Add</button>
   </div>`;
 }
 

@@ -85,8 +85,7 @@ export async function addTodo(todo: NewTodo): Promise<void> {
   if (todo.due) item.calEventId = await addDate(todo, list);
   state.lists.todo.items.push(item);
   emitListOp({ domain: 'todo', op: 'item', item });
-  // It shows now; whoever waits for it needn't wait for the disk.
-  void listsChanged();
+  await listsChanged();
 }
 
 export async function toggleTodo(id: string): Promise<void> {
