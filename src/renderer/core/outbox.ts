@@ -33,7 +33,10 @@ const DEEPEST_FOLDER = 50;
 const taken = new WeakSet<QueuedOp>();
 let toldOfMany = false;
 
-/** Queues a change of lists, letters or sender rules, unless it shows something private. */
+/**
+ * Queues a change of lists, letters or sender rules, unless it shows something private. A deletion is told before the record
+ * goes, or it couldn't be stamped later than that.
+ */
 export function emitListOp(change: ListChange & { id?: string }): void {
   if (_opIsPrivate(change)) return;
   queue(Object.assign(change, { kind: 'list-op' as const }));

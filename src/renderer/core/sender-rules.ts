@@ -41,8 +41,8 @@ export function learnSenderFolder(
     updatedAt: now,
     lastUsed: now,
   };
-  state.memory.senderRules[email] = rule;
   emitListOp({ domain: 'memory', op: 'memrule', rule });
+  state.memory.senderRules[email] = rule;
   void saveMemory();
 }
 
@@ -50,9 +50,9 @@ export function learnSenderFolder(
 export async function forgetSenderRule(email: string): Promise<boolean> {
   ensureMemory();
   if (!Object.hasOwn(state.memory.senderRules, email)) return true;
+  emitListOp({ domain: 'memory', op: 'memdel', email });
   delete state.memory.senderRules[email];
   const saving = saveMemory();
-  emitListOp({ domain: 'memory', op: 'memdel', email });
   toast('Forgotten — I won’t assume that folder for this sender again');
   const open = call('openInboxItem');
   if (open?.suggestion) {

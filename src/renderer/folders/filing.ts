@@ -25,10 +25,6 @@ export async function fileMomentToFolder(
   return cards;
 }
 
-export function hasCard(moment: Moment): boolean {
-  return Object.hasOwn(state.lettersCards?.items ?? {}, moment.lcItemId || letterCardId(moment));
-}
-
 async function fileAsCard(moment: Moment, received: boolean): Promise<boolean> {
   ensureLettersCards();
   const { items } = state.lettersCards;
@@ -68,21 +64,19 @@ async function fileAsCard(moment: Moment, received: boolean): Promise<boolean> {
 async function dropCard(moment: Moment, received: boolean): Promise<boolean> {
   // Its card can be here before the filing that made it, or without it.
   const itemId = moment.lcItemId || letterCardId(moment);
-  const isHeld = hasCard(moment);
   delete moment.lcItemId;
-  if (!isHeld) return true;
-  const { items } = state.lettersCards;
+  const { items } = state.lettersCards ?? {};
+  if (!items || !Object.hasOwn(items, itemId)) return true;
   // A card that is newer than the move comes from a later filing, which is still on its way.
   if (received && asTime(items[itemId]!.updatedAt) > asTime(moment._at?.['folderId'])) return true;
   // What its parent has made private is the parent's own, whatever others do with the moment.
   if (received && _opIsPrivate({ domain: 'letters', op: 'item', item: items[itemId]! })) return true;
-  delete items[itemId];
-  const saved = saveLetttersCards();
   if (!received) emitListOp({ domain: 'letters', op: 'del', itemId });
-  return saved;
+  delete items[itemId];
+  return saveLetttersCards();
 }
 
 /** The same on every computer that files the moment: one card in the family, not one for each. */
-function letterCardId({ id }: Moment): string {
+export function letterCardId({ id }: Pick<Moment, 'id'>): string {
   return `lc-${id}`;
 }

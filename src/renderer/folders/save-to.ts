@@ -16,7 +16,8 @@ import { isNewsletterReady } from '../moments/readiness';
 import { momentById, redrawMoments, saidOf } from '../moments/store';
 import { syncPushSoon } from '../sharing/ask-for-pass';
 import { NOT_SAVED } from '../sharing/change';
-import { folderById } from '../sharing/folders';
+import { _folderIsAdminOnly, folderById } from '../sharing/folders';
+import { tellOfMoment } from '../sharing/once-shared';
 import { isShared } from '../sharing/scopes';
 import { createCustomFolder } from './actions';
 import { fileMomentToFolder } from './filing';
@@ -89,7 +90,9 @@ async function fileByHand(moment: Moment, folderId: string): Promise<void> {
   const saving = Promise.all([fileMomentToFolder(moment, folderId, { received: false }), saveEvents()]);
   // Told even of a folder that the co-parent never sees: it is how the moment leaves her view. And told at once: an older
   // move that arrives during the save would take the place of this one.
-  if (isShared(moment)) emitSyncOp({ kind: 'event-folder', eventId: moment.id, folderId });
+  // What the co-parent files where the admin lets nobody look any more is told once she does.
+  if (state.config.isCoParent && _folderIsAdminOnly(folderId)) tellOfMoment(moment, 'event-folder');
+  else if (isShared(moment)) emitSyncOp({ kind: 'event-folder', eventId: moment.id, folderId });
   const saved = await saving;
   if (moment.source === 'import' && folderId !== 'letters')
     void _archiveOfferMoment(moment, { moved: true }).catch(() => undefined);

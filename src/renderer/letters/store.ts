@@ -80,13 +80,17 @@ export async function deleteLetters(
   folderIds: readonly string[],
   told?: Told,
 ): Promise<void> {
-  const box = state.lettersCards;
-  for (const { id } of letters) delete box.items[id];
-  for (const id of folderIds) delete box.folders[id];
+  const { items, folders } = state.lettersCards;
   const isUnlinked = letters.map(({ id }) => _lcUnlinkEvent(id)).includes(true);
   const tell = (): void => {
-    for (const { id } of letters) emitListOp({ domain: 'letters', op: 'del', itemId: id });
-    for (const folderId of folderIds) emitListOp({ domain: 'letters', op: 'delFolder', folderId });
+    for (const { id } of letters) {
+      emitListOp({ domain: 'letters', op: 'del', itemId: id });
+      delete items[id];
+    }
+    for (const folderId of folderIds) {
+      emitListOp({ domain: 'letters', op: 'delFolder', folderId });
+      delete folders[folderId];
+    }
   };
   await keepLetters({ tell, ...told }, isUnlinked ? ['events'] : []);
 }

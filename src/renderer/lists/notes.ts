@@ -34,8 +34,8 @@ export async function editNote(id: string, typed: string): Promise<void> {
 export async function deleteNote(id: string): Promise<void> {
   if (!noteById(id)) return;
   const { notes } = state.lists;
-  notes.items = notes.items.filter((note) => note.id !== id);
   emitListOp({ domain: 'notes', op: 'del', itemId: id });
+  notes.items = notes.items.filter((note) => note.id !== id);
   await listsChanged();
 }
 

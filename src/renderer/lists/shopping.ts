@@ -75,9 +75,9 @@ export function deleteShopCat(id: string): void {
 export async function removeShopCat(id: string): Promise<void> {
   if (!catById(id)) return;
   const { shopping } = state.lists;
+  emitListOp({ domain: 'shopping', op: 'delContainer', containerId: id });
   shopping.items = shopping.items.filter(({ catId }) => catId !== id);
   shopping.cats = shopping.cats.filter((cat) => cat.id !== id);
-  emitListOp({ domain: 'shopping', op: 'delContainer', containerId: id });
   await listsChanged();
 }
 
@@ -102,7 +102,7 @@ async function removeItems(isGone: (item: ShoppingItem) => boolean): Promise<voi
   const { shopping } = state.lists;
   const gone = shopping.items.filter(isGone);
   if (!gone.length) return;
-  shopping.items = shopping.items.filter((item) => !gone.includes(item));
   for (const { id } of gone) emitListOp({ domain: 'shopping', op: 'del', itemId: id });
+  shopping.items = shopping.items.filter((item) => !gone.includes(item));
   await listsChanged();
 }

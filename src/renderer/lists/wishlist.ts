@@ -98,10 +98,10 @@ export async function deleteWishlistList(id: string): Promise<void> {
   const name = list.name ? `"${list.name}"` : 'this wishlist';
   if (!confirm(`Delete ${name}${ideas}? This can't be undone.`)) return;
   const { wishlist } = state.lists;
+  emitListOp({ domain: 'wishlist', op: 'delContainer', containerId: id });
   wishlist.items = wishlist.items.filter(({ listId }) => listId !== id);
   wishlist.lists = wishlist.lists.filter((each) => each.id !== id);
   delete state.wishlistListId;
-  emitListOp({ domain: 'wishlist', op: 'delContainer', containerId: id });
   await wishlistChanged();
 }
 
@@ -137,8 +137,8 @@ export async function toggleWishlistItem(id: string): Promise<void> {
 export async function deleteWishlistItem(id: string): Promise<void> {
   const { wishlist } = state.lists;
   if (!wishlist.items.some((item) => item.id === id)) return;
-  wishlist.items = wishlist.items.filter((item) => item.id !== id);
   emitListOp({ domain: 'wishlist', op: 'del', itemId: id });
+  wishlist.items = wishlist.items.filter((item) => item.id !== id);
   await wishlistChanged();
 }
 

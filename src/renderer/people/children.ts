@@ -34,11 +34,12 @@ export async function changeChild(
 
 /** Moments keep the child's id, and match nobody then. */
 export async function removeChild(id: string): Promise<void> {
+  emitSyncOp({ kind: 'family-op', child: { id, _deleted: true } });
   state.family = state.family.filter((child) => child.id !== id);
-  await keepFamily('Removed', { id, _deleted: true });
+  await keepFamily('Removed', null);
 }
 
-async function keepFamily(say: string, child: (Child & { _deleted?: boolean }) | null): Promise<void> {
+async function keepFamily(say: string, child: Child | null): Promise<void> {
   await keepChange(['family', 'config'], {
     tell: () => child && emitSyncOp({ kind: 'family-op', child }),
     draw: drawChildren,

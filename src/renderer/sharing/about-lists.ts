@@ -62,6 +62,12 @@ export function heldInList(op: Fields): Fields | undefined {
   return find(listIn(store, part === 'item' ? 'items' : domain === 'shopping' ? 'cats' : 'lists'), id);
 }
 
+/** What is on the list that the op deletes. */
+export function itemsOnList({ domain, containerId }: Fields): Fields[] {
+  const items = listIn(mapIn(state.lists as unknown as Fields, asId(domain)), 'items') as Fields[];
+  return items.filter((item) => asId(item.listId ?? item.catId) === asId(containerId));
+}
+
 function partOf(op: Fields): { part: Part; id: string } {
   const name = asId(op.op);
   const [part, idField] = Object.hasOwn(PARTS, name) ? PARTS[name]! : PARTS['item']!;

@@ -6,7 +6,7 @@ import type { Milliseconds, Times } from '../../shared/document';
 import { asId, asTime, isRecord, mapIn, own, put, type Fields } from '../../shared/ops-reducer/foreign';
 import { state, type Store } from '../core/state';
 import { isOfFullCopy, type About } from './about';
-import { heldInList, recordIn } from './about-lists';
+import { heldInList, itemsOnList, recordIn } from './about-lists';
 import { deletedBy, noteGone } from './gone';
 import { isDeletion, kindOf, type Kind } from './kinds';
 
@@ -32,7 +32,9 @@ const NO_BLANKS = new Set([
  */
 export function changeTime(...known: readonly unknown[]): Milliseconds {
   const heard = state.config?._at?.[HEARD];
-  return Math.max(Date.now(), ...[heard, ...known].map((at) => asTime(at) + 1));
+  const at = Math.max(Date.now(), ...[heard, ...known].map((each) => asTime(each) + 1));
+  hear(at);
+  return at;
 }
 
 /** The change as far as it is later than what is known here; null when nothing of it is. */
@@ -74,6 +76,12 @@ export function noteChange(op: Fields): Store[] {
     return ['config'];
   }
   const stores = new Set<Store>();
+  // Its card goes with the move, also one that is still on its way.
+  if (op.kind === 'event-folder' && op.folderId !== 'letters') {
+    const movedAt = timeOf(op, 'folderId', at);
+    noteGone(`lc-${asId(op.eventId)}`, Number.isFinite(movedAt) ? movedAt : Date.now());
+    stores.add('config');
+  }
   for (const place of home ? placesIn(op, kind) : []) {
     const changedAt = timeOf(op, place, at);
     if (!changedAt || !Number.isFinite(changedAt)) continue;
@@ -101,18 +109,18 @@ export function stampChange(change: object): Milliseconds {
   if (!kind) return changeTime();
   const about = kind.about(op);
   const records = op.kind === 'list-op' ? [recordIn(op), heldInList(op)] : [];
+  const deleted = op.op === 'delContainer' ? itemsOnList(op) : [];
   const told = [
     op.updatedAt,
     op.editedAt,
     mapIn(op, 'person').updatedAt,
-    ...records.map((each) => each?.updatedAt),
+    ...[...records, ...deleted].map((each) => each?.updatedAt),
   ];
   const known = placesIn(op, kind).map((place) => knownAt(kind, about, place));
   const at = changeTime(about.changedAt, about.deletedAt, ...known, ...told);
   for (const record of records) if (record && !isDeletion(op)) record.updatedAt = at;
   if (op.kind === 'people-op') delete state.people.find(({ id }) => id === mapIn(op, 'person').id)?._at;
   op.ts = at;
-  hear(at);
   isUnsaved = noteChange(op).includes('config') || isUnsaved;
   return at;
 }
@@ -136,10 +144,12 @@ export function recallOwnChanges(): void {
   for (const op of listOps) noteChange(op as unknown as Fields);
 }
 
-function hear(at: number): void {
+/** What is changed here from now on is later. */
+export function hear(at: number): void {
   const now = Date.now();
+  if (at <= now || at > now + AHEAD) return;
   const times = (state.config._at ??= {});
-  if (at <= Math.max(now, asTime(times[HEARD])) || at > now + AHEAD) return;
+  if (at <= asTime(times[HEARD])) return;
   times[HEARD] = at;
   isUnsaved = true;
 }

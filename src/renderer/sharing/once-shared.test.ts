@@ -3,7 +3,13 @@ import { fakeBridge } from '../core/fake-bridge';
 import { provide } from '../core/hooks';
 import { state } from '../core/state';
 import { stampChange } from './latest';
-import { noteHiddenChange, tellOfMoment, tellWhatBecameShared, toldWhole } from './once-shared';
+import {
+  noteHiddenChange,
+  noteRefusedChange,
+  tellOfMoment,
+  tellWhatBecameShared,
+  toldWhole,
+} from './once-shared';
 
 provide({ stampChange });
 beforeEach(() => {
@@ -48,4 +54,13 @@ test('what a phone added in private, and a health record, travel whole until the
   for (let tries = 0; tries < 2; tries++) expect(tellWhatBecameShared()).toEqual([added, record]);
   toldWhole([added, record]);
   expect([tellWhatBecameShared(), told()]).toEqual([[], []]);
+});
+
+test('a moment that the other parent filed where he may not look any more goes back to its place', () => {
+  state.events = [{ id: 'm', folderId: null }];
+  const his = Date.now() + 60_000;
+  expect(noteRefusedChange({ kind: 'event-folder', eventId: 'm', folderId: 'f', ts: his })).toBe(true);
+  expect(tellWhatBecameShared()).toEqual([]);
+  expect(state.listOps).toMatchObject([{ kind: 'event-folder', eventId: 'm', folderId: null }]);
+  expect(state.listOps[0]!.ts).toBeGreaterThan(his);
 });

@@ -152,9 +152,12 @@ export function phoneThatHeard(ops: readonly Op[]): Op {
   const document: Op = { config: {}, events: [], people: [], family: [], calendar: {} };
   const isHeld = (child: Op) => document.family.some(({ id }: Op) => id === child['id']);
   const fold = (op: Op): void => {
-    const { child } = op;
+    const { child, person } = op;
     // The copy that the phones read has no child that was deleted and came back in part.
     if (child && (child.name === undefined || child.dob === undefined) && !isHeld(child)) return;
+    // Nor a contact that a phone made for an address whose own one came back.
+    if (person?.email)
+      document.people = document.people.filter(({ id, email }: Op) => id !== 'new' || email !== person.email);
     const { effects } = applyOp(document, structuredClone(op), { now: () => stampOf(op), uid: () => 'new' });
     for (const effect of effects) {
       if ('fileMoment' in effect) {

@@ -4,9 +4,14 @@ import type { FolderOp, Moment } from '../../shared/document';
 import { fakeBridge } from '../core/fake-bridge';
 import { provide } from '../core/hooks';
 import { emitListOp, emitSyncOp } from '../core/outbox';
-import { ensureLettersCards, ensureLists, state } from '../core/state';
+import { forgetSenderRule } from '../core/sender-rules';
+import { ensureLettersCards, ensureLists, ensureMemory, state } from '../core/state';
 import { setFolderVisibility } from '../folders/actions';
+import { deleteLetters } from '../letters/store';
+import { deleteNote } from '../lists/notes';
+import { removeShopCat } from '../lists/shopping';
 import { updateEventText } from '../moments/store';
+import { removeChild } from '../people/children';
 import { tellOfFirstList } from '../sharing/first-lists';
 import { isKeptToAdmin } from '../sharing/folders';
 import { stampChange } from '../sharing/latest';
@@ -37,6 +42,7 @@ beforeEach(() => {
   Object.assign(state, { config: {}, events: [], newsletters: [], listOps: [], people: [], family: [] });
   ensureLists();
   ensureLettersCards();
+  ensureMemory();
 });
 
 const fold = async (...ops: object[]) => {
@@ -70,6 +76,30 @@ test('of two captions the later stands, whichever arrives first and however ofte
   await fold({ ...mail, act: 'file', folderName: 'School', ts: ahead });
   emitSyncOp({ ...mail, act: 'reopen' });
   expect(state.listOps.at(-1)?.ts).toBeGreaterThan(ahead);
+});
+
+test('what a device with a clock far ahead has changed can be deleted here', async () => {
+  const ahead = Date.now() + 3_600_000;
+  const record = (id: string, more = {}) => ({ id, updatedAt: ahead, ...more });
+  Object.assign(state.lists, {
+    notes: { items: [record('nt-1')] },
+    shopping: { cats: [{ id: 'sc-1' }], items: [record('sh-1', { catId: 'sc-1' })] },
+  });
+  state.lettersCards.items = { 'lc-1': record('lc-1') };
+  state.memory.senderRules = { 'a@b.example': record('r') as never };
+  state.family = [{ id: 'kid-1', _at: { name: ahead } }];
+  const deletions: (() => Promise<unknown>)[] = [
+    () => deleteNote('nt-1'),
+    () => removeShopCat('sc-1'),
+    () => deleteLetters(Object.values(state.lettersCards.items), []),
+    () => forgetSenderRule('a@b.example'),
+    () => removeChild('kid-1'),
+  ];
+  for (const deleted of deletions) {
+    await deleted();
+    expect(state.listOps.at(-1)?.ts).toBeGreaterThan(ahead);
+  }
+  expect([state.lists.notes.items, state.lettersCards.items, state.family]).toEqual([[], {}, []]);
 });
 
 test('what a parent corrected in a phone’s health record outlasts a second delivery', async () => {
@@ -308,21 +338,34 @@ test('what fails for one op keeps none of the others from being folded', async (
   vi.restoreAllMocks();
 });
 
-test('a card goes when its moment was filed elsewhere later, though that filing came first', async () => {
+test('a card goes with its moment, whichever filing arrives first and though the moment is gone', async () => {
+  const card = (id: string) => ({
+    kind: 'list-op',
+    domain: 'letters',
+    op: 'item',
+    id: `card ${id}`,
+    ts: 5,
+    item: { id: `lc-${id}`, updatedAt: 5 },
+  });
+  const filing = (eventId: string, ts: number, folderId: string) => ({
+    kind: 'event-folder',
+    id: `${eventId} ${ts}`,
+    ts,
+    eventId,
+    folderId,
+  });
+  state.lettersCards.items = {};
   state.events = [{ id: 'm1', folderId: 'gallery' }];
-  state.listOps = [{ kind: 'event-folder', id: 'here', ts: 9, eventId: 'm1', folderId: 'gallery' }];
-  await fold(
-    {
-      kind: 'list-op',
-      id: 'card',
-      ts: 5,
-      domain: 'letters',
-      op: 'item',
-      item: { id: 'lc-m1', updatedAt: 5 },
-    },
-    { kind: 'event-folder', id: 'there', ts: 5, eventId: 'm1', folderId: 'letters' },
-  );
-  expect([state.events[0]?.folderId, state.lettersCards.items]).toEqual(['gallery', {}]);
+  state.listOps = [filing('m1', 9, 'gallery') as never];
+  await fold(card('m1'), filing('m1', 5, 'letters'));
+  expect(state.events[0]?.folderId).toBe('gallery');
+
+  state.config.deletedMoments = { m2: 7, m3: 7 };
+  await fold(card('m2'), filing('m2', 5, 'letters'), filing('m2', 9, 'gallery'), card('m2'));
+  expect(state.lettersCards.items).toEqual({});
+  // Whoever heard of the filing before the deletion has made a card.
+  await fold(filing('m3', 9, 'letters'));
+  expect(state.listOps.at(-1)).toMatchObject({ op: 'del', itemId: 'lc-m3' });
 });
 
 test('what a parent chose while the disk was slow stands against an older change that arrives meanwhile', async () => {

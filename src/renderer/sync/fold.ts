@@ -4,16 +4,13 @@
 import type { CalendarOp } from '../../shared/document';
 import { applyOp } from '../../shared/ops-reducer';
 import { isFromCoParent, isFromOtherParent } from '../../shared/ops-reducer/fold';
-import { asId, asTime, mapIn, type Fields } from '../../shared/ops-reducer/foreign';
+import { asId, type Fields } from '../../shared/ops-reducer/foreign';
 import { attempt, uid } from '../core/basics';
 import { call } from '../core/hooks';
 import { state } from '../core/state';
 import { _setFolderReach } from '../folders/actions';
-import { fileMomentToFolder, hasCard } from '../folders/filing';
 import { withOwnPhoto } from '../letters/received';
 import { MEDIA_LOCK_MS } from '../moments/delete';
-import { heldMoment } from '../sharing/about';
-import { aboutList } from '../sharing/about-lists';
 import { _folderIsLocalOnly } from '../sharing/folders';
 import { takeRecord } from '../sharing/health-records';
 import { asFarAsNew, noteChange, recallOwnChanges } from '../sharing/latest';
@@ -31,6 +28,7 @@ import {
   keepChangedChild,
   noteMaker,
   setAside,
+  settleCard,
 } from './overtaken';
 import { toSave } from './unsaved';
 
@@ -47,14 +45,13 @@ export async function foldOp(received: Fields, arrivals: Arrivals, { silent = fa
     return;
   }
   if (waits(allowed)) return;
-  if (emptyDeletedList(allowed)) noteStore('lists', arrivals);
+  if (emptyDeletedList(allowed) || settleCard(allowed)) noteStore('lists', arrivals);
   const op = asFarAsNew(afterDeletions(allowed));
   const foldEarly = async () => {
     for (const early of changesOf(allowed)) await foldOp(early, arrivals, { silent: isSilent });
   };
   if (!op) {
     keepChangedChild(allowed);
-    await dropStrayCard(allowed, arrivals);
     return noteMaker(allowed) ? foldEarly() : undefined;
   }
   if (op.kind === 'folder-reach-op' && asId(op.folderId)) return setReach(op, arrivals);
@@ -86,28 +83,11 @@ export async function foldOp(received: Fields, arrivals: Arrivals, { silent = fa
         ? foldMore(dateGone(effect.calEventDelete, op))
         : carryOut(effect, op, arrivals, isSilent),
     );
-  if (op.kind === 'list-op') await dropStrayCard(op, arrivals);
   if (noteMaker(op) || changed) await foldEarly();
 
   if (op.kind !== 'calendar' || !asId(op.id)) return;
   const isShown = await writeCalendarOp(op as Fields & CalendarOp);
   if (!isShown && !isSilent && isFromOtherParent(op, myRole)) news.cal = Math.max(0, news.cal - 1);
-}
-
-/**
- * A moment that was filed as a card elsewhere, and later into another folder here: the card came as a change of its own,
- * and nothing else takes it away again.
- */
-async function dropStrayCard(op: Fields, arrivals: Arrivals): Promise<void> {
-  const { kind, eventId } = op;
-  const cardId = kind === 'list-op' ? asId(mapIn(op, 'item').id) : '';
-  const moment = heldMoment(kind === 'event-folder' ? asId(eventId) : cardId.replace(/^lc-/, ''));
-  if (!moment || moment.folderId === 'letters' || !hasCard(moment)) return;
-  // The card is here before the filing that made it.
-  if (cardId && asTime(moment._at?.['folderId']) < aboutList(op).at) return;
-  noteStore('lists', arrivals);
-  noteStore('events', arrivals);
-  await fileMomentToFolder(moment, moment.folderId, { received: true });
 }
 
 function setReach(op: Fields, arrivals: Arrivals): void {

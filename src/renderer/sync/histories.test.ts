@@ -136,15 +136,12 @@ function seen(document: Op): Op {
   });
   const records = events.filter(({ type }: Op) => type === 'health-record');
   const cards: Op[] = Object.values(lettersCards.items ?? {});
-  const moments = new Set(
-    events.filter((each: Op) => !records.includes(each)).map(({ id }: Op) => `lc-${id}`),
-  );
   return {
     // Phones make no cards of moments, and get a health record of a computer's once.
     ofComputers: [
       by(records, 'title', 'severity'),
       by(
-        cards.filter(({ id }) => moments.has(id)),
+        cards.filter(({ id }) => !/^lc-(letter-|h)/.test(id)),
         'text',
       ),
     ],

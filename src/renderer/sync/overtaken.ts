@@ -3,14 +3,22 @@
 
 import type { TriageEntry } from '../../shared/document';
 import { asId, asTime, isRecord, mapIn, own, put, type Fields } from '../../shared/ops-reducer/foreign';
-import { emitListOp, emitSyncOp } from '../core/outbox';
+import { _opIsPrivate, emitListOp, emitSyncOp } from '../core/outbox';
 import { state } from '../core/state';
 import { _tombstoneFolder } from '../folders/actions';
-import { aboutChild, aboutContact, aboutHealthRecord, aboutSubscriber, heldMoment } from '../sharing/about';
-import { aboutList } from '../sharing/about-lists';
+import { letterCardId } from '../folders/filing';
+import {
+  aboutChild,
+  aboutContact,
+  aboutHealthRecord,
+  aboutSubscriber,
+  heldMoment,
+  isOfFullCopy,
+} from '../sharing/about';
+import { aboutList, itemsOnList } from '../sharing/about-lists';
 import { syncPushSoon } from '../sharing/ask-for-pass';
 import { folderById, isKeptToAdmin } from '../sharing/folders';
-import { goneAt } from '../sharing/gone';
+import { goneAt, noteGone } from '../sharing/gone';
 import { noteChange } from '../sharing/latest';
 import { isMakerKnown } from './early-changes';
 import { toSave } from './unsaved';
@@ -74,6 +82,35 @@ export function keepChangedChild(op: Fields): void {
   const { id, name = '', dob = '', notes = '', photoData = '' } = child;
   emitSyncOp({ kind: 'family-op', child: { id, name, dob, notes, photoData } });
   syncPushSoon();
+}
+
+/**
+ * A moment that was deleted here was filed elsewhere by somebody who didn't know. Whoever heard of the filing first has made a
+ * card of it or taken one away, and nobody keeps another than the rest. Answers whether a card went.
+ */
+export function settleCard(op: Fields): boolean {
+  const { kind, eventId, folderId, ts } = op;
+  const id = asId(eventId);
+  if (kind !== 'event-folder' || !id || heldMoment(id) || isOfFullCopy(op)) return false;
+  const itemId = letterCardId({ id });
+  const { items } = state.lettersCards;
+  const card = Object.hasOwn(items, itemId) ? items[itemId] : undefined;
+  if (folderId === 'letters') {
+    if (card || goneAt(itemId)) return false;
+    emitListOp({ domain: 'letters', op: 'del', itemId });
+    syncPushSoon();
+    return false;
+  }
+  noteGone(itemId, asTime(ts));
+  toSave('config');
+  if (
+    !card ||
+    asTime(card.updatedAt) > asTime(ts) ||
+    _opIsPrivate({ domain: 'letters', op: 'item', item: card })
+  )
+    return false;
+  delete items[itemId];
+  return true;
 }
 
 /** Keeps from the shared rules what they would change and mustn't. To call the answer once they are done. */
@@ -200,8 +237,7 @@ function storeOf({ domain }: Fields): Store {
 }
 
 function itemsOf(op: Fields, at: number): { older: Fields[]; newer: Fields[] } {
-  const listId = asId(op.containerId);
-  const items = (storeOf(op).items ?? []).filter((item) => asId(item.listId ?? item.catId) === listId);
+  const items = itemsOnList(op);
   const isNewer = (item: Fields) => asTime(item.updatedAt) > at;
   return { older: items.filter((item) => !isNewer(item)), newer: items.filter(isNewer) };
 }

@@ -65,7 +65,8 @@ export function noteLeftovers(onRelay: readonly MediaEntry[], now = Date.now()):
 /** Each by its name: of moments that were seen deleted, and of those that are kept back now and whose files are here. */
 function withdrawnMedia(): Withdrawn[] {
   const gone = goneIds();
-  for (const { id } of state.events) gone.delete(id);
+  // A card comes back with its moment.
+  for (const { id } of [...state.events, ...Object.values(state.lettersCards?.items ?? {})]) gone.delete(id);
   const ledger = _drainLedger();
   const keptBack = state.events.filter(isKeptBack).flatMap((moment) => {
     const { original, edit } = originalsOf(moment, ledger);
