@@ -38,7 +38,7 @@ export async function readPhonesCopy(): Promise<boolean> {
 
 /** What the phones read from now on: what is here, and what they had and this computer lacks. */
 export function withLacking<Copy extends object>(copy: Copy): Copy {
-  note(lacking);
+  noteAgain();
   if (!ids.size) return copy;
   const whole = Object.entries(copy).map(([name, part]) => [name, joined(part, lacking[name])]);
   return Object.fromEntries(whole) as Copy;
@@ -50,13 +50,13 @@ export function isLacking(id: string | null | undefined): boolean {
 }
 
 export function lacksAnything(): boolean {
-  note(lacking);
+  noteAgain();
   return ids.size > 0;
 }
 
 /** Whether a newcomer would get a family with holes in it, and count as supplied. */
 export function lacksShared(now = Date.now()): boolean {
-  note(lacking);
+  noteAgain();
   const { config } = state;
   // The moments stand in the index too. The others travel in no copy.
   const { timeline: _timeline, doses: _doses, newsletters: _issues, ...more } = lacking;
@@ -67,6 +67,11 @@ export function lacksShared(now = Date.now()): boolean {
     void saveConfig();
   }
   return isMissing && now - (config._lacksSince ?? now) < HOPE;
+}
+
+/** Some of it may have come since; where nothing is missing, a long timeline isn't gone through for it. */
+function noteAgain(): void {
+  if (ids.size) note(lacking);
 }
 
 function note(copy: Fields): void {
