@@ -81,7 +81,7 @@ test('a child’s letter is photographed, written down, shared with the other pa
   await card(him, 'For Nana').waitFor();
 
   // Hers alone from now on: he keeps his copy, and what he does with it is his affair.
-  await her.locator('.letters-shelf').getByText('From Ava').click();
+  await her.locator('.shelf').getByText('From Ava').click();
   await card(her, 'Sorry, Mum').getByText('Shared').click();
   await said(her, 'Private from now on. Ben keeps what was shared before.');
   await card(him, 'Sorry, Mum').getByText('Delete').click();

@@ -31,6 +31,11 @@ export function actions(named: { [name: string]: Action }): void {
   }
 }
 
+/** The action of a control that names its record in `data-id`. */
+export function withId(run: (id: string) => unknown): Action {
+  return ({ dataset }) => run(dataset['id'] ?? '');
+}
+
 export function hasAction(name: string): boolean {
   return registered.has(name);
 }

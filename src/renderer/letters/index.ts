@@ -1,6 +1,6 @@
 // What the family's letters and cards bring to the page.
 
-import { actions, type Action } from '../core/actions';
+import { actions, withId } from '../core/actions';
 import { provide } from '../core/hooks';
 import { view } from '../core/views';
 import * as editor from './editor';
@@ -48,9 +48,4 @@ export function letters(): void {
     lcDeleteItem: withId(lcDeleteItem),
     sendReply,
   });
-}
-
-/** The action of a control that names its record in `data-id`. */
-function withId(run: (id: string) => unknown): Action {
-  return ({ dataset }) => run(dataset['id'] ?? '');
 }

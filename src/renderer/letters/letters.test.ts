@@ -110,9 +110,9 @@ test('a folder that is shared again brings along what was held back, but nothing
   item('two', { folderId: 'cards' });
   item('three', { folderId: 'below' });
   renderLetters();
-  await press('🔒', '.letters-shelf');
+  await press('🔒', '.shelf');
   expect(told()).toEqual(['folder nan', 'item one', 'folder cards', 'item two']);
-  await press('👪', '.letters-shelf');
+  await press('👪', '.shelf');
   expect(told()).toEqual([]);
   expect(toast()).toBe('🔒 Private from now on. Ben keeps what was shared before.');
 });

@@ -84,9 +84,9 @@ function tile(folder: LettersFolder): Html {
   const { id, name } = folder;
   const count = _lcCount(id);
   const [sign, title] = sharingOf(folder);
-  return html`<div class="card letters-shelf" data-key="${id}">
+  return html`<div class="card shelf" data-key="${id}">
     <button data-do="lcGo" data-id="${id}">
-      <span class="picture" aria-hidden="true">📁</span>
+      <span class="thumb" aria-hidden="true">📁</span>
       <span><b>${name}</b><small>${count} ${count === 1 ? 'item' : 'items'}</small></span>
     </button>
     <button class="sign" data-do="lcToggleFolderScope" data-id="${id}" title="${title}" aria-label="${title}">

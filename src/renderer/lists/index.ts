@@ -1,6 +1,6 @@
 // What the family's lists bring to the page.
 
-import { actions, type Action } from '../core/actions';
+import { actions, withId } from '../core/actions';
 import { provide } from '../core/hooks';
 import { view } from '../core/views';
 import * as custom from './custom';
@@ -79,9 +79,4 @@ export function lists(): void {
     deleteWishlistItem: withId(wishlist.deleteWishlistItem),
     _wishlistDismissIntroDesk,
   });
-}
-
-/** The action of a control that names its record in `data-id`. */
-function withId(run: (id: string) => unknown): Action {
-  return ({ dataset }) => run(dataset['id'] ?? '');
 }

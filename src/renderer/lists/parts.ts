@@ -1,7 +1,10 @@
 // What all lists are drawn with: on the left a card with what is open, its add row on top; on the right what is done.
 
+import type { ListContainer } from '../../shared/document';
 import { hasAction } from '../core/actions';
 import { html, update, type Html, type Value } from '../core/markup';
+import { isShared } from '../sharing/scopes';
+import { sharedWords } from '../sharing/stays-here';
 
 export function head(title: string, line: string): Html {
   return html`<header class="head">
@@ -66,6 +69,24 @@ export function listRow(row: Row): Html {
       ×
     </button>
   </li>`;
+}
+
+const SCOPE_TITLES = {
+  shared: 'Shared with the family. Click to keep it on this computer only.',
+  private: 'Private — only on this computer. Click to share with the family.',
+};
+
+/** Shares a list, or keeps it on this computer. */
+export function scopeButton(action: string, list: ListContainer, titles = SCOPE_TITLES): Html {
+  const isOpen = isShared(list);
+  return html`<button
+    class="button bare small"
+    data-do="${action}"
+    data-id="${list.id}"
+    title="${isOpen ? sharedWords(titles.shared) : titles.private}"
+  >
+    ${isOpen ? sharedWords('👪 Shared') : '🔒 Private (this computer only)'}
+  </button>`;
 }
 
 /** A pill that shows a list, with the number of what is open on it. */

@@ -5,10 +5,13 @@ import { $ } from '../core/basics';
 import { chip } from '../core/fields';
 import { html, type Html } from '../core/markup';
 import { state } from '../core/state';
-import { isShared } from '../sharing/scopes';
-import { sharedWords } from '../sharing/stays-here';
-import { drawLists, listCard, listRow, pillLabel } from './parts';
+import { drawLists, listCard, listRow, pillLabel, scopeButton } from './parts';
 import { addToShopCat, curShopCat, itemsOfShopCat } from './shopping';
+
+const SCOPE_TITLES = {
+  shared: 'Shared with the family. Tap to keep on this computer only.',
+  private: 'Private — only on this computer. Tap to share.',
+};
 
 export function renderShopping(): void {
   const current = curShopCat();
@@ -45,12 +48,6 @@ function shopCat(cat: ListContainer): Html {
   const items = itemsOfShopCat(id);
   const open = items.filter(({ done }) => !done).toSorted((a, b) => (a.createdAt ?? 0) - (b.createdAt ?? 0));
   const done = items.filter((item) => item.done).toSorted((a, b) => (b.doneAt ?? 0) - (a.doneAt ?? 0));
-  const sharing = isShared(cat)
-    ? {
-        label: sharedWords('👪 Shared'),
-        title: sharedWords('Shared with the family. Tap to keep on this computer only.'),
-      }
-    : { label: '🔒 Private (this computer only)', title: 'Private — only on this computer. Tap to share.' };
   return listCard(
     `shopping ${id}`,
     html`<div class="list-add">
@@ -63,14 +60,7 @@ function shopCat(cat: ListContainer): Html {
         />
         <button class="button gold" data-do="addShopItem">Add</button>
         <div class="row">
-          <button
-            class="button bare small"
-            data-do="toggleShopCatScope"
-            data-id="${id}"
-            title="${sharing.title}"
-          >
-            ${sharing.label}
-          </button>
+          ${scopeButton('toggleShopCatScope', cat, SCOPE_TITLES)}
           <button class="button bare small delete" data-do="deleteShopCat" data-id="${id}">
             🗑 Delete "${name}" list
           </button>

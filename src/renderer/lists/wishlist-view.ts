@@ -6,9 +6,7 @@ import { $ } from '../core/basics';
 import { chip } from '../core/fields';
 import { html, ownMarkup, type Html } from '../core/markup';
 import { saveConfig, ensureLists, state } from '../core/state';
-import { isShared } from '../sharing/scopes';
-import { sharedWords } from '../sharing/stays-here';
-import { drawLists, head, listCard, listRow, pillLabel } from './parts';
+import { drawLists, head, listCard, listRow, pillLabel, scopeButton } from './parts';
 import {
   _wishlistSeedDefaultsDesk,
   _wishlistSeedMembersDesk,
@@ -87,15 +85,6 @@ function wishlist(list: ListContainer): Html {
   const gifts = giftsOf(id);
   const open = gifts.filter(({ done }) => !done).toSorted((a, b) => (b.createdAt ?? 0) - (a.createdAt ?? 0));
   const done = gifts.filter((gift) => gift.done).toSorted((a, b) => (b.doneAt ?? 0) - (a.doneAt ?? 0));
-  const sharing = isShared(list)
-    ? {
-        label: sharedWords('👪 Shared'),
-        title: sharedWords('Shared with the family. Click to keep it on this computer only.'),
-      }
-    : {
-        label: '🔒 Private (this computer only)',
-        title: 'Private — only on this computer. Click to share with the family.',
-      };
   return listCard(
     id,
     html`<div class="list-add">
@@ -116,14 +105,7 @@ function wishlist(list: ListContainer): Html {
         <button class="button gold" data-do="addWishlistItem">Add</button>
         <div class="row">
           <button class="button bare small" data-do="renameWishlistList" data-id="${id}">✏️ Rename</button>
-          <button
-            class="button bare small"
-            data-do="toggleWishlistScope"
-            data-id="${id}"
-            title="${sharing.title}"
-          >
-            ${sharing.label}
-          </button>
+          ${scopeButton('toggleWishlistScope', list)}
           <button class="button bare small delete" data-do="deleteWishlistList" data-id="${id}">
             🗑 Delete list
           </button>

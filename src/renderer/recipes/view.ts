@@ -5,9 +5,7 @@ import { $ } from '../core/basics';
 import { chip } from '../core/fields';
 import { html, update, type Html } from '../core/markup';
 import { ensureLists, saveConfig, state } from '../core/state';
-import { head, pillLabel } from '../lists/parts';
-import { isShared } from '../sharing/scopes';
-import { sharedWords } from '../sharing/stays-here';
+import { head, pillLabel, scopeButton } from '../lists/parts';
 import { linesOf } from './page/text';
 import {
   _recipeSeedDefaultsDesk,
@@ -133,26 +131,10 @@ function book(folder: ListContainer): Html {
 
 function folderActions(folder: ListContainer): Html {
   const { id } = folder;
-  const sharing = isShared(folder)
-    ? {
-        label: sharedWords('👪 Shared'),
-        title: sharedWords('Shared with the family. Click to keep it on this computer only.'),
-      }
-    : {
-        label: '🔒 Private (this computer only)',
-        title: 'Private — only on this computer. Click to share with the family.',
-      };
   return html`<div class="deeds" data-key="deeds">
     <button class="button small" data-do="shareRecipeFolder" data-id="${id}">📤 Share this folder</button>
     <button class="button bare small" data-do="renameRecipeList" data-id="${id}">✏️ Rename</button>
-    <button
-      class="button bare small"
-      data-do="toggleRecipeListScope"
-      data-id="${id}"
-      title="${sharing.title}"
-    >
-      ${sharing.label}
-    </button>
+    ${scopeButton('toggleRecipeListScope', folder)}
     <button class="button bare small apart" data-do="deleteRecipeList" data-id="${id}">
       🗑 Delete folder
     </button>
