@@ -1,8 +1,9 @@
 // What the family's recipes bring to the page.
 
-import { actions, type Action } from '../core/actions';
+import { actions, withId, type Action } from '../core/actions';
 import { _copyText } from '../core/clipboard';
 import { toast } from '../core/basics';
+import { provide } from '../core/hooks';
 import { view } from '../core/views';
 import * as folders from './folder-dialogs';
 import { deleteEditedRecipe, saveRecipeDesktop, type Next } from './form';
@@ -16,10 +17,18 @@ import { _recipeShareGoDesk, _recipeSharePreviewDesk, openRecipeShareDesk } from
 import { deleteRecipeItem, toggleRecipeListScope } from './store';
 import * as book from './view';
 
+declare module '../core/hooks' {
+  interface Hooks {
+    /** Asks for the name of a new recipe folder, and goes on with that. */
+    newRecipeList(then: (id: string) => unknown): void;
+  }
+}
+
 const share: Next = (id) => openRecipeShareDesk('recipe', id);
 
 export function recipes(): void {
   view('recipes', book.renderRecipesView);
+  provide({ newRecipeList: folders.newRecipeList });
   actions({
     openAllRecipes: book.openAllRecipes,
     openRecipeFolder: withId(book.openRecipeFolder),
@@ -63,12 +72,7 @@ function idOf({ dataset }: HTMLElement): string {
   return dataset['id'] ?? '';
 }
 
-/** The action of a control that names its record in `data-id`. */
-function withId(run: (id: string) => unknown): Action {
-  return (control) => run(idOf(control));
-}
-
-/** The same, in place of the dialog that the control stands in. */
+/** Runs with the id of the control, in place of the dialog that it stands in. */
 function instead(run: (id: string) => unknown): Action {
   return (control) => {
     closeAround(control);

@@ -4,16 +4,17 @@
 import type { RecipeItem } from '../../shared/document';
 import { _recipeImg } from './page/pictures';
 
-const known = new WeakMap<RecipeItem, { photo: string; address: string }>();
+/** By the recipe's id: its record is another one after each change from elsewhere. */
+const known = new Map<string, { photo: string; address: string }>();
 
-export function thumbOf(item: RecipeItem): string {
-  const photo = _recipeImg(item.photo);
+export function thumbOf({ id, photo: held }: RecipeItem): string {
+  const photo = _recipeImg(held);
   if (!photo.startsWith('data:')) return photo;
-  const held = known.get(item);
-  if (held?.photo === photo) return held.address;
-  if (held) URL.revokeObjectURL(held.address);
+  const shown = known.get(id);
+  if (shown?.photo === photo) return shown.address;
+  if (shown) URL.revokeObjectURL(shown.address);
   const address = addressOf(photo);
-  known.set(item, { photo, address });
+  known.set(id, { photo, address });
   return address;
 }
 

@@ -8,18 +8,11 @@ import {
   _khDeskText,
 } from '../../../shared/mail-text';
 import { toast } from '../../core/basics';
-import { openMiniForm } from '../../core/dialogs';
 import { call } from '../../core/hooks';
 import { html, type Html } from '../../core/markup';
 import { state } from '../../core/state';
 import { readPicture, turned } from '../../photo-editor/canvas';
-import {
-  addRecipe,
-  addRecipeFolder,
-  changeRecipe,
-  folderForRecipe,
-  recipesChanged,
-} from '../../recipes/store';
+import { addRecipe, changeRecipe, folderForRecipe, recipesChanged } from '../../recipes/store';
 import { NOT_SAVED } from '../../sharing/change';
 import { fetchAttachmentBytes } from '../attachment-bytes';
 import { keepMail } from '../change';
@@ -90,27 +83,8 @@ const unsaved = new WeakMap<InboxItem, string>();
 export async function khDeskSaveRecipe(emailId: string, destListId?: string): Promise<void> {
   const item = itemById(emailId);
   if (!item) return;
-  if (destListId === NEW_FOLDER) return askForFolder((id) => khDeskSaveRecipe(emailId, id));
+  if (destListId === NEW_FOLDER) return call('newRecipeList', (id) => khDeskSaveRecipe(emailId, id));
   await once(item, () => save(item, destListId));
-}
-
-function askForFolder(then: (id: string) => unknown): void {
-  openMiniForm({
-    title: 'New recipe folder',
-    rows: [
-      {
-        key: 'name',
-        label: 'Folder name',
-        placeholder: "Nan's recipes, Weeknight dinners, Desserts…",
-      },
-    ],
-    okLabel: 'Create',
-    async onSave({ name }) {
-      if (!name) return;
-      const { id } = addRecipeFolder(name);
-      if (await recipesChanged()) await then(id);
-    },
-  });
 }
 
 async function save(item: InboxItem, listId: string | undefined): Promise<void> {
