@@ -1,4 +1,5 @@
 import type { Failure } from '../../shared/result';
+import { inWords } from '../core/failures';
 import type { Binding } from './binding';
 
 /** Answers what `act` answers; what it throws becomes a sentence that a parent can act on. */
@@ -15,7 +16,7 @@ export async function answering<T>(
 }
 
 export function failureOf(error: unknown): Failure {
-  const text = error instanceof Error ? error.message : String(error);
+  const text = error instanceof Error ? inWords(error) : String(error);
   const locked = 'This computer’s keychain is locked. Unlock it and try again.';
   return { ok: false, error: text === 'VAULT_LOCKED' ? locked : text };
 }

@@ -95,6 +95,14 @@ test('a new access token locks out every other device and keeps this one in', as
   relay.next('POST /v1/account/rotate', { status: 503 });
   expect(await ask['relay:rotate-token']()).toEqual({ ok: false, error: 'rotate 503' });
   const [account, key] = [binding.link()!.account, binding._syncKey()];
+  vi.spyOn(binding, '_setRelayToken').mockImplementationOnce(() => {
+    throw Object.assign(new Error('ENOSPC: no space left on device, write'), { code: 'ENOSPC' });
+  });
+  expect(await ask['relay:rotate-token']()).toEqual({
+    ok: false,
+    error: 'The disk is full. Make some room and try again.',
+  });
+  expect((await phone.call('GET', '/v1/devices')).status).toBe(200);
   expect(await ask['relay:rotate-token']()).toEqual({ ok: true, rotated: true });
   expect((await phone.call('GET', '/v1/devices')).status).toBe(401);
   expect(await ask['relay:coparent-status']()).toMatchObject({ ok: true });
