@@ -7,7 +7,7 @@ import * as custom from './custom';
 import { addCustomListItem } from './custom-view';
 import './lists.css';
 import * as notes from './notes';
-import { addNote, noteKey, noteLeft, noteTyped } from './notes-view';
+import { addNote, keepWritten, noteKey, noteLeft, noteTyped } from './notes-view';
 import * as shopping from './shopping';
 import { addShopItem, openShopCat } from './shopping-view';
 import * as todo from './todo';
@@ -32,6 +32,8 @@ export function lists(): void {
   const { toggleTodoItem, editTodoItem, deleteTodoItem } = todo;
   view('lists', renderLists);
   view('wishlist', renderWishlistView);
+  // The host lets the page go once it has the note.
+  addEventListener('beforeunload', (event) => keepWritten() && event.preventDefault());
   provide({ setListsTab, toggleTodoItem, editTodoItem, deleteTodoItem });
   actions({
     setListsTab: withId(setListsTab),

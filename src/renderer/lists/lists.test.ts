@@ -263,6 +263,13 @@ test('a note is written in place, and what arrives meanwhile takes no text from 
   field.dispatchEvent(new Event('input', { bubbles: true }));
   await vi.advanceTimersByTimeAsync(3000);
   expect([note!.text, told()]).toEqual(['Secret', [`notes del ${note!.id}`]]);
+  // The window closes in the middle of it, and waits until the host has it.
+  field.value = 'Secret plan';
+  field.dispatchEvent(new Event('input', { bubbles: true }));
+  const closing = ['first', 'again'].map(() =>
+    dispatchEvent(new Event('beforeunload', { cancelable: true })),
+  );
+  expect([note!.text, ...closing]).toEqual(['Secret plan', false, true]);
   field.focus();
   field.value = ' ';
   await leave();

@@ -13,6 +13,7 @@ import { drawLists } from './parts';
 
 const PAUSE_MS = 2000;
 let pause: ReturnType<typeof setTimeout> | undefined;
+let written: HTMLTextAreaElement | undefined;
 
 export function renderNotes(): void {
   const notes = state.lists.notes.items.toSorted((a, b) => (b.createdAt ?? 0) - (a.createdAt ?? 0));
@@ -59,10 +60,16 @@ export function noteKey(_: HTMLElement, event: Event): void {
 
 /** What is written is kept in a pause too: the computer may go off before the parent leaves the note. */
 export function noteTyped(field: HTMLTextAreaElement): void {
+  written = field;
   clearTimeout(pause);
-  pause = setTimeout(() => {
-    if (field.value.trim() && field.value !== field.defaultValue) void keepTyped(field);
-  }, PAUSE_MS);
+  pause = setTimeout(keepWritten, PAUSE_MS);
+}
+
+/** Answers whether there was anything to keep. */
+export function keepWritten(): boolean {
+  if (!written?.value.trim() || written.value === written.defaultValue) return false;
+  void keepTyped(written);
+  return true;
 }
 
 /** The parent left a note's text. */
