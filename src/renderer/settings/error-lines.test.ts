@@ -1,5 +1,8 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { errorLinesOf } from './error-lines';
+import { KNOWN_WORDS } from './known-words';
 
 const at = '[2026-10-20T08:15:30.123Z]';
 
@@ -28,6 +31,11 @@ test.each<[what: string, line: string, told: string]>([
     `store: The record "lists" can't be read. It is kept as lists.json.unreadable-1770000000000.`,
   ],
   [
+    'a file breaks off',
+    'calendar: SyntaxError: Unexpected end of JSON input at position 48211 (line 1 column 48212)',
+    'calendar: SyntaxError: Unexpected end of JSON input at position 48211 (line 1 column 48212)',
+  ],
+  [
     'an import goes slowly',
     'snap-run: relay busy (upload) — every upload waits 12 s (try 2 of 5): HTTP 503, 3.2 GB free',
     'snap-run: relay busy (upload) — every upload waits 12 s (try 2 of 5): HTTP 503, 3.2 GB free',
@@ -51,6 +59,7 @@ test('nothing of the family’s stays in an error line', () => {
     '0412 345 678, +49 (0)30 1234 567',
     '14 March 2019, 14.03.19, 2019-03-14',
     '12 Wattle Street, 2480 Lismore',
+    'Will, May & Hope of 12 Rose Street',
     '192.168.1.20:993, fe80::1ff:fe23:4567:890a',
     'imap.marlow.net, hannahs-macbook.local',
     'https://hannah:secret@host.example/v1/push?token=abc#Ava',
@@ -69,4 +78,36 @@ test('nothing of the family’s stays in an error line', () => {
 
 test('a line without end takes no time', () => {
   for (const each of ['a.', '.', '"', 'at (', 'node_modules/']) errorLinesOf(`${at} ${each.repeat(12_000)}`);
+});
+
+/** English words that people are called by, too. */
+const names = new Set(
+  `april art august autumn bill bob carol chance chase chip christian clay dale dawn dean destiny drew earl eve faith frank
+  gene glen grace grant guy harmony heather hope hunter iris ivy jack jade jasper jewel joy june justice king lance lee lily
+  mac major mark mason max may melody mercy miles olive page pat patience pearl penny poppy prince promise rain ray reed
+  river rob robin rocky rose ruby sage sandy scout sky sonny spring star stone storm sue summer sunny teddy terry victor
+  violet wade ward warren will willow winter`.split(/\s+/),
+);
+const isName = (word: string): boolean => names.has(word.toLowerCase());
+
+test('support can read what the app itself logs, and no word of it is a name', () => {
+  expect([...KNOWN_WORDS].filter(isName)).toEqual([]);
+
+  const files = readdirSync('src', { recursive: true, encoding: 'utf8' }).filter(
+    (file) => file.endsWith('.ts') && !/\.(test|bench)\.ts$|fake|testing/.test(file),
+  );
+  const code = files.map((file) => readFileSync(join('src', file), 'utf8')).join('\n');
+  const logged = [...code.matchAll(/\b(?:new \w*Error|log|_srLog|diagLogError)\(([^;]*);/g)].flatMap(
+    ([, call = '']) =>
+      [...call.matchAll(/(['"`])((?:\\.|(?!\1).)*)\1/g)].map(([, , text = '']) =>
+        text.replace(/\$\{[^}]*\}/g, '…'),
+      ),
+  );
+  const words = logged.flatMap(
+    (text) => text.match(/(?<![\p{L}\p{N}…_-])\p{L}[\p{L}\p{N}_’-]{2,}(?![\p{L}\p{N}…])/gu) ?? [],
+  );
+  // A word that is missing here goes into `known-words.ts`. One that is also a name goes into neither: say it otherwise.
+  expect([...new Set(words)].filter((word) => !KNOWN_WORDS.has(word) && !isName(word)).toSorted()).toEqual(
+    [],
+  );
 });

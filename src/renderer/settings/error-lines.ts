@@ -15,7 +15,7 @@ const ENDS_IN_PLACE = new RegExp(`${PLACE}$`);
 const OWN_FILE = /(?<![^\\/])([\w-]+)\.(?:json|enc)(?:\.unreadable-\d+)?$/;
 
 /** A number alone may be a date, a telephone or a house: it stays only beside what it counts. */
-const COUNTED = String.raw`(?:HTTP|status|code|answered|done|→|part|memory|try|of|line|position) \d{1,3}|\d+(?:\.\d+)? ?(?:bytes|[KMG]B|ms|s|%)`;
+const COUNTED = String.raw`(?:HTTP|status|code|answered|done|→|part|memory|try|line) \d{1,3}(?: of \d{1,3})?|(?:position|column) \d+|\d+(?:\.\d+)? ?(?:bytes|[KMG]B|ms|s|%)`;
 const PIECE = new RegExp(String.raw`([([{"'“‘]*)(${COUNTED}|\S+?)([)\]}"'”’.,:;!?]*)(?=\s|$)`, 'g');
 const HARMLESS = new RegExp(String.raw`^(?:${COUNTED}|[^\p{L}\p{N}]+|ERR_[A-Z_]+)$`, 'u');
 const GAPS = /…(?:[^\p{L}\p{N}]+(?:(?:a|and|at|by|for|from|in|of|on|the|to|with) )*…)+/gu;

@@ -3,61 +3,66 @@
 
 export const KNOWN_WORDS: ReadonlySet<string> = new Set(
   `
-_machine _secrets A a aborted AbortError about Access access account accurate ack action active Add added
-address addresses admin-only adopt adopted after again AggregateError allocation allowed Already already an and
-anew Another another answer answered answers anything app appear Archive archive archive's are argument Array
-array arrived as aside Ask asked asking asks Assignment at attached attempt authenticate auto-finish auto-press
-auto-refresh available avg away back backoff backup bad badge be became been before began begins blob block
-broke broken browser buffer busy but by byte bytes calendar call can Can't can't cancelled Cannot cannot Can’t
-can’t cap captures carrying catch Catching Caused central CERT_HAS_EXPIRED certificate change changed changes
-Check check Choose choose Chrome Chromium chunk circular class Click click clicked Client clip clipboard Clips
-clips cloned close closed code column comes complete completed compression computer config configured connect
-Connection connection constant constructor Converting cool-down copied copy copyfile Could could couldn’t CRC
-cross-device current cut damaged data DataCloneError days declared decrypt defined DELETE delete deleted denied
-DEPTH_ZERO_SELF_SIGNED_CERT desktop developers device devices dialog Dictation did didn’t digest dir directory
-disconnected disk distance do document documents doesn’t DOMException done Download download downloaded drain
-draw dropped dry EACCES each EADDRINUSE EADDRNOTAVAIL EAI_AGAIN earlier EBADF EBUSY ECONNABORTED ECONNREFUSED
-ECONNRESET Edge edited EDQUOT EEXIST EFBIG EHOSTUNREACH EINVAL EIO EISDIR ELOOP Email email emails EMFILE empty
-ENAMETOOLONG encode EncodingError encrypted end end-of-central-directory ended ENETUNREACH ENFILE ENODEV ENOENT
-ENOMEM ENOSPC ENOTDIR ENOTEMPTY ENOTFOUND entries entry entry's EPERM EPIPE EPROTO EROFS Error error established
-ETIMEDOUT event events every everything exceeded EXDEV execute exists exit exited expected expects expired
-export exports extensible extra extract extraction fail Failed failed false Family family family’s fast features
-fetch fetched few field file files final find First first flight Flip flip flipped Folder folder Folders Folding
-Following for format forward found Free free fresh from fsync ftruncate full function futime gave GB GET
-getaddrinfo given go goes going gone guards had half-read hang has hash header headers health held here hex
-history holds host hosts hour html HTTP https i/o icon id ignored illegal image import import-cloud imports in
-Inbox inbox incomplete incorrect index inflates initialization input inside Install install installed instead
-internet interrupted into Invalid invalid InvalidStateError invite invite-joined is isn’t It it item iterable
-its job jobs joined JSON json keep keeping keeps kept key Keychain keychain keyring keystore kill kind Kinhaven
-knows laptop large last left length lettersCards limit line Link link linked links list listen listOps lists
-lives Loading local locator locked looked loop lost lstat Mac machine made mail mailbox main makes manifest Map
-match Maximum meanwhile media mediaId memories memory message method minute mismatch missed Missing missing
-mkdir model module moment moments more Morning move Moved moved ms must name namespace NaN need needs
-needsConfirm nested Network network NetworkError new newsletters next No no nobody none Not not NotAllowedError
-NotFoundError Nothing nothing notice notification-failed Notifications notifications NotSupportedError now null
-Number Object object OCR ocr of off off-list ok old on once one Only only open opened opens operation or Out out
-outbox outside over overlay overlays own owner pages pair paired part parts pass password past path payload
-pending people permission permitted person Phone phone phones photo photos picture pictures pipe plain plaintext
-position POST preload premature press pressed presses program progress properties provider’s published
-Publishing pull push PUT queue queued QuotaExceededError Range range RangeError re-enabled re-sync reached read
-read-only reading reads ready really reason received recipes record records ReferenceError refused
-register Relay relay relay's remove removed rename renderer renderer-promise renewed replaced Replacing Request
-request Requested requests reservation ResizeObserver resource Response restart restarts restore resume resumed
-resumes retry rmdir role roll rolled room root round-trip run runs Save save Saved saved Saving say says scan
-scandir Script seconds secrets secure SecurityError seed-request seeded self-signed SELF_SIGNED_CERT_IN_CHAIN
-send Sending sends sense Sent sent sentAt server server’s service session Set set Settings settings Shared shed
-short shorter should show showed Showing shown Sidebar sign-in signed single site size skipped smaller snap-run
-snap-window Snapchat Snapshot snapshot so socket some space span spawn spool stack stalled stamps start stat
-state status stay stays stderr still stopped stops store stream String string structure stuck sub-frame such
-supported symlink Sync sync sync-meta SyntaxError system tab tabs tail take taken takes tar tell test text than
-that The the them then there they This this through thumbnails tiers time timed Timeline timeout TimeoutError
-timings TLS to token too tried tries true try turn two type TypeError Uint8Array unable
-UNABLE_TO_VERIFY_LEAF_SIGNATURE unavailable Uncaught uncaughtException undefined undelivered undo undone
-Unexpected unexpected unhandledRejection Unknown unknown unlink unpacked unpaired unreadable Unsupported
-unsupported up update Updater updater Updates upload Uploading uploading uploads URL use used utime UUID valid
-value Values variable vault verify version versions video Videos View view Voice voice wait waiting waits want
-was way went what when where while window wiped with within without won’t word words would write wrong yet you
-Your your ZIP zip zone
+_machine _secrets a A ABANDONED aborted AbortError about access Access account accurate ack action active Add
+added address addresses admin-only adopt adopted after again AggregateError allocation allowed already Already
+an and anew another Another answer answered answers anything app appear archive Archive archive's are argument
+array Array arrived as aside Ask asked asking asks Assignment at attached attempt authenticate auto-finish
+auto-press auto-refresh available avg away back backoff backup bad BAD_DIGEST BAD_LOCAL BAD_NAMESPACE BAD_URL
+BAD_ZIP64 badge be became been before began begins Binary blob block briefing bring broke broken browser buffer
+bus busy but by byte bytes calendar call can can't Can't can’t Can’t cancelled cannot Cannot cap captures
+carrying catch Catching Caused CD_COUNT CD_TOO_LARGE central CERT_HAS_EXPIRED certificate change changed changes
+check Check choose Choose Chrome Chromium chunk circular class click Click clicked Client clip clipboard clips
+Clips cloned close closed code column comes complete completed compression computer config configured connect
+connection Connection constant constructor Converting cool-down copied copy copyfile could Could couldn’t CRC
+CRC_MISMATCH cross-device current cut damaged data DataCloneError days declared decrypt deeply defined delete
+DELETE deleted denied DEPTH_ZERO_SELF_SIGNED_CERT desktop dev developers device devices dialog dictation
+Dictation did didn’t digest dir directory disagree disconnected disk distance do document documents doesn’t
+DOMException done download Download downloaded drain draw dropped DROPPED dry e-mail EACCES each EADDRINUSE
+EADDRNOTAVAIL EAI_AGAIN earlier Earlier EBADF EBUSY ECONNABORTED ECONNREFUSED ECONNRESET Edge edited EDQUOT
+EEXIST EFBIG EHOSTUNREACH EINVAL EIO EISDIR ELOOP email Email emails EMFILE empty ENAMETOOLONG encode
+EncodingError encrypted ENCRYPTED end end-of-central-directory ended ENETUNREACH ENFILE ENODEV ENOENT ENOMEM
+ENOSPC ENOTDIR ENOTEMPTY ENOTFOUND entries entry ENTRY_STATE entry's EPERM EPIPE EPROTO EROFS error Error
+established ETIMEDOUT event events every everything exceeded EXDEV execute exists exit exited expected expects
+expired expired-link export exports extensible extra extract extraction fail failed Failed false family Family
+family’s fast features feed fetch fetched few field file files final find first First flight flip Flip flipped
+folder Folder Folders Folding Following for format forward found free Free fresh from fsync ftruncate full
+function futime gave GB GET getaddrinfo given go goes going gone Google growing guards had half-read hand hang
+has hash header headers health held here hex history holds host hosts hour html HTTP https i/o icon id ignored
+illegal image import import-cloud imports in inbox Inbox incomplete incorrect index inflates initialization
+input inside install Install installed instead internet interrupted into invalid Invalid InvalidStateError
+invite invite-joined is IS_DIR isn’t it It item iterable its job jobs joined json JSON keep keeping keeps kept
+key keychain Keychain keyring keystore kill kind Kinhaven KINHAVEN_SMOKE knows laptop large last leads left
+length lettersCards limit line link Link linked links linux list listen listOps lists lives Loading local
+locator locked long looked loop lost lstat machine made mail mailbox main makers makes manifest Map match
+Maximum meanwhile media mediaId memories memory message method Microsoft middle minute mismatch missed missing
+Missing mkdir model module moment moments more Morning move moved Moved ms must name namespace NaN need needs
+needsConfirm nested network Network NetworkError new newsletters next no No NO_SESSION nobody Nobody none not
+Not NOT_ZIP NotAllowedError NotFoundError nothing Nothing notice notification-failed notifications Notifications
+NotSupportedError now null Number object Object ocr OCR of off off-list ok old on once one only Only open opened
+opens operation or other out Out outbox outside over overlay overlays own owner pages pair paired part parts
+pass password past path payload pending people permission permitted person phone Phone phones photo photos
+picture pictures pipe plain plaintext Please points position POST power preload premature press pressed presses
+program progress properties provider’s published Publishing pull push PUT queue queued QuotaExceededError range
+Range RangeError re-enabled re-sync reached read read-only reading reads ready really reason received recipes
+record records ReferenceError refused register relay Relay relay's remove removed rename renderer
+renderer-promise renewed replaced Replacing request Request Requested requests reservation ResizeObserver
+resource Response restart restarts restore resume resumed resumes retry rmdir role roll rolled room root
+round-trip run runs save Save saved Saved Saving say says scan scandir Script seconds secrets secure
+SecurityError seed-request seeded SELF_SIGNED_CERT_IN_CHAIN self-signed send Sending sends sense sent Sent
+sentAt server server’s service session set Set settings Settings SHA-256 Shared shed short shorter should show
+showed Showing shown Sidebar sign-in signed single site size SIZE_MISMATCH skipped smaller snap-run snap-window
+Snapchat snapshot Snapshot so socket some space span spawn spool SR_STOPPED stack stalled STALLED stamps start
+stat state status stay stays stderr still stitch STITCH_BAD stopped stops store stream string String structure
+stuck sub-frame such supported symlink sync Sync sync-meta SyntaxError system tab tabs tail take taken takes tar
+tell test text than that That the The their them then there There they this This through thumbnails tiers time
+timed Timeline timeout TimeoutError timings TLS to token too tray tried tries trim true TRUNCATED try turn two
+Two type TypeError Uint8Array unable UNABLE_TO_VERIFY_LEAF_SIGNATURE unavailable Uncaught uncaughtException
+undefined undelivered undo undone unexpected Unexpected unhandledRejection unknown Unknown unlink unpacked
+unpaired unreadable UNSKIPPABLE unsupported Unsupported UNSUPPORTED_METHOD up update updater Updater Updates
+upload uploading Uploading uploads URL use used utime UUID valid value Values variable vault VAULT_LOCKED verify
+version versions video Videos view View voice Voice wait waiting waits want was way went what What when where
+while window wiped with within without won’t word words workspace would write written wrong yet you your Your
+zenity zip ZIP ZIP_RANGE ZIP64 zone
 `
     .trim()
     .split(/\s+/),
