@@ -1,5 +1,6 @@
 // What a disk does wrong while an import runs. A single photo that can't be read is no such failure.
 
+import { basename } from 'node:path';
 import { explainFailure } from '../backup/preflight';
 
 const FULL = ['ENOSPC', 'EDQUOT'];
@@ -26,4 +27,9 @@ export function diskWords(code: string): string | null {
   return isDiskFailure(code)
     ? `${explainFailure(code).why} Nothing has been copied. Once the drive is back, try again.`
     : null;
+}
+
+/** What a parent chose has gone since, perhaps with the drive that it's on. */
+export function goneWords(path: string): string {
+  return `“${basename(path)}” isn’t there any more. If it’s on a drive, plug that in, then try again.`;
 }

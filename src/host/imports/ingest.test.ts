@@ -235,6 +235,7 @@ test('a photo that can’t be read is passed over, a drive that is pulled out st
   expect(stopped.ok || stopped.error).toMatch(
     /^The drive disappeared part-way .* it will carry on from here\.$/,
   );
+  expect(await bringIn(source)).toMatchObject({ ok: false, error: expect.stringContaining('plug that in') });
   renameSync(away, source);
   happen = () => (renameSync(source, away), mkdirSync(source));
   expect(await bringIn(source)).toMatchObject({ ok: false, partial: true });
@@ -274,7 +275,9 @@ test('a link in an export brings in no file of this computer', async () => {
 
 test('what can’t come in is refused before anything is copied', async () => {
   let free: number | null = 5 * 2 ** 30;
+  let happen = () => undefined as unknown;
   const { bringIn, put, stored, outside } = computer({
+    onProgress: () => happen(),
     free: async () => free,
     unpacking: { free: async () => free },
   });
@@ -294,6 +297,11 @@ test('what can’t come in is refused before anything is copied', async () => {
   free = null;
   expect(await refusal(put('cut.zip', zip.subarray(0, -9)))).toBe(
     '“cut.zip” isn’t complete: its download broke off. Download it again, then try once more.',
+  );
+  const pulled = put('pulled.zip', zip);
+  happen = () => rmSync(pulled, { force: true });
+  expect(await refusal(pulled)).toBe(
+    '“pulled.zip” isn’t there any more. If it’s on a drive, plug that in, then try again.',
   );
   zip[zip.indexOf('a', 60)]! ^= 1;
   expect(await refusal(put('damaged.zip', zip))).toMatch(

@@ -18,7 +18,7 @@ import { codeOf, freeBytes } from '../backup/preflight';
 import { inWords } from '../core/failures';
 import type { Host } from '../core/host';
 import type { ReadOverlay } from './captions';
-import { isDiskFailure, whyStopped } from './disk-failure';
+import { goneWords, isDiskFailure, whyStopped } from './disk-failure';
 import { buildExportIndex } from './export-index';
 import { createFiling, type Filing, type FilingArchive, type Staged } from './filing';
 import { findMedia, type FoundMedia } from './find-media';
@@ -81,6 +81,7 @@ async function ingest(request: Request, options: IngestOptions): Promise<IngestR
   const { unpacker, dataDir, platform } = options;
   const tell = (progress: ImportProgress) => void options.emit('import:progress', progress);
 
+  if (!existsSync(srcPath)) throw new Error(goneWords(srcPath));
   const isFolder = (await stat(srcPath)).isDirectory();
   const isZip = !isFolder && extensionOf(srcPath) === '.zip';
   const zips = isFolder ? await zipsIn(srcPath) : isZip ? [srcPath] : [];
@@ -144,6 +145,8 @@ async function bringIn(
     emit('import:progress', { phase, done, total, added, skipped });
   };
   const filed = await fileAll(primaries, filing, roots, (done) => tell('copy', done));
+  // A slow disk takes its time with what it has been given.
+  if (!filed.stop) tell('done', total);
   const stop = (await filing.finish()) || filed.stop;
   const kept = cloud && (await keepForCloud(cloud, folderName, filing, options));
   if (!stop && !filed.capped) await noteParts(zips, index);
@@ -162,7 +165,6 @@ async function bringIn(
     ...(lost && { indexLost: lost }),
   };
   if (stop) return { ok: false, partial: true, ...result, error: whyStopped(stop, counts.added, total) };
-  tell('done', total);
   const unread = lists.report();
   // Nobody can tell which photos the whole export lacks.
   if (others.length) Object.assign(unread, { unmatchedEntries: 0, unmatchedSample: [] });

@@ -1,7 +1,7 @@
 // Unpacks an export into a folder of its own, for as long as the import lasts.
 
 import { spawn } from 'node:child_process';
-import type { Stats } from 'node:fs';
+import { existsSync, type Stats } from 'node:fs';
 import { mkdir, mkdtemp, readdir, rm, stat, statfs, unlink } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
@@ -10,7 +10,7 @@ import { codeOf, freeBytes } from '../backup/preflight';
 import { inWords } from '../core/failures';
 import type { Host } from '../core/host';
 import { isRunning } from '../core/private-file';
-import { diskWords } from './disk-failure';
+import { diskWords, goneWords } from './disk-failure';
 import { validatePart } from './zip/directory';
 import { extractZip, unpackedBytes } from './zip/zip-extract';
 
@@ -136,6 +136,7 @@ function refuseUnfinished(zip: string): void {
 }
 
 function whyNot(zip: string, error: unknown): string {
+  if (!existsSync(zip)) return goneWords(zip);
   const again = 'Download it again, then try once more.';
   return diskWords(codeOf(error)) ?? `“${basename(zip)}” couldn’t be unpacked (${inWords(error)}). ${again}`;
 }

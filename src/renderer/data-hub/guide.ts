@@ -20,7 +20,7 @@ export function renderImportGuide(guide: SourceGuide): Html {
       </div>
       ${whereItLands(guide)} ${readFirst(guide)}
       <div>
-        <h3>Step by step — getting a copy from ${name}</h3>
+        <h3>Step by step${id !== ANYWHERE && ` — getting a copy from ${name}`}</h3>
         <ol class="steps">
           ${steps.map((step) => html`<li>${step}</li>`)}
         </ol>
@@ -37,14 +37,15 @@ export function renderImportGuide(guide: SourceGuide): Html {
   </div>`;
 }
 
-function whereItLands({ name, icon, folderName }: SourceGuide): Html {
+function whereItLands({ id, name, icon, folderName }: SourceGuide): Html {
   return html`<p class="lands wide">
-    ${icon} Everything from ${name} will land in a folder called <b>📁 ${folderName}</b>, kept separate from
-    your timeline. You can rename it or move any photo into other folders afterwards.
+    ${icon} Everything ${id === ANYWHERE ? 'you choose' : `from ${name}`} will land in a folder called
+    <b>📁 ${folderName}</b>, kept separate from your timeline. You can rename it or move any photo into other
+    folders afterwards.
   </p>`;
 }
 
-function readFirst({ name, folderName }: SourceGuide): Html {
+function readFirst({ id, name, folderName }: SourceGuide): Html {
   const ownBackup = KH_WIN ? 'Windows File History' : HOST === 'Mac' && 'Apple Time Machine';
   return html`<div class="safety wide">
     <h3>🛟 Please read first — protect your memories</h3>
@@ -54,9 +55,9 @@ function readFirst({ name, folderName }: SourceGuide): Html {
         drive${ownBackup && `, or turn on ${ownBackup}`}.
       </li>
       <li>
-        <b>2. Don’t delete anything from ${name} yet.</b> After importing, open 📁 ${folderName} and check
-        that every photo and video is really there. Only then think about deleting them — and keeping a copy
-        never hurts.
+        <b>2. Don’t delete ${id === ANYWHERE ? 'the originals' : `anything from ${name}`} yet.</b> After
+        importing, open 📁 ${folderName} and check that every photo and video is really there. Only then think
+        about deleting them — and keeping a copy never hurts.
       </li>
     </ol>
   </div>`;

@@ -30,6 +30,12 @@ export function renderDataHub(isOpened = false): void {
   const sheets = `#importPickResult [data-ic-run]${isOpened ? '' : ':empty'}`;
   for (const sheet of document.querySelectorAll<HTMLElement>(sheets))
     void renderIcSheet(sheet.dataset['icRun'] ?? '');
+  if (isOpened) showImport();
+}
+
+/** Whoever comes back to the guide of an import wants to know how far it is. */
+function showImport(): void {
+  if (importBox()?.guide.id === _dataView) $('importPickResult')?.scrollIntoView({ block: 'nearest' });
 }
 
 export function openImportSource(sourceId: string): void {
@@ -37,8 +43,7 @@ export function openImportSource(sourceId: string): void {
   switchView('data');
   $('mainview')?.scrollTo(0, 0);
   $('dataInner')?.querySelector<HTMLElement>('.guide h2')?.focus({ preventScroll: true });
-  // Whoever comes back to an import wants to know how far it is.
-  if (importBox()?.guide.id === _dataView) $('importPickResult')?.scrollIntoView({ block: 'nearest' });
+  showImport();
 }
 
 export function backToDataHub(): void {
