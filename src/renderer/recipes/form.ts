@@ -1,7 +1,7 @@
 // The form in which a recipe is written.
 
 import type { RecipeItem } from '../../shared/document';
-import { $, toast } from '../core/basics';
+import { $ } from '../core/basics';
 import { changedFields } from '../core/changed-fields';
 import { titled } from '../core/dialog-title';
 import type { Dialog } from '../core/dialogs';
@@ -13,9 +13,11 @@ import { isShared } from '../sharing/scopes';
 import { _rcDeskPhoto, drawPhoto, holdPhoto, photoPicked } from './form-photo';
 import { newRecipeList } from './folder-dialogs';
 import {
+  addRecipe,
   changeRecipe,
   curRecipeList,
   deleteRecipeItem,
+  folderForRecipe,
   recipeById,
   recipeFolder,
   recipesChanged,
@@ -117,23 +119,26 @@ export async function saveRecipeDesktop(id: string, then?: Next, folderId = ''):
   await photoPicked();
   // Saved by a first press, or closed, while the photo was on its way.
   if (!form || form !== dialog) return;
-  const item = recipeById(id);
-  if (!item) return toast('This recipe was deleted on another device, so nothing was saved');
-  const { listId, ...fields } = changedFields(typed(), shown);
+  const written = typed();
+  const { listId, ...fields } = changedFields(written, shown);
   const wanted = folderId || listId;
   if (wanted === NEW_FOLDER) return newRecipeList((made) => saveRecipeDesktop(id, then, made));
 
-  const folder = recipeFolder(wanted) ?? recipeFolder(item.listId);
-  const isMoved = !!folder && folder.id !== item.listId;
+  const held = recipeById(id);
+  const folder = recipeFolder(wanted) ?? (held ? recipeFolder(held.listId) : folderForRecipe(shown.listId));
+  const isMoved = !!held && !!folder && folder.id !== held.listId;
   // The photo's focal point belongs to the photo that it was set on.
-  if ('photo' in fields) delete item.photoPos;
-  changeRecipe(id, { ...fields, ...(isMoved && { listId: folder.id }) });
+  if (held && 'photo' in fields) delete held.photoPos;
+  // Deleted on another device in the meantime, it becomes a new one: what was written here isn't lost.
+  const item =
+    changeRecipe(id, { ...fields, ...(isMoved && { listId: folder.id }) }) ??
+    addRecipe({ ...written, listId: folder?.id ?? '' });
   if (folder) state.recipeListId = folder.id;
   form.close();
   const said = isMoved ? `Moved to ${folder.name} ✓` : 'Recipe saved ✓';
   const stays = folder && !isShared(folder) ? ' 🔒 — private, so it stays on this computer' : '';
   const saving = recipesChanged(`${said}${stays}`);
-  then?.(id);
+  then?.(item.id);
   await saving;
 }
 

@@ -149,6 +149,16 @@ test('a recipe is added, written, moved and deleted, and the others hear of it',
   await choose(move, 'a');
   expect([toast(), told(), state.recipeListId]).toEqual(['Moved to Mains ✓', ['item Recipe'], 'b']);
 
+  // The other parent deletes it while she writes.
+  await press('🍽 Recipe🍳 Mains · 2 ingredients · method');
+  await press('✏️ Edit');
+  at('rcdMethod').value = 'Simmer for an hour.';
+  book().items = [];
+  await press('Save');
+  await press('Close');
+  expect(book().items).toMatchObject([{ listId: 'a', method: 'Simmer for an hour.' }]);
+  told();
+
   disk = false;
   await press('Delete');
   expect([book().items, told(), toast()]).toEqual([
