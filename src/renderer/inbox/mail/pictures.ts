@@ -19,7 +19,7 @@ interface Place {
 
 const PICTURES_MAX = 150;
 /** For all of them together, in characters. A large picture that stands in a thousand places would fill any memory. */
-const ROOM = 64_000_000;
+const ROOM = 32_000_000;
 /** What has come by then shows. The last one may take long. */
 const SOON_MS = 2500;
 
