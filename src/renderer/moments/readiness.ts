@@ -1,10 +1,11 @@
 // Whether a moment can go into the family's next newsletter, and whether that newsletter is due.
 
-import type { Config } from '../../shared/document';
-import { isNewsletterReady } from '../../shared/moment-words';
+import type { Config, Moment } from '../../shared/document';
+import * as shared from '../../shared/moment-words';
 import { state } from '../core/state';
+import { isSharedMoment } from '../sharing/push-set';
 
-export { hasWords, isNewsletterReady } from '../../shared/moment-words';
+export { hasWords } from '../../shared/moment-words';
 
 type Cadence = NonNullable<Config['newsletterCadence']>;
 
@@ -23,6 +24,11 @@ export const CADENCE_DAYS: { readonly [cadence: string]: number } = {
 };
 
 const DAY = 86_400_000;
+
+/** What one parent keeps from the other, such as a photo among private health notes, isn't for relatives either. */
+export function isNewsletterReady(moment: Moment): boolean {
+  return shared.isNewsletterReady(moment) && isSharedMoment(moment);
+}
 
 export function newsletterDue(now = Date.now()): boolean {
   const { newsletterCadence = 'monthly', lastNewsletterAt = 0 } = state.config;

@@ -13,6 +13,7 @@ import { typeLabel, wordsOf } from '../moments/moment';
 import { fileName, isPicture, pictureOf } from '../moments/picture';
 import { _clipWaiting } from '../moments/waiting-clip';
 import { folderById } from '../sharing/folders';
+import { isSharedMoment } from '../sharing/push-set';
 
 export function momentCard(moment: Moment): Html {
   const person = kidById(moment.kidId);
@@ -82,7 +83,7 @@ function actionsOf(moment: Moment): Html {
   const folder = folderById(moment.folderId);
   const isClip = !!video || _clipWaiting(moment) || isFilmElsewhere(moment);
   const isPhoto = !!_photoSrc(photo) && !isClip && !isDocument(photo);
-  return html`${!!photo && newsletterAction(moment)}
+  return html`${!!photo && isSharedMoment(moment) && newsletterAction(moment)}
   ${
     (!!photo || !!video) &&
     act(
