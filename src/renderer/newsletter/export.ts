@@ -2,6 +2,7 @@ import { $, toast } from '../core/basics';
 import { whileBusy } from './busy';
 import { _nlMeta, draftIssue, nlSyncHtml } from './draft';
 import { noteMail } from './got-it';
+import { saveNLDraft } from './saved-drafts';
 import { readyToKeep } from './sent';
 
 /** Saves the draft as a file for paper, or for a relative without e-mail. That counts as sent. */
@@ -18,6 +19,8 @@ export async function exportNewsletter(format: 'pdf'): Promise<void> {
     if (!('canceled' in answer)) toast(`Export failed: ${answer.error || 'unknown'}`);
     return;
   }
+  // Its moments are used up now, and the relatives with e-mail may get theirs another day.
+  await saveNLDraft(true);
   noteMail(meta, [], Date.now());
   await (
     await readyToKeep(issue)

@@ -1,6 +1,6 @@
 // What the family's newsletter brings to the page.
 
-import { actions, type Action } from '../core/actions';
+import { actions, withId } from '../core/actions';
 import { provide } from '../core/hooks';
 import { view } from '../core/views';
 import { sendArchivedNewsletter } from './archived';
@@ -63,9 +63,4 @@ export function newsletter(): void {
     promptAddShareContact: share.promptAddShareContact,
     emailNLtoList: share.emailNLtoList,
   });
-}
-
-/** The action of a control that names its record in `data-id`. */
-function withId(run: (id: string) => unknown): Action {
-  return ({ dataset }) => run(dataset['id'] ?? '');
 }

@@ -69,6 +69,7 @@ beforeEach(() => {
     moment('old', { ts: '2026-05-31T10:00' }),
     moment('used', { newsletterPublished: true }),
     moment('silent', { text: ' ' }),
+    moment('private', { folderId: 'health' }),
   ];
   switchView('newsletter');
 });
@@ -246,6 +247,10 @@ test('a newsletter waits at the relay until its time, and can be called off', as
   document.querySelector<HTMLElement>('#pubJobs button')!.click();
   await vi.advanceTimersByTimeAsync(20);
   expect([at('pubJobs').hidden, state.newsletters.length]).toEqual([true, 1]);
+  // It can be taken up again even after a restart.
+  expect(stored['newsletterDrafts']).toMatchObject({
+    'kh-nl-draft-2026-5-all': { items: [{ text: 'sea' }, { text: 'sun' }], meta: { title: 'The Family' } },
+  });
   asked.mockClear();
   await press('📤 Publish now');
   expect([mails().length, asked.mock.calls]).toEqual([1, []]);

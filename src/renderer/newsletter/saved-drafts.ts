@@ -1,7 +1,8 @@
 // Drafts that a parent keeps to finish later, on this computer only. Their photos lie in the archive already and are only
 // named there: forty of a phone would be some two hundred megabytes.
 
-import type { NewsletterItem } from '../../shared/document';
+import { MONTHS } from '../../shared/days';
+import type { Newsletter, NewsletterItem } from '../../shared/document';
 import { toast } from '../core/basics';
 import { fewAtOnce } from '../core/few-at-once';
 import { _nlItems, _nlMeta, type DraftItem, type DraftMeta } from './draft';
@@ -86,6 +87,14 @@ export async function _clearNLDraft(place: Place): Promise<void> {
   await readDrafts();
   delete drafts[keyOf(place)];
   await write();
+}
+
+/** What was called off can be taken up again, unless a newer draft waits for its month. */
+export async function draftAgain({ title = '', month = '', year, items = [] }: Newsletter): Promise<void> {
+  const place = { y: Number(year), m: MONTHS.findIndex((name) => name === month), child: 'all' };
+  if (await _loadNLDraft(place.y, place.m, place.child)) return;
+  drafts[keyOf(place)] = { items, meta: { title }, savedAt: Date.now() };
+  if (!(await write())) toast(NOT_KEPT);
 }
 
 /** The draft's own moments, whatever the family has captured since. */

@@ -4,7 +4,10 @@ import type { ScheduledEmail } from '../../shared/bridge/relay-rail';
 import { $, toast } from '../core/basics';
 import { writeDate, writeTime } from '../core/dates';
 import { html, update, type Html } from '../core/markup';
+import { state } from '../core/state';
 import { forgetScheduled } from './got-it';
+import { subjectOf } from './issue';
+import { draftAgain } from './saved-drafts';
 
 let jobs: readonly ScheduledEmail[] = [];
 
@@ -34,8 +37,12 @@ export async function pubCancelJob(id: string): Promise<void> {
     .newsletterCancel(id)
     .catch((failure: Error) => ({ ok: false, error: failure.message }));
   if (!ok) return toast(`Cancel failed: ${error || 'unknown'}`);
-  if (job) forgetScheduled(job.sendAt);
   toast('Canceled — edit & reschedule any time');
+  if (job) {
+    forgetScheduled(job.sendAt);
+    const issue = state.newsletters.findLast((each) => subjectOf({ title: '', ...each }) === job.subject);
+    if (issue) await draftAgain(issue);
+  }
   await pubLoadScheduled();
 }
 

@@ -102,6 +102,7 @@ export async function promptAddShareContact(): Promise<void> {
   if (!name) return;
   const email = await askText('Email address', 'grandma@mail.example');
   if (!email) return;
+  if (!email.includes('@')) return toast('Enter a valid email');
   state.people.push({ id: `c-${Date.now()}`, name, email, relationship: 'friend' });
   await keepChange('people', { draw: renderSubscriberList, say: '✓ Contact added' });
 }

@@ -10,7 +10,7 @@ import { mediaUrl } from '../core/media-url';
 import { state } from '../core/state';
 import { _shrinkDataUrl, readPicture } from '../photo-editor/canvas';
 import { addChild, changeChild, removeChild } from './children';
-import { openForm } from './typed';
+import { isHalfWritten, openForm } from './typed';
 
 /** The picture travels inside the record, to the phones too. */
 const LONGEST_SIDE = 512;
@@ -55,7 +55,7 @@ export async function childPhotoPicked(field: HTMLInputElement): Promise<void> {
   const asking = dialog;
   const [file] = field.files ?? [];
   if (!file) return;
-  const picture = await readWhole(file);
+  const picture = await readWhole(file).catch(() => '');
   // Else the same file couldn't be chosen again.
   field.value = '';
   if (!(await readPicture(picture))) return toast('This picture can’t be shown here. A JPEG or PNG works.');
@@ -78,6 +78,7 @@ export async function saveChildFromModal(): Promise<void> {
   const asking = dialog;
   const fields = typed();
   if (!fields.name) return toast('Give the child a name');
+  if (isHalfWritten('childDob')) return;
   const isNewPhoto = _childEditorPhoto !== shown.photoData;
   const photoData = isNewPhoto ? await _shrinkDataUrl(_childEditorPhoto, LONGEST_SIDE, QUALITY) : '';
   // A second press came while the picture was made small.

@@ -1,6 +1,6 @@
 // What the family's people bring to the page.
 
-import { actions, type Action } from '../core/actions';
+import { actions, withId } from '../core/actions';
 import { toast } from '../core/basics';
 import { askText } from '../core/dialogs';
 import { provide } from '../core/hooks';
@@ -55,11 +55,6 @@ export function people(): void {
     deleteChildFromModal: child.deleteChildFromModal,
   });
   actions({ openPhone: phone.openPhone, closePhone: phone.closePhone, copyPhoneLink: phone.copyPhoneLink });
-}
-
-/** The action of a control that names its record in `data-id`. */
-function withId(run: (id: string) => unknown): Action {
-  return ({ dataset }) => run(dataset['id'] ?? '');
 }
 
 async function addSubRow(): Promise<void> {

@@ -75,8 +75,11 @@ export async function savePeopleModal(): Promise<void> {
   const changed = new Set<Person>();
   const kept = rows().flatMap((row) => {
     const typed = typedIn(row);
+    const { id = '' } = row.dataset;
+    // Only a name that was cleared takes somebody off the list. Others may be known by an address alone.
+    if (!shown.get(id)?.name) typed.name ||= typed.email || typed.mobile;
     if (!typed.name) return [];
-    const held = personById(row.dataset['id']);
+    const held = personById(id);
     const person = held ?? { id: uid() };
     if (takeTyped(person, typed, held && shown.get(held.id))) changed.add(person);
     return person;

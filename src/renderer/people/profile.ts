@@ -16,7 +16,7 @@ import { initialOf } from './avatar';
 import { nextBirthday, personDob } from './birthdays';
 import { drawPeople, emitPersonDelete, emitPersonUpsert, eventsWithPerson, personById } from './contacts';
 import { relationLabel } from './relations';
-import { openForm, relationOptions, takeTyped, toggle, type Typed } from './typed';
+import { isHalfWritten, openForm, relationOptions, takeTyped, toggle, type Typed } from './typed';
 
 const TILE_WORDS = 40;
 
@@ -64,7 +64,7 @@ function ppRenderPerms(): void {
 }
 
 export async function savePerson(): Promise<void> {
-  if (!profile) return;
+  if (!profile || isHalfWritten('ppDob')) return;
   const { shown } = profile;
   const { dob, ...typed } = read();
   const person = personById(_personId);

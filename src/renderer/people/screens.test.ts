@@ -75,6 +75,8 @@ test('saving all contacts deletes those taken off the list, and none that arrive
   press('×', row('gone'));
   press('+ add a person');
   write('Lena', document.querySelector('#pmPeople > :last-child [name="name"]'));
+  press('+ add a person');
+  write('bo@mail.example', document.querySelector('#pmPeople > :last-child [name="email"]'));
   press('Weekly');
   // Meanwhile a phone adds somebody and changes a number that nobody touches here.
   state.people.push({ id: 'new', name: 'New teacher' });
@@ -86,6 +88,7 @@ test('saving all contacts deletes those taken off the list, and none that arrive
     { id: 'nan', email: 'nan@mail.example', mobile: '2', address: '3 Fig Lane' },
     { id: 'pete', relationship: 'family', updatedAt: 5 },
     { name: 'Lena', relationship: 'grandparent', canReceive: true, canContribute: false },
+    { name: 'bo@mail.example', email: 'bo@mail.example' },
     { id: 'new' },
   ]);
   expect(disk.config).toMatchObject({
@@ -98,6 +101,7 @@ test('saving all contacts deletes those taken off the list, and none that arrive
     'Nan',
     'Pete',
     'Lena',
+    'bo@mail.example',
   ]);
   expect([said(), $('peopleVeil')]).toEqual(['Saved ✓', null]);
 });

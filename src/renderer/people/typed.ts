@@ -1,6 +1,7 @@
 // What a parent types about a person, and what becomes of it when a dialog is left or another device was faster.
 
 import type { Person } from '../../shared/document';
+import { $, toast } from '../core/basics';
 import type { Dialog, DialogOptions } from '../core/dialogs';
 import { html, type Html } from '../core/markup';
 import { openWriting } from '../core/writing-dialog';
@@ -29,6 +30,13 @@ export function takeTyped(person: Person, typed: Typed, shown?: Typed): boolean 
       Object.assign(person, { [field]: typed[field] });
   person.relationship ||= typed.relationship;
   return fields.some((field) => person[field] !== (before[field] ?? ''));
+}
+
+/** A date that is only half written reads as none, and would take the place of the one that is known. */
+export function isHalfWritten(dateField: string): boolean {
+  const isHalf = $<HTMLInputElement>(dateField)?.validity?.badInput === true;
+  if (isHalf) toast('Write the whole date of birth, or clear it');
+  return isHalf;
 }
 
 export function openForm(content: Html, options: DialogOptions & { read: () => unknown }): Dialog {
