@@ -13,7 +13,7 @@ export function curCustomList(): CustomList | undefined {
 }
 
 export async function openNewCustomListModal(): Promise<void> {
-  const name = await askText('Name for this list', 'e.g. Books, Wishlist, Projects');
+  const name = (await askText('Name for this list', 'e.g. Books, Wishlist, Projects'))?.trim();
   if (name) await createCustomList(name);
 }
 
@@ -21,7 +21,7 @@ export async function createCustomList(name: string): Promise<void> {
   ensureLists();
   const now = Date.now();
   const id = `custom-${now}`;
-  state.lists.custom[id] = { name: name.trim(), items: [], createdAt: now };
+  state.lists.custom[id] = { name, items: [], createdAt: now };
   state.listsTab = id;
   await listsChanged(`📝 "${name}" list created`);
 }

@@ -17,6 +17,7 @@ listenForDialogs();
 
 let disk: boolean;
 let calendar: boolean;
+let saved: Lists | null;
 const asked = vi.fn<(question: string) => boolean>(() => true);
 
 beforeEach(() => {
@@ -26,10 +27,13 @@ beforeEach(() => {
   vi.spyOn(console, 'error').mockReturnValue();
   document.body.innerHTML =
     '<section id="view-lists" class="view"></section><section id="view-wishlist"></section><i id="toast"></i>';
-  [disk, calendar] = [true, true];
+  [disk, calendar, saved] = [true, true, null];
   let events = 0;
   fakeBridge({
-    'storage:set': () => disk,
+    'storage:set'(key, value) {
+      if (key === 'lists') saved = structuredClone(value) as Lists;
+      return disk;
+    },
     'calendar:add-event'(event) {
       if (!calendar) throw new Error('The disk is full');
       return { ...event, id: `cal-${++events}` } as CalendarEvent;
@@ -109,6 +113,7 @@ test('a to-do with a date stands in the calendar until it is done', async () => 
     ['✅ To-Do'],
     ['Nothing yet — add your first to-do above.'],
   ]);
+  expect(saved?.todo.lists).toMatchObject([{ name: 'To-Do' }]);
   await press('Important');
   [at('todoDue').value, at('todoTime').value, at('todoWho').value] = ['2026-06-20', '09:30', 'kid:ava'];
   await type('todoText', '  Pack for camp ');
@@ -279,11 +284,12 @@ test('a note is written in place, and what arrives meanwhile takes no text from 
 test('a list of one’s own tells nobody', async () => {
   renderLists();
   told();
-  await press('Create a new list type');
-  all('.dialog input').forEach((field) => ((field as HTMLInputElement).value = '  '));
-  await press('OK');
-  const id = state.listsTab!;
-  expect(words('.list-tabs .on')).toEqual([id]);
+  for (const name of ['  ', ' Packing ']) {
+    await press('Create a new list type');
+    (all('.dialog input')[0] as HTMLInputElement).value = name;
+    await press('OK');
+  }
+  expect(words('.list-tabs button')).toEqual(['✅ To-Do', '🛒 Shopping', '🗒 Notes', 'Packing', '×', '＋']);
   await type('customText', 'Sunscreen');
   await type('customText', 'Coffee');
   expect(rows()).toEqual(['Coffee', 'Sunscreen']);

@@ -9,7 +9,7 @@ import { openMiniForm } from '../core/dialogs';
 import { _lid, emitListOp } from '../core/outbox';
 import { ensureLists, state } from '../core/state';
 import { refresh } from '../core/views';
-import { stamp } from '../sharing/change';
+import { keepChange, stamp } from '../sharing/change';
 import { isShared } from '../sharing/scopes';
 import { listsChanged } from './changed';
 
@@ -47,7 +47,7 @@ export function curTodoList(): ListContainer | null {
   return current ?? null;
 }
 
-/** Makes a list when there is none. It goes to disk with the next change. */
+/** Makes a list when there is none. On disk at once: forgotten, it would be made again beside what the phones have. */
 export function _ensureTodoList(): ListContainer {
   ensureLists();
   const current = curTodoList();
@@ -62,7 +62,7 @@ export function _ensureTodoList(): ListContainer {
   };
   state.lists.todo.lists.push(container);
   state.todoListId = container.id;
-  emitListOp({ domain: 'todo', op: 'container', container });
+  void keepChange('lists', { tell: () => emitListOp({ domain: 'todo', op: 'container', container }) });
   return container;
 }
 
