@@ -5,6 +5,7 @@
 import type { Milliseconds } from '../../shared/document';
 import { asId, asText, asTime, isRecord, put, type Fields } from '../../shared/ops-reducer/foreign';
 import { saveConfig, state } from '../core/state';
+import { _sync } from '../core/sync-state';
 import { _folderIsLocalOnly, folderById, isKeptToAdmin } from './folders';
 import { goneIds } from './gone';
 import { mayLeave } from './push-set';
@@ -23,17 +24,32 @@ const HOPE = 14 * 86_400_000;
 /** In the form of the phones' copy, without the rows of what is here. */
 let lacking: Fields = {};
 let ids = new Set<string>();
+/** The whole copy, until a pass has taken what it tells. */
+let unheard: Fields | null = null;
 
 /** Answers whether a phone leads the family. Rejects when the copy can't be read. */
 export async function readPhonesCopy(): Promise<boolean> {
   const answer = await kinhaven.relay.snapshotRead();
   if (!answer.ok) throw new Error(answer.error);
-  const copy = answer.snapshot ?? {};
+  const { gone, by, ...copy } = answer.snapshot ?? {};
   if (copy.cp === 1) return true;
   const isNews = asTime(copy.updatedAt) > (state.config._snapLast?.at ?? 0);
   if (isNews && keepHidden(copy)) await saveConfig();
+  // Whoever puts an older backup back on the same computer wants it as it was then.
+  if (isNews && by !== _sync.relay.deviceId) unheard = { ...copy, gone };
   note(copy);
   return false;
+}
+
+/** Whether the phones' copy tells more than this computer has heard: then nothing is written over it yet. */
+export function hasPhonesNews(): boolean {
+  return unheard !== null;
+}
+
+export function takePhonesNews(): Fields | null {
+  const news = unheard;
+  unheard = null;
+  return news;
 }
 
 /** What the phones read from now on: what is here, and what they had and this computer lacks. */

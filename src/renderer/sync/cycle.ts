@@ -22,6 +22,7 @@ import { purgeDeleted } from './deletions';
 import { foldOp } from './fold';
 import { _hubCatchUp, hubCatchUpSaved } from './hub-catch-up';
 import { _composeSyncNotifications } from './notifications';
+import { fillUp, isFromPhones, phonesNews } from './phones-news';
 import { rememberPull } from './pull-record';
 import { publish } from './rails';
 import { redraw } from './redraw';
@@ -94,10 +95,13 @@ async function pass(loud: boolean): Promise<void> {
   if (!delivery) return;
 
   const arrivals = noArrivals(myRole());
-  const caughtUp = isRelay ? await _hubCatchUp(arrivals) : [];
+  const caughtUp = isRelay ? [...phonesNews(), ...(await _hubCatchUp(arrivals))] : [];
   // One that can't be folded must not keep the others from it, pass after pass.
   for (const op of caughtUp) await attempt('Catching up', () => foldOp(op, arrivals, { silent: true }));
-  for (const op of delivery.events) await attempt('Folding what arrived', () => foldOp(op, arrivals));
+  for (const op of delivery.events) {
+    fillUp(op);
+    await attempt('Folding what arrived', () => foldOp(op, arrivals));
+  }
 
   // A shared folder brings everything each time.
   if (delivery.events.length && (isRelay || hasChanges(arrivals))) rememberPull(delivery.events, arrivals);
@@ -170,7 +174,9 @@ function whatIsShared(
 ): (Moment | CalendarOp | QueuedOp)[] {
   const isNew = (each: Moment | CalendarOp | QueuedOp) => !sent.has(_pushKey(each));
   return [
-    ...state.events.filter((moment) => isNew(moment) && mayLeave(moment)).map(withoutFilm),
+    ...state.events
+      .filter((moment) => isNew(moment) && mayLeave(moment) && !isFromPhones(moment))
+      .map(withoutFilm),
     ...sharedCalendarForSync().filter(isNew),
     ...ops.filter((op) => isNew(op) && opMayLeave(op)),
   ];

@@ -110,7 +110,7 @@ function folderOp(id: string, { name, icon, cp }: Fields): Fields {
   return { kind: 'folder-op', _role: roleOf(cp), folder };
 }
 
-function momentOf(id: string, folderId: string, row: Fields): Fields {
+export function momentOf(id: string, folderId: string, row: Fields): Fields {
   const { snap } = row;
   return {
     id,

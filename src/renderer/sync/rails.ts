@@ -6,8 +6,11 @@ import { breathe } from '../core/breath';
 import { call } from '../core/hooks';
 import { _sync } from '../core/sync-state';
 import { _archiveFlushSoon } from '../moments/archive-offer';
+import { syncPushSoon } from '../sharing/ask-for-pass';
 import { becomesAuthor, isAdmins } from '../sharing/author';
+import { hasPhonesNews } from '../sharing/lacking';
 import type { Arrivals } from './arrivals';
+import { askForCopy } from './phones-news';
 import { updatePhoneSeen } from './roster-lines';
 import { seedSometimes } from './seeding';
 import { _snapPushFailed } from './snapshot/push';
@@ -44,7 +47,12 @@ async function lookAround(): Promise<void> {
   const roster = await kinhaven.relay.devices();
   if (roster.ok) await updatePhoneSeen(roster);
   try {
-    if (await becomesAuthor(roster)) begin('The phones’ snapshot', () => call('snapshotStep'));
+    if (await becomesAuthor(roster)) {
+      await askForCopy();
+      // The next pass takes in what the phones have, and only then are they told anew.
+      if (hasPhonesNews()) syncPushSoon();
+      else begin('The phones’ snapshot', () => call('snapshotStep'));
+    }
   } catch (error) {
     // Nothing is written over what this computer hasn't read.
     return _snapPushFailed((error as Error).message);

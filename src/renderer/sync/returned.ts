@@ -66,7 +66,10 @@ export async function tellReturned(answer: Roster): Promise<boolean> {
   return own.length > 0;
 }
 
-/** Whether a computer of the admin's joined when no other one of hers was in use: one that only sleeps is back within a day. */
+/**
+ * Whether a computer of the admin's joined when no other one of hers was in use: one that only sleeps is back within a day.
+ * One that came out of a backup says at once that it needs a copy.
+ */
 export function isBereft(id: string, answer: Roster): boolean {
   const { roster, devices, self } = answer;
   const joinedAt = asTime(roster[id]?.joinedAt);
@@ -74,7 +77,8 @@ export function isBereft(id: string, answer: Roster): boolean {
   const isLeft = ([each]: [string, Device]) =>
     each !== id && isHers(each) && asTime(devices[each]?.at) > joinedAt;
   const isOld = asTime(devices[self]?.at) - joinedAt > DAY;
-  return isHers(id) && isOld && !otherComputers(answer).some(isLeft);
+  const hasAsked = !!roster[id]?.seedDue && !roster[id]?.rejoinedAt;
+  return isHers(id) && (isOld || hasAsked) && !otherComputers(answer).some(isLeft);
 }
 
 /** To ask on the computer that speaks for the family: nothing is on its way here when no other one adds to the family. */

@@ -16,6 +16,8 @@ export interface DrainOptions {
   own?: readonly string[];
   /** The moments of this computer. */
   moments?: readonly string[];
+  /** Those of them whose files were on a computer of this parent's that is gone: the relay has the only ones. */
+  lost?: readonly string[];
   /** Deleted moments: nothing of theirs may come back. */
   skip?: readonly string[];
 }

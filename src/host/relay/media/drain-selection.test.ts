@@ -12,9 +12,16 @@ function listing(text: string): MediaEntry[] {
   });
 }
 
-function known({ held = '', own = '', moments = '', deleted = '', isCoParent = false }): Known {
+function known({ held = '', own = '', moments = '', lost = '', deleted = '', isCoParent = false }): Known {
   const set = (text: string) => new Set(text.split(' '));
-  return { held: set(held), own: set(own), moments: set(moments), deleted: set(deleted), isCoParent };
+  return {
+    held: set(held),
+    own: set(own),
+    moments: set(moments),
+    lost: set(lost),
+    deleted: set(deleted),
+    isCoParent,
+  };
 }
 
 test('what comes home, and up to when this computer can vouch for the phones’ media', () => {
@@ -62,6 +69,13 @@ test('what comes home, and up to when this computer can vouch for the phones’ 
       3,
     ],
     ['nothing of other computers', 'desktop m1@1, phone m2@2', { held: 'm2', moments: 'm1' }, '', 2],
+    [
+      'but for what only a lost one had',
+      'desktop m1@1, desktop m2@2',
+      { moments: 'm1 m2', lost: 'm2' },
+      'm2',
+      0,
+    ],
     [
       'on a co-parent’s computer what she may see',
       'phone m1@1, phone m2-ed@2, phone m3@3, phone h-1@4',

@@ -8,6 +8,8 @@ export interface Known {
   /** Letters items and health records. */
   own: ReadonlySet<string>;
   moments: ReadonlySet<string>;
+  /** Moments whose files only another computer had. */
+  lost: ReadonlySet<string>;
   deleted: ReadonlySet<string>;
   /** A co-parent's computer holds exactly the moments that the co-parent may see. */
   isCoParent: boolean;
@@ -21,7 +23,7 @@ export interface Selection {
 }
 
 export function selectMedia(items: readonly MediaEntry[], known: Known): Selection {
-  const { held, own, moments, deleted, isCoParent } = known;
+  const { held, own, moments, lost, deleted, isCoParent } = known;
   const living = items.filter(({ eventId }) => {
     return !eventId.startsWith('t-') && !deleted.has(eventId) && !deleted.has(originalOf(eventId));
   });
@@ -36,7 +38,8 @@ export function selectMedia(items: readonly MediaEntry[], known: Known): Selecti
   // Of these too the moment only refers to its photo. No phone sent them, so this computer needn't vouch for them.
   const added = living.filter(
     ({ eventId, origin, role }) =>
-      (origin === 'import' || (origin === 'desktop' && role === 'archive')) &&
+      (origin === 'import' ||
+        (origin === 'desktop' && (role === 'archive' || lost.has(mediaBaseId(eventId))))) &&
       !/-ov(-px)?$/.test(eventId) &&
       moments.has(mediaBaseId(eventId)),
   );

@@ -71,6 +71,7 @@ async function drain(
     held: home,
     own: setOf(request.own),
     moments: setOf(request.moments),
+    lost: setOf(request.lost),
     deleted: setOf(request.skip),
     isCoParent,
   });

@@ -125,6 +125,7 @@ test('the host hears what is here, what looks for its record and what may come, 
     constructor: '/c.jpg',
   });
   state.config.deletedMoments = { gone: 1 };
+  state.config._fromPhones = { late: true };
   state.events = [
     { id: 'own', photo: '/own.jpg' },
     { id: 'late', photo: 1 },
@@ -173,6 +174,7 @@ test('the host hears what is here, what looks for its record and what may come, 
     },
     own: ['lc-late', 'lc-own', 'lc-out', 'h-1'],
     moments: state.events.map(({ id }) => id),
+    lost: ['late'],
     skip: ['gone'],
   });
   _saveDrainLedger({});

@@ -41,6 +41,7 @@ export function planDrain(came: Iterable<readonly [key: string, path: string]> =
       ...(Object.keys(heal).length > 0 && { heal }),
       own: [...letters, ...records].map(({ id }) => id),
       moments: state.events.map(({ id }) => id),
+      lost: Object.keys(state.config._fromPhones ?? {}),
       skip: Object.keys(state.config.deletedMoments ?? {}),
     },
   };

@@ -235,6 +235,17 @@ test('phones get what they are meant to, and nothing else', async () => {
     healthShare: { ava: 'shared' },
     doses: [{ id: 'd1', kidId: 'adult:coparent', kidName: 'Ben', name: 'Drops', dose: '2', ts: ago(HOUR) }],
     code: 'AVA1234',
+    by: '',
+    gone: [
+      { id: 'seed-del-late', kind: 'folder-op', folder: { id: 'late', _deleted: true }, ts: now - 59 * DAY },
+      {
+        id: 'seed-del-early',
+        kind: 'folder-op',
+        folder: { id: 'early', _deleted: true },
+        ts: now - 61 * DAY,
+      },
+      { id: 'gone', kind: 'calendar', _deleted: true, updatedAt: 1, ts: 1 },
+    ],
   });
   expect(JSON.stringify(snapshot)).not.toContain('SECRET');
 });

@@ -2,8 +2,10 @@
 // the words only: photos and videos they fetch from the relay.
 
 import type { Folder, Person } from '../../../shared/document';
+import { asTime } from '../../../shared/ops-reducer/foreign';
 import { breathe, inSlices, jsonInSlices } from '../../core/breath';
 import { state } from '../../core/state';
+import { _sync } from '../../core/sync-state';
 import { _deletedFoldersForSnapshot, folderItemCount } from '../../folders/rules';
 import { referralCode } from '../../newsletter/referral-code';
 import { personDob } from '../../people/birthdays';
@@ -11,6 +13,7 @@ import { newsletterRecipientContacts } from '../../people/recipients';
 import { _folderIsLocalOnly, folderVisibility } from '../../sharing/folders';
 import { withLacking } from '../../sharing/lacking';
 import { _triageForWireDesk, sharedCalendarForSync } from '../../sharing/push-set';
+import { deletions } from '../seed-changes';
 import { _snapFit } from './fit';
 import { doseRows, healthRows } from './health';
 import { snapshotLists } from './lists';
@@ -20,6 +23,7 @@ import { _thumbFor } from './thumbs';
 
 /** Phones show these by themselves. */
 const UNLISTED = ['timeline', 'health', 'letters'];
+const DELETIONS = 2000;
 /** Characters for the pictures of all letters and cards together. */
 const LETTER_PICTURES_ROOM = 5_000_000;
 
@@ -75,11 +79,24 @@ export async function buildPhoneSnapshot(now = Date.now()) {
     healthShare: config.healthShare ?? {},
     doses: doseRows(moments),
     code: orElse(referralCode, ''),
+    // For the computer that speaks next.
+    by: _sync.relay.deviceId ?? '',
+    gone: deletedLately(),
   });
   copy.newsletter = copy.newsletters.find(({ html }) => html) ?? null;
   let size = 0;
   await jsonInSlices(copy, (part) => (size += part.length));
   return _snapFit(copy, size);
+}
+
+/** A backup that is put back elsewhere holds what was deleted since. */
+function deletedLately() {
+  const dates = sharedCalendarForSync().filter(({ _deleted }) => _deleted);
+  const told = [
+    ...deletions(),
+    ...dates.map(({ id, updatedAt }) => ({ kind: 'calendar', id, updatedAt, _deleted: true, ts: updatedAt })),
+  ];
+  return told.toSorted((a, b) => asTime(b.ts) - asTime(a.ts)).slice(0, DELETIONS);
 }
 
 /** The children with their pictures as these travel. */

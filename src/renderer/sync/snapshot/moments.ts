@@ -13,7 +13,7 @@ const RECENT = 35 * DAY;
 const SHOWN = 150;
 const SHOWN_RECENT = 450;
 const BROWSED = 25_000;
-const BROWSED_TEXT = 80;
+export const BROWSED_TEXT = 80;
 /** Phones ask only whether a moment is younger than a day. Twice that covers the time between two snapshots. */
 const ADDED_LATELY = 2 * DAY;
 

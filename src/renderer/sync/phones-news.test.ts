@@ -1,0 +1,159 @@
+// @vitest-environment happy-dom
+import { beforeEach, expect, test } from 'vitest';
+import type { Moment } from '../../shared/document';
+import { fakeBridge } from '../core/fake-bridge';
+import { ensureLettersCards, ensureLists, ensureMemory, state } from '../core/state';
+import { _sync } from '../core/sync-state';
+import { readPhonesCopy } from '../sharing/lacking';
+import { noArrivals } from './arrivals';
+import { foldOp } from './fold';
+import { fillUp, isFromPhones, phonesNews } from './phones-news';
+import { buildPhoneSnapshot } from './snapshot/build';
+
+const backedUp = Date.now() - 9_000_000;
+const since = backedUp + 1000;
+let copy: unknown;
+
+beforeEach(() => {
+  fakeBridge({
+    'storage:set': () => true,
+    'photo:thumb': () => ({ ok: true, dataUrl: 'data:small' }),
+    'calendar:upsert-event': (event) => event as never,
+    'calendar:delete-event': (id, at = 0) => ({ ok: true, tombstone: { id, at } }),
+    'media:purge-deleted': () => ({ ok: true, removed: [], kept: [] }),
+    'relay:snapshot-read': () => ({ ok: true, snapshot: copy as Record<string, unknown> }),
+  });
+  _sync.relay.deviceId = 'stolen';
+  state.config = {
+    folders: [{ id: 'f1', name: 'School' }],
+    folderVisibility: { f1: { visibility: 'family' } },
+    _snapLast: { at: backedUp, ok: true },
+  };
+  Object.assign(state, { lists: null, lettersCards: null, memory: null, listOps: [], newsletters: [] });
+  ensureLists();
+  ensureLettersCards();
+  ensureMemory();
+  state.family = [{ id: 'kid-ava', name: 'Ava', dob: '2019-03-02' }];
+  state.people = [{ id: 'nana', name: 'Nana', updatedAt: 5 }];
+  state.calendar = {
+    events: [
+      { id: 'swim', title: 'Swim', date: '2026-07-01', scope: 'private', updatedAt: 5 },
+      { id: 'dentist', title: 'Dentist', date: '2026-07-02', srcUid: 'kept', updatedAt: 5 } as never,
+      { id: 'cancelled', title: 'Cancelled', date: '2026-07-03', updatedAt: 5 },
+    ],
+    deleted: [],
+  };
+  state.lists.todo.lists.push({ id: 'tl-home', name: 'Home' });
+  state.lists.todo.items = [
+    { id: 'td-1', listId: 'tl-home', text: 'Bins', updatedAt: 5 },
+    { id: 'td-2', listId: 'tl-home', text: 'Ticked off for good', updatedAt: 5 },
+  ];
+  state.events = [
+    { id: 'first', text: 'Old words', tags: ['nana'], addedAt: 5 },
+    { id: 'mistake', text: 'Deleted since', addedAt: 5 },
+  ];
+});
+
+/** What the stolen computer did after its last backup, and told the phones. */
+async function goOn(): Promise<void> {
+  const { config, calendar, lists } = state;
+  state.events = [
+    { ...state.events[0]!, text: 'New words', folderId: 'f1' },
+    { id: 'later', text: 'Later', photo: '/later.jpg', tags: ['nana'], addedAt: since },
+    { id: 'dose', type: 'medicine', kidId: 'kid-ava', med: { name: 'Drops', dose: '2' }, addedAt: since },
+    {
+      id: 'h-1',
+      type: 'health-record',
+      hkind: 'growth',
+      title: 'Measured',
+      scope: 'private',
+      addedAt: since,
+    },
+  ];
+  Object.assign(config, { deletedMoments: { mistake: since }, _gone: { 'td-2': since } });
+  config.folders!.push({ id: 'f2', name: 'Beach', icon: '🏖' });
+  state.family.push({ id: 'kid-theo', name: 'Theo' });
+  state.people[0] = { id: 'nana', name: 'Nana', mobile: '0400', updatedAt: since };
+  calendar.events = [
+    calendar.events[0]!,
+    { ...calendar.events[1]!, date: '2026-08-02', updatedAt: since },
+    { id: 'party', title: 'Party', date: '2026-08-03', updatedAt: since },
+  ];
+  calendar.deleted = [{ id: 'cancelled', at: since }];
+  lists.todo.items = [{ ...lists.todo.items[0]!, done: true, updatedAt: since }];
+  lists.notes.items.push({ id: 'nt-1', text: 'Shoe sizes', createdAt: since, updatedAt: since });
+  state.lettersCards.items['lc-1'] = { id: 'lc-1', kind: 'letter', subject: 'For you', updatedAt: since };
+  copy = JSON.parse(JSON.stringify(await buildPhoneSnapshot(since + 1000)));
+}
+
+async function restoreOn(deviceId: string): Promise<void> {
+  const backup = structuredClone({ ...state });
+  await goOn();
+  Object.assign(state, backup);
+  _sync.relay.deviceId = deviceId;
+  await readPhonesCopy();
+  for (const op of phonesNews()) await foldOp(op, noArrivals('admin'), { silent: true });
+}
+
+/** What phones have of these. */
+async function withEvents(events: Moment[]): Promise<object> {
+  const { events: own } = state;
+  state.events = events;
+  const made = await buildPhoneSnapshot(since + 1000);
+  state.events = own;
+  _sync.relay.deviceId = 'new';
+  return made;
+}
+
+const idsOf = (records: readonly { id: string }[]) => records.map(({ id }) => id);
+
+test('a computer that a backup was put back on has what the family did since, and nothing that was deleted', async () => {
+  await restoreOn('new');
+  const { events, calendar, lists, people, family, config, lettersCards } = state;
+  expect(new Set(idsOf(events))).toEqual(new Set(['first', 'later', 'dose', 'h-1']));
+  const find = (id: string) => events.find((moment) => moment.id === id);
+  expect([find('first'), find('later'), find('dose'), find('h-1')]).toMatchObject([
+    { text: 'New words', folderId: 'f1', tags: ['nana'] },
+    { text: 'Later', photo: 1 },
+    { med: { name: 'Drops', dose: '2' } },
+    { type: 'health-record', title: 'Measured', scope: 'private' },
+  ]);
+  expect(calendar.events).toMatchObject([
+    { id: 'swim', scope: 'private' },
+    { id: 'dentist', date: '2026-08-02', srcUid: 'kept' },
+    { id: 'party' },
+  ]);
+  expect(lists.todo.items).toMatchObject([{ id: 'td-1', done: true }]);
+  expect([idsOf(lists.notes.items), idsOf(family)]).toEqual([['nt-1'], ['kid-ava', 'kid-theo']]);
+  expect([people[0], lettersCards.items['lc-1']]).toMatchObject([{ phone: '0400' }, { subject: 'For you' }]);
+  expect(config.folders).toMatchObject([{ id: 'f1' }, { id: 'f2', name: 'Beach' }]);
+  expect(phonesNews()).toEqual([]);
+});
+
+test('the first whole copy of a moment brings what phones have no use for', async () => {
+  await restoreOn('new');
+  const later = state.events.find(({ id }) => id === 'later')!;
+  expect(isFromPhones(later)).toBe(true);
+  const whole: Moment = { id: 'later', text: 'An older text', tags: ['nana'], photo: '/sent.jpg' };
+  fillUp({ ...whole, _role: 'coparent', _made: 'admin' });
+  expect(later).toMatchObject({ text: 'Later', tags: ['nana'], photo: '/sent.jpg', _role: 'admin' });
+  expect(isFromPhones(later)).toBe(false);
+});
+
+test('an older moment has the words that phones browse by until all of it arrives', async () => {
+  const text = `${'Long ago '.repeat(20)}we were here`;
+  const ts = '1999-05-01T10:00:00.000Z';
+  const events = Array.from({ length: 151 }, (_, i) => ({ id: `m${i}`, ts: new Date(since).toISOString() }));
+  copy = JSON.parse(JSON.stringify(await withEvents([...events, { id: 'old', ts, text }])));
+  await readPhonesCopy();
+  for (const op of phonesNews()) await foldOp(op, noArrivals('admin'), { silent: true });
+  const old = state.events.find(({ id }) => id === 'old')!;
+  expect(old.text).toBe(`${text.slice(0, 80)}…`);
+  fillUp({ id: 'old', ts, text, _role: 'admin' });
+  expect(old.text).toBe(text);
+});
+
+test('whoever puts an older backup back on the same computer gets what was in it', async () => {
+  await restoreOn('stolen');
+  expect(state.events).toMatchObject([{ text: 'Old words' }, { text: 'Deleted since' }]);
+});
