@@ -6,12 +6,17 @@ const SPELL = 12;
 const SLICE = 500;
 
 let lastTurn = 0;
+let line = Promise.resolve();
 
-/** Lets the page have a turn, if it hasn't had one for a while. */
+/** Lets the page have a turn, if it hasn't had one for a while, and another one between any two that wait for this. */
 export async function breathe(): Promise<void> {
   if (performance.now() - lastTurn < SPELL) return;
-  await new Promise((resolve) => setTimeout(resolve));
+  await (line = line.then(turn));
   lastTurn = performance.now();
+}
+
+function turn(): Promise<void> {
+  return new Promise((resolve) => setTimeout(resolve));
 }
 
 /** As `flatMap` does it, a few hundred at a time. */

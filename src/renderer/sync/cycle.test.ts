@@ -273,7 +273,8 @@ test.each([
     drainPhoneMedia: step('drain'),
   });
   await syncNow();
-  await vi.waitFor(() => expect(done).toEqual(steps));
+  // They go on beside each other.
+  await vi.waitFor(() => expect(done.toSorted()).toEqual([...steps].toSorted()));
 });
 
 test('a caption that was overtaken doesn’t win when it arrives after a restart, nor over one written meanwhile', async () => {
