@@ -189,8 +189,11 @@ test('a newsletter shows its pictures, and none of them leads to this computer b
   const { certificate, key } = await testCertificate();
   const picture = await samplePhoto('garden', 90, { width: 300, height: 200 });
   const asked: string[] = [];
-  const server = createSecureServer({ cert: certificate, key }, ({ headers, url }, answer) => {
+  let show = () => {};
+  const isRead = new Promise<void>((done) => (show = done));
+  const server = createSecureServer({ cert: certificate, key }, async ({ headers, url }, answer) => {
     asked.push(`${headers.host}${url}`);
+    await isRead;
     const location = 'https://here.school.com/redirected';
     if (url === '/redirect') answer.writeHead(302, { location }).end();
     else answer.writeHead(200, { 'content-type': 'image/jpeg' }).end(picture);
@@ -212,7 +215,7 @@ test('a newsletter shows its pictures, and none of them leads to this computer b
       text: 'Our garden',
       html: `<p><a href="https://here.school.com/link">Read more</a></p><img id="garden" src="https://img.school.com/garden"><p style="background:url(https://here.school.com/css)">Hi</p>
         <img src="https://here.school.com/img"><img srcset="https://here.school.com/set 1x"><img src="https://img.school.com/redirect">
-        <video src="https://here.school.com/film" autoplay></video><link rel="preconnect" href="https://here.school.com">`,
+        <video src="https://here.school.com/film" autoplay></video><link rel="preconnect" href="https://here.school.com"><p style="height:3000px">`,
     },
     {
       NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(internet(port))}`,
@@ -220,12 +223,18 @@ test('a newsletter shows its pictures, and none of them leads to this computer b
     },
   );
   await page.getByRole('button', { name: '👁 View' }).click();
-  const garden = page.frameLocator('#emailViewHtml iframe').locator('#garden');
+  const layout = page.frameLocator('#emailViewHtml iframe');
+  await page.locator('#emailViewHtml iframe').hover();
+  const place = () => layout.locator('html').evaluate(({ scrollTop }) => scrollTop);
+  await expect.poll(() => page.mouse.wheel(0, 300).then(place)).toBeGreaterThan(0);
+  show();
   await expect
-    .poll(() => garden.evaluate((img: HTMLImageElement) => img.naturalWidth).catch(() => 0))
+    .poll(() => layout.locator('#garden').evaluate((img: HTMLImageElement) => img.naturalWidth))
     .toBe(300);
+  // Its pictures don't lead a reader back to its start.
+  await expect.poll(place).toBeGreaterThan(0);
   // Once it is clicked it opens elsewhere.
-  await page.frameLocator('#emailViewHtml iframe').getByText('Read more').hover();
+  await layout.getByText('Read more').hover();
   await page.mouse.down();
   await page.waitForTimeout(300);
 

@@ -23,7 +23,8 @@ const tell = (note: GuardNote): void => send(JSON.stringify(note));
 for (const kind of ['click', 'auxclick']) addEventListener(kind, refuseNewWindow as EventListener, true);
 for (const kind of ['dragover', 'drop']) addEventListener(kind, refuseStrayFile as EventListener);
 
-if (window === window.top) {
+if (window !== window.top) keepPlace();
+else {
   const services: PageServices = {
     chooseFiles,
     ask,
@@ -46,6 +47,17 @@ if (window === window.top) {
       event.preventDefault();
       event.returnValue = 'hide';
     });
+}
+
+/** A mail is drawn anew when its pictures have come. Whoever reads it by then stays where they are. */
+function keepPlace(): void {
+  const place = Number(window.name);
+  const goBack = (): void => scrollTo(0, place);
+  if (place) {
+    goBack();
+    addEventListener('load', goBack);
+  }
+  addEventListener('scroll', () => void (window.name = String(Math.round(scrollY))));
 }
 
 function refuseNewWindow(event: MouseEvent): void {
