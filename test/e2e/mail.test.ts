@@ -191,12 +191,14 @@ test('a newsletter shows its pictures, and none of them leads to this computer b
   const asked: string[] = [];
   let show = () => {};
   const isRead = new Promise<void>((done) => (show = done));
-  const server = createSecureServer({ cert: certificate, key }, async ({ headers, url }, answer) => {
+  const server = createSecureServer({ cert: certificate, key }, ({ headers, url }, answer) => {
     asked.push(`${headers.host}${url}`);
-    await isRead;
     const location = 'https://here.school.com/redirected';
-    if (url === '/redirect') answer.writeHead(302, { location }).end();
-    else answer.writeHead(200, { 'content-type': 'image/jpeg' }).end(picture);
+    void isRead.then(() =>
+      url === '/redirect'
+        ? answer.writeHead(302, { location }).end()
+        : answer.writeHead(200, { 'content-type': 'image/jpeg' }).end(picture),
+    );
   });
   server.on('connection', () => asked.push('a connection'));
   await new Promise<void>((done) => server.listen(0, '127.0.0.1', done));
