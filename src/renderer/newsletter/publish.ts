@@ -14,7 +14,7 @@ import type { Issue } from './issue';
 import { buildNewsletterEmailPayload, fitForMail } from './mail';
 import { closeNLPreview } from './preview';
 import { pubRenderRecipients, pubSelectedEmails } from './recipients';
-import { _clearNLDraft, saveNLDraft, settleDraft } from './saved-drafts';
+import { _clearNLDraft, saveNLDraft } from './saved-drafts';
 import { dateAndTime, pubLoadScheduled } from './scheduled';
 import { readyToKeep } from './sent';
 
@@ -147,7 +147,6 @@ async function hand(issue: Issue, meta: DraftMeta, to: string[], sendAt: number)
   noteMail(meta, to, sendAt || Date.now());
   await keep();
   await _clearNLDraft(meta);
-  settleDraft();
   if (!sendAt) {
     toast(sentWords(sent, failed));
     return closePublish();

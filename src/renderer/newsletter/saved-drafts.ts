@@ -66,7 +66,7 @@ export async function keepWhatIsWritten(): Promise<boolean> {
   return written() === settled || saveNLDraft(true);
 }
 
-/** Nothing of the draft has to be kept: it was just made, or has gone out. */
+/** Nothing of the draft has to be kept: it was just made. */
 export function settleDraft(): void {
   settled = written();
 }

@@ -8,6 +8,7 @@ import { askText, openDialog, type Dialog } from '../core/dialogs';
 import { html, render, update, type Html } from '../core/markup';
 import { state } from '../core/state';
 import { familyLabel } from '../people/family-label';
+import { mailTo, openOutside } from '../people/messages';
 import { keepChange } from '../sharing/change';
 import { whileBusy } from './busy';
 import { shareUrl } from './referral-code';
@@ -114,10 +115,11 @@ export async function emailNLtoList(): Promise<void> {
   if (!to.length) return toast('Select at least one contact');
   const subject = encodeURIComponent(`${familyLabel()}'s Newsletter`);
   const body = encodeURIComponent('See attached or view in your browser');
-  // Contacts come from other devices too: an address must not bring further receivers along.
-  const addresses = to.map(encodeURIComponent).join(',');
-  toast('Opening email client...');
-  await open(`mailto:${addresses}?subject=${subject}&body=${body}`, 'This computer has no program for email');
+  await openOutside(
+    `${mailTo(...to)}?subject=${subject}&body=${body}`,
+    'Opening email client...',
+    'This computer has no program for email',
+  );
 }
 
 export async function saveShareImage(): Promise<void> {
@@ -146,12 +148,8 @@ export async function shareTo(name: string): Promise<void> {
   }
   const address = TARGETS[name]?.(encodeURIComponent(caption), encodeURIComponent(link));
   if (!address) return;
-  if (!_shareImgPath) toast('Tip: tap "Save image to post" first, then attach it');
-  await open(address, 'Couldn’t open your browser');
-}
-
-async function open(address: string, refused: string): Promise<void> {
-  await kinhaven.system.openUrl(address).catch(() => toast(refused));
+  const tip = _shareImgPath ? '' : 'Tip: tap "Save image to post" first, then attach it';
+  await openOutside(address, tip, 'Couldn’t open your browser');
 }
 
 function rowOf({ name, email }: Person): Html {

@@ -12,12 +12,12 @@ export async function messagePerson(id: string, channel: string): Promise<void> 
   const { name, email, mobile } = person;
   const number = phoneNumber(mobile);
   if (channel === 'sms' && number)
-    await open(
+    await openOutside(
       `sms:${number}`,
       `Opening a text to ${name} — type and send from your phone/Messages`,
       `This computer has no program for text messages. ${name}’s number is ${mobile}`,
     );
-  else if (email) await open(mailTo(email), `Opening an email to ${name}`, noMail(email));
+  else if (email) await openOutside(mailTo(email), `Opening an email to ${name}`, noMail(email));
 }
 
 /** A ready-written e-mail that asks somebody to follow the family. */
@@ -38,7 +38,7 @@ ${shareUrl()}
 
 Love,
 ${label}`;
-  await open(
+  await openOutside(
     `${mailTo(email)}?subject=${encodeURIComponent(subject)}&body=${encodeURIComponent(body)}`,
     `Invite opened for ${name || email} — press send when ready`,
     noMail(email),
@@ -52,8 +52,8 @@ export function phoneNumber(typed = ''): string {
 }
 
 /** Contacts come from other devices too: an address must not bring further receivers along. */
-function mailTo(email: string): string {
-  return `mailto:${encodeURIComponent(email)}`;
+export function mailTo(...emails: string[]): string {
+  return `mailto:${emails.map(encodeURIComponent).join(',')}`;
 }
 
 function noMail(email: string): string {
@@ -61,7 +61,7 @@ function noMail(email: string): string {
 }
 
 /** The system takes its time to say that it knows no such program. */
-async function open(address: string, opening: string, refused: string): Promise<void> {
-  toast(opening);
+export async function openOutside(address: string, opening: string, refused: string): Promise<void> {
+  if (opening) toast(opening);
   await kinhaven.system.openUrl(address).catch(() => toast(refused));
 }
