@@ -17,13 +17,15 @@ async function page(records: Record<string, unknown>, answers: Answers = {}) {
   vi.resetModules();
   document.body.innerHTML = `<i class="screen active" id="s-welcome"><i id="welcome"></i></i><i class="screen" id="s-main"></i>
     <i class="view" id="view-timeline"></i><i id="toast"></i><i id="archiveStatus" hidden></i>`;
-  const [{ fakeBridge }, { boot, enterMain }, hooks, { view }, heartbeat] = await Promise.all([
-    import('./fake-bridge'),
-    import('./boot'),
-    import('./hooks'),
-    import('./views'),
-    import('./heartbeat'),
-  ]);
+  const [{ fakeBridge }, { boot, enterMain }, hooks, { view }, heartbeat, { inboxAddress }] =
+    await Promise.all([
+      import('./fake-bridge'),
+      import('./boot'),
+      import('./hooks'),
+      import('./views'),
+      import('./heartbeat'),
+      import('./family-account'),
+    ]);
   const bridge = fakeBridge({
     'storage:get': (key) => records[key] ?? null,
     'storage:first-moments': () => (records['events'] ?? null) as Moment[] | null,
@@ -40,7 +42,7 @@ async function page(records: Record<string, unknown>, answers: Answers = {}) {
     },
     checkEmail: async () => void done.push(`mail at ${new Date().getHours()}`),
     activeTransport: () => 'relay',
-    refreshSyncStatus: async () => ({ active: null }),
+    refreshSyncStatus: async () => ({ active: inboxAddress() ? 'relay' : null }),
     syncNow: async () => void done.push('sync'),
   });
   const screen = (): string | undefined => document.querySelector('.active')?.id;
@@ -190,12 +192,14 @@ test('the visible view follows the window’s return and the turn of the day', a
   expect(drawn()).toBe(2);
 });
 
-test('a computer without an account registers once, and its inbox address follows', async () => {
-  const { boot, enterMain, sent } = await page(
+test('a computer without an account registers once, syncs, and its inbox address follows', async () => {
+  const { boot, enterMain, done, sent } = await page(
     { config: { setupComplete: true, accountId: '12345678' }, family },
     { 'relay:register': () => ({ ok: true, account: 'a1b2c3d4e5' }) },
   );
   await boot();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(syncs(done)).toBe(1);
   enterMain();
   const { inboxAddress } = await import('./family-account');
   const address = 'kinhaven-a1b2c3d4e5@in.kinhaven.example';

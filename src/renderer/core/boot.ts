@@ -47,8 +47,10 @@ export function enterMain(): void {
 
 function openMain(): void {
   showScreen('s-main');
-  ensureRelayAccount().catch((error: unknown) =>
-    console.error('Relay account setup failed (non-blocking):', error),
+  // The first sync can't wait for it: a family may sync through a folder, and be offline.
+  ensureRelayAccount().then(
+    (isNew) => (isNew ? attempt('First sync', syncFirst) : undefined),
+    (error: unknown) => console.error('Relay account setup failed (non-blocking):', error),
   );
   // Each on its own: a screen that fails must not keep the family from syncing. Views draw themselves when opened.
   void attempt('Sidebar', () => call('renderSidebar'));

@@ -3,13 +3,17 @@
 import { saveConfig, state } from './state';
 import { _sync } from './sync-state';
 
-/** Makes sure that the family has a relay account. Without one this time, the next start tries again. */
-export async function ensureRelayAccount(): Promise<void> {
-  if (isRegistered(state.config.accountId)) return;
+/**
+ * Makes sure that the family has a relay account; answers whether it got one now. Without one this time, the next start
+ * tries again.
+ */
+export async function ensureRelayAccount(): Promise<boolean> {
+  if (isRegistered(state.config.accountId)) return false;
   const answer = await kinhaven.relay.register();
-  if (!answer.ok) return;
+  if (!answer.ok) return false;
   noteAccount(answer.account);
   await saveConfig();
+  return true;
 }
 
 /** Notes which account this computer is in now. The caller saves the settings. */
