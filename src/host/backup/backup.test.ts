@@ -337,4 +337,10 @@ test('a restore changes nothing when it was closed, is no backup, is unfinished 
   expect(await contentOf(here.host.dataDir)).toEqual(before);
   expect(readdirSync(dirname(here.host.dataDir))).toEqual(['kinhaven-data']);
   expect(exit).not.toHaveBeenCalled();
+
+  // A power cut leaves what was copied until then, and the page asks once.
+  mkdirSync(`${here.host.dataDir}.restoring`);
+  const next = backupChannels(here.host, createDestinations(here.host), exit);
+  const asked = [await next['backup:was-cut-off'](), await next['backup:was-cut-off']()];
+  expect(asked).toEqual([true, false]);
 });

@@ -10,7 +10,7 @@ import type { Host } from '../core/host';
 import { ensureDataDir } from '../core/store';
 import type { Destinations } from './destinations';
 import { runBundle } from './export-bundle';
-import { clearIncoming, prepareRestore } from './restore';
+import { clearIncoming, hasIncoming, prepareRestore } from './restore';
 
 /** The page says what happens before it goes. */
 const RESTART_MS = 900;
@@ -27,6 +27,7 @@ export function backupChannels(
   let isLeaving = false;
   /** Where backups went since the app started. */
   const made = new Set<string>();
+  let wasCutOff = hasIncoming(dataDir);
   /** What a restore left that was cut off. */
   const cleared = clearIncoming(dataDir).catch((error: unknown) => log('restore', error));
 
@@ -104,6 +105,12 @@ export function backupChannels(
         }
         return restored.answer;
       }),
+
+    'backup:was-cut-off'() {
+      const answer = wasCutOff;
+      wasCutOff = false;
+      return answer;
+    },
 
     async 'backup:reveal'(dir) {
       // The system's opener runs programs too.

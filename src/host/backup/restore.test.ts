@@ -58,8 +58,13 @@ async function backUp(dataDir: string): Promise<string> {
   return (end as { dest: string }).dest;
 }
 
-async function restore(bundle: string, dataDir: string, disk?: Parameters<typeof prepareRestore>[3]) {
-  const { answer, swap } = await prepareRestore(bundle, {}, { dataDir, settings, now: () => 7 }, disk);
+async function restore(
+  bundle: string,
+  dataDir: string,
+  disk?: Parameters<typeof prepareRestore>[3],
+  options = {},
+) {
+  const { answer, swap } = await prepareRestore(bundle, options, { dataDir, settings, now: () => 7 }, disk);
   swap?.();
   return answer;
 }
@@ -98,7 +103,14 @@ test('on another computer every record finds its files again, and nothing leads 
   const bundle = await backUp(mia);
   renameSync(dirname(mia), join(root, 'gone'));
 
-  expect(await restore(bundle, ben)).toMatchObject({ ok: true, skipped: 0, credentials: 'unpaired' });
+  expect(await restore(bundle, ben)).toMatchObject({
+    needsConfirm: 'incomplete',
+    error: expect.stringContaining(
+      'That backup is damaged: the family’s records in its file people.json',
+    ) as string,
+  });
+  const anyway = await restore(bundle, ben, undefined, { acceptIncomplete: true });
+  expect(anyway).toMatchObject({ ok: true, skipped: 0, credentials: 'unpaired' });
   const here = (path: string | undefined) => path!.replace(mia, ben);
   expect(read(ben, 'events.json')).toEqual([
     { id: 'a', photo: here(swim), origPhoto: here(original), text: swim, attachment: { path: here(letter) } },

@@ -116,6 +116,11 @@ export async function prepareRestore(
   }
 }
 
+/** Whether a restore was cut off: what it had copied never took the data folder's place. */
+export function hasIncoming(dataDir: string): boolean {
+  return existsSync(incomingOf(dataDir));
+}
+
 /** Removes what was copied of a backup and never took the data folder's place. */
 export function clearIncoming(dataDir: string): Promise<void> {
   return rm(incomingOf(dataDir), { recursive: true, force: true });
@@ -164,7 +169,15 @@ function whyUnfinished(picked: string, isBundle: boolean, found: readonly FileRo
   const held = found.filter(({ rel }) => !isSidecar(rel, names));
   const { expectedFiles = 0, expectedBytes = 0 } = verified ?? {};
   if (held.length < expectedFiles) return unfinishedWith(held.length, expectedFiles);
+  const damaged = isBundle && found.find(isDamagedRecord);
+  if (damaged)
+    return `That backup is damaged: the family’s records in its file ${damaged.rel} can’t be read. If you have another backup, use that one instead. Restoring this one brings back everything but them.`;
   return bytesOf(held) < expectedBytes ? unfinishedWith() : null;
+}
+
+/** The records lie beside each other; below them are photos and films. */
+function isDamagedRecord({ abs, rel }: FileRow): boolean {
+  return /^[^/]+\.json$/.test(rel) && readJson(abs, undefined) === undefined;
 }
 
 function unfinishedWith(copied?: number, expected?: number): string {

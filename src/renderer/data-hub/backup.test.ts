@@ -22,7 +22,12 @@ let run: () => BackupResult | Promise<BackupResult>;
 let restore: () => RestoreResult;
 
 beforeAll(() => {
-  Object.assign(globalThis, { kinhaven: { importCloud: { status: async () => ({ ok: false }) } } });
+  Object.assign(globalThis, {
+    kinhaven: {
+      importCloud: { status: async () => ({ ok: false }) },
+      backup: { wasCutOff: async () => false },
+    },
+  });
   listenForActions();
   dataHub();
 });

@@ -30,7 +30,12 @@ let ingest: () => IngestResult | Promise<IngestResult>;
 
 beforeAll(() => {
   // The hub asks for the runs at once, and there is nobody to answer yet.
-  Object.assign(globalThis, { kinhaven: { importCloud: { status: async () => ({ ok: false }) } } });
+  Object.assign(globalThis, {
+    kinhaven: {
+      importCloud: { status: async () => ({ ok: false }) },
+      backup: { wasCutOff: async () => false },
+    },
+  });
   listenForActions();
   dataHub();
 });

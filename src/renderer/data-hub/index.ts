@@ -1,6 +1,7 @@
 // What the data hub brings to the page.
 
 import { actions } from '../core/actions';
+import { attempt } from '../core/basics';
 import { provide } from '../core/hooks';
 import { view } from '../core/views';
 import { revealArchiveFolder } from './archive-folder';
@@ -8,7 +9,7 @@ import { revealBackup, runBackup } from './backup-card';
 import { _scanImportsFor, pickImportSource, useFoundImport } from './find';
 import './hooks';
 import { bringInNextPart, putImportAway, rereadImportCaptions, runPendingImport } from './import-run';
-import { armRestore, doRestore, restoreDoor } from './restore';
+import { armRestore, doRestore, restoreDoor, tellOfCut } from './restore';
 import { _icSentInto, icPause, icSend, loadImportRuns } from './send-sheet';
 import { backToDataHub, openBackupSection, openImportSource, renderDataHub } from './view';
 
@@ -43,4 +44,5 @@ export function dataHub(): void {
   });
   // A folder tells how much of it the family has, also when nobody has opened the hub yet.
   void loadImportRuns();
+  void attempt('A restore that was cut off', tellOfCut);
 }

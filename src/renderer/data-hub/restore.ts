@@ -2,8 +2,10 @@
 
 import type { RestoreResult } from '../../shared/bridge/backup';
 import { $ } from '../core/basics';
+import { openDialog } from '../core/dialogs';
 import { html, update, type Html } from '../core/markup';
 import { isSecondPress } from '../core/second-press';
+import { HOST } from '../core/state';
 import { grouped, reasonOf } from './words';
 
 const USUAL = 'Restore from a backup…';
@@ -37,6 +39,20 @@ export function restoreDoor(): Html {
     </p>
     <div id="bkRestoreMsg" role="status"></div>
   </div>`;
+}
+
+/** A parent who comes back after a power cut can't see how far it had come. */
+export async function tellOfCut(): Promise<void> {
+  if (!(await kinhaven.backup.wasCutOff())) return;
+  openDialog(
+    html`<h2>The restore was cut off</h2>
+      <p>
+        Nothing was changed: everything on this ${HOST} is as it was before. Start the restore again to bring
+        your backup back.
+      </p>
+      <div class="end"><button class="button gold" data-do="closeDialog">OK</button></div>`,
+    { width: 460 },
+  );
 }
 
 export function armRestore(button: HTMLElement): void {

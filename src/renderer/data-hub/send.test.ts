@@ -63,7 +63,12 @@ let measured: ImportSize;
 let send: () => Promise<ImportRunSummary>;
 
 beforeAll(() => {
-  Object.assign(globalThis, { kinhaven: { importCloud: { status: async () => ({ ok: false }) } } });
+  Object.assign(globalThis, {
+    kinhaven: {
+      importCloud: { status: async () => ({ ok: false }) },
+      backup: { wasCutOff: async () => false },
+    },
+  });
   listenForActions();
   dataHub();
 });

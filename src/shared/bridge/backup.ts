@@ -90,6 +90,8 @@ export interface BackupArea {
   run(options?: { dest?: string; readable?: ReadableMode }): Promise<BackupResult>;
   /** Asks for the backup. The app restarts shortly after it has answered that all is restored. */
   restore(options?: { acceptIncomplete?: boolean }): Promise<RestoreResult>;
+  /** Whether the last restore was cut off before it was done. It has changed nothing. */
+  wasCutOff(): Promise<boolean>;
   /** Shows a backup in the file manager. */
   reveal(dir: string): Promise<boolean>;
   onProgress(callback: (progress: BackupProgress) => void): void;
@@ -99,6 +101,7 @@ export const backup = area<BackupArea>()({
   destinations: request('backup:destinations'),
   run: request('backup:run'),
   restore: request('backup:restore'),
+  wasCutOff: request('backup:was-cut-off'),
   reveal: request('backup:reveal'),
   onProgress: event('backup:progress'),
 });
