@@ -44,8 +44,8 @@ export async function foldOp(received: Fields, arrivals: Arrivals, { silent = fa
     if (noteRefusedChange(received)) toSave('events');
     return;
   }
-  if (waits(allowed)) return;
   if (emptyDeletedList(allowed) || settleCard(allowed)) noteStore('lists', arrivals);
+  if (waits(allowed)) return;
   const op = asFarAsNew(afterDeletions(allowed));
   const foldEarly = async () => {
     for (const early of changesOf(allowed)) await foldOp(early, arrivals, { silent: isSilent });

@@ -85,8 +85,8 @@ export function keepChangedChild(op: Fields): void {
 }
 
 /**
- * A moment that was deleted here was filed elsewhere by somebody who didn't know. Whoever heard of the filing first has made a
- * card of it or taken one away, and nobody keeps another than the rest. Answers whether a card went.
+ * Somebody filed a moment that isn't here, or no more. Whoever had it then has made a card of it or taken one away, and here
+ * it ends the same. Answers whether a card went.
  */
 export function settleCard(op: Fields): boolean {
   const { kind, eventId, folderId, ts } = op;
@@ -96,19 +96,16 @@ export function settleCard(op: Fields): boolean {
   const { items } = state.lettersCards;
   const card = Object.hasOwn(items, itemId) ? items[itemId] : undefined;
   if (folderId === 'letters') {
-    if (card || goneAt(itemId)) return false;
+    const isDeleted = Object.hasOwn(state.config.deletedMoments ?? {}, id);
+    if (!isDeleted || card || goneAt(itemId)) return false;
     emitListOp({ domain: 'letters', op: 'del', itemId });
     syncPushSoon();
     return false;
   }
   noteGone(itemId, asTime(ts));
   toSave('config');
-  if (
-    !card ||
-    asTime(card.updatedAt) > asTime(ts) ||
-    _opIsPrivate({ domain: 'letters', op: 'item', item: card })
-  )
-    return false;
+  const isNewer = asTime(card?.updatedAt) > asTime(ts);
+  if (!card || isNewer || _opIsPrivate({ domain: 'letters', op: 'item', item: card })) return false;
   delete items[itemId];
   return true;
 }
