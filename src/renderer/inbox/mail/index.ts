@@ -1,6 +1,6 @@
 // What an opened e-mail brings to the page.
 
-import { actions, type Action } from '../../core/actions';
+import { actions, withId, type Action } from '../../core/actions';
 import { provide } from '../../core/hooks';
 import { forgetSenderRule } from '../../core/sender-rules';
 import { switchView } from '../../core/views';
@@ -66,10 +66,6 @@ export function openedMail(): void {
     addTrustedSender: setup.addTrustedSender,
     removeTrustedSender: ({ dataset }) => setup.removeTrustedSender(dataset['email'] ?? ''),
   });
-}
-
-function withId(run: (id: string) => unknown): Action {
-  return ({ dataset }) => run(dataset['id'] ?? '');
 }
 
 /** Nothing that a sender wrote reaches an action: a control names the place of its file in the open e-mail. */

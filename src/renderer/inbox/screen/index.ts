@@ -1,6 +1,6 @@
 // What the screen of the inbox brings to the page.
 
-import { actions, type Action } from '../../core/actions';
+import { actions, withId, type Action } from '../../core/actions';
 import { call, provide } from '../../core/hooks';
 import { view } from '../../core/views';
 import { checkEmail } from '../check';
@@ -52,10 +52,6 @@ export function inboxScreen(): void {
     dismissSuggestionDate: withDate(toCalendar.dismissSuggestionDate),
     restoreSuggestionDates: withId(toCalendar.restoreSuggestionDates),
   });
-}
-
-function withId(run: (id: string) => unknown): Action {
-  return ({ dataset }) => run(dataset['id'] ?? '');
 }
 
 function withDate(run: (id: string, at: number) => unknown): Action {
