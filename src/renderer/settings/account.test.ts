@@ -171,5 +171,6 @@ test.each<[string | null, object, string, string]>([
   await vi.waitFor(() =>
     expect([text('#delAcctMsg'), alert.mock.calls.join()]).toEqual([line, expect.stringContaining(box)]),
   );
-  expect(!!control('deleteFamilyAccount')).toBe(!box.includes('already'));
+  const offered = ['deleteFamilyAccount', 'changeFamilyKey'].filter((action) => control(action));
+  expect(offered).toHaveLength(box.includes('already') ? 0 : 2);
 });

@@ -5,6 +5,7 @@ import { call } from '../core/hooks';
 import { isSecondPress } from '../core/second-press';
 import { saveConfig, state } from '../core/state';
 import { refresh } from '../core/views';
+import { NOT_SAVED } from '../sharing/change';
 import { reason, say } from './message';
 
 const REMOVE = 'Remove access…';
@@ -85,8 +86,11 @@ async function revoke(): Promise<void> {
   // The relay forgets with the place that its holder has the family's own code: this computer must not.
   if (answer.rotated) config.cpKeyExposed = false;
   else if (answer.hadCpSecret === false && answer.seatWasTaken) config.cpKeyExposed = true;
-  await saveConfig();
-  if (config.cpKeyExposed) return lockOut();
+  const isKept = await saveConfig();
+  if (config.cpKeyExposed) {
+    if (!isKept) toast(NOT_SAVED);
+    return lockOut();
+  }
   toast('✓ Access removed — their devices can no longer sync');
   refresh('settings');
   if (answer.rotated) pairPhoneAgain();

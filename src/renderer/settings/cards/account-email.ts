@@ -42,7 +42,7 @@ export const accountEmail: Card = {
 /** From any other computer the relay takes no address. */
 function mayChange(): boolean {
   const { isCoParent, archiveMachine } = state.config;
-  return !isCoParent && !archiveMachine && !_sync.relay.archiveOnly;
+  return !isCoParent && !archiveMachine && !_sync.relay.archiveOnly && !_sync.relay.authLost;
 }
 
 let asked = 0;
@@ -81,8 +81,13 @@ function read() {
 function lineOf(answer: Awaited<ReturnType<typeof read>>): Html {
   if (!answer?.ok)
     return html`<span class="faint">
-      Couldn't check just now — ${reason(answer?.error, 'no connection')}. It'll try again next time you open
-      Settings.
+      Couldn't check just now —
+      ${
+        _sync.relay.authLost
+          ? 'this computer has lost access to the family account'
+          : reason(answer?.error, 'no connection')
+      }.
+      It'll try again next time you open Settings.
     </span>`;
   const { email, has, bounced } = answer;
   if (email)

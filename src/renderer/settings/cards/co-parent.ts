@@ -8,9 +8,11 @@ import { _refreshCpSeat, hasCoParent, isInviteWaiting, knownSeat } from '../../c
 import { activeTransport } from '../../sharing/ask-for-pass';
 import { entry, line, type Card, twoLines } from '../card';
 import { armRevokeCoParent, changeFamilyKey } from '../co-parent-access';
+import { isAccountDeleted } from './leaving';
 
 export const coParent: Card = {
   draw() {
+    if (isAccountDeleted()) return null;
     const { relay } = _sync;
     const leads = !state.config.isCoParent && !relay.archiveOnly;
     const canInvite = leads && !relay.authLost && !hasCoParent();

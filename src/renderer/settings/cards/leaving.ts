@@ -12,14 +12,19 @@ import { reason, say } from '../message';
 const KEPT =
   'The archive on THIS computer has not been touched — those are your own files and they are still there. Kinhaven here has simply stopped syncing.';
 
-/** The account that was deleted from here: it isn't offered again. */
+/** The account that was deleted from here. */
 let deleted = '';
+
+/** No card offers anything of it any more. */
+export function isAccountDeleted(): boolean {
+  return deleted !== '' && deleted === state.config.accountId;
+}
 
 export const leaving: Card = {
   draw() {
     const isArchive = _sync.relay.archiveOnly;
     if (isArchive || state.config.isCoParent) return entry('🗑', 'Leaving Kinhaven', whoCan(!!isArchive));
-    if (deleted && deleted === state.config.accountId)
+    if (isAccountDeleted())
       return entry('🗑', 'Delete my family account', html`<p>Your family account has been deleted.</p>`);
     return entry(
       '🗑',
