@@ -12,5 +12,5 @@ export function _hl(text: string | null | undefined, tokens: readonly string[]):
 }
 
 function literally(token: string): string {
-  return token.replace(/[\\^$.*+?()[\]{}|/-]/g, '\\$&');
+  return token.replace(/[\\^$.*+?()[\]{}|/-]/g, '\\$&').replaceAll("'", "['’]");
 }

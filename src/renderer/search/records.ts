@@ -27,7 +27,7 @@ export interface SearchRecord {
   title: string;
   subtitle: string;
   snippet: string;
-  /** In lower case: the words by which it is found. */
+  /** The words by which it is found, as `folded` writes them. */
   hay: string;
   nav: Target;
 }
@@ -55,7 +55,12 @@ export function _sStr(...parts: unknown[]): string {
   return parts.filter(Boolean).join(' ');
 }
 
+/** What is alike for whoever searches: small letters, and the apostrophes of phones and of keyboards. */
+export function folded(text: string): string {
+  return text.toLowerCase().replaceAll('’', "'");
+}
+
 /** The words by which a record is found. */
 export function hayOf(...parts: unknown[]): string {
-  return _sStr(...parts).toLowerCase();
+  return folded(_sStr(...parts));
 }

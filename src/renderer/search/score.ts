@@ -1,6 +1,6 @@
 // What a typed text asks for, and how well a record answers it.
 
-import type { SearchRecord } from './records';
+import { folded, type SearchRecord } from './records';
 
 export interface Query {
   /** Each of them must be found. */
@@ -13,7 +13,7 @@ const DAY = 86_400_000;
 
 /** "Birthday?" asks for birthdays: the signs at the end of a word, and before the first one, don't count. */
 export function queryOf(text: string): Query {
-  const phrase = text.trim().toLowerCase();
+  const phrase = folded(text.trim());
   const words = phrase.replace(/[?!.,;:()"“”]+(?=\s|$)/g, ' ').replace(/^[?!.,;:()"“”]+/, ' ');
   return { tokens: words.split(/\s+/).filter(Boolean), phrase };
 }
@@ -27,7 +27,7 @@ export function _searchScore(
 ): number {
   const { hay } = record;
   for (const token of tokens) if (!hay.includes(token)) return 0;
-  const title = record.title.toLowerCase();
+  const title = folded(record.title);
   let score = 0;
   let subtitle: string | undefined;
   for (const token of tokens) {
@@ -35,7 +35,7 @@ export function _searchScore(
       score += _wordHit(title, token) ? 12 : 8;
       continue;
     }
-    subtitle ??= record.subtitle.toLowerCase();
+    subtitle ??= folded(record.subtitle);
     if (!subtitle.includes(token)) score += 1.5;
     else score += _wordHit(subtitle, token) ? 5 : 3;
   }

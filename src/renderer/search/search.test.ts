@@ -81,7 +81,7 @@ beforeEach(() => {
       todo: { lists: [], items: [{ id: 't1', text: 'Pump the tyres', due: '2026-03-21' }] },
       shopping: { cats: [{ id: 'c1', name: 'Hardware' }], items: [{ id: 's1', catId: 'c1', text: 'Nails' }] },
       notes: { items: [{ id: 'n1', text: 'Gate code\n4471' }] },
-      recipes: { lists: [], items: [{ id: 'r1', listId: 'rl', text: 'Pudding', method: 'Whisk it' }] },
+      recipes: { lists: [], items: [{ id: 'r1', listId: 'rl', text: 'Nan’s pudding', method: 'Whisk it' }] },
       custom: { 'custom-1': { name: 'Books', items: [{ id: 'b1', text: 'Knots for beginners' }] } },
     },
     newsletters: [
@@ -116,7 +116,7 @@ test.each([
   ['tyres to-do', 'To-Do · due Sat, 21 Mar', 'lists, tab todo'],
   ['nails hardware', 'Shopping · Hardware', 'lists, tab shopping'],
   ['4471', 'Gate code', 'lists, tab notes'],
-  ['whisk', 'Pudding', 'recipes of undefined, recipes of rl'],
+  ["nan's whisk", 'Nan’s pudding', 'recipes of undefined, recipes of rl'],
   ['knots books', 'Books', 'lists, tab custom-1'],
   ['rose@mail pete', 'Grandparent', 'family'],
   ['20 march 2016', 'Your child · 9 years old', 'family'],
@@ -181,6 +181,7 @@ test('words are marked in the text as it was written, and nothing becomes markup
     '<mark>R&amp;D</mark> &lt;<mark>amp</mark>&gt; &amp; more',
   );
   expect(_hl('1+1 (one)', ['1+1', '(one)']).markup).toBe('<mark>1+1</mark> <mark>(one)</mark>');
+  expect(_hl('Nan’s', ["nan's"]).markup).toBe('<mark>Nan’s</mark>');
   expect(_hl(undefined, ['a']).markup).toBe('');
 });
 
