@@ -90,7 +90,7 @@ NEWSLETTER
 FOLDERS & CUSTOM FOLDERS
 - What: A folder holds the moments, photos, documents and emails of one thing: a holiday, a school, first words.
 - Where: Under "Folders" in the menu, and on "Today".
-- To make a new folder: Press the + beside "Folders", name it and press "Create folder". It is private until you share it.
+- To make a new folder: Press the + beside "Folders", name it and press "Create folder". Made by the parent who set the family up, it is private until it is shared. Made by the other parent, both see it from the start.
 - To share a folder with your co-parent: Open "Settings", find "🔒 Folder sharing", press "Who can see" beside the folder, choose "👪 Both parents" and press "Save".
 - Who decides: The parent who set the family up. On the other parent's computer, or on one that only keeps the archive, "Who can see" tells where it is changed.
 - Filing: Press "📁 Save to…" on a photo. Emails are filed only when you say so.
@@ -111,7 +111,7 @@ SETTINGS
 - Backing up: Under "💾 Back up my data" press "Back up now ›" and choose a drive.
 - Bringing photos home: Under "📦 Reclaim your data" press "Open ›". It can import photos and videos from Google Photos, iCloud, Snapchat, Facebook, Instagram or a folder, and can restore a backup.
 - Syncing now: Click the line at the bottom of the menu and press "Sync now". "Unpair" there disconnects this computer.
-- Leaving: The last card deletes the family's account. What is on this computer stays.
+- Leaving: The last card deletes the family's account, or tells who can. What is on this computer stays.
 - Keep it private: Whoever has a pairing code or an access code can join your family. Never post or forward one.
 
 PHONE AND MOBILE COMPANION (PWA AND NATIVE APP)
