@@ -3,7 +3,7 @@
 import { birthdayLabel } from '../../shared/days';
 import { isWordless } from '../../shared/moment-words';
 import { call, isProvided } from '../core/hooks';
-import { html } from '../core/markup';
+import { html, type Html } from '../core/markup';
 import { firstMoments } from '../core/long-timeline';
 import { state } from '../core/state';
 import { refresh } from '../core/views';
@@ -34,15 +34,15 @@ const suggestions: { readonly [view: string]: (() => Suggestion | Promise<Sugges
       const wordless = firstMoments()?.wordless ?? state.events.filter(isWordless).length;
       if (wordless)
         return {
-          text: html`<b>${counted(wordless, 'photo')}</b> here have no story yet — add context before the
-            years blur it?`,
+          text: html`<b>${counted(wordless, 'photo')}</b> here ${wordless === 1 ? 'has' : 'have'} no story yet
+            — add context before the years blur it?`,
           button: addContext,
         };
       const answer = await kinhaven.archive.count();
       if (answer.ok && answer.count)
         return {
-          text: html`I'm watching <b>${answer.count.toLocaleString('en-AU')} photos</b> in your archive. Want
-            to add a few words to some, so you remember what was happening?`,
+          text: html`I'm watching <b>${counted(answer.count, 'photo')}</b> in your archive. Want to add a few
+            words to some, so you remember what was happening?`,
           button: addContext,
         };
     }
@@ -67,8 +67,8 @@ const suggestions: { readonly [view: string]: (() => Suggestion | Promise<Sugges
     }
     if (!newsletterDue() || !isProvided('buildNewsletter')) return null;
     return {
-      text: html`Your ${cadenceLabel()} newsletter is due — <b>${counted(readyMoments(), 'moment')}</b> are
-        captioned and waiting for the grandparents.`,
+      text: html`Your ${cadenceLabel()} newsletter is due — ${readyMoments()} captioned and waiting for the
+      grandparents.`,
       button: { label: 'Lay it out', run: layOutNewsletter },
     };
   },
@@ -97,11 +97,9 @@ const suggestions: { readonly [view: string]: (() => Suggestion | Promise<Sugges
   },
 
   newsletter() {
-    const ready = readyMoments();
-    if (!ready || !isProvided('buildNewsletter')) return null;
+    if (!state.events.some(isNewsletterReady) || !isProvided('buildNewsletter')) return null;
     return {
-      text: html`<b>${counted(ready, 'moment')}</b> are captioned and ready — shall we lay out a newsletter
-        for the grandparents?`,
+      text: html`${readyMoments()} captioned and ready — shall we lay out a newsletter for the grandparents?`,
       button: { label: 'Generate', run: generate },
     };
   },
@@ -136,8 +134,9 @@ const suggestions: { readonly [view: string]: (() => Suggestion | Promise<Sugges
     const [first] = untitled;
     if (!first || !isProvided('openDrawing')) return null;
     return {
-      text: html`<b>${counted(untitled.length, 'drawing')}</b> have no title yet — a few words now ("our
-        house, age 4") makes them findable forever.`,
+      text: html`<b>${counted(untitled.length, 'drawing')}</b> ${untitled.length === 1 ? 'has' : 'have'} no
+        title yet — a few words now ("our house, age 4") makes ${untitled.length === 1 ? 'it' : 'them'}
+        findable forever.`,
       button: { label: 'Add titles', run: () => call('openDrawing', first.id) },
     };
   },
@@ -149,10 +148,12 @@ function generate(): void {
   void call('buildNewsletter');
 }
 
-function readyMoments(): number {
-  return state.events.filter(isNewsletterReady).length;
+/** "3 moments are" */
+function readyMoments(): Html {
+  const ready = state.events.filter(isNewsletterReady).length;
+  return html`<b>${counted(ready, 'moment')}</b> ${ready === 1 ? 'is' : 'are'}`;
 }
 
 function counted(count: number, what: string): string {
-  return `${count} ${what}${count === 1 ? '' : 's'}`;
+  return `${count.toLocaleString('en-AU')} ${what}${count === 1 ? '' : 's'}`;
 }

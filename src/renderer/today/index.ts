@@ -1,6 +1,6 @@
 // What the front page brings to the app.
 
-import { actions } from '../core/actions';
+import { actions, withId } from '../core/actions';
 import { call, provide } from '../core/hooks';
 import { refresh, view } from '../core/views';
 import { onboardHide, onboardSkip } from './checklist';
@@ -15,7 +15,7 @@ export function today(): void {
   provide({ onboardLookAgain });
   actions({
     onboardHide,
-    onboardSkip: ({ dataset }) => onboardSkip(dataset['id'] ?? ''),
+    onboardSkip: withId(onboardSkip),
     todayMail: async ({ dataset: { deed, id = '' } }) => {
       await call(deed as MailDeed, id);
       refresh('today');

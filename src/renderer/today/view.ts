@@ -106,7 +106,10 @@ function newsletter(now: Date): Section {
     title: '📬 Upcoming',
     rows: [
       html`<li>
-        <span>Newsletter due in ${left} ${left === 1 ? 'day' : 'days'} · ${ready} moments ready</span>
+        <span
+          >Newsletter due in ${left} ${left === 1 ? 'day' : 'days'} · ${ready}
+          ${ready === 1 ? 'moment' : 'moments'} ready</span
+        >
         <button class="button small" data-do="switchView" data-view="newsletter">View</button>
       </li>`,
     ],

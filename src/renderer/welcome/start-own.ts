@@ -193,12 +193,13 @@ function pickList(): Html {
       <input type="checkbox" data-so-keep="${key}" checked />
       <span>${icon} ${name}</span><small>${count}</small>
     </label>`;
+  const entries = state.calendar.events.length;
   return html`${row('timeline', '📖', 'Timeline moments (not in a folder)', folderItemCount('timeline'))}
     ${rowFolders(state.config.folders ?? []).map(({ id, icon, name }) =>
       row(id, icon || '📁', name, folderItemCount(id)),
     )}
     <hr />
-    ${row('_cal', '📅', 'Calendar', `${state.calendar.events.length} entries`)}
+    ${row('_cal', '📅', 'Calendar', `${entries} ${entries === 1 ? 'entry' : 'entries'}`)}
     ${row('_lists', '📝', 'Lists, notes & letters')}
     ${row('_people', '🧑\u200d🤝\u200d🧑', 'Contacts', state.people.length)}`;
 }
