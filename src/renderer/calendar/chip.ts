@@ -3,21 +3,22 @@
 import { _to12 } from '../../shared/days';
 import { html, type Html } from '../core/markup';
 import { _calDoneOn, isStored, type Occurrence } from './occurrences';
-import { _evKidColor } from './owners';
+import { _evKidColor, childName } from './owners';
 
-/** The title is cut to the chip's width; the tooltip has it whole. */
+/** The title is cut to the chip's width; the tooltip has it whole. With its circle it has the room to name the child. */
 export function _calChipHtml(occurrence: Occurrence, withCheck = false): Html {
   const { time, title, who, scope } = occurrence;
   const edge =
     _evKidColor(occurrence) ??
     (who === 'coparent' ? 'var(--other)' : scope === 'private' ? 'var(--faint)' : 'var(--gold)');
+  const child = withCheck && isStored(occurrence) && childName(occurrence);
   return html`<span
     class="cal-chip ${!time && 'all-day'} ${_calDoneOn(occurrence) && 'done'}"
     style="--edge: ${edge}"
     title="${title}"
     ${_calEditAttr(occurrence, withCheck)}
     >${withCheck && _calCkHtml(occurrence)}<span ${withCheck && openerAttr(occurrence)}
-      >${time && `${_to12(time)} `}${title}</span
+      >${time && `${_to12(time)} `}${title}${child && ` · ${child}`}</span
     ></span
   >`;
 }

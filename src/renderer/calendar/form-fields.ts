@@ -1,5 +1,6 @@
 // The markup of the event form, filled with an event.
 
+import { chip } from '../core/fields';
 import { html, type Html, type Value } from '../core/markup';
 import type { CalendarEvent } from '../../shared/document';
 import { sharedWords, staysHere } from '../sharing/stays-here';
@@ -88,12 +89,7 @@ export function formFields(event: Partial<CalendarEvent>, isStored: boolean): Ht
           <span id="calWeekdaysLabel">On these days</span>
           <div id="calWeekdays" class="chips">
             ${[1, 2, 3, 4, 5, 6, 0].map((day) =>
-              chip(
-                'toggleWeekdayChip',
-                !!event.byWeekday?.includes(day),
-                WD_SHORT[day],
-                html`data-day="${day}"`,
-              ),
+              chip('toggleWeekdayChip', String(day), WD_SHORT[day], !!event.byWeekday?.includes(day)),
             )}
           </div>
         </div>
@@ -118,8 +114,8 @@ ${notes}</textarea>`,
       <div class="labelled whole" role="group" aria-labelledby="calScopeLabel">
         <span id="calScopeLabel">Visibility</span>
         <div id="calScopeChips" class="chips">
-          ${chip('setCalScope', scope !== 'private', sharedWords('👪 Shared'), html`data-scope="shared"`)}
-          ${chip('setCalScope', scope === 'private', '🔒 Private to me', html`data-scope="private"`)}
+          ${chip('setCalScope', 'shared', sharedWords('👪 Shared'), scope !== 'private')}
+          ${chip('setCalScope', 'private', '🔒 Private to me', scope === 'private')}
         </div>
         <small
           >${
@@ -169,15 +165,6 @@ function options<T extends string | number>(offered: [T, string][], chosen: T, o
   return html`${[...offered, ...own].map(
     ([value, label]) => html`<option value="${value}" ${value === chosen && 'selected'}>${label}</option>`,
   )}`;
-}
-
-function chip(action: string, on: boolean, label: Value, data: Html): Html {
-  return button(
-    action,
-    label,
-    on ? 'chip on' : 'chip',
-    html`aria-pressed="${on ? 'true' : 'false'}" ${data}`,
-  );
 }
 
 /** Never one that submits. */

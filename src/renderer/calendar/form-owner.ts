@@ -1,7 +1,8 @@
 // "Whose event?" in the event form: one or both parents, or one child.
 
 import { $, _whoName } from '../core/basics';
-import { html, render, type Html } from '../core/markup';
+import { chip } from '../core/fields';
+import { html, render } from '../core/markup';
 import { state } from '../core/state';
 import { kidLabel } from './owners';
 
@@ -40,21 +41,11 @@ export function _calWhoValue(): string {
 }
 
 function _paintCalWho(): void {
-  const chip = (action: string, key: string, on: boolean, label: Html): Html =>
-    html`<button
-      type="button"
-      class="chip ${on && 'on'}"
-      aria-pressed="${on ? 'true' : 'false'}"
-      data-do="${action}"
-      data-key="${key}"
-    >
-      ${label}
-    </button>`;
   const { admin, coparent, kid } = _calWho;
   render(
     $('calWhoChips'),
-    html`${chip('toggleCalWho', 'admin', admin, html`<span>👤 ${_whoName('admin')}</span>`)}
-    ${chip('toggleCalWho', 'coparent', coparent, html`<span>👥 ${_whoName('coparent')}</span>`)}
-    ${state.family.map((child) => chip('selectCalWhoKid', child.id, child.id === kid, kidLabel(child)))}`,
+    html`${chip('toggleCalWho', 'admin', `👤 ${_whoName('admin')}`, admin)}
+    ${chip('toggleCalWho', 'coparent', `👥 ${_whoName('coparent')}`, coparent)}
+    ${state.family.map((child) => chip('selectCalWhoKid', child.id, kidLabel(child), child.id === kid))}`,
   );
 }

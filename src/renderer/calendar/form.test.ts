@@ -108,7 +108,6 @@ test('a new event is checked from top to bottom and then stored whole', async ()
       recEvery: 1,
       dayOfWeek: 'Tuesday',
       startDate: '2026-01-06',
-      updatedAt: Date.now(),
     },
   ]);
   const cutOff = ' — on this computer only until it reconnects';
@@ -254,6 +253,27 @@ test('what the other parent changed while the form was open stays, but for what 
     byWeekday: null,
     recEvery: null,
   });
+});
+
+test('a save that changes nothing tells nobody, and what was typed is dropped by no other button', async () => {
+  const swim = { id: 'e1', title: 'Swim', date: '2026-01-07', type: 'sport', who: 'both', notes: '' };
+  const event = { ...swim, scope: 'shared' as const, updatedAt: 5 };
+  state.calendar.events = [{ ...event }];
+  open({ eventId: 'e1' });
+  await saveCalendarEvent();
+  expect([isOpen(), toasted(), state.calendar.events]).toEqual([false, '', [event]]);
+
+  open({ eventId: 'e1' });
+  at('calNotes').value = 'Towel';
+  document.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' }));
+  expect([isOpen(), document.querySelector('.question')?.textContent]).toEqual([
+    true,
+    'Close without saving? What you changed here would be lost.',
+  ]);
+  document.querySelector<HTMLElement>('.veil [data-do="closeDialog"]')!.click();
+  at('calDoneBtn').click();
+  await vi.waitFor(() => expect(state.calendar.events[0]).toMatchObject({ notes: 'Towel', done: true }));
+  expect(isOpen()).toBe(false);
 });
 
 test('a changed series leaves the calendar where it is, and asks before its earlier dates go', async () => {

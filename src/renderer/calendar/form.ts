@@ -1,22 +1,30 @@
 // The event form: one dialog that adds events, changes them, and holds what else can be done with one.
 
 import { fmtDate, getTodayStr } from '../../shared/days';
-import type { CalendarEvent, DayText, Scope, TimeText } from '../../shared/document';
+import type { CalendarEvent, DayText, TimeText } from '../../shared/document';
 import { $, myRole, toast } from '../core/basics';
 import { toDate, writeDate } from '../core/dates';
-import { openConfirm, openDialog, type Dialog } from '../core/dialogs';
+import { openConfirm, type Dialog } from '../core/dialogs';
 import { refreshCurrentView } from '../core/views';
+import { openWriting } from '../core/writing-dialog';
 import { HERE_ONLY, staysHere } from '../sharing/stays-here';
 import { openBumpChooser, showSaved, toggleCalDone } from './actions';
 import { formFields } from './form-fields';
 import { _calWhoValue, setCalWho } from './form-owner';
 import { _calEventById } from './occurrences';
-import { addCalendarEvent, mirrorCalEvent, nextRevision, removeCalEvent, shareCalEvent } from './store';
+import {
+  addCalendarEvent,
+  mirrorCalEvent,
+  nextRevision,
+  removeCalEvent,
+  reviseCalEvent,
+  shareCalEvent,
+} from './store';
 
 let form: Dialog | null = null;
 /** The event that is being changed, as it was when the form opened; null for a new one. */
 let edited: CalendarEvent | null = null;
-/** What the form showed of it then. */
+/** What the form said when it opened. */
 let shown: Fields | null = null;
 let saving = false;
 
@@ -35,11 +43,11 @@ export function openCalEventModal(
   closeCalendarModal();
   const event = (opts.eventId && _calEventById(opts.eventId)) || null;
   const start = event ?? { date: opts.date || getTodayStr(), time: opts.time ?? null };
-  form = openDialog(formFields(start, !!event), {
+  form = openWriting(formFields(start, !!event), {
     width: 700,
     className: 'cal-form',
-    holdsWork: () => true,
-    onClose: () => (form = edited = null),
+    read: isTouched,
+    onClose: () => (form = edited = shown = null),
   });
   edited = event && { ...event };
   form.veil.scrollTop = 0;
@@ -65,8 +73,8 @@ export function updateCalSelected(): void {
   if (line) line.textContent = words && `📅 ${words}`;
 }
 
-export function setCalScope(scope: Scope): void {
-  for (const chip of chipsIn('calScopeChips')) press(chip, chip.dataset['scope'] === scope);
+export function setCalScope(scope: string): void {
+  for (const chip of chipsIn('calScopeChips')) press(chip, chip.dataset['id'] === scope);
 }
 
 /** The weekdays show only while they count. They begin with that of the event's own day. */
@@ -76,7 +84,7 @@ export function toggleCalWeekdayRow(): void {
   row.hidden = valueOf('calRecurring') !== 'weekdays';
   if (row.hidden || selectedWeekdays().length) return;
   const weekday = String(toDate(valueOf('calDate')).getDay());
-  for (const chip of chipsIn('calWeekdays')) press(chip, chip.dataset['day'] === weekday);
+  for (const chip of chipsIn('calWeekdays')) press(chip, chip.dataset['id'] === weekday);
 }
 
 export function toggleWeekdayChip(chip: HTMLElement): void {
@@ -87,7 +95,7 @@ export function toggleWeekdayChip(chip: HTMLElement): void {
 export function selectedWeekdays(): number[] {
   return chipsIn('calWeekdays')
     .filter(isPressed)
-    .map((chip) => Number(chip.dataset['day']))
+    .map((chip) => Number(chip.dataset['id']))
     .toSorted((a, b) => a - b);
 }
 
@@ -115,7 +123,7 @@ export async function saveCalendarEvent(): Promise<void> {
 async function store(fields: Fields): Promise<void> {
   if (!form || saving) return;
   const [open, event] = [form, edited];
-  let stored: CalendarEvent;
+  let stored: CalendarEvent | null;
   saving = true;
   try {
     stored = event
@@ -130,6 +138,7 @@ async function store(fields: Fields): Promise<void> {
     saving = false;
   }
   open.close();
+  if (!stored) return;
   const isShared = fields.scope !== 'private';
   if (event) toast(`📅 ${stored.title} updated`);
   else if (isShared && staysHere()) toast(`📅 ${fields.title} added to calendar — ${HERE_ONLY}`);
@@ -143,32 +152,40 @@ async function store(fields: Fields): Promise<void> {
 }
 
 export async function toggleCalDoneFromModal(): Promise<void> {
-  const id = leaveForm();
+  const id = await leaveForm();
   if (id) await toggleCalDone(id, '');
 }
 
-export function bumpCalFromModal(): void {
-  const id = leaveForm();
+export async function bumpCalFromModal(): Promise<void> {
+  const id = await leaveForm();
   if (id) openBumpChooser(id);
 }
 
 export async function deleteCalFromModal(): Promise<void> {
-  const id = leaveForm();
+  const id = edited?.id;
+  closeCalendarModal();
   if (id && (await removeCalEvent(id))) toast('Event deleted');
 }
 
-/** Other devices may have changed the event since the form opened: what this parent left alone stays as they have it. */
-async function saveEdit(event: CalendarEvent, fields: Fields): Promise<CalendarEvent> {
-  const current = _calEventById(event.id);
-  const isMine = (key: keyof Fields): boolean => !isSame(fields[key], shown?.[key]);
-  const theirs = (Object.keys(fields) as (keyof Fields)[]).filter(
-    (key) =>
-      current &&
-      !isSame(current[key], event[key]) &&
-      !(REPEAT.includes(key) ? REPEAT.some(isMine) : isMine(key)),
-  );
-  const kept = Object.fromEntries(theirs.map((key) => [key, current?.[key]])) as Partial<Fields>;
-  const revision = { ...(current ?? event), ...completed({ ...fields, ...kept }), id: event.id };
+/** Answers null when there is nothing to save: a revision that says nothing new would undo what another device says. */
+async function saveEdit(event: CalendarEvent, fields: Fields): Promise<CalendarEvent | null> {
+  if (!_calEventById(event.id)) return bringBack({ ...event, ...completed(fields) });
+  const keys = Object.keys(fields) as (keyof Fields)[];
+  const touched = keys.filter((key) => !isSame(fields[key], shown?.[key]));
+  const isMine = (key: keyof Fields): boolean =>
+    REPEAT.includes(key) ? REPEAT.some((each) => touched.includes(each)) : touched.includes(key);
+  return reviseCalEvent(event.id, (current) => {
+    // Other devices may have changed it since the form opened: what this parent left alone stays as they have it.
+    const theirs = keys.filter((key) => !isSame(current[key], event[key]) && !isMine(key));
+    const kept = Object.fromEntries(theirs.map((key) => [key, current[key]])) as Partial<Fields>;
+    const revised = { ...fields, ...kept };
+    return keys.every((key) => isSame(revised[key], current[key])) ? null : completed(revised);
+  });
+}
+
+/** It was deleted on another device while the form was open. */
+async function bringBack(event: CalendarEvent): Promise<CalendarEvent> {
+  const revision = { ...event, updatedAt: nextRevision(event.id) };
   const stored = (await kinhaven.calendar.upsertEvent(revision)) ?? revision;
   mirrorCalEvent(stored);
   return stored;
@@ -179,7 +196,7 @@ function readForm() {
   const recurring = valueOf('calRecurring') || null;
   const onWeekdays = recurring === 'weekdays';
   const isPrivate = chipsIn('calScopeChips').some(
-    (chip) => isPressed(chip) && chip.dataset['scope'] === 'private',
+    (chip) => isPressed(chip) && chip.dataset['id'] === 'private',
   );
   return {
     title: valueOf('calTitle').trim(),
@@ -203,19 +220,24 @@ function completed(fields: Fields) {
     ...fields,
     dayOfWeek: recurring && writeDate(date, { weekday: 'long' }),
     startDate: recurring && date,
-    updatedAt: nextRevision(edited?.id ?? ''),
   };
 }
 
+/** A blank field says as much as a missing one. */
 function isSame(a: unknown, b: unknown): boolean {
-  return JSON.stringify(a ?? null) === JSON.stringify(b ?? null);
+  return JSON.stringify(a || null) === JSON.stringify(b || null);
 }
 
-/** Closes the form for what one of its buttons does with the event. */
-function leaveForm(): string | undefined {
+function isTouched(): boolean {
+  return !!shown && !isSame(readForm(), shown);
+}
+
+/** Closes the form for what one of its buttons does with the event, and keeps what was changed in it. */
+async function leaveForm(): Promise<string | undefined> {
   const id = edited?.id;
-  closeCalendarModal();
-  return id;
+  if (isTouched()) await saveCalendarEvent();
+  else closeCalendarModal();
+  return form ? undefined : id;
 }
 
 function valueOf(id: string): string {

@@ -1,7 +1,6 @@
 // What the calendar's events bring to the page. The views that show them are in `views/`.
 
-import type { Scope } from '../../shared/document';
-import { actions } from '../core/actions';
+import { actions, withId } from '../core/actions';
 import { provide } from '../core/hooks';
 import { bumpCalEvent, bumpToChosenDay, toggleCalDone } from './actions';
 import './calendar.css';
@@ -23,18 +22,18 @@ export function calendar(): void {
     },
     toggleCalDone: ({ dataset }) => toggleCalDone(dataset['id'] ?? '', dataset['date'] ?? ''),
     bumpCalEvent: ({ dataset }) => bumpCalEvent(dataset['id'] ?? '', dataset['date'] ?? ''),
-    bumpToChosenDay: ({ dataset }) => bumpToChosenDay(dataset['id'] ?? ''),
-    setCalWhoFilter: ({ dataset }) => setCalWhoFilter(dataset['id'] ?? 'all'),
+    bumpToChosenDay: withId(bumpToChosenDay),
+    setCalWhoFilter: withId(setCalWhoFilter),
     calSearch: (field) => calSearch((field as HTMLInputElement).value),
     calSearchGo: ({ dataset }) => calSearchGo(dataset['date'] ?? ''),
 
     saveCalendarEvent: form.saveCalendarEvent,
     updateCalSelected: form.updateCalSelected,
-    toggleCalWho: ({ dataset }) => toggleCalWho(dataset['key'] === 'coparent' ? 'coparent' : 'admin'),
-    selectCalWhoKid: ({ dataset }) => selectCalWhoKid(dataset['key'] ?? ''),
+    toggleCalWho: withId((id) => toggleCalWho(id === 'coparent' ? 'coparent' : 'admin')),
+    selectCalWhoKid: withId(selectCalWhoKid),
     toggleCalWeekdayRow: form.toggleCalWeekdayRow,
     toggleWeekdayChip: form.toggleWeekdayChip,
-    setCalScope: ({ dataset }) => form.setCalScope(dataset['scope'] as Scope),
+    setCalScope: withId(form.setCalScope),
     toggleCalDoneFromModal: form.toggleCalDoneFromModal,
     bumpCalFromModal: form.bumpCalFromModal,
     deleteCalFromModal: form.deleteCalFromModal,

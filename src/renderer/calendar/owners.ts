@@ -46,8 +46,18 @@ export function _paintWhoNames(): void {
 }
 
 /** A child's dot and first name. */
-export function kidLabel({ id, name }: Child): Html {
-  return html`${dot(_kidColor(id) ?? '')}<span>${name?.trim().split(/\s/)[0] || 'Child'}</span>`;
+export function kidLabel(child: Child): Html {
+  return html`${dot(_kidColor(child.id) ?? '')}<span>${firstName(child)}</span>`;
+}
+
+/** The first name of the child whose event it is: two children at one training differ in nothing else but a colour. */
+export function childName(event: Pick<CalendarEvent, 'who' | 'kidId'>): string {
+  const child = kidById(childOf(event));
+  return child ? firstName(child) : '';
+}
+
+function firstName({ name }: Child): string {
+  return name?.trim().split(/\s/)[0] || 'Child';
 }
 
 /** The owner in words; nothing for an event without one. */

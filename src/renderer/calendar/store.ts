@@ -58,7 +58,19 @@ export function mirrorCalEvent(stored: CalendarEvent): void {
  * Changes some fields of a stored event at once, here and on disk. When the disk refuses, the old fields return, the
  * view is drawn again and a parent is told; the answer is null then, and when the event is gone or `change` gives null.
  */
-export function changeCalEvent(id: string, change: Change): Promise<CalendarEvent | null> {
+export async function changeCalEvent(id: string, change: Change): Promise<CalendarEvent | null> {
+  try {
+    return await reviseCalEvent(id, change);
+  } catch (error) {
+    console.error('Changing a calendar event:', error);
+    refreshCurrentView();
+    toast('That couldn’t be saved, so nothing was changed. Please try again.');
+    return null;
+  }
+}
+
+/** The same for a caller that tells the parent itself: rejects when the disk refuses. */
+export function reviseCalEvent(id: string, change: Change): Promise<CalendarEvent | null> {
   // One after the other: each begins with what the one before has left, also with what it had to put back.
   const changed = lastChange.then(() => changeNow(id, change));
   lastChange = changed.catch(() => null);
@@ -78,13 +90,10 @@ async function changeNow(id: string, change: Change): Promise<CalendarEvent | nu
     await kinhaven.calendar.upsertEvent(event);
     return event;
   } catch (error) {
-    console.error('Changing a calendar event:', error);
     const { events } = state.calendar;
     const at = events.indexOf(event);
     if (at >= 0) events[at] = before;
-    refreshCurrentView();
-    toast('That couldn’t be saved, so nothing was changed. Please try again.');
-    return null;
+    throw error;
   }
 }
 

@@ -6,7 +6,7 @@ import { writeDate } from '../../core/dates';
 import { html, type Html } from '../../core/markup';
 import { _calChipHtml } from '../chip';
 import { _calDoneOn, type Occurrence } from '../occurrences';
-import { _evKidColor } from '../owners';
+import { _evKidColor, childName } from '../owners';
 import { wholeHour } from './times';
 import { endsLater, layOutTimetable, type Block, type HourRow } from './timetable';
 
@@ -64,6 +64,7 @@ function block({ occurrence, top, height, lines }: Block): Html {
   const { id, time, timeEnd, title, scope, recurring } = occurrence;
   const isPrivate = scope === 'private';
   const end = endsLater(occurrence) && `–${_to12(timeEnd)}`;
+  const child = childName(occurrence);
   return html`<div
     class="cal-block ${isPrivate && 'private'} ${_calDoneOn(occurrence) && 'done'} ${!recurring && 'moves'}"
     style="top: ${top}px; height: ${height}px; --lines: ${lines}; --edge: ${_evKidColor(occurrence) ?? 'var(--gold)'}"
@@ -74,7 +75,7 @@ function block({ occurrence, top, height, lines }: Block): Html {
     role="button"
     tabindex="0"
   >
-    <time>${isPrivate && '🔒 '}${_to12(time)}${end}</time>
+    <time>${isPrivate && '🔒 '}${_to12(time)}${end}${child && ` · ${child}`}</time>
     <b>${title}</b>
   </div>`;
 }

@@ -1,6 +1,6 @@
 // What the calendar's four views bring to the page.
 
-import { actions } from '../../core/actions';
+import { actions, withId } from '../../core/actions';
 import { toast } from '../../core/basics';
 import { provide } from '../../core/hooks';
 import { view } from '../../core/views';
@@ -38,8 +38,8 @@ export function calendarViews(): void {
     calFeedEarlier,
     addCalOnDay: ({ dataset }) => addCalOnDay(dataset['date'] ?? '', dataset['time']),
     openCalBlock: ({ dataset }) => openCalBlock(dataset['eventId'] ?? ''),
-    openBumpChooser: ({ dataset }) => openBumpChooser(dataset['id'] ?? ''),
-    deleteCalRow: ({ dataset }) => deleteCalRow(dataset['id'] ?? ''),
+    openBumpChooser: withId(openBumpChooser),
+    deleteCalRow: withId(deleteCalRow),
   });
   for (const kind of ['dragover', 'drop'] as const) window.addEventListener(kind, ignoreStrayFile);
 }

@@ -87,14 +87,19 @@ test('each view steps by its own period, and a day that is asked for is found', 
 
 test('a day says what is on it, whose it is and what can be done with it', () => {
   state.calendar.events = [
-    event('Swim', '2026-01-17', { time: '09:00', timeEnd: '10:30', recurring: 'every-other-week' }),
+    event('Swim', '2026-01-17', {
+      time: '09:00',
+      timeEnd: '10:30',
+      recurring: 'every-other-week',
+      who: 'kid:ava',
+    }),
     event('Gift', '2026-01-31', { time: '12:00', timeEnd: '11:00', scope: 'private' }),
     event('Camp', '2026-02-01', { who: 'kid:ava' }),
   ];
   setCalView('day');
   expect(words('.cal-day').slice(0, 3)).toEqual([
-    expect.stringMatching(/^Sat 31 Jan TODAY ＋ 8am .*12pm 1pm 9am–10:30am Swim 🔒 12pm Gift$/),
-    'Sun 1 Feb ＋ ✓ Camp',
+    expect.stringMatching(/^Sat 31 Jan TODAY ＋ 8am .*12pm 1pm 9am–10:30am · Ava Swim 🔒 12pm Gift$/),
+    'Sun 1 Feb ＋ ✓ Camp · Ava',
     'Mon 2 Feb ＋ ✨ Free',
   ]);
   // Two children at the same training: the filter finds the one that it is for.
@@ -103,7 +108,7 @@ test('a day says what is on it, whose it is and what can be done with it', () =>
     event('squad', '2026-02-02', { who: 'kid:ava' }),
   );
   setCalWhoFilter('kid:ava');
-  expect(words('.cal-day')[2]).toBe('Mon 2 Feb ＋ ✓ squad');
+  expect(words('.cal-day')[2]).toBe('Mon 2 Feb ＋ ✓ squad · Ava');
   setCalWhoFilter('all');
   // A series can't be dragged and doesn't say so.
   expect(
