@@ -2,11 +2,12 @@
 
 import { MONTHS } from '../../shared/days';
 import type { Folder } from '../../shared/document';
-import { $ } from '../core/basics';
+import { $, _otherParentName } from '../core/basics';
 import { html, render, update, type Html } from '../core/markup';
+import { state } from '../core/state';
 import { switchView } from '../core/views';
 import { momentById } from '../moments/store';
-import { folderById } from '../sharing/folders';
+import { folderById, isKeptToAdmin } from '../sharing/folders';
 import { appendCards, drawCards } from './cards';
 import { _folderYM, folderNewestFirst, takenAt, type Drill, type Level, type Year } from './order';
 
@@ -91,7 +92,16 @@ export function _folderViewItems(folderId: string): Level {
 
 /** An empty folder has its button where its moments will be. */
 function headOf({ id, icon, name }: Folder, isEmpty: boolean): Html {
-  return html`<h1>${icon || '📁'} ${name}</h1>
+  const isWithdrawn = !!state.config.isCoParent && isKeptToAdmin(id);
+  return html`<div>
+      <h1>${icon || '📁'} ${name}</h1>
+      ${
+        isWithdrawn &&
+        html`<p>
+          ${_otherParentName()} no longer shares this folder. What you add here stays on this computer only.
+        </p>`
+      }
+    </div>
     <div class="go">
       <button class="button bare" data-do="deleteFolderRequest" data-folder="${id}">Delete</button>
       ${!isEmpty && addButton(id, '+ Add')}
