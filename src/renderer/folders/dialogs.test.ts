@@ -59,6 +59,8 @@ test('a moment is filed, told to the other devices, and taken out again', async 
   await vi.waitFor(() => expect(said()).toBe('Saved to 🎓 School ✓ · still in the newsletter'));
   expect([state.events[0]?.folderId, dialogText()]).toEqual(['f1', '']);
   openSaveToFolder('m1');
+  await press('🎓 School ✓');
+  openSaveToFolder('m1');
   await press('✕ Remove from folder');
   await vi.waitFor(() => expect(said()).toBe('Removed from folder'));
   expect(told()).toEqual(['f1', ''].map((folderId) => ({ kind: 'event-folder', eventId: 'm1', folderId })));

@@ -1,6 +1,6 @@
 // What folders bring to the page.
 
-import { actions } from '../core/actions';
+import { actions, withId } from '../core/actions';
 import { $ } from '../core/basics';
 import { call, provide } from '../core/hooks';
 import { state } from '../core/state';
@@ -55,16 +55,16 @@ export function folders(): void {
     deleteFolderRequest: onFolder(deleteFolderRequest),
     folderDrillDesk: ({ dataset: { folder = '', year, month } }) =>
       folderDrillDesk(folder, yearOf(year), month ? Number(month) : null),
-    openFolderFile: ({ dataset }) => openFolderFile(dataset['id'] ?? ''),
-    openSaveToFolder: ({ dataset }) => openSaveToFolder(dataset['id'] ?? ''),
+    openFolderFile: withId(openFolderFile),
+    openSaveToFolder: withId(openSaveToFolder),
     saveEventToFolder: onFolder(saveEventToFolder),
     _newFolderFromSaveTo,
     openFolderManager,
     addNewFolder,
     deleteFolderDirect: onFolder(deleteFolderDirect),
     editFolderVisibility: onFolder(editFolderVisibility),
-    setFolderVisModal: ({ dataset }) => setFolderVisModal(dataset['id'] ?? ''),
-    toggleFolderVisPerson: ({ dataset }) => toggleFolderVisPerson(dataset['id'] ?? ''),
+    setFolderVisModal: withId(setFolderVisModal),
+    toggleFolderVisPerson: withId(toggleFolderVisPerson),
     saveFolderVisModal,
     openFolderReachModal: onFolder(openFolderReachModal),
     confirmFolderReachFlip: ({ dataset: { folder = '', reach } }) =>

@@ -9,13 +9,12 @@ import { guessFolderIcon } from '../core/folder-types';
 import { call } from '../core/hooks';
 import { html } from '../core/markup';
 import { emitSyncOp } from '../core/outbox';
-import { saveEvents, state } from '../core/state';
+import { state } from '../core/state';
 import { hasView, refresh } from '../core/views';
 import { _archiveOfferMoment } from '../moments/archive-offer';
 import { isNewsletterReady } from '../moments/readiness';
 import { momentById, redrawMoments, saidOf } from '../moments/store';
-import { syncPushSoon } from '../sharing/ask-for-pass';
-import { NOT_SAVED } from '../sharing/change';
+import { keepChange, NOT_SAVED } from '../sharing/change';
 import { _folderIsAdminOnly, folderById } from '../sharing/folders';
 import { tellOfMoment } from '../sharing/once-shared';
 import { isShared } from '../sharing/scopes';
@@ -87,20 +86,28 @@ export function _folderDestinationLabel(folderId: string): string {
 }
 
 async function fileByHand(moment: Moment, folderId: string): Promise<void> {
-  const saving = Promise.all([fileMomentToFolder(moment, folderId, { received: false }), saveEvents()]);
-  // Told even of a folder that the co-parent never sees: it is how the moment leaves her view. And told at once: an older
-  // move that arrives during the save would take the place of this one.
-  // What the co-parent files where the admin lets nobody look any more is told once she does.
-  if (state.config.isCoParent && _folderIsAdminOnly(folderId)) tellOfMoment(moment, 'event-folder');
-  else if (isShared(moment)) emitSyncOp({ kind: 'event-folder', eventId: moment.id, folderId });
-  const saved = await saving;
+  // Filed there once more, its card would lose what was written on it since.
+  if (folderId && folderId === moment.folderId) return toast(filedWords(moment, folderId));
+  const cards = fileMomentToFolder(moment, folderId, { received: false });
+  const events = await keepChange('events', { tell: () => tellFiling(moment, folderId), draw });
   if (moment.source === 'import' && folderId !== 'letters')
     void _archiveOfferMoment(moment, { moved: true }).catch(() => undefined);
+  toast(events && (await cards) ? filedWords(moment, folderId) : NOT_SAVED);
+}
+
+/**
+ * Told even of a folder that the co-parent never sees: it is how the moment leaves her view. What she files where the admin
+ * lets nobody look any more is told once the admin does.
+ */
+function tellFiling(moment: Moment, folderId: string): void {
+  if (state.config.isCoParent && _folderIsAdminOnly(folderId)) tellOfMoment(moment, 'event-folder');
+  else if (isShared(moment)) emitSyncOp({ kind: 'event-folder', eventId: moment.id, folderId });
+}
+
+function draw(): void {
   redrawMoments();
   refresh('letters');
   call('renderFolderStrip');
-  syncPushSoon();
-  toast(saved.every(Boolean) ? filedWords(moment, folderId) : NOT_SAVED);
 }
 
 function filedWords(moment: Moment, folderId: string): string {

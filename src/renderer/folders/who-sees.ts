@@ -13,7 +13,13 @@ import { folderById, folderVisibility, isKeptToAdmin } from '../sharing/folders'
 import { setFolderVisibility } from './actions';
 import { isManagerOpen, renderFolderList } from './manager';
 
-let open: { folderId: string; choice: FolderVisibility; dialog: Dialog } | null = null;
+let open: {
+  folderId: string;
+  choice: FolderVisibility;
+  /** The choice as it was at first. */
+  shown: FolderVisibility;
+  dialog: Dialog;
+} | null = null;
 
 export function editFolderVisibility(folderId: string): void {
   const folder = folderById(folderId);
@@ -49,7 +55,7 @@ export function editFolderVisibility(folderId: string): void {
     ...folderVisibility(folderId),
     visibility: kept ? 'custom' : 'family',
   };
-  open = { folderId, choice, dialog };
+  open = { folderId, choice, shown: choice, dialog };
   drawChoices();
 }
 
@@ -67,15 +73,19 @@ export function setFolderVisModal(visibility: string): void {
 export function toggleFolderVisPerson(personId: string): void {
   if (!open) return;
   const { parentIds = [] } = open.choice;
-  open.choice.parentIds = parentIds.includes(personId)
-    ? parentIds.filter((id) => id !== personId)
-    : [...parentIds, personId];
+  const isAllowed = parentIds.includes(personId);
+  open.choice = {
+    ...open.choice,
+    parentIds: isAllowed ? parentIds.filter((id) => id !== personId) : [...parentIds, personId],
+  };
   drawChoices();
 }
 
 export async function saveFolderVisModal(): Promise<void> {
   if (!open) return;
-  const { folderId, choice, dialog } = open;
+  const { folderId, choice, shown, dialog } = open;
+  // The admin's phone may have chosen meanwhile.
+  if (JSON.stringify(choice) === JSON.stringify(shown)) return dialog.close();
   const saving = setFolderVisibility(folderId, choice);
   dialog.close();
   toast((await saving) ? 'Folder visibility updated ✓' : NOT_SAVED);

@@ -94,7 +94,7 @@ test.each([
   expect(asks).toBe(photos.length > 0 && photos.length <= 3);
 });
 
-test('“Save to…” keeps the title that was typed, and only × drops it', async () => {
+test('“Save to…” keeps the title that was typed, and no other', async () => {
   state.events = [{ id: 'd', type: 'drawing', kidId: 'mia', photo: '/a.jpg' }];
   const moved: string[] = [];
   provide({ openSaveToFolder: (id) => void moved.push(`${id} ${state.events[0]!.text}`) });
@@ -104,9 +104,11 @@ test('“Save to…” keeps the title that was typed, and only × drops it', as
     openDrawing('d');
     document.querySelector('textarea')!.value = title;
   };
-  type('A dragon');
-  press('closeDialog');
-  expect(state.events[0]!.text).toBeUndefined();
+  openDrawing('d');
+  state.events[0]!.text = 'From the other parent';
+  press('saveDrawing');
+  await vi.waitFor(() => expect(document.querySelector('.dialog')).toBeNull());
+  expect(state.events[0]!.text).toBe('From the other parent');
   type(' A dragon ');
   press('moveDrawingToFolder');
   await vi.waitFor(() => expect(moved).toEqual(['d A dragon']));

@@ -1,6 +1,6 @@
 // What the drawings gallery brings to the page.
 
-import { actions } from '../core/actions';
+import { actions, withId } from '../core/actions';
 import { provide } from '../core/hooks';
 import { view } from '../core/views';
 import { addDrawings, galDragLeave, galDragOver, galDrop } from './add';
@@ -19,12 +19,12 @@ export function gallery(): void {
   view('gallery', renderGallery);
   provide({ addDrawings, openDrawing });
   actions({
-    chooseGalleryTab: ({ dataset }) => chooseGalleryTab(dataset['id'] ?? 'all'),
+    chooseGalleryTab: withId(chooseGalleryTab),
     addDrawings,
     galDragOver,
     galDragLeave,
     galDrop,
-    openDrawing: ({ dataset }) => openDrawing(dataset['id'] ?? ''),
+    openDrawing: withId(openDrawing),
     saveDrawing,
     moveDrawingToFolder,
     deleteDrawing,

@@ -1,36 +1,40 @@
 // One picture of the gallery, large, with its title.
 
 import type { Moment } from '../../shared/document';
-import { hasAction } from '../core/actions';
-import { kidById } from '../core/basics';
+import { $, kidById, toast } from '../core/basics';
 import { fmtWhen } from '../core/dates';
 import { titled } from '../core/dialog-title';
-import { openDialog, type Dialog } from '../core/dialogs';
+import type { Dialog } from '../core/dialogs';
 import { wordsWritten } from '../core/dictation';
+import { dictated } from '../core/fields';
 import { call } from '../core/hooks';
-import { html, type Html } from '../core/markup';
+import { html } from '../core/markup';
 import { _photoSrc } from '../core/outbox';
+import { openWriting } from '../core/writing-dialog';
 import { deleteEventConfirm } from '../moments/delete';
 import { wordsOf } from '../moments/moment';
 import { pictureOf } from '../moments/picture';
-import { momentById, redrawMoments, tellCaption } from '../moments/store';
-import { keepChange } from '../sharing/change';
+import { DELETED_MEANWHILE, keepCaption, momentById } from '../moments/store';
+import { NOT_SAVED } from '../sharing/change';
 import { folderById } from '../sharing/folders';
 
 let _drawId: string | null = null;
 let dialog: Dialog | null = null;
+/** The title as the dialog showed it at first. */
+let shown = '';
 
 export function openDrawing(id: string): void {
   const moment = momentById(id);
   if (!moment) return;
   closeDrawing();
-  const { ts, text, photo, kidId, type } = moment;
+  const { ts, photo, kidId, type } = moment;
+  shown = wordsOf(moment);
   const child = kidById(kidId)?.name;
-  dialog = openDialog(
+  dialog = openWriting(
     html`${titled(`${child ? `${child}'s` : 'A'} ${type === 'drawing' ? 'drawing' : 'photo'}`)}
       <p class="faint small">${ts && fmtWhen(ts)}</p>
-      <div class="picture">${pictureOf(_photoSrc(photo), text ?? '')}</div>
-      ${titleField(text)}
+      <div class="picture">${pictureOf(_photoSrc(photo), shown)}</div>
+      ${dictated('drawTitle', "What is it? a title or a few words — e.g. 'Our family with the dog, age 4'", shown)}
       <div class="end">
         <button class="button bad" data-do="deleteDrawing">Delete</button>
         <button
@@ -45,13 +49,11 @@ export function openDrawing(id: string): void {
     {
       width: 620,
       className: 'lightbox',
-      holdsWork: isTitleTyped,
+      read: typedTitle,
       onClose: () => (dialog = _drawId = null),
     },
   );
   _drawId = id;
-  const field = titleIn(dialog);
-  setTimeout(() => field?.focus(), 50);
 }
 
 export function closeDrawing(): void {
@@ -66,7 +68,7 @@ export async function saveDrawing(): Promise<void> {
 export async function moveDrawingToFolder(): Promise<void> {
   if (!(await wordsWritten())) return;
   const id = _drawId;
-  const saving = isTitleTyped() ? keepTitle() : closeDrawing();
+  const saving = keepTitle();
   if (id) call('openSaveToFolder', id);
   await saving;
 }
@@ -74,10 +76,10 @@ export async function moveDrawingToFolder(): Promise<void> {
 async function keepTitle(): Promise<void> {
   const moment = momentById(_drawId ?? undefined);
   const title = typedTitle();
+  const isNew = title !== shown;
+  if (isNew && !moment) return toast(DELETED_MEANWHILE);
   closeDrawing();
-  if (!moment) return;
-  moment.text = title;
-  await keepChange('events', { tell: () => tellCaption(moment), draw: redrawMoments, say: 'Saved ✓' });
+  if (isNew) toast((await keepCaption(moment!, title)) ? 'Saved ✓' : NOT_SAVED);
 }
 
 /** The same delete as everywhere: anything less, and the family's other devices would bring the drawing back. */
@@ -93,36 +95,6 @@ function moveLabel({ folderId }: Moment): string {
   return folder ? `📁 In: ${folder.name} — move…` : '📁 Save to…';
 }
 
-function titleField(text: string | undefined): Html {
-  const placeholder = "What is it? a title or a few words — e.g. 'Our family with the dog, age 4'";
-  return html`<div class="dictated">
-    <textarea id="drawTitle" class="field caption" rows="2" aria-label="Title" placeholder="${placeholder}">
-${text}</textarea>
-    ${
-      hasAction('dictate') &&
-      html`<button
-        id="drawTitleMic"
-        class="mic"
-        data-do="dictate"
-        data-field="drawTitle"
-        title="Speak the title"
-        aria-label="Speak the title"
-      >
-        🎙
-      </button>`
-    }
-  </div>`;
-}
-
-function isTitleTyped(): boolean {
-  const moment = momentById(_drawId ?? undefined);
-  return !!moment && typedTitle() !== wordsOf(moment);
-}
-
 function typedTitle(): string {
-  return (dialog && titleIn(dialog)?.value.trim()) ?? '';
-}
-
-function titleIn({ card }: Dialog): HTMLTextAreaElement | null {
-  return card.querySelector('textarea');
+  return $<HTMLTextAreaElement>('drawTitle')?.value.trim() ?? '';
 }

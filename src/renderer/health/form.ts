@@ -3,15 +3,17 @@
 import { getTodayStr, _ymdLocal } from '../../shared/days';
 import type { HealthAttachment, Moment, PhotoField, Scope } from '../../shared/document';
 import { $, toast } from '../core/basics';
+import { changedFields } from '../core/changed-fields';
 import { toDate } from '../core/dates';
 import { titled } from '../core/dialog-title';
-import { openDialog, type Dialog } from '../core/dialogs';
+import type { Dialog } from '../core/dialogs';
 import { wordsWritten } from '../core/dictation';
 import { chip, dictated } from '../core/fields';
 import { call } from '../core/hooks';
 import { html, render, update, type Html } from '../core/markup';
 import { _photoFlag, _photoSrc } from '../core/outbox';
 import { hasView, switchView } from '../core/views';
+import { openWriting } from '../core/writing-dialog';
 import { deleteEventConfirm } from '../moments/delete';
 import { pictureOf } from '../moments/picture';
 import { addEvent, momentById, redrawMoments, saidOf } from '../moments/store';
@@ -30,14 +32,14 @@ interface Form {
   kind: string;
   photo: PhotoField;
   attachment: HealthAttachment | null;
-  /** Whether the parent has changed what is attached. */
-  isFileNew: boolean;
   /** A file is on its way into the form. */
   isAttaching: boolean;
   scope: Scope;
   /** Until the parent says who can see the record, the default of the person it is about does. */
   isScopeChosen: boolean;
   saving: boolean;
+  /** What it said at first. */
+  shown: Partial<Moment>;
 }
 
 type AttachedFile = Pick<Form, 'photo' | 'attachment'>;
@@ -51,10 +53,10 @@ export function openHealthRecord(id = ''): void {
   const record = momentById(id) ?? null;
   const [first] = _healthMembers();
   const person = record ? record.kidId : _healthKid || first?.id;
-  const dialog = openDialog(frame(record, person), {
+  const dialog = openWriting(frame(record, person), {
     width: 620,
     className: 'health-form',
-    holdsWork: () => !!valueOf('hrTitle') || !!valueOf('hrNotes') || !!form?.photo || !!form?.attachment,
+    read: () => (form ? written(form) : {}),
     onClose: () => (form = null),
   });
   form = {
@@ -63,16 +65,16 @@ export function openHealthRecord(id = ''): void {
     kind: record ? record.hkind || 'other' : 'immunisation',
     photo: record?.photo ?? null,
     attachment: record?.attachment ?? null,
-    isFileNew: false,
     isAttaching: false,
     scope: record ? (record.scope === 'shared' ? 'shared' : 'private') : _healthDefaultScope(person),
     isScopeChosen: !!record,
     saving: false,
+    shown: {},
   };
-  $<HTMLTextAreaElement>('hrNotes')!.value = record?.text ?? '';
   renderHrChoices();
   renderHrExtra();
   renderHrAttachPrev();
+  form.shown = readForm(form);
 }
 
 /** Nobody's health can be written down before somebody has a name. */
@@ -148,7 +150,7 @@ async function attach(bring: () => Promise<AttachedFile | null>): Promise<void> 
 }
 
 function hold(holder: Form, file: AttachedFile): void {
-  Object.assign(holder, file, { isFileNew: true });
+  Object.assign(holder, file);
   renderHrAttachPrev();
 }
 
@@ -159,39 +161,55 @@ export async function saveHealthRecord(): Promise<void> {
     form.isAttaching = false;
     return toast('The attachment isn’t here yet — save again to go without it');
   }
-  // Since the form was opened, the record's photo may have come home from a phone, and another device may have deleted
-  // the record. What was written isn't lost then.
-  const held = form.record && momentById(form.record.id);
-  const fields = readForm(form, held && !form.isFileNew ? held : form);
+  const fields = readForm(form);
   if (!fields.title && !fields.text && !fields.photo && !fields.attachment)
     return toast('Add a title or a note first');
   const { dialog } = form;
   form.saving = true;
-  const saving = held ? change(held, fields) : add(fields);
+  // Deleted on another device in the meantime, it becomes a new one: what was written here isn't lost.
+  const held = form.record && momentById(form.record.id);
+  const saving = held ? change(held, written(form), form.shown) : add(fields);
   dialog.close();
   toast(await saving);
 }
 
 export async function deleteHealthRecord(): Promise<void> {
   const id = form?.record?.id;
-  closeHealthRecord();
-  if (id) await deleteEventConfirm(id);
+  if (!id) return;
+  await deleteEventConfirm(id);
+  if (!momentById(id) && form?.record?.id === id) closeHealthRecord();
 }
 
 async function add(fields: Partial<Moment>): Promise<string> {
   return saidOf(await addEvent(fields), 'Health record saved ✓');
 }
 
-async function change(record: Moment, fields: Partial<Moment>): Promise<string> {
+async function change(record: Moment, fields: Partial<Moment>, shown: Partial<Moment>): Promise<string> {
   const copy = record.scope === 'shared' && fields.scope === 'private' ? copyLeftBehind([record]) : '';
-  // What only the old kind had goes with it.
-  const none = { growth: undefined, vaccine: undefined, nextDue: undefined, severity: undefined };
-  changeRecord(record, { ...none, ...fields });
+  // One parent may measure a child's height while the other writes down the weight.
+  const growth = fields.growth && {
+    growth: { ...record.growth, ...changedFields(fields.growth, shown.growth ?? {}) },
+  };
+  changeRecord(record, { ...fields, ...growth });
   const saved = await keepChange('events', { draw: redrawMoments });
   return saved ? `Health record saved ✓${copy}` : NOT_SAVED;
 }
 
-function readForm({ kind, scope }: Form, { photo, attachment }: Partial<AttachedFile>): Partial<Moment> {
+/** What the parent has changed. The rest may have become something else on another device, and stays. */
+function written(asked: Form): Partial<Moment> {
+  const { kind, shown } = asked;
+  const extras = { growth: undefined, vaccine: undefined, nextDue: undefined, severity: undefined };
+  const fields = Object.entries({ ...extras, ...readForm(asked) });
+  const changed = fields.filter(
+    ([name, value]) =>
+      // What only the old kind had goes with it.
+      (name in extras && kind !== shown.hkind) ||
+      JSON.stringify(value) !== JSON.stringify(shown[name as keyof Moment]),
+  );
+  return Object.fromEntries(changed);
+}
+
+function readForm({ kind, scope, photo, attachment }: Form): Partial<Moment> {
   const nextDue = valueOf('hrNext');
   return {
     type: 'health-record',
@@ -246,7 +264,7 @@ function frame(record: Moment | null, person: string | null | undefined): Html {
     <div id="hrExtra" class="fields"></div>
     <div>
       <label class="field-label" for="hrNotes">Notes</label>
-      ${dictated('hrNotes', 'What happened, what was said, what to remember…')}
+      ${dictated('hrNotes', 'What happened, what was said, what to remember…', record?.text)}
     </div>
     <div>
       <p class="field-label">

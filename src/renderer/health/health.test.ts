@@ -188,6 +188,35 @@ test('a record has a photo or a document, and none is lost on its way', async ()
   expect(state.events[0]).toMatchObject({ photo: picked.path, attachment: null });
 });
 
+test('a parent changes only what she has written, and loses nothing of it by a hasty word', async () => {
+  const [his] = (state.events = [
+    record('r', { hkind: 'growth', title: 'Check-up', growth: { weight: '9' } }),
+  ]) as [Moment];
+  _sync.relay.coParent = false;
+  open('r');
+  press('Save record');
+  await settled();
+  expect(his).not.toHaveProperty('_at');
+
+  open('r');
+  Object.assign(his, { title: 'Twelve months', growth: { weight: '9.6' } });
+  at('hrHeight').value = '74';
+  at('hrNotes').value = 'All well';
+  // She thinks better of deleting it, and of closing the form.
+  vi.stubGlobal('confirm', () => false);
+  press('Delete');
+  press('Cancel');
+  document.querySelector<HTMLElement>('.veil')?.click();
+  vi.unstubAllGlobals();
+  press('Save record');
+  await settled();
+  expect(his).toMatchObject({
+    title: 'Twelve months',
+    text: 'All well',
+    growth: { weight: '9.6', height: '74' },
+  });
+});
+
 test('nobody to write about leads to the settings', () => {
   state.config = { parentNames: { admin: ' ' } };
   state.family = [];

@@ -1,6 +1,6 @@
 // What the family's health records bring to the page.
 
-import { actions, type Action } from '../core/actions';
+import { actions, withId } from '../core/actions';
 import { provide } from '../core/hooks';
 import { view } from '../core/views';
 import {
@@ -37,9 +37,4 @@ export function health(): void {
     deleteHealthRecord: form.deleteHealthRecord,
   });
   actions({ openHealthMed, suggestMed: withId(suggestMed), logDose });
-}
-
-/** The action of a control that names its record or choice in `data-id`. */
-function withId(run: (id: string) => unknown): Action {
-  return ({ dataset }) => run(dataset['id'] ?? '');
 }

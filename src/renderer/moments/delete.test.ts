@@ -99,6 +99,13 @@ test('a disk that takes nothing leaves everything as it was', async () => {
   expect(toast()).toContain('Couldn’t delete');
 });
 
+test('the others hear of it even if the window closes before the disk has answered', () => {
+  state.events = [{ id: 'a' }];
+  void deleteEventConfirm('a');
+  dispatchEvent(new Event('beforeunload'));
+  expect(state.listOps).toEqual([expect.objectContaining({ kind: 'event-del', eventId: 'a' })]);
+});
+
 test('a private moment goes quietly, an old photo stays, and a film on its way is named', async () => {
   _sync.relay.coParent = true;
   state.config.parentNames = { admin: 'Mia' };

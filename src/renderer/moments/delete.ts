@@ -34,14 +34,21 @@ export async function deleteEventConfirm(id: string): Promise<void> {
   if (!confirm(question(moment))) return;
 
   const files = filesOf(id);
-  if (!(await remove(moment))) {
+  const tell = (): void => {
+    if (isShared(moment)) emitSyncOp({ kind: 'event-del', eventId: id });
+  };
+  // Told once the disk has it, but a page that goes before that couldn't tell any more.
+  addEventListener('beforeunload', tell);
+  const isDeleted = await remove(moment);
+  removeEventListener('beforeunload', tell);
+  if (!isDeleted) {
     redrawMoments();
     toast('⚠️ Couldn’t delete that: this computer’s disk takes nothing. Make some room and try again.');
     return;
   }
   void purgeFiles(id, files);
   forgetDrained(id);
-  if (isShared(moment)) emitSyncOp({ kind: 'event-del', eventId: id });
+  tell();
   void retractFromPhones(id).catch(() => undefined);
   syncPushSoon();
   toast('Deleted ✓');

@@ -11,6 +11,9 @@ import { defaultScope, isShared } from '../sharing/scopes';
 import { HERE_ONLY, staysHere } from '../sharing/stays-here';
 import { _archiveOfferMoment } from './archive-offer';
 
+/** For somebody who is writing about a moment that another device deletes. The words stay where they are. */
+export const DELETED_MEANWHILE = 'This moment was deleted while you were writing about it';
+
 /** What only the page's memory holds. The next save that succeeds writes it too. */
 const unsaved = new WeakSet<Moment>();
 
@@ -48,11 +51,15 @@ export function saidOf(moment: Moment, message: string): string {
 export async function updateEventText(id: string, text: string): Promise<void> {
   const moment = momentById(id);
   if (!moment) return;
+  if (!(await keepCaption(moment, text))) toast(NOT_SAVED);
+  else if (text) toast('Context added ✓');
+}
+
+/** Answers whether the disk took it. */
+export function keepCaption(moment: Moment, text: string): Promise<boolean> {
   moment.text = text;
   moment.editedTs = new Date().toISOString();
-  const saved = await keepChange('events', { tell: () => tellCaption(moment), draw: redrawMoments });
-  if (!saved) toast(NOT_SAVED);
-  else if (text) toast('Context added ✓');
+  return keepChange('events', { tell: () => tellCaption(moment), draw: redrawMoments });
 }
 
 /** The moment itself travels only once, so the family's other devices learn its new caption by an op. */

@@ -3,6 +3,7 @@
 
 import { $, toast } from '../core/basics';
 import { keepDialog, showDialog, type Dialog } from '../core/dialogs';
+import { chip } from '../core/fields';
 import { html, render, update } from '../core/markup';
 import { _peBakeFromImg, cropped, put, readPicture, turned } from './canvas';
 import { boxOf, cropOf, dragged, gripAt, type Box, type Grip } from './crop';
@@ -264,14 +265,8 @@ function drawStrip(): void {
     $('peTools'),
     html`${_PE_TOOLS.map((each) => {
         const isOn = each.key === 'auto' ? p.auto : each.key === tool;
-        return html`<button
-          class="chip ${isOn && 'on'}"
-          data-do="_peSetTool"
-          data-key="${each.key}"
-          aria-pressed="${String(isOn)}"
-        >
-          ${isSlider(each) && p[each.key] !== 0 && '• '}${each.label}
-        </button>`;
+        const isUsed = isSlider(each) && p[each.key] !== 0;
+        return chip('_peSetTool', each.key, `${isUsed ? '• ' : ''}${each.label}`, isOn);
       })}<button class="chip" data-do="_peResetAll">↩ Reset</button>`,
   );
 }

@@ -1,6 +1,6 @@
 // What the photo editor brings to the page.
 
-import { actions } from '../core/actions';
+import { actions, withId } from '../core/actions';
 import { provide } from '../core/hooks';
 import * as editor from './editor';
 import { editMomentPhoto, revertMomentPhoto } from './moment-photo';
@@ -17,9 +17,9 @@ export function photoEditor(): void {
   const { openPhotoEditor, _editPickedDataUrl } = editor;
   provide({ openPhotoEditor, _editPickedDataUrl });
   actions({
-    editMomentPhoto: ({ dataset }) => editMomentPhoto(dataset['id'] ?? ''),
-    revertMomentPhoto: ({ dataset }) => revertMomentPhoto(dataset['id'] ?? ''),
-    _peSetTool: ({ dataset }) => editor._peSetTool(dataset['key'] ?? ''),
+    editMomentPhoto: withId(editMomentPhoto),
+    revertMomentPhoto: withId(revertMomentPhoto),
+    _peSetTool: withId(editor._peSetTool),
     _peSlide: (field) => editor._peSlide((field as HTMLInputElement).valueAsNumber),
     _peRotate: editor._peRotate,
     _peResetAll: editor._peResetAll,

@@ -1,47 +1,58 @@
-// Writing what is happening in a photo, and changing it later.
+// Writing what is happening in a photo, and changing it later. Another device may change the same caption meanwhile: only
+// what a parent has really written takes its place.
 
-import { askText, openDialog, type Dialog } from '../core/dialogs';
+import { $, toast } from '../core/basics';
+import { titled } from '../core/dialog-title';
+import { askText, type Dialog } from '../core/dialogs';
 import { html } from '../core/markup';
-import { momentById, updateEventText } from '../moments/store';
+import { openWriting } from '../core/writing-dialog';
+import { wordsOf } from '../moments/moment';
+import { DELETED_MEANWHILE, momentById, updateEventText } from '../moments/store';
 
-let editing: { id: string; dialog: Dialog } | null = null;
+let editing: { id: string; shown: string; dialog: Dialog } | null = null;
 
 export async function addContext(id: string): Promise<void> {
+  const shown = wordsOf(momentById(id) ?? {});
   const answer = await askText(
     "What's happening in this photo?",
     'A caption lets it go in the newsletter',
-    momentById(id)?.text ?? '',
+    shown,
   );
-  if (answer !== null) await updateEventText(id, answer.trim());
+  const text = answer?.trim() ?? shown;
+  if (text !== shown) await updateEventText(id, text);
 }
 
 export function editEvent(id: string): void {
   const moment = momentById(id);
   if (!moment) return;
   closeEditEventModal();
-  const dialog = openDialog(
-    html`<div class="row">
-        <h2>Edit Description</h2>
-        <button class="sign close" data-do="closeEditEventModal" aria-label="Close">×</button>
-      </div>
-      <textarea class="field caption" rows="4" aria-label="Description" autofocus>${moment.text}</textarea>
+  const dialog = openWriting(
+    html`${titled('Edit Description')}
+      <textarea id="eventText" class="field caption" rows="4" aria-label="Description" autofocus>
+${wordsOf(moment)}</textarea>
       <div class="end">
-        <button class="button bare" data-do="closeEditEventModal">Cancel</button>
+        <button class="button bare" data-do="closeDialog">Cancel</button>
         <button class="button gold" data-do="saveEventEdit">Save</button>
       </div>`,
-    { width: 480, onClose: () => (editing = null) },
+    { width: 480, read: typed, onClose: () => (editing = null) },
   );
-  editing = { id, dialog };
+  editing = { id, shown: typed(), dialog };
 }
 
 export async function saveEventEdit(): Promise<void> {
   if (!editing) return;
-  const { id, dialog } = editing;
-  const text = dialog.card.querySelector('textarea')?.value.trim() ?? '';
+  const { id, shown, dialog } = editing;
+  const text = typed();
+  const isNew = text !== shown;
+  if (isNew && !momentById(id)) return toast(DELETED_MEANWHILE);
   dialog.close();
-  await updateEventText(id, text);
+  if (isNew) await updateEventText(id, text);
 }
 
 export function closeEditEventModal(): void {
   editing?.dialog.close();
+}
+
+function typed(): string {
+  return $<HTMLTextAreaElement>('eventText')?.value.trim() ?? '';
 }

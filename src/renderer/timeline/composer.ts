@@ -6,12 +6,13 @@ import type { ImportedVideo } from '../../shared/bridge/videos';
 import type { Moment } from '../../shared/document';
 import type { Result } from '../../shared/result';
 import { $, kidById, toast } from '../core/basics';
-import { openDialog, type Dialog } from '../core/dialogs';
+import type { Dialog } from '../core/dialogs';
 import { wordsWritten } from '../core/dictation';
 import { chip, dictated } from '../core/fields';
 import { call } from '../core/hooks';
 import { html, render, update, type Html } from '../core/markup';
 import { state } from '../core/state';
+import { openWriting } from '../core/writing-dialog';
 import { EVENT_TYPES } from '../moments/moment';
 import { pictureOf } from '../moments/picture';
 import { addEvent, saidOf } from '../moments/store';
@@ -47,10 +48,10 @@ let dialog: Dialog | null = null;
 export function openComposer(folderId: string | null = null): void {
   closeComposer();
   comp = emptied(folderId);
-  dialog = openDialog(frame(), {
+  dialog = openWriting(frame(), {
     width: 560,
     className: 'composer',
-    holdsWork: () => !!field()?.value.trim() || !!comp.photo || !!comp.video,
+    read: () => [field()?.value.trim(), comp.photo, comp.video],
     onClose: () => (dialog = null),
   });
   Object.assign(dialog.card.dataset, { onDragover: 'compDragOver', onDrop: 'compDrop' });
@@ -235,7 +236,7 @@ function frame(): Html {
     </div>
     <div id="compTags"></div>
     <div class="end">
-      <button class="button bare" data-do="closeComposer">Cancel</button>
+      <button class="button bare" data-do="closeDialog">Cancel</button>
       <button class="button gold" data-do="saveMoment">Save to the archive</button>
     </div>`;
 }

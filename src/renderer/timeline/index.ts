@@ -1,14 +1,14 @@
 // What the family's moments bring to the page.
 
 import { dashDeleteCalEvent } from '../calendar/store';
-import { actions, type Action } from '../core/actions';
+import { actions, withId, type Action } from '../core/actions';
 import { dictate, warmVoice } from '../core/dictation';
 import { call, provide } from '../core/hooks';
 import { refresh, view } from '../core/views';
 import { deleteEventConfirm } from '../moments/delete';
 import { toggleNewsletterReady } from '../moments/newsletter';
 import { pictureArrived, pictureFailed } from '../moments/picture';
-import { addContext, closeEditEventModal, editEvent, saveEventEdit } from './captions';
+import { addContext, editEvent, saveEventEdit } from './captions';
 import * as composer from './composer';
 import { wireMobileCapture } from './phone-captures';
 import * as context from './photo-context';
@@ -39,13 +39,11 @@ export function timeline(): void {
     addContext: withId(addContext),
     editEvent: withId(editEvent),
     saveEventEdit,
-    closeEditEventModal,
     deleteEventConfirm: withId(deleteEventConfirm),
     toggleNewsletterReady: withId(toggleNewsletterReady),
   });
   actions({
     openComposer: () => composer.openComposer(),
-    closeComposer: composer.closeComposer,
     setCompKid: withId(composer.setCompKid),
     setCompType: withId(composer.setCompType),
     toggleCompTag: withId(composer.toggleCompTag),
@@ -58,7 +56,6 @@ export function timeline(): void {
   });
   actions({
     startPhotoContext: context.startPhotoContext,
-    closePhotoContext: context.closePhotoContext,
     pickPcKid: withId(context.pickPcKid),
     pcSave: context.pcSave,
     pcSkip: context.pcSkip,
@@ -70,11 +67,6 @@ export function timeline(): void {
     editFocusTodo: withTodo('editTodoItem'),
     deleteFocusTodo: withTodo('deleteTodoItem'),
   });
-}
-
-/** The action of a control that names its record in `data-id`. */
-function withId(run: (id: string) => unknown): Action {
-  return (element) => run(element.dataset['id'] ?? '');
 }
 
 function withTodo(name: 'toggleTodoItem' | 'editTodoItem' | 'deleteTodoItem'): Action {

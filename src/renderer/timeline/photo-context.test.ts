@@ -42,8 +42,9 @@ test('moments get their caption in place, and a photo that is no moment becomes 
   pickPcKid('ava');
   await write('First slide');
   expect(state.events[0]).toMatchObject({ text: 'First slide', kidId: 'ava', updatedAt: expect.any(Number) });
-  expect(state.listOps).toEqual([
-    expect.objectContaining({ kind: 'event-cap', eventId: 'wordless', text: 'First slide' }),
+  expect(state.listOps).toMatchObject([
+    { kind: 'event-folder', eventId: 'wordless', folderId: null, meta: { kidId: 'ava' } },
+    { kind: 'event-cap', eventId: 'wordless', text: 'First slide' },
   ]);
   await write('   ');
   expect([shown(), state.events[4]]).toEqual(['3 of 3', { id: 'next', photo: 'data:image/png;base64,AA' }]);
@@ -69,4 +70,18 @@ test('moments get their caption in place, and a photo that is no moment becomes 
   state.events = state.events.filter(({ id }) => id !== 'next');
   await startPhotoContext();
   expect(document.querySelector('h2')?.textContent).toBe('Capture the moment');
+});
+
+test('what another device has told or deleted since the walk began is passed over', async () => {
+  const [first, , , , next] = state.events;
+  await startPhotoContext();
+  state.events = state.events.filter((moment) => moment !== first);
+  await write('Nobody’s words');
+  expect([shown(), document.getElementById('toast')?.textContent]).toEqual([
+    '1 of 3',
+    'This moment was deleted while you were writing about it',
+  ]);
+  next!.text = 'From the other parent';
+  pcSkip();
+  expect([shown(), next!.text]).toEqual(['3 of 3', 'From the other parent']);
 });

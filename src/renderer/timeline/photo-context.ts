@@ -3,16 +3,18 @@
 
 import type { Moment } from '../../shared/document';
 import { $, toast } from '../core/basics';
-import { openDialog, type Dialog } from '../core/dialogs';
+import type { Dialog } from '../core/dialogs';
 import { wordsWritten } from '../core/dictation';
 import { chip, dictated } from '../core/fields';
 import { html, render } from '../core/markup';
 import { _photoSrc } from '../core/outbox';
 import { state } from '../core/state';
+import { openWriting } from '../core/writing-dialog';
 import { isPicture, pictureOf } from '../moments/picture';
 import { hasWords } from '../moments/readiness';
-import { addEvent, momentById, redrawMoments, saidOf, tellCaption } from '../moments/store';
-import { NOT_SAVED, stamp, keepChange } from '../sharing/change';
+import { addEvent, DELETED_MEANWHILE, keepCaption, momentById, saidOf } from '../moments/store';
+import { NOT_SAVED, stamp } from '../sharing/change';
+import { tellOfMoment } from '../sharing/once-shared';
 import { openComposer } from './composer';
 
 interface Wordless {
@@ -41,11 +43,11 @@ export async function startPhotoContext(): Promise<void> {
     return;
   }
   dialog?.close();
-  dialog = openDialog(
+  dialog = openWriting(
     html`<div class="row">
         <h2>Add the story</h2>
         <span id="pcPosition" class="faint"></span>
-        <button class="sign close" data-do="closePhotoContext" aria-label="Close">×</button>
+        <button class="sign close" data-do="closeDialog" aria-label="Close">×</button>
       </div>
       <p class="quiet">
         A sentence now is a memory saved. Years from now you'll be glad you noted what was happening.
@@ -57,12 +59,13 @@ export async function startPhotoContext(): Promise<void> {
         <button class="button bare" data-do="pcSkip">Skip</button>
         <button class="button gold" data-do="pcSave">Save &amp; next</button>
       </div>`,
-    { width: 540, className: 'photo-context', onClose: closed },
+    { width: 540, className: 'photo-context', read: typed, onClose: () => (dialog = null) },
   );
   pcShow();
 }
 
 export function pcShow(): void {
+  while (isSettled(pc.queue[pc.i])) pc.i++;
   const item = pc.queue[pc.i];
   if (!item) {
     closePhotoContext();
@@ -90,9 +93,10 @@ export async function pcSave(): Promise<void> {
   pc.saving = true;
   const walk = pc.queue;
   const isWritten = await wordsWritten();
-  const text = $<HTMLTextAreaElement>('pcText')?.value.trim();
+  const text = typed();
   if (pc.queue !== walk) return;
   pc.saving = false;
+  if (text && isWritten && item.eventId && !momentById(item.eventId)) return toast(DELETED_MEANWHILE);
   const keeping = text && isWritten ? keep(item, text) : '';
   if (dialog && isWritten) pcSkip();
   const failure = await keeping;
@@ -121,9 +125,8 @@ export function closePhotoContext(): void {
   dialog?.close();
 }
 
-function closed(): void {
-  dialog = null;
-  redrawMoments();
+function typed(): string {
+  return $<HTMLTextAreaElement>('pcText')?.value.trim() ?? '';
 }
 
 /** Answers what to tell the parent when the disk refused it. */
@@ -135,10 +138,20 @@ async function keep({ eventId, path, ts }: Wordless, text: string): Promise<stri
     );
   const moment = momentById(eventId);
   if (!moment) return '';
-  moment.text = text;
-  moment.kidId = pc.kidId ?? moment.kidId ?? null;
+  if (pc.kidId && pc.kidId !== moment.kidId) {
+    moment.kidId = pc.kidId;
+    // The only change that brings other devices whom a moment is about.
+    tellOfMoment(moment, 'event-folder');
+  }
   stamp(moment);
-  return (await keepChange('events', { tell: () => tellCaption(moment) })) ? '' : NOT_SAVED;
+  return (await keepCaption(moment, text)) ? '' : NOT_SAVED;
+}
+
+/** Another device has told its story, or deleted it, since the walk began. */
+function isSettled(item: Wordless | undefined): boolean {
+  if (!item?.eventId) return false;
+  const moment = momentById(item.eventId);
+  return !moment || hasWords(moment);
 }
 
 function wordlessOf(moment: Moment): Wordless[] {
