@@ -14,7 +14,7 @@ import { closeSync, openSync } from './sheet';
  * backup is asked: whoever unpaired theirs knows it.
  */
 export async function askToLinkUp(isStart = false): Promise<boolean> {
-  const { paired, account, authLost, coParent, archiveOnly } = await kinhaven.relay.status();
+  const { paired, account, authLost, coParent, archiveOnly, replaces } = await kinhaven.relay.status();
   if (paired || authLost || !(account || (!isStart && isRegistered(state.config.accountId)))) return false;
   // One that has its keys, and only can't open them now, is in the family.
   if ((await kinhaven.secrets.list()).some(({ service }) => service === 'relay-token')) return false;
@@ -26,6 +26,13 @@ export async function askToLinkUp(isStart = false): Promise<boolean> {
         received. It takes two minutes: press <b>Enter a code</b> and paste the pairing code from a phone of
         yours that has your family.
       </p>
+      ${
+        !!replaces &&
+        html`<p>
+          What your family added since the backup comes by itself then. Open Kinhaven once on each phone, so
+          that it sends what may still wait there.
+        </p>`
+      }
       ${coParent || archiveOnly ? byInvite() : anew()}
       <div class="end">
         <button class="button bare" data-do="closeDialog">Later</button>
