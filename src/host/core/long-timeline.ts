@@ -35,15 +35,15 @@ export function openTimeline(file: string, now: Date): LongTimeline {
   };
 }
 
-/** Twice as fast as the decoder that the page has. */
-const utf8 = { decode: (part: Uint8Array): string => (part as Buffer).toString() };
+/** A sign for each byte takes half the time; only what is picked out is read as it was written. */
+const quick = { decode: (part: Uint8Array): string => (part as Buffer).toString('latin1') };
 
 async function pick(file: string, now: Date): Promise<FirstMoments> {
   const { look, picked } = pickFirst(now);
-  for (const members of membersIn(await readFile(file), utf8)) {
+  for (const members of membersIn(await readFile(file), quick)) {
     look(members);
     // The window is being opened meanwhile.
     await turn();
   }
-  return picked();
+  return JSON.parse(Buffer.from(JSON.stringify(picked()), 'latin1').toString()) as FirstMoments;
 }
