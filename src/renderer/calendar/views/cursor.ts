@@ -1,7 +1,7 @@
 // What the calendar shows: which view, and around which moment. It lasts until the page ends; every start of the app
 // begins with the days from today on.
 
-import { _calAddDaysStr, _ymdLocal } from '../../../shared/days';
+import { _calAddDaysStr, _ymdLocal, getTodayStr } from '../../../shared/days';
 import type { DayText } from '../../../shared/document';
 import { $ } from '../../core/basics';
 import { toDate } from '../../core/dates';
@@ -22,6 +22,18 @@ export function chooseView(view: CalView): void {
 
 export function moveCursor(to: Date): void {
   _calCursor = to;
+}
+
+/** The day that was today when this was asked last. */
+let today = getTodayStr();
+
+/** Who left the calendar on today finds today there the next morning too. */
+export function followToday(): void {
+  const before = today;
+  today = getTodayStr();
+  if (today === before || cursorDay() !== before) return;
+  moveCursor(new Date());
+  chooseView(_calView);
 }
 
 export function takeDayAnchor(): DayText | null {

@@ -12,6 +12,7 @@ import {
   _periodLabel,
   chooseView,
   cursorDay,
+  followToday,
   midnightOf,
   moveCursor,
   takeDayAnchor,
@@ -34,6 +35,7 @@ export function renderCalendar(): void {
   const section = $('view-calendar');
   if (section && !$('calScroller')) open(section);
   _paintWhoNames();
+  followToday();
   for (const button of $('calViews')?.querySelectorAll('button') ?? []) {
     const on = button.dataset['key'] === _calView;
     button.classList.toggle('on', on);

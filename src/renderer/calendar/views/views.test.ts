@@ -9,7 +9,7 @@ import { redraw } from '../../sync/redraw';
 import { calendar } from '../index';
 import { setCalWhoFilter } from '../owners';
 import { calendarViews } from './index';
-import { calendarToday, calJumpToDate, calNavNext, calNavPrev, setCalView } from './view';
+import { calendarToday, calJumpToDate, calNavNext, calNavPrev, renderCalendar, setCalView } from './view';
 
 calendar();
 calendarViews();
@@ -110,6 +110,14 @@ test('a day says what is on it, whose it is and what can be done with it', () =>
   setCalWhoFilter('kid:ava');
   expect(words('.cal-day')[2]).toBe('Mon 2 Feb ＋ ✓ squad · Ava');
   setCalWhoFilter('all');
+  // The app stays open over night.
+  vi.setSystemTime(new Date(2026, 1, 1, 7));
+  renderCalendar();
+  expect(words('.cal-day')[0]).toBe('Sun 1 Feb TODAY ＋ ✓ Camp · Ava');
+  calJumpToDate('2026-01-31');
+  vi.setSystemTime(new Date(2026, 1, 2, 7));
+  renderCalendar();
+  expect(words('.cal-day')[0]).toMatch(/^Sat 31 Jan/);
   // A series can't be dragged and doesn't say so.
   expect(
     page('.cal-block')
