@@ -5,6 +5,7 @@ import { isUtf8 } from 'node:buffer';
 import { closeSync, existsSync, mkdirSync, openSync, utimesSync } from 'node:fs';
 import { dirname, format, join, parse } from 'node:path';
 import { setImmediate as breathe } from 'node:timers/promises';
+import { crc32 } from 'node:zlib';
 import { safeSegment } from '../../core/win-names';
 import { eachEntry } from './directory';
 import { FLAG_UTF8, isReadableMethod } from './format';
@@ -147,13 +148,18 @@ export function targetOf(destination: string, name: string, win: boolean): strin
  * doesn't take. The later one gets a free name; only an entry of the very same name replaces the earlier.
  */
 function createPlaces(): (target: string, name: string) => string {
-  const owners = new Map<string, { name: string; twins: number }>();
+  /** Which entry took which place, both by their checksums: an export may hold a hundred thousand names. */
+  const owners = new Map<number, number>();
+  const twins = new Map<number, number>();
   return function freePath(target, name) {
-    const key = target.normalize('NFC').toLowerCase();
-    const owner = owners.get(key);
-    if (owner && owner.name !== name && existsSync(target))
-      return freePath(numbered(target, ++owner.twins), name);
-    owners.set(key, { name, twins: owner?.twins ?? 0 });
+    const place = crc32(target.normalize('NFC').toLowerCase());
+    const entry = crc32(name);
+    if ((owners.get(place) ?? entry) !== entry && existsSync(target)) {
+      const twin = (twins.get(place) ?? 0) + 1;
+      twins.set(place, twin);
+      return freePath(numbered(target, twin), name);
+    }
+    owners.set(place, entry);
     return target;
   };
 }
