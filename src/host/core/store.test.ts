@@ -131,7 +131,7 @@ test('of a long timeline the page gets the newest moments and the file, for as l
   const events = Array.from({ length: 20_000 }, (_, i) => ({
     id: `m${i}`,
     addedAt: i,
-    text: 'x'.repeat(80),
+    text: '“é” 😀'.repeat(12),
   }));
   store.set('events', events);
   const begun = () => storageChannels(store, { dataDir, now: Date.now });
