@@ -2,6 +2,8 @@
 
 import type { DayText } from '../../../shared/document';
 import { state } from '../../core/state';
+import { _calEventById } from '../occurrences';
+import { _calWhoVisible, setCalWhoFilter } from '../owners';
 import { _calView, chooseView, midnightOf, moveCursor } from './cursor';
 import { _calFeedGoTo } from './feed';
 import { renderCalendar } from './view';
@@ -12,6 +14,9 @@ const PULSE = 2600;
 export async function _calShowSaved(day: DayText, id: string): Promise<void> {
   if (!day) return renderCalendar();
   moveCursor(midnightOf(day));
+  // Whoever looks at one child's days and adds an event of their own would miss it, and add it again.
+  const event = _calEventById(id);
+  if (event && !_calWhoVisible(event)) setCalWhoFilter('all');
   // Saved from another view: the calendar is there when it is opened.
   if (state.view !== 'calendar') return chooseView(_calView);
   renderCalendar();

@@ -9,6 +9,7 @@ import { redraw } from '../../sync/redraw';
 import { calendar } from '../index';
 import { setCalWhoFilter } from '../owners';
 import { calendarViews } from './index';
+import { _calShowSaved } from './saved';
 import { calendarToday, calJumpToDate, calNavNext, calNavPrev, renderCalendar, setCalView } from './view';
 
 calendar();
@@ -85,7 +86,7 @@ test('each view steps by its own period, and a day that is asked for is found', 
   ]).toEqual([29, '2026-07-15', 1]);
 });
 
-test('a day says what is on it, whose it is and what can be done with it', () => {
+test('a day says what is on it, whose it is and what can be done with it', async () => {
   state.calendar.events = [
     event('Swim', '2026-01-17', {
       time: '09:00',
@@ -93,7 +94,7 @@ test('a day says what is on it, whose it is and what can be done with it', () =>
       recurring: 'every-other-week',
       who: 'kid:ava',
     }),
-    event('Gift', '2026-01-31', { time: '12:00', timeEnd: '11:00', scope: 'private' }),
+    event('Gift', '2026-01-31', { time: '12:00', timeEnd: '11:00', scope: 'private', who: 'admin' }),
     event('Camp', '2026-02-01', { who: 'kid:ava' }),
   ];
   setCalView('day');
@@ -109,7 +110,9 @@ test('a day says what is on it, whose it is and what can be done with it', () =>
   );
   setCalWhoFilter('kid:ava');
   expect(words('.cal-day')[2]).toBe('Mon 2 Feb ＋ ✓ squad · Ava');
-  setCalWhoFilter('all');
+  // What was just saved shows, whoever's it is.
+  await _calShowSaved('2026-01-31', 'Gift');
+  expect(words('.cal-day')[0]).toContain('Gift');
   // The app stays open over night.
   vi.setSystemTime(new Date(2026, 1, 1, 7));
   renderCalendar();
