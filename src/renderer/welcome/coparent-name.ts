@@ -25,9 +25,13 @@ export function maybeAskCoparentName(): void {
   const save = (): void => {
     const [name] = field.value.trim().split(/\s/);
     if (!name) return toast('Type your first name (or tap Later)');
-    keepName(name);
     close();
-    toast(`Lovely to meet you, ${name} ✓`);
+    state.config.parentNames = { ...state.config.parentNames, coparent: name };
+    void keepChange('config', {
+      // Without an `admin` field, so it can't wipe the other parent's name on any device.
+      tell: () => emitSyncOp({ kind: 'names-op', coparent: name }),
+      say: `Lovely to meet you, ${name} ✓`,
+    });
   };
   card.querySelector('[data-save]')?.addEventListener('click', save);
   field.addEventListener('keydown', (event) => {
@@ -37,10 +41,4 @@ export function maybeAskCoparentName(): void {
     save();
   });
   setTimeout(() => field.focus(), 60);
-}
-
-function keepName(coparent: string): void {
-  state.config.parentNames = { ...state.config.parentNames, coparent };
-  // Without an `admin` field, so it can't wipe the other parent's name on any device.
-  void keepChange('config', { tell: () => emitSyncOp({ kind: 'names-op', coparent }) });
 }

@@ -16,6 +16,7 @@ export function openJoinDoor(door: string | undefined): void {
   problem = '';
   _paintJoinScreen();
   showScreen('s-join-family');
+  $('joinInviteId')?.focus({ preventScroll: true });
 }
 
 /** For a computer that has joined before, its own role is the honest guess. */
