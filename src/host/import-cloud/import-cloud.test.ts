@@ -5,7 +5,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { createFamily, type Phone } from '../../../tools/phone';
 import { startRelay, type LocalRelay } from '../../../tools/relay/server';
 import { underWay } from '../relay/media/test-media';
-import { archiveComputer, picture, startAgain } from './test-import';
+import { archiveComputer, FOLDER, picture, startAgain } from './test-import';
 
 let relay: LocalRelay;
 let phone: Phone;
@@ -238,6 +238,17 @@ test('a pause lets the item under way arrive, and holds until a parent resumes',
   expect(await mac.send(runId)).toMatchObject({ state: 'done', paused: false, counts: { sent: 2 } });
   expect(await mac.pause(runId)).toMatchObject({ state: 'done' });
   expect(await arrived()).toHaveLength(3);
+
+  // The line breaks before it has come to rest.
+  mac.openFolder('family', 'f2');
+  const next = await mac.add(['c.jpg'], { ...FOLDER, id: 'f2' });
+  relay.next('PUT /v1/media/c/0', { delay: 100 });
+  relay.next('PUT /v1/media/c-px/0', { status: 500 });
+  const cutOff = await underWay(relay, '/v1/media/c/0', () => mac.send(next));
+  await mac.pause(next);
+  expect(await mac.status(next)).toMatchObject({ state: 'running', pausing: true });
+  expect(await cutOff.end).toMatchObject({ state: 'paused', counts: { queued: 1 } });
+  expect(await mac.resume()).toEqual({ ok: true, runs: [] });
 });
 
 test('what a parent deletes, moves or hides during a run stays here or goes from the phones again', async () => {

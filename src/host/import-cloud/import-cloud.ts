@@ -93,7 +93,7 @@ export function importCloudChannels(options: RunOptions): Handlers<typeof import
       answering(binding, async () => {
         if (!runId) return { ok: true, runs: runs._icLoadAll().map(_icSummary) } as const;
         const run = runs._icLoad(runId);
-        return run ? _icSummary(run) : NO_SUCH_RUN;
+        return run ? { ..._icSummary(run), pausing: runner.isPausing(run) } : NO_SUCH_RUN;
       }),
 
     'import:cloud-size': ({ runId }) => onArchive(() => size(runId)),

@@ -24,6 +24,7 @@ export interface Runner {
   _icRun(runId: unknown, retryHeld?: boolean): Promise<ImportRunAnswer>;
   /** Lets the item that is on its way go first. False when the run isn't under way. */
   pause(run: ImportRun): boolean;
+  isPausing(run: ImportRun): boolean;
 }
 
 interface Call {
@@ -41,6 +42,7 @@ export function createRunner(options: RunOptions): Runner {
   const { binding, _archiveRelayCtx, runs, archive, dataDir, log } = options;
   const underWay = new Set<ImportRun>();
   const pausing = new Set<ImportRun>();
+  const isPausing = (run: ImportRun) => pausing.has(run);
 
   async function _icRun(runId: unknown, retryHeld = false): Promise<ImportRunAnswer> {
     const run = runs._icLoad(runId);
@@ -53,21 +55,23 @@ export function createRunner(options: RunOptions): Runner {
     if (!known) return NO_TIMELINE;
 
     underWay.add(run);
+    let failure: { ok: false; error: string } | undefined;
     try {
       begin(run, retryHeld);
       const timeline = () => (known = readTimeline() ?? known!);
-      const failure = await send({ ctx, run, retryHeld, timeline, isPausing: () => pausing.has(run) });
-      const summary = _icSummary(run);
-      return failure ? { ...summary, ...failure } : summary;
+      failure = await send({ ctx, run, retryHeld, timeline, isPausing: () => isPausing(run) });
     } catch (error) {
       log('import-cloud', error);
       quietly(() => runs._icWrite(run, { r: { state: 'interrupted', reason: 'error' } }));
-      return { ..._icSummary(run), ok: false, error: inWords(error) };
-    } finally {
-      underWay.delete(run);
-      pausing.delete(run);
-      quietly(() => runs._icCompact(run));
+      failure = { ok: false, error: inWords(error) };
     }
+    // One that was interrupted goes on by itself, also against the wish of a parent.
+    if (isPausing(run) && run.state === 'interrupted')
+      quietly(() => runs._icWrite(run, { r: { state: 'paused', reason: 'paused', paused: true } }));
+    underWay.delete(run);
+    pausing.delete(run);
+    quietly(() => runs._icCompact(run));
+    return failure ? { ..._icSummary(run), ...failure } : _icSummary(run);
   }
 
   function begin(run: ImportRun, retryHeld: boolean): void {
@@ -126,6 +130,7 @@ export function createRunner(options: RunOptions): Runner {
   return {
     _icRun,
     pause: (run) => underWay.has(run) && Boolean(pausing.add(run)),
+    isPausing,
   };
 }
 

@@ -222,8 +222,9 @@ test('a run rests while the computer sleeps or runs on its battery, and a parent
   mac.shell.tell('onPowerChange', 'sleep');
   expect(await asleep).toMatchObject({ state: 'paused', autoPaused: 'sleep', counts: { queued: 4 } });
 
-  // On the way up again a parent wants it to stop.
+  // On the way up again a parent wants it to stop, and then the line breaks.
   relay.next('PUT /v1/media/*', { delay: 100 });
+  relay.next('PUT /v1/media/*', { status: 500 });
   mac.shell.tell('onPowerChange', 'wake');
   await expect.poll(state).toEqual(['running', null]);
   expect(await mac.channels['snap:run-pause']({ runId })).toEqual({ ok: true, pausing: true });

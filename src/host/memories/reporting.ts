@@ -5,21 +5,20 @@ import type { Engine } from './engine';
 import type { Reporting } from './passing';
 import type { SnapRun } from './records';
 import { _srAskHead, _srHeadOf } from './stream/part-queue';
-import { _srSummary } from './summary';
+import { _srSummary, type SummaryOptions } from './summary';
 
 export interface Reports extends Reporting {
   readonly summaryOf: (run: SnapRun) => SnapSummary;
 }
 
-export interface ReportingOptions {
-  isKeptAwake: (runId: string) => boolean;
+export interface ReportingOptions extends Pick<SummaryOptions, 'isKeptAwake' | 'isPausing'> {
   /** Marks the app's icon while a parent is asked for a click, where the system has a way to. */
   setBadge?: (text: '' | '1') => void;
 }
 
-export function createReporting(engine: Engine, { isKeptAwake, setBadge }: ReportingOptions): Reports {
+export function createReporting(engine: Engine, { setBadge, ...asked }: ReportingOptions): Reports {
   let _srBadgeLast: '' | '1' = '';
-  const summarising = { ...engine, isKeptAwake, _srHeadOf: (run: SnapRun) => _srHeadOf(engine, run) };
+  const summarising = { ...engine, ...asked, _srHeadOf: (run: SnapRun) => _srHeadOf(engine, run) };
   const summaryOf = (run: SnapRun) => _srSummary(summarising, run);
 
   function _srBadge({ mode, state, head }: SnapSummary): void {

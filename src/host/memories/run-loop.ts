@@ -90,6 +90,7 @@ export function createRunLoop(options: RunLoopOptions): RunLoop {
   const reports = createReporting(engine, {
     setBadge: options.setBadge,
     isKeptAwake: (runId) => _srActive?.run.runId === runId && _srAwake.isHeld(),
+    isPausing: (runId) => _srActive?.run.runId === runId && _srActive.pause === 'person',
   });
   const { summaryOf, _srProgress } = reports;
   const sayDryRun = dryRunLog(engine);
@@ -118,11 +119,12 @@ export function createRunLoop(options: RunLoopOptions): RunLoop {
     if ((isOver && !retryHeld) || (isParents && !person)) return summaryOf(run);
     if (!link?.key) return { ok: false, error: 'Relay not paired' };
 
-    _srActive = { run, pause: null, isPausing: false };
+    const current: Active = { run, pause: null, isPausing: false };
+    _srActive = current;
     let failure: string | undefined;
     try {
       _srAwake.hold();
-      failure = await pass(_srActive, link.account, retryHeld);
+      failure = await pass(current, link.account, retryHeld);
     } catch (error) {
       _srLog(error instanceof Error ? (error.stack ?? error.message) : String(error));
       failure = _srNoUrl(inWords(error));
@@ -131,6 +133,9 @@ export function createRunLoop(options: RunLoopOptions): RunLoop {
         settle(engine, run, isFull ? { stop: 'no-disk-space' } : { stop: 'interrupted', reason: 'error' }),
       );
     }
+    // Their wish may have come too late for the pass, and these go on by themselves.
+    if (current.pause === 'person' && (run.state === 'interrupted' || run.state === 'awaiting-parts'))
+      quietly(() => settle(engine, run, { stop: 'paused' }, 'person'));
     end(run);
     const summary = summaryOf(run);
     return failure === undefined ? summary : { ...summary, ok: false, error: failure };

@@ -8,7 +8,7 @@ import { anItem, aPart, aRun, aWindow, aWindowRun, type TestEngine, testEngine }
 let engine: TestEngine;
 afterEach(() => engine.remove());
 const summary = (run: SnapRun, head: Omit<QueueHead, 'autoStop'> | null = null) =>
-  _srSummary({ ...engine, _srHeadOf: () => head, isKeptAwake: () => false }, run);
+  _srSummary({ ...engine, _srHeadOf: () => head, isKeptAwake: () => false, isPausing: () => false }, run);
 
 test('a run is told in counts', () => {
   engine = testEngine();

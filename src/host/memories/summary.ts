@@ -11,16 +11,19 @@ import type { AutoStatus } from '../../shared/bridge/snap-window';
 import type { Engine } from './engine';
 import { isStreamPart, type MissingRows, type SnapRun, SR_RETRYABLE } from './records';
 import { _srDownloading, _srModeNow, _srOrd } from './room';
+import { isLeft } from './stream/stream-flush';
 import { _srCapSay } from './words';
 
 export interface SummaryOptions extends Pick<
   Engine,
-  'tuning' | 'platform' | '_srBufs' | '_srCapOf' | '_srSimTotal' | '_srAutoInfo'
+  'tuning' | 'now' | 'platform' | '_srBufs' | '_srCapOf' | '_srSimTotal' | '_srAutoInfo'
 > {
   /** The part whose turn it is. */
   readonly _srHeadOf: (run: SnapRun) => Omit<QueueHead, 'autoStop'> | null;
   /** Whether the computer is being kept awake for a run. */
   readonly isKeptAwake: (runId: string) => boolean;
+  /** Whether a parent has asked a run to pause that hasn't come to rest yet. */
+  readonly isPausing: (runId: string) => boolean;
 }
 
 /** Writes nothing. */
@@ -63,6 +66,7 @@ export function _srSummary(options: SummaryOptions, run: SnapRun): SnapSummary {
     state: run.state,
     reason: run.reason ?? null,
     paused: run.paused,
+    pausing: options.isPausing(run.runId),
     autoPaused: run.autoPaused ?? null,
     folder: run.folder,
     folderVis: 'custom',
@@ -106,6 +110,7 @@ function streamFacts(options: SummaryOptions, run: SnapRun, sentOf: ReadonlyMap<
   return {
     mode: 'stream',
     windowOpen: Boolean(run.windowOpen),
+    ended: isLeft(options, run),
     autoFinish: run.autoFinish ?? null,
     queue: queueOf(run, sentOf),
     buffer: bufferOf(options, run),

@@ -228,7 +228,7 @@ function progressOf({ sentKinds, photos, videos, bytes }: ImportRunSummary): str
   return parts.join(' · ');
 }
 
-function buttonOf({ runId, state, retryable }: ImportRunSummary, size?: ImportSize): Html | false {
+function buttonOf({ runId, state, retryable, pausing }: ImportRunSummary, size?: ImportSize): Html | false {
   const button = (words: string, action: string, isDisabled = false): Html =>
     html`<div class="row">
       <button class="button small" data-do="${action}" data-run="${runId}" ${isDisabled && 'disabled'}>
@@ -239,7 +239,7 @@ function buttonOf({ runId, state, retryable }: ImportRunSummary, size?: ImportSi
     case 'new':
       return button('☁️ Send to your family', 'icSend', sending.has(runId) || !size?.count || !!size.hold);
     case 'running':
-      return button('⏸ Pause', 'icPause');
+      return button(pausing ? '⏸ Pausing…' : '⏸ Pause', 'icPause', pausing);
     case 'paused':
     case 'interrupted':
       return button('▶︎ Resume', 'icSend', sending.has(runId));

@@ -105,6 +105,10 @@ test('an import waits for a parent, who sees where it goes, and then how far it 
   await sees('☁️ Sending to your family… — 1 of 2 photos · 0 of 1 video · 500 MB of 2 GB.');
   expect(button().textContent.trim()).toBe('⏸ Pause');
   button().click();
+  run = { ...run, pausing: true };
+  await vi.waitFor(() =>
+    expect([button().disabled, button().textContent.trim()]).toEqual([true, '⏸ Pausing…']),
+  );
   const counts = { ...fresh.counts, sent: 2 };
   run = { ...run, state: 'held', reason: 'over-cap', held: { 'over-cap': 1 }, retryable: 1, counts };
   stop(run);

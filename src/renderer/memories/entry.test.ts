@@ -22,7 +22,12 @@ let notices: string[];
 let isLooking: boolean;
 
 beforeAll(() => {
-  Object.assign(globalThis, { kinhaven: { importCloud: { status: async () => ({ ok: false }) } } });
+  Object.assign(globalThis, {
+    kinhaven: {
+      importCloud: { status: async () => ({ ok: false }) },
+      backup: { wasCutOff: async () => false },
+    },
+  });
   listenForActions();
   dataHub();
   memories();
@@ -125,6 +130,8 @@ test('from a parent’s own files to the family, with a pause', async () => {
   await sees('Sending part 3');
   press('snapPause');
   // It stops at its next memory, and the sheet follows.
+  runs = [{ ...found, state: 'running', pausing: true }];
+  await sees('⏸ Pausing…');
   stop({ ...found, state: 'paused', reason: 'paused' });
   await sees('Paused. Press Continue when you’re ready.');
   pass = () => Promise.reject(new Error('the line is dead'));
@@ -170,11 +177,29 @@ test('one that joined as the archive brings memories in like everything else', a
 });
 
 test('what is still to be fetched can wait, and a new export be begun', async () => {
-  runs = [{ ...run, runId: 'sr-8', state: 'needs-click', head: head({ n: 3 }) }];
+  const left: SnapSummary = { ...run, runId: 'sr-8', state: 'needs-click', head: head({ n: 3, ask: true }) };
+  const lookAgain = async () => {
+    const before = asked('snap:window-status').length;
+    call('_snapHubRefresh');
+    await vi.waitFor(() => expect(asked('snap:window-status').length).toBeGreaterThan(before));
+  };
+  runs = [left];
   renderDataHub();
   await sees('Your Snapchat import didn’t finish.');
   press('snapDone');
+  press('snapOpenIntro');
+  runs = [{ ...left, dismissed: undefined } as SnapSummary];
+  await lookAgain();
+  await sees('Ask Snapchat for your Memories.');
+  press('snapCloseIntro');
+  await sees('Your Snapchat import didn’t finish.');
+
+  // Once there is nothing to go on with, nobody is reminded of it.
+  notices = [];
+  runs = [{ ...left, runId: 'sr-9', ended: true }];
+  await lookAgain();
   await sees('Bring in Snapchat');
+  expect(notices).toEqual([]);
 });
 
 test('a folder without memories is told once, and doesn’t bar the door', async () => {

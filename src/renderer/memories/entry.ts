@@ -96,11 +96,16 @@ function hear(run: SnapSummary): void {
 }
 
 function _snapPick(): Run | undefined {
-  const { _snapRuns, _snapFocus } = entry;
-  return (
-    _snapRuns.find(({ runId }) => runId === _snapFocus) ??
-    _snapRuns.find((run) => run.state !== 'done' && !run.dismissed && !isStuck(run) && !isEmpty(run))
-  );
+  const { _snapRuns, _snapFocus, _snapIntro } = entry;
+  const focused = _snapRuns.find(({ runId }) => runId === _snapFocus);
+  // Who reads how to begin has closed what else there is.
+  return focused ?? (_snapIntro ? undefined : _snapRuns.find(isUnfinished));
+}
+
+function isUnfinished(run: Run): boolean {
+  const { state, dismissed, ended } = run;
+  const isGivenUp = state === 'needs-click' && ended;
+  return state !== 'done' && !dismissed && !isGivenUp && !isStuck(run) && !isEmpty(run);
 }
 
 /** A folder was picked in which there were no memories: told once, it mustn't bar the door. */

@@ -54,6 +54,7 @@ export const run: SnapSummary = {
   state: 'running',
   reason: null,
   paused: false,
+  pausing: false,
   autoPaused: null,
   folder: { id: 'f1', name: 'Snapchat' },
   folderVis: 'custom',
@@ -77,6 +78,7 @@ export const run: SnapSummary = {
   retryable: 0,
   mode: 'stream',
   windowOpen: true,
+  ended: false,
   autoFinish: null,
   queue: [
     part(1, 'done'),

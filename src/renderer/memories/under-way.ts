@@ -64,8 +64,10 @@ function actBox(standing: Standing): Html | false {
 
 function bodyLines(standing: Standing, rate: number | null): Html[] {
   const { run, window, isOpen, isWindowRun, isGoing, queue } = standing;
-  // "Starting Part 1" is no news once that part is in.
-  const isClickOver = queue.some(({ n, st }) => st === 'done' && n === window?.lastClick?.part);
+  // "Starting Part 1" is no news once that part is in, nor when it has to be fetched again.
+  const isClickOver = queue.some(
+    ({ n, st }) => st !== 'queued' && st !== 'streaming' && n === window?.lastClick?.part,
+  );
   const lines = [
     isWindowRun && isGoing && !(isClickOver && window?.lastClick?.st !== 'already') && _snapClickLine(window),
     missingLine(standing),
@@ -126,7 +128,7 @@ export function heldLines(held: Record<string, number>): string[] {
 
 function buttonsOf(standing: Standing): Button[] {
   const { run, window, isOpen, isWindowRun, isGoing, queue, asked } = standing;
-  const { runId, state } = run;
+  const { runId, state, pausing } = run;
   const buttons: Button[] = [];
   const isFilesGone = state === 'needs-click' && !isWindowRun;
   if (state === 'paused' || state === 'interrupted' || isFilesGone || (state === 'held' && !isStuck(run)))
@@ -137,7 +139,13 @@ function buttonsOf(standing: Standing): Button[] {
       does: 'snapShowWindow',
       runId,
     });
-  if (isGoing) buttons.push({ words: '⏸ Pause', does: 'snapPause', runId });
+  if (isGoing)
+    buttons.push({
+      words: pausing ? '⏸ Pausing…' : '⏸ Pause',
+      does: 'snapPause',
+      runId,
+      isOff: pausing,
+    });
   // There may be nothing to go on with: an export is gone after some days, and a parent begins with a new one.
   if (isStuck(run) || (isWindowRun && state === 'needs-click' && !isOpen))
     buttons.push({ words: 'Close', does: 'snapDone', runId });

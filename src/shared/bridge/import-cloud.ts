@@ -77,6 +77,8 @@ export interface ImportRunFacts {
   folderOrigin: FolderOrigin | null;
   createdAt: number;
   paused: boolean;
+  /** A parent wants it to pause, and the item that is on its way goes first. Told of a single run only. */
+  pausing?: boolean;
   plan: Reservation | null;
   /** What the relay wrote when it refused. */
   refusal: Record<string, unknown> | null;

@@ -155,6 +155,8 @@ export interface SnapSummary {
   state: SnapRunState;
   reason: string | null;
   paused: boolean;
+  /** A parent wants it to pause, and what is on its way goes first. */
+  pausing: boolean;
   /** This computer paused it and goes on by itself. */
   autoPaused: 'sleep' | 'on-battery' | null;
   folder: { id: string; name: string };
@@ -190,6 +192,8 @@ export interface SnapSummary {
   /** From here on: only of a run that the window serves. */
   mode?: 'stream';
   windowOpen?: boolean;
+  /** A parent has ended it, or its export has run out by now: what it lacks comes with a new one. */
+  ended?: boolean;
   autoFinish?: string | null;
   queue?: QueuedPart[];
   buffer?: SnapBuffer;

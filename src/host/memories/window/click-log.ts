@@ -6,6 +6,8 @@ import type { RefusedDestination, SnapClick, SnapWindowStatus } from '../../../s
 export interface ClickLog {
   add(click: Pick<SnapClick, 'name'> & Partial<SnapClick>): SnapClick;
   addBlocked(host: string, kind: RefusedDestination): void;
+  /** Another run begins, which none of it concerns. */
+  clear(): void;
   status(): Pick<SnapWindowStatus, 'parts' | 'clicks' | 'lastClick' | 'needsClick' | 'blockedHosts'>;
 }
 
@@ -38,6 +40,10 @@ export function createClickLog(now: () => number): ClickLog {
     addBlocked(host, kind) {
       blocked.push({ host, kind, at: now() });
       if (blocked.length > BLOCKED_MAX) blocked.shift();
+    },
+    clear() {
+      clickLog.length = 0;
+      blocked.length = 0;
     },
     status: () => ({
       parts: { clicked: clickLog.filter(({ st }) => st !== 'refused').length },

@@ -123,6 +123,12 @@ test('every download ends as one line that says what became of it, and its link 
   expect(
     JSON.stringify([news, heard, window.status(), String(failure), { ...(failure as object) }]),
   ).not.toContain('secret');
+
+  // Of another run's clicks nobody wants to hear.
+  await window.close();
+  expect(window.status().clicks).toHaveLength(7);
+  await window.open(OTHER);
+  expect(window.status()).toMatchObject({ clicks: [], lastClick: null, needsClick: [] });
 });
 
 test('the window keeps to the service’s hosts; its frames may go elsewhere', async () => {

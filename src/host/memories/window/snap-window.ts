@@ -155,6 +155,7 @@ export function createSnapWindow(options: SnapWindowOptions): SnapWindow {
       if (!wanted) return { ok: false, error: 'no run' };
       isOpen = true;
       const before = site;
+      if (wanted !== runId) clickLog.clear();
       const onDisk = persist ? partitionFor(wanted) : null;
       if (wanted !== runId || !partition || persistent !== (onDisk !== null)) {
         site = null;
