@@ -1,13 +1,13 @@
 // How pictures get into the gallery: picked, or dropped onto it. The host has copied each into the archive by then.
 
-import type { ImportedPhoto, ImportError } from '../../shared/bridge/photos';
+import type { ImportedPhoto } from '../../shared/bridge/photos';
 import type { ImportedVideo } from '../../shared/bridge/videos';
 import type { Moment } from '../../shared/document';
-import type { Result } from '../../shared/result';
 import { kidById, toast } from '../core/basics';
 import { HOST } from '../core/state';
 import { refresh } from '../core/views';
 import { addEvent, saidOf } from '../moments/store';
+import { droppedPaths, tellFailure } from '../moments/taking-in';
 import { defaultScope } from '../sharing/scopes';
 import { openDrawing } from './lightbox';
 import { galleryTab, placeForNew } from './rules';
@@ -61,9 +61,7 @@ export function galDragLeave(grid: HTMLElement, event: Event): void {
 export async function galDrop(grid: HTMLElement, event: Event): Promise<void> {
   event.preventDefault();
   grid.classList.remove('dragging');
-  // The window tells where each dropped file lies.
-  const files = [...((event as DragEvent).dataTransfer?.files ?? [])] as (File & { path?: string })[];
-  const paths = files.flatMap(({ path }) => path || []);
+  const paths = droppedPaths(event);
   if (!paths.length) {
     const files = { Mac: 'Finder', PC: 'File Explorer', computer: 'Files' }[HOST];
     toast(`Drop image files (from ${files}, Downloads or Photos)`);
@@ -103,10 +101,4 @@ async function addVideos(
     ),
   );
   return added.at(-1);
-}
-
-/** Said last: what wasn't taken in matters more than what was. A picker that was closed is no failure. */
-function tellFailure(answer: Result<{ errors: ImportError[] }>): void {
-  const error = answer.ok ? answer.errors[0]?.error : answer.error;
-  if (error) toast(error);
 }

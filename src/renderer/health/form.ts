@@ -38,6 +38,8 @@ interface Form {
   /** Until the parent says who can see the record, the default of the person it is about does. */
   isScopeChosen: boolean;
   saving: boolean;
+  /** What was written for another kind: a hasty choice mustn't cost it. */
+  written: Partial<Moment>;
   /** What it said at first. */
   shown: Partial<Moment>;
 }
@@ -56,7 +58,7 @@ export function openHealthRecord(id = ''): void {
   const dialog = openWriting(frame(record, person), {
     width: 620,
     className: 'health-form',
-    read: () => (form ? written(form) : {}),
+    read: () => (form ? changedIn(form) : {}),
     onClose: () => (form = null),
   });
   form = {
@@ -69,6 +71,7 @@ export function openHealthRecord(id = ''): void {
     scope: record ? (record.scope === 'shared' ? 'shared' : 'private') : _healthDefaultScope(person),
     isScopeChosen: !!record,
     saving: false,
+    written: {},
     shown: {},
   };
   renderHrChoices();
@@ -91,6 +94,7 @@ export function closeHealthRecord(): void {
 
 export function setHrKind(kind: string): void {
   if (!form) return;
+  Object.assign(form.written, readForm(form));
   form.kind = kind;
   renderHrChoices();
   renderHrExtra();
@@ -168,7 +172,7 @@ export async function saveHealthRecord(): Promise<void> {
   form.saving = true;
   // Deleted on another device in the meantime, it becomes a new one: what was written here isn't lost.
   const held = form.record && momentById(form.record.id);
-  const saving = held ? change(held, written(form), form.shown) : add(fields);
+  const saving = held ? change(held, changedIn(form), form.shown) : add(fields);
   dialog.close();
   toast(await saving);
 }
@@ -195,8 +199,8 @@ async function change(record: Moment, fields: Partial<Moment>, shown: Partial<Mo
   return saved ? `Health record saved ✓${copy}` : NOT_SAVED;
 }
 
-/** What the parent has changed. The rest may have become something else on another device, and stays. */
-function written(asked: Form): Partial<Moment> {
+/** What a parent has changed. The rest may have become something else on another device, and stays. */
+function changedIn(asked: Form): Partial<Moment> {
   const { kind, shown } = asked;
   const extras = { growth: undefined, vaccine: undefined, nextDue: undefined, severity: undefined };
   const fields = Object.entries({ ...extras, ...readForm(asked) });
@@ -303,13 +307,13 @@ function renderHrChoices(): void {
   );
 }
 
-/** The fields of the chosen kind, with what the record already says. */
+/** The fields of the chosen kind, with what was written or the record already says. */
 export function renderHrExtra(): void {
   const extra = form && EXTRAS[form.kind];
   const box = $('hrExtra');
   if (!box) return;
   box.hidden = !extra;
-  render(box, extra ? extra(form?.record ?? {}) : html``);
+  render(box, extra ? extra({ ...form?.record, ...form?.written }) : html``);
 }
 
 const EXTRAS: { [kind: string]: (record: Partial<Moment>) => Html } = {

@@ -1,7 +1,6 @@
 // One moment as a card of the timeline.
 
 import type { Moment } from '../../shared/document';
-import { _kidColor } from '../calendar/owners';
 import { kidById } from '../core/basics';
 import { fmtWhen } from '../core/dates';
 import { html, lines, type Html } from '../core/markup';
@@ -12,6 +11,7 @@ import { isFilmElsewhere, missingMedia } from '../moments/missing-media';
 import { typeLabel, wordsOf } from '../moments/moment';
 import { fileName, isPicture, pictureOf } from '../moments/picture';
 import { _clipWaiting } from '../moments/waiting-clip';
+import { faceOf, initialOf } from '../people/avatar';
 import { folderById } from '../sharing/folders';
 import { isSharedMoment } from '../sharing/push-set';
 
@@ -40,14 +40,13 @@ function isBareQuote(type: string | undefined, words: string): boolean {
   return type === 'quote' && !/^[“"„«‘']/.test(words);
 }
 
-/** A child's picture or initial; parents and the family have colours of their own. */
+/** Parents and the family have an initial and colours of their own. */
 function avatar(kidId: string | null | undefined): Html {
   const person = kidById(kidId);
-  const picture = person?.photoData || person?.photo;
-  if (picture) return html`<img class="avatar" src="${mediaUrl(picture)}" alt="" />`;
-  const colour = kidId === 'adult:coparent' ? 'var(--other)' : person?.adult ? null : _kidColor(person?.id);
-  return html`<span class="avatar" style="--dot: ${colour ?? 'var(--gold)'}" aria-hidden="true"
-    >${(person?.name || 'Family').slice(0, 1)}</span
+  if (person && !person.adult) return faceOf(person);
+  const colour = kidId === 'adult:coparent' ? 'var(--other)' : 'var(--gold)';
+  return html`<span class="avatar" style="--dot: ${colour}" aria-hidden="true"
+    >${initialOf(person?.name || 'Family')}</span
   >`;
 }
 

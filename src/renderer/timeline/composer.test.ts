@@ -132,6 +132,32 @@ test('nothing is saved of nothing, and nothing is called saved that the disk ref
   expect(isOpen()).toBe(true);
 });
 
+test('a video that is still being copied gets into the moment, or the parent hears why it can’t', async () => {
+  let isCopied = (): void => undefined;
+  const copied = new Promise<void>((resolve) => (isCopied = resolve));
+  const videos = [
+    { path: '/archive/big.mp4', name: 'big.mp4', poster: null, takenAt: taken, kind: 'video' as const },
+  ];
+  fakeBridge({
+    'storage:set': () => true,
+    'videos:pick-and-import': () => copied.then(() => ({ ok: true, videos, errors: [] })),
+    'photos:pick-and-import': () => ({ ok: false, error: 'The disk is full.' }),
+  });
+  say('Her first lap');
+  const adding = compAddVideo();
+  const saving = saveMoment();
+  isCopied();
+  await Promise.all([adding, saving]);
+  expect(state.events).toEqual([
+    expect.objectContaining({ text: 'Her first lap', video: '/archive/big.mp4' }),
+  ]);
+
+  openComposer();
+  say('Her second lap');
+  await Promise.all([compAddPhoto(), saveMoment()]);
+  expect([state.events.length, isOpen(), toast()]).toEqual([1, true, 'The disk is full.']);
+});
+
 test('what is said last still gets into the moment that is being saved', async () => {
   const sound = fakeMicrophone();
   say('By the sea.');

@@ -16,6 +16,7 @@ import { openWriting } from '../core/writing-dialog';
 import { EVENT_TYPES } from '../moments/moment';
 import { pictureOf } from '../moments/picture';
 import { addEvent, saidOf } from '../moments/store';
+import { droppedPaths, tellFailure } from '../moments/taking-in';
 
 declare module '../core/hooks' {
   interface Hooks {
@@ -39,7 +40,15 @@ interface Composer {
   /** When each staged file was taken, by its path. */
   taken: Map<string, number>;
   folderId: string | null;
+  /** What is being picked, copied or edited; each tells whether it got here. */
+  coming: Set<Promise<boolean>>;
   saving: boolean;
+}
+
+interface TakenIn {
+  photos?: ImportedPhoto[];
+  videos?: ImportedVideo[];
+  errors: ImportError[];
 }
 
 let comp: Composer = emptied();
@@ -77,65 +86,87 @@ export function toggleCompTag(id: string): void {
   renderCompTags();
 }
 
-export async function compAddPhoto(): Promise<void> {
-  const chosenFor = comp;
-  const answer = await kinhaven.photos.pickAndImport();
-  if (comp !== chosenFor) return;
-  if (answer.ok) stagePhotos(answer.photos);
-  tellFailure(answer);
+export function compAddPhoto(): Promise<void> {
+  return stage(kinhaven.photos.pickAndImport());
 }
 
-export async function compAddVideo(): Promise<void> {
-  const chosenFor = comp;
-  const answer = await kinhaven.videos.pickAndImport();
-  if (comp !== chosenFor) return;
-  if (answer.ok) stageVideo(answer.videos[0]);
-  tellFailure(answer);
+export function compAddVideo(): Promise<void> {
+  return stage(kinhaven.videos.pickAndImport());
 }
 
-/** Files dropped on the dialog are staged like picked ones; the window tells where each lies. */
-export async function compDrop(event: DragEvent): Promise<void> {
+/** Files dropped on the dialog are staged like picked ones. */
+export async function compDrop(event: Event): Promise<void> {
   event.preventDefault();
-  const files = [...(event.dataTransfer?.files ?? [])] as (File & { path?: string })[];
-  const paths = files.flatMap(({ path }) => path || []);
-  if (!paths.length) return;
-  const chosenFor = comp;
-  const answer = await kinhaven.photos.importPaths(paths);
-  if (comp !== chosenFor) return;
-  if (answer.ok && answer.photos.length) stagePhotos(answer.photos);
-  else if (answer.ok) stageVideo(answer.videos[0]);
-  tellFailure(answer);
+  const paths = droppedPaths(event);
+  if (paths.length) await stage(kinhaven.photos.importPaths(paths));
 }
 
 export async function compEditPhoto(): Promise<void> {
-  const { photo } = comp;
-  const editedFor = comp;
-  if (!photo) return;
-  const read = await kinhaven.imageDataUrl(photo);
-  if (!read.ok) return toast('Could not read that photo');
-  const edited = await call('openPhotoEditor', read.dataUrl);
-  if (!edited || comp !== editedFor) return;
-  const saved = await kinhaven.photos.saveDataUrl(edited.dataUrl, `edited-comp-${Date.now()}`);
-  if (!saved.ok) return toast(`Could not save the edit: ${saved.error ?? ''}`);
-  if (comp !== editedFor) return;
-  const taken = comp.taken.get(photo);
-  if (taken) comp.taken.set(saved.path, taken);
-  comp.photo = saved.path;
+  if (comp.photo) await bring(edit(comp, comp.photo));
+}
+
+function stage(asked: Promise<Result<TakenIn>>): Promise<void> {
+  return bring(take(asked, comp));
+}
+
+/** What the composer's moment waits for, should it be saved meanwhile. */
+async function bring(coming: Promise<boolean>): Promise<void> {
+  const composer = comp;
+  composer.coming.add(coming);
   renderStaged();
+  try {
+    await coming;
+  } finally {
+    composer.coming.delete(coming);
+    renderStaged();
+  }
+}
+
+async function take(asked: Promise<Result<TakenIn>>, composer: Composer): Promise<boolean> {
+  const answer = await asked.catch(() => ({ ok: false as const, error: 'Could not add that file' }));
+  if (comp !== composer || !dialog) return false;
+  if (answer.ok) {
+    const { photos = [], videos = [] } = answer;
+    const [video, ...others] = photos.length ? [undefined, ...videos] : videos;
+    stagePhotos(photos);
+    stageVideo(video);
+    if (others.length) toast('Each video needs a moment of its own');
+  }
+  tellFailure(answer);
+  return answer.ok ? !answer.errors.length : !answer.error;
+}
+
+async function edit(composer: Composer, photo: string): Promise<boolean> {
+  const read = await kinhaven.imageDataUrl(photo);
+  if (!read.ok) {
+    toast('Could not read that photo');
+    return false;
+  }
+  const edited = await call('openPhotoEditor', read.dataUrl);
+  if (!edited) return true;
+  const saved = await kinhaven.photos.saveDataUrl(edited.dataUrl, `edited-comp-${Date.now()}`);
+  if (!saved.ok) {
+    toast(`Could not save the edit: ${saved.error ?? ''}`);
+    return false;
+  }
+  const taken = composer.taken.get(photo);
+  if (taken) composer.taken.set(saved.path, taken);
+  composer.photo = saved.path;
   toast('Photo updated ✓');
+  return true;
 }
 
 export async function saveMoment(): Promise<void> {
   const saved = comp;
   if (saved.saving) return;
   setSaving(saved, true);
-  const isWritten = await wordsWritten();
+  const isAllHere = [await wordsWritten(), ...(await Promise.all(saved.coming))].every(Boolean);
   const text = field()?.value.trim();
   // Closed while the parent's words were being written down.
   if (comp !== saved || text === undefined) return;
-  if (isWritten && (text || saved.photo || saved.video)) return store(saved, text);
+  if (isAllHere && (text || saved.photo || saved.video)) return store(saved, text);
   setSaving(saved, false);
-  if (isWritten) toast('Tell me what happened, or add a photo or video');
+  if (isAllHere) toast('Tell me what happened, or add a photo or video');
 }
 
 async function store(saved: Composer, text: string): Promise<void> {
@@ -165,7 +196,7 @@ function setSaving(composer: Composer, saving: boolean): void {
   if (button) button.disabled = saving;
 }
 
-function stagePhotos(photos: readonly ImportedPhoto[] = []): void {
+function stagePhotos(photos: readonly ImportedPhoto[]): void {
   const [first, ...rest] = photos;
   if (!first) return;
   comp.video = comp.poster = null;
@@ -191,12 +222,6 @@ function stageVideo(video: ImportedVideo | undefined): void {
   toast('Video added 🎬 — add a caption for the archive (videos aren’t used in the newsletter)');
 }
 
-/** A file that couldn't be taken in is named to the parent; the others are staged all the same. */
-function tellFailure(answer: Result<{ errors: ImportError[] }>): void {
-  const error = answer.ok ? answer.errors[0]?.error : answer.error;
-  if (error) toast(error);
-}
-
 function emptied(folderId: string | null = null): Composer {
   return {
     kidId: state.family[0]?.id ?? null,
@@ -209,6 +234,7 @@ function emptied(folderId: string | null = null): Composer {
     tags: [],
     taken: new Map(),
     folderId,
+    coming: new Set(),
     saving: false,
   };
 }
@@ -276,11 +302,12 @@ export function renderCompTags(): void {
 }
 
 function renderStaged(): void {
-  const { photo, poster, extraPhotos, name } = comp;
+  const { photo, poster, extraPhotos, name, coming } = comp;
   const picture = photo ?? poster;
   render(
     $('compStaged'),
-    html`${picture && pictureOf(picture, '')} <span class="name">${name}</span> ${
+    html`${picture && pictureOf(picture, '')}
+      <span class="name">${coming.size ? 'One moment…' : name}</span> ${
         photo &&
         !extraPhotos.length &&
         html`<button

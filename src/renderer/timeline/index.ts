@@ -51,7 +51,7 @@ export function timeline(): void {
     compAddVideo: composer.compAddVideo,
     compEditPhoto: composer.compEditPhoto,
     compDragOver: (_, event) => event.preventDefault(),
-    compDrop: (_, event) => composer.compDrop(event as DragEvent),
+    compDrop: (_, event) => composer.compDrop(event),
     saveMoment: composer.saveMoment,
   });
   actions({
