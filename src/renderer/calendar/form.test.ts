@@ -274,6 +274,11 @@ test('a save that changes nothing tells nobody, and what was typed is dropped by
   at('calDoneBtn').click();
   await vi.waitFor(() => expect(state.calendar.events[0]).toMatchObject({ notes: 'Towel', done: true }));
   expect(isOpen()).toBe(false);
+
+  open({ eventId: 'e1' });
+  click('calScopeChips', 'Private');
+  await saveCalendarEvent();
+  expect(toasted()).toBe('🔒 Private from now on. Ben keeps what was shared before.');
 });
 
 test('a changed series leaves the calendar where it is, and asks before its earlier dates go', async () => {

@@ -7,7 +7,8 @@ import { toDate, writeDate } from '../core/dates';
 import { openConfirm, type Dialog } from '../core/dialogs';
 import { refreshCurrentView } from '../core/views';
 import { openWriting } from '../core/writing-dialog';
-import { HERE_ONLY, staysHere } from '../sharing/stays-here';
+import { isShared } from '../sharing/scopes';
+import { HERE_ONLY, privateFromNow, staysHere } from '../sharing/stays-here';
 import { openBumpChooser, showSaved, toggleCalDone } from './actions';
 import { formFields } from './form-fields';
 import { _calWhoValue, setCalWho } from './form-owner';
@@ -139,10 +140,11 @@ async function store(fields: Fields): Promise<void> {
   }
   open.close();
   if (!stored) return;
-  const isShared = fields.scope !== 'private';
-  if (event) toast(`📅 ${stored.title} updated`);
-  else if (isShared && staysHere()) toast(`📅 ${fields.title} added to calendar — ${HERE_ONLY}`);
-  else toast(`📅 ${fields.title} added to calendar${isShared ? '' : ' 🔒'}`, { sync: isShared });
+  const toShare = isShared(stored);
+  if (event && !toShare && isShared(event)) toast(`🔒 ${privateFromNow()}`);
+  else if (event) toast(`📅 ${stored.title} updated`);
+  else if (toShare && staysHere()) toast(`📅 ${stored.title} added to calendar — ${HERE_ONLY}`);
+  else toast(`📅 ${stored.title} added to calendar${toShare ? '' : ' 🔒'}`, { sync: toShare });
   // A series begins long ago: the calendar stays with the day that the parent is looking at.
   if (event?.recurring && stored.recurring) refreshCurrentView();
   else await showSaved(stored.date ?? '', stored.id);
