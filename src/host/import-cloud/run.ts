@@ -6,6 +6,7 @@ import { inWords } from '../core/failures';
 import type { Host } from '../core/host';
 import type { Binding } from '../relay/binding';
 import type { ArchiveRelayCtx, MediaContext } from '../relay/media/context';
+import { quietly } from '../runs/quietly';
 import { reserve } from '../runs/reservation';
 import { _icFolderPlan } from './folder-plan';
 import { _icMeasure } from './measure';
@@ -132,13 +133,4 @@ export function createRunner(options: RunOptions): Runner {
     pause: (run) => underWay.has(run) && Boolean(pausing.add(run)),
     isPausing,
   };
-}
-
-/** For what is written down again with the next change. */
-function quietly(act: () => void): void {
-  try {
-    act();
-  } catch {
-    // The run's own failure is the one to tell.
-  }
 }

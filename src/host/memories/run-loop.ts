@@ -7,6 +7,7 @@ import { inWords } from '../core/failures';
 import type { Binding } from '../relay/binding';
 import type { ArchiveRelayCtx } from '../relay/media/context';
 import { listedMedia } from '../runs/listed-media';
+import { quietly } from '../runs/quietly';
 import { enterAccount, holdWaiting, leaveOutSent, markLanded, takeUpHeld } from './begin-pass';
 import { _srNamespace } from './content-id';
 import type { Engine } from './engine';
@@ -261,15 +262,6 @@ export function createRunLoop(options: RunLoopOptions): RunLoop {
       return answers;
     },
   };
-}
-
-/** For what is written down again with the next change. */
-function quietly(act: () => void): void {
-  try {
-    act();
-  } catch {
-    // The run's own failure is the one to tell.
-  }
 }
 
 /** Says once for each run that a smaller disk is pretended. */

@@ -14,18 +14,22 @@ import { memoriesChannels, type MemoriesOptions } from './memories';
 type Relay = Parameters<typeof mediaComputer>[0];
 type Phone = Parameters<typeof mediaComputer>[1];
 
-export interface ComputerOptions extends Partial<Pick<MemoriesOptions, 'env' | 'realFree' | 'now'>> {
+export interface ComputerOptions extends Partial<
+  Pick<MemoriesOptions, 'settings' | 'env' | 'realFree' | 'now' | 'emit'>
+> {
   /** That of an earlier one, after the app was started again. */
   dir?: string;
   openSiteWindow?: Shell['openSiteWindow'];
   /** What the words on an overlay are read as, by its name. */
   read?: (name: string) => OcrResult;
+  /** Stands before each call to the relay. */
+  line?: <T>(call: () => Promise<T>) => Promise<T>;
 }
 
 export async function archiveOf(
   relay: Relay,
   phone: Phone,
-  { dir, read, openSiteWindow, ...more }: ComputerOptions = {},
+  { dir, read, openSiteWindow, line = (call) => call(), ...more }: ComputerOptions = {},
 ) {
   const computer = await mediaComputer(relay, phone, { dir });
   if (!dir)
@@ -45,6 +49,10 @@ export async function archiveOf(
     log: (_, detail) => void logged.push(String(detail)),
     emit(channel, payload) {
       if (channel === 'snap:progress') events.push(payload as SnapSummary);
+    },
+    _archiveRelayCtx() {
+      const ctx = computer._archiveRelayCtx();
+      return { ...ctx, ask: (...call) => line(() => ctx.ask(...call)) };
     },
     archive: {
       ...computer.archive,

@@ -1,6 +1,6 @@
 // Runs whose parts come one click at a time through the download window, and the sign-in that each of them keeps.
 
-import { mkdirSync, readdirSync } from 'node:fs';
+import { mkdirSync } from 'node:fs';
 import type { SnapWindowAnswer } from '../../shared/bridge/snap-window';
 import type { Failure } from '../../shared/result';
 import { _srFolder } from './family-folder';
@@ -10,6 +10,7 @@ import type { RunLoop } from './run-loop';
 import { NO_WINDOW } from './window/no-window';
 import { PARTITION_DIR_RE } from './window/sign-ins';
 import type { SnapWindow } from './window/snap-window';
+import { namesIn } from './work-folders';
 
 export interface WindowRunsOptions {
   loop: RunLoop;
@@ -148,12 +149,4 @@ export function createWindowRuns({
       return _snapWinStatus();
     },
   };
-}
-
-function namesIn(folder: string): string[] {
-  try {
-    return readdirSync(folder);
-  } catch {
-    return [];
-  }
 }

@@ -23,14 +23,7 @@ export function createWorkFolders({ dataDir, _srLoadAll, _srLog, inFlightPaths }
 
   /** Whether a path leads into these folders once every link on its way was followed. */
   function _srIsOwned(path: string): boolean {
-    return [SNAP_WORK, SNAP_PARTS].some((root) => {
-      try {
-        const inside = relative(realpathSync(root), realpathSync(path));
-        return inside !== '' && !inside.startsWith('..') && !isAbsolute(inside);
-      } catch {
-        return false;
-      }
-    });
+    return [SNAP_WORK, SNAP_PARTS].some((root) => Boolean(pathBelow(root, path)));
   }
 
   /** False when it's still there, or never was. */
@@ -82,6 +75,16 @@ export function createWorkFolders({ dataDir, _srLoadAll, _srLog, inFlightPaths }
   };
 }
 
+/** How a path goes on from a folder once every link on the way to both was followed; null when it leads elsewhere. */
+export function pathBelow(folder: string, path: string): string | null {
+  try {
+    const inside = relative(realpathSync(folder), realpathSync(path));
+    return inside.startsWith('..') || isAbsolute(inside) ? null : inside;
+  } catch {
+    return null;
+  }
+}
+
 /** With every link on its way followed, where that can be told. */
 export function realPath(path: string): string {
   try {
@@ -91,9 +94,10 @@ export function realPath(path: string): string {
   }
 }
 
-function namesIn(folder: string): string[] {
+/** In their order; none for a folder that can't be read. */
+export function namesIn(folder: string): string[] {
   try {
-    return readdirSync(folder);
+    return readdirSync(folder).toSorted();
   } catch {
     return [];
   }

@@ -3,9 +3,10 @@
 
 import { realpathSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { isAbsolute, join, relative } from 'node:path';
+import { isAbsolute, join } from 'node:path';
 import type { Engine } from '../engine';
-import { type FoundFile, foundFile, namesIn, statusOf } from './files';
+import { namesIn, pathBelow } from '../work-folders';
+import { type FoundFile, foundFile, statusOf } from './files';
 
 /** Null unless one is named that exists and lies outside of what runs write. */
 export function _srAdoptDir(
@@ -16,19 +17,9 @@ export function _srAdoptDir(
   if (!path || !isAbsolute(path)) return null;
   try {
     const folder = realpathSync(path);
-    return statSync(folder).isDirectory() && !isWithin(folder, SNAP_WORK) ? folder : null;
+    return statSync(folder).isDirectory() && pathBelow(SNAP_WORK, folder) === null ? folder : null;
   } catch {
     return null;
-  }
-}
-
-function isWithin(folder: string, root: string): boolean {
-  try {
-    const inside = relative(realpathSync(root), folder);
-    return !inside.startsWith('..') && !isAbsolute(inside);
-  } catch {
-    // There is no such root.
-    return false;
   }
 }
 

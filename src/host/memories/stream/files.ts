@@ -1,8 +1,7 @@
 // What a pass does with its files: right away, since the threads that would do it in the background are busy with pictures
 // for most of a run.
 
-import { lstatSync, readdirSync, type Stats, writeSync } from 'node:fs';
-import { byCode } from '../index-parts';
+import { lstatSync, type Stats, writeSync } from 'node:fs';
 
 export interface FoundFile extends Pick<Stats, 'size' | 'mtimeMs' | 'ino'> {
   path: string;
@@ -11,15 +10,6 @@ export interface FoundFile extends Pick<Stats, 'size' | 'mtimeMs' | 'ino'> {
 
 export function foundFile(path: string, name: string, { size, mtimeMs, ino }: Stats): FoundFile {
   return { path, name, size, mtimeMs, ino };
-}
-
-/** In their order; none for a folder that can't be read. */
-export function namesIn(folder: string): string[] {
-  try {
-    return readdirSync(folder).toSorted(byCode);
-  } catch {
-    return [];
-  }
 }
 
 /** Of the entry itself, not of what it may lead to. */

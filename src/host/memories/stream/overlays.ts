@@ -10,7 +10,8 @@ import type { Engine } from '../engine';
 import { _srMapOf, type OverlayInHand, type RunBuffer } from '../live-state';
 import { _srSpoolKept, type HeldOverlay, type SnapItem, type SnapRun } from '../records';
 import { SR_OV_MAX } from '../tuning';
-import { namesIn, statusOf } from './files';
+import { namesIn } from '../work-folders';
+import { statusOf } from './files';
 import type { JobQueue } from './jobs';
 import { memoryKey, type PassItems } from './pass-items';
 

@@ -90,12 +90,3 @@ export function hasLeft({ ctx }: Passing): boolean {
     return true;
   }
 }
-
-/** What the journal couldn't take now goes with its next line. */
-export function quietly(act: () => void): void {
-  try {
-    act();
-  } catch {
-    // The disk is full: that is what the pass ends with.
-  }
-}

@@ -2,6 +2,7 @@
 // together when the relay is busy.
 
 import { setTimeout as passed } from 'node:timers/promises';
+import { quietly } from '../../runs/quietly';
 import { _srAttachOv } from '../attach-overlay';
 import type { SeenMaps } from '../claims';
 import { type BackoffGate, _srGatedFetch, SR_RETRY_MAX } from '../gate';
@@ -16,7 +17,7 @@ import { _srItem } from '../upload-item';
 import { _srCoolFor, _srCoolSay } from '../words';
 import { type Job, jobKey, type MainJob } from './jobs';
 import { _srOvUp } from './overlay-upload';
-import { hasLeft, type Pass, quietly } from './pass';
+import { hasLeft, type Pass } from './pass';
 import { memoryKey } from './pass-items';
 
 const WHY_MAX = 120;

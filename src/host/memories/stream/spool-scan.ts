@@ -9,7 +9,8 @@ import type { Engine } from '../engine';
 import { _srMapOf, _srSpoolSig } from '../live-state';
 import { _srSpoolKept, isStreamPart, type SnapItem, type SnapRun, type SpoolFile } from '../records';
 import { _srAdoptDir, _srFilesUnder } from './adopt-folder';
-import { codeOf, type FoundFile, foundFile, namesIn, statusOf } from './files';
+import { namesIn } from '../work-folders';
+import { codeOf, type FoundFile, foundFile, statusOf } from './files';
 
 export interface SpoolScan {
   /** By the number of the memory. */

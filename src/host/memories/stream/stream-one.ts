@@ -1,6 +1,7 @@
 // Reads one part of an export from its link to its last entry, and says how that ended. It never throws.
 
 import { readZipStream, type StreamEntry } from '../../imports/zip/snap-stream';
+import { quietly } from '../../runs/quietly';
 import { _srNeedsClick } from '../asking';
 import { _srBufWake } from '../live-state';
 import type { StreamPart } from '../records';
@@ -11,7 +12,7 @@ import { isDiskFull } from '../upload-failure';
 import { _srGB, _srHdr } from '../words';
 import { _srMeter } from './meter';
 import { contentRange, openPart, type OpenPart, windowOf } from './open-part';
-import { called, type Pass, quietly, sometimes, stopForHeld } from './pass';
+import { called, type Pass, sometimes, stopForHeld } from './pass';
 import { _srPump, type Pump } from './pump';
 import type { EntryRecord } from './resume-point';
 import { takeEntry } from './take-entry';

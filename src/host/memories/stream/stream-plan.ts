@@ -1,13 +1,12 @@
 // Has the relay keep room for the parts that are still to come. The reservation is renewed whenever a part has become known,
 // and with it the header that goes with every upload.
 
+import { IC_TIER_EST } from '../../runs/media-sizes';
 import { reserve } from '../../runs/reservation';
 import type { Passing, Stopped } from '../passing';
 import { isStreamPart, type SnapRun } from '../records';
 import { SR_PART_EST } from '../tuning';
 
-/** What the smaller pictures add to a part. */
-const IC_TIER_EST = 0.08;
 const OBJECT_BYTES = 4 * 1024 * 1024;
 
 /** Null: uploads may go on. "interrupted": it may go better later, and what is reserved still holds. */

@@ -10,7 +10,8 @@ import { StreamError } from '../stream-error';
 import { _srTailInfo, type TailOnDisk } from '../tails';
 import { SR_LOW_FREE, SR_PK_LOCAL, SR_TAIL_READ } from '../tuning';
 import { _srGB } from '../words';
-import { codeOf, namesIn, writeWhole } from './files';
+import { namesIn } from '../work-folders';
+import { codeOf, writeWhole } from './files';
 import { called } from './pass';
 
 interface OpenTail {

@@ -3,7 +3,7 @@
 // switched off at any moment, and goes on with what lies in its folder.
 
 import { createHash } from 'node:crypto';
-import { cpSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { cpSync, mkdtempSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { globalAgent } from 'node:https';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -16,10 +16,8 @@ import type { SnapSummary } from '../../../shared/bridge/snap-run';
 import type { SnapWindowEvent } from '../../../shared/bridge/snap-window';
 import { defaultSettings } from '../../../shared/settings';
 import { requestAs } from '../../../shell/browser/site-request';
-import { fakeShell } from '../../../shell/fake';
 import type { SiteWindow, SiteWindowOptions } from '../../../shell/index';
-import { mediaComputer } from '../../relay/media/test-media';
-import { memoriesChannels } from '../memories';
+import { archiveOf } from '../test-memories';
 import type { TestMemory } from './test-export';
 
 export interface StartOptions {
@@ -50,10 +48,6 @@ export async function startComputer(
   const { ca } = globalAgent.options;
   globalAgent.options.ca = service.certificate;
   onTestFinished(() => void (globalAgent.options.ca = ca));
-  const computer = await mediaComputer(relay, phone, { dir });
-  if (!dir)
-    computer.meta.updateSyncMeta((meta) => void Object.assign(meta, { archiveOnly: true, flippedAt: 1 }));
-
   let isOn = true;
   /** Nothing leaves or reaches a computer that is off. */
   async function powered<T>(act: () => Promise<T>): Promise<T> {
@@ -68,41 +62,34 @@ export async function startComputer(
     userAgent: 'test',
     cookies: async () => (cookie ? [{ name: 'session', value: cookie }] : []),
   };
-  const shell = fakeShell({
-    power: { isOnBattery: async () => false, keepAwake: () => () => undefined },
-    async openSiteWindow(options) {
-      site = options;
-      cookie ||= await signIn(service.settings, service.certificate);
-      const window: Partial<SiteWindow> = {
-        url: () => options.url,
-        run: async () => null,
-        show: () => undefined,
-        async close() {
-          if (site) options.onClosed();
-          site = null;
-        },
-        forgetSignIn: () => void (cookie = ''),
-        request: (url, how) =>
-          powered(async () => {
-            const answer = await requestAs(url, how, identity);
-            return { ...answer, body: whileOn(answer.body, () => isOn) };
-          }),
-      };
-      return window as SiteWindow;
-    },
-  });
+  async function openSiteWindow(options: SiteWindowOptions): Promise<SiteWindow> {
+    site = options;
+    cookie ||= await signIn(service.settings, service.certificate);
+    const window: Partial<SiteWindow> = {
+      url: () => options.url,
+      run: async () => null,
+      show: () => undefined,
+      async close() {
+        if (site) options.onClosed();
+        site = null;
+      },
+      forgetSignIn: () => void (cookie = ''),
+      request: (url, how) =>
+        powered(async () => {
+          const answer = await requestAs(url, how, identity);
+          return { ...answer, body: whileOn(answer.body, () => isOn) };
+        }),
+    };
+    return window as SiteWindow;
+  }
 
   /** Clicks what they are asked for. */
   const parent = { isThere: true };
-  const logged: string[] = [];
   const events: unknown[] = [];
-  const channels = memoriesChannels({
-    ...computer,
+  const computer = await archiveOf(relay, phone, {
+    dir,
+    openSiteWindow,
     settings: { ...defaultSettings, ...service.settings },
-    userDataDir: computer.dir,
-    platform: 'linux',
-    shell,
-    log: (_, detail) => void logged.push(String(detail)),
     emit(channel, payload) {
       if (!isOn) return false;
       events.push(payload);
@@ -111,16 +98,12 @@ export async function startComputer(
       if (isAsked && parent.isThere) click(asked.part!);
       return true;
     },
-    _archiveRelayCtx() {
-      const ctx = computer._archiveRelayCtx();
-      return { ...ctx, ask: (...call) => powered(() => ctx.ask(...call)) };
-    },
-    archive: { ...computer.archive, _makeVideoPoster: async () => null },
-    documents: { _ocrImage: async () => ({ ok: true, text: 'Beach day', fast: false }) },
-    offered: new Set(),
+    line: powered,
+    read: () => ({ ok: true, text: 'Beach day', fast: false }),
     env: { ...QUICK, ...env },
     realFree: free,
   });
+  const { channels } = computer;
 
   /** As a press of the part's "Download". */
   function click(part: number): void {
@@ -145,9 +128,7 @@ export async function startComputer(
   };
   return {
     ...computer,
-    channels,
     parent,
-    logged,
     events,
     click,
     status,
@@ -167,12 +148,6 @@ export async function startComputer(
         .poll(async () => (await status()).state, { timeout: 50_000, interval: 20 })
         .toBeOneOf(states);
       return status();
-    },
-    /** All that the journals hold. */
-    written(): string {
-      const folder = join(computer.dataDir, 'snap-run');
-      const names = readdirSync(folder).filter((name) => /\.(?:json|log)$/.test(name));
-      return names.map((name) => readFileSync(join(folder, name), 'utf8')).join('\n');
     },
     /** What runs hold on the disk beside their journals. */
     held: () => bytesIn(join(computer.dataDir, 'snap-run', 'work')),
