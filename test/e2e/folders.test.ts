@@ -88,7 +88,7 @@ test('a dropped drawing is copied into the archive, gets its title and hangs in 
     Object.defineProperty(drop, 'dataTransfer', { value: { files: [file] } });
     document.querySelector('#galleryGrid')!.dispatchEvent(drop);
   }, drawing);
-  await page.getByLabel('Title', { exact: true }).fill('Our table');
+  await page.getByPlaceholder('What is it?').fill('Our table');
   await page.getByRole('button', { name: 'Save', exact: true }).click();
   const tile = page.locator('#galleryGrid button', { hasText: 'Our table' });
   await tile.waitFor();

@@ -37,8 +37,9 @@ test('a parent keeps a record with its papers, watches a child grow and logs a d
 
   await health.getByText('Add a health record').click();
   await page.getByLabel('Title').fill('Twelve months');
-  // Beside the form: what was written stays.
+  // Beside the form: what was written is asked about, and stays.
   await page.mouse.click(5, 5);
+  await page.getByRole('dialog', { name: 'Close without saving?' }).getByText('Cancel').click();
   await page.getByLabel('Next due').fill('2030-01-02');
   await page.getByText('Attach a photo or document').click();
   await page.locator('#hrAttachPrev').getByText('📄 letter.pdf').waitFor();
