@@ -12,7 +12,7 @@ import { testImports } from './test-imports';
 import { zipPieces, type Packed, type ZipItem } from './zip/testing/zip-writer';
 
 /** `PHOTOS=20000` tries the export of a whole childhood. */
-const PHOTOS = Number(process.env.PHOTOS ?? 1600);
+const PHOTOS = Number(process.env.PHOTOS ?? 4000);
 const ROUNDS = PHOTOS > 5000 ? 1 : 3;
 const PARTS = 4;
 
