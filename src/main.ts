@@ -59,7 +59,8 @@ shell.onLink(window._deliverLink);
 shell.onAllWindowsClosed(() => {
   if (platform !== 'darwin') shell.quit();
 });
-for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => shell.quit());
+// At the end of a log-on some systems send the last of them right behind the second.
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => shell.quit());
 
 try {
   await start();

@@ -2,7 +2,7 @@
 
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { NoticeOptions, Shell, Tray, TrayOptions } from './index';
+import type { MainWindow, MainWindowOptions, NoticeOptions, Shell, Tray, TrayOptions } from './index';
 import { findBrowser } from './browser/find';
 import { launchBrowser, type Browser } from './browser/launch';
 import { openMainWindow } from './browser/main-window';
@@ -40,8 +40,11 @@ export function createDesktop({
   exit,
 }: DesktopOptions): Shell {
   const userDataDir = userDataFolder(platform, env);
-  const { opened, sessionEnds, ...lifecycle } = createLifecycle(exit);
+  const { opened, sessionEnds, activated, isQuitting, ...lifecycle } = createLifecycle(exit);
   let current: Browser | null = null;
+  /** Settles once the browser of the last window has ended, and the app with it when there is no other window. */
+  let windowEnds: Promise<void> = Promise.resolve();
+  let isOpening = false;
 
   const installed = () => {
     const program = findBrowser(platform, env);
@@ -76,47 +79,68 @@ export function createDesktop({
     await services.showNotice(notice);
   }
 
+  async function openWindow(options: MainWindowOptions): Promise<MainWindow> {
+    const browser = await launchBrowser({
+      ...installed(),
+      profileDir: join(userDataDir, 'window'),
+      start: options.start,
+      width: options.width,
+      height: options.height,
+      headless,
+      testPort: env.KINHAVEN_TEST_PORT === '1',
+    });
+    current = browser;
+    let close = browser.end;
+    const closed = opened(() => close());
+    // There the window belongs to an app of its own, whose "Quit" a person takes for this one's.
+    if (platform === 'darwin') void browser.devtools.closed.then(lifecycle.quit);
+    const window = await openMainWindow(
+      browser,
+      {
+        ...options,
+        onGone() {
+          if (current === browser) current = null;
+          options.onGone();
+          // The browser can outlive its last window.
+          windowEnds = browser.end().then(closed);
+        },
+      },
+      {
+        guards: readFileSync(join(appDir, 'guards.js'), 'utf8'),
+        transferDir: join(userDataDir, 'to-page'),
+        onServiceNote: services.heard,
+      },
+    );
+    close = window.close;
+    return window;
+  }
+
   return {
     userDataDir,
     packaged: !existsSync(join(appDir, '..', 'src')),
     development: env.KINHAVEN_DEV === '1',
     ...lifecycle,
-    claimSingleInstance: (onSecond) => claimSingleInstance(userDataDir, process.argv, onSecond, platform),
+    claimSingleInstance: (onSecond) =>
+      claimSingleInstance(
+        userDataDir,
+        process.argv,
+        async (argv) => {
+          await windowEnds;
+          if (isQuitting()) return false;
+          onSecond(argv);
+          if (!isOpening) activated();
+          return true;
+        },
+        platform,
+      ),
 
     async openMainWindow(options) {
-      const browser = await launchBrowser({
-        ...installed(),
-        profileDir: join(userDataDir, 'window'),
-        start: options.start,
-        width: options.width,
-        height: options.height,
-        headless,
-        testPort: env.KINHAVEN_TEST_PORT === '1',
-      });
-      current = browser;
-      let close = browser.end;
-      const closed = opened(() => close());
-      // There the window belongs to an app of its own, whose "Quit" a person takes for this one's.
-      if (platform === 'darwin') void browser.devtools.closed.then(lifecycle.quit);
-      const window = await openMainWindow(
-        browser,
-        {
-          ...options,
-          onGone() {
-            if (current === browser) current = null;
-            options.onGone();
-            // The browser can outlive its last window.
-            void browser.end().then(closed);
-          },
-        },
-        {
-          guards: readFileSync(join(appDir, 'guards.js'), 'utf8'),
-          transferDir: join(userDataDir, 'to-page'),
-          onServiceNote: services.heard,
-        },
-      );
-      close = window.close;
-      return window;
+      isOpening = true;
+      try {
+        return await openWindow(options);
+      } finally {
+        isOpening = false;
+      }
     },
 
     pickFiles: services.pickFiles,

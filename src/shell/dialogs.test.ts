@@ -18,7 +18,7 @@ function recorded(...ends: Partial<Done>[]) {
 test.each(['linux', 'darwin', 'win32'] as const)(
   'on %s what a dialog shows stands beside its script, never in it',
   async (platform) => {
-    const { run, calls } = recorded({}, { code: 1 }, {});
+    const { run, calls } = recorded({}, {}, {});
     const { pickFolder, pickSavePath, alert } = createDialogs(platform, run);
     await pickFolder(value);
     await pickSavePath({ defaultPath: `/home/ana/${value}.pdf`, filter: { name: 'PDF', ext: 'pdf' } });
@@ -36,20 +36,25 @@ test.each(['linux', 'darwin', 'win32'] as const)(
   },
 );
 
-test('closing a dialog is an answer, a dialog that can’t be shown an error', async () => {
+test('closing a dialog is an answer, a dialog that can’t be shown an error in words', async () => {
+  const theme = 'Gtk-WARNING **: Theme parsing error: gtk.css:68:35: The style property is deprecated';
   const closed = [
-    { code: 1, complaint: 'Gtk-Message: GtkDialog mapped without a transient parent.' },
-    { code: 1, complaint: 'execution error: User canceled. (-128)' },
-  ];
-  const { run } = recorded(
-    ...closed,
-    { code: 1, complaint: 'cannot open display: :9' },
-    { output: 'D:\\\r\n' },
-  );
-  const { pickFolder } = createDialogs('win32', run);
-  expect([await pickFolder(), await pickFolder()]).toEqual([null, null]);
-  await expect(pickFolder()).rejects.toThrow('cannot open display: :9');
-  expect(await pickFolder()).toBe('D:\\');
+    ['linux', { code: 1, complaint: theme }],
+    ['darwin', { code: 1, complaint: 'execution error: User canceled. (-128)' }],
+    ['win32', { output: '' }],
+  ] as const;
+  for (const [platform, end] of closed)
+    expect(await createDialogs(platform, recorded(end).run).pickFolder()).toBe(null);
+
+  const failed = [
+    ['linux', 'Gtk-WARNING **: cannot open display: :9', 'no screen to show on'],
+    ['win32', 'Fehler beim Laden der Assembly.', 'Fehler beim Laden'],
+  ] as const;
+  for (const [platform, complaint, words] of failed)
+    await expect(createDialogs(platform, recorded({ code: 1, complaint }).run).pickFolder()).rejects.toThrow(
+      words,
+    );
+  expect(await createDialogs('win32', recorded({ output: 'D:\\\r\n' }).run).pickFolder()).toBe('D:\\');
 
   const missing = createDialogs('linux', () => Promise.reject(new Error('ENOENT')));
   await expect(missing.pickFolder()).rejects.toThrow('Install the program “zenity”');

@@ -23,8 +23,8 @@ export function createDialogs(
           : `This computer can’t show the dialog: it has no ${command[0]}.`,
       );
     });
-    if (wasClosed(done)) return null;
-    if (done.code !== 0) throw new Error(reasonOf(done, 'The dialog could not be shown.'));
+    if (wasClosed(done, platform)) return null;
+    if (done.code !== 0) throw new Error(troubleOf(done, platform));
     return done.output.replace(/\r?\n$/, '') || null;
   }
 
@@ -67,9 +67,19 @@ export async function pickFileOrFolder(
   return answer === 1 ? pickFolder(message) : null;
 }
 
-/** Closing a dialog is an answer; a dialog that never came up says so in another way. */
-function wasClosed({ code, complaint }: Done): boolean {
-  return code === 1 && (!/display|error/i.test(complaint) || complaint.includes('(-128)'));
+/** Closing a dialog is an answer. On Windows it is an empty one, and on Linux the program may grumble about its theme. */
+function wasClosed({ code, complaint }: Done, platform: NodeJS.Platform): boolean {
+  if (platform === 'darwin') return code === 1 && complaint.includes('(-128)');
+  return platform === 'linux' && code === 1 && !NO_SCREEN.test(complaint);
+}
+
+const NO_SCREEN = /(cannot|failed to) open display/i;
+
+function troubleOf(done: Done, platform: NodeJS.Platform): string {
+  if (platform !== 'linux') return reasonOf(done, 'The dialog could not be shown.');
+  return NO_SCREEN.test(done.complaint)
+    ? 'The dialog has no screen to show on. Open Kinhaven on the computer’s own desktop and try again.'
+    : 'The dialog closed by itself. Try again.';
 }
 
 function folderDialog(platform: NodeJS.Platform, message: string, title: string): Command {
@@ -79,8 +89,7 @@ function folderDialog(platform: NodeJS.Platform, message: string, title: string)
   if (platform === 'win32')
     return windowsDialog(
       `$dialog = New-Object System.Windows.Forms.FolderBrowserDialog -Property @{ Description = $env:KINHAVEN_MESSAGE }
-      if ($dialog.ShowDialog($owner) -ne 'OK') { exit 1 }
-      [Console]::Write($dialog.SelectedPath)`,
+      if ($dialog.ShowDialog($owner) -eq 'OK') { [Console]::Write($dialog.SelectedPath) }`,
       { KINHAVEN_MESSAGE: words },
     );
   // Without a place it begins among the recently used ones, where there may be no folder to choose.
@@ -105,8 +114,7 @@ function saveDialog(
     return windowsDialog(
       `$dialog = New-Object System.Windows.Forms.SaveFileDialog -Property @{
         FileName = $env:KINHAVEN_NAME; InitialDirectory = $env:KINHAVEN_FOLDER; Filter = $env:KINHAVEN_FILTER }
-      if ($dialog.ShowDialog($owner) -ne 'OK') { exit 1 }
-      [Console]::Write($dialog.FileName)`,
+      if ($dialog.ShowDialog($owner) -eq 'OK') { [Console]::Write($dialog.FileName) }`,
       {
         KINHAVEN_NAME: win32.basename(defaultPath),
         KINHAVEN_FOLDER: win32.dirname(defaultPath),

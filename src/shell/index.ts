@@ -37,7 +37,7 @@ export interface Shell {
   registerUrlScheme(scheme: string, command: string[]): Promise<void>;
   /** A link that the system hands to the running app (macOS). */
   onLink(callback: (url: string) => void): void;
-  /** A click in the dock (macOS). */
+  /** A person wants the running app back: it was started once more, or clicked in the dock (macOS). */
   onActivate(callback: () => void): void;
   /** The person logs off or the computer ends (Windows). */
   onSessionEnding(callback: () => void): void;

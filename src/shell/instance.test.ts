@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, statSync } from 'node:fs';
+import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
@@ -28,7 +29,7 @@ test.skipIf(process.platform === 'win32').each([
 
     const heard: string[][] = [];
     const claims = ['one', 'two'].map((each) =>
-      claimSingleInstance(dir, [each], (argv) => void heard.push(argv)),
+      claimSingleInstance(dir, [each], (argv) => heard.push(argv) > 0),
     );
     const runs = await Promise.all(claims);
     expect(runs.filter((each) => each).length).toBe(1);
@@ -36,5 +37,27 @@ test.skipIf(process.platform === 'win32').each([
     // Nobody else on this computer gets at the family's records, nor at the socket beside them.
     expect(statSync(dir).mode & 0o77).toBe(0);
     expect([readdirSync(home), readdirSync(dir)]).toEqual([[`family${name}`], ['instance.sock']]);
+  },
+);
+
+test.skipIf(process.platform === 'win32')(
+  'a launch that meets a copy which is ending waits for it and takes its place',
+  async () => {
+    const dir = mkdtempSync(join(tmpdir(), 'kh-next-'));
+    onTestFinished(() => rmSync(dir, { recursive: true, force: true }));
+    const standIn = `const server = require("node:net").createServer((socket) =>
+      socket.once("data", () => socket.write("ending", () => console.log("asked"))));
+      server.listen("instance.sock", () => console.log("up"))`;
+    const ending = spawn(process.execPath, ['-e', standIn], { cwd: dir });
+    await once(ending.stdout, 'data');
+    const claim = claimSingleInstance(dir, ['next'], () => false);
+    await once(ending.stdout, 'data');
+    ending.kill('SIGKILL');
+    expect(await claim).toBe(true);
+
+    const later = connect(join(dir, 'instance.sock'));
+    later.write('["later"]\n');
+    expect(String(await once(later, 'data'))).toBe('ending');
+    later.destroy();
   },
 );

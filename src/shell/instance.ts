@@ -1,4 +1,5 @@
-// One running copy for each user-data folder: the first listens, a later one hands its command line over and ends.
+// One running copy for each user-data folder: the first listens, a later one hands its command line over and ends. One that
+// comes while the first is ending waits for that and takes its place.
 
 import { createHash } from 'node:crypto';
 import { mkdtempSync, rmSync, statSync, symlinkSync } from 'node:fs';
@@ -13,12 +14,18 @@ const LONGEST = 1024 * 1024;
 const SOCKET = 'instance.sock';
 /** How long a later copy waits for the first one to take its command line. */
 const PATIENCE = 5000;
+const ENDING = 'ending';
+/** A copy may have to wait for the one before it, then to clear its socket away, and others may come in between. */
+const TRIES = 5;
+
+/** Takes the command line of a later launch; false when this copy is ending. */
+export type Take = (argv: string[]) => boolean | Promise<boolean>;
 
 /** True when this process is the one copy; `onSecond` then gets the command line of each later launch. */
 export async function claimSingleInstance(
   userDataDir: string,
   argv: string[],
-  onSecond: (argv: string[]) => void,
+  onSecond: Take,
   platform: NodeJS.Platform = process.platform,
 ): Promise<boolean> {
   if (platform === 'win32') return claim(pipeOf(userDataDir), argv, onSecond);
@@ -35,12 +42,12 @@ export async function claimSingleInstance(
   }
 }
 
-async function claim(address: string, argv: string[], onSecond: (argv: string[]) => void): Promise<boolean> {
-  for (let tries = 0; tries < 3; tries++) {
+async function claim(address: string, argv: string[], onSecond: Take): Promise<boolean> {
+  for (let left = TRIES; left > 0; left--) {
     if (await listen(address, onSecond)) return true;
     const found = markOf(address);
     if (await handOver(address, argv)) return false;
-    // Nobody answers: a copy that was killed left its socket behind. Another launch may have put its own there since.
+    // Nobody is there any more: a copy that ended left its socket behind. Another launch may have put its own there since.
     if (found && markOf(address) === found) rmSync(address, { force: true });
   }
   return false;
@@ -58,7 +65,7 @@ function markOf(address: string): string {
   return found ? `${found.ino} ${found.ctimeMs}` : '';
 }
 
-function listen(address: string, onSecond: (argv: string[]) => void): Promise<Server | null> {
+function listen(address: string, onSecond: Take): Promise<Server | null> {
   return new Promise((resolve, reject) => {
     const server = createServer((socket) => {
       let text = '';
@@ -68,9 +75,11 @@ function listen(address: string, onSecond: (argv: string[]) => void): Promise<Se
         text += piece;
         if (text.length > LONGEST) return void socket.destroy();
         if (!text.endsWith('\n')) return;
-        socket.end('taken');
         const argv = readArgv(text);
-        if (argv) onSecond(argv);
+        // The line to a copy that waits closes with this process.
+        void Promise.resolve(argv ? onSecond(argv) : true).then((isTaken) =>
+          isTaken ? socket.end('taken') : socket.write(ENDING),
+        );
       });
     });
     server.once('error', (error: NodeJS.ErrnoException) =>
@@ -80,19 +89,24 @@ function listen(address: string, onSecond: (argv: string[]) => void): Promise<Se
   });
 }
 
+/** False when no copy is there, or none any more. */
 function handOver(address: string, argv: string[]): Promise<boolean> {
   return new Promise((resolve) => {
     const socket = connect(address);
     socket.setTimeout(PATIENCE, () => socket.destroy());
-    let reached = false;
+    // A copy that listens but is too busy to answer still is the one copy.
+    let isThere = false;
     socket.on('connect', () => {
-      reached = true;
+      isThere = true;
       socket.write(`${JSON.stringify(argv)}\n`);
     });
     socket.on('error', () => undefined);
-    socket.on('data', () => undefined);
-    // A copy that listens but is too busy to answer still is the one copy.
-    socket.on('close', () => resolve(reached));
+    socket.on('data', (answer) => {
+      if (answer.toString() !== ENDING) return;
+      isThere = false;
+      socket.setTimeout(0);
+    });
+    socket.on('close', () => resolve(isThere));
   });
 }
 

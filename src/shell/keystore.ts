@@ -6,6 +6,7 @@ import { spawn } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Shell } from './index';
+import { endWithApp } from './run';
 
 export type Keystore = Shell['keystore'];
 
@@ -193,6 +194,7 @@ function runProgram({ file, args, input, limit }: Command): Promise<Outcome> {
       timeout: limit,
       killSignal: 'SIGKILL',
     });
+    endWithApp(child);
     const [stdout, stderr] = [child.stdout, child.stderr].map((stream) => {
       const pieces: Buffer[] = [];
       stream.on('data', (piece: Buffer) => pieces.push(piece));

@@ -12,12 +12,16 @@ export interface WindowLife {
   readonly opened: (close: () => Promise<void>) => () => void;
   /** Called when the system says that the log-on ends. */
   readonly sessionEnds: () => void;
+  /** Called when a person starts the running app once more. */
+  readonly activated: () => void;
+  readonly isQuitting: () => boolean;
 }
 
 export function createLifecycle(exit: () => void = () => process.exit(0)): Lifecycle & WindowLife {
   const quitBegin: (() => void)[] = [];
   const allClosed: (() => void)[] = [];
   const sessionEnding: (() => void)[] = [];
+  const activate: (() => void)[] = [];
   const windows = new Set<() => Promise<void>>();
   let quitting = false;
 
@@ -25,7 +29,9 @@ export function createLifecycle(exit: () => void = () => process.exit(0)): Lifec
     // Dock clicks and links reach only an app bundle. The window's own stands in the dock, and a link starts the app
     // once more, which hands it to the running copy.
     onLink: () => undefined,
-    onActivate: () => undefined,
+    onActivate: (callback) => void activate.push(callback),
+    activated: () => activate.forEach((callback) => callback()),
+    isQuitting: () => quitting,
     onSessionEnding: (callback) => void sessionEnding.push(callback),
     sessionEnds: () => sessionEnding.forEach((callback) => callback()),
     onQuitBegin: (callback) => void quitBegin.push(callback),

@@ -44,7 +44,7 @@ export function createPower({
         await bus.listen('org.freedesktop.login1.Manager.PrepareForSleep', (falling) =>
           tell(falling ? 'sleep' : 'wake'),
         );
-        return await bus.closed;
+        await bus.closed;
       } catch {
         // A desktop without it is watched by the clock.
       }

@@ -13,8 +13,6 @@ export interface Done {
 /** Fails only when there is no such program. */
 export type Run = (program: string, args: string[], env?: Record<string, string>) => Promise<Done>;
 
-const running = new Set<ChildProcess>();
-
 export const run: Run = (program, args, env) =>
   new Promise((resolve, reject) => {
     const child = execFile(
@@ -22,15 +20,24 @@ export const run: Run = (program, args, env) =>
       args,
       { env: { ...process.env, ...env }, windowsHide: true, maxBuffer: 64 * 1024 * 1024 },
       (error, output, complaint) => {
-        running.delete(child);
         if (typeof error?.code === 'string') reject(error);
         else resolve({ code: error ? (error.code ?? null) : 0, output, complaint });
       },
     );
-    // A dialog that nobody waits for any more closes with the app.
-    if (running.size === 0) process.once('exit', endAll);
-    running.add(child);
+    endWithApp(child);
   });
+
+const running = new Set<ChildProcess>();
+
+/** A dialog that nobody waits for any more closes with the app. */
+export function endWithApp(child: ChildProcess): void {
+  if (running.size === 0) process.once('exit', endAll);
+  running.add(child);
+  child.once('close', () => {
+    running.delete(child);
+    if (running.size === 0) process.off('exit', endAll);
+  });
+}
 
 function endAll(): void {
   for (const child of running) child.kill();

@@ -91,6 +91,14 @@ test('a refused close hides the window and the page goes on; a reload is no clos
   await expect.poll(() => [asked.closes, asked.gone]).toEqual([2, 1]);
 });
 
+test('a page that crashed comes back by itself, with its way to the host', async () => {
+  const { browser, asked, evaluate } = await open((channel) => Promise.resolve(channel));
+  browser.page.send('Page.crash').catch(() => undefined);
+  await expect.poll(() => asked.loads).toBe(2);
+  expect(await evaluate('kinhaven.storage.dataPath()')).toBe('storage:data-path');
+  expect([asked.gone, asked.lines]).toEqual([0, expect.arrayContaining(['error: The page crashed.'])]);
+});
+
 test.each(['reload', 'close', 'quit'])('a timeline saved right before a %s reaches the host', async (how) => {
   const saved: number[] = [];
   const { browser, window, asked, evaluate } = await open((channel, args) => {

@@ -2,7 +2,7 @@
 // process holds.
 
 import { spawn, type ChildProcess } from 'node:child_process';
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Readable, Writable } from 'node:stream';
@@ -52,7 +52,10 @@ function keepToItself(profileDir: string): void {
   const file = join(folder, 'Preferences');
   mkdirSync(folder, { recursive: true });
   // Later they are the browser's own to write.
-  if (!existsSync(file)) writeFileSync(file, JSON.stringify({ net: { network_prediction_options: NEVER } }));
+  if (existsSync(file)) return;
+  const twin = `${file}.tmp`;
+  writeFileSync(twin, JSON.stringify({ net: { network_prediction_options: NEVER } }));
+  renameSync(twin, file);
 }
 
 async function tryLaunch(options: LaunchOptions): Promise<Browser | null> {

@@ -20,6 +20,8 @@ export interface WindowParts {
 const JUST_BEFORE = 1000;
 /** How often the window is led to the app's page. */
 const TRIES = 5;
+/** A page that crashes again this soon is left with the browser's own button to load it. */
+const STEADY = 60_000;
 /** How long a closing window waits for its page, and how many times as long while something is still on its way. */
 const PATIENCE = 5000;
 const ROUNDS = 6;
@@ -86,6 +88,15 @@ export async function openMainWindow(
     // The browser only asks before closing once a person has used the page.
     page.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(() => undefined);
     options.onLoaded();
+  });
+
+  // Sync and imports run in the page: out of sight, nobody would see that they stopped.
+  let crashedAt = -Infinity;
+  page.on('Inspector.targetCrashed', () => {
+    options.onConsole('error', 'The page crashed.', options.page, 0);
+    const isSteady = performance.now() - crashedAt > STEADY;
+    crashedAt = performance.now();
+    if (isSteady) page.send('Page.navigate', { url: options.page }).catch(() => undefined);
   });
 
   // A check follows every change, also one that comes while the last is still being looked at.
@@ -158,6 +169,7 @@ export async function openMainWindow(
   await Promise.all([
     page.send('Page.enable'),
     page.send('Runtime.enable'),
+    page.send('Inspector.enable'),
     bridge.ready,
     guardWindow(browser, {
       script: guards,
