@@ -1,29 +1,11 @@
 import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { createFamily, type Phone } from '../../../tools/phone';
-import { startRelay, type LocalRelay } from '../../../tools/relay/server';
+import { expect, test } from 'vitest';
+import { createFamily } from '../../../tools/phone';
 import { underWay } from '../relay/media/test-media';
+import { arrived, phone, relay } from '../relay/test-relay';
 import { archiveComputer, FOLDER, picture, startAgain } from './test-import';
-
-let relay: LocalRelay;
-let phone: Phone;
-beforeAll(async () => {
-  relay = await startRelay();
-});
-beforeEach(async () => {
-  relay.behave();
-  phone = await createFamily(relay);
-});
-afterAll(() => relay.close());
-
-/** What has reached the phone since it looked last. */
-async function arrived() {
-  const { items, ids } = await phone.pull();
-  await phone.acknowledge(ids);
-  return items;
-}
 
 test('an import reaches the phones in its folder, with dates, captions and pictures', async () => {
   const mac = await archiveComputer(relay, phone);

@@ -1,19 +1,7 @@
 import { truncateSync } from 'node:fs';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { createFamily, type Phone } from '../../../tools/phone';
-import { startRelay, type LocalRelay } from '../../../tools/relay/server';
+import { expect, test } from 'vitest';
+import { newFamily, phone, relay } from '../relay/test-relay';
 import { archiveComputer, FOLDER, startAgain } from './test-import';
-
-let relay: LocalRelay;
-let phone: Phone;
-beforeAll(async () => {
-  relay = await startRelay();
-});
-beforeEach(async () => {
-  relay.behave();
-  phone = await createFamily(relay);
-});
-afterAll(() => relay.close());
 
 const MIB = 1024 * 1024;
 
@@ -106,7 +94,7 @@ test.each<[kind: 'archive' | 'flipped', cases: Case[]]>([
   ],
 ])('on a computer that became the archive (%s), a folder decides whether a run goes', async (kind, cases) => {
   for (const [what, { vis = 'custom', minted = true, sentBy, hub = [] }, plan] of cases) {
-    phone = await createFamily(relay);
+    await newFamily();
     const mac = await archiveComputer(relay, phone, kind === 'flipped' ? 'admin' : 'archive');
     if (kind === 'flipped')
       mac.meta.updateSyncMeta((meta) => void Object.assign(meta, { archiveOnly: true, flippedAt: 1 }));

@@ -3,14 +3,9 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { symlinkSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { createFamily } from '../../../tools/phone';
-import { startRelay, type LocalRelay } from '../../../tools/relay/server';
+import { expect, test } from 'vitest';
+import { phone, relay } from '../relay/test-relay';
 import { archiveOf, mediaOf, partOf, snapIdOf } from './test-memories';
-
-let relay: LocalRelay;
-beforeAll(async () => void (relay = await startRelay()));
-afterAll(() => relay.close());
 
 const MEMORIES = 150;
 
@@ -26,7 +21,6 @@ const withoutTests: Plugin = {
 };
 
 test('a run that is killed again and again brings each memory once', async () => {
-  const phone = await createFamily(relay);
   const mac = await archiveOf(relay, phone);
   const all = Array.from({ length: MEMORIES }, (_, n) => ({ n }));
   mac.put('mydata~17.zip', partOf(all.slice(0, 80), all));

@@ -1,29 +1,12 @@
 import { existsSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { createFamily, type Phone } from '../../../tools/phone';
-import { startRelay, type LocalRelay } from '../../../tools/relay/server';
+import { expect, test } from 'vitest';
 import type { Effect } from '../../../tools/relay/switches';
 import { zipBytes } from '../imports/zip/testing/zip-writer';
+import { arrived, newFamily, phone, relay } from '../relay/test-relay';
 import { archiveOf, entryOf, mediaOf, partOf, snapIdOf, type TestMemory, timeOf } from './test-memories';
 
-let relay: LocalRelay;
-let phone: Phone;
-beforeAll(async () => void (relay = await startRelay()));
-beforeEach(async () => {
-  relay.behave();
-  phone = await createFamily(relay);
-});
-afterAll(() => relay.close());
-
 type Mac = Awaited<ReturnType<typeof archiveOf>>;
-
-/** What has reached the phone since it looked last. */
-async function arrived() {
-  const { items, ids } = await phone.pull();
-  await phone.acknowledge(ids);
-  return items;
-}
 
 const ALL: TestMemory[] = [{ n: 1, overlay: true }, { n: 2, video: true }, { n: 3 }, { n: 4 }];
 
@@ -116,7 +99,7 @@ test('whatever goes wrong, and however often, the family ends up with the same m
   const roll = dice(17);
   const met = new Set<string>();
   for (let faults = 0; faults < 120;) {
-    phone = await createFamily(relay);
+    await newFamily();
     let mac = await archiveOf(relay, phone, { read });
     download(mac);
     const { runId } = await mac.create();
@@ -251,7 +234,7 @@ test('each family gets the whole export, and only when a parent says so', async 
   relay.next('PUT /v1/media/*', { status: 500 });
   expect(await mac.start(runId)).toMatchObject({ state: 'interrupted' });
 
-  phone = await createFamily(relay);
+  await newFamily();
   await mac.ask['relay:pair-accept']({ code: phone.pairingCode() });
   mac.meta.updateSyncMeta((meta) => void Object.assign(meta, { archiveOnly: true, flippedAt: 1 }));
   expect(await mac.resume()).toMatchObject({ runs: [{ state: 'interrupted' }] });

@@ -1,10 +1,9 @@
 import { randomBytes } from 'node:crypto';
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { createFamily } from '../../../tools/phone';
-import { startRelay, type LocalRelay } from '../../../tools/relay/server';
+import { expect, test } from 'vitest';
 import { mediaComputer } from '../relay/media/test-media';
 import { AccountLeft, type MediaAsk } from '../relay/media/context';
 import { NoAnswer, type Received } from '../relay/request';
+import { phone, relay } from '../relay/test-relay';
 import { _srGate, _srGatedFetch, type GateOptions } from './gate';
 import { _srPut } from './put-tier';
 import { newTimings } from './timings';
@@ -100,12 +99,7 @@ test('a computer that has left its family doesn’t try again', async () => {
   expect(now()).toBe(0);
 });
 
-let relay: LocalRelay;
-beforeAll(async () => void (relay = await startRelay()));
-afterAll(() => relay.close());
-
 test('what is sent a second time arrives whole', async () => {
-  const phone = await createFamily(relay);
   const { _archiveRelayCtx, format } = await mediaComputer(relay, phone);
   format.configure({ mediaFmt: 'm1' });
   const ctx = _archiveRelayCtx();

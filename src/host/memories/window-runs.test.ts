@@ -1,21 +1,15 @@
 import { existsSync, mkdirSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { createFamily } from '../../../tools/phone';
-import { startRelay, type LocalRelay } from '../../../tools/relay/server';
+import { expect, test } from 'vitest';
 import type { SnapWindowAnswer } from '../../shared/bridge/snap-window';
 import type { SiteWindow, SiteWindowOptions } from '../../shell/index';
+import { phone, relay } from '../relay/test-relay';
 import { archiveOf } from './test-memories';
-
-let relay: LocalRelay;
-beforeAll(async () => void (relay = await startRelay()));
-afterAll(() => relay.close());
 
 const DAY = 24 * 60 * 60 * 1000;
 
 /** An archive computer whose browser only keeps a folder for each sign-in. */
 async function scene() {
-  const phone = await createFamily(relay);
   const opened: SiteWindowOptions[] = [];
   const browser = { starts: true };
   let time = Date.now();

@@ -1,19 +1,10 @@
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
-import { createFamily } from '../../../tools/phone';
-import { startRelay, type LocalRelay } from '../../../tools/relay/server';
+import { expect, test, vi } from 'vitest';
 import { _cmp3, _semver3 } from './account-info';
 import { testClient } from './test-computer';
-
-let relay: LocalRelay;
-beforeAll(async () => {
-  relay = await startRelay();
-});
-afterEach(() => relay.behave());
-afterAll(() => relay.close());
+import { phone, relay } from './test-relay';
 
 /** A computer that joined a family by an invite of its phone. */
 async function joined(kind: 'coparent' | 'archive') {
-  const phone = await createFamily(relay);
   const client = testClient(relay);
   const { inviteId, accessCode: code } = await phone.invite(kind);
   expect(await client.ask['relay:invite-accept']({ inviteId, code })).toMatchObject({ ok: true });
@@ -66,7 +57,6 @@ test('what went to a former family is not sent on to the one it joins', async ()
   const { ask, binding } = testClient(relay);
   await ask['relay:register']({});
   binding.updateSyncMeta((meta) => Object.assign(meta, { relayPushed: ['m1'], hubSnapTag: 't' }));
-  const phone = await createFamily(relay);
   expect(await ask['relay:pair-accept']({ code: phone.pairingCode() })).toEqual({ ok: true });
   const { relayAccount, relayPushed, hubSnapTag } = binding._syncMeta();
   expect([relayAccount, relayPushed, hubSnapTag]).toEqual([phone.account, ['m1'], undefined]);

@@ -1,22 +1,14 @@
 import { randomBytes } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { createFamily } from '../../../tools/phone';
-import { startRelay, type LocalRelay } from '../../../tools/relay/server';
+import { expect, test } from 'vitest';
 import { bindingChannels, createBinding, _archiveRefusal } from './binding';
 import { later, NoAnswer, type After } from './request';
 import { testComputer } from './test-computer';
-
-let relay: LocalRelay;
-beforeAll(async () => {
-  relay = await startRelay();
-});
-afterAll(() => relay.close());
+import { phone, relay } from './test-relay';
 
 async function boundComputer(after: After = later) {
   const computer = testComputer();
-  const phone = await createFamily(relay);
   const heard: number[] = [];
   const binding = createBinding({
     ...computer,

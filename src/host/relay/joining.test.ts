@@ -1,17 +1,11 @@
 import { createHash, randomBytes } from 'node:crypto';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { createFamily, joinFamily, pairPhone } from '../../../tools/phone';
 import { newAccessCode, wrapOldInvite } from '../../../tools/phone-crypto';
-import { startRelay, type LocalRelay } from '../../../tools/relay/server';
 import { createErrorLog } from '../core/error-log';
 import { _accessCode, _normCode } from './invite-code';
 import { testClient, writeRecord } from './test-computer';
-
-let relay: LocalRelay;
-beforeAll(async () => {
-  relay = await startRelay();
-});
-afterAll(() => relay.close());
+import { relay } from './test-relay';
 
 const anna = { id: 'k1', name: 'Anna', dob: '2019-03-02' };
 

@@ -1,15 +1,9 @@
 import { mkdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { createFamily } from '../../../tools/phone';
-import { startRelay, type LocalRelay } from '../../../tools/relay/server';
 import { testClient } from './test-computer';
-
-let relay: LocalRelay;
-beforeAll(async () => {
-  relay = await startRelay();
-});
-afterAll(() => relay.close());
+import { phone, relay } from './test-relay';
 
 async function partnerOf(phone: Awaited<ReturnType<typeof createFamily>>, dir?: string) {
   const client = testClient(relay, { dir });
@@ -21,7 +15,6 @@ async function partnerOf(phone: Awaited<ReturnType<typeof createFamily>>, dir?: 
 const refusals = { status: 401 };
 
 test('three refusals in a row lock the computer out, any other answer frees it', async () => {
-  const phone = await createFamily(relay);
   const { ask, binding, access, dir } = await partnerOf(phone);
   const status = async () => (await ask['relay:status']()).authLost;
   const pull = () =>
@@ -88,7 +81,6 @@ test('tells why, and the newest invite lets the computer back in', async () => {
   expect(await unbound.ask['relay:coparent-status']()).toEqual({ ok: false });
   expect(relay.calls.length).toBe(calls);
 
-  const phone = await createFamily(relay);
   const { ask, binding, dir } = await partnerOf(phone);
   expect(await ask['relay:auth-why']()).toEqual({
     ok: true,

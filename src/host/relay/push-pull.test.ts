@@ -1,9 +1,7 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { createFamily, type Phone } from '../../../tools/phone';
+import { expect, test } from 'vitest';
 import { seal } from '../../../tools/phone-crypto';
-import { startRelay, type LocalRelay } from '../../../tools/relay/server';
 import { fakeShell } from '../../shell/fake';
 import { createArchive } from '../archive/archive';
 import { batchesOf } from './push';
@@ -11,17 +9,7 @@ import { PUSH_LEDGER_CAP } from './push-ledger';
 import { mailboxChannels } from './push-pull';
 import { later, type After } from './request';
 import { handTimers, testClient } from './test-computer';
-
-let relay: LocalRelay;
-let phone: Phone;
-beforeAll(async () => {
-  relay = await startRelay();
-});
-beforeEach(async () => {
-  relay.behave();
-  phone = await createFamily(relay);
-});
-afterAll(() => relay.close());
+import { phone, relay } from './test-relay';
 
 const MIB = 1_048_576;
 /** How the calls since the last question went. */

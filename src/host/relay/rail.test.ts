@@ -1,15 +1,8 @@
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
-import { createFamily, pairPhone } from '../../../tools/phone';
-import { startRelay, type LocalRelay } from '../../../tools/relay/server';
+import { expect, test, vi } from 'vitest';
+import { pairPhone } from '../../../tools/phone';
 import { _archiveMayWrite } from './rail';
 import { handTimers, testClient } from './test-computer';
-
-let relay: LocalRelay;
-beforeAll(async () => {
-  relay = await startRelay();
-});
-afterEach(() => relay.behave());
-afterAll(() => relay.close());
+import { phone, relay } from './test-relay';
 
 const mail = {
   to: ['gran@example.com'],
@@ -67,7 +60,6 @@ test('says so when a mail took too long', async () => {
 });
 
 test("a family's archive machine shares and reports, and leaves the rest to the phone", async () => {
-  const phone = await createFamily(relay);
   const { ask } = testClient(relay);
   const { inviteId, accessCode: code } = await phone.invite('archive');
   await ask['relay:invite-accept']({ inviteId, code });

@@ -1,23 +1,11 @@
 import { mkdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { createFamily, type Phone } from '../../../tools/phone';
+import { expect, test } from 'vitest';
 import { seal } from '../../../tools/phone-crypto';
-import { startRelay, type LocalRelay } from '../../../tools/relay/server';
 import { hubChannels } from './hub-snapshot';
 import { snapshotChannels } from './snapshot';
 import { handTimers, testClient } from './test-computer';
-
-let relay: LocalRelay;
-let phone: Phone;
-beforeAll(async () => {
-  relay = await startRelay();
-});
-beforeEach(async () => {
-  relay.behave();
-  phone = await createFamily(relay);
-});
-afterAll(() => relay.close());
+import { phone, relay } from './test-relay';
 
 const json = (document: object | undefined) => Buffer.from(JSON.stringify(document));
 const flipAt = 1_780_000_000_000;

@@ -1,18 +1,9 @@
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
-import { createFamily } from '../../../tools/phone';
-import { startRelay, type LocalRelay } from '../../../tools/relay/server';
+import { expect, test, vi } from 'vitest';
 import { _relayWsUrl } from './wake-socket';
 import { handTimers, testClient } from './test-computer';
-
-let relay: LocalRelay;
-beforeAll(async () => {
-  relay = await startRelay();
-});
-afterEach(() => relay.behave());
-afterAll(() => relay.close());
+import { phone, relay } from './test-relay';
 
 async function pairedComputer() {
-  const phone = await createFamily(relay);
   const time = handTimers();
   const clock = { now: 1_000_000 };
   const client = testClient(relay, { after: time.after, now: () => clock.now });

@@ -1,18 +1,13 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { startMemoriesService } from '../../../../tools/memories-service/server';
-import { createFamily } from '../../../../tools/phone';
-import { startRelay, type LocalRelay } from '../../../../tools/relay/server';
 import type { SnapSummary } from '../../../shared/bridge/snap-run';
+import { phone, relay } from '../../relay/test-relay';
 import { testExport } from './test-export';
 import { arrived, digest, startComputer, type StreamComputer } from './test-stream';
 
 const PARTS = [1, 2, 3];
 const FAULTS = 30;
-
-let relay: LocalRelay;
-beforeAll(async () => void (relay = await startRelay()));
-afterAll(() => relay.close());
 
 /** The same numbers for the same seed. */
 function chance(seed: number) {
@@ -49,7 +44,6 @@ test.each([1, 2, 3, 4])('whatever goes wrong, the family gets the same (%i)', as
   const { parts, memories } = await testExport({ photos: 45, parts: PARTS.length });
   const service = await startMemoriesService({ parts });
   onTestFinished(() => service.close());
-  const phone = await createFamily(relay);
   let free: number | null = null;
   const cap = oneOf([200_000, 600_000]);
   const options = { service, relay, phone, free: () => free, env: { KINHAVEN_SNAP_BUFFER_MAX: String(cap) } };

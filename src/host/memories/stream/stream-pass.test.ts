@@ -1,17 +1,10 @@
 import { randomBytes } from 'node:crypto';
-import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { startMemoriesService, type MemoriesService } from '../../../../tools/memories-service/server';
-import { createFamily, type Phone } from '../../../../tools/phone';
-import { startRelay, type LocalRelay } from '../../../../tools/relay/server';
 import { type ZipItem, zipBytes } from '../../imports/zip/testing/zip-writer';
+import { phone, relay } from '../../relay/test-relay';
 import { testExport, type TestExport } from './test-export';
 import { arrived, digest, startComputer, type StartOptions, type StreamComputer } from './test-stream';
-
-let relay: LocalRelay;
-let phone: Phone;
-beforeAll(async () => void (relay = await startRelay()));
-beforeEach(async () => void (phone = await createFamily(relay)));
-afterAll(() => relay.close());
 
 async function scene({ parts }: Pick<TestExport, 'parts'>, more: Partial<StartOptions> = {}) {
   const service = await startMemoriesService({ parts });

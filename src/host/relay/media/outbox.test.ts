@@ -1,24 +1,12 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { createFamily, type Phone } from '../../../../tools/phone';
-import { startRelay, type LocalRelay } from '../../../../tools/relay/server';
+import { expect, test, vi } from 'vitest';
 import type { Moment } from '../../../shared/document/index';
+import { newFamily, phone, relay } from '../test-relay';
 import type { ImportRuns } from './outbox';
 import { ARCHIVE_SENT_CAP } from './outbox-file';
 import { mediaComputer, underWay } from './test-media';
-
-let relay: LocalRelay;
-let phone: Phone;
-beforeAll(async () => {
-  relay = await startRelay();
-});
-beforeEach(async () => {
-  relay.behave();
-  phone = await createFamily(relay);
-});
-afterAll(() => relay.close());
 
 async function archiveMachine(imports?: ImportRuns) {
   const computer = await mediaComputer(relay, phone, { kind: 'archive', imports });
@@ -167,7 +155,7 @@ test('a filed photo goes only where both parents see its folder on their phones'
     { parked: parked.slice(0, 1) },
   ]);
 
-  phone = await createFamily(relay);
+  await newFamily();
   const other = await archiveMachine();
   await other.add('m1', { folderId: 'school' });
   expect(await other.flush()).toMatchObject({ sent: [], parked: [{ id: 'm1', reason }] });

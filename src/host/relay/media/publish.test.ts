@@ -1,23 +1,12 @@
 import { symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { createFamily, joinFamily, pairPhone, type Phone } from '../../../../tools/phone';
-import { startRelay, type LocalRelay } from '../../../../tools/relay/server';
+import { expect, test } from 'vitest';
+import { joinFamily, pairPhone } from '../../../../tools/phone';
 import type { PublishEntry } from '../../../shared/bridge/relay-media';
 import { MEDIA_CHUNK } from '../../../shared/media-objects';
+import { phone, relay } from '../test-relay';
 import { mediaComputer, underWay } from './test-media';
 import { _putObject } from './upload';
-
-let relay: LocalRelay;
-let phone: Phone;
-beforeAll(async () => {
-  relay = await startRelay();
-});
-beforeEach(async () => {
-  relay.behave();
-  phone = await createFamily(relay);
-});
-afterAll(() => relay.close());
 
 const listed = async () => (await phone.listMedia()).eventIds.toSorted();
 const nothing = { noPrune: false, withdrawn: [], overwrite: false };

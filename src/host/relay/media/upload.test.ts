@@ -1,23 +1,12 @@
 import { randomBytes } from 'node:crypto';
 import sharp from 'sharp';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { createFamily, type Phone } from '../../../../tools/phone';
-import { startRelay, type LocalRelay } from '../../../../tools/relay/server';
+import { expect, test } from 'vitest';
+import { createFamily } from '../../../../tools/phone';
 import { MEDIA_CHUNK } from '../../../shared/media-objects';
+import { phone, relay } from '../test-relay';
 import { _archiveMomentRoute } from './context';
 import { mediaComputer } from './test-media';
 import { _jpegOf, _postEnvelope, _putObject, deleteObject, mimeOf, UnreadableFile } from './upload';
-
-let relay: LocalRelay;
-let phone: Phone;
-beforeAll(async () => {
-  relay = await startRelay();
-});
-beforeEach(async () => {
-  relay.behave();
-  phone = await createFamily(relay);
-});
-afterAll(() => relay.close());
 
 const clip = randomBytes(2 * MEDIA_CHUNK + 1);
 const listed = async () => (await phone.listMedia()).eventIds;
