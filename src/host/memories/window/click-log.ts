@@ -6,7 +6,7 @@ import type { RefusedDestination, SnapClick, SnapWindowStatus } from '../../../s
 export interface ClickLog {
   add(click: Pick<SnapClick, 'name'> & Partial<SnapClick>): SnapClick;
   addBlocked(host: string, kind: RefusedDestination): void;
-  /** Another run begins, which none of it concerns. */
+  /** Another run begins, and a parent mustn't take its clicks for these. */
   clear(): void;
   status(): Pick<SnapWindowStatus, 'parts' | 'clicks' | 'lastClick' | 'needsClick' | 'blockedHosts'>;
 }
@@ -41,10 +41,7 @@ export function createClickLog(now: () => number): ClickLog {
       blocked.push({ host, kind, at: now() });
       if (blocked.length > BLOCKED_MAX) blocked.shift();
     },
-    clear() {
-      clickLog.length = 0;
-      blocked.length = 0;
-    },
+    clear: () => void clickLog.splice(0),
     status: () => ({
       parts: { clicked: clickLog.filter(({ st }) => st !== 'refused').length },
       clicks: clickLog.slice(-CLICKS_SHOWN).map((click) => ({ ...click })),
