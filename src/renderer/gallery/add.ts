@@ -6,7 +6,7 @@ import type { Moment } from '../../shared/document';
 import { kidById, toast } from '../core/basics';
 import { HOST } from '../core/state';
 import { refresh } from '../core/views';
-import { addEvent, saidOf } from '../moments/store';
+import { addEvents, saidOf } from '../moments/store';
 import { droppedPaths, tellFailure } from '../moments/taking-in';
 import { defaultScope } from '../sharing/scopes';
 import { openDrawing } from './lightbox';
@@ -36,8 +36,8 @@ export async function fileDrawings(
   { kidId, folderId }: { kidId: string | null; folderId: string | null },
   offerTitle: boolean,
 ): Promise<void> {
-  const filed = await Promise.all(
-    photos.map(({ path }) => addEvent({ kidId, folderId, type: 'drawing', text: '', photo: path })),
+  const filed = await addEvents(
+    photos.map(({ path }) => ({ kidId, folderId, type: 'drawing', text: '', photo: path })),
   );
   refresh('gallery');
   const [first] = filed;
@@ -87,18 +87,16 @@ async function addVideos(
   videos: readonly ImportedVideo[],
   place: { kidId: string | null; folderId: string | null },
 ): Promise<Moment | undefined> {
-  const added = await Promise.all(
-    videos.map(({ path, poster, takenAt }) =>
-      addEvent({
-        ...place,
-        type: 'video',
-        text: '',
-        video: path,
-        poster,
-        scope: defaultScope('drawing'),
-        ...(takenAt && { ts: new Date(takenAt).toISOString() }),
-      }),
-    ),
+  const added = await addEvents(
+    videos.map(({ path, poster, takenAt }) => ({
+      ...place,
+      type: 'video',
+      text: '',
+      video: path,
+      poster,
+      scope: defaultScope('drawing'),
+      ...(takenAt && { ts: new Date(takenAt).toISOString() }),
+    })),
   );
   return added.at(-1);
 }

@@ -2,9 +2,8 @@
 
 import type { Moment } from '../../shared/document';
 import { toast, uid } from '../core/basics';
-import { saveEvents, state } from '../core/state';
+import { state } from '../core/state';
 import { refreshCurrentView } from '../core/views';
-import { syncPushSoon } from '../sharing/ask-for-pass';
 import { NOT_SAVED, keepChange } from '../sharing/change';
 import { tellOfMoment } from '../sharing/once-shared';
 import { defaultScope, isShared } from '../sharing/scopes';
@@ -18,27 +17,34 @@ export const DELETED_MEANWHILE = 'This moment was deleted while you were writing
 const unsaved = new WeakSet<Moment>();
 
 /**
- * Completes the record, shows it at once, stores it and lets it travel; done when it is stored. Several may be added
- * together. `received`: it repeats another device's work, so this computer has nothing to offer on. Bulk imports append
- * to the store themselves and save it once.
+ * Completes the record, shows it at once, stores it and lets it travel; done when it is stored. `received`: it repeats
+ * another device's work, so this computer has nothing to offer on. Bulk imports append to the store themselves and save it
+ * once.
  */
-export async function addEvent(
-  fields: Partial<Moment>,
-  { received = false }: { received?: boolean } = {},
-): Promise<Moment> {
+export async function addEvent(fields: Partial<Moment>, options?: { received?: boolean }): Promise<Moment> {
+  const [moment] = await addEvents([fields], options);
+  return moment!;
+}
+
+/** The same for what a parent adds together. */
+export async function addEvents(all: Partial<Moment>[], { received = false } = {}): Promise<Moment[]> {
+  const moments = all.map(completed);
+  state.events.push(...moments);
+  const saved = await keepChange('events', { draw: redrawMoments });
+  for (const moment of moments) {
+    if (!saved) unsaved.add(moment);
+    else if (!received) void _archiveOfferMoment(moment).catch(() => undefined);
+  }
+  return moments;
+}
+
+function completed(fields: Partial<Moment>): Moment {
   const moment = fields as Moment;
   moment.id ||= uid();
   moment.ts ||= new Date().toISOString();
   moment.addedAt ||= Date.now();
   moment.type ||= 'moment';
   moment.scope ||= defaultScope(moment.type);
-  state.events.push(moment);
-  const saving = saveEvents();
-  redrawMoments();
-  syncPushSoon();
-  const saved = await saving;
-  if (!saved) unsaved.add(moment);
-  if (saved && !received) void _archiveOfferMoment(moment).catch(() => undefined);
   return moment;
 }
 

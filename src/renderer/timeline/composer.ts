@@ -15,7 +15,7 @@ import { state } from '../core/state';
 import { openWriting } from '../core/writing-dialog';
 import { EVENT_TYPES } from '../moments/moment';
 import { pictureOf } from '../moments/picture';
-import { addEvent, saidOf } from '../moments/store';
+import { addEvents, saidOf } from '../moments/store';
 import { droppedPaths, tellFailure } from '../moments/taking-in';
 
 declare module '../core/hooks' {
@@ -181,11 +181,13 @@ async function store(saved: Composer, text: string): Promise<void> {
       ...(takenAt && { ts: new Date(takenAt).toISOString() }),
     };
   };
-  const adding = video
-    ? [addEvent({ ...about(video), type: 'video', video, poster })]
-    : [photo, ...extraPhotos].map((each) => addEvent({ ...about(each), type, photo: each }));
+  const adding = addEvents(
+    video
+      ? [{ ...about(video), type: 'video', video, poster }]
+      : [photo, ...extraPhotos].map((each) => ({ ...about(each), type, photo: each })),
+  );
   closeComposer();
-  const last = (await Promise.all(adding)).at(-1)!;
+  const last = (await adding).at(-1)!;
   const name = kidById(kidId)?.name;
   toast(saidOf(last, name ? `Filed to ${name}'s archive ✓` : 'Filed to the archive ✓'));
 }

@@ -10,7 +10,7 @@ import { toggleNewsletterReady } from '../moments/newsletter';
 import { pictureArrived, pictureFailed } from '../moments/picture';
 import { addContext, editEvent, saveEventEdit } from './captions';
 import * as composer from './composer';
-import { wireMobileCapture } from './phone-captures';
+import { hearPhones, wireMobileCapture } from './phone-captures';
 import * as context from './photo-context';
 import { filterTimeline, renderTimeline, showMoment } from './view';
 
@@ -24,6 +24,7 @@ declare module '../core/hooks' {
 
 export function timeline(): void {
   view('timeline', renderTimeline);
+  hearPhones();
   provide({
     warmVoice,
     showMoment,

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { fakeBridge } from '../core/fake-bridge';
 import { state } from '../core/state';
 import { NOT_SAVED } from '../sharing/change';
-import { wireMobileCapture } from './phone-captures';
+import { hearPhones, wireMobileCapture } from './phone-captures';
 
 test('a capture from the phone goes to the first child when it names none, and is called arrived once it is kept', async () => {
   document.body.innerHTML = '<i id="toast"></i>';
@@ -11,6 +11,9 @@ test('a capture from the phone goes to the first child when it names none, and i
   const bridge = fakeBridge({ 'storage:set': () => !isFull });
   Object.assign(state, { config: {}, view: 'settings', events: [] });
   state.family = ['Ava', 'Theo'].map((name) => ({ id: name, name }));
+  hearPhones();
+  bridge.emit('mobile:capture', { kidId: 'Theo', type: 'first', text: '', photo: null });
+  expect(state.events).toEqual([]);
   for (const _entered of [1, 2]) wireMobileCapture();
 
   const arrive = async (capture: object): Promise<string | null | undefined> => {
@@ -33,6 +36,7 @@ test('a capture from the phone goes to the first child when it names none, and i
       NOT_SAVED,
     ],
     [
+      ['Theo', 'first', null],
       ['Ava', 'drawing', '/a/b.jpg'],
       ['Theo', 'moment', '/a/b.jpg'],
       ['gone', 'moment', '/a/b.jpg'],

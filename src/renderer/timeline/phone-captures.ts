@@ -6,12 +6,17 @@ import { state } from '../core/state';
 import { refresh } from '../core/views';
 import { addEvent, saidOf } from '../moments/store';
 
-let _mobileWired = false;
+/** Those that arrive while the family's records are still being read; null once they are. */
+let early: PhoneCapture[] | null = [];
+
+export function hearPhones(): void {
+  kinhaven.mobile.onCapture((capture) => void (early ? early.push(capture) : keep(capture)));
+}
 
 export function wireMobileCapture(): void {
-  if (_mobileWired) return;
-  _mobileWired = true;
-  kinhaven.mobile.onCapture((capture) => void keep(capture));
+  const waiting = early ?? [];
+  early = null;
+  for (const capture of waiting) void keep(capture);
 }
 
 async function keep(capture: PhoneCapture): Promise<void> {
