@@ -31,8 +31,7 @@ const NO_BLANKS = new Set([
  * is ahead would keep its own.
  */
 export function changeTime(...known: readonly unknown[]): Milliseconds {
-  const heard = state.config?._at?.[HEARD];
-  const at = Math.max(Date.now(), ...[heard, ...known].map((each) => asTime(each) + 1));
+  const at = Math.max(Date.now(), ...[lastHeard(), ...known].map((each) => asTime(each) + 1));
   hear(at);
   return at;
 }
@@ -148,10 +147,15 @@ export function recallOwnChanges(): void {
 export function hear(at: number): void {
   const now = Date.now();
   if (at <= now || at > now + AHEAD) return;
-  const times = (state.config._at ??= {});
-  if (at <= asTime(times[HEARD])) return;
-  times[HEARD] = at;
+  if (at <= lastHeard()) return;
+  (state.config._at ??= {})[HEARD] = at;
   isUnsaved = true;
+}
+
+/** Nothing from before this computer's own clock was put right. */
+function lastHeard(): number {
+  const heard = asTime(state.config?._at?.[HEARD]);
+  return heard > Date.now() + AHEAD ? 0 : heard;
 }
 
 /** Whether a change of one time takes the place of another. What has no time was made before there were any. */

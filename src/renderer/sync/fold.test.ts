@@ -76,6 +76,11 @@ test('of two captions the later stands, whichever arrives first and however ofte
   await fold({ ...mail, act: 'file', folderName: 'School', ts: ahead });
   emitSyncOp({ ...mail, act: 'reopen' });
   expect(state.listOps.at(-1)?.ts).toBeGreaterThan(ahead);
+  // This one’s own was, and was put right.
+  vi.spyOn(Date, 'now').mockReturnValue(ahead - 3_600_000);
+  emitSyncOp({ ...mail, act: 'reopen' });
+  expect(state.listOps.at(-1)?.ts).toBe(Date.now());
+  vi.restoreAllMocks();
 });
 
 test('what a device with a clock far ahead has changed can be deleted here', async () => {
