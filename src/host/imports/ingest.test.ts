@@ -116,6 +116,22 @@ test('one part of an export gets its dates and words from the others', async () 
   expect(done(await bringIn(path)).partsLeft).toBeUndefined();
 });
 
+test('a picture that lay over a photo comes with it, whichever part of the export it is in', async () => {
+  const { bringIn, put, stored } = computer();
+  const [first, second] = ['mydata~1.zip', 'mydata~1-2.zip'].map((name, at) =>
+    put(
+      name,
+      zipBytes([
+        { name: `memories/${SNAP}${at}-main.jpg`, data: photo(name) },
+        { name: `memories/${SNAP}${1 - at}-overlay.png`, data: pngBytes('rgba') },
+      ]),
+    ),
+  );
+  for (const part of [second!, first!])
+    expect(await bringIn(part)).toMatchObject({ added: 1, accessories: 1, scanned: 1 });
+  expect(stored()).toHaveLength(4);
+});
+
 test('a photo comes with its time, its words and the picture that lay over it', async () => {
   let canRead = true;
   const read = (name: string): OcrResult => {

@@ -24,7 +24,7 @@ import { createFiling, type Filing, type FilingArchive, type Staged } from './fi
 import { findMedia, type FoundMedia } from './find-media';
 import type { ImportEntry, ImportIndexFile } from './import-index';
 import { classify, walkedMedia } from './import-pairing';
-import { noteParts, otherParts, partsToCome, unpackRecords } from './other-parts';
+import { joinParts, noteParts, otherParts, partsToCome } from './other-parts';
 import { refuseWithoutRoom } from './room-to-copy';
 import { NOT_OFFERED, zipsIn } from './sources';
 import type { Unpacker } from './unpacking';
@@ -92,11 +92,11 @@ async function ingest(request: Request, options: IngestOptions): Promise<IngestR
     const except = [dataDir, ...(unpacked ? [unpacked.folder] : [])];
     const leftOut: string[] = [];
     const loose = isFolder ? await findMedia(srcPath, { isUnpacked: false, except }, leftOut) : [];
-    const packed = unpacked ? await findMedia(unpacked.folder, { isUnpacked: true }, leftOut) : [];
+    let packed = unpacked ? await findMedia(unpacked.folder, { isUnpacked: true }, leftOut) : [];
     const single = isFolder || isZip ? null : walkedMedia(srcPath);
     if (single) loose.push({ ...single, size: (await stat(srcPath)).size, isUnpacked: false });
     const others = isZip ? await otherParts(srcPath) : [];
-    if (unpacked) await unpackRecords(others, unpacked.folder, platform === 'win32');
+    if (unpacked) packed = await joinParts(others, unpacked.folder, platform === 'win32', packed);
     const roots = [...(isFolder ? [srcPath] : []), ...(unpacked ? [unpacked.folder] : [])];
     const unreadable = unpacked?.unreadable ?? 0;
     return await bringIn(

@@ -6,7 +6,10 @@ import { mkdir } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { setImmediate as breathe } from 'node:timers/promises';
 import { _isMediaFile } from '../archive/media-types';
+import type { FoundMedia } from './find-media';
 import type { ImportIndex } from './import-index';
+import { walkedMedia } from './import-pairing';
+import { overlaidId, snapFile } from './snap-files';
 import { _guessImportSource, zipsIn } from './sources';
 import type { DirectoryEntry } from './zip/directory';
 import { eachEntry, listEntries } from './zip/directory';
@@ -26,18 +29,35 @@ export async function otherParts(zip: string): Promise<string[]> {
 
 /**
  * Unpacks what the other parts tell, without their photos, each into a folder of its own below `folder`. A part that can't
- * be read tells nothing.
+ * be read tells nothing. Answers the photos and videos of this part as they belong together: with pictures that lay over
+ * one and came in another part, and without those whose photo did.
  */
-export async function unpackRecords(zips: readonly string[], folder: string, win: boolean): Promise<void> {
+export async function joinParts(
+  zips: readonly string[],
+  folder: string,
+  win: boolean,
+  own: readonly FoundMedia[],
+): Promise<FoundMedia[]> {
+  const ownMemories = new Set(own.map(({ full }) => snapFile(full)?.id));
+  const memories = new Set<string | undefined>();
+  const overlays: FoundMedia[] = [];
   for (const [at, zip] of zips.entries())
     try {
       const entries = listEntries(zip).filter((entry) => !entry.isDir && !entry.unsafe);
       const media = new Set(entries.map(({ name }) => name).filter(_isMediaFile));
-      const wanted = entries.filter((entry) => isWanted(entry, media));
-      for (const entry of wanted) await unpack(zip, entry, join(folder, `other-${at + 1}`), win);
+      for (const name of media) memories.add(snapFile(name)?.id ?? undefined);
+      for (const entry of entries) {
+        const isOverlay = ownMemories.has(overlaidId(entry.name) ?? '');
+        if (!isOverlay && !isRecord(entry, media)) continue;
+        const path = await unpack(zip, entry, join(folder, `other-${at + 1}`), win);
+        const overlay = isOverlay && path ? walkedMedia(path) : null;
+        if (overlay) overlays.push({ ...overlay, size: entry.uncompressedSize, isUnpacked: true });
+      }
     } catch {
       // Its download may still be under way.
     }
+  const isElsewhere = (id: string | null) => !!id && !ownMemories.has(id) && memories.has(id);
+  return [...own.filter(({ full }) => !isElsewhere(overlaidId(full))), ...overlays];
 }
 
 /** Notes that these came in. No photo has such a digest, so it can stand among theirs. */
@@ -75,17 +95,23 @@ async function contentOf(zip: string): Promise<{ digest: string; hasMedia: boole
 }
 
 /** A list, or a record whose photo isn't in the same part. */
-function isWanted({ name, uncompressedSize }: DirectoryEntry, media: ReadonlySet<string>): boolean {
+function isRecord({ name, uncompressedSize }: DirectoryEntry, media: ReadonlySet<string>): boolean {
   if (!/\.json$/i.test(name) || uncompressedSize > LIST_BYTES) return false;
   const photo = /^.+?\.(?!json)[a-z\d]{3,4}(?=[.(])/i.exec(name)?.[0];
   return !photo || !media.has(photo);
 }
 
-async function unpack(zip: string, entry: DirectoryEntry, folder: string, win: boolean): Promise<void> {
+async function unpack(
+  zip: string,
+  entry: DirectoryEntry,
+  folder: string,
+  win: boolean,
+): Promise<string | null> {
   const target = targetOf(folder, entry.name, win);
-  if (!target) return;
+  if (!target) return null;
   await mkdir(dirname(target), { recursive: true });
   await extractEntry(zip, entry, target);
+  return target;
 }
 
 /** The name that all parts have in common. A day at its end is no number of a part. */
