@@ -206,7 +206,10 @@ const openers = new WeakMap<HTMLElement, Element>();
 function takeFocus(veil: HTMLElement): void {
   if (document.activeElement) openers.set(veil, document.activeElement);
   // Never a button: the Enter that opened the dialog would press it.
-  (veil.querySelector<HTMLElement>('[autofocus]') ?? cardOf(veil)).focus();
+  const first = veil.querySelector<HTMLElement>('[autofocus]') ?? cardOf(veil);
+  first.focus();
+  // A browser would have a parent go on writing before the first word.
+  if (first instanceof HTMLTextAreaElement) first.setSelectionRange(first.value.length, first.value.length);
 }
 
 function returnFocus(veil: HTMLElement): void {

@@ -163,7 +163,7 @@ function build(): Dialog {
       </div>
       <div id="peValue"></div>
       <div id="peTools" role="toolbar" aria-label="Tools"></div>`,
-    { level: 450, className: 'photo-editor', onClose: () => _peClose(null) },
+    { level: 450, className: 'photo-editor', mayClose, onClose: () => _peClose(null) },
   );
   const stage = $('peStage')!;
   stage.addEventListener('pointerdown', _pePD);
@@ -173,6 +173,11 @@ function build(): Dialog {
   stage.addEventListener('keydown', nudgeCrop);
   window.addEventListener('resize', _peSchedule);
   return built;
+}
+
+/** Escape, which is also pressed to end a crop. */
+function mayClose(): boolean {
+  return !_pe || _peUntouched(_pe.p) || confirm('Close without saving? What you changed here would be lost.');
 }
 
 const cropHelp = 'What is kept. The arrow keys move it, with Shift they change its size.';
