@@ -87,5 +87,10 @@ test('a run with a window also tells its parts, what it holds, and whom it waits
   expect(told.buffer?.say).toMatch(/^slow and steady/);
   expect(told.auto).not.toHaveProperty('log');
   expect(summary(run, { ...head, ask: false }).head?.autoStop).toBeNull();
-  expect(summary(aWindowRun()).auto).toBeNull();
+  expect(summary(aWindowRun())).toMatchObject({ auto: null, ended: false });
+  const closed = aWindowRun({ windowOpen: false });
+  expect([summary(closed).ended, summary({ ...closed, createdAt: engine.now() }).ended]).toEqual([
+    true,
+    false,
+  ]);
 });

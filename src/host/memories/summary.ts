@@ -110,7 +110,7 @@ function streamFacts(options: SummaryOptions, run: SnapRun, sentOf: ReadonlyMap<
   return {
     mode: 'stream',
     windowOpen: Boolean(run.windowOpen),
-    ended: isLeft(options, run),
+    ended: !run.windowOpen && isLeft(options, run),
     autoFinish: run.autoFinish ?? null,
     queue: queueOf(run, sentOf),
     buffer: bufferOf(options, run),

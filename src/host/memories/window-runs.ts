@@ -7,6 +7,7 @@ import { _srFolder } from './family-folder';
 import { isOfAccount, newRunId } from './journal';
 import type { SnapRun } from './records';
 import type { RunLoop } from './run-loop';
+import { isLeft } from './stream/stream-flush';
 import { NO_WINDOW } from './window/no-window';
 import { PARTITION_DIR_RE } from './window/sign-ins';
 import type { SnapWindow } from './window/snap-window';
@@ -43,9 +44,9 @@ export function createWindowRuns({
     return { ok: true, window, run: run && summaryOf(run) };
   }
 
-  function _srSignInLive({ source, state, signInEndedAt, createdAt }: SnapRun): boolean {
-    const isOver = state === 'done' || state === 'held' || Boolean(signInEndedAt);
-    return source === 'window' && !isOver && createdAt > 0 && now() - createdAt < tuning.SR_SIGNIN_MAX_MS;
+  function _srSignInLive(run: SnapRun): boolean {
+    const { source, state, createdAt } = run;
+    return source === 'window' && state !== 'done' && state !== 'held' && createdAt > 0 && !isLeft(loop, run);
   }
 
   /** Deletes the sign-ins of runs that are over, gone or old. Answers how many. */

@@ -192,7 +192,7 @@ export interface SnapSummary {
   /** From here on: only of a run that the window serves. */
   mode?: 'stream';
   windowOpen?: boolean;
-  /** A parent has ended it, or its export has run out by now: what it lacks comes with a new one. */
+  /** Its window is closed for good: a parent has ended it, or its export has run out by now. */
   ended?: boolean;
   autoFinish?: string | null;
   queue?: QueuedPart[];

@@ -58,6 +58,14 @@ test('one part is asked for, once for each turn', () => {
   pressing = true;
   ask();
   expect([news.length, kicks]).toEqual([2, 1]);
+
+  // A parent has paused it, and first wants it to go on.
+  run.state = 'paused';
+  ask();
+  pressing = false;
+  run.parts[1]!.reason = 'stalled';
+  ask();
+  expect([news.length, kicks]).toEqual([2, 1]);
 });
 
 test('a pass that is under way asks the service itself before it asks anybody, once each time that a part has ended', () => {

@@ -44,7 +44,8 @@ export function _srHeadOf(engine: Engine, run: SnapRun): HeadPart | null {
   const isOwed = needs && engine._srHooks.has(run.runId) && _srHeadRefreshable(engine, run, head);
   const hasRoom = !needs || _srHasRoom(engine, run, head);
   const waits = needs && hasRoom && SR_RESUME_REASONS.has(reason) && !_srResumeRoom(engine, run, head).ok;
-  const isWanted = needs && !isOwed && hasRoom && !waits;
+  // Nobody is called to a run that first has to go on.
+  const isWanted = needs && !isOwed && hasRoom && !waits && run.state !== 'paused';
   const auto = isWanted && engine._srAutoOn(run.runId);
   return {
     pt,
