@@ -9,6 +9,7 @@ import { createFamily, pairPhone } from '../../tools/phone';
 import { startRelay } from '../../tools/relay/server';
 import { samplePhoto } from '../../tools/sample-photos';
 import { launch, type App } from './app';
+import { act } from './family';
 
 const children = [{ id: 'k1', name: 'Ava', dob: '2019-03-02' }];
 
@@ -80,7 +81,8 @@ test('on a new computer everything comes back with its pictures, and the family 
   mkdirSync(dirname(photo), { recursive: true });
   writeFileSync(photo, await samplePhoto('sea', 1, { width: 400, height: 300 }));
   const moment = { id: 'm1', ts: '2026-02-03T08:00:00.000Z', addedAt: 1, text: 'First day of school', photo };
-  await old.page.evaluate((events) => kinhaven.storage.set('events', events), [moment]);
+  const mistake = { id: 'm2', ts: '2026-02-04T08:00:00.000Z', addedAt: 2, text: 'Written twice' };
+  await old.page.evaluate((events) => kinhaven.storage.set('events', events), [moment, mistake]);
   await old.restart();
   await expect.poll(() => old.page.evaluate(async () => (await kinhaven.relay.status()).paired)).toBe(true);
   const pairing = await old.page.evaluate(() => kinhaven.relay.pairGenerate());
@@ -88,6 +90,12 @@ test('on a new computer everything comes back with its pictures, and the family 
   const made = await old.page.evaluate((dest) => kinhaven.backup.run({ dest }), drive);
   expect(made).toMatchObject({ ok: true, verified: true });
   const { deviceId } = await old.page.evaluate(() => kinhaven.relay.status());
+  await act(old.page, 'deleteEventConfirm', { id: 'm2' });
+  await act(old.page, 'openComposer');
+  await act(old.page, 'saveMoment', {}, { '.composer textarea': 'Since the backup' });
+  const shown = async () => JSON.stringify((await phone.readSnapshot())?.timeline);
+  await expect.poll(shown, { timeout: 30_000 }).toContain('Since the backup');
+  expect(await shown()).not.toContain('Written twice');
   await old.close();
   rmSync(old.dataDir, { recursive: true });
 
@@ -106,10 +114,13 @@ test('on a new computer everything comes back with its pictures, and the family 
   const status = () => page.evaluate(() => kinhaven.relay.status());
   await expect.poll(status).toMatchObject({ paired: true, coParent: false });
   expect((await status()).deviceId).not.toBe(deviceId);
+  await page.locator('.moment').getByText('Since the backup').waitFor();
+  await expect.poll(() => page.getByText('Written twice').count()).toBe(0);
   await phone.addMoment({ text: 'Home again' });
   await page.locator('.moment').getByText('Home again').waitFor();
   // It speaks for the family, as the old one did.
-  await expect.poll(async () => JSON.stringify(await phone.readSnapshot())).toContain('Home again');
+  await expect.poll(shown).toContain('Home again');
+  expect(await shown()).not.toContain('Written twice');
 });
 
 /** Plays the parent before the system's folder dialog. */

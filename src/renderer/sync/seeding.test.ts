@@ -4,7 +4,7 @@ import type { PushAnswer, Roster } from '../../shared/bridge/relay-mailbox';
 import { fakeBridge } from '../core/fake-bridge';
 import { ensureLettersCards, ensureLists, ensureMemory, state } from '../core/state';
 import { _bgWork } from '../notices/background-work';
-import { cpResendFullCopy, maybeSeedCoParents } from './seeding';
+import { cpResendFullCopy, maybeSeedCoParents, seedSometimes } from './seeding';
 
 const now = Date.UTC(2026, 4, 20);
 let sent: Record<string, any>[] | null;
@@ -76,6 +76,16 @@ test.each<[string, { [id: string]: [role: string, joined: number, seen: number] 
     false,
   ]);
   if (isNeedy) expect(sent?.at(-1)).toMatchObject({ id: 'of her old one', _made: 'admin' });
+});
+
+test('one that came out of a backup says so, and gets its copy in the pass that hears of it', async () => {
+  const devices = { me: { role: 'coparent', at: 7 * DAY }, hers: { role: 'admin', at: 7 * DAY } };
+  const hers = { joinedAt: 6.9 * DAY, seedDue: { at: 6.9 * DAY } };
+  state.events = [{ id: 'of her old one', _role: 'admin' }];
+  await seedSometimes({ ...rosterOf({}), devices });
+  expect(sent).toBe(null);
+  await seedSometimes({ ...rosterOf({ hers }), devices });
+  expect([sent!.map(({ id }) => id), told]).toEqual([['of her old one'], expect.arrayContaining(['hers'])]);
 });
 
 test('a copy that didn’t get through is sent again; one of damaged records isn’t sent at all', async () => {

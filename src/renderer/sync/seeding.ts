@@ -19,11 +19,19 @@ const CHECK_EVERY = 300_000;
 
 let _seedingCoParent = false;
 let _seedCheckAt = 0;
+/** The other computers at the last check, and what each was owed. */
+let _seedCheckOf = '';
 
-/** The automatic check: it looks at most every five minutes. */
+/** The automatic check: it looks at most every five minutes, and at once when another computer has joined or asks. */
 export async function seedSometimes(roster: Result<Roster>): Promise<void> {
-  if (Date.now() - _seedCheckAt <= CHECK_EVERY || _sync.relay.archiveOnly) return;
-  _seedCheckAt = Date.now();
+  const others = roster.ok
+    ? otherComputers(roster)
+        .map(([id, device]) => `${id} ${owedSince(device)}`)
+        .join()
+    : _seedCheckOf;
+  const isKnown = others === _seedCheckOf && Date.now() - _seedCheckAt <= CHECK_EVERY;
+  if (isKnown || _sync.relay.archiveOnly) return;
+  [_seedCheckAt, _seedCheckOf] = [Date.now(), others];
   if (roster.ok) await (isAuthor() ? endOwnWait(roster) : tellReturned(roster));
   if (isAuthor() || (roster.ok && standsIn(roster))) await maybeSeedCoParents(false, roster);
 }
