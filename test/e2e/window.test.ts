@@ -6,6 +6,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { findBrowser } from '../../src/shell/browser/find';
 import { launchBrowser } from '../../src/shell/browser/launch';
 import { openMainWindow } from '../../src/shell/browser/main-window';
+import { defaultSettings } from '../../src/shared/settings';
 import type { Plain } from '../../src/shell/index';
 import { root } from '../../tools/build.mjs';
 
@@ -42,7 +43,7 @@ async function open(
       minWidth: 900,
       minHeight: 600,
       bridge: {
-        values: { platform: 'win32', version: '1.2.3', settings: {} },
+        values: { platform: 'win32', version: '1.2.3', settings: { ...defaultSettings } },
         script: readFileSync(join(root, 'dist', 'preload.js'), 'utf8'),
         handle,
       },
@@ -91,11 +92,15 @@ test('a refused close hides the window and the page goes on; a reload is no clos
   await expect.poll(() => [asked.closes, asked.gone]).toEqual([2, 1]);
 });
 
-test('a page that crashed comes back by itself, with its way to the host', async () => {
-  const { browser, asked, evaluate } = await open((channel) => Promise.resolve(channel));
+test('a page that crashed comes back by itself, and hears what the host told meanwhile', async () => {
+  const { browser, window, asked, evaluate } = await open((channel) =>
+    Promise.resolve(channel === 'storage:damaged' ? [] : null),
+  );
   browser.page.send('Page.crash').catch(() => undefined);
+  await expect.poll(() => window.isLoading()).toBe(true);
+  window.emit('app:link', 'kinhaven://join?invite=0123456789abcdef');
   await expect.poll(() => asked.loads).toBe(2);
-  expect(await evaluate('kinhaven.storage.dataPath()')).toBe('storage:data-path');
+  await expect.poll(() => evaluate('joinInviteId.value')).toBe('0123456789abcdef');
   expect([asked.gone, asked.lines]).toEqual([0, expect.arrayContaining(['error: The page crashed.'])]);
 });
 

@@ -1,7 +1,7 @@
 // The app's one window: its page, bridge and guards, and what happens when it is closed, hidden or made too small.
 
 import { setTimeout as wait } from 'node:timers/promises';
-import type { MainWindow, MainWindowOptions } from '../index';
+import type { MainWindow, MainWindowOptions, Plain } from '../index';
 import type { ServiceNote } from '../page-start';
 import { isSameFile, openBridge } from './bridge';
 import { forwardConsole } from './console';
@@ -38,6 +38,8 @@ export async function openMainWindow(
   let started = false;
   let loading = true;
   let gone = false;
+  /** What the host told while no page was there to hear it. */
+  const untold: [channel: string, payload: Plain][] = [];
 
   const bridge = openBridge(page, pageId, options, transferDir);
   forwardConsole(page, options.onConsole, (text) => bridge.isOwnLine(text));
@@ -83,6 +85,7 @@ export async function openMainWindow(
     // The empty page before the app's own may still be loading.
     if (!started) return;
     loading = false;
+    for (const event of untold.splice(0)) bridge.emit(...event);
     // Going back to the empty page would show nothing.
     page.send('Page.resetNavigationHistory').catch(() => undefined);
     // The browser only asks before closing once a person has used the page.
@@ -96,6 +99,7 @@ export async function openMainWindow(
     options.onConsole('error', 'The page crashed.', options.page, 0);
     const isSteady = performance.now() - crashedAt > STEADY;
     crashedAt = performance.now();
+    loading = true;
     if (isSteady) page.send('Page.navigate', { url: options.page }).catch(() => undefined);
   });
 
@@ -142,7 +146,8 @@ export async function openMainWindow(
   }
 
   const window: MainWindow = {
-    emit: bridge.emit,
+    emit: (channel, payload) =>
+      loading ? void untold.push([channel, payload]) : bridge.emit(channel, payload),
     async show() {
       const { bounds } = await devtools.send('Browser.getWindowForTarget', { targetId: pageId });
       // The browser maximises a window only from its normal size.
