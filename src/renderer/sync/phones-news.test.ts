@@ -81,7 +81,13 @@ async function goOn(): Promise<void> {
   ];
   calendar.deleted = [{ id: 'cancelled', at: since }];
   lists.todo.items = [{ ...lists.todo.items[0]!, done: true, updatedAt: since }];
-  lists.notes.items.push({ id: 'nt-1', text: 'Shoe sizes', createdAt: since, updatedAt: since });
+  lists.notes.items.push({
+    id: 'nt-1',
+    text: 'Shoe sizes',
+    owner: 'coparent',
+    createdAt: since,
+    updatedAt: since,
+  });
   state.lettersCards.items['lc-1'] = { id: 'lc-1', kind: 'letter', subject: 'For you', updatedAt: since };
   copy = JSON.parse(JSON.stringify(await buildPhoneSnapshot(since + 1000)));
 }
@@ -124,7 +130,8 @@ test('a computer that a backup was put back on has what the family did since, an
     { id: 'party' },
   ]);
   expect(lists.todo.items).toMatchObject([{ id: 'td-1', done: true }]);
-  expect([idsOf(lists.notes.items), idsOf(family)]).toEqual([['nt-1'], ['kid-ava', 'kid-theo']]);
+  expect(lists.notes.items).toMatchObject([{ id: 'nt-1', owner: 'coparent' }]);
+  expect(idsOf(family)).toEqual(['kid-ava', 'kid-theo']);
   expect([people[0], lettersCards.items['lc-1']]).toMatchObject([{ phone: '0400' }, { subject: 'For you' }]);
   expect(config.folders).toMatchObject([{ id: 'f1' }, { id: 'f2', name: 'Beach' }]);
   expect(phonesNews()).toEqual([]);

@@ -65,7 +65,9 @@ export function phonesNews(): Fields[] {
   const isNew = ({ kind, id }: Fields) => kind === undefined && !heldMoment(asId(id));
   for (const { id } of ops.filter(isNew)) put((state.config._fromPhones ??= {}), asId(id), true);
   toSave('config');
-  return ops.map((op) => wellFormed({ ...op, _role: 'admin' }));
+  // The rules take whoever tells of a new item for its owner.
+  const makerOf = (op: Fields) => (mapIn(op, 'item').owner === 'coparent' ? 'coparent' : 'admin');
+  return ops.map((op) => wellFormed({ ...op, _role: makerOf(op) }));
 }
 
 /** What came out of a backup in place of a lost computer asks the others for all they have: they can't know by themselves. */
