@@ -36,6 +36,7 @@ export async function deleteEventConfirm(id: string): Promise<void> {
   const files = filesOf(id);
   const tell = (): void => {
     if (isShared(moment)) emitSyncOp({ kind: 'event-del', eventId: id });
+    void retractFromPhones(id).catch(() => undefined);
   };
   // Told once the disk has it, but a page that goes before that couldn't tell any more.
   addEventListener('beforeunload', tell);
@@ -49,7 +50,6 @@ export async function deleteEventConfirm(id: string): Promise<void> {
   void purgeFiles(id, files);
   forgetDrained(id);
   tell();
-  void retractFromPhones(id).catch(() => undefined);
   syncPushSoon();
   toast('Deleted ✓');
 }
