@@ -3,19 +3,12 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
-import { createFamily, type Phone } from '../../../tools/phone';
+import { createFamily } from '../../../tools/phone';
 import type { RelayAddress } from '../../../tools/phone';
 import { mediaKey, PROXY, TILE } from '../../shared/media-objects';
-import { defaultSettings } from '../../shared/settings';
-import { fakeShell } from '../../shell/fake';
-import { createFakeKeystore } from '../../shell/keystore-fake';
-import { createArchive } from '../archive/archive';
-import { createVault } from '../core/vault';
+import { benchComputer, fastest, forgetMedia, startRelayApart } from '../relay/bench-computer';
 import { createRelayMedia } from '../relay/media/media';
 import { _jpegOf, _putObject, mimeOf } from '../relay/media/upload';
-import { startRelayApart } from '../relay/media/upload.bench';
-import { createRelay } from '../relay/relay';
-import { createSyncMeta } from '../sync/sync-meta';
 import { createImportRuns, importCloudChannels } from './import-cloud';
 import type { NewItem } from './runs';
 
@@ -38,28 +31,18 @@ export default async function bench(): Promise<{ name: string; value: string }[]
 
 async function measure(relay: RelayAddress, dir: string): Promise<{ name: string; value: string }[]> {
   const phone = await createFamily(relay);
-  const host = {
-    dataDir: join(dir, 'kinhaven-data'),
-    userDataDir: dir,
-    platform: process.platform,
-    shell: fakeShell({}),
-    version: '0.1.0',
-    settings: { ...defaultSettings, defaultRelay: relay.url },
-    now: Date.now,
-    log: console.error,
-    emit: () => undefined,
-  };
-  const vault = createVault({ ...host, keystore: createFakeKeystore(join(dir, 'keystore')) });
-  const client = createRelay({ ...host, vault, meta: createSyncMeta(host), ca: relay.certificate });
-  const { inviteId, accessCode } = await phone.invite('archive');
-  await client.channels['relay:invite-accept']({ inviteId, code: accessCode });
-  client.socket._closeRelaySocket();
-  client.format.configure({ mediaFmt: 'm1' });
-  const archive = createArchive(host);
-  const runs = createImportRuns(host);
-  const media = createRelayMedia({ ...host, ...client, archive, imports: runs });
-  const channels = importCloudChannels({ ...host, ...client, ...media, archive, runs });
-  const { items, bytes } = await bringIn(host.dataDir);
+  const computer = await benchComputer({
+    relay,
+    phone,
+    dir,
+    kind: 'archive',
+    settings: { defaultRelay: relay.url },
+  });
+  const { archive, dataDir } = computer;
+  const runs = createImportRuns(computer);
+  const media = createRelayMedia({ ...computer, imports: runs });
+  const channels = importCloudChannels({ ...computer, ...media, runs });
+  const { items, bytes } = await bringIn(dataDir);
 
   async function uploadAlone(): Promise<void> {
     const ctx = media._archiveRelayCtx();
@@ -84,23 +67,18 @@ async function measure(relay: RelayAddress, dir: string): Promise<{ name: string
     folder.id = runId;
   }
 
-  const best = new Map<string, number>();
-  // By turns, and the best of each, because other programs take their share of the machine.
-  for (let round = 0; round < ROUNDS; round++)
-    for (const [name, send] of Object.entries({
+  const best = await fastest(
+    {
       'an import on its way to the family': run,
       'the uploader alone, with the same cuts': uploadAlone,
-    })) {
-      const began = performance.now();
-      await send();
-      const speed = bytes / 1e3 / (performance.now() - began);
-      best.set(name, Math.max(best.get(name) ?? 0, speed));
-      await forget(phone);
-    }
-  const [import_ = 0] = best.values();
-  return [...best].map(([name, speed]) => ({
+    },
+    ROUNDS,
+    () => forgetMedia(phone),
+  );
+  const sent = best[0]![1];
+  return best.map(([name, seconds]) => ({
     name,
-    value: `${speed.toFixed(0)} MB/s${speed === import_ ? '' : ` (the import: ${((import_ / speed) * 100).toFixed(0)} %)`}`,
+    value: `${(bytes / 1e6 / seconds).toFixed(0)} MB/s${seconds === sent ? '' : ` (the import: ${((seconds / sent) * 100).toFixed(0)} %)`}`,
   }));
 }
 
@@ -128,8 +106,4 @@ async function bringIn(dataDir: string): Promise<{ items: NewItem[]; bytes: numb
   writeFileSync(join(dataDir, 'events.json'), JSON.stringify(moments));
   writeFileSync(join(dataDir, 'config.json'), '{"folderVisibility":{"f1":{"visibility":"family"}}}');
   return { items, bytes: PHOTOS * photo.length + CLIPS * clip.length };
-}
-
-async function forget(phone: Phone): Promise<void> {
-  for (const key of (await phone.listMedia()).eventIds) await phone.call('DELETE', `/v1/media/${key}`);
 }

@@ -4,15 +4,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createFamily } from '../../../tools/phone';
 import { startRelay } from '../../../tools/relay/server';
-import { defaultSettings } from '../../shared/settings';
-import { fakeShell } from '../../shell/fake';
-import { createFakeKeystore } from '../../shell/keystore-fake';
-import { createArchive } from '../archive/archive';
-import { createVault } from '../core/vault';
-import { createSyncMeta } from '../sync/sync-meta';
+import { benchComputer, timed } from './bench-computer';
 import { mailboxChannels } from './push-pull';
 import { PUSH_LEDGER_CAP } from './push-ledger';
-import { createRelay } from './relay';
 
 const PHOTOS = 20;
 const PHOTO_SIZE = 3_000_000;
@@ -28,25 +22,10 @@ export default async function bench(): Promise<{ name: string; value: string }[]
   const phone = await createFamily(relay);
 
   async function computer(name: string) {
-    const host = {
-      dataDir: join(dir, name, 'kinhaven-data'),
-      userDataDir: join(dir, name),
-      platform: 'linux' as const,
-      version: '0.1.0',
-      settings: defaultSettings,
-      shell: fakeShell({}),
-      now: Date.now,
-      log: console.error,
-      emit: () => undefined,
-    };
-    const photos = join(host.dataDir, 'archive', 'photos', '2026');
+    const computer = await benchComputer({ relay, phone, dir: join(dir, name) });
+    const photos = join(computer.dataDir, 'archive', 'photos', '2026');
     mkdirSync(photos, { recursive: true });
-    const vault = createVault({ ...host, keystore: createFakeKeystore(join(dir, name, 'keystore')) });
-    const meta = createSyncMeta(host);
-    const { binding, channels, socket } = createRelay({ ...host, vault, meta, ca: relay.certificate });
-    await channels['relay:pair-accept']({ code: phone.pairingCode() });
-    socket._closeRelaySocket();
-    return { meta, photos, ask: mailboxChannels({ ...host, binding, archive: createArchive(host) }) };
+    return { meta: computer.meta, photos, ask: mailboxChannels(computer) };
   }
 
   try {
@@ -83,10 +62,4 @@ export default async function bench(): Promise<{ name: string; value: string }[]
     await relay.close();
     rmSync(dir, { recursive: true, force: true });
   }
-}
-
-async function timed(act: () => unknown): Promise<number> {
-  const began = performance.now();
-  await act();
-  return (performance.now() - began) / 1000;
 }

@@ -5,25 +5,18 @@ import { globalAgent } from 'node:https';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { pathToFileURL } from 'node:url';
 import sharp from 'sharp';
 import type { MemoriesService } from '../../../../tools/memories-service/server';
 import { downloadOf, signIn } from '../../../../tools/memories-service/session';
-import { createFamily, type Phone, type RelayAddress } from '../../../../tools/phone';
+import { createFamily, type RelayAddress } from '../../../../tools/phone';
 import { testCertificate } from '../../../../tools/relay/certificate';
 import { mediaKey, PROXY, TILE } from '../../../shared/media-objects';
-import { defaultSettings } from '../../../shared/settings';
 import { requestAs } from '../../../shell/browser/site-request';
 import { fakeShell } from '../../../shell/fake';
 import type { SiteWindow, SiteWindowOptions } from '../../../shell/index';
-import { createFakeKeystore } from '../../../shell/keystore-fake';
-import { createArchive } from '../../archive/archive';
-import { createVault } from '../../core/vault';
+import { benchComputer, fastest, forgetMedia, startApart, startRelayApart } from '../../relay/bench-computer';
 import { createRelayMedia } from '../../relay/media/media';
 import { _jpegOf, _putObject } from '../../relay/media/upload';
-import { startRelayApart } from '../../relay/media/upload.bench';
-import { createRelay } from '../../relay/relay';
-import { createSyncMeta } from '../../sync/sync-meta';
 import { memoriesChannels } from '../memories';
 import { testExport } from './test-export';
 
@@ -41,12 +34,12 @@ export default async function bench(): Promise<{ name: string; value: string }[]
   const dir = mkdtempSync(join(tmpdir(), 'kh-bench-'));
   const relay = await startRelayApart();
   const service = await startServiceApart(dir);
-  const { ca } = globalAgent.options;
   globalAgent.options.ca = relay.certificate;
   try {
     return await measure(relay, service.settings, dir);
   } finally {
-    globalAgent.options.ca = ca;
+    // Left there without a value it would still stand before that of every later request.
+    delete globalAgent.options.ca;
     service.stop();
     relay.stop();
     rmSync(dir, { recursive: true, force: true });
@@ -55,16 +48,6 @@ export default async function bench(): Promise<{ name: string; value: string }[]
 
 async function measure(relay: RelayAddress, service: Settings, dir: string) {
   const phone = await createFamily(relay);
-  const host = {
-    dataDir: join(dir, 'kinhaven-data'),
-    userDataDir: dir,
-    platform: process.platform,
-    version: '0.1.0',
-    settings: { ...defaultSettings, ...service },
-    now: Date.now,
-    log: () => undefined,
-    emit: () => true,
-  };
   const cookie = await signIn(service, relay.certificate);
   let site: SiteWindowOptions | null = null;
   const identity = { userAgent: 'bench', cookies: async () => [{ name: 'session', value: cookie }] };
@@ -84,27 +67,20 @@ async function measure(relay: RelayAddress, service: Settings, dir: string) {
     },
   });
 
-  const vault = createVault({ ...host, keystore: createFakeKeystore(join(dir, 'keystore')) });
-  const meta = createSyncMeta(host);
-  const client = createRelay({ ...host, vault, meta, ca: relay.certificate });
-  await client.channels['relay:pair-accept']({ code: phone.pairingCode() });
-  client.socket._closeRelaySocket();
-  client.format.configure({ mediaFmt: 'm1' });
-  meta.updateSyncMeta((record) => void Object.assign(record, { archiveOnly: true, flippedAt: 1 }));
-  const archive = createArchive({ ...host, shell });
-  const media = createRelayMedia({ ...host, ...client, archive });
+  const computer = await benchComputer({ relay, phone, dir, shell, settings: service });
+  computer.meta.updateSyncMeta((record) => void Object.assign(record, { archiveOnly: true, flippedAt: 1 }));
+  const { archive, dataDir } = computer;
+  const media = createRelayMedia(computer);
 
   /** The most memory that was in use while each part was read. */
   const memory: number[] = [];
 
   async function stream(): Promise<void> {
-    rmSync(join(host.dataDir, 'snap-run'), { recursive: true, force: true });
+    rmSync(join(dataDir, 'snap-run'), { recursive: true, force: true });
     const channels = memoriesChannels({
-      ...host,
-      ...client,
+      ...computer,
       ...media,
-      archive,
-      shell,
+      log: () => undefined,
       documents: { _ocrImage: async () => ({ ok: false, text: '', reason: 'none' }) },
       offered: new Set(),
       env: { KINHAVEN_SNAP_AUTOPRESS: '0' },
@@ -160,20 +136,11 @@ async function measure(relay: RelayAddress, service: Settings, dir: string) {
   }
 
   const ways = { 'from the service to the family': stream, 'the same by hand, one after the other': byHand };
-  const best = new Map<string, number>();
-  // By turns, and the best of each, because other programs take their share of the machine.
-  for (let round = 0; round < ROUNDS; round++)
-    for (const [name, send] of Object.entries(ways)) {
-      const began = performance.now();
-      await send();
-      const seconds = (performance.now() - began) / 1000;
-      best.set(name, Math.min(best.get(name) ?? Infinity, seconds));
-      await forget(phone);
-    }
-  const [streamed = 0] = best.values();
+  const best = await fastest(ways, ROUNDS, () => forgetMedia(phone));
+  const streamed = best[0]![1];
   const inMB = (bytes = 0) => `${(bytes / 1e6).toFixed(0)} MB`;
   return [
-    ...[...best].map(([name, seconds]) => ({
+    ...best.map(([name, seconds]) => ({
       name: `${PHOTOS} photos in ${PARTS} parts ${name}`,
       value: `${seconds.toFixed(1)} s${seconds === streamed ? '' : ` (the stream: ${((streamed / seconds) * 100).toFixed(0)} %)`}`,
     })),
@@ -189,7 +156,6 @@ async function run(program: string, args: string[]): Promise<void> {
   if (code !== 0) throw new Error(`${program} failed with ${code}.`);
 }
 
-/** In a process of its own, as every service is. */
 async function startServiceApart(dir: string): Promise<{ settings: Settings; stop: () => void }> {
   const noise = { type: 'gaussian', mean: 128, sigma: 12 } as const;
   const jpeg = await sharp({ create: { width: 1080, height: 1920, channels: 3, background: 'teal', noise } })
@@ -200,16 +166,6 @@ async function startServiceApart(dir: string): Promise<{ settings: Settings; sto
     writeFileSync(join(dir, name), bytes);
     return join(dir, name);
   });
-  const tools = pathToFileURL(join(process.cwd(), 'tools', 'build.mjs')).href;
-  const { buildTool } = (await import(tools)) as { buildTool: (name: string) => Promise<string> };
-  const server = spawn(process.execPath, [await buildTool('memories-service/cli'), ...files], {
-    stdio: ['ignore', 'pipe', 'inherit'],
-  });
-  const [greeting] = (await once(server.stdout, 'data')) as [Buffer];
-  return { settings: JSON.parse(String(greeting)) as Settings, stop: () => server.kill() };
-}
-
-async function forget(phone: Phone): Promise<void> {
-  for (const key of (await phone.listMedia()).eventIds)
-    await phone.call('DELETE', `/v1/media/${encodeURIComponent(key)}`);
+  const { greeting, stop } = await startApart('memories-service/cli', ...files);
+  return { settings: JSON.parse(greeting) as Settings, stop };
 }

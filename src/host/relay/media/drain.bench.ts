@@ -9,13 +9,7 @@ import { pipeline } from 'node:stream/promises';
 import { createFamily } from '../../../../tools/phone';
 import { testCertificate } from '../../../../tools/relay/certificate';
 import { startRelay } from '../../../../tools/relay/server';
-import { defaultSettings } from '../../../shared/settings';
-import { fakeShell } from '../../../shell/fake';
-import { createFakeKeystore } from '../../../shell/keystore-fake';
-import { createArchive } from '../../archive/archive';
-import { createVault } from '../../core/vault';
-import { createSyncMeta } from '../../sync/sync-meta';
-import { createRelay } from '../relay';
+import { benchComputer, fastest } from '../bench-computer';
 import { createContexts } from './context';
 import { drainChannels } from './drain';
 
@@ -27,24 +21,8 @@ export default async function bench(): Promise<{ name: string; value: string }[]
   const dir = mkdtempSync(join(tmpdir(), 'kh-bench-'));
   const relay = await startRelay();
   const phone = await createFamily(relay);
-  const host = {
-    dataDir: join(dir, 'kinhaven-data'),
-    userDataDir: dir,
-    platform: process.platform,
-    shell: fakeShell({}),
-    version: '0.1.0',
-    settings: defaultSettings,
-    now: Date.now,
-    log: console.error,
-    emit: () => undefined,
-  };
-  const vault = createVault({ ...host, keystore: createFakeKeystore(join(dir, 'keystore')) });
-  const client = createRelay({ ...host, vault, meta: createSyncMeta(host), ca: relay.certificate });
-  await client.channels['relay:pair-accept']({ code: phone.pairingCode() });
-  client.socket._closeRelaySocket();
-  const archive = createArchive(host);
-  const _archiveRelayCtx = createContexts({ ...host, ...client });
-  const channels = drainChannels({ ...host, ...client, archive, _archiveRelayCtx });
+  const computer = await benchComputer({ relay, phone, dir });
+  const channels = drainChannels({ ...computer, _archiveRelayCtx: createContexts(computer) });
 
   const clip = randomBytes(SIZE);
   await phone.putMedia('clip', clip, { mime: 'video/mp4' });
@@ -72,29 +50,18 @@ export default async function bench(): Promise<{ name: string; value: string }[]
   }
 
   try {
-    const best = { clip: 0, copy: 0 };
-    // By turns, and the best of each, because other programs take their share of the machine.
-    for (let round = 0; round < ROUNDS; round++) {
-      best.copy = Math.max(best.copy, SIZE / 1e6 / (await timed(copy)));
-      best.clip = Math.max(best.clip, SIZE / 1e6 / (await timed(bringHome)));
-    }
-    const share = `${((best.clip / best.copy) * 100).toFixed(0)} %`;
-    return [
-      { name: 'a phone’s clip on its way home', value: `${best.clip.toFixed(0)} MB/s` },
-      {
-        name: 'the same file as a bare https copy',
-        value: `${best.copy.toFixed(0)} MB/s (the clip: ${share})`,
-      },
-    ];
+    const best = await fastest(
+      { 'the same file as a bare https copy': copy, 'a phone’s clip on its way home': bringHome },
+      ROUNDS,
+    );
+    const copied = best[0]![1];
+    return best.map(([name, seconds]) => ({
+      name,
+      value: `${(SIZE / 1e6 / seconds).toFixed(0)} MB/s${seconds === copied ? '' : ` (${((copied / seconds) * 100).toFixed(0)} % of that)`}`,
+    }));
   } finally {
     server.close();
     await relay.close();
     rmSync(dir, { recursive: true, force: true });
   }
-}
-
-async function timed(act: () => Promise<unknown>): Promise<number> {
-  const began = performance.now();
-  await act();
-  return (performance.now() - began) / 1000;
 }

@@ -1,20 +1,12 @@
-import { spawn } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
-import { once } from 'node:events';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { Agent, request } from 'node:https';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { pathToFileURL } from 'node:url';
 import { createFamily, type RelayAddress } from '../../../../tools/phone';
-import { testCertificate } from '../../../../tools/relay/certificate';
 import { MEDIA_CHUNK } from '../../../shared/media-objects';
-import { defaultSettings } from '../../../shared/settings';
-import { createFakeKeystore } from '../../../shell/keystore-fake';
-import { createVault } from '../../core/vault';
-import { createSyncMeta } from '../../sync/sync-meta';
-import { createRelay } from '../relay';
+import { benchComputer, fastest, startRelayApart } from '../bench-computer';
 import { createContexts } from './context';
 import { _putObject } from './upload';
 
@@ -35,21 +27,7 @@ export default async function bench(): Promise<{ name: string; value: string }[]
 
 async function measure(relay: RelayAddress, dir: string): Promise<{ name: string; value: string }[]> {
   const phone = await createFamily(relay);
-  const host = {
-    dataDir: join(dir, 'kinhaven-data'),
-    version: '0.1.0',
-    settings: defaultSettings,
-    now: Date.now,
-    log: console.error,
-    emit: () => undefined,
-  };
-  const vault = createVault({ ...host, keystore: createFakeKeystore(join(dir, 'keystore')) });
-  const meta = createSyncMeta(host);
-  const client = createRelay({ ...host, vault, meta, ca: relay.certificate });
-  await client.channels['relay:pair-accept']({ code: phone.pairingCode() });
-  client.socket._closeRelaySocket();
-  client.format.configure({ mediaFmt: 'm1' });
-  const ctx = createContexts({ ...host, ...client })();
+  const ctx = createContexts(await benchComputer({ relay, phone, dir }))();
   const path = join(dir, 'clip.mp4');
   writeFileSync(path, randomBytes(SIZE));
 
@@ -76,33 +54,10 @@ async function measure(relay: RelayAddress, dir: string): Promise<{ name: string
     },
   };
 
-  const best = new Map<string, number>();
-  // By turns, and the best of each, because other programs take their share of the machine.
-  for (let round = 0; round < ROUNDS; round++)
-    for (const [name, send] of Object.entries(ways))
-      best.set(name, Math.max(best.get(name) ?? 0, SIZE / 1e6 / (await timed(send))));
-  const [clip = 0] = best.values();
-  return [...best].map(([name, speed]) => ({
+  const best = await fastest(ways, ROUNDS);
+  const clip = best[0]![1];
+  return best.map(([name, seconds]) => ({
     name,
-    value: `${speed.toFixed(0)} MB/s${speed === clip ? '' : ` (the clip: ${((clip / speed) * 100).toFixed(0)} %)`}`,
+    value: `${(SIZE / 1e6 / seconds).toFixed(0)} MB/s${seconds === clip ? '' : ` (the clip: ${((seconds / clip) * 100).toFixed(0)} %)`}`,
   }));
-}
-
-/** In a process of its own, as every relay is: here it would take its turns with the uploads that are measured. */
-export async function startRelayApart(): Promise<RelayAddress & { stop: () => void }> {
-  const tools = pathToFileURL(join(process.cwd(), 'tools', 'build.mjs')).href;
-  const { buildTool } = (await import(tools)) as { buildTool: (name: string) => Promise<string> };
-  const server = spawn(process.execPath, [await buildTool('relay/cli'), '--port', '0'], {
-    stdio: ['ignore', 'pipe', 'inherit'],
-  });
-  const [greeting] = (await once(server.stdout, 'data')) as [Buffer];
-  const [url] = /https:\S+:\d+/.exec(String(greeting))!;
-  const { certificate } = await testCertificate();
-  return { url, certificate, stop: () => server.kill() };
-}
-
-async function timed(act: () => Promise<unknown>): Promise<number> {
-  const began = performance.now();
-  await act();
-  return (performance.now() - began) / 1000;
 }
