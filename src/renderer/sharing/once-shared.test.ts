@@ -6,6 +6,7 @@ import { stampChange } from './latest';
 import {
   noteHiddenChange,
   noteRefusedChange,
+  tellAgain,
   tellOfMoment,
   tellWhatBecameShared,
   toldWhole,
@@ -52,7 +53,11 @@ test('what a phone added in private, and a health record, travel whole until the
   show();
   Object.assign(record, { scope: 'shared' });
   for (let tries = 0; tries < 2; tries++) expect(tellWhatBecameShared()).toEqual([added, record]);
+  // Corrected while it was on its way.
+  tellAgain(record);
   toldWhole([added, record]);
+  expect(tellWhatBecameShared()).toEqual([record]);
+  toldWhole([record]);
   expect([tellWhatBecameShared(), told()]).toEqual([[], []]);
 });
 

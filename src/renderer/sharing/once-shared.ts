@@ -19,6 +19,9 @@ declare module '../../shared/document/moment' {
   }
 }
 
+/** The lists of those that are on their way. */
+const handedOut = new WeakSet<object>();
+
 /** The moment as it is now, in the changes that tell of it. */
 const CHANGES: { readonly [K in Told['kind']]: (moment: Moment) => Told } = {
   'event-cap': ({ id, text = '' }) => ({ kind: 'event-cap', eventId: id, text }),
@@ -120,20 +123,20 @@ export function tellWhatBecameShared(): Moment[] {
     isTold ||= changes.length > 0;
     delete moment._untold;
     if (untold.length === changes.length) continue;
-    noteUntold(moment, 'all');
+    handedOut.add(noteUntold(moment, 'all'));
     whole.push(moment);
   }
   if (isTold) void saveEvents();
   return whole;
 }
 
-/** To call once they are sent. */
+/** To call once they are sent. What was changed meanwhile is still to be told. */
 export function toldWhole(moments: readonly Moment[]): void {
-  for (const moment of moments) delete moment._untold;
+  for (const moment of moments) if (handedOut.has(moment._untold ?? [])) delete moment._untold;
   if (moments.length) void saveEvents();
 }
 
-function noteUntold(moment: Moment, what: Told['kind'] | 'all'): void {
-  const untold = (moment._untold ??= []);
-  if (!untold.includes(what)) untold.push(what);
+/** Another list each time, so that `toldWhole` knows the one that it was sent with. */
+function noteUntold(moment: Moment, what: Told['kind'] | 'all'): object {
+  return (moment._untold = [...new Set([...(moment._untold ?? []), what])]);
 }

@@ -22,7 +22,7 @@ import { purgeDeleted } from './deletions';
 import { foldOp } from './fold';
 import { _hubCatchUp, hubCatchUpSaved } from './hub-catch-up';
 import { _composeSyncNotifications } from './notifications';
-import { fillUp, isFromPhones, phonesNews } from './phones-news';
+import { isFromPhones, phonesNews } from './phones-news';
 import { rememberPull } from './pull-record';
 import { publish } from './rails';
 import { redraw } from './redraw';
@@ -98,10 +98,7 @@ async function pass(loud: boolean): Promise<void> {
   const caughtUp = isRelay ? [...phonesNews(), ...(await _hubCatchUp(arrivals))] : [];
   // One that can't be folded must not keep the others from it, pass after pass.
   for (const op of caughtUp) await attempt('Catching up', () => foldOp(op, arrivals, { silent: true }));
-  for (const op of delivery.events) {
-    fillUp(op);
-    await attempt('Folding what arrived', () => foldOp(op, arrivals));
-  }
+  for (const op of delivery.events) await attempt('Folding what arrived', () => foldOp(op, arrivals));
 
   // A shared folder brings everything each time.
   if (delivery.events.length && (isRelay || hasChanges(arrivals))) rememberPull(delivery.events, arrivals);

@@ -451,6 +451,13 @@ test('the calendar keeps what the rules made of a change, and his old copy of a 
   await fold(tick('party'), { ...tick('swim'), scope: 'private' });
   expect(state.calendar.events).toEqual([{ ...swim, done: true, updatedAt: 9 }, party]);
   expect(kept).toEqual([{ ...swim, done: true, updatedAt: 9 }]);
+
+  // Nor does a to-do of both take it along when he ticks that off.
+  const wrap = { id: 'td-1', listId: 'tl-1', calEventId: 'party', updatedAt: 5 };
+  Object.assign(state.lists.todo, { lists: [{ id: 'tl-1' }], items: [wrap] });
+  const item = { ...wrap, done: true, updatedAt: 9 };
+  await fold({ kind: 'list-op', id: 'tick', ts: 9, domain: 'todo', op: 'item', item, _role: 'coparent' });
+  expect([state.lists.todo.items[0]?.done, state.calendar.events.length]).toEqual([true, 2]);
 });
 
 test('a caption from a clock that is a day ahead silences nobody, and is corrected there too', async () => {

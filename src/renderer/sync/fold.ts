@@ -30,6 +30,7 @@ import {
   setAside,
   settleCard,
 } from './overtaken';
+import { fillUp } from './phones-news';
 import { toSave } from './unsaved';
 
 /** `silent`: it tells of the past, and is no news. */
@@ -44,6 +45,7 @@ export async function foldOp(received: Fields, arrivals: Arrivals, { silent = fa
     if (noteRefusedChange(received)) toSave('events');
     return;
   }
+  fillUp(allowed);
   if (emptyDeletedList(allowed) || settleCard(allowed)) noteStore('lists', arrivals);
   if (waits(allowed)) return;
   const op = asFarAsNew(afterDeletions(allowed));
@@ -100,7 +102,7 @@ function setReach(op: Fields, arrivals: Arrivals): void {
   call('mediaReachChanged');
 }
 
-/** A to-do was ticked off or deleted elsewhere, and its date with it. */
-function dateGone(id: string, { ts }: Fields): Fields {
-  return { kind: 'calendar', id, _deleted: true, updatedAt: ts || Date.now() };
+/** A to-do was ticked off or deleted elsewhere, and its date with it, unless that is kept from whoever did it. */
+function dateGone(id: string, { ts, _role }: Fields): Fields {
+  return { kind: 'calendar', id, _deleted: true, updatedAt: ts || Date.now(), _role };
 }

@@ -7,7 +7,7 @@ import { _sync } from '../core/sync-state';
 import { readPhonesCopy } from '../sharing/lacking';
 import { noArrivals } from './arrivals';
 import { foldOp } from './fold';
-import { fillUp, isFromPhones, phonesNews } from './phones-news';
+import { isFromPhones, phonesNews } from './phones-news';
 import { buildPhoneSnapshot } from './snapshot/build';
 
 const backedUp = Date.now() - 9_000_000;
@@ -98,7 +98,7 @@ async function restoreOn(deviceId: string): Promise<void> {
   Object.assign(state, backup);
   _sync.relay.deviceId = deviceId;
   await readPhonesCopy();
-  for (const op of phonesNews()) await foldOp(op, noArrivals('admin'), { silent: true });
+  for (const op of phonesNews()) await fold(op);
 }
 
 /** What phones have of these. */
@@ -111,6 +111,7 @@ async function withEvents(events: Moment[]): Promise<object> {
   return made;
 }
 
+const fold = (op: object) => foldOp({ ...op }, noArrivals('admin'), { silent: true });
 const idsOf = (records: readonly { id: string }[]) => records.map(({ id }) => id);
 
 test('a computer that a backup was put back on has what the family did since, and nothing that was deleted', async () => {
@@ -142,7 +143,8 @@ test('the first whole copy of a moment brings what phones have no use for', asyn
   const later = state.events.find(({ id }) => id === 'later')!;
   expect(isFromPhones(later)).toBe(true);
   const whole: Moment = { id: 'later', text: 'An older text', tags: ['nana'], photo: '/sent.jpg' };
-  fillUp({ ...whole, _role: 'coparent', _made: 'admin' });
+  await fold({ ...whole, _role: 'coparent', _made: 'admin', _untold: ['all'] });
+  expect(later).not.toHaveProperty('_untold');
   expect(later).toMatchObject({ text: 'Later', tags: ['nana'], photo: '/sent.jpg', _role: 'admin' });
   expect(isFromPhones(later)).toBe(false);
 });
@@ -153,10 +155,10 @@ test('an older moment has the words that phones browse by until all of it arrive
   const events = Array.from({ length: 151 }, (_, i) => ({ id: `m${i}`, ts: new Date(since).toISOString() }));
   copy = JSON.parse(JSON.stringify(await withEvents([...events, { id: 'old', ts, text }])));
   await readPhonesCopy();
-  for (const op of phonesNews()) await foldOp(op, noArrivals('admin'), { silent: true });
+  for (const op of phonesNews()) await fold(op);
   const old = state.events.find(({ id }) => id === 'old')!;
   expect(old.text).toBe(`${text.slice(0, 80)}…`);
-  fillUp({ id: 'old', ts, text, _role: 'admin' });
+  await fold({ id: 'old', ts, text, _role: 'admin' });
   expect(old.text).toBe(text);
 });
 

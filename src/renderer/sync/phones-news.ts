@@ -14,11 +14,10 @@ import {
   put,
   type Fields,
 } from '../../shared/ops-reducer/foreign';
-import { isFromCoParent } from '../../shared/ops-reducer/fold';
 import { wellFormed } from '../../shared/well-formed';
 import { state } from '../core/state';
 import { _sync } from '../core/sync-state';
-import { heldMoment, isHiddenMoment } from '../sharing/about';
+import { heldMoment } from '../sharing/about';
 import { folderById } from '../sharing/folders';
 import { hasPhonesNews, takePhonesNews } from '../sharing/lacking';
 import { momentOf } from './hub-catch-up';
@@ -77,14 +76,13 @@ export async function askForCopy(): Promise<void> {
 
 /** Fills up a moment that was made of the phones' copy, with what its first whole copy knows of it. */
 export function fillUp(op: Fields): void {
-  const id = op.kind === undefined ? asId(op.id) : '';
-  const held = id && isFromPhones({ id }) ? heldMoment(id) : undefined;
-  if (!held || (isFromCoParent(op) && isHiddenMoment(held))) return;
-  const { _made: maker = op._role, photo, ...rest } = op;
+  const held = op.kind === undefined ? heldMoment(asId(op.id)) : undefined;
+  if (!held || !isFromPhones(held)) return;
+  const { photo, ...rest } = op;
   const known = Object.entries(held).filter(
     ([, value]) => value !== undefined && value !== null && value !== '',
   );
-  Object.assign(held, wellFormed(rest), Object.fromEntries(known), { _role: maker });
+  Object.assign(held, rest, Object.fromEntries(known), { _role: op._role });
   const words = asText(rest.text);
   if (words.startsWith(asText(held.text).replace(/…$/, ''))) held.text = words;
   if (typeof photo === 'string' && photo && typeof held.photo !== 'string') held.photo = photo;

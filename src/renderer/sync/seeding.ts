@@ -97,7 +97,8 @@ async function seed(force: boolean, answer: Result<Roster>): Promise<boolean> {
   for (const { id, owed } of needy) seeded[id] = Math.max(Date.now(), owed);
   await saveConfig();
   for (const { id, owed } of needy) if (owed) void kinhaven.relay.deviceSeeded(id).catch(() => undefined);
-  toast(`✓ Full family copy sent (${sent.count} items) — it appears on the other computer on its next sync`);
+  const items = sent.count === 1 ? '1 item' : `${sent.count} items`;
+  toast(`✓ Full family copy sent (${items}) — it appears on the other computer on its next sync`);
   sayStatus('Synced ✓ (relay) · full copy sent');
   return true;
 }

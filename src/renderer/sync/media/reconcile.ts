@@ -2,6 +2,7 @@
 // was shown opens. Once nothing is left to stamp, the relay is told to close whatever carries no stamp.
 
 import type { PublishEntry } from '../../../shared/bridge/relay-media';
+import type { Moment } from '../../../shared/document';
 import { mediaBaseId, type MediaEntry, type MediaVisibility } from '../../../shared/media-objects';
 import { inSlices } from '../../core/breath';
 import { saveConfig, state } from '../../core/state';
@@ -59,7 +60,7 @@ async function reconcile(force: boolean): Promise<VisibilityReport | null> {
   const rule = _mediaVisResolverDesk();
   if (!rule) return null;
   const now = Date.now();
-  const signature = signatureOf(await privateIds(rule));
+  const signature = signatureOf(await toStamp(rule));
   const isOwed = _mvisDMore || lateWrites > lateWritesSeen || signature !== _mvisDSig;
   if (!force && !isOwed && Math.abs(now - _mvisDAt) < MVISD_EVERY_MS) return null;
 
@@ -115,9 +116,13 @@ function signatureOf(ids: readonly string[]): string {
   return `${hash.toString(36)}:${text.length}`;
 }
 
-function privateIds(rule: VisibilityRule): Promise<string[]> {
-  const ids = [...state.events.map(({ id }) => id), ...Object.keys(state.lettersCards?.items ?? {})];
-  return inSlices(ids, (id) => (rule(id) === 'private' ? id : []));
+/** What doesn't stay as it was sent: whatever is hidden, and what is shown of the imports that an archive computer sent closed. */
+function toStamp(rule: VisibilityRule): Promise<string[]> {
+  const letters = Object.keys(state.lettersCards?.items ?? {}).map((id): Moment => ({ id }));
+  return inSlices([...state.events, ...letters], ({ id, source, _photoRef, _videoRef }) => {
+    if (rule(id) === 'private') return id;
+    return source === 'import' && (_photoRef || _videoRef) ? `${id} shown` : [];
+  });
 }
 
 /** Null when the relay can't be listed, or doesn't know of stamps. */

@@ -167,6 +167,9 @@ test('only the family’s own computer looks, every ten minutes and when somethi
   expect([await looks(), await looks()]).toEqual([true, false]);
   vi.setSystemTime(now + 10 * 60 * 1000);
   expect([await looks(), await looks()]).toEqual([true, false]);
+  // The files of an import come closed, and before their moment.
+  state.events.push({ id: 'imported', source: 'import', _photoRef: { mediaId: 'imported' } });
+  expect([await looks(), await looks()]).toEqual([true, false]);
   // It was open when its way to the relay began.
   checkStamps([{ eventId: 'hidden meanwhile', priv: '0' }]);
   expect([await looks(), await looks()]).toEqual([true, false]);
