@@ -151,7 +151,7 @@ export function createDesktop({
     ...dialogs,
     pickFileOrFolder: (options) => pickFileOrFolder({ ...services, ...dialogs }, options),
     userFolders: () => userFolders(platform, env),
-    ...createPrinter(installed),
+    ...createPrinter(installed, opened),
     ...createOpeners(platform, bus),
     power,
     keystore: createKeystore({ userDataDir, platform, env }),

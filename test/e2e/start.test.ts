@@ -1,5 +1,6 @@
 import { once } from 'node:events';
-import { readdirSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { startRelay } from '../../tools/relay/server';
@@ -58,6 +59,20 @@ test('a second launch hands its link to the running app and ends', async () => {
   await app.kill();
   await app.restart();
   expect(await app.page.evaluate(() => kinhaven.platform)).toBe(process.platform);
+});
+
+test('a PDF that is being made when the app closes is still written, and nothing of it stays elsewhere', async () => {
+  const temporary = mkdtempSync(join(tmpdir(), 'kh-print-'));
+  onTestFinished(() => rmSync(temporary, { recursive: true, force: true }));
+  const app = await launch({ data: family, env: { TMPDIR: temporary } });
+  const outputPath = join(app.userData, 'July.pdf');
+  const printed = (): string[] => readdirSync(temporary).filter((name) => name.startsWith('kinhaven-print-'));
+  await app.page.evaluate((path) => {
+    void kinhaven.pdf.generate({ html: '<p>July</p>'.repeat(5000), outputPath: path });
+  }, outputPath);
+  await expect.poll(printed).toHaveLength(1);
+  expect(await app.close()).toBe(0);
+  expect([readFileSync(outputPath, 'latin1').slice(0, 5), printed()]).toEqual(['%PDF-', []]);
 });
 
 test('the page can ask the family’s relay', async () => {

@@ -7,6 +7,7 @@ import { rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import type { Download, Settings } from '../../shared/settings';
+import { removeStaleTwins } from '../core/store';
 
 export interface VoiceModel {
   encoder: string;
@@ -24,6 +25,8 @@ export async function fetchModel(
   folder: string,
 ): Promise<VoiceModel> {
   mkdirSync(folder, { recursive: true });
+  // Of downloads that ended with the app.
+  removeStaleTwins(folder);
   const { encoder, decoder, tokens } = speechModel;
   return {
     encoder: await fetchFile(encoder, join(folder, 'encoder.onnx')),

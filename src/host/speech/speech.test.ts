@@ -85,8 +85,11 @@ test('a model that is missing, damaged or another one is never used, and fetched
 
   const damaged = join(dir, 'models', 'encoder.onnx');
   writeFileSync(damaged, 'half');
+  // The app ended in the middle of a download.
+  writeFileSync(`${damaged}.tmp-99999999`, 'half');
   expect(await open()['asr:warm']()).toEqual({ ok: true, ready: true });
   expect(readFileSync(damaged)).toEqual(files.encoder);
+  expect(readdirSync(join(dir, 'models'))).toHaveLength(3);
 
   settings = defaultSettings;
   expect(await open()['asr:warm']()).toEqual({

@@ -4,8 +4,10 @@
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setImmediate as nextTurn, setTimeout as wait } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import type { PdfOptions, Shell } from '../index';
+import type { WindowLife } from '../lifecycle';
 import { isSameFile } from './bridge';
 import type { Session } from './devtools';
 import { launchBrowser, type LaunchOptions } from './launch';
@@ -14,14 +16,27 @@ type Printer = Pick<Shell, 'htmlToPdf' | 'htmlToPng'>;
 
 /** A picture on the web that doesn't arrive is left out after this long. */
 const PATIENCE = 15_000;
+/** How long an app that ends waits for a page that is being printed. */
+const LAST_PAGE = 30_000;
 const MM_PER_INCH = 25.4;
 const [HIGH, WIDE] = [0.79 * MM_PER_INCH, 0.59 * MM_PER_INCH];
 const usualMargin = { top: HIGH, right: WIDE, bottom: HIGH, left: WIDE };
 
 export function createPrinter(
   launch: () => Pick<LaunchOptions, 'program' | 'platform' | 'moreFlags'>,
+  opened: WindowLife['opened'],
 ): Printer {
-  async function withPage<T>(
+  /** Who exports a newsletter and closes the app finds it, and nothing of it stays behind elsewhere. */
+  function withPage<T>(...job: Parameters<typeof print<T>>): Promise<T> {
+    const made = print(...job);
+    // By the next turn whoever asked has put it on disk.
+    const kept = made.then(nextTurn, nextTurn);
+    const closed = opened(() => Promise.race([kept, wait(LAST_PAGE)]));
+    void kept.then(closed);
+    return made;
+  }
+
+  async function print<T>(
     html: string,
     [width, height]: [number, number],
     use: (page: Session) => Promise<T>,

@@ -43,7 +43,7 @@ export async function requestAs(url: string, { range = 0, signal }: How, who: Id
         finalUrl,
         hops,
       };
-    response.resume();
+    response.destroy();
     finalUrl = new URL(target, here).href;
     if (here.startsWith('https:') && !finalUrl.startsWith('https:'))
       throw new Error('The site leads to an address that isn’t encrypted.');
