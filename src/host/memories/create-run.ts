@@ -3,11 +3,11 @@
 import type { Failure } from '../../shared/result';
 import { validatePart } from '../imports/zip/snap-stream';
 import type { Engine } from './engine';
-import { _srFolder } from './family-folder';
 import { _srExpandPaths, _srIndexZip, _srWalkDir, byCode, folderStamps, readRowsOf } from './index-parts';
 import { newRunId } from './journal';
 import type { MemoryRow } from './match';
 import { _srMatch } from './match-run';
+import { newRun } from './new-run';
 import { _srItemOf, type FilePart, type IndexedFile, type SnapRun } from './records';
 
 /** What the parts hold together. */
@@ -42,26 +42,7 @@ export async function _srCreate(
   const { stats: match, missing } = _srMatch(items, parts, found.rows);
   for (const item of items) delete item.stamps;
 
-  const run: SnapRun = {
-    v: 1,
-    kind: 'stream',
-    runId,
-    createdAt,
-    parts,
-    jsonFrom: found.jsonFrom,
-    state: 'new',
-    reason: null,
-    plan: null,
-    paused: false,
-    autoPaused: null,
-    folder: _srFolder(engine, runId),
-    folderSent: 0,
-    match,
-    missing,
-    items,
-    sent: {},
-    snapSent: {},
-  };
+  const run = newRun(engine, runId, createdAt, { parts, jsonFrom: found.jsonFrom, match, missing, items });
   engine._srBegin(run);
   return run;
 }

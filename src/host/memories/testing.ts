@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { defaultSettings } from '../../shared/settings';
 import { createEngine, type DownloadWindow, type Engine, type EngineOptions } from './engine';
 import { newRunId } from './journal';
+import { newRun } from './new-run';
 import type { SnapItem, SnapRun, StreamPart } from './records';
 import { StreamError } from './stream-error';
 import { NO_WINDOW } from './window/no-window';
@@ -49,27 +50,8 @@ export function aWindow(more: Partial<DownloadWindow> = {}): DownloadWindow {
 }
 
 export function aRun(more: Partial<SnapRun> = {}): SnapRun {
-  return {
-    v: 1,
-    kind: 'stream',
-    runId: newRunId(Date.UTC(2025, 0, 31)),
-    createdAt: 0,
-    parts: [],
-    jsonFrom: null,
-    state: 'new',
-    reason: null,
-    plan: null,
-    paused: false,
-    autoPaused: null,
-    folder: { id: 'snapchat-1', name: 'Snapchat' },
-    folderSent: 0,
-    match: null,
-    missing: null,
-    items: [],
-    sent: {},
-    snapSent: {},
-    ...more,
-  };
+  const folder = { id: 'snapchat-1', name: 'Snapchat' };
+  return newRun({ _srLoadAll: () => [] }, newRunId(Date.UTC(2025, 0, 31)), 0, { folder, ...more });
 }
 
 /** A run that the window serves. */

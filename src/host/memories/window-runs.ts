@@ -3,8 +3,8 @@
 import { mkdirSync } from 'node:fs';
 import type { SnapWindowAnswer } from '../../shared/bridge/snap-window';
 import type { Failure } from '../../shared/result';
-import { _srFolder } from './family-folder';
 import { isOfAccount, newRunId } from './journal';
+import { newRun } from './new-run';
 import type { SnapRun } from './records';
 import type { RunLoop } from './run-loop';
 import { isLeft } from './stream/stream-flush';
@@ -68,31 +68,13 @@ export function createWindowRuns({
   function _srCreateWindowRun(): SnapRun {
     mkdirSync(loop.SNAP_PARTS, { recursive: true });
     const createdAt = now();
-    const runId = newRunId(createdAt);
-    const run: SnapRun = {
-      v: 1,
-      kind: 'stream',
+    const run = newRun(loop, newRunId(createdAt), createdAt, {
       source: 'window',
       mode: 'stream',
-      runId,
-      createdAt,
-      parts: [],
-      jsonFrom: null,
       rows: null,
       windowOpen: true,
       state: 'awaiting-parts',
-      reason: null,
-      plan: null,
-      paused: false,
-      autoPaused: null,
-      folder: _srFolder(loop, runId),
-      folderSent: 0,
-      match: null,
-      missing: null,
-      items: [],
-      sent: {},
-      snapSent: {},
-    };
+    });
     _srBegin(run);
     return run;
   }

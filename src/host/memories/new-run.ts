@@ -1,0 +1,33 @@
+import type { Engine } from './engine';
+import { _srFolder } from './family-folder';
+import type { SnapRun } from './records';
+
+/** A run of which nothing has gone anywhere yet. */
+export function newRun(
+  engine: Pick<Engine, '_srLoadAll'>,
+  runId: string,
+  createdAt: number,
+  more: Partial<SnapRun>,
+): SnapRun {
+  return {
+    v: 1,
+    kind: 'stream',
+    runId,
+    createdAt,
+    parts: [],
+    jsonFrom: null,
+    state: 'new',
+    reason: null,
+    plan: null,
+    paused: false,
+    autoPaused: null,
+    folder: _srFolder(engine, runId),
+    folderSent: 0,
+    match: null,
+    missing: null,
+    items: [],
+    sent: {},
+    snapSent: {},
+    ...more,
+  };
+}
