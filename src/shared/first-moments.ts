@@ -9,16 +9,13 @@ import { asTime, isRecord } from './ops-reducer/foreign';
 const NEWEST = 150;
 const DAY = 86_400_000;
 
-/** A moment, and its place in the family's list. */
-export type Placed = [at: number, moment: Moment];
-
 export interface FirstMoments {
   /** How many members the list has. */
   total: number;
   /** In the timeline's order. */
-  newest: Placed[];
-  /** How many of this month are ready for the newsletter. */
-  ready: number;
+  newest: Moment[];
+  /** Those of this month that a newsletter may take, as far as they tell by themselves. */
+  ready: Moment[];
   /** How many photos nobody has said anything about. */
   wordless: number;
 }
@@ -50,25 +47,26 @@ export interface Picker {
 
 export function pickFirst(now: Date): Picker {
   const isOfMonth = duringMonth(now);
-  let newest: [time: number, ...Placed][] = [];
-  let [at, ready, wordless] = [0, 0, 0];
+  const ready: Moment[] = [];
+  let newest: [time: number, moment: Moment][] = [];
+  let [total, wordless] = [0, 0];
   const sift = (): void => {
-    newest = newest.toSorted((one, other) => other[0] - one[0] || one[1] - other[1]).slice(0, NEWEST);
+    newest = newest.toSorted(([one], [other]) => other - one).slice(0, NEWEST);
   };
   return {
     look(members) {
+      total += members.length;
       for (const member of members as readonly Moment[]) {
-        const place = at++;
         if (!isRecord(member)) continue;
-        newest.push([enteredAt(member), place, member]);
-        if (isOfMonth(member) && isNewsletterReady(member)) ready++;
+        newest.push([enteredAt(member), member]);
+        if (isOfMonth(member) && isNewsletterReady(member)) ready.push(member);
         if (isWordless(member)) wordless++;
       }
       if (newest.length > NEWEST * 10) sift();
     },
     picked() {
       sift();
-      return { newest: newest.map(([, ...placed]) => placed), total: at, ready, wordless };
+      return { total, newest: newest.map(([, moment]) => moment), ready, wordless };
     },
   };
 }

@@ -137,7 +137,7 @@ test('of a long timeline the page gets the newest moments and the file, for as l
   const begun = () => storageChannels(store, { dataDir, now: Date.now });
   const channels = begun();
   const first = (await channels['storage:first-moments']()) as FirstMoments;
-  expect([first.total, first.newest[0]]).toEqual([20_000, [19_999, events.at(-1)]]);
+  expect([first.total, first.newest[0]]).toEqual([20_000, events.at(-1)]);
   expect(await channels['storage:moments-file']()).toMatchObject({ file: join(dataDir, 'events.json') });
 
   store.set('events', events.slice(1));

@@ -59,10 +59,19 @@ function openMain(): void {
   void attempt('Dictation', () => call('warmVoice'));
   void attempt('Inbox badge', () => call('updateInboxBadge'));
   void attempt('Timeline', () => switchView('timeline'));
-  void attempt('Earlier moments', momentsRead);
+  void attempt('Earlier moments', readMoments);
   void attempt('First sync', syncFirst);
   setTimeout(() => void call('rereadImportCaptions'), 8000);
   startHeartbeat();
+}
+
+async function readMoments(): Promise<void> {
+  try {
+    await momentsRead();
+  } catch (error) {
+    tellCannotLoad();
+    throw error;
+  }
 }
 
 async function syncFirst(): Promise<void> {

@@ -20,12 +20,11 @@ function begin(list: unknown[] = stored): void {
   setFirstMoments(first, new TextEncoder().encode(JSON.stringify(list, null, 2)));
 }
 
-test('who asks early gets all moments, and those on screen stay the same', async () => {
+test('who asks early gets all moments', async () => {
   begin();
   const shown = firstMoments()!.newest;
   expect(shown.slice(0, 4).map(({ id }) => id)).toEqual(['m999', 'm1999', 'm2999', 'm998']);
   expect(state.events).toEqual(whole);
-  expect(shown.every((moment) => state.events.includes(moment))).toBe(true);
 
   begin();
   await momentsRead();

@@ -4,14 +4,13 @@
 import type { Moment } from '../../shared/document';
 import type { FirstMoments } from '../../shared/first-moments';
 import { membersIn } from '../../shared/long-list';
-import { wellFormed, wellFormedList } from '../../shared/well-formed';
+import { wellFormedList } from '../../shared/well-formed';
 import { breathe } from './breath';
 
 /** Until then the first screen is on its way to the glass. */
 const DRAWN = 100;
 
-interface Unread extends Pick<FirstMoments, 'ready' | 'wordless'> {
-  newest: readonly Moment[];
+interface Unread extends FirstMoments {
   /** Reads on; false when nothing was left. */
   next(): boolean;
 }
@@ -29,8 +28,8 @@ export function setMoments(all: Moment[]): void {
   moments = all;
 }
 
-/** What is known of a long timeline until all of it is read, its newest moments in order; null from then on. */
-export function firstMoments(): Omit<Unread, 'next'> | null {
+/** What is known of a long timeline until all of it is read; null from then on. To look at only: the list has its own. */
+export function firstMoments(): FirstMoments | null {
   return unread;
 }
 
@@ -41,23 +40,23 @@ export async function momentsRead(): Promise<void> {
   while (unread?.next()) await breathe();
 }
 
-export function setFirstMoments({ newest, total, ready, wordless }: FirstMoments, file: Uint8Array): void {
-  const known = new Map(newest.map(([at, moment]) => [at, wellFormed(moment)]));
+export function setFirstMoments(first: FirstMoments, file: Uint8Array): void {
   const groups = membersIn(file, new TextDecoder());
-  let at = 0;
+  let read = 0;
   moments = [];
   unread = {
-    newest: [...known.values()],
-    ready,
-    wordless,
+    ...first,
+    newest: wellFormedList(first.newest),
+    ready: wellFormedList(first.ready),
     next() {
       const { value } = groups.next();
-      // What is on screen already stays the same object.
-      const members = (value ?? []).map((member) => known.get(at++) ?? (member as Moment));
-      for (const moment of wellFormedList(members)) moments.push(moment);
-      if (value) return true;
+      if (value) {
+        read += value.length;
+        for (const moment of wellFormedList(value as Moment[])) moments.push(moment);
+        return true;
+      }
       // Whoever asks gets all or nothing: a part of them would be saved as the whole.
-      if (at !== total) throw new Error('The moments can’t be read to their end.');
+      if (read !== first.total) throw new Error('The moments can’t be read to their end.');
       unread = null;
       return false;
     },

@@ -140,6 +140,8 @@ test('a long timeline begins with the cards that it has once all of it is read',
     photo: `/${i}.jpg`,
     ...(i % 3 === 0 && { folderId: 'f1', folderOnly: true }),
     kidId: i < 20 ? 'ava' : null,
+    // The other parent may not see what belongs to a child's private health notes, and relatives don't.
+    ...(i % 50 === 1 && { type: 'medicine' }),
   }));
   const { look, picked } = pickFirst(new Date());
   look(stored);

@@ -8,6 +8,7 @@ import { firstMoments } from '../core/long-timeline';
 import { html, render, update, type Html } from '../core/markup';
 import { state } from '../core/state';
 import { switchView } from '../core/views';
+import { isNewsletterReady } from '../moments/readiness';
 import { momentById } from '../moments/store';
 import { momentCard } from './card';
 import { listed, newestFirst, readyThisMonth } from './feed';
@@ -28,7 +29,7 @@ export function renderTimeline(): void {
   if (isNew) open(section);
   // The child may have been removed since.
   if (!state.family.some(({ id }) => id === state.tlFilter)) state.tlFilter = 'all';
-  const ready = firstMoments()?.ready ?? readyThisMonth(state.events);
+  const ready = firstMoments()?.ready.filter(isNewsletterReady).length ?? readyThisMonth(state.events);
   update(
     $('tlHint'),
     html`${ready > 0 && `${ready} moment${ready > 1 ? 's' : ''} ready for this month's newsletter`}`,
