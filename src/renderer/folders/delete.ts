@@ -1,7 +1,10 @@
 // Asks before a folder is deleted, from its own view and from the list of all folders.
 
-import { toast } from '../core/basics';
+import type { Folder } from '../../shared/document';
+import { _otherParentName, toast } from '../core/basics';
 import { call } from '../core/hooks';
+import { state } from '../core/state';
+import { MEDIA_LOCK_MS } from '../moments/delete';
 import { NOT_SAVED } from '../sharing/change';
 import { folderById } from '../sharing/folders';
 import { deleteFolder } from './actions';
@@ -19,5 +22,15 @@ async function ask(folderId: string, whatStays: string): Promise<void> {
   if (!folder || !confirm(`Delete "${folder.name}" folder? ${whatStays}`)) return;
   const saved = await deleteFolder(folderId);
   call('folderRemoved', folderId);
-  toast(saved ? 'Folder deleted ✓' : NOT_SAVED);
+  const said = staysElsewhere(folder)
+    ? `Folder deleted here ✓ — ${_otherParentName()} keeps it`
+    : 'Folder deleted ✓';
+  toast(saved ? said : NOT_SAVED);
+}
+
+/** For the whole family the co-parent deletes only what is his, and new. */
+function staysElsewhere({ createdAt, created_ts, _role }: Folder): boolean {
+  const isHis = !!createdAt || _role === 'coparent';
+  const age = Date.now() - Date.parse(createdAt || created_ts || '');
+  return !!state.config.isCoParent && !(isHis && age <= MEDIA_LOCK_MS);
 }

@@ -114,7 +114,9 @@ test('a private moment goes quietly, an old photo stays, and a film on its way i
     { id: 'old', photo: 1, addedAt: 1 },
     { id: 'film', _videoPending: true, _role: 'admin' },
   ];
+  state.config.isCoParent = true;
   for (const id of ['private', 'old', 'film', 'gone']) await deleteEventConfirm(id);
+  expect(toast()).toBe('Deleted here ✓ — Mia keeps it');
   expect(state.events.map(({ id }) => id)).toEqual(['old']);
   expect(state.listOps).toEqual([expect.objectContaining({ eventId: 'film' })]);
   expect(done.filter((each) => /^(told|asked)/.test(each)).slice(1)).toEqual([

@@ -3,7 +3,7 @@
 
 import type { Moment } from '../../shared/document';
 import { enter } from '../../shared/ops-reducer/times';
-import { toast } from '../core/basics';
+import { _otherParentName, toast } from '../core/basics';
 import { emitSyncOp } from '../core/outbox';
 import { saveConfig, saveEvents, state } from '../core/state';
 import { _sync } from '../core/sync-state';
@@ -51,7 +51,9 @@ export async function deleteEventConfirm(id: string): Promise<void> {
   forgetDrained(id);
   tell();
   syncPushSoon();
-  toast('Deleted ✓');
+  // The family's other devices keep what the co-parent deletes of hers.
+  const isKept = state.config.isCoParent && moment._role === 'admin';
+  toast(isKept ? `Deleted here ✓ — ${_otherParentName()} keeps it` : 'Deleted ✓');
 }
 
 /** Puts everything back when the disk refuses: else the moment would return with the next start, without its files. */
