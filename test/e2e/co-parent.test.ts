@@ -102,11 +102,6 @@ test('two parents: one invites, the other joins and has all that is shared, unti
   await her.locator('.composer textarea').fill('Only for us now');
   await her.locator('[data-do="saveMoment"]').click();
   await her.getByText('Only for us now').first().waitFor();
-  await him.evaluate(async () => {
-    for (let i = 0; i < 3; i++) await kinhaven.relay.pull();
-    // He looks whether it still syncs; by itself the page would ask within half a minute.
-    document.getElementById('syncPill')?.click();
-  });
   await him.getByText("This computer's access to the family account was removed").waitFor();
   expect(texts()).toEqual(['At the sea', 'First day of school']);
 });

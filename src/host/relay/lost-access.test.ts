@@ -15,7 +15,7 @@ async function partnerOf(phone: Awaited<ReturnType<typeof createFamily>>, dir?: 
 const refusals = { status: 401 };
 
 test('three refusals in a row lock the computer out, any other answer frees it', async () => {
-  const { ask, binding, access, dir } = await partnerOf(phone);
+  const { ask, binding, access, dir, events } = await partnerOf(phone);
   const status = async () => (await ask['relay:status']()).authLost;
   const pull = () =>
     binding.ask(`GET /v1/pull?device=${binding._deviceId()}`, {
@@ -37,6 +37,7 @@ test('three refusals in a row lock the computer out, any other answer frees it',
   await pull();
   const since = await status();
   expect(since).toMatch(/^\d{4}-.*Z$/);
+  expect(events.at(-1)).toEqual(['relay:poke']);
   for (let i = 0; i < 2; i++) await pull();
   expect(await status()).toBe(since);
 

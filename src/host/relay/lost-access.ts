@@ -1,6 +1,7 @@
 // Whether this computer still has access to its family. Without this, sync of a computer that was removed would simply
 // stand still. One refusal can come from a token that is just being replaced; three in a row are an answer.
 
+import type { Emit } from '../../shared/bridge/index';
 import type { relayAccount } from '../../shared/bridge/relay-account';
 import type { Handlers } from '../../shared/bridge/table';
 import type { SyncMeta, SyncMetaFile } from '../sync/sync-meta';
@@ -23,10 +24,11 @@ export interface LostAccess {
 export interface LostAccessOptions {
   meta: SyncMetaFile;
   now: () => number;
+  emit: Emit;
   reconnect: () => void;
 }
 
-export function createLostAccess({ meta, now, reconnect }: LostAccessOptions): LostAccess {
+export function createLostAccess({ meta, now, emit, reconnect }: LostAccessOptions): LostAccess {
   let _auth401s = 0;
   /** Undefined until it has been read: the record can be large, and every healthy call asks. */
   let _authLostMem: string | null | undefined;
@@ -59,6 +61,8 @@ export function createLostAccess({ meta, now, reconnect }: LostAccessOptions): L
       const since = new Date(now()).toISOString();
       meta.updateSyncMeta((record) => void (record.relayAuthLost = since));
       _authLostMem = since;
+      // The page would go on saying that all is in step until its next regular pass.
+      emit('relay:poke');
     },
     _clearAuthLost,
     forget,
