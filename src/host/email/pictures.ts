@@ -5,6 +5,7 @@ import type { IncomingMessage } from 'node:http';
 import type { RequestOptions } from 'node:https';
 import type { SecureContextOptions } from 'node:tls';
 import type { Result } from '../../shared/result';
+import { readAll } from '../core/read-all';
 import { isPublicAddress } from '../system/internal-address';
 import { outside, redirectOf, type OutsideOptions } from '../system/outside';
 
@@ -46,18 +47,12 @@ export function picturesFromWeb({ tls, ...options }: PictureOptions = {}) {
 async function read(answer: IncomingMessage): Promise<string> {
   const { statusCode = 0, headers } = answer;
   const [, type] = PICTURE.exec(headers['content-type'] ?? '') ?? [];
-  const pieces: Uint8Array[] = [];
-  let size = 0;
   try {
     if (statusCode !== 200 || type === undefined) throw new Error('There is no picture at this address.');
-    for await (const piece of answer as AsyncIterable<Uint8Array>) {
-      size += piece.length;
-      if (size > PICTURE_MAX) throw new Error('The picture is too large.');
-      pieces.push(piece);
-    }
+    const picture = await readAll(answer, PICTURE_MAX, 'The picture is too large.');
+    const known = type.startsWith('image/') ? type : 'image/png';
+    return `data:${known};base64,${picture.toString('base64')}`;
   } finally {
     answer.destroy();
   }
-  const known = type.startsWith('image/') ? type : 'image/png';
-  return `data:${known};base64,${Buffer.concat(pieces).toString('base64')}`;
 }

@@ -8,6 +8,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { _atomicWriteSync } from '../core/atomic-write';
+import { readAll } from '../core/read-all';
 import type { Host } from '../core/host';
 
 export type Progress = (message: string) => void;
@@ -51,7 +52,11 @@ export async function tunnelTool(options: ToolOptions, progress: Progress): Prom
       progress(`Download failed (HTTP ${answer.status}) — public link unavailable`);
       return null;
     }
-    const bytes = await received(answer, progress);
+    const total = Number(answer.headers.get('content-length'));
+    const body = answer.body as unknown as AsyncIterable<Uint8Array>;
+    const bytes = await readAll(body, DOWNLOAD_MAX, 'the file is too large', (size) => {
+      if (total) progress(`Downloading… ${Math.round((size / total) * 100)}%`);
+    });
     if (digest(bytes) !== expected) throw new Error('the file is not the one that Kinhaven knows');
     if (isPacked) {
       await unpack(bytes, dataDir, tool, progress);
@@ -70,19 +75,6 @@ function assetName(platform: NodeJS.Platform, arch: string): string {
   const system = platform === 'win32' ? 'windows' : platform === 'darwin' ? 'darwin' : 'linux';
   const ending = platform === 'win32' ? '.exe' : platform === 'darwin' ? '.tgz' : '';
   return `cloudflared-${system}-${arch === 'arm64' ? 'arm64' : 'amd64'}${ending}`;
-}
-
-async function received(answer: Response, progress: Progress): Promise<Uint8Array> {
-  const total = Number(answer.headers.get('content-length'));
-  const pieces: Uint8Array[] = [];
-  let size = 0;
-  for await (const piece of answer.body as unknown as AsyncIterable<Uint8Array>) {
-    pieces.push(piece);
-    size += piece.length;
-    if (size > DOWNLOAD_MAX) throw new Error('the file is too large');
-    if (total) progress(`Downloading… ${Math.round((size / total) * 100)}%`);
-  }
-  return Buffer.concat(pieces);
 }
 
 async function unpack(bytes: Uint8Array, folder: string, tool: string, progress: Progress): Promise<void> {

@@ -1,9 +1,9 @@
 // Asks web services for the page. Whatever the page is made to ask, it never reaches this computer or the family's own
 // network through the host.
 
-import type { IncomingMessage } from 'node:http';
 import type { api, WebAnswer, WebCall } from '../../shared/bridge/api';
 import type { Handlers } from '../../shared/bridge/table';
+import { readAll } from '../core/read-all';
 import { outside, redirectOf, type OutsideOptions } from './outside';
 
 const REDIRECTS = 10;
@@ -25,7 +25,8 @@ export function apiChannels(options?: OutsideOptions): Handlers<typeof api> {
       const status = answer.statusCode!;
       const target = redirectOf(answer);
       if (!target) {
-        const text = await textOf(answer);
+        const bytes = await readAll(answer, ANSWER_MAX, 'The answer of the service is too large.');
+        const text = new TextDecoder().decode(bytes);
         return { ok: status >= 200 && status <= 299, status, text, json: jsonOf(text) };
       }
       answer.destroy();
@@ -76,17 +77,6 @@ function redirected({ url, method, headers, body }: Sending, target: URL, status
 function bodyOf(body: unknown): string | null {
   if (body === undefined || body === null) return null;
   return typeof body === 'string' ? body : JSON.stringify(body);
-}
-
-async function textOf(answer: IncomingMessage): Promise<string> {
-  const pieces: Uint8Array[] = [];
-  let size = 0;
-  for await (const piece of answer as AsyncIterable<Uint8Array>) {
-    size += piece.length;
-    if (size > ANSWER_MAX) throw new Error('The answer of the service is too large.');
-    pieces.push(piece);
-  }
-  return new TextDecoder().decode(Buffer.concat(pieces));
 }
 
 function jsonOf(text: string): unknown {

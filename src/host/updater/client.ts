@@ -5,6 +5,7 @@ import { mkdir, readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Settings } from '../../shared/settings';
 import { inWords } from '../core/failures';
+import { readAll } from '../core/read-all';
 import { _cmp3, _semver3 } from '../relay/account-info';
 import { download } from './download';
 import type { Installation } from './installation';
@@ -160,14 +161,8 @@ async function readFeed(address: string, fetch: typeof globalThis.fetch): Promis
     signal: AbortSignal.timeout(FEED_TIME),
   });
   if (!answer.ok || !answer.body) throw new Error(`The update server answered ${answer.status}`);
-  const pieces: Uint8Array[] = [];
-  let size = 0;
-  for await (const piece of answer.body as unknown as AsyncIterable<Uint8Array>) {
-    size += piece.length;
-    if (size > FEED_MAX) throw new Error('The update server’s answer is too large');
-    pieces.push(piece);
-  }
-  return Buffer.concat(pieces).toString();
+  const body = answer.body as unknown as AsyncIterable<Uint8Array>;
+  return (await readAll(body, FEED_MAX, 'The update server’s answer is too large')).toString();
 }
 
 /** Stands in the middle of a sentence of the settings screen, so it ends without a full stop. */

@@ -6,6 +6,7 @@ import { randomBytes } from 'node:crypto';
 import { mayNavigateTo } from '../navigation';
 import type { GuardNote, GuardStart, ServiceNote } from '../page-start';
 import type { DevTools, Session } from './devtools';
+import { followFrames } from './frames';
 import type { Browser } from './launch';
 import { OWN_WORLD } from './own-world';
 
@@ -25,20 +26,13 @@ export async function guardWindow(
   const start: GuardStart = { binding: `tell${randomBytes(8).toString('hex')}`, holdClose };
   const source = `(function (guardStart) {${script}\n})(${JSON.stringify(start)});`;
 
-  /** Sandboxed frames (the body of a mail) run in processes of their own, each with its own session. */
-  async function watchFrames(session: Session): Promise<void> {
+  async function watch(session: Session): Promise<void> {
     session.on('Runtime.bindingCalled', ({ name, payload }) => {
       if (name !== start.binding) return;
       const note = JSON.parse(payload) as GuardNote;
       if ('newWindow' in note) onNewWindow(note.newWindow);
       else if ('visible' in note) onVisible(note.visible);
       else onServiceNote(note);
-    });
-    session.on('Target.attachedToTarget', ({ sessionId }) => {
-      const frame = devtools.session(sessionId);
-      watchFrames(frame)
-        .then(() => frame.send('Runtime.runIfWaitingForDebugger'))
-        .catch(() => undefined);
     });
     // The guards' script refuses new windows before they open; this tells of those that got past it.
     session.on('Page.windowOpen', ({ url }) => onNewWindow(url));
@@ -52,12 +46,7 @@ export async function guardWindow(
         worldName: OWN_WORLD,
         runImmediately: session !== page,
       }),
-      session.send('Target.setAutoAttach', {
-        autoAttach: true,
-        waitForDebuggerOnStart: true,
-        flatten: true,
-        filter: [{ type: 'iframe' }],
-      }),
+      followFrames(devtools, session, watch),
     ]);
   }
 
@@ -82,7 +71,7 @@ export async function guardWindow(
   });
 
   await Promise.all([
-    watchFrames(page),
+    watch(page),
     page.send('Fetch.enable', { patterns: [{ urlPattern: 'http*', resourceType: 'Document' }] }),
     grantPermissions(devtools),
   ]);

@@ -3,6 +3,7 @@
 
 import type { SiteWindowOptions } from '../index';
 import type { Session } from './devtools';
+import { followFrames } from './frames';
 import type { Browser } from './launch';
 import { savedName } from './site-download';
 
@@ -23,7 +24,6 @@ export async function watchTraffic(
   const chains = new Map<string, string[]>();
   const heard = new Map<string, Heard>();
 
-  /** Frames of other sites run in processes of their own, each with its own session. */
   async function watch(session: Session): Promise<void> {
     session.on('Fetch.requestPaused', (paused) => {
       const { requestId, request, frameId, redirectedRequestId = '' } = paused;
@@ -56,12 +56,6 @@ export async function watchTraffic(
     session.on('Page.windowOpen', ({ url }) => {
       if (allowNavigation(url, 'new-window', true)) load(url);
     });
-    session.on('Target.attachedToTarget', ({ sessionId }) => {
-      const frame = devtools.session(sessionId);
-      watch(frame)
-        .then(() => frame.send('Runtime.runIfWaitingForDebugger'))
-        .catch(() => undefined);
-    });
     await Promise.all([
       session.send('Page.enable'),
       session.send('Fetch.enable', {
@@ -70,12 +64,7 @@ export async function watchTraffic(
           { urlPattern: '*', resourceType: 'Document', requestStage: 'Response' },
         ],
       }),
-      session.send('Target.setAutoAttach', {
-        autoAttach: true,
-        waitForDebuggerOnStart: true,
-        flatten: true,
-        filter: [{ type: 'iframe' }],
-      }),
+      followFrames(devtools, session, watch),
     ]);
   }
 
