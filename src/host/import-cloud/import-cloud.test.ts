@@ -313,6 +313,8 @@ test('a clip goes only with a still, which is made where the system can', async 
   const mac = await archiveComputer(relay, phone);
   mac.openFolder();
   const runId = await mac.add(['bare.mp4', 'photo.jpg']);
+  mac.system.makesStills = false;
+  expect(await mac.size(runId)).toMatchObject({ count: 1, videos: 0, wouldHold: { 'no-poster': 1 } });
   expect(await mac.send(runId)).toMatchObject({ state: 'done', held: { 'no-poster': 1 }, retryable: 1 });
   expect((await phone.listMedia()).eventIds).not.toContain('bare');
   mac.stills.add(mac.timeline()[0]!.video as string);

@@ -9,6 +9,7 @@ import { _icUsage } from '../runs/reservation';
 import { _icFolderPlan } from './folder-plan';
 import { _icMeasure } from './measure';
 import { isWaiting } from './run-record';
+import { lacksStill } from './posters';
 import { createRunner, NO_SUCH_RUN, NO_TIMELINE, type RunOptions } from './run';
 import { _icSummary } from './summary';
 import { _icEvidence, timelineReader } from './timeline';
@@ -33,7 +34,7 @@ export function importCloudChannels(options: RunOptions): Handlers<typeof import
     if (!timeline) return NO_TIMELINE;
     const wouldHold: ImportSize['wouldHold'] = {};
     const fit = run.items.filter(isWaiting).filter((item) => {
-      const reason = _icEvidence(runs, run, item, timeline);
+      const reason = _icEvidence(runs, run, item, timeline) ?? lacksStill(archive, item, timeline);
       if (reason) wouldHold[reason] = (wouldHold[reason] ?? 0) + 1;
       return !reason;
     });

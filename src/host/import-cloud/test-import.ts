@@ -38,11 +38,15 @@ export async function startAgain(relay: Relay, phone: Phone, dir: string) {
   const runs = createImportRuns({ dataDir, now: Date.now, log });
   const computer = await mediaComputer(relay, phone, { dir, imports: runs });
   const stills = new Set<string>();
+  const system = { makesStills: true };
   const channels = importCloudChannels({
     ...computer,
     runs,
     archive: {
       ...computer.archive,
+      get canMakePosters() {
+        return system.makesStills;
+      },
       async _makeVideoPoster(path) {
         if (!stills.has(path)) return null;
         const poster = path.replace(/\.\w+$/, '.poster.jpg');
@@ -85,6 +89,7 @@ export async function startAgain(relay: Relay, phone: Phone, dir: string) {
     logged,
     /** Clips of which the system can make a still. */
     stills,
+    system,
     /** Makes the folder one that both parents see, or the admin alone. */
     openFolder: (visibility = 'family', id = FOLDER.id) =>
       writeRecord(dataDir, 'config', {

@@ -19,7 +19,9 @@ export interface Uploading {
   ctx: MediaContext;
   run: ImportRun;
   runs: ImportCloudRuns;
-  archive: Pick<Places, 'insideData'> & Pick<Pictures, 'decodeImage'> & Pick<Media, '_makeVideoPoster'>;
+  archive: Pick<Places, 'insideData'> &
+    Pick<Pictures, 'decodeImage'> &
+    Pick<Media, '_makeVideoPoster' | 'canMakePosters'>;
   timeline: () => Timeline;
 }
 

@@ -5,6 +5,7 @@ import type { ImportRunSummary, ImportSize } from '../../shared/bridge/import-cl
 import { $, toast } from '../core/basics';
 import { call } from '../core/hooks';
 import { html, update, type Html } from '../core/markup';
+import { HOST } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { _folderIsAdminOnly, folderById } from '../sharing/folders';
 import { _icGB, _icHeldLines, _icHeldWords, _icStopWords, some, STATE_WORDS, whyNotSent } from './send-words';
@@ -228,7 +229,12 @@ function progressOf({ sentKinds, photos, videos, bytes }: ImportRunSummary): str
   return parts.join(' · ');
 }
 
-function buttonOf({ runId, state, retryable, pausing }: ImportRunSummary, size?: ImportSize): Html | false {
+function buttonOf(
+  { runId, state, retryable, held, pausing }: ImportRunSummary,
+  size?: ImportSize,
+): Html | false {
+  // Only a Mac makes the preview pictures that videos need.
+  const hopeless = HOST === 'Mac' ? 0 : (held['no-poster'] ?? 0);
   const button = (words: string, action: string, isDisabled = false): Html =>
     html`<div class="row">
       <button class="button small" data-do="${action}" data-run="${runId}" ${isDisabled && 'disabled'}>
@@ -245,7 +251,7 @@ function buttonOf({ runId, state, retryable, pausing }: ImportRunSummary, size?:
       return button('▶︎ Resume', 'icSend', sending.has(runId));
     case 'held':
     case 'done':
-      return retryable > 0 && button('↻ Try the held ones again', 'icRetry', sending.has(runId));
+      return retryable > hopeless && button('↻ Try the held ones again', 'icRetry', sending.has(runId));
   }
 }
 
