@@ -26,16 +26,17 @@ export interface CatchUp {
  */
 const LOOK_AGAIN = 3_600_000;
 
-let rest = { until: 0, accountsSeen: 0 };
+let looked = { at: 0, accountsSeen: 0 };
 /** The projection that was taken last; the relay hears that it was seen once all of it is saved. */
 let _hubCatchUpTag = '';
 
 export async function _hubCatchUp(arrivals: Arrivals): Promise<Fields[]> {
   const { isCoParent, archiveMachine } = state.config;
   if (!isCoParent && !archiveMachine) return [];
-  if (Date.now() < rest.until && rest.accountsSeen === accountsSeen) return [];
+  const isKnown = Math.abs(Date.now() - looked.at) < LOOK_AGAIN && looked.accountsSeen === accountsSeen;
+  if (isKnown) return [];
   const answer = await kinhaven.relay.hubSnapshot({}).catch(() => null);
-  if (answer?.ok && !answer.changed && answer.notHub) rest = { until: Date.now() + LOOK_AGAIN, accountsSeen };
+  if (answer?.ok && !answer.changed && answer.notHub) looked = { at: Date.now(), accountsSeen };
   if (!answer?.ok || !answer.changed || !answer.snap) return [];
   const plan = _hubCatchUpPlan(answer.snap, state);
   drop(plan, arrivals);

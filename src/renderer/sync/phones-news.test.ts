@@ -33,7 +33,7 @@ beforeEach(() => {
   ensureLists();
   ensureLettersCards();
   ensureMemory();
-  state.family = [{ id: 'kid-ava', name: 'Ava', dob: '2019-03-02' }];
+  state.family = [{ id: 'kid-ava', name: 'Ava', dob: '2019-03-02', _at: { name: 5 } }];
   state.people = [{ id: 'nana', name: 'Nana', updatedAt: 5 }];
   state.calendar = {
     events: [
@@ -43,13 +43,14 @@ beforeEach(() => {
     ],
     deleted: [],
   };
-  state.lists.todo.lists.push({ id: 'tl-home', name: 'Home' });
+  state.lists.todo.lists.push({ id: 'tl-home', name: 'Home', updatedAt: 5 } as never);
+  state.lettersCards.folders['lcf-1'] = { id: 'lcf-1', name: 'Box', updatedAt: 5 };
   state.lists.todo.items = [
     { id: 'td-1', listId: 'tl-home', text: 'Bins', updatedAt: 5 },
     { id: 'td-2', listId: 'tl-home', text: 'Ticked off for good', updatedAt: 5 },
   ];
   state.events = [
-    { id: 'first', text: 'Old words', tags: ['nana'], addedAt: 5 },
+    { id: 'first', text: 'Old words', tags: ['nana'], addedAt: 5, _at: { text: 5, folderId: 5 } },
     { id: 'mistake', text: 'Deleted since', addedAt: 5 },
   ];
 });
@@ -71,8 +72,18 @@ async function goOn(): Promise<void> {
     },
   ];
   Object.assign(config, { deletedMoments: { mistake: since }, _gone: { 'td-2': since } });
-  config.folders!.push({ id: 'f2', name: 'Beach', icon: '🏖' });
-  state.family.push({ id: 'kid-theo', name: 'Theo' });
+  config.folders = [
+    { id: 'f1', name: 'Big school' },
+    { id: 'f2', name: 'Beach', icon: '🏖' },
+  ];
+  lists.todo.lists = lists.todo.lists.map((list) => ({ ...list, name: 'House' }));
+  state.lettersCards.folders['lcf-1'] = { id: 'lcf-1', name: 'Treasures', updatedAt: since };
+  Object.assign(config, { holidayRegion: 'NZ', holidayRegionAt: since });
+  config.emailTriage = { 'mail-1': { r: { admin: since } } };
+  state.family = [
+    { ...state.family[0]!, name: 'Ava Rose' },
+    { id: 'kid-theo', name: 'Theo' },
+  ];
   state.people[0] = { id: 'nana', name: 'Nana', mobile: '0400', updatedAt: since };
   calendar.events = [
     calendar.events[0]!,
@@ -132,9 +143,21 @@ test('a computer that a backup was put back on has what the family did since, an
   ]);
   expect(lists.todo.items).toMatchObject([{ id: 'td-1', done: true }]);
   expect(lists.notes.items).toMatchObject([{ id: 'nt-1', owner: 'coparent' }]);
-  expect(idsOf(family)).toEqual(['kid-ava', 'kid-theo']);
+  expect(family).toMatchObject([
+    { id: 'kid-ava', name: 'Ava Rose' },
+    { id: 'kid-theo', name: 'Theo' },
+  ]);
   expect([people[0], lettersCards.items['lc-1']]).toMatchObject([{ phone: '0400' }, { subject: 'For you' }]);
-  expect(config.folders).toMatchObject([{ id: 'f1' }, { id: 'f2', name: 'Beach' }]);
+  expect(config.folders).toMatchObject([
+    { id: 'f1', name: 'Big school' },
+    { id: 'f2', name: 'Beach' },
+  ]);
+  expect(config.folderVisibility).toMatchObject({ f1: { visibility: 'family' } });
+  expect([lists.todo.lists.at(-1), lettersCards.folders['lcf-1']]).toMatchObject([
+    { name: 'House' },
+    { name: 'Treasures' },
+  ]);
+  expect(config).toMatchObject({ holidayRegion: 'NZ', emailTriage: { 'mail-1': { r: { admin: since } } } });
   expect(phonesNews()).toEqual([]);
 });
 

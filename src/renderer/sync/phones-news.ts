@@ -2,7 +2,7 @@
 // it in place of a lost one, or it was off while another one spoke. The rows come in as changes like all others, each as old
 // as it says; the first whole copy of a moment brings what phones have no use for.
 
-import type { CalendarEvent, Moment } from '../../shared/document';
+import type { CalendarEvent, Folder, Moment } from '../../shared/document';
 import {
   asId,
   asText,
@@ -21,6 +21,7 @@ import { heldMoment } from '../sharing/about';
 import { folderById } from '../sharing/folders';
 import { hasPhonesNews, takePhonesNews } from '../sharing/lacking';
 import { momentOf } from './hub-catch-up';
+import { holidayRegion, mailActs } from './seed-changes';
 import { BROWSED_TEXT } from './snapshot/moments';
 import { toSave } from './unsaved';
 
@@ -54,6 +55,8 @@ export function phonesNews(): Fields[] {
     ...listIn(copy, 'gone').filter(isRecord),
     ...children(copy, since),
     ...folders(copy, since),
+    ...holidayRegion(copy),
+    ...mailActs(copy),
     ...contacts(copy),
     ...dates(copy),
     ...lists(copy, since),
@@ -94,26 +97,34 @@ function children(copy: Fields, ts: number): Fields[] {
   return rowsOf(copy, 'kids').map(({ id, name, dob, notes, photo }) => {
     const isHere = state.family.some((child) => child.id === id);
     const child = { id, name, dob, notes, ...(!isHere && { photoData: photo }) };
-    return { id: `seed-fam-${asId(id)}`, kind: 'family-op', ts, child };
+    return { id: `news-fam-${asId(id)}`, kind: 'family-op', ts, child };
   });
 }
 
 function folders(copy: Fields, ts: number): Fields[] {
-  return rowsOf(copy, 'folders')
-    .filter(({ id }) => !folderById(asId(id)))
-    .flatMap(({ id, name, icon, visibility, reach }) => [
-      { id: `seed-fld-${asId(id)}`, kind: 'folder-op', ts, folder: { id, name, icon, visibility } },
-      ...(reach === 'local'
-        ? [{ id: `seed-rch-${asId(id)}`, kind: 'folder-reach-op', ts, folderId: id, reach }]
+  return rowsOf(copy, 'folders').flatMap(({ id, name, icon, visibility, reach }) => {
+    const held = folderById(asId(id));
+    // Who sees one that is here is known already.
+    const folder = { id, name, icon, ...(!held && { visibility }) };
+    return [
+      ...(isNamed(held, folder) ? [] : [{ id: `news-fld-${asId(id)}`, kind: 'folder-op', ts, folder }]),
+      ...(!held && reach === 'local'
+        ? [{ id: `news-rch-${asId(id)}`, kind: 'folder-reach-op', ts, folderId: id, reach }]
         : []),
-    ]);
+    ];
+  });
+}
+
+/** Phones have an icon for each, also where none was chosen. */
+function isNamed(held: Fields | Folder | undefined, { name, icon }: Fields): boolean {
+  return held?.name === name && (!held?.icon || held.icon === icon);
 }
 
 function contacts(copy: Fields): Fields[] {
   return rowsOf(copy, 'people')
     .filter((row) => isNewer(row, state.people))
     .map(({ subscribed, ...person }) => ({
-      id: `seed-ppl-${asId(person.id)}`,
+      id: `news-ppl-${asId(person.id)}`,
       kind: 'people-op',
       person: { ...person, canReceive: !!subscribed },
     }));
@@ -137,16 +148,20 @@ function lists(copy: Fields, ts: number): Fields[] {
     const part = mapIn(all, domain);
     const here = mapIn(state.lists as unknown as Fields, domain);
     const op = (what: 'container' | 'item') => (record: Fields) => ({
-      id: `seed-${what[0]}-${domain}-${asId(record.id)}`,
+      id: `news-${what[0]}-${domain}-${asId(record.id)}`,
       kind: 'list-op',
       domain,
       op: what,
       ts: asTime(record.updatedAt) || ts,
       [what]: record,
     });
-    const isMissing = ({ id }: Fields) => !rowsOf(here, containers).some((each) => each.id === id);
+    const isNews = (row: Fields) =>
+      !isNamed(
+        rowsOf(here, containers).find(({ id }) => id === row.id),
+        row,
+      );
     return [
-      ...rowsOf(part, containers).filter(isMissing).map(op('container')),
+      ...rowsOf(part, containers).filter(isNews).map(op('container')),
       ...rowsOf(part, 'items')
         .filter((row) => isNewer(row, rowsOf(here, 'items')))
         .map(op('item')),
@@ -157,14 +172,16 @@ function lists(copy: Fields, ts: number): Fields[] {
 function letters(copy: Fields, ts: number): Fields[] {
   const part = mapIn(mapIn(copy, 'lists'), 'letters');
   const here = state.lettersCards;
+  const drawer = ({ id }: Fields) => own(here.folders as Fields, asId(id)) as Fields | undefined;
   const op = { kind: 'list-op', domain: 'letters' };
   return [
     ...rowsOf(part, 'folders')
-      .filter(({ id }) => !own(here.folders, asId(id)))
-      .map((folder) => ({ ...op, id: `seed-lcf-${asId(folder.id)}`, op: 'folder', ts, folder })),
+      .map((row): Fields => ({ ...drawer(row), ...row, updatedAt: ts }))
+      .filter((folder) => drawer(folder)?.name !== folder.name)
+      .map((folder) => ({ ...op, id: `news-lcf-${asId(folder.id)}`, op: 'folder', ts, folder })),
     ...rowsOf(part, 'items')
       .filter((row) => isNewer(row, Object.values(here.items)))
-      .map((item) => ({ ...op, id: `seed-lci-${asId(item.id)}`, op: 'item', item: withoutCopy(item) })),
+      .map((item) => ({ ...op, id: `news-lci-${asId(item.id)}`, op: 'item', item: withoutCopy(item) })),
   ];
 }
 
@@ -213,7 +230,7 @@ function lengthened({ id, ts, ty, t, k, f, p, vi, nl, pa, a, fo, dt, im }: Field
 function changesOf(held: Moment, row: Fields, ts: number): Fields[] {
   const { id } = held;
   const change = (kind: string, fields: Fields) => ({
-    id: `seed-${kind}-${id}`,
+    id: `news-${kind}-${id}`,
     kind,
     eventId: id,
     ts,

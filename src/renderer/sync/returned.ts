@@ -28,6 +28,11 @@ export function owedSince({ seedDue, rejoinedAt }: Device): number {
   return Math.max(asTime(seedDue?.at), asTime(rejoinedAt));
 }
 
+/** Now, by the relay's clock: what it says of its devices can't be told from this computer's, which may be wrong. */
+export function relayTime({ devices, self }: Roster): number {
+  return asTime(devices[self]?.at) || Date.now();
+}
+
 export function otherComputers({ roster, self }: Roster): [id: string, device: Device][] {
   return Object.entries(roster).filter(
     ([id, { kind }]) => id !== self && !id.startsWith('phone-') && kind !== 'phone',
@@ -37,7 +42,7 @@ export function otherComputers({ roster, self }: Roster): [id: string, device: D
 /** Answers whether anything went out. */
 export async function tellReturned(answer: Roster): Promise<boolean> {
   const { roster, devices, self } = answer;
-  const now = asTime(devices[self]?.at) || Date.now();
+  const now = relayTime(answer);
   const heard = (state.config._heardUntil ??= {});
   const joinedAt = asTime(roster[self]?.joinedAt);
   const needy: string[] = [];

@@ -1,7 +1,7 @@
 // What a full copy tells beside the records: what was deleted, and what was changed about moments that the other computer may
 // have from before. Each as it is now, and never an old change again: a phone takes whatever arrives last.
 
-import type { Moment } from '../../shared/document';
+import type { Config, Moment } from '../../shared/document';
 import { asTime, type Fields } from '../../shared/ops-reducer/foreign';
 import { state } from '../core/state';
 import { heldMoment } from '../sharing/about';
@@ -85,14 +85,14 @@ export function healthShares(): Op[] {
   }));
 }
 
-export function holidayRegion(): Op[] {
-  const { holidayRegion: region, holidayRegionAt: updatedAt = 0 } = state.config;
+type Told = Pick<Config, 'holidayRegion' | 'holidayRegionAt' | 'emailTriage'>;
+
+export function holidayRegion({ holidayRegion: region, holidayRegionAt: updatedAt = 0 }: Told): Op[] {
   return region ? [{ id: 'seed-region', kind: 'holiday-region-op', region, updatedAt }] : [];
 }
 
 /** What was done with the family's mail: each act has its own time. */
-export function mailActs(): Op[] {
-  const { emailTriage } = state.config;
+export function mailActs({ emailTriage }: Told): Op[] {
   return Object.entries(_triageForWireDesk(emailTriage, Date.now())).flatMap(([relayId, entry]) => {
     const { f, ft, d, r = {}, ur = {} } = entry;
     const acts: Fields[] = [

@@ -11,7 +11,7 @@ import { _sync } from '../core/sync-state';
 import { _bgWork } from '../notices/background-work';
 import { isAuthor, standsIn } from '../sharing/author';
 import { lacksShared } from '../sharing/lacking';
-import { endOwnWait, isBereft, otherComputers, owedSince, tellReturned } from './returned';
+import { endOwnWait, isBereft, otherComputers, owedSince, relayTime, tellReturned } from './returned';
 import { buildSeedCorpus } from './seed-corpus';
 import { sayStatus } from './status';
 
@@ -29,7 +29,7 @@ export async function seedSometimes(roster: Result<Roster>): Promise<void> {
         .map(([id, device]) => `${id} ${owedSince(device)}`)
         .join()
     : _seedCheckOf;
-  const isKnown = others === _seedCheckOf && Date.now() - _seedCheckAt <= CHECK_EVERY;
+  const isKnown = others === _seedCheckOf && Math.abs(Date.now() - _seedCheckAt) <= CHECK_EVERY;
   if (isKnown || _sync.relay.archiveOnly) return;
   [_seedCheckAt, _seedCheckOf] = [Date.now(), others];
   if (roster.ok) await (isAuthor() ? endOwnWait(roster) : tellReturned(roster));
@@ -94,7 +94,7 @@ async function seed(force: boolean, answer: Result<Roster>): Promise<boolean> {
     return false;
   }
   const seeded = (state.config.coParentSeeded ??= {});
-  for (const { id, owed } of needy) seeded[id] = Math.max(Date.now(), owed);
+  for (const { id, owed } of needy) seeded[id] = Math.max(relayTime(answer), owed);
   await saveConfig();
   for (const { id, owed } of needy) if (owed) void kinhaven.relay.deviceSeeded(id).catch(() => undefined);
   const items = sent.count === 1 ? '1 item' : `${sent.count} items`;
