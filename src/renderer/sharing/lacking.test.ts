@@ -12,7 +12,7 @@ beforeEach(() => {
     'relay:snapshot-read': () => ({ ok: true, snapshot: structuredClone(copy) }),
   });
   Object.assign(state, { events: [], family: [], people: [], newsletters: [], listOps: [] });
-  state.config = { folders: [{ id: 'school', name: 'School' }], _snapLast: { at: 100, ok: true } };
+  state.config = { folders: [{ id: 'school', name: 'School' }], _toldPhonesAt: 100 };
   state.calendar = { events: [], deleted: [] };
   state.lists = null as never;
   ensureLists();
@@ -122,17 +122,19 @@ test('what another computer hid stays hidden, whatever older settings say here',
     healthShare: { ava: 'private', theo: 'shared' },
   };
   state.family = [{ id: 'ava' }, { id: 'theo' }];
-  const { folders, _snapLast } = state.config;
+  const { folders, _toldPhonesAt } = state.config;
   await readPhonesCopy();
   expect(state.config).toEqual({
     folders,
-    _snapLast,
+    _toldPhonesAt,
     folderVisibility: { school: { visibility: 'custom', parentIds: [] } },
     folderReach: { school: 'local' },
     healthShare: { ava: 'private' },
   });
-  // This computer has written since: its own settings are the newer ones.
-  state.config = { folders, _snapLast: { at: 102, ok: false } };
-  await readPhonesCopy();
-  expect(state.config.folderVisibility).toBeUndefined();
+  // This computer has written since: its own settings are the newer ones. Unless it only tried.
+  for (const [_toldPhonesAt, isHidden] of [[102, false] as const, [100, true] as const]) {
+    state.config = { folders, _toldPhonesAt, _snapLast: { at: 102, ok: false } };
+    await readPhonesCopy();
+    expect(!!state.config.folderVisibility).toBe(isHidden);
+  }
 });

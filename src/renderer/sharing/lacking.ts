@@ -15,6 +15,8 @@ declare module '../../shared/document/config' {
   interface Config {
     /** Since when something is missing that both parents should have. */
     _lacksSince?: Milliseconds;
+    /** When this computer last wrote what the phones read. A vain try doesn't count: another one may have written since. */
+    _toldPhonesAt?: Milliseconds;
   }
 }
 
@@ -33,7 +35,7 @@ export async function readPhonesCopy(): Promise<boolean> {
   if (!answer.ok) throw new Error(answer.error);
   const { gone, by, ...copy } = answer.snapshot ?? {};
   if (copy.cp === 1) return true;
-  const isNews = asTime(copy.updatedAt) > (state.config._snapLast?.at ?? 0);
+  const isNews = asTime(copy.updatedAt) > (state.config._toldPhonesAt ?? 0);
   if (isNews && keepHidden(copy)) await saveConfig();
   // Whoever puts an older backup back on the same computer wants it as it was then.
   if (isNews && by !== _sync.relay.deviceId) unheard = { ...copy, gone };

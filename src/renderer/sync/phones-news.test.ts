@@ -27,7 +27,7 @@ beforeEach(() => {
   state.config = {
     folders: [{ id: 'f1', name: 'School' }],
     folderVisibility: { f1: { visibility: 'family' } },
-    _snapLast: { at: backedUp, ok: true },
+    _toldPhonesAt: backedUp,
   };
   Object.assign(state, { lists: null, lettersCards: null, memory: null, listOps: [], newsletters: [] });
   ensureLists();

@@ -50,7 +50,7 @@ export function phonesNews(): Fields[] {
   const copy = takePhonesNews();
   if (!copy) return [];
   // What has no time of its own was changed after this computer wrote its last copy.
-  const since = asTime(state.config._snapLast?.at) + 1;
+  const since = asTime(state.config._toldPhonesAt) + 1;
   const ops = [
     ...listIn(copy, 'gone').filter(isRecord),
     ...children(copy, since),

@@ -100,6 +100,7 @@ async function reconcileMedia() {
 
 export async function _snapPushOk({ bytes = 0 }: { bytes?: number }): Promise<void> {
   _snapFailN = 0;
+  state.config._toldPhonesAt = Date.now();
   await remember({ ok: true, error: '', bytes });
 }
 
