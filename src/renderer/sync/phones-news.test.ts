@@ -61,6 +61,7 @@ async function goOn(): Promise<void> {
   state.events = [
     { ...state.events[0]!, text: 'New words', folderId: 'f1' },
     { id: 'later', text: 'Later', photo: '/later.jpg', tags: ['nana'], addedAt: since },
+    { id: 'film', type: 'video', video: '/film.mp4', addedAt: since },
     { id: 'dose', type: 'medicine', kidId: 'kid-ava', med: { name: 'Drops', dose: '2' }, addedAt: since },
     {
       id: 'h-1',
@@ -128,7 +129,7 @@ const idsOf = (records: readonly { id: string }[]) => records.map(({ id }) => id
 test('a computer that a backup was put back on has what the family did since, and nothing that was deleted', async () => {
   await restoreOn('new');
   const { events, calendar, lists, people, family, config, lettersCards } = state;
-  expect(new Set(idsOf(events))).toEqual(new Set(['first', 'later', 'dose', 'h-1']));
+  expect(new Set(idsOf(events))).toEqual(new Set(['first', 'later', 'film', 'dose', 'h-1']));
   const find = (id: string) => events.find((moment) => moment.id === id);
   expect([find('first'), find('later'), find('dose'), find('h-1')]).toMatchObject([
     { text: 'New words', folderId: 'f1', tags: ['nana'] },
@@ -170,6 +171,10 @@ test('the first whole copy of a moment brings what phones have no use for', asyn
   expect(later).not.toHaveProperty('_untold');
   expect(later).toMatchObject({ text: 'Later', tags: ['nana'], photo: '/sent.jpg', _role: 'admin' });
   expect(isFromPhones(later)).toBe(false);
+  // No computer sends its film: the relay has it, and is asked for it as long as this is known.
+  const film = state.events.find(({ id }) => id === 'film')!;
+  await fold({ id: 'film', type: 'video', poster: '/sent.jpg', tags: ['nana'], _role: 'admin' });
+  expect([film.tags, isFromPhones(film)]).toEqual([['nana'], true]);
 });
 
 test('an older moment has the words that phones browse by until all of it arrives', async () => {

@@ -21,6 +21,7 @@ import { heldMoment } from '../sharing/about';
 import { folderById } from '../sharing/folders';
 import { hasPhonesNews, takePhonesNews } from '../sharing/lacking';
 import { momentOf } from './hub-catch-up';
+import { isAwaited } from './media/everything-here';
 import { holidayRegion, mailActs } from './seed-changes';
 import { BROWSED_TEXT } from './snapshot/moments';
 import { toSave } from './unsaved';
@@ -89,7 +90,8 @@ export function fillUp(op: Fields): void {
   const words = asText(rest.text);
   if (words.startsWith(asText(held.text).replace(/…$/, ''))) held.text = words;
   if (typeof photo === 'string' && photo && typeof held.photo !== 'string') held.photo = photo;
-  delete state.config._fromPhones![held.id];
+  // Until then the relay is asked for files that only the lost computer had.
+  if (!isAwaited(held)) delete state.config._fromPhones![held.id];
   toSave('events', 'config');
 }
 

@@ -32,7 +32,7 @@ export function isEverythingHere(): boolean {
   return !hasFailed && stillToCome() === 0;
 }
 
-function isAwaited(moment: Moment): boolean {
+export function isAwaited(moment: Moment): boolean {
   return _clipWaiting(moment) || (!moment.video && lacksPhoto(moment));
 }
 
