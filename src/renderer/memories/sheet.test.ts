@@ -220,10 +220,16 @@ test('a run that can’t go on makes room for another', () => {
 });
 
 test('files that were looked through wait for a parent’s word', () => {
-  const parts = [{ st: 'empty' }, { st: 'queued' }, { st: 'error' }] as SnapSummary['parts'];
+  const parts = [
+    { st: 'empty' },
+    { st: 'queued' },
+    { kind: 'zip', st: 'error', path: '/Downloads/other.zip' },
+    { kind: 'zip', st: 'needs-click', path: '/Downloads/mydata~17-3.zip' },
+  ] as SnapSummary['parts'];
   const found: Changes = { state: 'new', source: 'files', dates: false, parts, missing };
   expect(linesOf(found)).toEqual([
     '👻 Found 40 memories in 1 part (10 GB).',
+    'mydata~17-3.zip can’t be read — download it from Snapchat again.',
     'The first part isn’t there — it has the dates. Add it if you have it; without it, memories are dated by day only.',
     '14 memories Snapchat listed aren’t in these files — ask Snapchat for a new export to get them.',
     'They go to a 📁 Snapchat folder in your family’s cloud that only you can see, until you share it.',
@@ -232,6 +238,9 @@ test('files that were looked through wait for a parent’s word', () => {
     '☁️ Send them to your family',
     'Not now',
   ]);
+  expect(linesOf({ ...found, state: 'done' })).toContain(
+    '✋ mydata~17-3.zip can’t be read — download it from Snapchat again.',
+  );
   const { markup } = _snapSheetHtml({ ...run, ...found, ...nothingYet }, null, null);
   expect(markup).toMatch(/disabled\s*>\s*☁️ Send them/);
 });

@@ -46,6 +46,7 @@ function finishedSheet(run: SnapSummary): Html {
     sentKinds.videos > 0 && _snapN(sentKinds.videos, 'video'),
   ].filter(Boolean);
   const isThere = counts.sent > 0 || dups.already > 0;
+  const lost = unread(run);
   const rows = [
     signed(
       '☁️',
@@ -66,6 +67,7 @@ function finishedSheet(run: SnapSummary): Html {
       ),
     capFail > 0 && signedLine(`🔤 ${_snapN(capFail, 'caption')} couldn’t be read — sent without the words`),
     ...heldLines(held).map(signedLine),
+    lost && signed('✋', lost),
   ];
   const buttons: Button[] = [{ words: 'Close', does: 'snapDone', runId }];
   if (canGoAgain(run))
@@ -92,8 +94,23 @@ function finishedSheet(run: SnapSummary): Html {
     )}`;
 }
 
+/** A download that broke off or held only an expired link: without a word its memories would be missed years later. */
+function unread({ parts }: SnapSummary): Html | false {
+  const names = parts
+    .filter(({ kind, st }) => kind === 'zip' && (st === 'error' || st === 'needs-click'))
+    .map(({ path }) => path?.split(/[\\/]/).at(-1) ?? '')
+    .filter((name) => name.startsWith('mydata~'));
+  return (
+    names.length > 0 &&
+    html`<span class="bad">${names.join(', ')} can’t be read</span> — download
+      ${names.length === 1 ? 'it' : 'them'} from Snapchat again.`
+  );
+}
+
 /** A parent's own files were looked through, and nothing was sent. */
-function foundSheet({ runId, parts, counts, bytes, dates, missing }: SnapSummary): Html {
+function foundSheet(run: SnapSummary): Html {
+  const { runId, parts, counts, bytes, dates, missing } = run;
+  const lost = unread(run);
   const total = counts.queued + counts.media;
   // A folder counts only for what lies unpacked in it, and a link that has expired for nothing.
   const usable = parts.filter(({ st }) => !['error', 'empty', 'needs-click'].includes(st)).length;
@@ -101,6 +118,7 @@ function foundSheet({ runId, parts, counts, bytes, dates, missing }: SnapSummary
     html`<p class="now" role="status">
       👻 <b>Found ${memories(total)}</b> in ${_snapN(usable, 'part')} (${_snapGB(bytes.total)}).
     </p>`,
+    lost && html`<p>${lost}</p>`,
     !dates &&
       html`<p>
         <span class="bad">The first part isn’t there</span> — it has the dates. Add it if you have it; without
