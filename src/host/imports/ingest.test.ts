@@ -83,7 +83,8 @@ test('an export in parts comes in beside loose photos, and never a second time',
 });
 
 test('one part of an export gets its dates and words from the others', async () => {
-  const { bringIn, imports, put } = computer();
+  let happen = () => undefined as unknown;
+  const { bringIn, imports, put, stored } = computer({ onProgress: () => happen() });
   const list = ['one', 'two'].map((name) => ({
     uri: `media/${name}.jpg`,
     creation_timestamp: 1_560_000_000,
@@ -102,6 +103,12 @@ test('one part of an export gets its dates and words from the others', async () 
   const path = put('instagram-anna-2026-01-01.zip', one);
   const other = put('instagram-anna-2026-01-01-2.zip', two);
   put('instagram-anna-2026-01-02.zip', 'another export');
+  // Without it the photos would be filed under wrong dates.
+  happen = () => rmSync(other, { force: true });
+  expect(await bringIn(path)).toMatchObject({ ok: false, error: expect.stringContaining('plug that in') });
+  expect(stored()).toEqual([]);
+  happen = () => undefined;
+  put(basename(other), two);
   const answer = done(await bringIn(path));
   expect(answer).toMatchObject({ added: 2, unread: { entries: 2, unmatchedEntries: 0 } });
   expect(byName(answer.items)).toMatchObject({
@@ -116,19 +123,32 @@ test('one part of an export gets its dates and words from the others', async () 
   expect(done(await bringIn(path)).partsLeft).toBeUndefined();
 });
 
-test('a picture that lay over a photo comes with it, whichever part of the export it is in', async () => {
-  const { bringIn, put, stored } = computer();
-  const [first, second] = ['mydata~1.zip', 'mydata~1-2.zip'].map((name, at) =>
-    put(
-      name,
-      zipBytes([
-        { name: `memories/${SNAP}${at}-main.jpg`, data: photo(name) },
-        { name: `memories/${SNAP}${1 - at}-overlay.png`, data: pngBytes('rgba') },
-      ]),
-    ),
-  );
-  for (const part of [second!, first!])
-    expect(await bringIn(part)).toMatchObject({ added: 1, accessories: 1, scanned: 1 });
+test('a picture that lay over a photo comes with it, whichever part of the export each is in', async () => {
+  const { bringIn, saveMoments, put, stored } = computer();
+  const other = '2020-01-02_ffff2c3d-0000-4000-8000-000000000002';
+  const file = (name: string, data: Buffer) => ({
+    name: `memories/${name}`,
+    data,
+    time: '2020-01-02 10:20:30',
+  });
+  const parts = [
+    [file(`${SNAP}-main.jpg`, photo('one', '')), file(`${other}-overlay.png`, pngBytes('rgba'))],
+    [file(`${other}-main.jpg`, photo('two', '')), file(`${SNAP}-overlay.png`, pngBytes('rgba'))],
+  ];
+  const putPart = (at: number) => put(`mydata~1-${at + 1}.zip`, zipBytes(parts[at]!));
+
+  // Who has brought in one part may delete it before the next.
+  const [one, two] = [putPart(0), putPart(1)];
+  const first = done(await bringIn(one));
+  expect(first).toMatchObject({ added: 2, accessories: 2 });
+  const time = new Date(2020, 0, 2, 10, 20, 30).getTime();
+  expect(first.items.map(({ takenAt }) => takenAt)).toEqual([time, time]);
+  expect(stored()).toHaveLength(4);
+
+  // The second part may still have been on its way when the first came in.
+  saveMoments(first.items);
+  for (const { overlay } of first.items) rmSync(overlay!);
+  expect(await bringIn(two)).toMatchObject({ added: 0, skipped: 2, accessories: 2 });
   expect(stored()).toHaveLength(4);
 });
 

@@ -24,7 +24,7 @@ import { createFiling, type Filing, type FilingArchive, type Staged } from './fi
 import { findMedia, type FoundMedia } from './find-media';
 import type { ImportEntry, ImportIndexFile } from './import-index';
 import { classify, walkedMedia } from './import-pairing';
-import { joinParts, noteParts, otherParts, partsToCome } from './other-parts';
+import { noteParts, otherParts, partsToCome, unpackOthers } from './other-parts';
 import { refuseWithoutRoom } from './room-to-copy';
 import { NOT_OFFERED, zipsIn } from './sources';
 import type { Unpacker } from './unpacking';
@@ -85,6 +85,7 @@ async function ingest(request: Request, options: IngestOptions): Promise<IngestR
   const isFolder = (await stat(srcPath)).isDirectory();
   const isZip = !isFolder && extensionOf(srcPath) === '.zip';
   const zips = isFolder ? await zipsIn(srcPath) : isZip ? [srcPath] : [];
+  const others = isZip ? await otherParts(srcPath) : [];
   const tellPart = (part: number) => tell({ phase: 'unzip', ...(isFolder && { part, parts: zips.length }) });
   const unpacked = zips.length ? await unpacker.unpack(zips, tellPart) : null;
   try {
@@ -92,11 +93,10 @@ async function ingest(request: Request, options: IngestOptions): Promise<IngestR
     const except = [dataDir, ...(unpacked ? [unpacked.folder] : [])];
     const leftOut: string[] = [];
     const loose = isFolder ? await findMedia(srcPath, { isUnpacked: false, except }, leftOut) : [];
-    let packed = unpacked ? await findMedia(unpacked.folder, { isUnpacked: true }, leftOut) : [];
+    const packed = unpacked ? await findMedia(unpacked.folder, { isUnpacked: true }, leftOut) : [];
     const single = isFolder || isZip ? null : walkedMedia(srcPath);
     if (single) loose.push({ ...single, size: (await stat(srcPath)).size, isUnpacked: false });
-    const others = isZip ? await otherParts(srcPath) : [];
-    if (unpacked) packed = await joinParts(others, unpacked.folder, platform === 'win32', packed);
+    if (unpacked) packed.push(...(await unpackOthers(others, unpacked.folder, platform === 'win32', packed)));
     const roots = [...(isFolder ? [srcPath] : []), ...(unpacked ? [unpacked.folder] : [])];
     const unreadable = unpacked?.unreadable ?? 0;
     return await bringIn(

@@ -2,19 +2,23 @@
 // the photo. A parent who brings in one part alone gets the right dates and words too, and is told which parts are left.
 
 import { createHash } from 'node:crypto';
+import { existsSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { setImmediate as breathe } from 'node:timers/promises';
 import { _isMediaFile } from '../archive/media-types';
+import { codeOf } from '../backup/preflight';
+import { isDiskFailure } from './disk-failure';
 import type { FoundMedia } from './find-media';
 import type { ImportIndex } from './import-index';
 import { walkedMedia } from './import-pairing';
 import { overlaidId, snapFile } from './snap-files';
 import { _guessImportSource, zipsIn } from './sources';
+import { whyNot } from './unpacking';
 import type { DirectoryEntry } from './zip/directory';
 import { eachEntry, listEntries } from './zip/directory';
 import { extractEntry } from './zip/entry-extract';
-import { targetOf } from './zip/zip-extract';
+import { setTimes, targetOf } from './zip/zip-extract';
 
 /** Longer lists aren't read. */
 const LIST_BYTES = 256 * 1024 * 1024;
@@ -28,36 +32,40 @@ export async function otherParts(zip: string): Promise<string[]> {
 }
 
 /**
- * Unpacks what the other parts tell, without their photos, each into a folder of its own below `folder`. A part that can't
- * be read tells nothing. Answers the photos and videos of this part as they belong together: with pictures that lay over
- * one and came in another part, and without those whose photo did.
+ * Unpacks what the other parts tell, each into a folder of its own below `folder`. With it comes what belongs to a photo or
+ * an overlay of this part, which has only one of the two: whoever brings in part after part may have deleted the others by
+ * then. Answers these files. A part whose download is still under way tells nothing; one whose drive has gone ends the
+ * import, since without its lists photos would be filed under wrong dates.
  */
-export async function joinParts(
+export async function unpackOthers(
   zips: readonly string[],
   folder: string,
   win: boolean,
   own: readonly FoundMedia[],
 ): Promise<FoundMedia[]> {
-  const ownMemories = new Set(own.map(({ full }) => snapFile(full)?.id));
-  const memories = new Set<string | undefined>();
-  const overlays: FoundMedia[] = [];
+  const memories = new Set(own.map(({ full }) => snapFile(full)?.id));
+  const overlaid = new Set(own.map(({ full }) => overlaidId(full)));
+  const lacks = (id: string | null | undefined, here: typeof memories, there: typeof memories) =>
+    !!id && there.has(id) && !here.has(id);
+  const isOtherHalf = (name: string) =>
+    lacks(snapFile(name)?.id, memories, overlaid) || lacks(overlaidId(name), overlaid, memories);
+  const halves: FoundMedia[] = [];
   for (const [at, zip] of zips.entries())
     try {
       const entries = listEntries(zip).filter((entry) => !entry.isDir && !entry.unsafe);
       const media = new Set(entries.map(({ name }) => name).filter(_isMediaFile));
-      for (const name of media) memories.add(snapFile(name)?.id ?? undefined);
       for (const entry of entries) {
-        const isOverlay = ownMemories.has(overlaidId(entry.name) ?? '');
-        if (!isOverlay && !isRecord(entry, media)) continue;
+        const isHalf = isOtherHalf(entry.name);
+        if (!isHalf && !isRecord(entry, media)) continue;
         const path = await unpack(zip, entry, join(folder, `other-${at + 1}`), win);
-        const overlay = isOverlay && path ? walkedMedia(path) : null;
-        if (overlay) overlays.push({ ...overlay, size: entry.uncompressedSize, isUnpacked: true });
+        const half = isHalf && path ? walkedMedia(path) : null;
+        if (half) halves.push({ ...half, size: entry.uncompressedSize, isUnpacked: true });
       }
-    } catch {
-      // Its download may still be under way.
+    } catch (error) {
+      if (!existsSync(zip) || isDiskFailure(codeOf(error)))
+        throw new Error(whyNot(zip, error), { cause: error });
     }
-  const isElsewhere = (id: string | null) => !!id && !ownMemories.has(id) && memories.has(id);
-  return [...own.filter(({ full }) => !isElsewhere(overlaidId(full))), ...overlays];
+  return halves;
 }
 
 /** Notes that these came in. No photo has such a digest, so it can stand among theirs. */
@@ -111,6 +119,7 @@ async function unpack(
   if (!target) return null;
   await mkdir(dirname(target), { recursive: true });
   await extractEntry(zip, entry, target);
+  setTimes(target, entry.dosWallMs);
   return target;
 }
 

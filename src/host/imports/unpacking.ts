@@ -135,7 +135,8 @@ function refuseUnfinished(zip: string): void {
   );
 }
 
-function whyNot(zip: string, error: unknown): string {
+/** Why a ZIP couldn't be read, in words for a parent. */
+export function whyNot(zip: string, error: unknown): string {
   if (!existsSync(zip)) return goneWords(zip);
   const again = 'Download it again, then try once more.';
   return diskWords(codeOf(error)) ?? `“${basename(zip)}” couldn’t be unpacked (${inWords(error)}). ${again}`;

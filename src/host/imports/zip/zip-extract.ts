@@ -65,7 +65,7 @@ export async function extractZip(
     const path = freePath(target, name);
     await writeEntry(path, entry.chunks());
     const { bytes } = entry.result!;
-    quietly(() => setTimes(path, entry.dosWallMs));
+    setTimes(path, entry.dosWallMs);
     result.files++;
     result.bytes += bytes;
     quietly(() => onEntry?.({ name, bytes }));
@@ -182,7 +182,7 @@ function createFolders(): (folder: string) => void {
 }
 
 /** The clock of whoever packed the file is taken for this computer's, as the unpacker of macOS does. */
-function setTimes(path: string, dosWallMs: number | null): void {
+export function setTimes(path: string, dosWallMs: number | null): void {
   if (dosWallMs === null) return;
   const wall = new Date(dosWallMs);
   const local = new Date(
@@ -193,7 +193,7 @@ function setTimes(path: string, dosWallMs: number | null): void {
     wall.getUTCMinutes(),
     wall.getUTCSeconds(),
   );
-  utimesSync(path, local, local);
+  quietly(() => utimesSync(path, local, local));
 }
 
 function quietly(act: () => void): void {
