@@ -107,7 +107,7 @@ test('what each file does to its record', () => {
   expect(_attachDrained('stranger', '/a.jpg')).toBe('');
 });
 
-test('the host hears what is here, what looks for its record and what may come, but never of a stand-in', () => {
+test('the host hears what is here, what looks for its record and what may come, but never of a stand-in', async () => {
   const long = 'fe-0123456789012345678901234567890123456789012345678901234-a0';
   const cut = `/archive/phone-${long.slice(0, 54)}.jpg`;
   // Its preview is called like its original.
@@ -147,7 +147,7 @@ test('the host hears what is here, what looks for its record and what may come, 
   ];
   state.lettersCards.items = Object.fromEntries(letters.map((each) => [each.id, each]));
 
-  const { have, options } = planDrain();
+  const { have, options } = await planDrain();
   expect({ ...have }).toEqual({
     own: '/own.jpg',
     late: fileOf('late'),
@@ -178,7 +178,7 @@ test('the host hears what is here, what looks for its record and what may come, 
     skip: ['gone'],
   });
   _saveDrainLedger({});
-  expect('heal' in planDrain().options).toBe(false);
+  expect('heal' in (await planDrain()).options).toBe(false);
 });
 
 test('the ledger keeps the rows that came last, and forgets the photo of a letter that a parent changed', () => {

@@ -4,6 +4,7 @@
 import type { DrainOptions } from '../../../shared/bridge/relay-drain';
 import type { Moment } from '../../../shared/document';
 import { mediaKey } from '../../../shared/media-objects';
+import { inSlices } from '../../core/breath';
 import { ensureLettersCards, state } from '../../core/state';
 import { _drainedKey, _drainLedger, fileIn, keyOfFile, type DrainLedger } from '../../moments/drain-ledger';
 import { _clipWaiting } from '../../moments/waiting-clip';
@@ -15,32 +16,36 @@ export interface DrainPlan {
 }
 
 /** `came`: what came home since the page began. */
-export function planDrain(came: Iterable<readonly [key: string, path: string]> = []): DrainPlan {
+export async function planDrain(
+  came: Iterable<readonly [key: string, path: string]> = [],
+): Promise<DrainPlan> {
   ensureLettersCards();
   const ledger = _drainLedger();
   const have = _drainLedger();
   const heal: DrainLedger = {};
   const known = new Set(Object.keys(ledger).map((key) => _drainedKey(key).base));
   const letters = Object.values(state.lettersCards.items);
-  for (const moment of state.events) {
+  const own = letters.map(({ id }) => id);
+  const moments = await inSlices(state.events, (moment) => {
     if (known.has(moment.id)) Object.assign(heal, unmarried(moment, marryMoment, { ledger }));
     noteMoment(have, moment);
-  }
+    if (moment.type === 'health-record') own.push(moment.id);
+    return moment.id;
+  });
   for (const letter of letters) {
     if (known.has(letter.id)) Object.assign(heal, unmarried(letter, marryLetter, { ledger }));
     noteFiles(have, letter.id, [letter.photo]);
     noteOriginal(have, letter.id, letter.photo);
   }
-  const ids = new Set([...state.events, ...letters].map(({ id }) => id));
+  const ids = new Set([...moments, ...own]);
   // The ledger forgets its oldest rows, and no record here names these files: they would come again at every pass.
   for (const [key, path] of came) if (!ids.has(_drainedKey(key).base)) have[key] ??= path;
-  const records = state.events.filter(({ type }) => type === 'health-record');
   return {
     have,
     options: {
       ...(Object.keys(heal).length > 0 && { heal }),
-      own: [...letters, ...records].map(({ id }) => id),
-      moments: state.events.map(({ id }) => id),
+      own,
+      moments,
       lost: Object.keys(state.config._fromPhones ?? {}),
       skip: Object.keys(state.config.deletedMoments ?? {}),
     },

@@ -63,8 +63,8 @@ function drainLater(wait: number): void {
 }
 
 async function pass(): Promise<void> {
-  const { have, options } = planDrain(came);
   const waiting = awaited();
+  const { have, options } = await planDrain(came);
   const rows = await inSlices(Object.keys(have), (key) => [[key, have[key]!] as const]);
   const answer = await kinhaven.relay.mediaDrain(rows, options);
   // These are files of this computer, whatever the relay said.
