@@ -2,7 +2,7 @@
 // all of it.
 
 import type { Moment } from './document';
-import { isNewsletterReady, isWordless } from './moment-words';
+import { isNewsletterReady, isOfHealth, isWordless } from './moment-words';
 import { asTime, isRecord } from './ops-reducer/foreign';
 
 /** Far more than the first cards, for those that live in a folder or are another child's. */
@@ -14,8 +14,10 @@ export interface FirstMoments {
   total: number;
   /** In the timeline's order. */
   newest: Moment[];
-  /** Those of this month that a newsletter may take, as far as they tell by themselves. */
-  ready: Moment[];
+  /** How many of this month are ready for the newsletter. */
+  ready: number;
+  /** More that are, unless the family keeps them private. */
+  readyHealth: Moment[];
   /** How many photos nobody has said anything about. */
   wordless: number;
 }
@@ -47,9 +49,9 @@ export interface Picker {
 
 export function pickFirst(now: Date): Picker {
   const isOfMonth = duringMonth(now);
-  const ready: Moment[] = [];
+  const readyHealth: Moment[] = [];
   let newest: [time: number, moment: Moment][] = [];
-  let [total, wordless] = [0, 0];
+  let [total, ready, wordless] = [0, 0, 0];
   const sift = (): void => {
     newest = newest.toSorted(([one], [other]) => other - one).slice(0, NEWEST);
   };
@@ -59,14 +61,17 @@ export function pickFirst(now: Date): Picker {
       for (const member of members as readonly Moment[]) {
         if (!isRecord(member)) continue;
         newest.push([enteredAt(member), member]);
-        if (isOfMonth(member) && isNewsletterReady(member)) ready.push(member);
+        if (isOfMonth(member) && isNewsletterReady(member)) {
+          if (isOfHealth(member)) readyHealth.push(member);
+          else ready++;
+        }
         if (isWordless(member)) wordless++;
       }
       if (newest.length > NEWEST * 10) sift();
     },
     picked() {
       sift();
-      return { total, newest: newest.map(([, moment]) => moment), ready, wordless };
+      return { total, newest: newest.map(([, moment]) => moment), ready, readyHealth, wordless };
     },
   };
 }

@@ -34,3 +34,8 @@ export function isWordless(moment: Moment): boolean {
   const { photo } = moment;
   return typeof photo === 'string' && !hasWords(moment) && isPicture(photo);
 }
+
+/** Who may see such a moment depends on what the family shares of a child's health. */
+export function isOfHealth({ type = '', folderId }: Pick<Moment, 'type' | 'folderId'>): boolean {
+  return folderId === 'health' || ['medicine', 'health', 'health-record'].includes(type);
+}

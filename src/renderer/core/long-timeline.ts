@@ -47,7 +47,7 @@ export function setFirstMoments(first: FirstMoments, file: Uint8Array): void {
   unread = {
     ...first,
     newest: wellFormedList(first.newest),
-    ready: wellFormedList(first.ready),
+    readyHealth: wellFormedList(first.readyHealth),
     next() {
       const { value } = groups.next();
       if (value) {

@@ -1,6 +1,7 @@
 // What leaves this computer on a sync pass, and what may follow a moment that already left.
 
 import type { CalendarEvent, CalendarOp, Moment, TodoItem, TriageEntry } from '../../shared/document';
+import { isOfHealth } from '../../shared/moment-words';
 import { TRIAGE_MAX, TRIAGE_MAX_AGE, triageTs } from '../../shared/ops-reducer/triage';
 import { state } from '../core/state';
 import { _folderIsAdminOnly, _folderIsLocalOnly } from './folders';
@@ -60,8 +61,7 @@ export function _triageForWireDesk(
 /** As far as its own privacy goes; its folder has another say. */
 export function isSharedMoment(moment: Moment): boolean {
   if (HEALTH_SCOPED.includes(moment.type)) return moment.scope === 'shared';
-  const isHealth = moment.folderId === 'health' || moment.type === 'medicine';
-  return !isHealth || _healthDefaultScope(moment.kidId) === 'shared';
+  return !isOfHealth(moment) || _healthDefaultScope(moment.kidId) === 'shared';
 }
 
 function isKeptBack(folderId: string | null | undefined): boolean {

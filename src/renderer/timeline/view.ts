@@ -29,7 +29,10 @@ export function renderTimeline(): void {
   if (isNew) open(section);
   // The child may have been removed since.
   if (!state.family.some(({ id }) => id === state.tlFilter)) state.tlFilter = 'all';
-  const ready = firstMoments()?.ready.filter(isNewsletterReady).length ?? readyThisMonth(state.events);
+  const known = firstMoments();
+  const ready = known
+    ? known.ready + known.readyHealth.filter(isNewsletterReady).length
+    : readyThisMonth(state.events);
   update(
     $('tlHint'),
     html`${ready > 0 && `${ready} moment${ready > 1 ? 's' : ''} ready for this month's newsletter`}`,
