@@ -45,6 +45,8 @@ export interface PassHooks {
   startOf(pt: number): number;
   /** The same, with what its tail holds. */
   reachOf(pt: number): number;
+  /** Whether the relay has taken nothing lately, however often it was tried. */
+  isCutOff(): boolean;
 }
 
 export type LiveState = ReturnType<typeof createLiveState>;

@@ -88,6 +88,11 @@ test('a part goes on from the end of its tail, where the tail covers the start',
     fromOf('gone.raw', 20),
     fromOf('../tail/t.raw', 20),
   ]).toEqual([60, 5, 20, 20]);
-  engine._srHooks.set(run.runId, { wakeProducer: () => undefined, startOf: () => 0, reachOf: () => 77 });
+  engine._srHooks.set(run.runId, {
+    wakeProducer: () => undefined,
+    startOf: () => 0,
+    reachOf: () => 77,
+    isCutOff: () => false,
+  });
   expect(fromOf('t.raw', 20)).toBe(77);
 });

@@ -16,7 +16,7 @@ import { _srCapSay } from './words';
 
 export interface SummaryOptions extends Pick<
   Engine,
-  'tuning' | 'now' | 'platform' | '_srBufs' | '_srCapOf' | '_srSimTotal' | '_srAutoInfo'
+  'tuning' | 'now' | 'platform' | '_srHooks' | '_srBufs' | '_srCapOf' | '_srSimTotal' | '_srAutoInfo'
 > {
   /** The part whose turn it is. */
   readonly _srHeadOf: (run: SnapRun) => Omit<QueueHead, 'autoStop'> | null;
@@ -112,6 +112,7 @@ function streamFacts(options: SummaryOptions, run: SnapRun, sentOf: ReadonlyMap<
     windowOpen: Boolean(run.windowOpen),
     ended: !run.windowOpen && isLeft(options, run),
     autoFinish: run.autoFinish ?? null,
+    cutOff: options._srHooks.get(run.runId)?.isCutOff() ?? false,
     queue: queueOf(run, sentOf),
     buffer: bufferOf(options, run),
     head: head && headOf(head, head.ask ? (window?.stopped?.reason ?? null) : null),

@@ -58,6 +58,8 @@ export function statusLine(standing: Standing): string {
   const { run, streaming, fetching, stop } = standing;
   switch (run.state) {
     case 'running':
+      if (run.cutOff)
+        return `The connection dropped — it carries on by itself when this ${HOST} is back online.`;
       if (streaming) return `Sending part ${streaming.n ?? ''} to your family’s cloud…`;
       return fetching ? `Fetching Part ${fetching} from Snapchat…` : 'Sending to your family’s cloud…';
     case 'awaiting-parts':

@@ -71,8 +71,8 @@ function bodyLines(standing: Standing, rate: number | null): Html[] {
   const lines = [
     isWindowRun && isGoing && !(isClickOver && window?.lastClick?.st !== 'already') && _snapClickLine(window),
     missingLine(standing),
-    isWindowRun && isGoing && bufferLine(run),
-    run.state === 'running' && _snapEtaLine(run, rate),
+    isWindowRun && isGoing && !run.cutOff && bufferLine(run),
+    run.state === 'running' && !run.cutOff && _snapEtaLine(run, rate),
     (isGoing || isOpen) && `🔌 ${SNAP_AWAKE()}.`,
   ];
   return lines.flatMap((line) => (line ? signedLine(line) : []));

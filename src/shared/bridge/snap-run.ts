@@ -195,6 +195,8 @@ export interface SnapSummary {
   /** Its window is closed for good: a parent has ended it, or its export has run out by now. */
   ended?: boolean;
   autoFinish?: string | null;
+  /** Nothing gets through to the family's relay; it is tried again and again. */
+  cutOff?: boolean;
   queue?: QueuedPart[];
   buffer?: SnapBuffer;
   head?: QueueHead | null;

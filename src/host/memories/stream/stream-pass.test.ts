@@ -117,6 +117,17 @@ test('a full disk pauses the run, and “Continue” takes up what lies there', 
   expect(await arrived(phone)).toEqual(digest(whole.memories));
 });
 
+test('while nothing gets through to the family the run says so, and then goes on by itself', async () => {
+  const whole = await testExport({ photos: 6, parts: 1 });
+  const { mac } = await scene(whole);
+  relay.next('PUT /v1/media/*', { status: 503 }, Infinity);
+  mac.click(1);
+  const isCutOff = async () => (await mac.status()).cutOff;
+  await expect.poll(isCutOff, { timeout: 20_000 }).toBe(true);
+  relay.behave();
+  expect(await mac.until('done')).toMatchObject({ cutOff: false, counts: { sent: 6 } });
+});
+
 test('a part that fails for good holds up no other, and a parent can finish without it', async () => {
   const whole = await testExport({ photos: 12, parts: 3, overlayEach: 100 });
   const { mac, service } = await scene(whole);
