@@ -80,8 +80,11 @@ export function createDesktop({
   }
 
   async function openWindow(options: MainWindowOptions): Promise<MainWindow> {
+    const { moreFlags, ...program } = installed();
     const browser = await launchBrowser({
-      ...installed(),
+      ...program,
+      // The browser keeps no secret of the app's page, and would ask for the keyring's password all the same.
+      moreFlags: ['--password-store=basic', ...moreFlags],
       profileDir: join(userDataDir, 'window'),
       start: options.start,
       width: options.width,

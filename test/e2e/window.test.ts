@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
@@ -139,6 +139,30 @@ test('the app’s page shows although the browser opened its window late', async
   const { evaluate } = await open(undefined, late);
   expect(await evaluate('location.pathname')).toMatch(/index\.html$/);
 });
+
+test.skipIf(process.platform === 'win32')(
+  'the window opens after a power cut, also when the computer had another name then',
+  async () => {
+    const dir = mkdtempSync(join(tmpdir(), 'kh-lock-'));
+    symlinkSync('old-laptop-4711', join(dir, 'SingletonLock'));
+    const browser = await launchBrowser({
+      program: findBrowser()!,
+      profileDir: dir,
+      start: 'about:blank',
+      width: 900,
+      height: 600,
+      platform: process.platform,
+      headless: true,
+      testPort: false,
+      moreFlags: [],
+    });
+    onTestFinished(async () => {
+      await browser.end();
+      rmSync(dir, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 });
+    });
+    expect(await browser.page.send('Page.enable')).toEqual({});
+  },
+);
 
 test('a date field begins with the day', async () => {
   const { browser, evaluate } = await open();

@@ -2,7 +2,8 @@
 // process holds.
 
 import { spawn, type ChildProcess } from 'node:child_process';
-import { existsSync, mkdirSync, renameSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readlinkSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Readable, Writable } from 'node:stream';
@@ -38,10 +39,14 @@ const NEVER = 2;
 
 export async function launchBrowser(options: LaunchOptions): Promise<Browser> {
   keepToItself(options.profileDir);
+  clearForeignLock(options.profileDir);
   for (let left = TRIES; ; left--) {
     const browser = await tryLaunch(options);
     if (browser) return browser;
-    if (left <= 1) throw new Error(`${options.program} ended before it showed a window.`);
+    if (left <= 1)
+      throw new Error(
+        `The browser that shows Kinhaven’s window ended at once (${options.program}). Restart the computer and try again. If that doesn’t help, install the browser anew.`,
+      );
     await wait(200);
   }
 }
@@ -58,13 +63,30 @@ function keepToItself(profileDir: string): void {
   renameSync(twin, file);
 }
 
+/**
+ * After a power cut the browser's lock still stands. Had the computer another name then, or was its disk moved into a new
+ * one, the browser would take the profile for one in use elsewhere, and open no window.
+ */
+function clearForeignLock(profileDir: string): void {
+  const lock = join(profileDir, 'SingletonLock');
+  try {
+    if (!readlinkSync(lock).startsWith(`${hostname()}-`)) rmSync(lock);
+  } catch {
+    // There is none.
+  }
+}
+
 async function tryLaunch(options: LaunchOptions): Promise<Browser | null> {
   const child = spawn(options.program, flags(options), {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
     // The frame takes the system theme's colour until the page paints; this one is not white.
     env: { ...process.env, ...(options.platform === 'linux' && { GTK_THEME: 'Adwaita:dark' }) },
   });
-  const failed = new Promise<never>((_, reject) => child.once('error', reject));
+  const failed = new Promise<never>((_, reject) =>
+    child.once('error', (cause) =>
+      reject(new Error(`The browser that shows Kinhaven’s window can’t be started: ${cause.message}`)),
+    ),
+  );
   const devtools = connectDevTools(child.stdio[3] as Writable, child.stdio[4] as Readable);
   const firstPage = new Promise<{ id: string; session: Session }>((found) =>
     devtools.on('Target.attachedToTarget', ({ sessionId, targetInfo, waitingForDebugger }) => {
@@ -117,6 +139,8 @@ function flags({
     '--disable-sync',
     '--disable-quic',
     '--hide-crash-restore-bubble',
+    // After a power cut it would ask the family to sign out of the browser and in again.
+    '--noerrdialogs',
     // Sync and imports go on while the window is out of sight.
     '--disable-background-timer-throttling',
     '--disable-backgrounding-occluded-windows',
