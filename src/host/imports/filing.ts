@@ -5,7 +5,7 @@ import { randomUUID } from 'node:crypto';
 import { constants, existsSync, renameSync } from 'node:fs';
 import { copyFile, link, rm } from 'node:fs/promises';
 import { basename, dirname, extname, join } from 'node:path';
-import type { FilledCaption, ImportedItem } from '../../shared/bridge/import-data';
+import type { FilledCaption, FilledDate, ImportedItem } from '../../shared/bridge/import-data';
 import type { Archive } from '../archive/archive';
 import { _importBaseName, freePath, isInside, writePieces } from '../archive/places';
 import { takenMeta, type Taken } from '../archive/taken-date';
@@ -47,6 +47,7 @@ export interface Staged {
 export interface Filing {
   readonly items: ImportedItem[];
   readonly captionFilled: FilledCaption[];
+  readonly dateFilled: FilledDate[];
   readonly counts: { added: number; skipped: number; captionsRead: number; captionsUnread: number };
   /** Files of earlier imports that this one holds too. */
   readonly earlier: ReadonlySet<ImportEntry>;
@@ -64,6 +65,7 @@ export function createFiling(options: FilingOptions): Filing {
   const { dataDir, now, archive, note, readOverlay, index, lists, overlays, folders } = options;
   const items: ImportedItem[] = [];
   const captionFilled: FilledCaption[] = [];
+  const dateFilled: FilledDate[] = [];
   const counts = { added: 0, skipped: 0, captionsRead: 0, captionsUnread: 0 };
   const earlier = new Set<ImportEntry>();
   const digest = createDigest();
@@ -154,7 +156,11 @@ export function createFiling(options: FilingOptions): Filing {
     if (!own.has(entry)) earlier.add(entry);
     const overlay = overlays[media.full];
     if (overlay) await keepOverlay(overlay, entry.dest);
-    if (!entry.caption) await fillCaption(media, entry);
+    const hasWords = entry.caption && !before?.lacksWords(entry);
+    if (hasWords && entry.guessedMs === undefined) return;
+    const taken = dateOf(media);
+    fillDate(taken, entry);
+    if (!hasWords) await fillCaption(media, taken, entry);
   }
 
   async function add(
@@ -167,6 +173,7 @@ export function createFiling(options: FilingOptions): Filing {
     const overlay = source ? await keepOverlay(source, path) : null;
     const { caption, captionFrom } = await wordsOf(media, taken, entry);
     entry.caption = caption || null;
+    if (!isTold(taken)) entry.guessedMs = taken.takenMs;
     const item: ImportedItem = {
       eventId,
       path,
@@ -186,8 +193,18 @@ export function createFiling(options: FilingOptions): Filing {
     counts.added++;
   }
 
-  async function fillCaption(media: FoundMedia, entry: ImportEntry): Promise<void> {
-    const { caption, captionFrom } = await wordsOf(media, dateOf(media), entry);
+  /** What the entry remembers stays: should the page not come to save the date, the next import answers it again. */
+  function fillDate(taken: Taken, entry: ImportEntry): void {
+    const { dest: path, guessedMs: guess } = entry;
+    if (guess === undefined || !isTold(taken)) return;
+    const { takenMs: takenAt, precision: datePrecision, from: dateFrom } = taken;
+    const item = own.get(entry);
+    if (item) Object.assign(item, { takenAt, datePrecision, dateFrom });
+    else dateFilled.push({ path, takenAt, guess });
+  }
+
+  async function fillCaption(media: FoundMedia, taken: Taken, entry: ImportEntry): Promise<void> {
+    const { caption, captionFrom } = await wordsOf(media, taken, entry);
     if (!captionFrom) return;
     entry.caption = caption;
     const item = own.get(entry);
@@ -228,7 +245,12 @@ export function createFiling(options: FilingOptions): Filing {
     return [...lost.values()][0] ?? '';
   }
 
-  return { items, captionFilled, counts, earlier, stage, file, discard, finish, timeline };
+  return { items, captionFilled, dateFilled, counts, earlier, stage, file, discard, finish, timeline };
+}
+
+/** Whether the camera or the service said when it was taken. A file's name and age are no more than hints. */
+function isTold({ from }: Taken): boolean {
+  return from === 'embedded' || from === 'sidecar' || from === 'manifest';
 }
 
 function overlayPlace(photo: string, overlay: string): string {

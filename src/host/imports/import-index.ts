@@ -20,6 +20,8 @@ export interface ImportEntry {
   eventId?: string;
   /** Its overlay was read exactly and holds no words. */
   wordless?: true;
+  /** The date that its moment got while nothing told when it was taken. A later export may know better. */
+  guessedMs?: number;
 }
 
 /** By SHA-256 in lower-case hex. Of the files of the first versions only the digest is known. */

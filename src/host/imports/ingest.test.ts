@@ -161,7 +161,7 @@ test('a photo comes with its time, its words and the picture that lay over it', 
   const { bringIn, saveMoments, put, source, stored } = computer({ read });
   put(`${SNAP}-main.jpg`, photo('snap'));
   put(`${SNAP}-overlay.png`, pngBytes('rgba'));
-  const plain = put('plain.jpg', photo('plain', ''));
+  put('plain.jpg', photo('plain', ''));
   const clip = put('a clip without an extension', mp4Bytes({ created: new Date('2018-05-05T05:05:05Z') }));
   const first = done(await bringIn(source));
   expect(first).toMatchObject({ added: 3, accessories: 1, captionsRead: 1, captionsUnread: 0 });
@@ -196,8 +196,28 @@ test('a photo comes with its time, its words and the picture that lay over it', 
   put('plain.jpg.json', JSON.stringify({ description: 'On the beach' }));
   const filled = { path: items['plain.jpg']!.path, caption: 'On the beach', captionFrom: 'sidecar' };
   expect(await bringIn(source)).toMatchObject({ added: 0, skipped: 3, captionFilled: [filled] });
-  expect(done(await bringIn(plain)).captionFilled).toBeUndefined();
   expect(stored()).toContain(`2019/${SNAP}-main-overlay.png`);
+});
+
+test('an export that knows the dates corrects those that were guessed, and what was never saved comes again', async () => {
+  const { bringIn, saveMoments, put, source } = computer();
+  const list = ['a', 'b'].map((name) => ({
+    uri: `${name}.jpg`,
+    creation_timestamp: 1_560_000_000,
+    title: name,
+  }));
+  put('a.jpg', photo('a', ''));
+  put('b.jpg', photo('b'));
+  const first = done(await bringIn(source));
+  saveMoments(first.items);
+  const { path, takenAt: guess } = byName(first.items)['a.jpg']!;
+  put('posts.json', JSON.stringify(list));
+  // The page was killed before it could save any of it.
+  for (let tries = 0; tries < 2; tries++) {
+    const { dateFilled, captionFilled } = done(await bringIn(source));
+    expect(dateFilled).toEqual([{ path, takenAt: 1_560_000_000_000, guess }]);
+    expect(captionFilled?.map(({ caption }) => caption).toSorted()).toEqual(['a', 'b']);
+  }
 });
 
 test('what was filed and never got its moment is handed out again, and what was deleted isn’t', async () => {

@@ -154,7 +154,7 @@ async function bringIn(
   for (const part of partsLeft) offered.add(part);
   await indexFile.settle(index);
 
-  const { items, captionFilled, counts } = filing;
+  const { items, captionFilled, dateFilled, counts } = filing;
   const result = {
     ...counts,
     failed: filed.failed + unreadable,
@@ -162,6 +162,7 @@ async function bringIn(
     items,
     ...(kept && { cloud: kept }),
     ...(captionFilled.length > 0 && { captionFilled }),
+    ...(dateFilled.length > 0 && { dateFilled }),
     ...(lost && { indexLost: lost }),
   };
   if (stop) return { ok: false, partial: true, ...result, error: whyStopped(stop, counts.added, total) };

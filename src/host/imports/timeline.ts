@@ -4,7 +4,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setImmediate as breathe } from 'node:timers/promises';
-import type { Config } from '../../shared/document/index';
+import type { Config, Moment } from '../../shared/document/index';
 import { eachFile, FILES } from '../../shared/document/files';
 import { relKey } from '../backup/export-plan';
 import type { ImportEntry } from './import-index';
@@ -15,16 +15,23 @@ export interface Timeline {
   momentOf(path: string): string | undefined;
   /** Whether the file of an earlier import has a moment, or had one that a parent deleted. */
   knows(entry: ImportEntry): boolean;
+  /** Whether its moment has no words and nobody took them away: those that an import found were never saved. */
+  lacksWords(entry: ImportEntry): boolean;
 }
+
+/** With the times at which its fields were last changed. */
+type StoredMoment = Partial<Moment> & { _at?: Record<string, number> };
 
 /** As the page last saved it; null when it can't be read: then nobody can tell what a parent has deleted. */
 export async function readTimeline(dataDir: string): Promise<Timeline | null> {
   const ids = new Set<string>();
   const byPath = new Map<string, string>();
+  const wordless = new Set<string>();
   try {
     for await (const moment of momentsIn(join(dataDir, 'events.json'))) {
       if (!moment?.id) continue;
       ids.add(moment.id);
+      if (!moment.text && !moment.editedTs && !moment._at?.['text']) wordless.add(moment.id);
       eachFile(FILES.moment, moment, (path) => void byPath.set(relKey(path), moment.id!));
     }
     const config = JSON.parse((await contentOf(join(dataDir, 'config.json'), '{}')).toString()) as Config;
@@ -32,15 +39,17 @@ export async function readTimeline(dataDir: string): Promise<Timeline | null> {
   } catch {
     return null;
   }
+  const momentOf = (path: string) => byPath.get(relKey(path));
   return {
-    momentOf: (path) => byPath.get(relKey(path)),
+    momentOf,
+    lacksWords: ({ dest }) => wordless.has(momentOf(dest) ?? ''),
     knows: ({ dest, eventId }) => byPath.has(relKey(dest)) || (eventId !== undefined && ids.has(eventId)),
   };
 }
 
-async function* momentsIn(file: string): AsyncGenerator<{ id?: string } | null> {
+async function* momentsIn(file: string): AsyncGenerator<StoredMoment | null> {
   for (const piece of jsonPieces(await contentOf(file, '[]'))) {
-    yield* JSON.parse(piece) as { id?: string }[];
+    yield* JSON.parse(piece) as StoredMoment[];
     await breathe();
   }
 }

@@ -12,8 +12,9 @@ import { counted, ending, grouped, joined, pluralOf } from './words';
 /** What the host brought in, until the disk has its moments too. */
 export interface Landed {
   answer: Exclude<IngestResult, { partial?: undefined; ok: false }>;
-  /** Moments of earlier imports that got their words now. */
-  filled: number;
+  /** Moments of earlier imports that got their words now, and those that got their dates. */
+  captions: number;
+  dates: number;
 }
 
 type Where = Pick<PendingImport, 'folderId' | 'folderName'>;
@@ -88,12 +89,13 @@ export function nothingLine({ answer }: Landed): Html {
     ${notes(answer)}`;
 }
 
-export function partialLine({ answer, filled }: Landed, { folderName }: Where): Html {
+export function partialLine({ answer, captions, dates }: Landed, { folderName }: Where): Html {
   const { added, skipped } = answer;
   const kept = [
     added > 0 && html`<b>${grouped(added)}</b> brought in to <b>📁 ${folderName}</b>`,
     skipped > 0 && alreadySaved(skipped),
-    filled > 0 && filledIn(filled),
+    captions > 0 && filledIn(captions, 'caption'),
+    dates > 0 && filledIn(dates, 'date'),
   ];
   const error = (!answer.ok && answer.error) || 'The import stopped part-way.';
   return html`<p role="status">
@@ -102,21 +104,15 @@ export function partialLine({ answer, filled }: Landed, { folderName }: Where): 
     ${failures(answer)}${notes(answer)}`;
 }
 
-export function allThereLine({ answer, filled }: Landed): Html {
+export function allThereLine({ answer, captions, dates }: Landed): Html {
   return html`<p class="now" role="status">
       ✅ <b>${grouped(answer.skipped)}</b> of these are already in your archive — nothing was copied twice.
     </p>
-    ${
-      filled > 0 &&
-      html`<p>
-        <b>${grouped(filled)}</b> ${filled === 1 ? 'caption was' : 'captions were'} filled in from this
-        export.
-      </p>`
-    }
+    ${captions > 0 && fromThisExport(captions, 'caption')} ${dates > 0 && fromThisExport(dates, 'date')}
     ${failures(answer)}${notes(answer)}${nextPart(answer)}`;
 }
 
-export function successLine({ answer, filled }: Landed, where: Where): Html {
+export function successLine({ answer, captions, dates }: Landed, where: Where): Html {
   const { added, skipped, captionsRead } = answer;
   const { folderId, folderName } = where;
   const accessories = answer.ok ? answer.accessories : 0;
@@ -124,7 +120,8 @@ export function successLine({ answer, filled }: Landed, where: Where): Html {
   const extras = joined([
     html`<b>${grouped(added)}</b> brought in`,
     skipped > 0 && alreadySaved(skipped),
-    filled > 0 && filledIn(filled),
+    captions > 0 && filledIn(captions, 'caption'),
+    dates > 0 && filledIn(dates, 'date'),
     accessories > 0 && html`${counted(accessories, 'caption image')} kept with their photos`,
     captionsRead > 0 && html`${counted(captionsRead, 'caption')} read from them`,
   ]);
@@ -253,8 +250,12 @@ function alreadySaved(count: number): Html {
   return html`<b>${grouped(count)}</b> already saved (skipped)`;
 }
 
-function filledIn(count: number): Html {
-  return html`${counted(count, 'caption')} filled in on earlier imports`;
+function filledIn(count: number, noun: string): Html {
+  return html`${counted(count, noun)} filled in on earlier imports`;
+}
+
+function fromThisExport(count: number, noun: string): Html {
+  return html`<p>${counted(count, noun)} ${count === 1 ? 'was' : 'were'} filled in from this export.</p>`;
 }
 
 /** The dialog that lets the phones have the folder changes the line under this id. */

@@ -1,9 +1,10 @@
-// The moments of what an import brought, and the words that an export still had for earlier ones.
+// The moments of what an import brought, and the words and dates that an export still had for earlier ones.
 
-import type { FilledCaption, ImportedItem } from '../../shared/bridge/import-data';
+import type { FilledCaption, FilledDate, ImportedItem } from '../../shared/bridge/import-data';
 import type { Moment } from '../../shared/document';
 import { uid } from '../core/basics';
 import { state } from '../core/state';
+import { tellCaption } from '../moments/store';
 
 /** Adds what isn't there yet: the host answers a photo again for as long as the disk doesn't have its moment. */
 export function addMoments(items: readonly ImportedItem[], folderId: string): void {
@@ -18,20 +19,40 @@ export function addMoments(items: readonly ImportedItem[], folderId: string): vo
 
 /** Answers how many moments got words. What a parent wrote stays. */
 export function fillCaptions(filled: readonly FilledCaption[] = []): number {
-  if (!filled.length) return 0;
-  const byFile = new Map<unknown, Moment>();
-  for (const moment of state.events)
-    for (const file of [moment.photo, moment.video])
-      if (typeof file === 'string' && !byFile.has(file)) byFile.set(file, moment);
+  const byFile = momentsOf(filled);
   let count = 0;
   for (const { path, caption, captionFrom } of filled) {
     const moment = byFile.get(path);
     if (!moment || moment.text) continue;
     moment.text = caption;
     if (captionFrom) moment.captionFrom = captionFrom;
+    tellCaption(moment);
     count++;
   }
   return count;
+}
+
+/** Answers how many moments have their true dates now: those that still had the guessed one. */
+export function fillDates(filled: readonly FilledDate[] = []): number {
+  const byFile = momentsOf(filled);
+  let count = 0;
+  for (const { path, takenAt, guess } of filled) {
+    const moment = byFile.get(path);
+    if (!moment?.ts || Date.parse(moment.ts) !== guess) continue;
+    moment.ts = new Date(takenAt).toISOString();
+    count++;
+  }
+  return count;
+}
+
+/** By their files. */
+function momentsOf(filled: readonly { path: string }[]): Map<string, Moment> {
+  const wanted = new Set(filled.map(({ path }) => path));
+  const found = new Map<string, Moment>();
+  for (const moment of wanted.size ? state.events : [])
+    for (const file of [moment.photo, moment.video])
+      if (typeof file === 'string' && wanted.has(file) && !found.has(file)) found.set(file, moment);
+  return found;
 }
 
 function momentOf(item: ImportedItem, folderId: string, addedAt: number): Moment {

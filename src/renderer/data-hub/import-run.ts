@@ -34,7 +34,7 @@ import {
   unsavedLine,
   type Landed,
 } from './import-lines';
-import { addMoments, fillCaptions } from './import-moments';
+import { addMoments, fillCaptions, fillDates } from './import-moments';
 import { renderIcSheet } from './send-sheet';
 import type { SourceGuide } from './sources';
 import { grouped, pluralOf, reasonOf } from './words';
@@ -60,7 +60,7 @@ export async function runPendingImport(): Promise<void> {
     const landed = unsaved?.pending === pending ? unsaved.landed : await bringIn(pending, box.guide);
     if (!landed) return;
     unsaved = { pending, landed };
-    isBehind ||= landed.answer.items.length > 0 || landed.filled > 0;
+    isBehind ||= landed.answer.items.length + landed.captions + landed.dates > 0;
     if (!(await keepChange('events', { draw: redraw })) && isBehind)
       return void end(unsavedLine, 'Try again');
     unsaved = null;
@@ -114,7 +114,7 @@ async function bringIn(pending: PendingImport, guide: SourceGuide): Promise<Land
   // What the host has filed it answers again at the next try.
   if (!(await hasFolder(pending, guide))) return end(noFolderLine, 'Try again');
   addMoments(answer.items, pending.folderId);
-  return { answer, filled: fillCaptions(answer.captionFilled) };
+  return { answer, captions: fillCaptions(answer.captionFilled), dates: fillDates(answer.dateFilled) };
 }
 
 /** A parent may have deleted the folder meanwhile, and outside of one the import would go to the family's phones. */

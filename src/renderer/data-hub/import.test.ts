@@ -258,18 +258,22 @@ test('what didn’t come in is told, and the next part of an export is one press
 
 test('a second import fills empty captions, doubles nothing, and takes back the folder that it made', async () => {
   state.events = [
-    { id: 'a', photo: '/a/1.jpg' },
-    { id: 'b', video: '/a/2.mp4', text: 'Ours' },
+    { id: 'a', photo: '/a/1.jpg', ts: new Date(9000).toISOString() },
+    { id: 'b', video: '/a/2.mp4', ts: new Date(7000).toISOString(), text: 'Ours' },
   ] as Moment[];
   const captionFilled = ['/a/1.jpg', '/a/2.mp4'].map((path) => ({
     path,
     caption: 'Theirs',
     captionFrom: 'sidecar',
   }));
-  await bringIn(brought([], { skipped: 2, failed: 1, captionFilled }));
-  expect(state.events.map((moment) => moment.text)).toEqual(['Theirs', 'Ours']);
+  const dateFilled = ['/a/1.jpg', '/a/2.mp4'].map((path) => ({ path, takenAt: 5000, guess: 9000 }));
+  await bringIn(brought([], { skipped: 2, failed: 1, captionFilled, dateFilled }));
+  expect(state.events.map((moment) => [moment.text, Date.parse(moment.ts!)])).toEqual([
+    ['Theirs', 5000],
+    ['Ours', 7000],
+  ]);
   expect(text('#importProg')).toMatch(
-    /✅ 2 of these are already in your archive — nothing was copied twice. 1 caption was filled in from this export. 1 couldn’t be copied/,
+    /✅ 2 of these are already in your archive — nothing was copied twice. 1 caption was filled in from this export. 1 date was filled in from this export. 1 couldn’t be copied/,
   );
   expect(state.config.folders!.some(({ name }) => name === 'Google Photos')).toBe(false);
 });

@@ -71,6 +71,14 @@ export interface FilledCaption {
   captionFrom: CaptionSource;
 }
 
+/** When a photo of an earlier import was really taken. */
+export interface FilledDate {
+  path: string;
+  takenAt: number;
+  /** The date that its moment was given then. */
+  guess: number;
+}
+
 /** What an export's own lists told, and what of them couldn't be used. */
 export interface UnreadLists {
   manifests: { rel: string; source: ImportService; entries: number }[];
@@ -95,6 +103,7 @@ interface Counted {
   /** The run that can send this import to the family, or why there is none. */
   cloud?: { runId: string } | { skipped: 'not-archive' | 'no-folder' } | { error: string };
   captionFilled?: FilledCaption[];
+  dateFilled?: FilledDate[];
   /** The list of earlier imports couldn't be read, so nothing was recognised as being there already. */
   indexLost?: true;
   captionsRead: number;
