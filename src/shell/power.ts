@@ -78,8 +78,13 @@ export function createPower({
 async function keepLit(bus: Bus): Promise<Bus> {
   const name = 'org.freedesktop.ScreenSaver';
   const why = 'Working on your family’s archive';
-  await bus.call(name, '/org/freedesktop/ScreenSaver', `${name}.Inhibit`, 'ss', 'Kinhaven', why);
-  return bus;
+  try {
+    await bus.call(name, '/org/freedesktop/ScreenSaver', `${name}.Inhibit`, 'ss', 'Kinhaven', why);
+    return bus;
+  } catch (error) {
+    bus.close();
+    throw error;
+  }
 }
 
 function awake(what: What, platform: NodeJS.Platform): Command {

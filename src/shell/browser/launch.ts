@@ -45,7 +45,7 @@ export async function launchBrowser(options: LaunchOptions): Promise<Browser> {
     if (browser) return browser;
     if (left <= 1)
       throw new Error(
-        `The browser that shows Kinhaven’s window ended at once (${options.program}). Restart the computer and try again. If that doesn’t help, install the browser anew.`,
+        `The browser that shows Kinhaven’s window ended at once (${options.program}). Restart the computer and try again. If that doesn’t help, install Google Chrome anew: Kinhaven uses it before any other.`,
       );
     await wait(200);
   }
