@@ -62,9 +62,13 @@ function isHisOwn(op: Fields): boolean {
   return !!moment && HEALTH_SCOPED.includes(moment.type) && moment.scope !== 'shared';
 }
 
-/** What never leaves this computer would by being filed elsewhere, and what he sees would vanish from him. */
+/**
+ * What never leaves this computer would by being filed elsewhere, and what he sees would vanish from him. Of a moment that
+ * isn't here yet it is asked once it is.
+ */
 function mayFile({ eventId, folderId }: Fields): boolean {
-  return !isKeptToAdmin(asId(folderId)) && !_folderIsLocalOnly(heldMoment(asId(eventId))?.folderId);
+  const moment = heldMoment(asId(eventId));
+  return !moment || !(isKeptToAdmin(asId(folderId)) || _folderIsLocalOnly(moment.folderId));
 }
 
 function isOrdinary(id: unknown): boolean {

@@ -236,6 +236,19 @@ test('changes that overtook their moment wait for it', async () => {
     { id: 'late', text: 'Corrected again', photo: '/edited.jpg', origPhoto: '/a.jpg' },
   ]);
   expect([state.config._earlyChanges, arrivals.news.moments]).toEqual([[], 1]);
+
+  // Filed where he may not look any more: once it is here, he hears where it stands.
+  state.config.folderVisibility = { diary: { visibility: 'custom' } };
+  const filed = {
+    kind: 'event-folder',
+    id: 'f',
+    ts: 5,
+    eventId: 'his',
+    folderId: 'diary',
+    _role: 'coparent',
+  };
+  await fold(filed, { id: 'his', folderId: null, _role: 'coparent' });
+  expect(state.events.at(-1)).toMatchObject({ id: 'his', folderId: null, _untold: ['event-folder'] });
 });
 
 test('a child that was deleted here and changed elsewhere comes back whole or not at all', async () => {
