@@ -12,7 +12,7 @@ import type {
   Scope,
 } from '../../shared/document';
 import { call } from './hooks';
-import { state } from './state';
+import { saveListOps, state } from './state';
 
 declare module './hooks' {
   interface Hooks {
@@ -133,10 +133,8 @@ function saveOutbox(): void {
   queueMicrotask(() => {
     isWriteDue = false;
     dropOldest();
-    // An op that the disk refuses still travels from memory, and the next one writes it with its own.
-    kinhaven.storage
-      .set('listOps', state.listOps)
-      .catch((error: unknown) => console.error('Saving the outbox failed:', error));
+    // An op that the disk refuses still travels from memory.
+    void saveListOps();
   });
 }
 

@@ -142,17 +142,19 @@ test('a save that did not reach the disk answers false, and goes in with the nex
   fakeBridge({
     'storage:set': (key) => {
       if (isFull && key === 'events') throw new Error('The window is closing');
-      if (isFull && key === 'lettersCards') return false;
+      if (isFull && ['lettersCards', 'listOps'].includes(key)) return false;
       kept.add(key);
       return true;
     },
   });
-  const answers = [page.saveConfig(), page.saveEvents(), page.saveLetttersCards(), page.saveInbox()];
-  expect(await Promise.all(answers)).toEqual([true, false, false, true]);
+  const savers = [page.saveConfig, page.saveEvents, page.saveLetttersCards, page.saveListOps, page.saveInbox];
+  expect(await Promise.all(savers.map((save) => save()))).toEqual([true, false, false, false, true]);
   isFull = false;
   kept.clear();
   await page.saveConfig();
-  await vi.waitFor(() => expect([...kept].toSorted()).toEqual(['config', 'events', 'lettersCards']));
+  await vi.waitFor(() =>
+    expect([...kept].toSorted()).toEqual(['config', 'events', 'lettersCards', 'listOps']),
+  );
 });
 
 test('nothing is written in the place of records that were never read', async () => {

@@ -288,6 +288,15 @@ export function saveMemory(): Promise<boolean> {
   return save('memory', () => state.memory);
 }
 
+/** At once, however many there are: the last are told while the page is going. */
+export function saveListOps(): Promise<boolean> {
+  return save(
+    'listOps',
+    () => state.listOps,
+    (key, read) => kinhaven.storage.set(key, read()),
+  );
+}
+
 /** By the record that each writes. */
 export const savers = {
   events: saveEvents,
@@ -309,20 +318,21 @@ const refused = new Map<string, () => Promise<boolean>>();
 async function save<K extends keyof StoredDocument>(
   key: K,
   read: () => StoredDocument[K] | null,
+  put = saveRecord,
 ): Promise<boolean> {
   if (read() === null) return false;
   refused.delete(key);
-  if (!(await write(key, read))) {
-    refused.set(key, () => save(key, read));
+  if (!(await isWritten(key, read, put))) {
+    refused.set(key, () => save(key, read, put));
     return false;
   }
   for (const again of refused.values()) void again();
   return true;
 }
 
-async function write(key: string, read: () => unknown): Promise<boolean> {
+async function isWritten(key: string, read: () => unknown, put: typeof saveRecord): Promise<boolean> {
   try {
-    return (await saveRecord(key, read)) === true;
+    return (await put(key, read)) === true;
   } catch (error) {
     console.error(`Saving "${key}" failed:`, error);
     return false;

@@ -15,6 +15,7 @@ import {
   saveConfig,
   saveEvents,
   saveLetttersCards,
+  saveListOps,
   saveLists,
   savePeople,
   state,
@@ -133,7 +134,7 @@ function leaveBehind(keeping: Keeping): (() => Promise<boolean>)[] {
     ensureLettersCards();
     // Its ops speak of the lists that went.
     state.listOps = [];
-    saves.push(saveLists, saveLetttersCards, () => kinhaven.storage.set('listOps', state.listOps));
+    saves.push(saveLists, saveLetttersCards, saveListOps);
   }
   if (!keeping.people) {
     state.people = [];
