@@ -18,7 +18,8 @@ import { testArchive, type TestArchive } from '../archive/test-archive';
 import { backupChannels } from './backup';
 import { CopyFailure, copyWhole } from './copying';
 import { createDestinations } from './destinations';
-import { isCredentialFile, runBundle, type BundleOptions } from './export-bundle';
+import { isCredentialFile } from './credentials';
+import { runBundle, type BundleOptions } from './export-bundle';
 import { checkRoom, existingBackups, explainFailure, walkDir, type UnreadableRow } from './preflight';
 
 const MARKER = '⚠️ INCOMPLETE — read me first.txt';

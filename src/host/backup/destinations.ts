@@ -6,7 +6,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { BackupDestination, BackupDestinations } from '../../shared/bridge/backup';
 import { hostWord, type Host } from '../core/host';
-import { freeBytes, isWithin, walkDir } from './preflight';
+import { bytesOf, freeBytes, isWithin, walkDir } from './preflight';
 import { createWinDrives, type WinDrives } from './windows-drives';
 
 export interface Destinations {
@@ -73,8 +73,7 @@ export function createDestinations(options: DestinationsOptions): Destinations {
         const free = kind === 'cloud' ? null : await freeBytes(path);
         destinations.push(free === null ? place : { ...place, free });
       }
-      const files = await walkDir(dataDir).catch(() => []);
-      return { ok: true, destinations, archiveBytes: files.reduce((bytes, { size }) => bytes + size, 0) };
+      return { ok: true, destinations, archiveBytes: bytesOf(await walkDir(dataDir)) };
     },
 
     isExternal: (dir) => drives().some(({ kind, path }) => kind === 'external' && isWithin(path, dir)),

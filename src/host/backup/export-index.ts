@@ -2,7 +2,9 @@
 // click on any computer, with no script and nothing from outside the backup.
 
 import { groupBy } from '../../shared/date-engine/layout';
-import { stampParts, type PlanEntry, type PlanNote } from './export-plan';
+import type { PlanEntry } from './export-plan';
+import { stampParts } from './readable-names';
+import type { PlanNote } from './records';
 
 /** `href` is the file's path from the page. */
 export type PageEntry = PlanEntry & { href?: string };
@@ -13,21 +15,29 @@ export interface PageInput {
   meta?: { familyName?: string; years?: number; createdAt?: string; webSite?: string };
 }
 
+/** Words beyond it would make a column of their own, and get the whole width. */
+const LONG = 240;
 const VIDEO = /\.(?:mp4|mov|m4v|webm|avi|mkv)$/i;
 
+/** Months out of sight are drawn when somebody comes to them: a long archive opens at once. */
 const STYLE = `
 :root { color-scheme: light dark; --line: color-mix(in srgb, currentColor 16%, transparent); }
 body { max-width: 1280px; margin: 0 auto; padding: 32px 24px; font: 16px/1.5 system-ui, sans-serif; background: Canvas; color: CanvasText; }
 h1, h2 { font-family: Georgia, serif; font-weight: normal; line-height: 1.2; }
 h2 { margin: 48px 0 16px; }
 h2 small, .when, footer { font: 14px/1.5 system-ui, sans-serif; opacity: .7; }
+section { content-visibility: auto; contain-intrinsic-size: auto 1200px; }
 .grid { display: grid; grid-template-columns: repeat(auto-fill, minmax(190px, 1fr)); gap: 20px 16px; }
 figure { margin: 0; overflow-wrap: anywhere; }
 figure a { display: grid; place-items: center; aspect-ratio: 4 / 3; overflow: hidden; border-radius: 8px; background: var(--line); color: inherit; font-size: 32px; text-decoration: none; }
 img { width: 100%; height: 100%; object-fit: cover; font-size: 14px; }
 figcaption { padding-top: 6px; }
-figcaption b { display: block; }
+figcaption b { display: block; white-space: pre-line; }
+.story { grid-column: 1 / -1; }
+.story b { max-width: 65ch; }
+@media (min-width: 600px) { .story { display: grid; grid-template-columns: minmax(190px, 1fr) 2fr; align-items: start; gap: 24px; } }
 table { border-collapse: collapse; width: 100%; }
+td small { display: block; }
 td { padding: 10px 16px 10px 0; border-top: 1px solid var(--line); vertical-align: top; overflow-wrap: anywhere; }
 td:first-child { width: 1%; white-space: nowrap; }
 footer { margin-top: 56px; }`;
@@ -81,14 +91,15 @@ function card({ href, dated, name, takenMs, caption, person, folder }: PageEntry
     : `<img loading="lazy" src="${link}" alt="${escape(caption || name)}">`;
   const when = [stampParts(takenMs).date, person, folder].filter(Boolean).map(escape).join(' · ');
   const words = caption && `<b>${escape(caption)}</b>`;
-  return `<figure><a href="${link}">${shown}</a><figcaption>${words}<span class="when">${when}</span></figcaption></figure>`;
+  const kind = caption.length > LONG ? ' class="story"' : '';
+  return `<figure${kind}><a href="${link}">${shown}</a><figcaption>${words}<span class="when">${when}</span></figcaption></figure>`;
 }
 
 function noteTable(notes: readonly PlanNote[]): string {
   const rows = notes.map(({ ts, title, text, person, folder }) => {
     const where = [person, folder].filter(Boolean).map(escape).join(' · ');
     const words = `${title && `<b>${escape(title)}</b><br>`}${escape(text).replaceAll('\n', '<br>')}`;
-    return `<tr><td>${stampParts(ts || Date.now()).date}</td><td>${words}${where && `<br><small>${where}</small>`}</td></tr>`;
+    return `<tr><td>${stampParts(ts || Date.now()).date}</td><td>${words}${where && `<small>${where}</small>`}</td></tr>`;
   });
   return `<h2>Notes, appointments &amp; records <small>${notes.length}</small></h2>
 <table>

@@ -1,11 +1,14 @@
 import { expect, test } from 'vitest';
 import { indexHtml } from './export-index';
-import { buildPlan, humanName, msOf, relKey, sanitize, type PlanInput } from './export-plan';
+import { buildPlan, type PlanInput } from './export-plan';
+import { humanName, sanitize, stampParts } from './readable-names';
+import { msOf } from './records';
+import { relKey } from './rel-key';
 
 const noon = (day: number, minute = 0, second = 0) => +new Date(2019, 5, day, 12, minute, second);
 const file = (rel: string, mtimeMs = noon(30), size = 0) => ({ rel, size, mtimeMs });
-const names = (input: PlanInput) =>
-  Object.fromEntries(buildPlan(input).entries.map(({ rel, dated }) => [rel, dated]));
+const names = async (input: PlanInput) =>
+  Object.fromEntries((await buildPlan(input)).entries.map(({ rel, dated }) => [rel, dated]));
 
 test('a time is read in every form that the records hold', () => {
   const at = '2019-06-14T08:55:00.000Z';
@@ -26,10 +29,10 @@ test.each([
   [`${'a'.repeat(47)}🏖️ at the beach`, `${'a'.repeat(47)}…`],
 ])('the caption %j names a file as %j', (caption, name) => {
   expect(sanitize(caption)).toBe(name);
-  expect(humanName(noon(14), caption, 'JPG')).toBe(`2019-06-14 1200${name && ` — ${name}`}.jpg`);
+  expect(humanName(stampParts(noon(14)), name, 'JPG')).toBe(`2019-06-14 1200${name && ` — ${name}`}.jpg`);
 });
 
-test('photos of one minute never meet on one name, whatever its letters’ case', () => {
+test('photos of one minute never meet on one name, whatever its letters’ case', async () => {
   const taken = [noon(1), noon(1, 0, 5), noon(1, 0, 5), noon(1, 0, 7)];
   const events = taken.map((at, i) => ({
     ts: new Date(at).toISOString(),
@@ -37,7 +40,7 @@ test('photos of one minute never meet on one name, whatever its letters’ case'
     photo: `${i}.jpg`,
   }));
   const dir = '2019/2019-06 June';
-  expect(names({ events, files: taken.map((_, i) => file(`${i}.jpg`)) })).toEqual({
+  expect(await names({ events, files: taken.map((_, i) => file(`${i}.jpg`)) })).toEqual({
     '0.jpg': `${dir}/2019-06-01 1200 — Swim.jpg`,
     '1.jpg': `${dir}/2019-06-01 120005 — Swim.jpg`,
     '2.jpg': `${dir}/2019-06-01 120005 — Swim (2).jpg`,
@@ -45,9 +48,9 @@ test('photos of one minute never meet on one name, whatever its letters’ case'
   });
 });
 
-test('every record tells what it knows of a file, and what nobody knows comes from the file', () => {
+test('every record tells what it knows of a file, and what nobody knows comes from the file', async () => {
   const home = 'C:\\Users\\Mia\\kinhaven-data\\archive\\';
-  const plan = buildPlan({
+  const plan = await buildPlan({
     folders: [{ id: 'f', name: 'Beach', icon: '🏖️' }, null, { name: 'Nobody’s' }],
     people: [{ id: 'k', name: 'Ava' }, { name: 'Nobody' }],
     events: [
@@ -114,15 +117,15 @@ test('every record tells what it knows of a file, and what nobody knows comes fr
   expect(relKey('/a/b.jpg')).toBe('a/b.jpg');
 });
 
-test('of one photo the copy that a record names stays, else the earliest; without a digest all stay', () => {
+test('of one photo the copy that a record names stays, else the earliest; without a digest all stay', async () => {
   const files = ['a', 'b', 'c', 'd', 'e', 'f', 'g'].map((name, i) => file(`${name}.jpg`, noon(20 - i), 9));
   const same: Record<string, string> = { a: 'X', b: 'X', c: 'X', d: 'Y', e: 'Y' };
-  const plan = buildPlan({
+  const plan = await buildPlan({
     files,
     events: [{ photo: 'b.jpg', ts: noon(1) }],
-    hashOf(rel) {
+    async hashOf(rel) {
       if (rel === 'g.jpg') throw new Error('unreadable');
-      return same[rel[0]!];
+      return same[rel[0]!] ?? '';
     },
   });
   expect(plan.dropped.map(({ rel, dupOf }) => [rel, dupOf])).toEqual([
@@ -131,6 +134,31 @@ test('of one photo the copy that a record names stays, else the earliest; withou
     ['d.jpg', 'e.jpg'],
   ]);
   expect(plan.entries.map(({ rel }) => rel)).toEqual(['b.jpg', 'g.jpg', 'f.jpg', 'e.jpg']);
+});
+
+test('of an edited photo the untouched one bears its words too, and what was replaced is left out', async () => {
+  const id = '0f3a9c1e-5b21';
+  const last = 'edited-0f3a9c1e-1767225600002.jpg';
+  const events = [
+    { id, ts: new Date(noon(2)).toISOString(), text: 'Swim', photo: last, origPhoto: 'phone-a.jpg' },
+    { id: 'away', photo: 1 },
+  ];
+  const files = [
+    last,
+    'phone-a.jpg',
+    'edited-0f3a9c1e-1767225600001.jpg',
+    `phone-${id}-px-1.jpg`,
+    `phone-${id}-ed.jpg`,
+    // Nothing better is here.
+    'phone-away-px.jpg',
+    'edited-1999.jpg',
+  ];
+  expect(await names({ events, files: files.map((name) => file(name)) })).toEqual({
+    [last]: '2019/2019-06 June/2019-06-02 1200 — Swim.jpg',
+    'phone-a.jpg': '2019/2019-06 June/2019-06-02 1200 — Swim (original).jpg',
+    'edited-1999.jpg': '2019/2019-06 June/2019-06-30 1200.jpg',
+    'phone-away-px.jpg': '2019/2019-06 June/2019-06-30 120000.jpg',
+  });
 });
 
 test('the page holds the family’s words as text and links to every file', () => {

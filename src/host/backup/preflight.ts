@@ -7,6 +7,7 @@ import { join, resolve, sep } from 'node:path';
 import { setImmediate as breathe } from 'node:timers/promises';
 import type { ReadableMode } from '../../shared/bridge/backup';
 import { fmtBytes } from '../../shared/bytes';
+import { BUNDLE_PREFIX, MANIFEST } from './bundle-parts';
 
 export interface FileRow {
   abs: string;
@@ -28,9 +29,6 @@ export interface PriorBackup {
   path: string;
   bytes: number;
 }
-
-export const BUNDLE_PREFIX = 'Kinhaven Backup ';
-export const MANIFEST = 'backup-manifest.json';
 
 /** Above this the app would seem to hang. */
 const BREATH_MS = 20;
@@ -81,6 +79,10 @@ export async function walkDir(
 
   await walk(resolve(dir), [realOf(dir)]);
   return out;
+}
+
+export function bytesOf(files: readonly { size: number }[]): number {
+  return files.reduce((total, { size }) => total + size, 0);
 }
 
 export function readJson<Fallback>(file: string, fallback: Fallback): unknown {

@@ -4,10 +4,6 @@ import type { FinishedBackup } from '../../shared/bridge/backup';
 import { fmtBytes } from '../../shared/bytes';
 import type { PlanStats } from './export-plan';
 
-export const READ_ME = 'READ ME — how to restore.txt';
-/** Stands in a backup from its first moment until all of it was found whole. */
-export const INCOMPLETE_MARKER = '\u26a0\ufe0f INCOMPLETE — read me first.txt';
-
 type Failing = { why: string; fix: string };
 
 export interface ReadMe {

@@ -3,26 +3,28 @@
 // What was here before stays under another name.
 
 import { existsSync, readdirSync, renameSync } from 'node:fs';
-import { mkdir, rm, utimes } from 'node:fs/promises';
+import { mkdir, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import type { RestoreResult } from '../../shared/bridge/backup';
 import { fmtBytes } from '../../shared/bytes';
 import type { Host } from '../core/host';
+import { INCOMPLETE_MARKER, MANIFEST, MIRROR, UNFINISHED } from './bundle-parts';
 import { batches, CopyFailure, copyWhole, flushFile, SURELY_WRITTEN_MS } from './copying';
-import { isCredentialFile, isSidecar, MIRROR, UNFINISHED } from './export-bundle';
+import { isCredentialFile } from './credentials';
+import { setTime } from './drive';
 import {
+  bytesOf,
   checkRoom,
   codeOf,
   freeBytes,
   isWithin,
-  MANIFEST,
   readJson,
   walkDir,
   type FileRow,
   type UnreadableRow,
 } from './preflight';
-import { INCOMPLETE_MARKER } from './read-me';
 import { rewritePaths } from './restored-paths';
+import { isSidecar } from './sidecars';
 import { compareAccounts, settleIn, type Credentials } from './this-computer';
 
 export interface Restored {
@@ -88,8 +90,7 @@ export async function prepareRestore(
         await mkdir(dirname(path), { recursive: true });
         await disk.copy(abs, path);
         copied.push({ path, size, at: Date.now() });
-        const time = new Date(mtimeMs);
-        await utimes(path, time, time).catch(() => undefined);
+        await setTime(path, mtimeMs);
         files++;
       } catch (error) {
         if (STOPS.has(codeOf(error))) throw error;
@@ -207,10 +208,6 @@ function changePlaces({ dataDir, settings, now }: RestoreHost, credentials: Cred
     if (hadData) renameSync(asideOf(dataDir, at), dataDir);
     throw error;
   }
-}
-
-function bytesOf(files: readonly { size: number }[]): number {
-  return files.reduce((total, { size }) => total + size, 0);
 }
 
 function hasContent(dir: string): boolean {

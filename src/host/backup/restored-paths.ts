@@ -6,8 +6,8 @@ import { join, resolve, sep } from 'node:path';
 import { eachFile, FILES, type Places } from '../../shared/document/files';
 import { textOf } from '../../shared/record-text';
 import { _atomicWriteSync } from '../core/atomic-write';
-import { relKey } from './export-plan';
 import { readJson } from './preflight';
+import { relKey } from './rel-key';
 
 /** Rows for what was taken into the archive; an older form of such an index keeps them one level deeper. */
 const TAKEN: readonly Places[] = [[{ dest: 'file' }], { hashes: [{ dest: 'file' }] }];

@@ -9,7 +9,7 @@ import { isRecord } from '../../shared/ops-reducer/foreign';
 import type { Host } from '../core/host';
 import { VAULT_FILE } from '../core/machine-key';
 import type { SyncMeta } from '../sync/sync-meta';
-import { CREDENTIAL_FILES } from './export-bundle';
+import { CREDENTIAL_FILES } from './credentials';
 import { readJson } from './preflight';
 import { replaceRecord } from './restored-paths';
 

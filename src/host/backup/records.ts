@@ -1,0 +1,143 @@
+// What the family's records tell of the files in the archive, and the words that came without any. The records are read as they
+// stand on disk: nothing of their shape is taken for granted.
+
+import { pathIn } from '../../shared/document/files';
+import { asId, asText, isRecord, type Fields } from '../../shared/ops-reducer/foreign';
+import { relKey } from './rel-key';
+
+export interface Records {
+  events?: unknown;
+  folders?: unknown;
+  people?: unknown;
+  archiveIndex?: unknown;
+  letters?: unknown;
+}
+
+type Kind = 'photo' | 'drawing' | 'video' | 'poster';
+
+/** What is told of one file. */
+export interface Told {
+  /** Of the record that names it; blank for a row of the library. */
+  id: string;
+  takenMs: number;
+  caption: string;
+  person: string;
+  folder: string;
+  kind: Kind;
+}
+
+export interface PlanNote {
+  ts: number;
+  title: string;
+  text: string;
+  person: string;
+  folder: string;
+}
+
+/** Beyond it no calendar goes. */
+const LAST_MS = 8.64e15;
+
+/** By the files' paths below the data folder. */
+export function readRecords(input: Records): { told: Map<string, Told>; notes: PlanNote[] } {
+  const folders = byId(input.folders, ({ icon, name }) =>
+    `${asText(icon)} ${asText(name) || 'Folder'}`.trim(),
+  );
+  const people = byId(input.people, ({ name }) => asText(name));
+  const told = new Map<string, Told>();
+  const notes: PlanNote[] = [];
+  const add = (path: string, words: Told) => path && !told.has(relKey(path)) && told.set(relKey(path), words);
+
+  const moments = records(input.events).map((moment) => ({
+    moment,
+    words: {
+      id: asId(moment['id']),
+      takenMs: msOf(moment['ts']),
+      caption: asText(moment['text']),
+      person: people.get(moment['kidId']) ?? '',
+      folder: folders.get(moment['folderId']) ?? '',
+    },
+  }));
+  for (const { moment, words } of moments) {
+    const media = mediaOf(moment);
+    const { takenMs: ts, caption, person, folder } = words;
+    const title = asText(moment['title']);
+    if (!media.length && (caption || title)) notes.push({ ts, title, text: caption, person, folder });
+    for (const { field, kind } of media) {
+      const key = relKey(pathIn(field) || String(field));
+      const first = told.get(key);
+      if (!first) told.set(key, { ...words, kind });
+      else {
+        // The same photo once on the timeline and once in a folder: together they know more.
+        first.takenMs ||= ts;
+        first.caption ||= caption;
+        first.person ||= person;
+        first.folder ||= folder;
+      }
+    }
+  }
+  // Of an edited photo the family has the untouched one too.
+  for (const { moment, words } of moments)
+    add(pathIn(moment['origPhoto']), {
+      ...words,
+      caption: `${words.caption} (original)`.trim(),
+      kind: 'photo',
+    });
+
+  const letters = isRecord(input.letters) ? input.letters : {};
+  const letterFolders = byId(letters['folders'], ({ name }) => asText(name));
+  for (const { id, photo, createdAt, subject, from, kind, kidId, folderId } of records(letters['items'])) {
+    const what = kind === 'card' ? 'Card' : 'Letter';
+    const within = letterFolders.get(folderId);
+    add(pathIn(photo), {
+      id: asId(id),
+      takenMs: msOf(createdAt),
+      caption: asText(subject) || (asText(from) ? `${what} from ${asText(from)}` : what),
+      person: people.get(kidId) ?? '',
+      folder: `Letters & cards${within ? ` · ${within}` : ''}`,
+      kind: 'photo',
+    });
+  }
+
+  for (const { dest, ts } of records(input.archiveIndex))
+    if (ts)
+      add(asText(dest), { id: '', takenMs: msOf(ts), caption: '', person: '', folder: '', kind: 'photo' });
+  return { told, notes: notes.sort((a, b) => a.ts - b.ts) };
+}
+
+function mediaOf(moment: Fields): { field: unknown; kind: Kind }[] {
+  const { photo, video, poster, type } = moment;
+  const media: { field: unknown; kind: Kind }[] = [
+    { field: photo, kind: type === 'drawing' ? 'drawing' : 'photo' },
+    { field: video, kind: 'video' },
+    { field: poster, kind: 'poster' },
+  ];
+  return media.filter(({ field }) => field);
+}
+
+/** A time in any of the forms that the records hold, in milliseconds; 0 when there is none. */
+export function msOf(value: unknown): number {
+  const time =
+    typeof value === 'number'
+      ? value
+      : typeof value !== 'string'
+        ? 0
+        : /^-?\d+$/.test(value)
+          ? Number(value)
+          : /^(?:\d{4}|[+-]\d{6})-\d\d/.test(value)
+            ? Date.parse(value)
+            : 0;
+  return Math.abs(time) <= LAST_MS ? time : 0;
+}
+
+function records(value: unknown): Fields[] {
+  return Object.values(value ?? {}).filter(isRecord);
+}
+
+/** What is told of each record that has an id. One without belongs to nothing. */
+function byId(value: unknown, tell: (record: Fields) => string): Map<unknown, string> {
+  return new Map(
+    records(value)
+      .filter(({ id }) => id)
+      .map((record) => [record['id'], tell(record)]),
+  );
+}
