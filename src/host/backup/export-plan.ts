@@ -7,8 +7,6 @@ import { batches } from './copying';
 import { datedDir, extOf, humanName, sanitize, stampParts } from './readable-names';
 import { msOf, readRecords, type PlanNote, type Records, type Told } from './records';
 
-export { relKey } from './rel-key';
-
 export interface PlanInput extends Records {
   files?: readonly PlanFile[];
   /** The shutter time that a file itself holds; asked only where no record tells it. */
