@@ -1,9 +1,8 @@
 // Finds what is already there, so that bytes that arrive again aren't kept twice.
 
-import { createHash } from 'node:crypto';
-import { createReadStream, lstatSync, readdirSync, readFileSync } from 'node:fs';
+import { lstatSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { pipeline } from 'node:stream/promises';
+import { hashFile } from '../backup/copying';
 
 /**
  * A file named `name`, perhaps with a number after it, that holds exactly these bytes, in any year of the photo or the
@@ -27,14 +26,8 @@ export function findTwin(rootDir: string, stem: string, bytes: Uint8Array): stri
 }
 
 /** In lower-case hex; null when the file can't be read. */
-export async function _sha256File(path: string): Promise<string | null> {
-  const hash = createHash('sha256');
-  try {
-    await pipeline(createReadStream(path, { highWaterMark: 1024 * 1024 }), hash);
-    return hash.digest('hex');
-  } catch {
-    return null;
-  }
+export function _sha256File(path: string): Promise<string | null> {
+  return hashFile(path).catch(() => null);
 }
 
 function list(folder: string): string[] {

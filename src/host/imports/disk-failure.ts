@@ -1,7 +1,9 @@
 // What a disk does wrong while an import runs. A single photo that can't be read is no such failure.
 
+import { existsSync } from 'node:fs';
 import { basename } from 'node:path';
-import { explainFailure } from '../backup/preflight';
+import { codeOf, explainFailure } from '../backup/preflight';
+import { inWords } from '../core/failures';
 
 const FULL = ['ENOSPC', 'EDQUOT'];
 const STOPPING = new Set([...FULL, 'EROFS', 'EIO', 'ENXIO', 'ENODEV']);
@@ -20,13 +22,15 @@ export function whyStopped(code: string, added: number, total: number): string {
   return `${why} What came in has been kept (${done} of ${all}) — once the drive is back, run it again, and it will carry on from here.`;
 }
 
-/** Why an export couldn't be unpacked; null when the disk isn't to blame. */
-export function diskWords(code: string): string | null {
+/** Why an export couldn't be unpacked. */
+export function whyNotUnpacked(zip: string, error: unknown): string {
+  const code = codeOf(error);
+  if (!existsSync(zip)) return goneWords(zip);
   if (FULL.includes(code))
     return 'The computer ran out of room while it unpacked the export. Nothing has been copied. Free up some space and try again.';
   return isDiskFailure(code)
     ? `${explainFailure(code).why} Nothing has been copied. Once the drive is back, try again.`
-    : null;
+    : `“${basename(zip)}” couldn’t be unpacked (${inWords(error)}). Download it again, then try once more.`;
 }
 
 /** What a parent chose has gone since, perhaps with the drive that it's on. */

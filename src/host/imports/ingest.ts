@@ -82,7 +82,8 @@ async function ingest(request: Request, options: IngestOptions): Promise<IngestR
   const tell = (progress: ImportProgress) => void options.emit('import:progress', progress);
 
   if (!existsSync(srcPath)) throw new Error(goneWords(srcPath));
-  const isFolder = (await stat(srcPath)).isDirectory();
+  const source = await stat(srcPath);
+  const isFolder = source.isDirectory();
   const isZip = !isFolder && extensionOf(srcPath) === '.zip';
   const zips = isFolder ? await zipsIn(srcPath) : isZip ? [srcPath] : [];
   const others = isZip ? await otherParts(srcPath) : [];
@@ -95,7 +96,7 @@ async function ingest(request: Request, options: IngestOptions): Promise<IngestR
     const loose = isFolder ? await findMedia(srcPath, { isUnpacked: false, except }, leftOut) : [];
     const packed = unpacked ? await findMedia(unpacked.folder, { isUnpacked: true }, leftOut) : [];
     const single = isFolder || isZip ? null : walkedMedia(srcPath);
-    if (single) loose.push({ ...single, size: (await stat(srcPath)).size, isUnpacked: false });
+    if (single) loose.push({ ...single, size: source.size, isUnpacked: false });
     if (unpacked) packed.push(...(await unpackOthers(others, unpacked.folder, platform === 'win32', packed)));
     const roots = [...(isFolder ? [srcPath] : []), ...(unpacked ? [unpacked.folder] : [])];
     const unreadable = unpacked?.unreadable ?? 0;

@@ -8,13 +8,12 @@ import { basename, dirname, join } from 'node:path';
 import { setImmediate as breathe } from 'node:timers/promises';
 import { _isMediaFile } from '../archive/media-types';
 import { codeOf } from '../backup/preflight';
-import { isDiskFailure } from './disk-failure';
+import { isDiskFailure, whyNotUnpacked } from './disk-failure';
 import type { FoundMedia } from './find-media';
 import type { ImportIndex } from './import-index';
 import { walkedMedia } from './import-pairing';
 import { overlaidId, snapFile } from './snap-files';
 import { _guessImportSource, zipsIn } from './sources';
-import { whyNot } from './unpacking';
 import type { DirectoryEntry } from './zip/directory';
 import { eachEntry, listEntries } from './zip/directory';
 import { extractEntry } from './zip/entry-extract';
@@ -63,7 +62,7 @@ export async function unpackOthers(
       }
     } catch (error) {
       if (!existsSync(zip) || isDiskFailure(codeOf(error)))
-        throw new Error(whyNot(zip, error), { cause: error });
+        throw new Error(whyNotUnpacked(zip, error), { cause: error });
     }
   return halves;
 }

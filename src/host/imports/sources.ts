@@ -181,6 +181,6 @@ async function entriesOf(folder: string): Promise<Dirent[]> {
   return entries.filter(({ name }) => !name.startsWith('.'));
 }
 
-function statOf(path: string): Promise<Stats | null> {
+export function statOf(path: string): Promise<Stats | null> {
   return stat(path).catch(() => null);
 }

@@ -1,16 +1,15 @@
 // Unpacks an export into a folder of its own, for as long as the import lasts.
 
 import { spawn } from 'node:child_process';
-import { existsSync, type Stats } from 'node:fs';
-import { mkdir, mkdtemp, readdir, rm, stat, statfs, unlink } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, rm, statfs, unlink } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { fmtBytes } from '../../shared/bytes';
-import { codeOf, freeBytes } from '../backup/preflight';
-import { inWords } from '../core/failures';
+import { freeBytes } from '../backup/preflight';
 import type { Host } from '../core/host';
 import { isRunning } from '../core/private-file';
-import { diskWords, goneWords } from './disk-failure';
+import { whyNotUnpacked } from './disk-failure';
+import { statOf } from './sources';
 import { validatePart } from './zip/directory';
 import { extractZip, unpackedBytes } from './zip/zip-extract';
 
@@ -111,7 +110,7 @@ export function createUnpacker(
           const folder = join(unpacked.folder, `part-${at + 1}`);
           await mkdir(folder);
           unpacked.unreadable += await _unzipOne(zip, folder).catch((error: unknown) => {
-            throw new Error(whyNot(zip, error), { cause: error });
+            throw new Error(whyNotUnpacked(zip, error), { cause: error });
           });
         }
         return unpacked;
@@ -133,13 +132,6 @@ function refuseUnfinished(zip: string): void {
       ? `“${name}” holds no photos: its link had expired when it was downloaded. Ask for the export again, then try once more.`
       : `“${name}” isn’t complete: its download broke off. Download it again, then try once more.`,
   );
-}
-
-/** Why a ZIP couldn't be read, in words for a parent. */
-export function whyNot(zip: string, error: unknown): string {
-  if (!existsSync(zip)) return goneWords(zip);
-  const again = 'Download it again, then try once more.';
-  return diskWords(codeOf(error)) ?? `“${basename(zip)}” couldn’t be unpacked (${inWords(error)}). ${again}`;
 }
 
 async function _unpackedBytes(zip: string): Promise<number> {
@@ -166,10 +158,6 @@ async function diskOf(folder: string): Promise<number | null> {
   const found = await statOf(folder);
   if (found) return found.dev;
   return dirname(folder) === folder ? null : diskOf(dirname(folder));
-}
-
-function statOf(path: string): Promise<Stats | null> {
-  return stat(path).catch(() => null);
 }
 
 /** What some other program holds open goes at the next start. */

@@ -2,15 +2,14 @@
 
 import type { Hash } from 'node:crypto';
 import { createHash } from 'node:crypto';
-import { closeSync, createReadStream, linkSync, mkdirSync, openSync, renameSync } from 'node:fs';
+import { closeSync, linkSync, mkdirSync, openSync, renameSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { pipeline } from 'node:stream/promises';
 import { ByteSource } from './byte-source';
 import type { DirectoryEntry, ZipFile } from './directory';
 import { readAt } from './directory';
 import { assertReadable, DEFLATED, EntryCheck, LOCAL_BYTES, SIG_LOCAL, ZipError } from './format';
 import { inflate } from './inflate';
-import { READ_BYTES, fileBytes } from './file-bytes';
+import { fileBytes } from './file-bytes';
 import { createEntryWriter, discard } from './write-entry';
 
 export interface Extracted {
@@ -19,6 +18,8 @@ export interface Extracted {
   /** In lower-case hex. */
   sha256: string;
 }
+
+export { hashFile as sha256File } from '../../backup/copying';
 
 /** On any failure the destination stays as it was. Its folder must be there. */
 export async function extractEntry(
@@ -34,12 +35,6 @@ export async function extractEntry(
   } finally {
     if (typeof zip !== 'number') closeSync(fd);
   }
-}
-
-export async function sha256File(path: string): Promise<string> {
-  const hash = createHash('sha256');
-  await pipeline(createReadStream(path, { highWaterMark: READ_BYTES }), hash);
-  return hash.digest('hex');
 }
 
 /** A second name for a file on the same volume, without copying it. */
