@@ -36,6 +36,7 @@ export async function maybeShowDisconnected(): Promise<void> {
 }
 
 export function showReconnect(): void {
+  _disconnectedShown = true;
   const screen = $('s-disconnected');
   if (!screen?.childElementCount) render(screen, disconnected());
   showScreen('s-disconnected');
