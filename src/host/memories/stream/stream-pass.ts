@@ -19,8 +19,6 @@ import { runJob } from './run-job';
 import { takeUp } from './take-up';
 
 const PROGRESS_MS = 400;
-/** So many failures in a row are no news: several uploads may meet a single one. */
-const HICCUPS = 8;
 
 export const _srStreamPass: StreamPass = async (run, passing) => {
   const { runId } = run;
@@ -34,7 +32,8 @@ export const _srStreamPass: StreamPass = async (run, passing) => {
     wakeProducer: pass.producer.wake,
     startOf: (pt) => ofPart(run, pt, pass.resume.startOf),
     reachOf: (pt) => ofPart(run, pt, pass.tails.reachOf),
-    isCutOff: () => gate.streak > HICCUPS,
+    // All that were under way may have met with one hiccup.
+    isCutOff: () => gate.streak > passing.tuning.SNAP_UP_CONC,
   });
   const running = new Set<Promise<void>>();
   try {
