@@ -104,6 +104,18 @@ test('a page that crashed comes back by itself, and hears what the host told mea
   expect([asked.gone, asked.lines]).toEqual([0, expect.arrayContaining(['error: The page crashed.'])]);
 });
 
+test('no browser opens beside the app, as its own keys would have it', async () => {
+  const { browser, asked } = await open();
+  const { devtools } = browser;
+  await devtools.send('Target.createTarget', { url: 'chrome://settings/clearBrowserData', newWindow: true });
+  const pages = async () => {
+    const { targetInfos } = await devtools.send('Target.getTargets');
+    return targetInfos.flatMap(({ type, targetId }) => (type === 'page' ? targetId : []));
+  };
+  await expect.poll(pages).toEqual([browser.pageId]);
+  expect(asked.gone).toBe(0);
+});
+
 test.each(['reload', 'close', 'quit'])('a timeline saved right before a %s reaches the host', async (how) => {
   const saved: number[] = [];
   const { browser, window, asked, evaluate } = await open((channel, args) => {

@@ -58,10 +58,11 @@ export async function guardWindow(
     decided.catch(() => undefined);
   });
 
-  // Windows that got past the guards' script, and those that the browser's own keys open.
+  // Windows that got past the guards' script, and those that the browser's own keys open: none becomes a browser beside the
+  // app. What is about to be printed is shown as a page, too.
   devtools.on('Target.attachedToTarget', ({ sessionId, targetInfo, waitingForDebugger }) => {
     const { type, url, targetId } = targetInfo;
-    if (type === 'page' && targetId !== pageId && !/^(devtools|chrome):/.test(url))
+    if (type === 'page' && targetId !== pageId && !/^(devtools:|chrome:\/\/print\/)/.test(url))
       devtools.send('Target.closeTarget', { targetId }).catch(() => undefined);
     if (waitingForDebugger)
       devtools
