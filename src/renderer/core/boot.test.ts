@@ -91,6 +91,21 @@ test('records that can’t be read never look like an empty computer', async () 
     [],
   ]);
 
+  // The first screen of a long timeline is there before the rest of it turns out to be damaged.
+  vi.spyOn(console, 'error').mockReturnValue();
+  const cut = await page(joined, {
+    'storage:first-moments': () => ({ total: 2, newest: [], ready: 0, readyHealth: [], wordless: 0 }),
+    'storage:moments-file': () => new TextEncoder().encode('[\n  {},\n  {'),
+    'diag:log-error': () => ({ ok: true }),
+  });
+  await cut.boot();
+  expect(cut.screen()).toBe('s-main');
+  await vi.advanceTimersByTimeAsync(100);
+  expect([cut.screen(), document.body.textContent]).toEqual([
+    's-welcome',
+    expect.stringContaining('couldn’t read your family’s records'),
+  ]);
+
   // The next start finds the fresh settings that were written meanwhile, and no damaged record.
   for (const damaged of [['config'], []]) {
     const lost = await page({ family }, { 'storage:damaged': () => damaged });
