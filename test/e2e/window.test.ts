@@ -14,6 +14,7 @@ import { root } from '../../tools/build.mjs';
 async function open(
   handle: (channel: string, args: Plain[]) => Promise<Plain> = () => Promise.resolve(null),
   program = findBrowser()!,
+  holdsClose = true,
 ) {
   const dir = mkdtempSync(join(tmpdir(), 'kh-window-'));
   const pageOf = (name: string) => pathToFileURL(join(root, 'dist', 'renderer', name)).href;
@@ -49,10 +50,12 @@ async function open(
       },
       onConsole: (level, text) => void asked.lines.push(`${level}: ${text}`),
       onNewWindow: () => undefined,
-      onCloseRequest: () => {
-        asked.closes++;
-        return asked.answer;
-      },
+      onCloseRequest: holdsClose
+        ? () => {
+            asked.closes++;
+            return asked.answer;
+          }
+        : null,
       onLoaded: () => {
         asked.loads++;
       },
@@ -116,20 +119,26 @@ test('no browser opens beside the app, as its own keys would have it', async () 
   expect(asked.gone).toBe(0);
 });
 
-test.each(['reload', 'close', 'quit'])('a timeline saved right before a %s reaches the host', async (how) => {
-  const saved: number[] = [];
-  const { browser, window, asked, evaluate } = await open((channel, args) => {
-    if (channel === 'storage:set') saved.push((args[1] as Plain[]).length);
-    return Promise.resolve(true);
-  });
-  asked.answer = 'close';
-  await evaluate(`void kinhaven.storage.set('events', Array(30_000).fill({ text: 'x'.repeat(200) }));
-    ${how === 'reload' ? 'location.reload()' : ''}`);
-  if (how === 'close') await browser.page.send('Page.close');
-  if (how === 'quit') await window.close();
-  await expect.poll(() => [asked.loads, asked.gone]).toEqual(how === 'reload' ? [2, 0] : [1, 1]);
-  expect(saved).toEqual([30_000]);
-});
+test.each(['reload', 'close', 'quit'])(
+  'a timeline saved right before a %s reaches the host, and so does the page’s last word',
+  async (how) => {
+    const saved: number[] = [];
+    const handle = (channel: string, args: Plain[]): Promise<Plain> => {
+      if (channel === 'storage:set') saved.push((args[1] as Plain[]).length);
+      return Promise.resolve(true);
+    };
+    const { browser, window, asked, evaluate } = await open(handle, undefined, false);
+    await evaluate(`
+      const save = (length) => void kinhaven.storage.set('events', Array(length).fill({ text: 'x'.repeat(200) }));
+      addEventListener('beforeunload', () => save(20_000), { once: true });
+      ${how === 'close' ? '' : 'save(30_000);'}
+      ${how === 'reload' ? 'location.reload()' : ''}`);
+    if (how === 'close') await browser.page.send('Page.close');
+    if (how === 'quit') await window.close();
+    await expect.poll(() => [asked.loads, asked.gone]).toEqual(how === 'reload' ? [2, 0] : [1, 1]);
+    expect(saved).toEqual(how === 'close' ? [20_000] : [30_000, 20_000]);
+  },
+);
 
 test('the app’s page shows although the browser opened its window late', async () => {
   const dir = mkdtempSync(join(tmpdir(), 'kh-late-'));

@@ -81,8 +81,10 @@ export function connectToHost({ page, binding, token }: PageStart): Transport | 
   };
   console.debug(token, deliver, files, fetchWaiting);
 
-  // The blob would be gone with the page. The host lets the page go once it has read it.
+  // The blob would be gone with the page. The host lets the page go once it has read it, also when it is the page's last word.
+  let leaving: Event | null = null;
   addEventListener('beforeunload', (event) => {
+    leaving = event;
     if ([...calls.values()].some(({ isLarge }) => isLarge)) event.preventDefault();
   });
 
@@ -105,6 +107,7 @@ export function connectToHost({ page, binding, token }: PageStart): Transport | 
         const isLarge = pieces.length > 0 || last.length > LARGE;
         calls.set(id, { resolve, reject, isLarge });
         if (!isLarge) return send(`${id} ${toBase64(last)}`);
+        leaving?.preventDefault();
         const message = new Blob([...pieces, last as BlobPart]);
         outgoing.set(id, message);
         send(`${id}+${message.size}`);
