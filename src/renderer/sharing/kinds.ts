@@ -2,7 +2,7 @@
 // may leave this computer. A new kind compiles once somebody has said so here.
 
 import type { CalendarEvent, Moment, QueuedOp, SyncOp } from '../../shared/document';
-import { asId, isRecord, type Fields } from '../../shared/ops-reducer/foreign';
+import { asId, isRecord, mapIn, type Fields } from '../../shared/ops-reducer/foreign';
 import {
   aboutChild,
   aboutContact,
@@ -21,6 +21,7 @@ import {
 } from './about';
 import { aboutList } from './about-lists';
 import { isKeptToAdmin } from './folders';
+import { goneAt } from './gone';
 import { _momentOpMayTravel, isSharedEvent, mayLeave } from './push-set';
 
 export interface Kind {
@@ -103,7 +104,7 @@ const KINDS: { readonly [K in OpKind]: Kind } = {
   'list-op': {
     about: aboutList,
     deletion: 'by time',
-    mayLeave: (op) => isDeletion(op) || !aboutList(op).isHidden,
+    mayLeave: (op) => isDeletion(op) || isOnList(op),
   },
   calendar: {
     about: aboutEvent,
@@ -125,6 +126,14 @@ export function isDeletion({ kind, op, _deleted, child, person, folder }: Fields
   if (kind === 'event-del' || _deleted) return true;
   if (['del', 'delContainer', 'delFolder', 'memdel', 'delete'].includes(asId(op))) return true;
   return [child, person, folder].some((record) => isRecord(record) && !!record._deleted);
+}
+
+/** Of what was deleted since, or its list, nobody needs to hear more than that: it may have been private at the end. */
+function isOnList(op: Fields): boolean {
+  const { at, deletedAt = 0, isHidden } = aboutList(op);
+  const { listId, catId } = mapIn(op, 'item');
+  const goneSince = Math.max(deletedAt, goneAt(asId(listId ?? catId)));
+  return !isHidden && (!goneSince || at > goneSince);
 }
 
 /** Whether an op of the outbox may go out now. */

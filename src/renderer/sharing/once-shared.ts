@@ -2,10 +2,11 @@
 // so that is kept with the moment, and told as it is then.
 
 import type { DocumentOp, Moment } from '../../shared/document';
-import { asId, asTime, type Fields } from '../../shared/ops-reducer/foreign';
+import { asId, type Fields } from '../../shared/ops-reducer/foreign';
 import { emitSyncOp } from '../core/outbox';
 import { saveEvents, state } from '../core/state';
 import { heldMoment } from './about';
+import { kindOf } from './kinds';
 import { hear, stampChange } from './latest';
 import { isSharedMoment, mayLeave } from './push-set';
 import { HEALTH_SCOPED, isShared } from './scopes';
@@ -98,10 +99,12 @@ export function noteHiddenChange({ kind, eventId, id }: Fields): void {
  * The other parent changed a moment in vain, in an old copy or into a folder that is kept from him since. His becomes what it
  * is here, for a hidden one once it is shared. Answers whether that has to be saved.
  */
-export function noteRefusedChange({ kind, eventId, ts }: Fields): boolean {
+export function noteRefusedChange(op: Fields): boolean {
+  const { kind, eventId } = op;
+  // Whatever it was about is told later than that.
+  hear(kindOf(op)?.about(op).at ?? 0);
   const moment = heldMoment(asId(eventId));
   if (!moment || !Object.hasOwn(CHANGES, asId(kind)) || kind === 'photo-edit') return false;
-  hear(asTime(ts));
   noteUntold(moment, kind as Told['kind']);
   return true;
 }

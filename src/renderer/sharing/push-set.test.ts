@@ -70,6 +70,7 @@ test('the calendar goes without what is private, and with what was deleted', () 
 
 test('what a parent makes private before the next push stays, also what waits in the outbox', async () => {
   vi.stubGlobal('kinhaven', { storage: { set: async () => true } });
+  vi.setSystemTime(1);
   ensureLists();
   ensureLettersCards();
   state.listOps = [];
@@ -91,6 +92,11 @@ test('what a parent makes private before the next push stays, also what waits in
   state.events[0]!.folderId = 'f';
   emitSyncOp({ kind: 'event-del', eventId: 'm' });
   expect(state.listOps.map(opMayLeave)).toEqual([false, false, false, false, true]);
+  // Both are deleted before anybody has heard of them.
+  state.lists.todo.items = [];
+  state.lettersCards.items = {};
+  state.config._gone = { [todo.id]: day, [letter.id]: day };
+  expect(state.listOps.slice(0, 2).map(opMayLeave)).toEqual([false, false]);
   await Promise.resolve();
   vi.unstubAllGlobals();
 });
