@@ -40,6 +40,10 @@ export function createTunnel({ patience = 15_000, ...options }: TunnelOptions): 
       windowsHide: true,
     });
     running = child;
+    // A restored backup ends the app without a quit.
+    const endWithApp = (): void => void child.kill();
+    process.once('exit', endWithApp);
+    child.once('close', () => process.off('exit', endWithApp));
     return new Promise((resolve) => {
       const giveUp = (): void => {
         clearTimeout(timer);
