@@ -131,7 +131,7 @@ test('from a parent’s own files to the family, with a pause', async () => {
   press('snapPause');
   // It stops at its next memory, and the sheet follows.
   runs = [{ ...found, state: 'running', pausing: true }];
-  await sees('⏸ Pausing…');
+  await sees('Pausing — what is on its way goes first.');
   stop({ ...found, state: 'paused', reason: 'paused' });
   await sees('Paused. Press Continue when you’re ready.');
   pass = () => Promise.reject(new Error('the line is dead'));

@@ -58,6 +58,7 @@ export function statusLine(standing: Standing): string {
   const { run, streaming, fetching, stop } = standing;
   switch (run.state) {
     case 'running':
+      if (run.pausing) return 'Pausing — what is on its way goes first.';
       if (run.cutOff)
         return `The connection dropped — it carries on by itself when this ${HOST} is back online.`;
       if (streaming) return `Sending part ${streaming.n ?? ''} to your family’s cloud…`;

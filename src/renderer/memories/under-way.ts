@@ -68,11 +68,12 @@ function bodyLines(standing: Standing, rate: number | null): Html[] {
   const isClickOver = queue.some(
     ({ n, st }) => st !== 'queued' && st !== 'streaming' && n === window?.lastClick?.part,
   );
+  const isHeldUp = run.cutOff || run.pausing;
   const lines = [
     isWindowRun && isGoing && !(isClickOver && window?.lastClick?.st !== 'already') && _snapClickLine(window),
     missingLine(standing),
-    isWindowRun && isGoing && !run.cutOff && bufferLine(run),
-    run.state === 'running' && !run.cutOff && _snapEtaLine(run, rate),
+    isWindowRun && isGoing && !isHeldUp && bufferLine(run),
+    run.state === 'running' && !isHeldUp && _snapEtaLine(run, rate),
     (isGoing || isOpen) && `🔌 ${SNAP_AWAKE()}.`,
   ];
   return lines.flatMap((line) => (line ? signedLine(line) : []));

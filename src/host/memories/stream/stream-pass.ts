@@ -82,7 +82,8 @@ export const _srStreamPass: StreamPass = async (run, passing) => {
     _srHooks.delete(runId);
     _srUpLocks.delete(runId);
   }
-  await endPass(pass, patient(passing, gate));
+  // Whoever has paused it doesn't wait for a busy relay as well.
+  await endPass(pass, patient(passing, pass.stopped() ? _srGate() : gate));
 };
 
 function ofPart({ parts }: SnapRun, pt: number, ask: (part: StreamPart) => number): number {
