@@ -37,9 +37,11 @@ test('two parents change a health record, and both end with the later change of 
   for (const record of [hers, his])
     expect(record).toMatchObject({ title: 'Peanuts', text: 'Carries a pen', growth: { height: '98' } });
   expect([hers.severity, his.severity]).toEqual([undefined, undefined]);
-  // Delivered again, the first copy takes nothing back; who sees it is each parent's own to say.
-  expect(takeRecord({ ...written, scope: 'private' })).toBe(false);
-  expect(hers._untold).toEqual(['all']);
+  // Who sees it is each parent's own to say. An old copy takes nothing back, and its sender hears of all that is newer.
+  delete hers._untold;
+  expect(takeRecord({ ...written, scope: 'private' })).toBe(true);
+  expect(hers).toMatchObject({ title: 'Peanuts', scope: 'shared', _untold: ['all'] });
+  expect(takeRecord(structuredClone(hers) as object as Record<string, unknown>)).toBe(false);
 });
 
 test('a phone writes all of a record, and a picture that was too large to come along isn’t lost', () => {

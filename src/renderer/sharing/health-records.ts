@@ -40,11 +40,22 @@ export function changeRecord(record: Moment, fields: Partial<Moment>): void {
   tellAgain(record);
 }
 
-/** Takes what another computer has changed about a record that is here, and answers whether that was anything. */
+/**
+ * Takes what another computer has changed about a record that is here. Whoever lacks what was changed here hears of it again:
+ * the record may have been private there when it was told. Answers whether anything has to be saved.
+ */
 export function takeRecord(op: Fields): boolean {
-  const { record, newer } = newerFields(op);
-  if (!record || !newer.length) return false;
+  const record = op.kind || op.type !== 'health-record' ? undefined : heldMoment(asId(op.id));
+  if (record?.type !== 'health-record') return false;
   const held = record as object as Fields;
+  const isNewer = (one: Fields, other: Fields) => (name: string) =>
+    isLater(changedAt(one, name), changedAt(other, name));
+  const isLacking = BROUGHT.filter(isNewer(held, op)).some(
+    (name) => JSON.stringify(held[name]) !== JSON.stringify(op[name]),
+  );
+  if (isLacking) tellAgain(record);
+  const newer = BROUGHT.filter(isNewer(op, held));
+  if (!newer.length) return isLacking;
   const times = (record._at ??= {});
   times['record'] = Math.max(...[op, held].map((each) => asTime(mapIn(each, '_at').record)));
   for (const name of newer) {
@@ -55,28 +66,6 @@ export function takeRecord(op: Fields): boolean {
     else held[name] = op[name];
   }
   return true;
-}
-
-/**
- * The other parent has changed a record in an old copy, in vain: his becomes what it is here once it is shared. Answers
- * whether that has to be saved.
- */
-export function outdoRecord(op: Fields): boolean {
-  const { record, newer } = newerFields(op);
-  if (!record || !newer.length) return false;
-  const at = changeTime(...newer.map((name) => changedAt(op, name)));
-  const times = (record._at ??= {});
-  for (const name of ['record', ...newer]) times[name] = at;
-  return true;
-}
-
-/** What a whole copy of a record that is here changes about it. */
-function newerFields(op: Fields) {
-  const moment = op.kind || op.type !== 'health-record' ? undefined : heldMoment(asId(op.id));
-  const record = moment?.type === 'health-record' ? moment : undefined;
-  const held = { ...record } as Fields;
-  const newer = BROUGHT.filter((name) => isLater(changedAt(op, name), changedAt(held, name)));
-  return { record, newer };
 }
 
 /** A phone writes all of a record, but for the files that came with it. */

@@ -12,7 +12,7 @@ import { _setFolderReach } from '../folders/actions';
 import { withOwnPhoto } from '../letters/received';
 import { MEDIA_LOCK_MS } from '../moments/delete';
 import { _folderIsLocalOnly } from '../sharing/folders';
-import { outdoRecord, takeRecord } from '../sharing/health-records';
+import { takeRecord } from '../sharing/health-records';
 import { asFarAsNew, noteChange, recallOwnChanges } from '../sharing/latest';
 import { asAllowed } from '../sharing/may-change';
 import { noteHiddenChange, noteRefusedChange } from '../sharing/once-shared';
@@ -42,7 +42,7 @@ export async function foldOp(received: Fields, arrivals: Arrivals, { silent = fa
   recallOwnChanges();
   const allowed = asAllowed(received, myRole);
   if (!allowed) {
-    if (noteRefusedChange(received) || outdoRecord(received)) toSave('events');
+    if (noteRefusedChange(received)) toSave('events');
     return;
   }
   fillUp(allowed);
