@@ -2,7 +2,7 @@
 // and is noted in the moment before, so that an import that is cut off loses nothing and brings nothing twice.
 
 import { randomUUID } from 'node:crypto';
-import { constants, existsSync, renameSync } from 'node:fs';
+import { accessSync, constants, existsSync, renameSync } from 'node:fs';
 import { copyFile, link, rm } from 'node:fs/promises';
 import { basename, dirname, extname, join } from 'node:path';
 import type { FilledCaption, FilledDate, ImportedItem } from '../../shared/bridge/import-data';
@@ -127,6 +127,8 @@ export function createFiling(options: FilingOptions): Filing {
     if (!twin) throw staged.error;
     const taken = dateOf(media);
     try {
+      // With its drive the record beside it would have gone, and with that the date.
+      accessSync(media.full);
       const folder = archive.makeFolder(...folders, String(new Date(taken.takenMs).getFullYear()));
       const origName = basename(media.full);
       const dest = freePlace(folder, _importBaseName(media.full), staged.ext, overlays[media.full]);

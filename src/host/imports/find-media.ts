@@ -4,6 +4,8 @@ import type { Dirent } from 'node:fs';
 import { readdir, realpath, stat } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { _isMediaFile, extensionOf } from '../archive/media-types';
+import { codeOf } from '../backup/preflight';
+import { goneWords } from './disk-failure';
 import { walkedMedia, type WalkedMedia } from './import-pairing';
 
 export interface FoundMedia extends WalkedMedia {
@@ -23,7 +25,10 @@ const OTHER_KINDS = new Set(
 /** Files are looked at together, because a sleeping or distant drive answers each of them slowly. */
 const AT_ONCE = 64;
 
-/** `except` are folders that aren't looked into. The extension of each photo or video of another kind goes into `others`. */
+/**
+ * `except` are folders that aren't looked into. The extension of each photo or video of another kind goes into `others`.
+ * Rejects, in words for a parent, when the drive goes away.
+ */
 export async function findMedia(
   root: string,
   { isUnpacked, except = [] }: { isUnpacked: boolean; except?: readonly string[] },
@@ -51,7 +56,11 @@ export async function findMedia(
 
   async function walk(folder: string, level: number): Promise<void> {
     if (closed.has(resolve(folder))) return;
-    const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+    const entries = await readdir(folder, { withFileTypes: true }).catch((error: unknown) => {
+      // It was there a moment ago, and a parent who thinks that all has come in may delete the rest.
+      if (codeOf(error) === 'ENOENT') throw new Error(goneWords(root), { cause: error });
+      return [];
+    });
     const seen = entries.filter(({ name }) => !name.startsWith('.'));
     for (let at = 0; at < seen.length; at += AT_ONCE) {
       const group = seen.slice(at, at + AT_ONCE);

@@ -268,30 +268,44 @@ test('a full disk keeps what came in, and the next import goes on from there', a
 
 test('a photo that can’t be read is passed over, a drive that is pulled out stops the import', async () => {
   let happen = () => undefined as unknown;
+  let when = 50;
   const { bringIn, put, source, stored, outside } = computer({
-    onProgress: (progress) => progress.phase === 'copy' && progress.done === 50 && happen(),
+    onProgress: (progress) => ('done' in progress ? progress.done : 0) === when && happen(),
   });
   const fill = (roll: string) => {
-    for (let at = 0; at < 100; at++) put(`${at}.jpg`, photo(`${roll} ${at}`));
+    const record = JSON.stringify({ photoTakenTime: { timestamp: '1500000000' } });
+    for (let at = 0; at < 100; at++) {
+      put(`${at}.jpg`, photo(`${roll} ${at}`, ''));
+      put(`${at}.jpg.json`, record);
+    }
   };
   fill('one');
-  put('empty.jpg', '');
+  const empty = put('empty.jpg', '');
   put('clip.3gp', 'of an old phone');
-  happen = () => readdirSync(source).forEach((name, at) => at % 2 && rmSync(join(source, name)));
+  const photos = () => readdirSync(source).filter((name) => name.endsWith('.jpg'));
+  happen = () => photos().forEach((name, at) => at % 2 && rmSync(join(source, name)));
   const first = done(await bringIn(source));
   expect(first.added + first.failed).toBe(101);
   expect(first.failed).toBeGreaterThan(15);
   expect(first.leftOut).toEqual({ count: 1, kinds: ['.3gp'] });
 
+  rmSync(empty, { force: true });
   fill('two');
   const away = join(outside, 'away');
   happen = () => renameSync(source, away);
   const stopped = await bringIn(source);
-  expect(stopped).toMatchObject({ ok: false, partial: true, failed: 1, scanned: 100 });
+  expect(stopped).toMatchObject({ ok: false, partial: true, scanned: 100 });
+  // What is filed has the date that stood beside it.
+  const items = stopped.ok || !stopped.partial ? [] : stopped.items;
+  expect(items.map(({ takenAt }) => takenAt)).toEqual(items.map(() => 1_500_000_000_000));
   expect(stopped.ok || stopped.error).toMatch(
     /^The drive disappeared part-way .* it will carry on from here\.$/,
   );
   expect(await bringIn(source)).toMatchObject({ ok: false, error: expect.stringContaining('plug that in') });
+  renameSync(away, source);
+  when = 0;
+  expect(await bringIn(source)).toMatchObject({ ok: false, error: expect.stringContaining('plug that in') });
+  when = 50;
   renameSync(away, source);
   happen = () => (renameSync(source, away), mkdirSync(source));
   expect(await bringIn(source)).toMatchObject({ ok: false, partial: true });
