@@ -81,7 +81,7 @@ function wherePhotosAre({ stats, readable, readableWhy }: ReadMe): string {
   const count = (n: number) => n.toLocaleString();
   const duplicateNote =
     duplicates > 0 &&
-    `(${count(duplicates)} files turned out to be exact copies of photos already in this backup, since syncing can save the same photo twice. Each photo is listed once; the extra copies are untouched inside kinhaven-data.)`;
+    `(${duplicates === 1 ? 'One file turned out to be an exact copy of a photo' : `${count(duplicates)} files turned out to be exact copies of photos`} already in this backup, since syncing can save the same photo twice. Each photo is listed once; extra copies are untouched inside kinhaven-data.)`;
   if (readable === 'link' || readable === 'copy')
     return joined([
       'Open "Your archive.html": one page with every photo and video in date order, with the captions you wrote. It needs no app and no internet.',
