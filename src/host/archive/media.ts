@@ -5,12 +5,13 @@ import { copyFile } from 'node:fs/promises';
 import { basename, join, parse } from 'node:path';
 import type { ImportedPhoto } from '../../shared/bridge/photos';
 import type { ImportedVideo } from '../../shared/bridge/videos';
+import { flushFile } from '../backup/copying';
 import { _atomicWriteSync } from '../core/atomic-write';
 import type { Host } from '../core/host';
 import { videoStill, type Run } from './mac-tools';
 import { _MIME, DOCUMENT_EXTS, extensionOf, VIDEO_EXTS } from './media-types';
 import type { Pictures } from './pictures';
-import { photoStem, storeWhole, videoStem, type Places } from './places';
+import { ignoreUnable, photoStem, storeWhole, videoStem, type Places } from './places';
 import { takenMs } from './taken-date';
 import { findTwin } from './twins';
 
@@ -39,7 +40,11 @@ export function createMedia(
 ): Media {
   /** A video may be gigabytes long: the app goes on meanwhile, and a drive that can lends its bytes instead. */
   function copyIn(source: string, choosePath: () => string): Promise<string> {
-    return storeWhole(choosePath, (path) => copyFile(source, path, constants.COPYFILE_FICLONE));
+    return storeWhole(choosePath, async (path) => {
+      await copyFile(source, path, constants.COPYFILE_FICLONE);
+      // A parent empties the camera's card once its photos are here, and a power cut may follow.
+      await flushFile(path).catch(ignoreUnable);
+    });
   }
 
   function savePhoto(bytes: Uint8Array, name: string): string {

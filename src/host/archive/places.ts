@@ -117,7 +117,7 @@ export async function writePieces(
 }
 
 /** Some drives can't flush. One that fails at it has lost the file. */
-function ignoreUnable(error: NodeJS.ErrnoException): void {
+export function ignoreUnable(error: NodeJS.ErrnoException): void {
   if (['EIO', 'ENOSPC', 'EDQUOT'].includes(error.code ?? '')) throw error;
 }
 
