@@ -6,6 +6,7 @@ import type { Fields } from '../../shared/ops-reducer/foreign';
 import { _pushKey } from '../../shared/push-key';
 import type { Failure } from '../../shared/result';
 import { attempt, myRole, toast } from '../core/basics';
+import { breathe } from '../core/breath';
 import { call } from '../core/hooks';
 import { emitSyncOp, outboxTaken } from '../core/outbox';
 import { savesSettled } from '../core/saving';
@@ -146,6 +147,7 @@ async function push(isRelay: boolean): Promise<string> {
   // The relay takes each id once, and each revision of a calendar event. A large family takes seconds to hand over, so
   // only the rest is. A shared folder takes everything as it is now.
   const sent = isRelay ? await sentBefore() : new Set<string | null>();
+  await breathe();
   // Judged only now: while this waited, a parent may have hidden some of it.
   const handed = [...state.listOps];
   const shared = whatIsShared(handed, sent);

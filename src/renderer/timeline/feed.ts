@@ -19,7 +19,8 @@ export function newestFirst(events: readonly Moment[]): readonly Moment[] {
   const known = stored.length;
   const grewOnly = stored.every((moment, i) => moment === events[i]);
   if (!grewOnly || events.length > known + FEW) {
-    sorted = events.toSorted((a, b) => enteredAt(b) - enteredAt(a));
+    const dated = events.map((moment) => ({ moment, at: enteredAt(moment) }));
+    sorted = dated.toSorted((a, b) => b.at - a.at).map(({ moment }) => moment);
     stored = [...events];
     ofMonth = null;
     return sorted;

@@ -4,7 +4,7 @@
 import type { PublishEntry, PublishOptions } from '../../../shared/bridge/relay-media';
 import type { Moment } from '../../../shared/document';
 import { mediaBaseId, mediaKey, type MediaEntry } from '../../../shared/media-objects';
-import { inSlices } from '../../core/breath';
+import { breathe, inSlices } from '../../core/breath';
 import { state } from '../../core/state';
 import { _drainLedger } from '../../moments/drain-ledger';
 import { momentById } from '../../moments/store';
@@ -75,6 +75,7 @@ export function backfillArchiveOriginals(): Promise<void> {
     const listing = await kinhaven.relay.mediaList();
     if (!listing.ok || !listing.items) return;
     noteLeftovers(listing.items);
+    await breathe();
     const { jobs, swaps, obsolete } = await missingOriginals(timesOf(listing));
     measured(_origBackfill, jobs.length + swaps.length);
     for (const key of obsolete.slice(0, ORIG_BACKFILL_BATCH)) await kinhaven.relay.mediaRefresh(key);
