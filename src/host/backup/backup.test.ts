@@ -271,7 +271,7 @@ test('a restore takes the place of the data in one step, keeps the old ones, and
   expect(await channels['backup:reveal'](end.dest)).toBe(true);
   // A program that somebody sent would run.
   expect(await channels['backup:reveal'](join(end.dest, 'kinhaven-data'))).toBe(false);
-  put('kinhaven-data/archive/._a.jpg', 'sidecar', end.dest);
+  put('kinhaven-data/._events.json', 'sidecar', end.dest);
   utimesSync(join(end.dest, 'kinhaven-data', 'sync-meta.json'), taken, taken);
   const before = await contentOf(here.host.dataDir);
 

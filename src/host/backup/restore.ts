@@ -8,36 +8,19 @@ import { basename, dirname, join } from 'node:path';
 import type { RestoreResult } from '../../shared/bridge/backup';
 import { fmtBytes } from '../../shared/bytes';
 import type { Host } from '../core/host';
-import { INCOMPLETE_MARKER, MANIFEST, MIRROR, UNFINISHED } from './bundle-parts';
+import { MIRROR } from './bundle-parts';
 import { batches, CopyFailure, copyWhole, flushFile, SURELY_WRITTEN_MS } from './copying';
 import { isCredentialFile } from './credentials';
 import { setTime } from './drive';
-import {
-  bytesOf,
-  checkRoom,
-  codeOf,
-  freeBytes,
-  isWithin,
-  readJson,
-  walkDir,
-  type FileRow,
-  type UnreadableRow,
-} from './preflight';
+import { bytesOf, checkRoom, codeOf, freeBytes, isWithin, walkDir, type UnreadableRow } from './preflight';
 import { rewritePaths } from './restored-paths';
-import { isSidecar } from './sidecars';
 import { compareAccounts, settleIn, type Credentials } from './this-computer';
+import { whyUnfinished } from './unfinished';
 
 export interface Restored {
   answer: RestoreResult;
   /** Puts the backup in the place of the data folder; throws when it can't, with everything as it was. */
   swap?: () => void;
-}
-
-interface Manifest {
-  complete?: boolean;
-  filesCopied?: number;
-  filesExpected?: number;
-  verified?: { expectedFiles?: number; expectedBytes?: number };
 }
 
 type RestoreHost = Pick<Host, 'dataDir' | 'settings' | 'now'>;
@@ -147,44 +130,6 @@ function incomingOf(dataDir: string): string {
 
 function asideOf(dataDir: string, at: number | ''): string {
   return `${dataDir}.pre-restore-${at}`;
-}
-
-/** Null when there is none, or none that can be read. */
-export function _readBackupManifest(dir: string): Manifest | null {
-  return readJson(join(dir, MANIFEST), null) as Manifest | null;
-}
-
-/** What a parent must know before restoring part of an archive; null for a backup that is whole. */
-function whyUnfinished(picked: string, isBundle: boolean, found: readonly FileRow[]): string | null {
-  const manifest = _readBackupManifest(picked);
-  // A bare data folder never had a manifest.
-  if (!isBundle && manifest?.complete !== false) return null;
-  if (isBundle && !manifest)
-    return 'This backup can’t be confirmed as finished — its record file (backup-manifest.json) is missing or unreadable. If you have another backup, use that one instead.';
-  const { complete, filesCopied, filesExpected, verified } = manifest!;
-  const isMarked =
-    isBundle && (basename(picked).includes(UNFINISHED.trim()) || existsSync(join(picked, INCOMPLETE_MARKER)));
-  if (isMarked || complete === false) return unfinishedWith(filesCopied, filesExpected);
-  // It was finished once. Whoever copied it to another drive since may have been cut off.
-  const names = new Set(found.map(({ rel }) => rel));
-  const held = found.filter(({ rel }) => !isSidecar(rel, names));
-  const { expectedFiles = 0, expectedBytes = 0 } = verified ?? {};
-  if (held.length < expectedFiles) return unfinishedWith(held.length, expectedFiles);
-  const damaged = isBundle && found.find(isDamagedRecord);
-  if (damaged)
-    return `That backup is damaged: the family’s records in its file ${damaged.rel} can’t be read. If you have another backup, use that one instead. Restoring this one brings back everything but them.`;
-  return bytesOf(held) < expectedBytes ? unfinishedWith() : null;
-}
-
-/** The records lie beside each other; below them are photos and films. */
-function isDamagedRecord({ abs, rel }: FileRow): boolean {
-  return /^[^/]+\.json$/.test(rel) && readJson(abs, undefined) === undefined;
-}
-
-function unfinishedWith(copied?: number, expected?: number): string {
-  const held =
-    copied && expected ? ` — it holds ${copied.toLocaleString()} of ${expected.toLocaleString()} files` : '';
-  return `That backup didn’t finish${held}. Restoring it would replace what’s on this computer with the part that copied. If you have a complete backup, use that instead.`;
 }
 
 function stopped(error: unknown, files: number): string {
