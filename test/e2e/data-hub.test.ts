@@ -102,6 +102,10 @@ test(
     const [folder, ...moments] = await news();
     expect([folder, moments.length]).toMatchObject([{ folder: { visibility: 'family' } }, 8]);
     await hers.page.locator('nav', { hasText: 'Google Photos' }).first().waitFor();
+    // The files went up closed. Her computer opens them as soon as it has their moments.
+    const closed = () =>
+      [...relay.account().media].flatMap(([key, { vis }]) => (vis === 'private' ? key : []));
+    await expect.poll(closed, { timeout: 20_000 }).toEqual([]);
   },
 );
 

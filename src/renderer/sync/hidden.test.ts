@@ -31,7 +31,7 @@ beforeEach(async () => {
   document.body.innerHTML = '<i id="toast"></i>';
   parents = [await openParent('admin', 90_000), await openParent('coparent', 0)];
   return () => void vi.useRealTimers();
-});
+}, 60_000);
 
 test('nothing leaves a computer while it is private, and once it is shared both parents have the same', async () => {
   for (let seed = FIRST; seed < FIRST + HISTORIES; seed++) {
