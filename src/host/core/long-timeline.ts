@@ -45,5 +45,11 @@ async function pick(file: string, now: Date): Promise<FirstMoments> {
     // The window is being opened meanwhile.
     await turn();
   }
-  return JSON.parse(Buffer.from(JSON.stringify(picked()), 'latin1').toString()) as FirstMoments;
+  return JSON.parse(asWritten(JSON.stringify(picked()))) as FirstMoments;
+}
+
+/** Throws for a text with signs that another program wrote as `\u00e9`: they can't be told from bytes. */
+function asWritten(quickly: string): string {
+  if (/[^\0-\u00ff]/.test(quickly)) throw new TypeError('These are signs already.');
+  return new TextDecoder('utf-8', { fatal: true }).decode(Buffer.from(quickly, 'latin1'));
 }

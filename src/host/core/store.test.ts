@@ -145,6 +145,15 @@ test('of a long timeline the page gets the newest moments and the file, for as l
   expect(whole.read()).toEqual(events.slice(1));
   expect(await channels['storage:moments-file']()).toBeNull();
 
+  // Another program wrote it.
+  for (const sign of ['é', '—']) {
+    const escaped = `\\u${sign.charCodeAt(0).toString(16).padStart(4, '0')}`;
+    const text = JSON.stringify([...events, { id: 'new', addedAt: 1e6, text: 'SIGN' }], null, 2);
+    writeFileSync(join(dataDir, 'events.json'), text.replace('SIGN', escaped));
+    const read = (await begun()['storage:first-moments']()) as unknown as Written;
+    expect(read.read()).toContainEqual({ id: 'new', addedAt: 1e6, text: sign });
+  }
+
   // The page finds that it can't read it, and the host sets it aside.
   truncateSync(join(dataDir, 'events.json'), 2_200_000);
   const cut = (await begun()['storage:first-moments']()) as unknown as Written;
