@@ -44,6 +44,7 @@ export async function tellReturned(answer: Roster): Promise<boolean> {
   const { roster, devices, self } = answer;
   const now = relayTime(answer);
   const heard = (state.config._heardUntil ??= {});
+  const { coParentSeeded: seeded = {} } = state.config;
   const joinedAt = asTime(roster[self]?.joinedAt);
   const needy: string[] = [];
   let isNoted = false;
@@ -51,7 +52,8 @@ export async function tellReturned(answer: Roster): Promise<boolean> {
     // A new one of the parent who set the family up may stand in for one that broke, and gets no full copy then.
     const { at, role } = devices[id] ?? {};
     const missed = Math.max(owedSince(device), role === 'admin' ? asTime(device.joinedAt) : 0);
-    if (missed > (heard[id] ?? joinedAt)) {
+    // A full copy from here had all of it.
+    if (missed > Math.max(heard[id] ?? joinedAt, seeded[id] ?? 0)) {
       needy.push(id);
     } else if (now - asTime(at) < DAY && now - (heard[id] ?? 0) > NOTED_EVERY) {
       heard[id] = now;

@@ -9,6 +9,7 @@ import { cpResendFullCopy, maybeSeedCoParents, seedSometimes } from './seeding';
 const now = Date.UTC(2026, 4, 20);
 let sent: Record<string, any>[] | null;
 let answer: PushAnswer;
+let copies: number;
 let told: string[];
 let damaged: string[];
 let isOnline: boolean;
@@ -19,7 +20,7 @@ const rosterOf = (roster: Roster['roster']) =>
 
 beforeEach(() => {
   vi.useFakeTimers({ now });
-  [sent, told, damaged, isOnline] = [null, [], [], true];
+  [sent, copies, told, damaged, isOnline] = [null, 0, [], [], true];
   answer = { ok: true, count: 12, blobs: 1 };
   document.body.innerHTML = '<i id="toast"></i><i id="syncStatus"></i>';
   fakeBridge({
@@ -30,6 +31,7 @@ beforeEach(() => {
       isOnline ? rosterOf({ other: { joinedAt: 50 } }) : { ok: false, error: 'No internet.' },
     'relay:push-full': ({ events }) => {
       sent = events as Record<string, any>[];
+      copies++;
       return answer;
     },
     'relay:device-seeded': ({ deviceId }) => (told.push(deviceId), { ok: true }),
@@ -84,7 +86,11 @@ test('one that came out of a backup says so, and gets its copy in the pass that 
   state.events = [{ id: 'of her old one', _role: 'admin' }];
   await seedSometimes({ ...rosterOf({}), devices });
   expect(sent).toBe(null);
-  await seedSometimes({ ...rosterOf({ hers }), devices });
+  const sending = seedSometimes({ ...rosterOf({ hers }), devices });
+  // The next look is due, and it is still on its way.
+  vi.setSystemTime(now + 3_600_000);
+  await Promise.all([sending, seedSometimes({ ...rosterOf({ hers }), devices })]);
+  expect(copies).toBe(1);
   expect([sent!.map(({ id }) => id), told]).toEqual([['of her old one'], expect.arrayContaining(['hers'])]);
 });
 

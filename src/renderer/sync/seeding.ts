@@ -21,27 +21,31 @@ let _seedingCoParent = false;
 let _seedCheckAt = 0;
 /** The other computers at the last check, and what each was owed. */
 let _seedCheckOf = '';
+let isChecking = false;
 
 /** The automatic check: it looks at most every five minutes, and at once when another computer has joined or asks. */
-export async function seedSometimes(roster: Result<Roster>): Promise<void> {
-  const others = roster.ok
-    ? otherComputers(roster)
-        .map(([id, device]) => `${id} ${owedSince(device)}`)
-        .join()
-    : _seedCheckOf;
+export async function seedSometimes(roster: Roster): Promise<void> {
+  const others = otherComputers(roster)
+    .map(([id, device]) => `${id} ${owedSince(device)}`)
+    .join();
   const isKnown = others === _seedCheckOf && Math.abs(Date.now() - _seedCheckAt) <= CHECK_EVERY;
-  if (isKnown || _sync.relay.archiveOnly) return;
-  [_seedCheckAt, _seedCheckOf] = [Date.now(), others];
-  if (roster.ok) await (isAuthor() ? endOwnWait(roster) : tellReturned(roster));
-  if (isAuthor() || (roster.ok && standsIn(roster))) await maybeSeedCoParents(false, roster);
+  // On a slow line years of photos take longer than that, and mustn't go up beside themselves.
+  if (isKnown || isChecking || _sync.relay.archiveOnly) return;
+  [_seedCheckAt, _seedCheckOf, isChecking] = [Date.now(), others, true];
+  try {
+    if (isAuthor() || standsIn(roster)) await maybeSeedCoParents(false, roster);
+    await (isAuthor() ? endOwnWait(roster) : tellReturned(roster));
+  } finally {
+    isChecking = false;
+  }
 }
 
 /** Answers whether a full copy went out. `force`: to every other computer, whatever it has. */
-export async function maybeSeedCoParents(force: boolean, roster?: Result<Roster>): Promise<boolean> {
+export async function maybeSeedCoParents(force: boolean, known?: Roster): Promise<boolean> {
   if (_seedingCoParent) return false;
   _seedingCoParent = true;
   try {
-    return await seed(force, roster?.ok ? roster : await kinhaven.relay.devices());
+    return await seed(force, known ? { ...known, ok: true } : await kinhaven.relay.devices());
   } catch (error) {
     console.error('Sending the full family copy:', error);
     return false;
