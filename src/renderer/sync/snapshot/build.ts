@@ -41,9 +41,9 @@ export async function buildPhoneSnapshot(now = Date.now()) {
   );
   const moments = newestFirst(shown);
   await breathe();
-  const timeline = timelineRows(moments, now);
+  const timeline = await timelineRows(moments, now);
   await breathe();
-  const index = indexRows(moments, now);
+  const index = await indexRows(moments, now);
   const listed = (config.folders ?? []).filter(({ id }) => !UNLISTED.includes(id));
   const folders = [];
   for (const folder of listed) {

@@ -4,6 +4,7 @@
 import type { Moment } from '../../../shared/document';
 import { asText } from '../../../shared/ops-reducer/foreign';
 import { kidById } from '../../core/basics';
+import { inSlices } from '../../core/breath';
 import { isFilmElsewhere } from '../../moments/missing-media';
 import { _addedAt } from '../../moments/moment';
 
@@ -32,11 +33,11 @@ export function timelineRows(moments: readonly Moment[], now: number) {
   const shown = recent > SHOWN ? Math.min(recent, SHOWN_RECENT) : SHOWN;
   // A folder that is opened on a phone shows all that it holds here.
   const filed = moments.slice(shown).filter(({ folderId }) => folderId);
-  return [...moments.slice(0, shown), ...filed].map((moment) => timelineRow(moment, now));
+  return inSlices([...moments.slice(0, shown), ...filed], (moment) => timelineRow(moment, now));
 }
 
 export function indexRows(moments: readonly Moment[], now: number) {
-  return moments.slice(0, BROWSED).map((moment) => indexRow(moment, now));
+  return inSlices(moments.slice(0, BROWSED), (moment) => indexRow(moment, now));
 }
 
 /** A child's or a parent's name; blank when nobody here has that id. */
