@@ -39,6 +39,10 @@ export async function openPage(role: Role, skew: number) {
     newsletter,
     records,
     rules,
+    lacking,
+    phonesNews,
+    snapshot,
+    sync,
   ] = await Promise.all([
     import('../sharing/once-shared'),
     import('../sharing/first-lists'),
@@ -52,16 +56,22 @@ export async function openPage(role: Role, skew: number) {
     import('../moments/newsletter'),
     import('../sharing/health-records'),
     import('../core/sender-rules'),
+    import('../sharing/lacking'),
+    import('./phones-news'),
+    import('./snapshot/build'),
+    import('../core/sync-state'),
   ]);
   hooks.provide({ stampChange: latest.stampChange });
   const { state } = core;
   let disk: CalendarStore = { events: [], deleted: [] };
+  let onPhones: Op = {};
   /** As the host keeps the calendar, without its file. */
   const { kinhaven } = bridge.fakeBridge({
     'storage:set': () => true,
     'diag:log-error': () => ({ ok: true }),
     'photo:thumb': () => ({ ok: false, error: 'none' }),
     'media:purge-deleted': () => ({ ok: true, removed: [], kept: [] }),
+    'relay:snapshot-read': () => ({ ok: true, snapshot: onPhones }),
     'calendar:add-event': (event) => keep({ ...event, updatedAt: Date.now() } as CalendarEvent),
     'calendar:upsert-event': (event) => {
       const { id, updatedAt = Date.now() } = event;
@@ -137,6 +147,16 @@ export async function openPage(role: Role, skew: number) {
     async fullCopy(): Promise<Op[]> {
       const copy = await seeds.buildSeedCorpus();
       return copy.map((op) => ({ ...JSON.parse(JSON.stringify(op)), _role: role }));
+    },
+    /** Loses all that was done here `since`. A backup is put back, and what the phones have comes in. */
+    async restore(backup: object): Promise<void> {
+      onPhones = JSON.parse(JSON.stringify(await snapshot.buildPhoneSnapshot()));
+      Object.assign(state, backup);
+      sync._sync.relay.deviceId = `in place of ${onPhones['by']}`;
+      await lacking.readPhonesCopy();
+      for (const op of phonesNews.phonesNews()) await this.take(op);
+      onPhones = {};
+      await lacking.readPhonesCopy();
     },
     async take(op: Op): Promise<void> {
       sent.add(_pushKey(op));

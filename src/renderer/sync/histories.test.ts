@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from 'vitest';
 import { randomFrom } from '../../../tools/sample-photos';
-import { deedsOfPhone, deedsOn, LISTS } from './fake-deeds';
+import { deedsOfPhone, deedsOn, LISTS, type Draw } from './fake-deeds';
 import { openPage, phoneThatHeard, stampOf, type Op, type Page } from './fake-family';
 
 /** More by hand: `KH_HISTORIES=5000 npx vitest run src/renderer/sync/histories.test.ts`; `KH_SEED` begins elsewhere. */
@@ -41,8 +41,45 @@ test('a computer that was away has all of it again after one full copy', async (
   }
 }, 600_000);
 
+test('a computer that a backup was put back on has all that was done since, after one full copy', async () => {
+  const [hers, his] = pages as [Page, Page];
+  for (let seed = FIRST; seed < FIRST + HISTORIES / 3; seed++) {
+    await live(seed, pages, Infinity, STEPS / 2);
+    const upTo = drawFrom(seed + 0.25);
+    let now = START + 3_600_000;
+    hers.state.config._toldPhonesAt = now + 90_000;
+    const backup = structuredClone({ ...hers.state });
+    for (let step = 0; step < STEPS / 2; step++) {
+      const page = pages[upTo(2)]!;
+      page.use((now += 5000));
+      const areas = deedsOn(page, `${seed}.since ${step}`, upTo);
+      const deeds = areas[seed % areas.length]!;
+      await deeds[upTo(deeds.length)]!();
+      for (const [from, to] of [pages, pages.toReversed(), pages] as [Page, Page][]) {
+        from.use(now);
+        const ops = from.leaving();
+        to.use(now);
+        for (const op of ops) await to.take(op);
+      }
+    }
+    hers.use(now);
+    // Phones show a health record as what it is, wherever it was filed.
+    const inTheFamily = () => {
+      const { moments, ...all } = seen(hers.state as Op);
+      return { ...all, moments: Object.entries(moments).filter(([id]) => !/^hp? /.test(id)) };
+    };
+    const lost = inTheFamily();
+    await hers.restore(backup);
+    his.use(now);
+    const copy = await his.fullCopy();
+    hers.use(now);
+    for (const op of copy) await hers.take(op);
+    expect(inTheFamily(), `history ${seed}`).toEqual(lost);
+  }
+}, 600_000);
+
 /** Answers all that was sent. The last of the computers may be off from some step on. */
-async function live(seed: number, all: readonly Page[], offFrom = Infinity): Promise<Op[]> {
+async function live(seed: number, all: readonly Page[], offFrom = Infinity, steps = STEPS): Promise<Op[]> {
   let pages = all;
   const random = randomFrom(seed);
   const upTo = (limit: number) => Math.floor(random() * limit);
@@ -81,7 +118,7 @@ async function live(seed: number, all: readonly Page[], offFrom = Infinity): Pro
   };
 
   for (const page of pages) page.begin();
-  for (let step = 0; step < STEPS; step++) {
+  for (let step = 0; step < steps; step++) {
     if (step === offFrom) {
       send(pages.at(-1)!.leaving(), pages.at(-1));
       pages = pages.slice(0, -1);
@@ -100,6 +137,11 @@ async function live(seed: number, all: readonly Page[], offFrom = Infinity): Pro
     for (const page of pages) await deliver(page, () => true);
   }
   return heard;
+}
+
+function drawFrom(seed: number): Draw {
+  const random = randomFrom(seed);
+  return (limit) => Math.floor(random() * limit);
 }
 
 /** Of two changes to one thing in the same millisecond a phone keeps the one that arrives last. */

@@ -52,6 +52,7 @@ beforeEach(() => {
   state.events = [
     { id: 'first', text: 'Old words', tags: ['nana'], addedAt: 5, _at: { text: 5, folderId: 5 } },
     { id: 'mistake', text: 'Deleted since', addedAt: 5 },
+    { id: 'h-0', type: 'health-record', title: 'Rash', text: 'On the arm', addedAt: 5, _at: { title: 5 } },
   ];
 });
 
@@ -60,6 +61,7 @@ async function goOn(): Promise<void> {
   const { config, calendar, lists } = state;
   state.events = [
     { ...state.events[0]!, text: 'New words', folderId: 'f1' },
+    { ...state.events[2]!, title: 'Chickenpox', text: '' },
     { id: 'later', text: 'Later', photo: '/later.jpg', tags: ['nana'], addedAt: since },
     { id: 'film', type: 'video', video: '/film.mp4', addedAt: since },
     { id: 'dose', type: 'medicine', kidId: 'kid-ava', med: { name: 'Drops', dose: '2' }, addedAt: since },
@@ -129,12 +131,13 @@ const idsOf = (records: readonly { id: string }[]) => records.map(({ id }) => id
 test('a computer that a backup was put back on has what the family did since, and nothing that was deleted', async () => {
   await restoreOn('new');
   const { events, calendar, lists, people, family, config, lettersCards } = state;
-  expect(new Set(idsOf(events))).toEqual(new Set(['first', 'later', 'film', 'dose', 'h-1']));
+  expect(new Set(idsOf(events))).toEqual(new Set(['first', 'later', 'film', 'dose', 'h-0', 'h-1']));
   const find = (id: string) => events.find((moment) => moment.id === id);
-  expect([find('first'), find('later'), find('dose'), find('h-1')]).toMatchObject([
+  expect([find('first'), find('later'), find('dose'), find('h-0'), find('h-1')]).toMatchObject([
     { text: 'New words', folderId: 'f1', tags: ['nana'] },
     { text: 'Later', photo: 1 },
     { med: { name: 'Drops', dose: '2' } },
+    { title: 'Chickenpox', text: '' },
     { type: 'health-record', title: 'Measured', scope: 'private' },
   ]);
   expect(calendar.events).toMatchObject([
@@ -148,7 +151,7 @@ test('a computer that a backup was put back on has what the family did since, an
     { id: 'kid-ava', name: 'Ava Rose' },
     { id: 'kid-theo', name: 'Theo' },
   ]);
-  expect([people[0], lettersCards.items['lc-1']]).toMatchObject([{ phone: '0400' }, { subject: 'For you' }]);
+  expect([people[0], lettersCards.items['lc-1']]).toMatchObject([{ mobile: '0400' }, { subject: 'For you' }]);
   expect(config.folders).toMatchObject([
     { id: 'f1', name: 'Big school' },
     { id: 'f2', name: 'Beach' },
@@ -192,5 +195,5 @@ test('an older moment has the words that phones browse by until all of it arrive
 
 test('whoever puts an older backup back on the same computer gets what was in it', async () => {
   await restoreOn('stolen');
-  expect(state.events).toMatchObject([{ text: 'Old words' }, { text: 'Deleted since' }]);
+  expect(state.events).toMatchObject([{ text: 'Old words' }, { text: 'Deleted since' }, { title: 'Rash' }]);
 });

@@ -23,7 +23,7 @@ import { hasPhonesNews, takePhonesNews } from '../sharing/lacking';
 import { momentOf } from './hub-catch-up';
 import { isAwaited } from './media/everything-here';
 import { holidayRegion, mailActs } from './seed-changes';
-import { BROWSED_TEXT } from './snapshot/moments';
+import { BROWSED_TEXT, type Captioned } from './snapshot/moments';
 import { toSave } from './unsaved';
 
 declare module '../../shared/document/config' {
@@ -54,6 +54,7 @@ export function phonesNews(): Fields[] {
   const since = asTime(state.config._toldPhonesAt) + 1;
   const ops = [
     ...listIn(copy, 'gone').filter(isRecord),
+    ...names(copy, since),
     ...children(copy, since),
     ...folders(copy, since),
     ...holidayRegion(copy),
@@ -63,7 +64,7 @@ export function phonesNews(): Fields[] {
     ...lists(copy, since),
     ...letters(copy, since),
     ...moments(copy, since),
-    ...healthRecords(copy),
+    ...healthRecords(copy, since),
   ];
   const isNew = ({ kind, id }: Fields) => kind === undefined && !heldMoment(asId(id));
   for (const { id } of ops.filter(isNew)) put((state.config._fromPhones ??= {}), asId(id), true);
@@ -95,10 +96,16 @@ export function fillUp(op: Fields): void {
   toSave('events', 'config');
 }
 
+function names({ admin, coparent, familyName }: Fields, ts: number): Fields[] {
+  const told = Object.entries({ admin, coparent, familyName }).filter(([, name]) => name);
+  return told.length ? [{ id: 'news-names', kind: 'names-op', ts, ...Object.fromEntries(told) }] : [];
+}
+
 function children(copy: Fields, ts: number): Fields[] {
   return rowsOf(copy, 'kids').map(({ id, name, dob, notes, photo }) => {
-    const isHere = state.family.some((child) => child.id === id);
-    const child = { id, name, dob, notes, ...(!isHere && { photoData: photo }) };
+    const held = state.family.find((child) => child.id === id);
+    // A picture that lies here as a file, phones have a small copy of.
+    const child = { id, name, dob, notes, ...(!(held?.photo && !held.photoData) && { photoData: photo }) };
     return { id: `news-fam-${asId(id)}`, kind: 'family-op', ts, child };
   });
 }
@@ -125,11 +132,15 @@ function isNamed(held: Fields | Folder | undefined, { name, icon }: Fields): boo
 function contacts(copy: Fields): Fields[] {
   return rowsOf(copy, 'people')
     .filter((row) => isNewer(row, state.people))
-    .map(({ subscribed, ...person }) => ({
-      id: `news-ppl-${asId(person.id)}`,
-      kind: 'people-op',
-      person: { ...person, canReceive: !!subscribed },
-    }));
+    .map(({ subscribed, phone, ...person }) => {
+      // Phones have one number of each, whoever wrote it.
+      const isPhones = state.people.some(({ id, phone: own }) => id === person.id && own);
+      return {
+        id: `news-ppl-${asId(person.id)}`,
+        kind: 'people-op',
+        person: { ...person, [isPhones ? 'phone' : 'mobile']: phone, canReceive: !!subscribed },
+      };
+    });
 }
 
 function dates(copy: Fields): Fields[] {
@@ -196,7 +207,7 @@ function withoutCopy(item: Fields): Fields {
 function moments(copy: Fields, ts: number): Fields[] {
   const doses = new Map(rowsOf(copy, 'doses').map((row) => [row.id, row]));
   const full = rowsOf(copy, 'timeline');
-  const known = new Set([...full, ...state.events].map(({ id }) => id));
+  const known = new Set(full.map(({ id }) => id));
   const short = rowsOf(copy, 'index').filter(({ id }) => !known.has(id));
   return [...full, ...short.map(lengthened)].flatMap((row) => {
     const id = asId(row.id);
@@ -238,19 +249,23 @@ function changesOf(held: Moment, row: Fields, ts: number): Fields[] {
     ts,
     ...fields,
   });
-  const { text = '', title = '', folderId, newsletterExclude, newsletterPublished } = held;
+  const { text, title = '', folderId, kidId, newsletterExclude, newsletterPublished } = held;
+  const words = asText((held as Captioned).caption || text).trim();
   const caption = asText(row.caption);
+  const isSame = caption.endsWith('…') ? words.startsWith(caption.slice(0, -1)) : caption.trim() === words;
+  const isFiled = (folderId || null) === (row.folderId || null) && (kidId || null) === (row.kidId || null);
   return [
-    ...(caption !== text && title === asText(row.title) ? [change('event-cap', { text: caption })] : []),
-    ...((folderId || null) !== (row.folderId || null)
-      ? [change('event-folder', { folderId: row.folderId || null })]
-      : []),
+    ...(!isSame && title === asText(row.title) ? [change('event-cap', { text: caption })] : []),
+    ...(isFiled
+      ? []
+      : [change('event-folder', { folderId: row.folderId || null, meta: { kidId: row.kidId || null } })]),
     ...(row.nl === 'sent' && !newsletterPublished ? [change('event-nl', { published: true })] : []),
     ...(row.nl === 'out' && !newsletterExclude ? [change('event-nl', { exclude: true })] : []),
+    ...(row.nl === 'in' && newsletterExclude ? [change('event-nl', { exclude: false })] : []),
   ];
 }
 
-function healthRecords(copy: Fields): Fields[] {
+function healthRecords(copy: Fields, since: number): Fields[] {
   return rowsOf(copy, 'health').flatMap((row): Fields[] => {
     const {
       kidName: _name,
@@ -262,10 +277,9 @@ function healthRecords(copy: Fields): Fields[] {
       ...fields
     } = row;
     const held = heldMoment(asId(row.id));
-    if (held)
-      return asTime(updatedAt) > asTime(held._healthUpdatedAt)
-        ? [{ ...fields, kind: 'health-op', updatedAt }]
-        : [];
+    if (held && asTime(updatedAt) > asTime(held._healthUpdatedAt))
+      return [{ ...fields, kind: 'health-op', updatedAt }];
+    if (held) return correctionsOf(held, fields, since);
     return [
       {
         ...fields,
@@ -277,6 +291,18 @@ function healthRecords(copy: Fields): Fields[] {
       },
     ];
   });
+}
+
+/** What was changed about a record on a computer. */
+function correctionsOf(held: Moment, fields: Fields, since: number): Fields[] {
+  const { id, ...rest } = fields;
+  const changed = Object.entries(rest).filter(
+    ([name, value]) => JSON.stringify(value || '') !== JSON.stringify((held as object as Fields)[name] || ''),
+  );
+  const times = ['record', ...changed.map(([name]) => name)].map((name) => [name, since]);
+  return changed.length
+    ? [{ id, type: 'health-record', ...Object.fromEntries(changed), _at: Object.fromEntries(times) }]
+    : [];
 }
 
 function isNewer(row: Fields, here: readonly { id?: unknown; updatedAt?: unknown }[]): boolean {
