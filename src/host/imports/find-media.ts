@@ -1,10 +1,9 @@
 // All photos and videos below a folder.
 
-import type { Dirent } from 'node:fs';
+import { existsSync, type Dirent } from 'node:fs';
 import { readdir, realpath, stat } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { _isMediaFile, extensionOf } from '../archive/media-types';
-import { codeOf } from '../backup/preflight';
 import { goneWords } from './disk-failure';
 import { walkedMedia, type WalkedMedia } from './import-pairing';
 
@@ -56,11 +55,7 @@ export async function findMedia(
 
   async function walk(folder: string, level: number): Promise<void> {
     if (closed.has(resolve(folder))) return;
-    const entries = await readdir(folder, { withFileTypes: true }).catch((error: unknown) => {
-      // It was there a moment ago, and a parent who thinks that all has come in may delete the rest.
-      if (codeOf(error) === 'ENOENT') throw new Error(goneWords(root), { cause: error });
-      return [];
-    });
+    const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
     const seen = entries.filter(({ name }) => !name.startsWith('.'));
     for (let at = 0; at < seen.length; at += AT_ONCE) {
       const group = seen.slice(at, at + AT_ONCE);
@@ -75,5 +70,7 @@ export async function findMedia(
   }
 
   await walk(root, 0);
+  // A parent who thinks that all has come in may delete the rest.
+  if (!existsSync(root)) throw new Error(goneWords(root));
   return found;
 }
