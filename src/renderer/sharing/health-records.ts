@@ -4,6 +4,7 @@
 import type { Moment } from '../../shared/document';
 import { asId, asTime, mapIn, own, type Fields } from '../../shared/ops-reducer/foreign';
 import { heldMoment } from './about';
+import { activeTransport } from './ask-for-pass';
 import { changeTime, isLater } from './latest';
 import { tellAgain } from './once-shared';
 
@@ -50,9 +51,10 @@ export function takeRecord(op: Fields): boolean {
   const held = record as object as Fields;
   const isNewer = (one: Fields, other: Fields) => (name: string) =>
     isLater(changedAt(one, name), changedAt(other, name));
-  const isLacking = BROUGHT.filter(isNewer(held, op)).some(
-    (name) => JSON.stringify(held[name]) !== JSON.stringify(op[name]),
-  );
+  // A shared folder has all of it as it is now, and brings old copies at each pass.
+  const isLacking =
+    activeTransport() !== 'folder' &&
+    BROUGHT.filter(isNewer(held, op)).some((name) => JSON.stringify(held[name]) !== JSON.stringify(op[name]));
   if (isLacking) tellAgain(record);
   const newer = BROUGHT.filter(isNewer(op, held));
   if (!newer.length) return isLacking;

@@ -184,7 +184,7 @@ async function shareAll({ page, folders, notes, shopping, letters }: Parent): Pr
     await page.calendar.changeCalEvent(id, () => ({ scope: 'shared' }));
 }
 
-/** The words of what the other parent may not see now, but for those that he has seen before. */
+/** The words of what the other parent may not see now. */
 function privateWords({ page, pushSet }: Parent): string[] {
   const { events, lists, lettersCards, calendar } = page.state;
   const isHidden = (item: Op, domain: string) =>
