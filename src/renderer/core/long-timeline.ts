@@ -51,8 +51,8 @@ export function setFirstMoments(first: FirstMoments, file: Uint8Array): void {
     next() {
       const { value } = groups.next();
       if (value) {
-        read += value.length;
         for (const moment of wellFormedList(value as Moment[])) moments.push(moment);
+        read += value.length;
         return true;
       }
       // Whoever asks gets all or nothing: a part of them would be saved as the whole.
