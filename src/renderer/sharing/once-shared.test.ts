@@ -64,8 +64,10 @@ test('what a phone added in private, and a health record, travel whole until the
 test('a moment that the other parent filed where he may not look any more goes back to its place', () => {
   state.events = [{ id: 'm', folderId: null }];
   const his = Date.now() + 60_000;
-  expect(noteRefusedChange({ kind: 'event-folder', eventId: 'm', folderId: 'f', ts: his })).toBe(true);
+  const filed = { kind: 'event-folder', eventId: 'm', folderId: 'f', ts: his };
+  expect([noteRefusedChange(filed), noteRefusedChange(filed)]).toEqual([true, false]);
   expect(tellWhatBecameShared()).toEqual([]);
   expect(state.listOps).toMatchObject([{ kind: 'event-folder', eventId: 'm', folderId: null }]);
   expect(state.listOps[0]!.ts).toBeGreaterThan(his);
+  expect(noteRefusedChange(filed)).toBe(false);
 });

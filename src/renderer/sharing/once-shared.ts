@@ -6,8 +6,7 @@ import { asId, type Fields } from '../../shared/ops-reducer/foreign';
 import { emitSyncOp } from '../core/outbox';
 import { saveEvents, state } from '../core/state';
 import { heldMoment } from './about';
-import { kindOf } from './kinds';
-import { hear, stampChange } from './latest';
+import { asFarAsNew, stampChange } from './latest';
 import { isSharedMoment, mayLeave } from './push-set';
 import { HEALTH_SCOPED, isShared } from './scopes';
 
@@ -101,10 +100,11 @@ export function noteHiddenChange({ kind, eventId, id }: Fields): void {
  */
 export function noteRefusedChange(op: Fields): boolean {
   const { kind, eventId } = op;
-  // Whatever it was about is told later than that.
-  hear(kindOf(op)?.about(op).at ?? 0);
+  // Whatever it was about is told later than that. A shared folder brings it again at each pass.
+  const isNew = asFarAsNew(op) !== null;
   const moment = heldMoment(asId(eventId));
-  if (!moment || !Object.hasOwn(CHANGES, asId(kind)) || kind === 'photo-edit') return false;
+  if (!isNew || !moment || !Object.hasOwn(CHANGES, asId(kind)) || kind === 'photo-edit') return false;
+  if (moment._untold?.includes(kind as Told['kind'])) return false;
   noteUntold(moment, kind as Told['kind']);
   return true;
 }
