@@ -106,9 +106,15 @@ async function portOf(app: ChildProcess, userData: string): Promise<string> {
   const file = portFile(userData);
   for (const end = Date.now() + stepMs; Date.now() < end && app.exitCode === null; await wait(50)) {
     const port = existsSync(file) && readFileSync(file, 'utf8').split('\n')[0];
-    if (port) return port;
+    if (port && (await showsApp(port))) return port;
   }
   throw new Error('The app opened no window.');
+}
+
+/** A window that somebody connects to while it is on its way to the app's page crashes now and then. */
+export async function showsApp(port: string): Promise<boolean> {
+  const list = await fetch(`http://127.0.0.1:${port}/json/list`).catch(() => null);
+  return (await list?.text())?.includes('/renderer/index.html') ?? false;
 }
 
 async function pageOf(context: BrowserContext): Promise<Page> {

@@ -10,6 +10,7 @@ import { chromium, type Browser, type Page } from 'playwright-core';
 import { onTestFinished } from 'vitest';
 import type { Settings } from '../../src/shared/settings';
 import { root } from '../../tools/build.mjs';
+import { showsApp } from '../../tools/demo-computer';
 
 export interface LaunchOptions {
   /** Records by storage key (`config`, `events`, …), written before the app starts. */
@@ -100,6 +101,7 @@ async function start(userData: string, options: LaunchOptions, logs: string[]): 
     logs,
     () => existsSync(portFile) && readFileSync(portFile, 'utf8').split('\n')[0],
   );
+  await waitFor(host, logs, () => showsApp(port));
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
   const page = await waitFor(host, logs, () =>
     browser
@@ -143,10 +145,10 @@ export function spawnHost(userData: string, options: LaunchOptions = {}, logs: s
 async function waitFor<T>(
   host: ChildProcess,
   logs: string[],
-  look: () => T,
+  look: () => T | Promise<T>,
 ): Promise<NonNullable<Exclude<T, false>>> {
   for (let left = 1600; left > 0; left--) {
-    const found = look();
+    const found = await look();
     if (found) return found as NonNullable<Exclude<T, false>>;
     if (hasEnded(host)) break;
     await wait(25);
