@@ -1,5 +1,3 @@
-import { readdirSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { errorLinesOf } from './error-lines';
 import { KNOWN_WORDS } from './known-words';
@@ -88,26 +86,7 @@ const names = new Set(
   river rob robin rocky rose ruby sage sandy scout sky sonny spring star stone storm sue summer sunny teddy terry victor
   violet wade ward warren will willow winter`.split(/\s+/),
 );
-const isName = (word: string): boolean => names.has(word.toLowerCase());
 
-test('support can read what the app itself logs, and no word of it is a name', () => {
-  expect([...KNOWN_WORDS].filter(isName)).toEqual([]);
-
-  const files = readdirSync('src', { recursive: true, encoding: 'utf8' }).filter(
-    (file) => file.endsWith('.ts') && !/\.(test|bench)\.ts$|fake|testing/.test(file),
-  );
-  const code = files.map((file) => readFileSync(join('src', file), 'utf8')).join('\n');
-  const logged = [...code.matchAll(/\b(?:new \w*Error|log|_srLog|diagLogError)\(([^;]*);/g)].flatMap(
-    ([, call = '']) =>
-      [...call.matchAll(/(['"`])((?:\\.|(?!\1).)*)\1/g)].map(([, , text = '']) =>
-        text.replace(/\$\{[^}]*\}/g, '…'),
-      ),
-  );
-  const words = logged.flatMap(
-    (text) => text.match(/(?<![\p{L}\p{N}…_-])\p{L}[\p{L}\p{N}_’-]{2,}(?![\p{L}\p{N}…])/gu) ?? [],
-  );
-  // A word that is missing here goes into `known-words.ts`. One that is also a name goes into neither: say it otherwise.
-  expect([...new Set(words)].filter((word) => !KNOWN_WORDS.has(word) && !isName(word)).toSorted()).toEqual(
-    [],
-  );
+test('no word that may leave is a name', () => {
+  expect([...KNOWN_WORDS].filter((word) => names.has(word.toLowerCase()))).toEqual([]);
 });

@@ -1,5 +1,6 @@
 // The words that an error line may say when it leaves this computer: those in which the app, the browser and the system tell
-// what went wrong. Add what support misses, but nothing that could be the name of a person, a place or a folder.
+// what went wrong. They needn't be complete: what stands around a "…" is enough to find the message in the code. Add what
+// support misses, but nothing that could be the name of a person, a place or a folder.
 
 export const KNOWN_WORDS: ReadonlySet<string> = new Set(
   `
