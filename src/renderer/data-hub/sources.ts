@@ -180,8 +180,8 @@ export const IMPORT_SOURCES: readonly (SourceGuide | ComingSource)[] = [
     steps: [
       html`<b>Just one photo or video?</b> Press <b>Choose the file manually</b> and pick it.`,
       html`<b>A whole lot?</b> Gather them in one folder. An external drive or a memory card is fine if it
-        stays plugged in. Kinhaven reads each file’s date, so old photos land in the right place on your
-        timeline.`,
+        stays plugged in. Kinhaven reads each file’s date, so old photos keep the day on which they were
+        taken.`,
     ],
   },
   { id: 'whatsapp', name: 'WhatsApp', icon: '💬', ready: false },
