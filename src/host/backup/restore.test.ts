@@ -144,14 +144,19 @@ test('the computer stays who it is: with its own id and role, and its token only
   const joined = { ...account, deviceId: 'ben', joinedViaInvite: true, coParentDevice: true };
   const reset = () => {
     put(ben, 'sync-meta.json', joined);
-    put(ben, 'config.json', { setupComplete: true, isCoParent: true });
+    put(ben, 'config.json', { setupComplete: true, isCoParent: true, _toldPhonesAt: 7 });
     put(ben, '_secrets.enc', vault);
   };
 
   reset();
   expect(await restore(bundle, ben)).toMatchObject({ credentials: 'kept' });
   expect(read(ben, 'sync-meta.json')).toEqual({ ...joined, relayPushed: ['m'] });
-  expect(read(ben, 'config.json')).toEqual({ setupComplete: true, familyName: 'Finch', isCoParent: true });
+  expect(read(ben, 'config.json')).toEqual({
+    setupComplete: true,
+    familyName: 'Finch',
+    isCoParent: true,
+    _putBackAfter: 7,
+  });
   expect(read(ben, '_secrets.enc')).toEqual(vault);
 
   // Whoever had the drive wrote another address into it.

@@ -60,7 +60,9 @@ export function settleIn(
   if (credentials !== 'kept') return;
   const settled = recordIn<Config>(dataDir, CONFIG);
   if (settled.setupComplete)
-    change<Config>(restored, CONFIG, (config) => void Object.assign(config, pick(settled, ROLE)));
+    change<Config>(restored, CONFIG, (config) => {
+      Object.assign(config, pick(settled, ROLE), { _putBackAfter: settled._toldPhonesAt });
+    });
   for (const name of CREDENTIAL_FILES) {
     const [from, to] = [join(dataDir, name), join(restored, name)];
     // A vault opens with its own key only.

@@ -5,7 +5,6 @@
 import type { Milliseconds } from '../../shared/document';
 import { asId, asText, asTime, isRecord, put, type Fields } from '../../shared/ops-reducer/foreign';
 import { saveConfig, state } from '../core/state';
-import { _sync } from '../core/sync-state';
 import { _folderIsLocalOnly, folderById, isKeptToAdmin } from './folders';
 import { goneIds } from './gone';
 import { mayLeave } from './push-set';
@@ -15,8 +14,6 @@ declare module '../../shared/document/config' {
   interface Config {
     /** Since when something is missing that both parents should have. */
     _lacksSince?: Milliseconds;
-    /** When this computer last wrote what the phones read. A vain try doesn't count: another one may have written since. */
-    _toldPhonesAt?: Milliseconds;
   }
 }
 
@@ -33,12 +30,12 @@ let unheard: Fields | null = null;
 export async function readPhonesCopy(): Promise<boolean> {
   const answer = await kinhaven.relay.snapshotRead();
   if (!answer.ok) throw new Error(answer.error);
-  const { gone, by, ...copy } = answer.snapshot ?? {};
+  const { gone, ...copy } = answer.snapshot ?? {};
   if (copy.cp === 1) return true;
-  const isNews = asTime(copy.updatedAt) > (state.config._toldPhonesAt ?? 0);
-  if (isNews && keepHidden(copy)) await saveConfig();
-  // Whoever puts an older backup back on the same computer wants it as it was then.
-  if (isNews && by !== _sync.relay.deviceId) unheard = { ...copy, gone };
+  const at = asTime(copy.updatedAt);
+  const { _toldPhonesAt = 0, _putBackAfter = 0 } = state.config;
+  if (at > _toldPhonesAt && keepHidden(copy)) await saveConfig();
+  if (at > Math.max(_toldPhonesAt, _putBackAfter)) unheard = { ...copy, gone };
   note(copy);
   return false;
 }

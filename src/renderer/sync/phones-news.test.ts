@@ -23,7 +23,6 @@ beforeEach(() => {
     'media:purge-deleted': () => ({ ok: true, removed: [], kept: [] }),
     'relay:snapshot-read': () => ({ ok: true, snapshot: copy as Record<string, unknown> }),
   });
-  _sync.relay.deviceId = 'stolen';
   state.config = {
     folders: [{ id: 'f1', name: 'School' }],
     folderVisibility: { f1: { visibility: 'family' } },
@@ -106,11 +105,12 @@ async function goOn(): Promise<void> {
   copy = JSON.parse(JSON.stringify(await buildPhoneSnapshot(since + 1000)));
 }
 
-async function restoreOn(deviceId: string): Promise<void> {
+/** `_putBackAfter`: what this very computer has told the phones before. */
+async function restore(_putBackAfter?: number): Promise<void> {
   const backup = structuredClone({ ...state });
   await goOn();
   Object.assign(state, backup);
-  _sync.relay.deviceId = deviceId;
+  state.config._putBackAfter = _putBackAfter;
   await readPhonesCopy();
   for (const op of phonesNews()) await fold(op);
 }
@@ -129,7 +129,7 @@ const fold = (op: object) => foldOp({ ...op }, noArrivals('admin'), { silent: tr
 const idsOf = (records: readonly { id: string }[]) => records.map(({ id }) => id);
 
 test('a computer that a backup was put back on has what the family did since, and nothing that was deleted', async () => {
-  await restoreOn('new');
+  await restore();
   const { events, calendar, lists, people, family, config, lettersCards } = state;
   expect(new Set(idsOf(events))).toEqual(new Set(['first', 'later', 'film', 'dose', 'h-0', 'h-1']));
   const find = (id: string) => events.find((moment) => moment.id === id);
@@ -166,7 +166,7 @@ test('a computer that a backup was put back on has what the family did since, an
 });
 
 test('the first whole copy of a moment brings what phones have no use for', async () => {
-  await restoreOn('new');
+  await restore();
   const later = state.events.find(({ id }) => id === 'later')!;
   expect(isFromPhones(later)).toBe(true);
   const whole: Moment = { id: 'later', text: 'An older text', tags: ['nana'], photo: '/sent.jpg' };
@@ -194,6 +194,6 @@ test('an older moment has the words that phones browse by until all of it arrive
 });
 
 test('whoever puts an older backup back on the same computer gets what was in it', async () => {
-  await restoreOn('stolen');
+  await restore(since + 2000);
   expect(state.events).toMatchObject([{ text: 'Old words' }, { text: 'Deleted since' }, { title: 'Rash' }]);
 });

@@ -98,6 +98,10 @@ export interface Config {
   mediaRequests?: Times;
   mvisRatchet?: Milliseconds;
   _snapLast?: { at: Milliseconds; ok: boolean; error?: string; bytes?: number };
+  /** When this computer last wrote what the phones read. A vain try doesn't count: another one may have written since. */
+  _toldPhonesAt?: Milliseconds;
+  /** The same when an older backup was put back on this very computer: whoever does that wants it as it was then. */
+  _putBackAfter?: Milliseconds;
   _snapShed?: { at: Milliseconds; counts: { [what: string]: number }; bytes: number };
   _namesOpV?: number;
   /** The last five pulls that brought something. */

@@ -235,7 +235,6 @@ test('phones get what they are meant to, and nothing else', async () => {
     healthShare: { ava: 'shared' },
     doses: [{ id: 'd1', kidId: 'adult:coparent', kidName: 'Ben', name: 'Drops', dose: '2', ts: ago(HOUR) }],
     code: 'AVA1234',
-    by: '',
     gone: [
       { id: 'seed-del-late', kind: 'folder-op', folder: { id: 'late', _deleted: true }, ts: now - 59 * DAY },
       {

@@ -5,7 +5,6 @@ import type { Folder, Person } from '../../../shared/document';
 import { asTime } from '../../../shared/ops-reducer/foreign';
 import { breathe, inSlices, jsonInSlices } from '../../core/breath';
 import { state } from '../../core/state';
-import { _sync } from '../../core/sync-state';
 import { _deletedFoldersForSnapshot, folderItemCount } from '../../folders/rules';
 import { referralCode } from '../../newsletter/referral-code';
 import { personDob } from '../../people/birthdays';
@@ -80,7 +79,6 @@ export async function buildPhoneSnapshot(now = Date.now()) {
     doses: doseRows(moments),
     code: orElse(referralCode, ''),
     // For the computer that speaks next.
-    by: _sync.relay.deviceId ?? '',
     gone: deletedLately(),
   });
   copy.newsletter = copy.newsletters.find(({ html }) => html) ?? null;
