@@ -75,6 +75,8 @@ async function check(): Promise<string> {
   const saved = await saveInbox();
   refresh('inbox');
   call('updateInboxBadge');
+  // Its message may still offer to connect what has just brought mail.
+  if (state.view === 'inbox') void call('showNudge', 'inbox');
   // The relay still has them, and so they come again after the next start.
   if (!saved) throw new ListingError(NOT_SAVED);
   const waiting = added.filter((item) => state.inbox.includes(item) && !_inboxHandled(item)).length;
