@@ -1,11 +1,12 @@
 // @vitest-environment happy-dom
-import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { CalendarEvent, EmailTriageOp, InboxItem, Proposal } from '../../../shared/document';
 import { listenForActions } from '../../core/actions';
 import { $ } from '../../core/basics';
 import { fakeBridge } from '../../core/fake-bridge';
 import { provide } from '../../core/hooks';
 import { ensureLettersCards, ensureLists, state } from '../../core/state';
+import { _sync } from '../../core/sync-state';
 import { switchView } from '../../core/views';
 import { _inboxHousekeep, _inboxStaleIds } from './housekeeping';
 import { inboxScreen } from './index';
@@ -378,6 +379,17 @@ test('done, reopened and deleted mail: what the family’s devices and the relay
     'delete',
     'Email deleted',
   ]);
+});
+
+test('an archive computer says so when what is done with its mail stays there', () => {
+  onTestFinished(() => void Object.assign(_sync.relay, { archiveOnly: false, coParent: false }));
+  const roles = [{}, { archiveOnly: true }, { archiveOnly: true, coParent: true }];
+  const isTold = roles.map((role) => {
+    Object.assign(_sync.relay, role);
+    renderInbox();
+    return words($('view-inbox'))!.includes('stays in everyone else’s inbox');
+  });
+  expect(isTold).toEqual([false, false, true]);
 });
 
 test('once a day, mail that nobody dealt with for 30 days is tidied away', async () => {

@@ -70,6 +70,9 @@ export function onInboxSearch(text: string): void {
 
 /** The parts that draw themselves are left as they are. */
 function frame(): Html {
+  const { archiveOnly, coParent } = _sync.relay;
+  // One that became the archive by handing over to the phones still speaks for the family at its mailbox.
+  const isOwn = archiveOnly && coParent;
   return html`<header class="head">
       <div>
         <h1>Inbox</h1>
@@ -84,7 +87,7 @@ function frame(): Html {
       </div>
     </header>
     ${
-      _sync.relay.archiveOnly &&
+      isOwn &&
       html`<p class="small quiet">
         💻 This computer keeps your family’s archive: an email that you file, finish or delete here stays in
         everyone else’s inbox.
