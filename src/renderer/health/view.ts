@@ -195,7 +195,8 @@ function rowOf(item: Moment): Html {
     <span class="icon" title="${label}">${icon}</span>
     <div>
       <p class="when">
-        <time>${fmtWhen(ts)}</time> · ${personName(kidId)} ${isRecord(item) && scopeBadge(item)}
+        <time>${isRecord(item) ? dayOf(ts) : fmtWhen(ts)}</time> · ${personName(kidId)}
+        ${isRecord(item) && scopeBadge(item)}
       </p>
       <h3>${title}</h3>
       ${summary && html`<p class="facts">${summary}</p>`}
@@ -203,6 +204,11 @@ function rowOf(item: Moment): Html {
       <p class="deeds">${fileOf(item)} ${deedsOf(item)}</p>
     </div>
   </article>`;
+}
+
+/** A record names its day alone, which is kept as that day's noon. */
+function dayOf(ts: string): string {
+  return fmtWhen(ts).replace(/ 12:00 pm$/, '');
 }
 
 function headOf(item: Moment): { icon: string; label: string; title: string } {
