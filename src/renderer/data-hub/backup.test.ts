@@ -6,10 +6,9 @@ import type {
   FinishedBackup,
   RestoreResult,
 } from '../../shared/bridge/backup';
-import { listenForActions } from '../core/actions';
 import { fakeBridge, type FakeBridge } from '../core/fake-bridge';
 import { state } from '../core/state';
-import { dataHub } from '.';
+import { joinHub } from './fake-hub';
 import { openBackupSection } from './view';
 
 const GB = 2 ** 30;
@@ -21,16 +20,7 @@ let archiveBytes: number;
 let run: () => BackupResult | Promise<BackupResult>;
 let restore: () => RestoreResult;
 
-beforeAll(() => {
-  Object.assign(globalThis, {
-    kinhaven: {
-      importCloud: { status: async () => ({ ok: false }) },
-      backup: { wasCutOff: async () => false },
-    },
-  });
-  listenForActions();
-  dataHub();
-});
+beforeAll(joinHub);
 beforeEach(() => {
   document.body.innerHTML = '<main id="mainview"><section id="view-data"></section></main><p id="toast"></p>';
   [destinations, archiveBytes] = [[documents], 0];

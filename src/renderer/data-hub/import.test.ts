@@ -2,11 +2,10 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { FoundImport, ImportedItem, IngestResult } from '../../shared/bridge/import-data';
 import type { Moment } from '../../shared/document';
-import { listenForActions } from '../core/actions';
 import { fakeBridge, type FakeBridge } from '../core/fake-bridge';
 import { state } from '../core/state';
 import { _sync } from '../core/sync-state';
-import { dataHub } from '.';
+import { joinHub } from './fake-hub';
 import { putImportAway, rereadImportCaptions } from './import-run';
 import { backToDataHub, openImportSource } from './view';
 
@@ -28,17 +27,7 @@ let diskTakes: boolean;
 let found: FoundImport[];
 let ingest: () => IngestResult | Promise<IngestResult>;
 
-beforeAll(() => {
-  // The hub asks for the runs at once, and there is nobody to answer yet.
-  Object.assign(globalThis, {
-    kinhaven: {
-      importCloud: { status: async () => ({ ok: false }) },
-      backup: { wasCutOff: async () => false },
-    },
-  });
-  listenForActions();
-  dataHub();
-});
+beforeAll(joinHub);
 beforeEach(async () => {
   document.body.innerHTML =
     '<main id="mainview"><section id="view-data" class="view"></section></main><p id="toast"></p>';

@@ -1,12 +1,11 @@
 // @vitest-environment happy-dom
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { ImportRunSummary, ImportSize } from '../../shared/bridge/import-cloud';
-import { listenForActions } from '../core/actions';
 import { fakeBridge, type FakeBridge } from '../core/fake-bridge';
 import { call } from '../core/hooks';
 import { state } from '../core/state';
 import { _sync } from '../core/sync-state';
-import { dataHub } from '.';
+import { joinHub } from './fake-hub';
 import { _icGB, _icHeldWords, whyNotSent } from './send-words';
 import { backToDataHub } from './view';
 
@@ -62,16 +61,7 @@ let run: ImportRunSummary;
 let measured: ImportSize;
 let send: () => Promise<ImportRunSummary>;
 
-beforeAll(() => {
-  Object.assign(globalThis, {
-    kinhaven: {
-      importCloud: { status: async () => ({ ok: false }) },
-      backup: { wasCutOff: async () => false },
-    },
-  });
-  listenForActions();
-  dataHub();
-});
+beforeAll(joinHub);
 beforeEach(() => {
   document.body.innerHTML = '<main id="mainview"><section id="view-data"></section></main><p id="toast"></p>';
   [run, measured] = [fresh, size];

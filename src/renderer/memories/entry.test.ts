@@ -2,12 +2,11 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { SnapPass, SnapSummary } from '../../shared/bridge/snap-run';
 import type { SnapWindowEvent, SnapWindowStatus } from '../../shared/bridge/snap-window';
-import { listenForActions } from '../core/actions';
 import { fakeBridge, type FakeBridge } from '../core/fake-bridge';
 import { call } from '../core/hooks';
 import { state } from '../core/state';
 import { _sync } from '../core/sync-state';
-import { dataHub } from '../data-hub';
+import { joinHub } from '../data-hub/fake-hub';
 import { renderDataHub } from '../data-hub/view';
 import { memories } from '.';
 import { head, openWindow, part, run } from './fake-run';
@@ -22,14 +21,7 @@ let notices: string[];
 let isLooking: boolean;
 
 beforeAll(() => {
-  Object.assign(globalThis, {
-    kinhaven: {
-      importCloud: { status: async () => ({ ok: false }) },
-      backup: { wasCutOff: async () => false },
-    },
-  });
-  listenForActions();
-  dataHub();
+  joinHub();
   memories();
 });
 beforeEach(() => {

@@ -1,0 +1,13 @@
+// The data hub in a test's page.
+
+import { listenForActions } from '../core/actions';
+import { dataHub } from '.';
+
+/** It asks the host as soon as it joins the page, before any test can say what that answers. */
+export function joinHub(): void {
+  const importCloud = { status: async () => ({ ok: false }) };
+  const backup = { wasCutOff: async () => false };
+  Object.assign(globalThis, { kinhaven: { importCloud, backup } });
+  listenForActions();
+  dataHub();
+}
