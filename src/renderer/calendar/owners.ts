@@ -85,6 +85,11 @@ export function _evKidColor(event: Pick<CalendarEvent, 'who' | 'kidId'>): string
   return _kidColor(childOf(event));
 }
 
+/** As the chips above the calendar show whose it is. */
+export function ownerColour(event: Pick<CalendarEvent, 'who' | 'kidId'>): string {
+  return _evKidColor(event) ?? (event.who === 'coparent' ? 'var(--other)' : 'var(--gold)');
+}
+
 function dot(colour: string): Html {
   return html`<span class="dot" style="--dot: ${colour}"></span>`;
 }

@@ -6,7 +6,7 @@ import { writeDate } from '../../core/dates';
 import { html, type Html } from '../../core/markup';
 import { _calChipHtml } from '../chip';
 import { _calDoneOn, type Occurrence } from '../occurrences';
-import { _evKidColor, childName } from '../owners';
+import { childName, ownerColour } from '../owners';
 import { wholeHour } from './times';
 import { endsLater, layOutTimetable, type Block, type HourRow } from './timetable';
 
@@ -67,7 +67,7 @@ function block({ occurrence, top, height, lines }: Block): Html {
   const child = childName(occurrence);
   return html`<div
     class="cal-block ${isPrivate && 'private'} ${_calDoneOn(occurrence) && 'done'} ${!recurring && 'moves'}"
-    style="top: ${top}px; height: ${height}px; --lines: ${lines}; --edge: ${_evKidColor(occurrence) ?? 'var(--gold)'}"
+    style="top: ${top}px; height: ${height}px; --lines: ${lines}; --edge: ${ownerColour(occurrence)}"
     title="${recurring ? title : 'Drag to move'}"
     data-key="${id}"
     data-do="openCalBlock"

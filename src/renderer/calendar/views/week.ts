@@ -7,7 +7,7 @@ import { writeDate } from '../../core/dates';
 import { html, update, type Html } from '../../core/markup';
 import { _calChipHtml, _calEditAttr } from '../chip';
 import { _calDoneOn } from '../occurrences';
-import { _evKidColor } from '../owners';
+import { ownerColour } from '../owners';
 import { _calCursor, _periodLabel, daysFrom, paintDatePicker, shownByDay } from './cursor';
 import { _layoutTimed, _SLOT_PX, CAL_H0, CAL_H1, type TimedItem } from './lanes';
 import { _toMin, wholeHour } from './times';
@@ -72,7 +72,7 @@ function block({ occurrence, top, bottom, col, cols }: TimedItem): Html {
     cols > 1
       ? `left: calc(${(col * share).toFixed(3)}% + 2px); width: calc(${share.toFixed(3)}% - 4px)`
       : 'left: 3px; right: 3px';
-  const fill = scope !== 'private' && `--fill: ${_evKidColor(occurrence) ?? 'var(--gold)'}`;
+  const fill = scope !== 'private' && `--fill: ${ownerColour(occurrence)}`;
   return html`<div
     class="cal-event ${scope === 'private' && 'private'} ${_calDoneOn(occurrence) && 'done'}"
     style="top: ${top}px; height: ${bottom - top}px; ${across}; ${fill}"
