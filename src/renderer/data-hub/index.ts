@@ -1,6 +1,6 @@
 // What the data hub brings to the page.
 
-import { actions } from '../core/actions';
+import { actions, withId } from '../core/actions';
 import { attempt } from '../core/basics';
 import { provide } from '../core/hooks';
 import { view } from '../core/views';
@@ -17,15 +17,15 @@ export function dataHub(): void {
   view('data', renderDataHub);
   provide({ openImportSource, openBackupSection, restoreDoor, rereadImportCaptions, _icSentInto });
   actions({
-    openImportSource: ({ dataset }) => openImportSource(dataset['id'] ?? ''),
+    openImportSource: withId(openImportSource),
     backToDataHub,
     openBackupSection,
     revealArchiveFolder,
   });
   actions({
-    _scanImportsFor: ({ dataset }) => _scanImportsFor(dataset['id'] ?? ''),
+    _scanImportsFor: withId(_scanImportsFor),
     useFoundImport: ({ dataset }) => useFoundImport(Number(dataset['at']), dataset['source'] ?? ''),
-    pickImportSource: ({ dataset }) => pickImportSource(dataset['id'] ?? ''),
+    pickImportSource: withId(pickImportSource),
     runPendingImport,
     bringInNextPart,
     putImportAway,
