@@ -57,6 +57,11 @@ export function switchView(name: string): void {
   }
 }
 
+/** What the open view suggests may have been done without its button. */
+export function suggestAgain(name: string): void {
+  if (state.view === name) void call('showNudge', name);
+}
+
 /** Draws a view again when it is the one that shows; any other is drawn when it is opened. */
 export function refresh(name: string): void {
   if (state.view === (aliases[name] ?? name)) draw(state.view);

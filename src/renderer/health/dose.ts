@@ -3,9 +3,8 @@
 import { $, toast } from '../core/basics';
 import { titled } from '../core/dialog-title';
 import { openDialog, type Dialog } from '../core/dialogs';
-import { call } from '../core/hooks';
 import { html } from '../core/markup';
-import { state } from '../core/state';
+import { suggestAgain } from '../core/views';
 import { addEvent, saidOf } from '../moments/store';
 import { anybodyThere } from './form';
 import { _healthKid, memberOptions, personName } from './people';
@@ -76,6 +75,5 @@ export async function logDose(): Promise<void> {
   closeHealthMed();
   // The list begins with the first parent, and a feverish night is no time to look twice.
   toast(saidOf(await adding, `Dose logged ✓ for ${personName(kidId)}`));
-  // Its message may still suggest to log one.
-  if (state.view === 'health') void call('showNudge', 'health');
+  suggestAgain('health');
 }

@@ -6,7 +6,7 @@ import { toast, uid } from '../core/basics';
 import { noteAccount } from '../core/family-account';
 import { call } from '../core/hooks';
 import { saveConfig, saveInbox, state } from '../core/state';
-import { refresh } from '../core/views';
+import { refresh, suggestAgain } from '../core/views';
 import { NOT_SAVED } from '../sharing/change';
 import { readAttachments } from './attachment-text';
 import { showMailCheck } from './check-view';
@@ -75,8 +75,7 @@ async function check(): Promise<string> {
   const saved = await saveInbox();
   refresh('inbox');
   call('updateInboxBadge');
-  // Its message may still offer to connect what has just brought mail.
-  if (state.view === 'inbox') void call('showNudge', 'inbox');
+  suggestAgain('inbox');
   // The relay still has them, and so they come again after the next start.
   if (!saved) throw new ListingError(NOT_SAVED);
   const waiting = added.filter((item) => state.inbox.includes(item) && !_inboxHandled(item)).length;

@@ -8,6 +8,7 @@ import { chip } from '../core/fields';
 import { call } from '../core/hooks';
 import { html, update, type Html } from '../core/markup';
 import { state } from '../core/state';
+import { suggestAgain } from '../core/views';
 import { CADENCES } from '../moments/readiness';
 import { keepChange } from '../sharing/change';
 import { drawPeople, emitPersonDelete, emitPersonUpsert, personById, tellAgain } from './contacts';
@@ -96,6 +97,7 @@ export async function savePeopleModal(): Promise<void> {
     say: 'Saved ✓',
     sync: true,
   });
+  suggestAgain('family');
 }
 
 function rows(): HTMLElement[] {
