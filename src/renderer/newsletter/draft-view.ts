@@ -3,6 +3,7 @@
 import { $ } from '../core/basics';
 import { html, ownMarkup, update, type Html } from '../core/markup';
 import { pictureOf } from '../moments/picture';
+import { momentById } from '../moments/store';
 import { _nlItems, _nlMeta, addressOf, type DraftItem, type DraftMeta } from './draft';
 import { labelOf, monthOf } from './issue';
 import { issueTable, RULE } from './page';
@@ -34,6 +35,12 @@ export function drawBody(): void {
   else update($('nlBody'), emptyView());
 }
 
+/** The sheet stays open once it has gone out, and could be taken for one that hasn't. */
+function isSent(): boolean {
+  const moments = _nlItems!.flatMap(({ id }) => momentById(id ?? '') ?? []);
+  return moments.length > 0 && moments.every(({ newsletterPublished }) => newsletterPublished);
+}
+
 export function renderNLDraft(): void {
   const body = $('nlBody');
   if (!body || !_nlItems || !_nlMeta) return;
@@ -42,11 +49,15 @@ export function renderNLDraft(): void {
   update(
     body,
     html`<p class="nl-hint">
-        <b>● DRAFT</b>
-        <span
-          >Click any caption or the title to edit · 🗑 to delete a photo or moment · add more at the bottom ·
-          then Save / Publish below.</span
-        >
+        ${
+          isSent()
+            ? html`<b>✓ SENT</b> <span>These moments have gone out in a newsletter.</span>`
+            : html`<b>● DRAFT</b>
+                <span
+                  >Click any caption or the title to edit · 🗑 to delete a photo or moment · add more at the
+                  bottom · then Save / Publish below.</span
+                >`
+        }
       </p>
       <div class="nl-sheet">
         <style>
