@@ -263,9 +263,15 @@ test('a save that changes nothing tells nobody, and what was typed is dropped by
   await saveCalendarEvent();
   expect([isOpen(), toasted(), state.calendar.events]).toEqual([false, '', [event]]);
 
+  const leave = () => document.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' }));
+  open();
+  click('calWhoChips', 'Ben');
+  leave();
+  expect(isOpen()).toBe(false);
+
   open({ eventId: 'e1' });
   at('calNotes').value = 'Towel';
-  document.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' }));
+  leave();
   expect([isOpen(), document.querySelector('.question')?.textContent]).toEqual([
     true,
     'Close without saving? What you changed here would be lost.',

@@ -3,6 +3,7 @@
 import { fmtDate, getTodayStr } from '../../shared/days';
 import type { CalendarEvent, DayText, TimeText } from '../../shared/document';
 import { $, myRole, toast } from '../core/basics';
+import { changedFields } from '../core/changed-fields';
 import { toDate, writeDate } from '../core/dates';
 import { openConfirm, type Dialog } from '../core/dialogs';
 import { refreshCurrentView } from '../core/views';
@@ -47,7 +48,7 @@ export function openCalEventModal(
   form = openWriting(formFields(start, !!event), {
     width: 700,
     className: 'cal-form',
-    read: isTouched,
+    read: () => (event ? isTouched() : ['calTitle', 'calType', 'calNotes'].map(valueOf)),
     onClose: () => (form = edited = shown = null),
   });
   edited = event && { ...event };
@@ -173,9 +174,9 @@ export async function deleteCalFromModal(): Promise<void> {
 async function saveEdit(event: CalendarEvent, fields: Fields): Promise<CalendarEvent | null> {
   if (!_calEventById(event.id)) return bringBack({ ...event, ...completed(fields) });
   const keys = Object.keys(fields) as (keyof Fields)[];
-  const touched = keys.filter((key) => !isSame(fields[key], shown?.[key]));
+  const changed = changedFields(fields, shown ?? {});
   const isMine = (key: keyof Fields): boolean =>
-    REPEAT.includes(key) ? REPEAT.some((each) => touched.includes(each)) : touched.includes(key);
+    REPEAT.includes(key) ? REPEAT.some((each) => each in changed) : key in changed;
   return reviseCalEvent(event.id, (current) => {
     // Other devices may have changed it since the form opened: what this parent left alone stays as they have it.
     const theirs = keys.filter((key) => !isSame(current[key], event[key]) && !isMine(key));

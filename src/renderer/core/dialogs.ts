@@ -137,12 +137,12 @@ export function askText(title: string, placeholder = '', def = ''): Promise<stri
   });
 }
 
-/** Asks before something is done. Only its own buttons and a click beside it answer. */
+/** Asks before something is done, above the dialog that asks. Only its own buttons and a click beside it answer. */
 export function openConfirm(message: string, onYes: () => unknown, yesLabel = 'Delete'): void {
   const { card, close } = openDialog(
     html`<p class="question">${lines(message)}</p>
       ${buttons(html`<button class="button danger" data-ok>${yesLabel}</button>`)}`,
-    { width: 410, level: 210, ignoresEscape: true },
+    { width: 410, level: Math.max(210, levelOf(topVeil())), ignoresEscape: true },
   );
   card.querySelector('[data-ok]')?.addEventListener('click', () => {
     close();
@@ -177,11 +177,14 @@ export function isDialogOpen(): boolean {
 /** The highest of the open dialogs; between equals the one later in the page. */
 function topVeil(): HTMLElement | undefined {
   const shown = [...document.querySelectorAll<HTMLElement>('.modal-veil.show, .veil.show')];
-  const level = (veil: HTMLElement): number => Number(veil.style.zIndex) || 0;
   return shown.reduce<HTMLElement | undefined>(
-    (top, veil) => (top && level(top) > level(veil) ? top : veil),
+    (top, veil) => (levelOf(top) > levelOf(veil) ? top : veil),
     undefined,
   );
+}
+
+function levelOf(veil: HTMLElement | undefined): number {
+  return Number(veil?.style.zIndex) || 0;
 }
 
 function keepTabInDialog(event: KeyboardEvent): void {

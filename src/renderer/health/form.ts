@@ -58,7 +58,7 @@ export function openHealthRecord(id = ''): void {
   const dialog = openWriting(frame(record, person), {
     width: 620,
     className: 'health-form',
-    read: () => (form ? changedIn(form) : {}),
+    read: () => !!form && isTouched(form),
     onClose: () => (form = null),
   });
   form = {
@@ -201,16 +201,17 @@ async function change(record: Moment, fields: Partial<Moment>, shown: Partial<Mo
 
 /** What a parent has changed. The rest may have become something else on another device, and stays. */
 function changedIn(asked: Form): Partial<Moment> {
-  const { kind, shown } = asked;
-  const extras = { growth: undefined, vaccine: undefined, nextDue: undefined, severity: undefined };
-  const fields = Object.entries({ ...extras, ...readForm(asked) });
-  const changed = fields.filter(
-    ([name, value]) =>
-      // What only the old kind had goes with it.
-      (name in extras && kind !== shown.hkind) ||
-      JSON.stringify(value) !== JSON.stringify(shown[name as keyof Moment]),
-  );
-  return Object.fromEntries(changed);
+  const none = { growth: undefined, vaccine: undefined, nextDue: undefined, severity: undefined };
+  const fields: Partial<Moment> = { ...none, ...readForm(asked) };
+  if (asked.kind === asked.shown.hkind) return changedFields(fields, asked.shown);
+  // What only the old kind had goes with it.
+  return { ...none, ...changedFields(fields, { ...asked.shown, ...none }) };
+}
+
+function isTouched(asked: Form): boolean {
+  if (asked.record) return Object.keys(changedIn(asked)).length > 0;
+  const { title, text, photo, attachment, vaccine, nextDue, growth } = readForm(asked);
+  return [title, text, photo, attachment, vaccine, nextDue, ...Object.values(growth ?? {})].some(Boolean);
 }
 
 function readForm({ kind, scope, photo, attachment }: Form): Partial<Moment> {

@@ -217,6 +217,21 @@ test('a parent changes only what she has written, and loses nothing of it by a h
   });
 });
 
+test('a new record is left without a question until something was written in it', () => {
+  const leaves = () => {
+    press('Cancel');
+    return !document.querySelector('.health-form');
+  };
+  open(undefined);
+  press('Growth');
+  press('Private to me');
+  expect(leaves()).toBe(true);
+  open(undefined);
+  press('Growth');
+  at('hrWeight').value = '9.6';
+  expect(leaves()).toBe(false);
+});
+
 test('nobody to write about leads to the settings', () => {
   state.config = { parentNames: { admin: ' ' } };
   state.family = [];

@@ -53,7 +53,10 @@ export function lcAddItem(kind?: string, itemId?: string, kidId?: string): void 
   const dialog = openWriting(frame(begun, item ? item.kidId : kidId), {
     width: 690,
     className: 'letter-form',
-    read: () => [written(begun), begun.photo],
+    read() {
+      const { kidId: child, kind: chosen, scope, ...words } = written(begun);
+      return [words, begun.photo, item && [child, chosen, scope]];
+    },
     onClose: () => (editor = null),
   });
   editor = Object.assign(begun, { dialog, shown: written(begun) });

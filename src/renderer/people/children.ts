@@ -2,6 +2,7 @@
 // snapshot.
 
 import type { Child } from '../../shared/document';
+import { changedFields } from '../core/changed-fields';
 import { call } from '../core/hooks';
 import { emitSyncOp } from '../core/outbox';
 import { state } from '../core/state';
@@ -24,10 +25,7 @@ export async function changeChild(
   { photoData, ...fields }: ChildFields,
   shown: Partial<ChildFields> = child,
 ): Promise<void> {
-  const given = Object.entries({ ...fields, ...(photoData && { photoData }) });
-  const changed = Object.fromEntries(
-    given.filter(([field, value]) => value !== (shown[field as keyof ChildFields] ?? '')),
-  );
+  const changed = changedFields({ ...fields, ...(photoData && { photoData }) }, shown);
   Object.assign(child, changed);
   await keepFamily('Saved ✓', Object.keys(changed).length ? { id: child.id, ...changed } : null);
 }

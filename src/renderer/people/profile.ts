@@ -3,6 +3,7 @@
 import { birthdayLabel } from '../../shared/days';
 import type { Moment, Person } from '../../shared/document';
 import { $, toast } from '../core/basics';
+import { changedFields } from '../core/changed-fields';
 import { writeDate } from '../core/dates';
 import { openConfirm, type Dialog } from '../core/dialogs';
 import { call, isProvided } from '../core/hooks';
@@ -14,7 +15,14 @@ import { isPicture, pictureOf } from '../moments/picture';
 import { keepChange } from '../sharing/change';
 import { initialOf } from './avatar';
 import { nextBirthday, personDob } from './birthdays';
-import { drawPeople, emitPersonDelete, emitPersonUpsert, eventsWithPerson, personById } from './contacts';
+import {
+  drawPeople,
+  emitPersonDelete,
+  emitPersonUpsert,
+  eventsWithPerson,
+  personById,
+  tellAgain,
+} from './contacts';
 import { relationLabel } from './relations';
 import { isHalfWritten, openForm, relationOptions, takeTyped, toggle, type Typed } from './typed';
 
@@ -70,11 +78,13 @@ export async function savePerson(): Promise<void> {
   const person = personById(_personId);
   closePerson();
   if (!person) return toast('This contact was deleted on another device, so nothing was saved');
-  takeTyped(person, { ...typed, name: typed.name || person.name || '' }, shown);
-  const birthday = dob === shown.dob ? personDob(person) : dob;
+  const isNewBirthday = dob !== shown.dob;
+  const isChanged =
+    takeTyped(person, { ...typed, name: typed.name || person.name || '' }, shown) || isNewBirthday;
+  const birthday = isNewBirthday ? dob : personDob(person);
   Object.assign(person, { dob: birthday || null, birthday });
   await keepChange('people', {
-    tell: () => emitPersonUpsert(person),
+    tell: () => (isChanged ? emitPersonUpsert : tellAgain)(person),
     draw: drawPeople,
     say: 'Saved ✓',
     sync: true,
@@ -163,9 +173,11 @@ function profileOf(person: Person): Html {
     </div>`;
 }
 
-/** The card closes the profile. What was typed in it isn't dropped unasked. */
-export function sendMemory(id: string): void {
-  profile?.dialog.veil.click();
+/** The card closes the profile, with what was changed in it. */
+export async function sendMemory(id: string): Promise<void> {
+  if (!profile) return;
+  if (Object.keys(changedFields(read(), profile.shown)).length) await savePerson();
+  else closePerson();
   if (!profile) void call('birthdayMemory', id);
 }
 

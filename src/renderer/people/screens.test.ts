@@ -158,6 +158,13 @@ test('a profile writes a phone’s birthday into both fields and keeps a relatio
   await settled();
   expect(disk.people).toMatchObject([{ dob: null, birthday: '' }]);
 
+  // Nothing was changed: what another device has changed, and not sent yet, stays later than this.
+  const { updatedAt } = state.people[0]!;
+  openPerson('nan');
+  press('Save');
+  await settled();
+  expect(told().at(-1)?.updatedAt).toBe(updatedAt);
+
   openPerson('nan');
   press('Delete');
   press('Remove');

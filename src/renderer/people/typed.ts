@@ -2,6 +2,7 @@
 
 import type { Person } from '../../shared/document';
 import { $, toast } from '../core/basics';
+import { changedFields } from '../core/changed-fields';
 import type { Dialog, DialogOptions } from '../core/dialogs';
 import { html, type Html } from '../core/markup';
 import { openWriting } from '../core/writing-dialog';
@@ -22,14 +23,11 @@ export interface Typed {
  * Writes what the parent has changed, and answers whether that was anything. The rest stays as it is now: a phone may have
  * changed it in the meantime.
  */
-export function takeTyped(person: Person, typed: Typed, shown?: Typed): boolean {
+export function takeTyped(person: Person, typed: Typed, shown: Partial<Typed> = {}): boolean {
   const before = { ...person };
-  const fields = Object.keys(typed) as (keyof Typed)[];
-  for (const field of fields)
-    if (typed[field] !== shown?.[field] || person[field] === undefined)
-      Object.assign(person, { [field]: typed[field] });
+  Object.assign(person, { ...typed, ...before, ...changedFields(typed, shown) });
   person.relationship ||= typed.relationship;
-  return fields.some((field) => person[field] !== (before[field] ?? ''));
+  return (Object.keys(typed) as (keyof Typed)[]).some((field) => person[field] !== (before[field] ?? ''));
 }
 
 /** A date that is only half written reads as none, and would take the place of the one that is known. */

@@ -5,6 +5,7 @@ import { $, toast } from '../core/basics';
 import { keepDialog, showDialog, type Dialog } from '../core/dialogs';
 import { chip } from '../core/fields';
 import { html, render, update } from '../core/markup';
+import { askBeforeLoss } from '../core/writing-dialog';
 import { _peBakeFromImg, cropped, put, readPicture, turned } from './canvas';
 import { boxOf, cropOf, dragged, gripAt, type Box, type Grip } from './crop';
 import {
@@ -149,7 +150,7 @@ function build(): Dialog {
   const built = keepDialog(
     'peOverlay',
     html`<header>
-        <button class="button bare" data-do="_peClose">✕ Cancel</button>
+        <button class="button bare" data-do="closeDialog">✕ Cancel</button>
         <h2>Edit photo</h2>
         <button class="button gold" id="peDone" data-do="_peSave">✓ Done</button>
       </header>
@@ -175,9 +176,9 @@ function build(): Dialog {
   return built;
 }
 
-/** Escape, which is also pressed to end a crop. */
+/** Escape is also pressed to end a crop. */
 function mayClose(): boolean {
-  return !_pe || _peUntouched(_pe.p) || confirm('Close without saving? What you changed here would be lost.');
+  return !_pe || _peUntouched(_pe.p) || askBeforeLoss(() => _peClose(null));
 }
 
 const cropHelp = 'What is kept. The arrow keys move it, with Shift they change its size.';

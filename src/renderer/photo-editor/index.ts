@@ -24,6 +24,5 @@ export function photoEditor(): void {
     _peRotate: editor._peRotate,
     _peResetAll: editor._peResetAll,
     _peSave: editor._peSave,
-    _peClose: () => editor._peClose(null),
   });
 }

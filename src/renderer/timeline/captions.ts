@@ -3,7 +3,7 @@
 
 import { $, toast } from '../core/basics';
 import { titled } from '../core/dialog-title';
-import { askText, type Dialog } from '../core/dialogs';
+import type { Dialog } from '../core/dialogs';
 import { html } from '../core/markup';
 import { openWriting } from '../core/writing-dialog';
 import { wordsOf } from '../moments/moment';
@@ -11,24 +11,28 @@ import { DELETED_MEANWHILE, momentById, updateEventText } from '../moments/store
 
 let editing: { id: string; shown: string; dialog: Dialog } | null = null;
 
-export async function addContext(id: string): Promise<void> {
-  const shown = wordsOf(momentById(id) ?? {});
-  const answer = await askText(
-    "What's happening in this photo?",
-    'A caption lets it go in the newsletter',
-    shown,
-  );
-  const text = answer?.trim() ?? shown;
-  if (text !== shown) await updateEventText(id, text);
+export function addContext(id: string): void {
+  write(id, "What's happening in this photo?", 'A caption lets it go in the newsletter');
 }
 
 export function editEvent(id: string): void {
+  write(id, 'Edit Description');
+}
+
+function write(id: string, title: string, placeholder = ''): void {
   const moment = momentById(id);
   if (!moment) return;
   closeEditEventModal();
   const dialog = openWriting(
-    html`${titled('Edit Description')}
-      <textarea id="eventText" class="field caption" rows="4" aria-label="Description" autofocus>
+    html`${titled(title)}
+      <textarea
+        id="eventText"
+        class="field caption"
+        rows="4"
+        aria-label="Description"
+        placeholder="${placeholder}"
+        autofocus
+      >
 ${wordsOf(moment)}</textarea>
       <div class="end">
         <button class="button bare" data-do="closeDialog">Cancel</button>
