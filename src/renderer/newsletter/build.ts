@@ -23,6 +23,7 @@ import {
 } from './saved-drafts';
 
 const NONE = 'No captioned moments with photos that month yet';
+const ALL_SENT = 'What was ready that month has already gone out in a newsletter';
 const RESTORE =
   'You have a saved draft for this newsletter. Restore it?\n\n(Cancel = start fresh from your moments.)';
 
@@ -47,7 +48,8 @@ export async function buildNewsletter(): Promise<void> {
   const moments = readyMoments(y, m, child);
   const kept = await _loadNLDraft(y, m, child);
   if (build !== lastBuild) return;
-  if (!moments.length && !kept) return toast(NONE);
+  const none = ofMonth(y, m, child).some(({ newsletterPublished }) => newsletterPublished) ? ALL_SENT : NONE;
+  if (!moments.length && !kept) return toast(none);
 
   const count = moments.length || kept!.items.length;
   render(
@@ -74,19 +76,24 @@ export async function buildNewsletter(): Promise<void> {
     takeDraft(items, { ...meta, title: (restored && kept?.meta.title) || meta.title });
     settleDraft();
   } else {
-    toast(NONE);
+    toast(none);
   }
   drawBody();
 }
 
 /** The moments of a month that wait for a newsletter, oldest first; `child` is an id or `all`. */
 export function readyMoments(y: number, m: number, child: string): Moment[] {
-  const at = ({ ts = '' }: Moment): Date => toDate(ts);
-  return state.events
+  const at = ({ ts = '' }: Moment): number => toDate(ts).getTime();
+  return ofMonth(y, m, child)
     .filter(isNewsletterReady)
-    .filter((moment) => child === 'all' || moment.kidId === child)
-    .filter((moment) => at(moment).getFullYear() === y && at(moment).getMonth() === m)
-    .toSorted((a, b) => at(a).getTime() - at(b).getTime());
+    .toSorted((a, b) => at(a) - at(b));
+}
+
+function ofMonth(y: number, m: number, child: string): Moment[] {
+  return state.events.filter(({ ts = '', kidId }) => {
+    const at = toDate(ts);
+    return at.getFullYear() === y && at.getMonth() === m && (child === 'all' || kidId === child);
+  });
 }
 
 export function chosen(list: 'nlMonth' | 'nlKid'): string {

@@ -169,10 +169,11 @@ test('a draft is kept with its words, and taken up again with the photos that ar
   switchView('newsletter');
   asked.mockReturnValue(false);
   await generate();
-  expect(toast()).toBe('No captioned moments with photos that month yet');
+  expect(toast()).toBe('What was ready that month has already gone out in a newsletter');
   asked.mockReturnValue(true);
   await generate();
   expect(captions()).toEqual(['The sea!', 'sun']);
+  expect(document.querySelector('.nl-hint')!.textContent).toContain('✓ SENT');
   expect(document.querySelectorAll('article img')).toHaveLength(1);
   expect(toast()).toBe('1 photo of this draft can’t be found in your archive');
 });

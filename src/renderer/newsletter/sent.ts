@@ -3,9 +3,9 @@
 import { fewAtOnce } from '../core/few-at-once';
 import { call } from '../core/hooks';
 import { state } from '../core/state';
-import { refresh } from '../core/views';
 import { markNewsletterSent } from '../moments/newsletter';
 import { SHOWN, smaller } from '../photo-editor/outgoing';
+import { drawBody } from './draft-view';
 import { photosOf, type Issue, type IssueItem } from './issue';
 import { keptItem } from './kept-item';
 import { renderNewsletterHTML } from './page';
@@ -23,7 +23,7 @@ export async function readyToKeep(issue: Issue): Promise<() => Promise<void>> {
   const html = renderNewsletterHTML({ ...issue, items: shown });
   return async () => {
     await markNewsletterSent({ items: issue.items.map(keptItem), html, meta: { title, month, year } });
-    refresh('newsletter');
+    drawBody();
     // It still counted these moments as waiting.
     void call('showNudge', state.view);
   };
