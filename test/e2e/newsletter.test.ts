@@ -69,7 +69,7 @@ test('a month becomes a newsletter that is reworded, kept over a restart, printe
 
   await app.restart();
   await generate();
-  await said('No captioned moments with photos that month yet');
+  await said('What was ready that month has already gone out in a newsletter');
 });
 
 /** Plays the system's dialog, in which a parent says where the file goes. */
