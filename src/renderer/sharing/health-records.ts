@@ -51,10 +51,10 @@ export function takeRecord(op: Fields): boolean {
   const held = record as object as Fields;
   const isNewer = (one: Fields, other: Fields) => (name: string) =>
     isLater(changedAt(one, name), changedAt(other, name));
+  // Phones write blanks where computers write nothing.
+  const isOther = (name: string) => JSON.stringify(held[name] || '') !== JSON.stringify(op[name] || '');
   // A shared folder has all of it as it is now, and brings old copies at each pass.
-  const isLacking =
-    activeTransport() !== 'folder' &&
-    BROUGHT.filter(isNewer(held, op)).some((name) => JSON.stringify(held[name]) !== JSON.stringify(op[name]));
+  const isLacking = activeTransport() !== 'folder' && BROUGHT.filter(isNewer(held, op)).some(isOther);
   if (isLacking) tellAgain(record);
   const newer = BROUGHT.filter(isNewer(op, held));
   if (!newer.length) return isLacking;

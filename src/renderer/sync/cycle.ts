@@ -96,7 +96,7 @@ async function pass(loud: boolean): Promise<void> {
   if (!delivery) return;
 
   const arrivals = noArrivals(myRole());
-  const caughtUp = isRelay ? [...phonesNews(), ...(await _hubCatchUp(arrivals))] : [];
+  const caughtUp = isRelay ? [...(await phonesNews()), ...(await _hubCatchUp(arrivals))] : [];
   // One that can't be folded must not keep the others from it, pass after pass.
   for (const op of caughtUp) await attempt('Catching up', () => foldOp(op, arrivals, { silent: true }));
   for (const op of delivery.events) await attempt('Folding what arrived', () => foldOp(op, arrivals));

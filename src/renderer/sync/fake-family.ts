@@ -42,7 +42,6 @@ export async function openPage(role: Role, skew: number) {
     lacking,
     phonesNews,
     snapshot,
-    sync,
   ] = await Promise.all([
     import('../sharing/once-shared'),
     import('../sharing/first-lists'),
@@ -59,7 +58,6 @@ export async function openPage(role: Role, skew: number) {
     import('../sharing/lacking'),
     import('./phones-news'),
     import('./snapshot/build'),
-    import('../core/sync-state'),
   ]);
   hooks.provide({ stampChange: latest.stampChange });
   const { state } = core;
@@ -148,13 +146,15 @@ export async function openPage(role: Role, skew: number) {
       const copy = await seeds.buildSeedCorpus();
       return copy.map((op) => ({ ...JSON.parse(JSON.stringify(op)), _role: role }));
     },
-    /** Loses all that was done here `since`. A backup is put back, and what the phones have comes in. */
-    async restore(backup: object): Promise<void> {
-      onPhones = JSON.parse(JSON.stringify(await snapshot.buildPhoneSnapshot()));
+    async phonesCopy(): Promise<Op> {
+      return JSON.parse(JSON.stringify(await snapshot.buildPhoneSnapshot()));
+    },
+    /** Loses all that was done here since the backup, and takes in what the phones have. */
+    async restore(backup: object, copy: Op): Promise<void> {
+      onPhones = copy;
       Object.assign(state, backup);
-      sync._sync.relay.deviceId = `in place of ${onPhones['by']}`;
       await lacking.readPhonesCopy();
-      for (const op of phonesNews.phonesNews()) await this.take(op);
+      for (const op of await phonesNews.phonesNews()) await this.take(op);
       onPhones = {};
       await lacking.readPhonesCopy();
     },

@@ -47,34 +47,48 @@ test('a computer that a backup was put back on has all that was done since, afte
     await live(seed, pages, Infinity, STEPS / 2);
     const upTo = drawFrom(seed + 0.25);
     let now = START + 3_600_000;
-    hers.state.config._toldPhonesAt = now + 90_000;
-    const backup = structuredClone({ ...hers.state });
-    for (let step = 0; step < STEPS / 2; step++) {
-      const page = pages[upTo(2)]!;
+    const act = async (page: Page, step: number): Promise<void> => {
       page.use((now += 5000));
       const areas = deedsOn(page, `${seed}.since ${step}`, upTo);
       const deeds = areas[seed % areas.length]!;
       await deeds[upTo(deeds.length)]!();
+    };
+    const tell = async (from: Page, to: Page, ops = from.leaving()): Promise<void> => {
+      to.use(now);
+      for (const op of ops) await to.take(op);
+      from.use(now);
+    };
+    hers.state.config._toldPhonesAt = now + 90_000;
+    const backup = structuredClone({ ...hers.state });
+    for (let step = 0; step < STEPS / 2; step++) {
+      await act(pages[upTo(2)]!, step);
       for (const [from, to] of [pages, pages.toReversed(), pages] as [Page, Page][]) {
         from.use(now);
-        const ops = from.leaving();
-        to.use(now);
-        for (const op of ops) await to.take(op);
+        await tell(from, to);
       }
     }
     hers.use(now);
-    // Phones show a health record as what it is, wherever it was filed.
-    const inTheFamily = () => {
-      const { moments, ...all } = seen(hers.state as Op);
-      return { ...all, moments: Object.entries(moments).filter(([id]) => !/^hp? /.test(id)) };
-    };
-    const lost = inTheFamily();
-    await hers.restore(backup);
-    his.use(now);
+    const onPhones = await hers.phonesCopy();
+    // Hers is gone, and he goes on.
+    for (let step = 0; step < 5; step++) await act(his, STEPS + step);
+    his.leaving();
     const copy = await his.fullCopy();
     hers.use(now);
-    for (const op of copy) await hers.take(op);
-    expect(inTheFamily(), `history ${seed}`).toEqual(lost);
+    await hers.restore(backup, onPhones);
+    await tell(his, hers, copy);
+    hers.use(now);
+    await tell(hers, his);
+    // Phones aren't told whose a moment or a folder is, so that his deletion counts for nothing.
+    const { deletedMoments, deletedFolders } = his.state.config;
+    const isLeft = ({ id }: { id: string }) => !Object.hasOwn({ ...deletedMoments, ...deletedFolders }, id);
+    hers.state.events = hers.state.events.filter(isLeft);
+    hers.state.config.folders = hers.state.config.folders!.filter(isLeft);
+    const [here, there] = [hers, his].map(({ state }) => {
+      const { moments, ...all } = seen(state as Op);
+      // Phones show a health record as what it is, wherever it was filed.
+      return { ...all, moments: Object.entries(moments).filter(([id]) => !/^hp? /.test(id)) };
+    });
+    expect(here, `history ${seed}`).toEqual(there);
   }
 }, 600_000);
 

@@ -3,7 +3,6 @@ import { beforeEach, expect, test } from 'vitest';
 import type { Moment } from '../../shared/document';
 import { fakeBridge } from '../core/fake-bridge';
 import { ensureLettersCards, ensureLists, ensureMemory, state } from '../core/state';
-import { _sync } from '../core/sync-state';
 import { readPhonesCopy } from '../sharing/lacking';
 import { noArrivals } from './arrivals';
 import { foldOp } from './fold';
@@ -51,7 +50,14 @@ beforeEach(() => {
   state.events = [
     { id: 'first', text: 'Old words', tags: ['nana'], addedAt: 5, _at: { text: 5, folderId: 5 } },
     { id: 'mistake', text: 'Deleted since', addedAt: 5 },
-    { id: 'h-0', type: 'health-record', title: 'Rash', text: 'On the arm', addedAt: 5, _at: { title: 5 } },
+    {
+      id: 'h-0',
+      type: 'health-record',
+      title: 'Rash',
+      text: 'On the arm',
+      scope: 'shared',
+      _at: { title: 5 },
+    },
   ];
 });
 
@@ -60,7 +66,7 @@ async function goOn(): Promise<void> {
   const { config, calendar, lists } = state;
   state.events = [
     { ...state.events[0]!, text: 'New words', folderId: 'f1' },
-    { ...state.events[2]!, title: 'Chickenpox', text: '' },
+    { ...state.events[2]!, title: 'Chickenpox', text: '', scope: 'private' },
     { id: 'later', text: 'Later', photo: '/later.jpg', tags: ['nana'], addedAt: since },
     { id: 'film', type: 'video', video: '/film.mp4', addedAt: since },
     { id: 'dose', type: 'medicine', kidId: 'kid-ava', med: { name: 'Drops', dose: '2' }, addedAt: since },
@@ -112,7 +118,7 @@ async function restore(_putBackAfter?: number): Promise<void> {
   Object.assign(state, backup);
   state.config._putBackAfter = _putBackAfter;
   await readPhonesCopy();
-  for (const op of phonesNews()) await fold(op);
+  for (const op of await phonesNews()) await fold(op);
 }
 
 /** What phones have of these. */
@@ -121,7 +127,6 @@ async function withEvents(events: Moment[]): Promise<object> {
   state.events = events;
   const made = await buildPhoneSnapshot(since + 1000);
   state.events = own;
-  _sync.relay.deviceId = 'new';
   return made;
 }
 
@@ -137,7 +142,7 @@ test('a computer that a backup was put back on has what the family did since, an
     { text: 'New words', folderId: 'f1', tags: ['nana'] },
     { text: 'Later', photo: 1 },
     { med: { name: 'Drops', dose: '2' } },
-    { title: 'Chickenpox', text: '' },
+    { title: 'Chickenpox', text: '', scope: 'private' },
     { type: 'health-record', title: 'Measured', scope: 'private' },
   ]);
   expect(calendar.events).toMatchObject([
@@ -162,7 +167,7 @@ test('a computer that a backup was put back on has what the family did since, an
     { name: 'Treasures' },
   ]);
   expect(config).toMatchObject({ holidayRegion: 'NZ', emailTriage: { 'mail-1': { r: { admin: since } } } });
-  expect(phonesNews()).toEqual([]);
+  expect(await phonesNews()).toEqual([]);
 });
 
 test('the first whole copy of a moment brings what phones have no use for', async () => {
@@ -186,7 +191,7 @@ test('an older moment has the words that phones browse by until all of it arrive
   const events = Array.from({ length: 151 }, (_, i) => ({ id: `m${i}`, ts: new Date(since).toISOString() }));
   copy = JSON.parse(JSON.stringify(await withEvents([...events, { id: 'old', ts, text }])));
   await readPhonesCopy();
-  for (const op of phonesNews()) await fold(op);
+  for (const op of await phonesNews()) await fold(op);
   const old = state.events.find(({ id }) => id === 'old')!;
   expect(old.text).toBe(`${text.slice(0, 80)}…`);
   await fold({ id: 'old', ts, text, _role: 'admin' });

@@ -2,7 +2,8 @@
 // it in place of a lost one, or it was off while another one spoke. The rows come in as changes like all others, each as old
 // as it says; the first whole copy of a moment brings what phones have no use for.
 
-import type { CalendarEvent, Folder, Moment } from '../../shared/document';
+import type { Moment } from '../../shared/document';
+import { find } from '../../shared/ops-reducer/by-id';
 import {
   asId,
   asText,
@@ -15,15 +16,18 @@ import {
   type Fields,
 } from '../../shared/ops-reducer/foreign';
 import { wellFormed } from '../../shared/well-formed';
+import { inSlices } from '../core/breath';
 import { state } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { heldMoment } from '../sharing/about';
+import { heldInList } from '../sharing/about-lists';
 import { folderById } from '../sharing/folders';
 import { hasPhonesNews, takePhonesNews } from '../sharing/lacking';
 import { momentOf } from './hub-catch-up';
 import { isAwaited } from './media/everything-here';
 import { holidayRegion, mailActs } from './seed-changes';
-import { BROWSED_TEXT, type Captioned } from './snapshot/moments';
+import { familyForPhones } from './snapshot/build';
+import { BROWSED_TEXT, indexRow, timelineRow } from './snapshot/moments';
 import { toSave } from './unsaved';
 
 declare module '../../shared/document/config' {
@@ -33,45 +37,67 @@ declare module '../../shared/document/config' {
   }
 }
 
-const CONTAINERS: readonly [domain: string, containers: string][] = [
-  ['todo', 'lists'],
-  ['shopping', 'cats'],
-  ['recipes', 'lists'],
-  ['wishlist', 'lists'],
-  ['notes', ''],
-];
+/** What phones are told beside a record's own fields. */
+const DERIVED = new Set(['kidName', 'count', 'sharedWith', 'hasDoc', 'docName', 'thumb']);
+
+/** What the lists are made of, and what a change of each is called. */
+const LISTED = { lists: 'container', cats: 'container', folders: 'folder', items: 'item' };
+
+/** The short names of the browse list, as rows in full have them. */
+const IN_FULL: { readonly [name: string]: string } = {
+  ty: 'type',
+  t: 'caption',
+  k: 'kidId',
+  f: 'folderId',
+  p: 'hasPhoto',
+  vi: 'hasVideo',
+  pa: 'peAt',
+  a: 'addedAt',
+  fo: 'folderOnly',
+  im: 'imported',
+};
+
+const OF_NEWSLETTERS = { sent: { published: true }, out: { exclude: true }, in: { exclude: false } };
 
 /** Others have it, or may not: whoever made it has told them. */
 export function isFromPhones({ id }: Pick<Moment, 'id'>): boolean {
   return !!own(state.config._fromPhones ?? {}, id);
 }
 
-/** Each once, by the computer that speaks for the family. */
-export function phonesNews(): Fields[] {
+/** All that this computer would tell the phones otherwise. Each once, by the one that speaks for the family. */
+export async function phonesNews(): Promise<Fields[]> {
   const copy = takePhonesNews();
   if (!copy) return [];
-  // What has no time of its own was changed after this computer wrote its last copy.
-  const since = asTime(state.config._toldPhonesAt) + 1;
+  const here: Fields = await familyForPhones(asTime(copy.updatedAt));
+  const news = (...place: string[]): Fields[] => {
+    const known = new Map(rowsOf(here, ...place).map((row) => [row.id, row]));
+    return rowsOf(copy, ...place)
+      .map((row) => changesOf(row, known.get(row.id)))
+      .filter((changed) => changed !== null);
+  };
+  const listed = (domain: string) =>
+    Object.entries(LISTED).flatMap(([part, op]) =>
+      news('lists', domain, part).map((record) => listOp(domain, op, record)),
+    );
   const ops = [
     ...listIn(copy, 'gone').filter(isRecord),
-    ...names(copy, since),
-    ...children(copy, since),
-    ...folders(copy, since),
+    names(copy),
+    ...news('kids').map(child),
+    ...news('folders').flatMap(folder),
     ...holidayRegion(copy),
     ...mailActs(copy),
-    ...contacts(copy),
-    ...dates(copy),
-    ...lists(copy, since),
-    ...letters(copy, since),
-    ...moments(copy, since),
-    ...healthRecords(copy, since),
+    ...news('people').map(contact),
+    ...news('calendar').map(date),
+    ...Object.keys(mapIn(copy, 'lists')).flatMap(listed),
+    ...(await moments(copy)),
+    ...news('health').map(healthRecord),
   ];
-  const isNew = ({ kind, id }: Fields) => kind === undefined && !heldMoment(asId(id));
-  for (const { id } of ops.filter(isNew)) put((state.config._fromPhones ??= {}), asId(id), true);
+  for (const { id } of ['timeline', 'index', 'health'].flatMap((name) => rowsOf(copy, name)))
+    if (!heldMoment(asId(id))) put((state.config._fromPhones ??= {}), asId(id), true);
   toSave('config');
   // The rules take whoever tells of a new item for its owner.
   const makerOf = (op: Fields) => (mapIn(op, 'item').owner === 'coparent' ? 'coparent' : 'admin');
-  return ops.map((op) => wellFormed({ ...op, _role: makerOf(op) }));
+  return ops.map((op, i) => wellFormed({ id: `news-${i}`, ...op, _role: makerOf(op) }));
 }
 
 /** What came out of a backup in place of a lost computer asks the others for all they have: they can't know by themselves. */
@@ -83,7 +109,8 @@ export async function askForCopy(): Promise<void> {
 export function fillUp(op: Fields): void {
   const held = op.kind === undefined ? heldMoment(asId(op.id)) : undefined;
   if (!held || !isFromPhones(held)) return;
-  const { photo, ...rest } = op;
+  // What was changed since comes with its time, as a change.
+  const { photo, _at, ...rest } = op;
   const known = Object.entries(held).filter(
     ([, value]) => value !== undefined && value !== null && value !== '',
   );
@@ -96,220 +123,115 @@ export function fillUp(op: Fields): void {
   toSave('events', 'config');
 }
 
-function names({ admin, coparent, familyName }: Fields, ts: number): Fields[] {
-  const told = Object.entries({ admin, coparent, familyName }).filter(([, name]) => name);
-  return told.length ? [{ id: 'news-names', kind: 'names-op', ts, ...Object.fromEntries(told) }] : [];
+/** What has no time of its own was changed after this computer wrote its last copy. */
+function since(): number {
+  return asTime(state.config._toldPhonesAt) + 1;
 }
 
-function children(copy: Fields, ts: number): Fields[] {
-  return rowsOf(copy, 'kids').map(({ id, name, dob, notes, photo }) => {
-    const held = state.family.find((child) => child.id === id);
-    // A picture that lies here as a file, phones have a small copy of.
-    const child = { id, name, dob, notes, ...(!(held?.photo && !held.photoData) && { photoData: photo }) };
-    return { id: `news-fam-${asId(id)}`, kind: 'family-op', ts, child };
-  });
+/** The fields of a row that phones have otherwise, with its id and time; null when they are the same. */
+function changesOf(row: Fields, known: Fields = {}): Fields | null {
+  const isOther = (name: string) =>
+    !DERIVED.has(name) && JSON.stringify(row[name] || '') !== JSON.stringify(known[name] || '');
+  const changed = Object.keys({ ...known, ...row }).filter(isOther);
+  if (!changed.some((name) => name !== 'updatedAt')) return null;
+  const fields = Object.fromEntries(changed.map((name) => [name, row[name]]));
+  return { ...fields, id: row.id, updatedAt: asTime(row.updatedAt) || since() };
 }
 
-function folders(copy: Fields, ts: number): Fields[] {
-  return rowsOf(copy, 'folders').flatMap(({ id, name, icon, visibility, reach }) => {
-    const held = folderById(asId(id));
-    // Who sees one that is here is known already.
-    const folder = { id, name, icon, ...(!held && { visibility }) };
-    return [
-      ...(isNamed(held, folder) ? [] : [{ id: `news-fld-${asId(id)}`, kind: 'folder-op', ts, folder }]),
-      ...(!held && reach === 'local'
-        ? [{ id: `news-rch-${asId(id)}`, kind: 'folder-reach-op', ts, folderId: id, reach }]
-        : []),
-    ];
-  });
+function names({ admin, coparent, familyName }: Fields): Fields {
+  return { kind: 'names-op', ts: since(), admin, coparent, ...(!!familyName && { familyName }) };
 }
 
-/** Phones have an icon for each, also where none was chosen. */
-function isNamed(held: Fields | Folder | undefined, { name, icon }: Fields): boolean {
-  return held?.name === name && (!held?.icon || held.icon === icon);
+function child({ photo, updatedAt: ts, ...changed }: Fields): Fields {
+  const held = state.family.find(({ id }) => id === changed.id);
+  return { kind: 'family-op', ts, child: { dob: '', ...held, ...changed, photoData: photo } };
 }
 
-function contacts(copy: Fields): Fields[] {
-  return rowsOf(copy, 'people')
-    .filter((row) => isNewer(row, state.people))
-    .map(({ subscribed, phone, ...person }) => {
-      // Phones have one number of each, whoever wrote it.
-      const isPhones = state.people.some(({ id, phone: own }) => id === person.id && own);
-      return {
-        id: `news-ppl-${asId(person.id)}`,
-        kind: 'people-op',
-        person: { ...person, [isPhones ? 'phone' : 'mobile']: phone, canReceive: !!subscribed },
-      };
-    });
-}
-
-function dates(copy: Fields): Fields[] {
-  const { events } = state.calendar;
-  return rowsOf(copy, 'calendar')
-    .filter((row) => isNewer(row, events))
-    .map(({ kidName: _name, ...row }) => {
-      const known = Object.entries(row).filter(([, value]) => value !== null && value !== '');
-      const held: Partial<CalendarEvent> = events.find(({ id }) => id === row.id) ?? {};
-      // What was emptied since is empty, what phones aren't told stays.
-      return { ...held, ...(held.id ? row : Object.fromEntries(known)), kind: 'calendar' };
-    });
-}
-
-function lists(copy: Fields, ts: number): Fields[] {
-  const all = mapIn(copy, 'lists');
-  return CONTAINERS.flatMap(([domain, containers]) => {
-    const part = mapIn(all, domain);
-    const here = mapIn(state.lists as unknown as Fields, domain);
-    const op = (what: 'container' | 'item') => (record: Fields) => ({
-      id: `news-${what[0]}-${domain}-${asId(record.id)}`,
-      kind: 'list-op',
-      domain,
-      op: what,
-      ts: asTime(record.updatedAt) || ts,
-      [what]: record,
-    });
-    const isNews = (row: Fields) =>
-      !isNamed(
-        rowsOf(here, containers).find(({ id }) => id === row.id),
-        row,
-      );
-    return [
-      ...rowsOf(part, containers).filter(isNews).map(op('container')),
-      ...rowsOf(part, 'items')
-        .filter((row) => isNewer(row, rowsOf(here, 'items')))
-        .map(op('item')),
-    ];
-  });
-}
-
-function letters(copy: Fields, ts: number): Fields[] {
-  const part = mapIn(mapIn(copy, 'lists'), 'letters');
-  const here = state.lettersCards;
-  const drawer = ({ id }: Fields) => own(here.folders as Fields, asId(id)) as Fields | undefined;
-  const op = { kind: 'list-op', domain: 'letters' };
+function folder({ id, name, icon, visibility, reach, updatedAt: ts }: Fields): Fields[] {
+  const told = { kind: 'folder-op', ts, folder: { id, name, icon } };
+  // Who sees one that is here is known already.
+  if (folderById(asId(id))) return [told];
   return [
-    ...rowsOf(part, 'folders')
-      .map((row): Fields => ({ ...drawer(row), ...row, updatedAt: ts }))
-      .filter((folder) => drawer(folder)?.name !== folder.name)
-      .map((folder) => ({ ...op, id: `news-lcf-${asId(folder.id)}`, op: 'folder', ts, folder })),
-    ...rowsOf(part, 'items')
-      .filter((row) => isNewer(row, Object.values(here.items)))
-      .map((item) => ({ ...op, id: `news-lci-${asId(item.id)}`, op: 'item', item: withoutCopy(item) })),
+    { ...told, folder: { ...told.folder, visibility } },
+    ...(reach === 'local' ? [{ kind: 'folder-reach-op', ts, folderId: id, reach }] : []),
   ];
 }
 
-/** The small picture is a copy of the one that is here. */
-function withoutCopy(item: Fields): Fields {
-  const { photo: _copy, ...rest } = item;
-  return own(state.lettersCards.items, asId(item.id)) ? { ...rest, photo: 1 } : item;
-}
-
-function moments(copy: Fields, ts: number): Fields[] {
-  const doses = new Map(rowsOf(copy, 'doses').map((row) => [row.id, row]));
-  const full = rowsOf(copy, 'timeline');
-  const known = new Set(full.map(({ id }) => id));
-  const short = rowsOf(copy, 'index').filter(({ id }) => !known.has(id));
-  return [...full, ...short.map(lengthened)].flatMap((row) => {
-    const id = asId(row.id);
-    const held = heldMoment(id);
-    if (held) return changesOf(held, row, ts);
-    const dose = doses.get(id);
-    const med = dose && { name: dose.name, dose: dose.dose };
-    return [{ ...momentOf(id, asId(row.folderId), row), ...(med && { med }) }];
-  });
-}
-
-/** What phones have of an older moment ends after a few words. */
-function lengthened({ id, ts, ty, t, k, f, p, vi, nl, pa, a, fo, dt, im }: Fields): Fields {
-  const words = asText(t);
+function contact({ subscribed, phone, ...person }: Fields): Fields {
+  // Phones have one number of each, whoever wrote it.
+  const isPhones = state.people.some((held) => held.id === person.id && held.phone);
   return {
-    id,
-    ts,
-    type: ty,
-    kidId: k,
-    folderId: f,
-    hasPhoto: p,
-    hasVideo: vi,
-    nl,
-    peAt: pa,
-    addedAt: a,
-    folderOnly: fo,
-    dt,
-    imported: im,
-    caption: words.length < BROWSED_TEXT - 1 ? words : `${words}…`,
+    kind: 'people-op',
+    person: { ...person, [isPhones ? 'phone' : 'mobile']: phone, canReceive: subscribed },
   };
 }
 
-function changesOf(held: Moment, row: Fields, ts: number): Fields[] {
-  const { id } = held;
-  const change = (kind: string, fields: Fields) => ({
-    id: `news-${kind}-${id}`,
-    kind,
-    eventId: id,
-    ts,
-    ...fields,
-  });
-  const { text, title = '', folderId, kidId, newsletterExclude, newsletterPublished } = held;
-  const words = asText((held as Captioned).caption || text).trim();
-  const caption = asText(row.caption);
-  const isSame = caption.endsWith('…') ? words.startsWith(caption.slice(0, -1)) : caption.trim() === words;
-  const isFiled = (folderId || null) === (row.folderId || null) && (kidId || null) === (row.kidId || null);
+function date(changed: Fields): Fields {
+  return { ...find(state.calendar.events, asId(changed.id)), ...changed, kind: 'calendar' };
+}
+
+function listOp(domain: string, op: string, record: Fields): Fields {
+  const told = { kind: 'list-op', domain, op, ts: record.updatedAt, [op]: record };
+  const held = heldInList(told);
+  // The small picture of a letter is a copy of the one that is here.
+  const photo = held && domain === 'letters' && { photo: held.photo };
+  return { ...told, [op]: { ...held, ...record, ...photo } };
+}
+
+function healthRecord({ hasPhoto, ...changed }: Fields): Fields {
+  const held = heldMoment(asId(changed.id));
+  return {
+    ...held,
+    ...changed,
+    kind: 'health-op',
+    updatedAt: Math.max(asTime(changed.updatedAt), since()),
+    photo: held?.photo || (hasPhoto ? 1 : undefined),
+  };
+}
+
+async function moments(copy: Fields): Promise<Fields[]> {
+  const now = asTime(copy.updatedAt);
+  const doses = new Map(rowsOf(copy, 'doses').map(({ id, name, dose }) => [id, { name, dose }]));
+  const full = rowsOf(copy, 'timeline');
+  const shown = new Set(full.map(({ id }) => id));
+  const short = rowsOf(copy, 'index').filter(({ id }) => !shown.has(id));
+  const newsOf = (toRow: (moment: Moment, now: number) => Fields) => (row: Fields) => {
+    const id = asId(row.id);
+    const held = heldMoment(id);
+    const whole = inFull(row);
+    const med = doses.get(id);
+    if (!held) return [{ ...momentOf(id, asId(whole.folderId), whole), ...(med && { med }) }];
+    const changed = changesOf(row, toRow(held, now));
+    return changed ? changesOfMoment(held, whole, inFull(changed)) : [];
+  };
+  return [...(await inSlices(full, newsOf(timelineRow))), ...(await inSlices(short, newsOf(indexRow)))];
+}
+
+/** What phones have of an older moment ends after a few words. */
+function inFull(row: Fields): Fields {
+  const whole = Object.fromEntries(
+    Object.entries(row).map(([name, value]) => [own(IN_FULL, name) ?? name, value]),
+  );
+  return asText(row.t).length < BROWSED_TEXT - 1 ? whole : { ...whole, caption: `${asText(row.t)}…` };
+}
+
+function changesOfMoment(held: Moment, row: Fields, changed: Fields): Fields[] {
+  const isChanged = (name: string) => Object.hasOwn(changed, name);
+  const { folderId, kidId, caption, title } = row;
+  const op = { eventId: held.id, ts: since() };
+  // Of an older moment with a title phones have no more than that.
+  const isCaption = isChanged('caption') && (title !== undefined || !held.title);
+  const ofNewsletters = own(OF_NEWSLETTERS, asText(changed.nl));
   return [
-    ...(!isSame && title === asText(row.title) ? [change('event-cap', { text: caption })] : []),
-    ...(isFiled
-      ? []
-      : [change('event-folder', { folderId: row.folderId || null, meta: { kidId: row.kidId || null } })]),
-    ...(row.nl === 'sent' && !newsletterPublished ? [change('event-nl', { published: true })] : []),
-    ...(row.nl === 'out' && !newsletterExclude ? [change('event-nl', { exclude: true })] : []),
-    ...(row.nl === 'in' && newsletterExclude ? [change('event-nl', { exclude: false })] : []),
+    ...(isCaption ? [{ ...op, kind: 'event-cap', text: asText(caption) }] : []),
+    ...(isChanged('folderId') || isChanged('kidId')
+      ? [{ ...op, kind: 'event-folder', folderId: folderId || null, meta: { kidId: kidId || null } }]
+      : []),
+    ...(ofNewsletters ? [{ ...op, kind: 'event-nl', ...ofNewsletters }] : []),
   ];
 }
 
-function healthRecords(copy: Fields, since: number): Fields[] {
-  return rowsOf(copy, 'health').flatMap((row): Fields[] => {
-    const {
-      kidName: _name,
-      hasPhoto,
-      hasDoc: _hasDoc,
-      docName: _doc,
-      thumb: _thumb,
-      updatedAt,
-      ...fields
-    } = row;
-    const held = heldMoment(asId(row.id));
-    if (held && asTime(updatedAt) > asTime(held._healthUpdatedAt))
-      return [{ ...fields, kind: 'health-op', updatedAt }];
-    if (held) return correctionsOf(held, fields, since);
-    return [
-      {
-        ...fields,
-        type: 'health-record',
-        folderId: 'health',
-        newsletterExclude: true,
-        ...(hasPhoto ? { photo: 1 } : {}),
-        ...(asTime(updatedAt) && { _healthUpdatedAt: updatedAt }),
-      },
-    ];
-  });
-}
-
-/** What was changed about a record on a computer. */
-function correctionsOf(held: Moment, fields: Fields, since: number): Fields[] {
-  const { id, ...rest } = fields;
-  const changed = Object.entries(rest).filter(
-    ([name, value]) => JSON.stringify(value || '') !== JSON.stringify((held as object as Fields)[name] || ''),
-  );
-  const times = ['record', ...changed.map(([name]) => name)].map((name) => [name, since]);
-  return changed.length
-    ? [{ id, type: 'health-record', ...Object.fromEntries(changed), _at: Object.fromEntries(times) }]
-    : [];
-}
-
-function isNewer(row: Fields, here: readonly { id?: unknown; updatedAt?: unknown }[]): boolean {
-  const held = here.find(({ id }) => id === row.id);
-  return !held || asTime(row.updatedAt) > asTime(held.updatedAt);
-}
-
-function rowsOf(part: Fields, name: string): Fields[] {
-  return listIn(part, name).filter((row): row is Fields => isRecord(row) && asId(row.id) !== '');
+function rowsOf(copy: Fields, ...place: string[]): Fields[] {
+  const part = place.slice(0, -1).reduce(mapIn, copy);
+  return listIn(part, place.at(-1)!).filter((row): row is Fields => isRecord(row) && asId(row.id) !== '');
 }

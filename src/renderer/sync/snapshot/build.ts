@@ -27,6 +27,15 @@ const DELETIONS = 2000;
 const LETTER_PICTURES_ROOM = 5_000_000;
 
 export async function buildPhoneSnapshot(now = Date.now()) {
+  const copy = withLacking(await familyForPhones(now));
+  copy.newsletter = copy.newsletters.find(({ html }) => html) ?? null;
+  let size = 0;
+  await jsonInSlices(copy, (part) => (size += part.length));
+  return _snapFit(copy, size);
+}
+
+/** All that is here, in the form in which phones read it. */
+export async function familyForPhones(now: number) {
   // With their pictures, which take the host a while the first time.
   const [kids, newsletters, lists, health] = await Promise.all([
     kidRows(),
@@ -50,7 +59,7 @@ export async function buildPhoneSnapshot(now = Date.now()) {
     folders.push(folderRow(folder));
   }
   await breathe();
-  const copy = withLacking({
+  return {
     v: 1,
     updatedAt: now,
     kids,
@@ -80,11 +89,7 @@ export async function buildPhoneSnapshot(now = Date.now()) {
     code: orElse(referralCode, ''),
     // For the computer that speaks next.
     gone: deletedLately(),
-  });
-  copy.newsletter = copy.newsletters.find(({ html }) => html) ?? null;
-  let size = 0;
-  await jsonInSlices(copy, (part) => (size += part.length));
-  return _snapFit(copy, size);
+  };
 }
 
 /** A backup that is put back elsewhere holds what was deleted since. */

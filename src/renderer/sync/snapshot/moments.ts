@@ -45,7 +45,7 @@ export function nameOf(id: string | null | undefined): string {
   return kidById(id)?.name ?? '';
 }
 
-function timelineRow(moment: Captioned, now: number) {
+export function timelineRow(moment: Captioned, now: number) {
   const { id, ts, type, title, caption, text, kidId, folderId, photo, photoEditedAt } = moment;
   return {
     id,
@@ -68,7 +68,7 @@ function timelineRow(moment: Captioned, now: number) {
   };
 }
 
-function indexRow(moment: Captioned, now: number) {
+export function indexRow(moment: Captioned, now: number) {
   const { id, ts, type, title, caption, text, kidId, folderId, photo, photoEditedAt } = moment;
   const addedAt = addedLately(moment, now);
   return {
