@@ -8,6 +8,7 @@ import { html, lines, update, type Html } from '../core/markup';
 import { _photoFlag, _photoSrc } from '../core/outbox';
 import { hasView } from '../core/views';
 import './health.css';
+import { whenOf } from '../moments/moment';
 import { _healthDefaultScope } from '../sharing/scopes';
 import { sharedWords } from '../sharing/stays-here';
 import { _hkind } from './kinds';
@@ -188,15 +189,14 @@ function renderHealthList(items: readonly Moment[]): Html {
 }
 
 function rowOf(item: Moment): Html {
-  const { id, ts = '', kidId, text } = item;
+  const { id, kidId, text } = item;
   const { icon, label, title } = headOf(item);
   const summary = isRecord(item) && _healthExtraSummary(item);
   return html`<article class="health-row" data-key="${id}">
     <span class="icon" title="${label}">${icon}</span>
     <div>
       <p class="when">
-        <time>${isRecord(item) ? dayOf(ts) : fmtWhen(ts)}</time> · ${personName(kidId)}
-        ${isRecord(item) && scopeBadge(item)}
+        <time>${whenOf(item)}</time> · ${personName(kidId)} ${isRecord(item) && scopeBadge(item)}
       </p>
       <h3>${title}</h3>
       ${summary && html`<p class="facts">${summary}</p>`}
@@ -204,11 +204,6 @@ function rowOf(item: Moment): Html {
       <p class="deeds">${fileOf(item)} ${deedsOf(item)}</p>
     </div>
   </article>`;
-}
-
-/** A record names its day alone, which is kept as that day's noon. */
-function dayOf(ts: string): string {
-  return fmtWhen(ts).replace(/ 12:00 pm$/, '');
 }
 
 function headOf(item: Moment): { icon: string; label: string; title: string } {

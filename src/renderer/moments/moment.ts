@@ -1,6 +1,7 @@
 // What every feature knows of a moment: its kinds, and whether it has a home besides the timeline.
 
 import type { Moment } from '../../shared/document';
+import { fmtWhen } from '../core/dates';
 import { BUILT_IN_PLACES } from '../core/folder-types';
 import { state } from '../core/state';
 
@@ -21,6 +22,12 @@ export const EVENT_TYPES = [
 
 export function typeLabel(type: string | undefined): string {
   return EVENT_TYPES.find(({ id }) => id === type)?.label ?? type ?? '';
+}
+
+/** A health record names its day alone, which is kept as that day's noon. */
+export function whenOf({ type, ts = '' }: Pick<Moment, 'type' | 'ts'>): string {
+  const when = fmtWhen(ts);
+  return type === 'health-record' ? when.replace(/ 12:00 pm$/, '') : when;
 }
 
 /** For what a parent files into a folder instead of capturing it: there it stays, off the timeline. */

@@ -4,9 +4,9 @@
 import { getTodayStr } from '../../shared/days';
 import type { Moment } from '../../shared/document';
 import { kidById } from '../core/basics';
-import { fmtWhen, toDate } from '../core/dates';
+import { toDate } from '../core/dates';
 import { state } from '../core/state';
-import { typeLabel, wordsOf } from '../moments/moment';
+import { typeLabel, whenOf, wordsOf } from '../moments/moment';
 import { hayOf, type SearchKind, type SearchRecord, type Target } from './records';
 
 const known = new WeakMap<Moment, Found>();
@@ -74,7 +74,7 @@ abstract class Found implements SearchRecord {
   get subtitle(): string {
     if (this.#day !== today) {
       this.#day = today;
-      this.#subtitle = [...this.about(), fmtWhen(this.moment.ts ?? '')].filter(Boolean).join(' · ');
+      this.#subtitle = [...this.about(), whenOf(this.moment)].filter(Boolean).join(' · ');
     }
     return this.#subtitle;
   }
