@@ -24,7 +24,7 @@ beforeEach(() => {
   });
   state.config = {
     folders: [{ id: 'f1', name: 'School' }],
-    folderVisibility: { f1: { visibility: 'family' } },
+    folderVisibility: { f1: { visibility: 'custom', parentIds: [] } },
     _toldPhonesAt: backedUp,
   };
   Object.assign(state, { lists: null, lettersCards: null, memory: null, listOps: [], newsletters: [] });
@@ -84,6 +84,10 @@ async function goOn(): Promise<void> {
     { id: 'f1', name: 'Big school' },
     { id: 'f2', name: 'Beach', icon: '🏖' },
   ];
+  Object.assign(config, {
+    healthShare: { 'kid-ava': 'shared' },
+    folderVisibility: { f1: { visibility: 'family' } },
+  });
   lists.todo.lists = lists.todo.lists.map((list) => ({ ...list, name: 'House' }));
   state.lettersCards.folders['lcf-1'] = { id: 'lcf-1', name: 'Treasures', updatedAt: since };
   Object.assign(config, { holidayRegion: 'NZ', holidayRegionAt: since });
@@ -161,7 +165,10 @@ test('a computer that a backup was put back on has what the family did since, an
     { id: 'f1', name: 'Big school' },
     { id: 'f2', name: 'Beach' },
   ]);
-  expect(config.folderVisibility).toMatchObject({ f1: { visibility: 'family' } });
+  expect(config).toMatchObject({
+    folderVisibility: { f1: { visibility: 'family' } },
+    healthShare: { 'kid-ava': 'shared' },
+  });
   expect([lists.todo.lists.at(-1), lettersCards.folders['lcf-1']]).toMatchObject([
     { name: 'House' },
     { name: 'Treasures' },

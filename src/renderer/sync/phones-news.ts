@@ -21,7 +21,6 @@ import { state } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { heldMoment } from '../sharing/about';
 import { heldInList } from '../sharing/about-lists';
-import { folderById } from '../sharing/folders';
 import { hasPhonesNews, takePhonesNews } from '../sharing/lacking';
 import { momentOf } from './hub-catch-up';
 import { isAwaited } from './media/everything-here';
@@ -86,6 +85,12 @@ export async function phonesNews(): Promise<Fields[]> {
     ...news('folders').flatMap(folder),
     ...holidayRegion(copy),
     ...mailActs(copy),
+    ...Object.entries(mapIn(copy, 'healthShare')).map(([kidKey, scope]) => ({
+      kind: 'health-share-op',
+      ts: since(),
+      kidKey,
+      scope,
+    })),
     ...news('people').map(contact),
     ...news('calendar').map(date),
     ...Object.keys(mapIn(copy, 'lists')).flatMap(listed),
@@ -147,13 +152,11 @@ function child({ photo, updatedAt: ts, ...changed }: Fields): Fields {
   return { kind: 'family-op', ts, child: { dob: '', ...held, ...changed, photoData: photo } };
 }
 
-function folder({ id, name, icon, visibility, reach, updatedAt: ts }: Fields): Fields[] {
-  const told = { kind: 'folder-op', ts, folder: { id, name, icon } };
-  // Who sees one that is here is known already.
-  if (folderById(asId(id))) return [told];
+function folder({ updatedAt: ts, ...changed }: Fields): Fields[] {
+  const { id, name, icon, visibility, reach = 'cloud' } = changed;
   return [
-    { ...told, folder: { ...told.folder, visibility } },
-    ...(reach === 'local' ? [{ kind: 'folder-reach-op', ts, folderId: id, reach }] : []),
+    { kind: 'folder-op', ts, folder: { id, name, icon, visibility } },
+    ...('reach' in changed ? [{ kind: 'folder-reach-op', ts, folderId: id, reach }] : []),
   ];
 }
 
