@@ -44,7 +44,7 @@ export function openBumpChooser(id: string): void {
     </button>`;
   chooser?.close();
   chooser = openDialog(
-    html`<header class="cal-dialog-head">
+    html`<header class="titled">
         <h2><span class="arrow">⤵</span> Bump “${event.title}” to…</h2>
         <button class="sign" data-do="closeDialog" aria-label="Close">×</button>
       </header>

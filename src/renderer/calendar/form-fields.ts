@@ -32,7 +32,7 @@ export function formFields(event: Partial<CalendarEvent>, isStored: boolean): Ht
   const every = event.recEvery || 1;
   const isOneOff = isStored && !recurring;
   return html`<form data-on-submit="saveCalendarEvent" novalidate autocomplete="off">
-    <header class="cal-dialog-head">
+    <header class="titled">
       <h2 id="calModalTitle">${isStored ? 'Edit event' : 'Add event'}</h2>
       ${button('closeDialog', '×', 'sign', html`aria-label="Close"`)}
     </header>
@@ -127,7 +127,7 @@ ${notes}</textarea>`,
       </div>
     </div>
 
-    <footer>
+    <footer class="end">
       <p id="calError" class="error" role="alert" hidden>
         The event couldn’t be saved on this computer. Please try again.
       </p>
@@ -142,10 +142,8 @@ ${notes}</textarea>`,
         )}`
       }
       ${isStored && button('deleteCalFromModal', 'Delete', 'button bad', html`id="calDeleteBtn"`)}
-      <span class="end">
-        ${button('closeDialog', 'Cancel', 'button bare')}
-        <button class="button gold">Save</button>
-      </span>
+      ${button('closeDialog', 'Cancel', 'button bare')}
+      <button class="button gold">Save</button>
     </footer>
   </form>`;
 }

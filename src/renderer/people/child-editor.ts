@@ -172,7 +172,7 @@ ${child?.notes}</textarea>
     </div>
     <div class="end">
       ${child && html`<button id="childDeleteBtn" class="button bad first" data-do="deleteChildFromModal">Remove</button>`}
-      <button class="button" data-do="closeDialog">Cancel</button>
+      <button class="button bare" data-do="closeDialog">Cancel</button>
       <button class="button gold" data-do="saveChildFromModal">Save</button>
     </div>`;
 }

@@ -24,7 +24,6 @@ export async function openPhone(): Promise<void> {
   if (_sync.relay.archiveOnly) return tellArchive();
   const own = (dialog = openDialog(steps(), {
     width: 760,
-    className: 'fam-dialog',
     onClose() {
       dialog = null;
       _phoneLink = '';

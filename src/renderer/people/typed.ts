@@ -38,7 +38,7 @@ export function isHalfWritten(dateField: string): boolean {
 }
 
 export function openForm(content: Html, options: DialogOptions & { read: () => unknown }): Dialog {
-  return openWriting(content, { ...options, className: 'fam-dialog' });
+  return openWriting(content, options);
 }
 
 /** The relationships as choices. A key that another device wrote, and that isn't among them, can stay. */
