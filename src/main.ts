@@ -71,7 +71,8 @@ try {
 }
 
 async function start(): Promise<void> {
-  if (!(await shell.claimSingleInstance(onSecondLaunch))) return shell.quit();
+  if (!(await shell.claimSingleInstance((argv) => window._deliverLink(_linkFromArgv(argv)))))
+    return shell.quit();
   window._deliverLink(_linkFromArgv(process.argv));
   putBackAfterCut(dataDir);
   ensureDataDir(dataDir);
@@ -87,10 +88,4 @@ async function start(): Promise<void> {
   afterStart.add('[move-to-apps] check skipped:', () => offerMoveToApplications({ shell, platform }));
   await window.createWindow(createDispatch(features(host, errors, afterStart, window._showMain)));
   afterStart.run();
-}
-
-function onSecondLaunch(argv: string[]): void {
-  const link = _linkFromArgv(argv);
-  if (link) window._deliverLink(link);
-  else window._showMain();
 }

@@ -42,7 +42,7 @@ export function createDesktop({
   const userDataDir = userDataFolder(platform, env);
   const { opened, sessionEnds, activated, isQuitting, ...lifecycle } = createLifecycle(exit);
   let current: Browser | null = null;
-  /** Settles once the browser of the last window has ended, and the app with it when there is no other window. */
+  /** Settles once the browser of a closing window has ended, and the app with it when there is no other window. */
   let windowEnds: Promise<void> = Promise.resolve();
   let isOpening = false;
 
@@ -94,7 +94,7 @@ export function createDesktop({
     });
     current = browser;
     let close = browser.end;
-    const closed = opened(() => close());
+    const ended = browser.devtools.closed.then(browser.end).then(opened(() => close()));
     // There the window belongs to an app of its own, whose "Quit" a person takes for this one's.
     if (platform === 'darwin') void browser.devtools.closed.then(lifecycle.quit);
     const window = await openMainWindow(
@@ -104,14 +104,16 @@ export function createDesktop({
         onGone() {
           if (current === browser) current = null;
           options.onGone();
+          windowEnds = ended;
           // The browser can outlive its last window.
-          windowEnds = browser.end().then(closed);
+          void browser.end();
         },
       },
       {
         guards: readFileSync(join(appDir, 'guards.js'), 'utf8'),
         transferDir: join(userDataDir, 'to-page'),
         onServiceNote: services.heard,
+        onClosing: () => void (windowEnds = ended),
       },
     );
     close = window.close;
@@ -141,6 +143,11 @@ export function createDesktop({
       isOpening = true;
       try {
         return await openWindow(options);
+      } catch (error) {
+        await windowEnds;
+        // Closed before its page was there, it takes the app with it, and that is no trouble to speak of.
+        if (isQuitting()) return await new Promise<never>(() => undefined);
+        throw error;
       } finally {
         isOpening = false;
       }

@@ -93,18 +93,17 @@ function listen(address: string, onSecond: Take): Promise<Server | null> {
 function handOver(address: string, argv: string[]): Promise<boolean> {
   return new Promise((resolve) => {
     const socket = connect(address);
-    socket.setTimeout(PATIENCE, () => socket.destroy());
-    // A copy that listens but is too busy to answer still is the one copy.
     let isThere = false;
-    socket.on('connect', () => {
+    socket.setTimeout(PATIENCE, () => {
+      // A copy that is too busy to answer still is the one copy.
       isThere = true;
-      socket.write(`${JSON.stringify(argv)}\n`);
+      socket.destroy();
     });
+    socket.on('connect', () => void socket.write(`${JSON.stringify(argv)}\n`));
     socket.on('error', () => undefined);
     socket.on('data', (answer) => {
-      if (answer.toString() !== ENDING) return;
-      isThere = false;
-      socket.setTimeout(0);
+      if (answer.toString() === ENDING) socket.setTimeout(0);
+      else isThere = true;
     });
     socket.on('close', () => resolve(isThere));
   });

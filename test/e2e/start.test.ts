@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
@@ -59,6 +59,35 @@ test('a second launch hands its link to the running app and ends', async () => {
   await app.kill();
   await app.restart();
   expect(await app.page.evaluate(() => kinhaven.platform)).toBe(process.platform);
+});
+
+test('a launch while the window is still saving waits for that and opens the app anew', async () => {
+  const app = await launch({ data: family });
+  const first = await app.page.context().newCDPSession(app.page);
+  await app.page.evaluate(() => {
+    const events = Array(150_000).fill({ text: 'x'.repeat(200) }) as never[];
+    addEventListener('beforeunload', () => void kinhaven.storage.set('events', events), { once: true });
+  });
+  void first.send('Page.close').catch(() => undefined);
+  const next = await launch({ userData: app.userData });
+  expect(
+    await next.page.evaluate(async () => ((await kinhaven.storage.get('events')) as unknown[]).length),
+  ).toBe(150_000);
+});
+
+test('a window that is closed while it opens ends the app without a complaint', async () => {
+  const userData = mkdtempSync(join(tmpdir(), 'kh-app-'));
+  onTestFinished(() => rmSync(userData, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 }));
+  const logs: string[] = [];
+  const host = spawnHost(userData, {}, logs);
+  const ended = once(host, 'exit');
+  const portFile = join(userData, 'window', 'DevToolsActivePort');
+  await expect.poll(() => existsSync(portFile) && readFileSync(portFile, 'utf8')).toMatch(/\n/);
+  const browser = `http://127.0.0.1:${readFileSync(portFile, 'utf8').split('\n')[0]}/json`;
+  const pages = async () => (await (await fetch(`${browser}/list`)).json()) as { id: string }[];
+  await expect.poll(pages).toHaveLength(1);
+  await fetch(`${browser}/close/${(await pages())[0]!.id}`);
+  expect([await ended, logs]).toEqual([[0, null], []]);
 });
 
 test('a PDF that is being made when the app closes is still written, and nothing of it stays elsewhere', async () => {

@@ -104,6 +104,9 @@ test('a page that crashed comes back by itself, and hears what the host told mea
   window.emit('app:link', 'kinhaven://join?invite=0123456789abcdef');
   await expect.poll(() => asked.loads).toBe(2);
   await expect.poll(() => evaluate('joinInviteId.value')).toBe('0123456789abcdef');
+  // A jump to a place in the page loads nothing, and keeps nothing from it.
+  await evaluate("location.hash = 'top'");
+  expect(window.isLoading()).toBe(false);
   expect([asked.gone, asked.lines]).toEqual([0, expect.arrayContaining(['error: The page crashed.'])]);
 });
 

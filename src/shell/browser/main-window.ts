@@ -14,6 +14,8 @@ export interface WindowParts {
   /** A folder that large messages to the page pass through. */
   transferDir: string;
   onServiceNote?: (note: ServiceNote) => void;
+  /** The window is about to close; what its page saves may take a while. */
+  onClosing?: () => void;
 }
 
 /** A navigation that asks whether the page may go has begun at most this long before. */
@@ -29,7 +31,7 @@ const ROUNDS = 6;
 export async function openMainWindow(
   browser: Browser,
   options: MainWindowOptions,
-  { guards, transferDir, onServiceNote = () => undefined }: WindowParts,
+  { guards, transferDir, onServiceNote = () => undefined, onClosing }: WindowParts,
 ): Promise<MainWindow> {
   const { devtools, page, pageId } = browser;
   let visible = true;
@@ -78,14 +80,21 @@ export async function openMainWindow(
     void (options.onCloseRequest?.() === 'hide' ? window.hide() : window.close());
   });
 
+  const isThere = (): void => {
+    loading = false;
+    for (const event of untold.splice(0)) bridge.emit(...event);
+  };
   page.on('Page.frameStartedLoading', ({ frameId }) => {
     if (frameId === pageId) loading = true;
+  });
+  // A link to a place in the page begins like a journey, too.
+  page.on('Page.navigatedWithinDocument', ({ frameId }) => {
+    if (frameId === pageId) isThere();
   });
   page.on('Page.loadEventFired', () => {
     // The empty page before the app's own may still be loading.
     if (!started) return;
-    loading = false;
-    for (const event of untold.splice(0)) bridge.emit(...event);
+    isThere();
     // Going back to the empty page would show nothing.
     page.send('Page.resetNavigationHistory').catch(() => undefined);
     // The browser only asks before closing once a person has used the page.
@@ -166,6 +175,7 @@ export async function openMainWindow(
       await devtools.send('Target.openDevTools', { targetId: pageId });
     },
     async close() {
+      onClosing?.();
       await settled();
       await browser.end();
     },
