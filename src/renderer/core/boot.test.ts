@@ -195,6 +195,8 @@ test('the relay’s pokes are gathered into one pass, and a lost socket is made 
 test('the visible view follows the window’s return and the turn of the day', async () => {
   const { boot, done } = await page(joined);
   const { watchDay } = await import('./day-watch');
+  const { provide } = await import('./hooks');
+  provide({ renderSidebar: () => void done.push('children’s ages') });
   watchDay();
   await boot();
   done.length = 0;
@@ -205,6 +207,7 @@ test('the visible view follows the window’s return and the turn of the day', a
   expect(drawn()).toBe(1);
   await vi.advanceTimersByTimeAsync(10 * 60_000);
   expect(drawn()).toBe(2);
+  expect(done).toContain('children’s ages');
 });
 
 test('a computer without an account registers once, syncs, and its inbox address follows', async () => {
