@@ -21,25 +21,30 @@ const VIDEO = /\.(?:mp4|mov|m4v|webm|avi|mkv)$/i;
 
 /** Months out of sight are drawn when somebody comes to them: a long archive opens at once. */
 const STYLE = `
-:root { color-scheme: light dark; --line: color-mix(in srgb, currentColor 16%, transparent); }
-body { max-width: 1280px; margin: 0 auto; padding: 32px 24px; font: 16px/1.5 system-ui, sans-serif; background: Canvas; color: CanvasText; }
-h1, h2 { font-family: Georgia, serif; font-weight: normal; line-height: 1.2; }
+:root { color-scheme: light dark; --ground: #fbf7ef; --ink: #241c12; --text: #4a4034; --quiet: #6f6454; --line: rgba(120, 95, 50, .22); }
+@media (prefers-color-scheme: dark) { :root { --ground: #0a0b0c; --ink: #f3efe7; --text: #cfc6b4; --quiet: #a8a297; --line: rgba(201, 169, 110, .2); } }
+body { max-width: 1280px; margin: 0 auto; padding: 24px 24px 40px; font: 16px/1.55 system-ui, sans-serif; background: var(--ground); color: var(--text); }
+h1, h2, b { font-family: Georgia, serif; font-weight: normal; color: var(--ink); }
+h1, h2 { line-height: 1.2; }
+h1 { font-size: 34px; }
 h2 { margin: 48px 0 16px; }
-h2 small, .when, footer { font: 14px/1.5 system-ui, sans-serif; opacity: .7; }
+header p { max-width: 70ch; }
+h2 small, .when, footer, td:first-child, td small { font: 14px/1.5 system-ui, sans-serif; color: var(--quiet); }
 section { content-visibility: auto; contain-intrinsic-size: auto 1200px; }
-.grid { display: grid; grid-template-columns: repeat(auto-fill, minmax(190px, 1fr)); gap: 20px 16px; }
+.grid { display: grid; grid-template-columns: repeat(auto-fill, minmax(190px, 1fr)); gap: 24px 16px; }
 figure { margin: 0; overflow-wrap: anywhere; }
 figure a { display: grid; place-items: center; aspect-ratio: 4 / 3; overflow: hidden; border-radius: 8px; background: var(--line); color: inherit; font-size: 32px; text-decoration: none; }
 img { width: 100%; height: 100%; object-fit: cover; font-size: 14px; }
-figcaption { padding-top: 6px; }
-figcaption b { display: block; white-space: pre-line; }
+figcaption { padding-top: 8px; }
+figcaption b, .when { display: block; }
+figcaption b { margin-bottom: 2px; font-size: 17px; line-height: 1.4; white-space: pre-line; }
 .story { grid-column: 1 / -1; }
 .story b { max-width: 65ch; }
-@media (min-width: 600px) { .story { display: grid; grid-template-columns: minmax(190px, 1fr) 2fr; align-items: start; gap: 24px; } }
+@media (min-width: 600px) { .story { display: grid; grid-template-columns: minmax(190px, 1fr) 2fr; align-items: start; gap: 24px; } .story figcaption { padding: 0; } }
 table { border-collapse: collapse; width: 100%; }
 td small { display: block; }
 td { padding: 10px 16px 10px 0; border-top: 1px solid var(--line); vertical-align: top; overflow-wrap: anywhere; }
-td:first-child { width: 1%; white-space: nowrap; }
+td:first-child { width: 1%; white-space: nowrap; line-height: 25px; }
 footer { margin-top: 56px; }`;
 
 export function indexHtml({ entries = [], notes = [], meta = {} }: PageInput): string {

@@ -65,7 +65,7 @@ textarea::placeholder { color: #8b867d; opacity: 1; }
 footer { display: flex; gap: 9px; margin-top: 18px; font-size: 13px; color: var(--quiet); }
 footer::before { content: ''; flex: none; width: 8px; height: 8px; margin-top: 6px; border-radius: 50%; background: var(--good); }
 #message {
-  position: fixed; left: 16px; right: 16px; bottom: calc(16px + env(safe-area-inset-bottom)); max-width: 448px;
+  position: fixed; left: 16px; right: 16px; top: calc(16px + env(safe-area-inset-top)); max-width: 448px;
   margin: 0 auto; padding: 13px 16px; border: 1px solid var(--line-strong); border-radius: 14px;
   background: #1a1b1f; color: var(--cream); text-align: center; white-space: pre-wrap; overflow-wrap: anywhere;
   opacity: 0; pointer-events: none; transition: opacity .18s;
