@@ -3,23 +3,19 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
-import { pairPhone } from '../../tools/phone';
-import { startRelay } from '../../tools/relay/server';
 import { sampleDrawing } from '../../tools/sample-photos';
 import { launch } from './app';
+import { isLive, joinedBy, localRelay, phoneOf } from './family';
 
 test('a child’s letter is photographed, written down, shared with the other parent and read again', async () => {
-  const relay = await startRelay();
-  onTestFinished(() => relay.close());
+  const relay = await localRelay();
   const ava = { id: 'ava', name: 'Ava', dob: '2019-03-02' };
-  const config = { setupComplete: true, parentNames: { admin: 'Hannah' } };
+  const config = { setupComplete: true, parentNames: { admin: 'Hannah', coparent: 'Ben' } };
   const hers = await launch({ relay, data: { config, family: [ava] } });
+  await isLive(hers);
+  const phone = await phoneOf(hers, relay);
+  const him = (await joinedBy(hers, relay, await phone.invite('coparent'))).page;
   let her = hers.page;
-  await her.getByText('synced · relay · live').waitFor();
-  const answer = await her.evaluate(() => kinhaven.relay.pairGenerate());
-  const phone = await pairPhone(answer.ok ? answer.code : '', relay.certificate);
-  const him = (await launch({ relay })).page;
-  await joinAsBen(him, await phone.invite('coparent'));
   for (const page of [her, him]) await page.click('#nav-letters');
 
   // A letter in a folder of its own, with its photo.
@@ -105,17 +101,6 @@ function said(page: Page, words: string): Promise<void> {
 
 function widthOf(page: Page, image: string): Promise<number | undefined> {
   return page.evaluate((at) => document.querySelector<HTMLImageElement>(at)?.naturalWidth, image);
-}
-
-async function joinAsBen(page: Page, invite: { joinUrl: string; accessCode: string }): Promise<void> {
-  await page.getByRole('button', { name: "I'm a co-parent" }).click();
-  await page.locator('#joinInviteId').fill(invite.joinUrl);
-  await page.locator('#joinAccessCode').fill(invite.accessCode);
-  await page.keyboard.press('Enter');
-  await page.getByText('Skip').click();
-  await page.getByPlaceholder('Your first name').fill('Ben');
-  await page.keyboard.press('Enter');
-  await page.getByText('synced · relay · live').waitFor();
 }
 
 /** The system's own dialog: a person chooses this picture. */
