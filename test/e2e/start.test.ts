@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
@@ -78,16 +78,16 @@ test('a launch while the window is still saving waits for that and opens the app
 test('a window that is closed while it opens ends the app without a complaint', async () => {
   const userData = mkdtempSync(join(tmpdir(), 'kh-app-'));
   onTestFinished(() => rmSync(userData, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 }));
+  const browser = join(userData, 'browser');
+  const opened = {
+    method: 'Target.attachedToTarget',
+    params: { sessionId: 'a', targetInfo: { type: 'page', targetId: 'b' } },
+  };
+  const script = `require('node:fs').writeSync(4, ${JSON.stringify(JSON.stringify(opened))} + '\\0');`;
+  writeFileSync(browser, `#!${process.execPath}\n${script}`, { mode: 0o755 });
   const logs: string[] = [];
-  const host = spawnHost(userData, {}, logs);
-  const ended = once(host, 'exit');
-  const portFile = join(userData, 'window', 'DevToolsActivePort');
-  await expect.poll(() => existsSync(portFile) && readFileSync(portFile, 'utf8')).toMatch(/\n/);
-  const browser = `http://127.0.0.1:${readFileSync(portFile, 'utf8').split('\n')[0]}/json`;
-  const pages = async () => (await (await fetch(`${browser}/list`)).json()) as { id: string }[];
-  await expect.poll(pages).toHaveLength(1);
-  await fetch(`${browser}/close/${(await pages())[0]!.id}`);
-  expect([await ended, logs]).toEqual([[0, null], []]);
+  const host = spawnHost(userData, { env: { KINHAVEN_BROWSER: browser } }, logs);
+  expect([await once(host, 'exit'), logs]).toEqual([[0, null], []]);
 });
 
 test('a PDF that is being made when the app closes is still written, and nothing of it stays elsewhere', async () => {

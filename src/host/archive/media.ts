@@ -5,13 +5,13 @@ import { copyFile } from 'node:fs/promises';
 import { basename, join, parse } from 'node:path';
 import type { ImportedPhoto } from '../../shared/bridge/photos';
 import type { ImportedVideo } from '../../shared/bridge/videos';
-import { flushFile } from '../backup/copying';
+import { flushFile, ignoreUnable } from '../backup/copying';
 import { _atomicWriteSync } from '../core/atomic-write';
 import type { Host } from '../core/host';
 import { videoStill, type Run } from './mac-tools';
 import { _MIME, DOCUMENT_EXTS, extensionOf, VIDEO_EXTS } from './media-types';
 import type { Pictures } from './pictures';
-import { ignoreUnable, photoStem, storeWhole, videoStem, type Places } from './places';
+import { photoStem, storeWhole, videoStem, type Places } from './places';
 import { takenMs } from './taken-date';
 import { findTwin } from './twins';
 

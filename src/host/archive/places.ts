@@ -6,6 +6,7 @@ import { lstatSync, mkdirSync, renameSync, rmSync } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { basename, dirname, join, resolve, sep } from 'node:path';
 import type { Host } from '../core/host';
+import { ignoreUnable } from '../backup/copying';
 import { removeStaleTwins } from '../core/store';
 import { safeSegment, safeStem } from '../core/win-names';
 
@@ -114,11 +115,6 @@ export async function writePieces(
     await file.close();
   }
   return size;
-}
-
-/** Some drives can't flush. One that fails at it has lost the file. */
-export function ignoreUnable(error: NodeJS.ErrnoException): void {
-  if (['EIO', 'ENOSPC', 'EDQUOT'].includes(error.code ?? '')) throw error;
 }
 
 /** A category as folders within folders: "documents/misc". Empty when nothing of it can name a folder. */

@@ -116,6 +116,6 @@ async function at<T>(end: 'from' | 'to', step: Promise<T>): Promise<T> {
 }
 
 /** Some drives can't flush. One that fails at it has lost the file. */
-function ignoreUnable(error: NodeJS.ErrnoException): void {
+export function ignoreUnable(error: NodeJS.ErrnoException): void {
   if (['EIO', 'ENXIO', 'ENODEV', 'ENOSPC', 'EDQUOT'].includes(error.code ?? '')) throw error;
 }
