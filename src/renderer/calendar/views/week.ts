@@ -15,6 +15,9 @@ import { _toMin, wholeHour } from './times';
 const HOURS = Array.from({ length: CAL_H1 - CAL_H0 }, (_, i) => wholeHour(CAL_H0 + i));
 /** Where a week opens, unless something begins earlier. */
 const MORNING = 7;
+/** Of an entry's words and of the room around them, as in `views.css`. */
+const LINE_PX = 14;
+const PADDING_PX = 6;
 
 export function renderCalWeek(): void {
   const days = daysFrom(_ymdLocal(_calStartOfWeek(_calCursor)), 7);
@@ -72,13 +75,15 @@ function block({ occurrence, top, bottom, col, cols }: TimedItem): Html {
     cols > 1
       ? `left: calc(${(col * share).toFixed(3)}% + 2px); width: calc(${share.toFixed(3)}% - 4px)`
       : 'left: 3px; right: 3px';
+  // A line that is cut through the middle reads badly.
+  const lines = Math.max(1, Math.floor((bottom - top - PADDING_PX) / LINE_PX));
   const fill = scope !== 'private' && `--fill: ${ownerColour(occurrence)}`;
   return html`<div
     class="cal-event ${scope === 'private' && 'private'} ${_calDoneOn(occurrence) && 'done'}"
-    style="top: ${top}px; height: ${bottom - top}px; ${across}; ${fill}"
+    style="top: ${top}px; height: ${bottom - top}px; --lines: ${lines}; ${across}; ${fill}"
     title="${title}"
     ${_calEditAttr(occurrence)}
   >
-    ${title}
+    <span>${title}</span>
   </div>`;
 }
