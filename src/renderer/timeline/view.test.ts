@@ -83,6 +83,10 @@ test('a card shows what is here: a film, a film on its way, a picture, or none o
 test('a redraw touches only what changed, and an empty timeline invites', () => {
   renderTimeline();
   expect(document.getElementById('tlEmpty')?.textContent).toContain('The archive starts here');
+  expect(document.getElementById('tlEmpty')?.textContent).not.toContain('by itself');
+  state.config.isCoParent = true;
+  renderTimeline();
+  expect(document.getElementById('tlEmpty')?.textContent).toContain('comes here by itself');
   state.events = Array.from({ length: 30 }, (_, i) => ({ id: `m${i}`, addedAt: i + 1, text: `${i}` }));
   renderTimeline();
   const [held, words] = [card('m28'), card('m28').firstElementChild];

@@ -198,8 +198,16 @@ function chips(): Html {
 }
 
 function nothingYet(): Html {
+  const { isCoParent, archiveMachine } = state.config;
   return html`<div class="empty">
     <h2>The archive starts here</h2>
+    ${
+      (isCoParent || archiveMachine) &&
+      html`<p>
+        What your family has saved already comes here by itself, a few minutes after its other computer or
+        phone is on.
+      </p>`
+    }
     <p>Capture the small things. They are what you will want back.</p>
     <ul>
       <li>the word she says wrong and you hope she never corrects</li>
