@@ -2,7 +2,7 @@
 import { expect, test } from 'vitest';
 import { fakeBridge } from '../core/fake-bridge';
 import { state } from '../core/state';
-import { addContext, editEvent, saveEventEdit } from './captions';
+import { editEvent, saveEventEdit } from './captions';
 
 test('a caption takes the place of the other parent’s only where it was really written', async () => {
   fakeBridge({ 'storage:set': () => true });
@@ -11,7 +11,7 @@ test('a caption takes the place of the other parent’s only where it was really
   Object.assign(state, { config: {}, view: 'settings', listOps: [], events: [moment] });
   const field = (): HTMLTextAreaElement | null => document.querySelector('textarea');
 
-  addContext('m');
+  editEvent('m');
   moment.text = 'From the other parent';
   await saveEventEdit();
   expect([field(), moment.text, state.listOps]).toEqual([null, 'From the other parent', []]);

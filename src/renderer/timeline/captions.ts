@@ -3,7 +3,7 @@
 
 import { $, toast } from '../core/basics';
 import { titled } from '../core/dialog-title';
-import type { Dialog } from '../core/dialogs';
+import { askText, type Dialog } from '../core/dialogs';
 import { html } from '../core/markup';
 import { openWriting } from '../core/writing-dialog';
 import { wordsOf } from '../moments/moment';
@@ -11,28 +11,23 @@ import { DELETED_MEANWHILE, momentById, updateEventText } from '../moments/store
 
 let editing: { id: string; shown: string; dialog: Dialog } | null = null;
 
-export function addContext(id: string): void {
-  write(id, "What's happening in this photo?", 'A caption lets it go in the newsletter');
+export async function addContext(id: string): Promise<void> {
+  const shown = wordsOf(momentById(id) ?? {});
+  const answer = await askText(
+    "What's happening in this photo?",
+    'A caption lets it go in the newsletter',
+    shown,
+  );
+  if (answer !== null) await keep(id, answer.trim(), shown);
 }
 
 export function editEvent(id: string): void {
-  write(id, 'Edit Description');
-}
-
-function write(id: string, title: string, placeholder = ''): void {
   const moment = momentById(id);
   if (!moment) return;
   closeEditEventModal();
   const dialog = openWriting(
-    html`${titled(title)}
-      <textarea
-        id="eventText"
-        class="field caption"
-        rows="4"
-        aria-label="Description"
-        placeholder="${placeholder}"
-        autofocus
-      >
+    html`${titled('Edit Description')}
+      <textarea id="eventText" class="field caption" rows="4" aria-label="Description" autofocus>
 ${wordsOf(moment)}</textarea>
       <div class="end">
         <button class="button bare" data-do="closeDialog">Cancel</button>
@@ -47,10 +42,15 @@ export async function saveEventEdit(): Promise<void> {
   if (!editing) return;
   const { id, shown, dialog } = editing;
   const text = typed();
-  const isNew = text !== shown;
-  if (isNew && !momentById(id)) return toast(DELETED_MEANWHILE);
-  dialog.close();
-  if (isNew) await updateEventText(id, text);
+  // What was written stays in sight.
+  if (text === shown || momentById(id)) dialog.close();
+  await keep(id, text, shown);
+}
+
+async function keep(id: string, text: string, shown: string): Promise<void> {
+  if (text === shown) return;
+  if (momentById(id)) await updateEventText(id, text);
+  else toast(DELETED_MEANWHILE);
 }
 
 export function closeEditEventModal(): void {
