@@ -78,11 +78,12 @@ function isDocument(photo: Moment['photo']): boolean {
 }
 
 function actionsOf(moment: Moment): Html {
-  const { id, photo, video, photoEdited, origPhoto } = moment;
+  const { id, photo, video, photoEdited, origPhoto, folderOnly } = moment;
   const folder = folderById(moment.folderId);
   const isClip = !!video || _clipWaiting(moment) || isFilmElsewhere(moment);
   const isPhoto = !!_photoSrc(photo) && !isClip && !isDocument(photo);
-  return html`${!!photo && isSharedMoment(moment) && newsletterAction(moment)}
+  // What was filed into a folder goes into no newsletter, also when the folder is gone and it shows here.
+  return html`${!!photo && !folderOnly && isSharedMoment(moment) && newsletterAction(moment)}
   ${
     (!!photo || !!video) &&
     act(

@@ -31,6 +31,7 @@ function controls(moment: Partial<Moment>): string[] {
 test('a card offers what its moment allows', () => {
   const photo = { photo: '/a.jpg', text: 'Words' };
   expect(controls({ text: 'Words' })).toEqual(['edit', 'delete']);
+  expect(controls({ ...photo, folderOnly: true })[0]).toBe('📁 Save to…');
   expect(controls({ ...photo, text: ' ' })).toEqual([
     '+ caption for newsletter',
     '📁 Save to…',
