@@ -67,6 +67,11 @@ test('an edited photo is saved exactly as it was shown, and the original comes b
   }
   const seen = await shown();
   expect(await sizeOf(seen)).toEqual([602, 300]);
+  // A smaller window still shows the whole picture, also where nothing moves.
+  await page.emulateMedia({ reducedMotion: 'reduce' });
+  await page.setViewportSize({ width: 900, height: 600 });
+  const isWhole = () => page.locator('#peMiddle').evaluate((box) => box.scrollHeight <= box.clientHeight);
+  await expect.poll(isWhole).toBe(true);
   await page.getByText('✓ Done').click();
   await page.getByText('Photo updated ✓').waitFor();
   const edited = await stored();
