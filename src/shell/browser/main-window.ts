@@ -73,7 +73,10 @@ export async function openMainWindow(
     const { to, at } = leaving;
     if (performance.now() - at < JUST_BEFORE) {
       answer(!bridge.isTaking());
-      if (bridge.isTaking()) void settled().then(() => page.send('Page.navigate', { url: to }));
+      if (bridge.isTaking())
+        settled()
+          .then(() => page.send('Page.navigate', { url: to }))
+          .catch(() => undefined);
       return;
     }
     answer(false);
