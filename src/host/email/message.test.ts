@@ -36,3 +36,41 @@ test.each([
 ])('%s is known by its address', async (from, name, address) => {
   expect(senderOf(await parseMessage(Buffer.from(`From: ${from}\r\n\r\n`)))).toEqual({ name, address });
 });
+
+test.each([
+  ['utf-7', 'Caf+AOk +IKw 2 +- 3', 'Café € 2 + 3'],
+  ['unicode-1-1-utf-7', 'Hi Mom +Jjo-!', 'Hi Mom ☺!'],
+  ['hz-gb-2312', '~{<:Ky2;~}~~', '己所不~'],
+  ['iso-2022-kr', '\u001b$)C\u000eGP13\u000f 1', '학교 1'],
+  ['csISO2022JP', '\u001b$B3X9;\u001b(B 1', '学校 1'],
+])('letters of old programs are read: %s', async (charset, written, text) => {
+  const word = `=?${charset}?B?${Buffer.from(written).toString('base64')}?=`;
+  const head = `From: ${word} <a@b.example>\r\nSubject: ${word}\r\nContent-Type: text/plain; charset="${charset}"`;
+  const mail = await parseMessage(Buffer.from(`${head}\r\n\r\n${written}`));
+  expect([mail.text, mail.subject, senderOf(mail)]).toEqual([
+    text,
+    text,
+    { name: text, address: 'a@b.example' },
+  ]);
+});
+
+test('a file in such letters leaves the words of its message as they are', async () => {
+  const part = (charset: string, more: string, words: string) =>
+    `--x\r\nContent-Type: text/plain; charset=${charset}${more}\r\n\r\n${words}\r\n`;
+  const file = part('utf-7', '\r\nContent-Disposition: attachment; filename=a.txt', 'Caf+AOk-');
+  const source = `Content-Type: multipart/mixed; boundary=x\r\n\r\n${part('utf-8', '', 'Call +61400123456')}${file}--x--`;
+  expect((await parseMessage(Buffer.from(source))).text?.trim()).toBe('Call +61400123456');
+});
+
+test('what such letters hide never becomes markup', async () => {
+  const read = (page: string) =>
+    parseMessage(Buffer.from(`Content-Type: text/html; charset=utf-7\r\n\r\n${page}`));
+  expect(await read('<p>Caf+AOk +ADw-script+AD4-</p>')).toMatchObject({
+    text: 'Café <script>',
+    html: '<p>Café &#60;script&#62;</p>',
+  });
+  expect(await read('+ADw-p+AD4-Caf+AOk-+ADw-/p+AD4APA-script+AD4-x()+ADw-/script+AD4-')).toMatchObject({
+    text: 'Café',
+    html: false,
+  });
+});
