@@ -2,6 +2,7 @@
 
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import type { MainWindow, MainWindowOptions, NoticeOptions, Shell, Tray, TrayOptions } from './index';
 import { findBrowser } from './browser/find';
 import { launchBrowser, type Browser } from './browser/launch';
@@ -32,6 +33,9 @@ export interface DesktopOptions {
   env?: Readonly<Record<string, string | undefined>>;
   exit?: () => void;
 }
+
+/** A page that shows a question has no turn until it is answered. */
+const TURN = 2000;
 
 export function createDesktop({
   appDir,
@@ -130,6 +134,9 @@ export function createDesktop({
         userDataDir,
         process.argv,
         async (argv) => {
+          // That the window is being closed is heard once its page has had a turn.
+          const turn = current?.page.send('Runtime.evaluate', { expression: '0' });
+          await Promise.race([turn, wait(TURN, null, { ref: false })]).catch(() => undefined);
           await windowEnds;
           if (isQuitting()) return false;
           onSecond(argv);
