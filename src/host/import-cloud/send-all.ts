@@ -20,10 +20,11 @@ type Sending = Posting & Uploading & { isPausing: () => boolean };
 export async function sendAll(sending: Sending, ended?: Ended): Promise<Ended | undefined> {
   const { run, runs, isPausing } = sending;
   let batch = run.items.filter((item): item is KnownItem => item.st === 'media');
-  for (const item of ended ? [] : run.items.filter(isQueued)) {
+  const queue = ended ? [] : run.items.filter(isQueued);
+  for (const [at, item] of queue.entries()) {
     if (isPausing()) ended = { stop: 'paused' };
     // It may have been deleted since.
-    else if (isQueued(item)) ended = await _icUploadItem(sending, item);
+    else if (isQueued(item)) ended = await _icUploadItem(sending, item, queue[at + 1]);
     if (ended) break;
     if (hasLanded(item)) batch.push(item);
     if (batch.length < IC_BATCH_MAX_EVENTS) continue;

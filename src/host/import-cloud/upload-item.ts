@@ -23,18 +23,21 @@ export interface Uploading {
     Pick<Pictures, 'decodeImage'> &
     Pick<Media, '_makeVideoPoster' | 'canMakePosters'>;
   timeline: () => Timeline;
+  /** The smaller pictures of the next photo. */
+  ahead?: { path: string; cuts: ReturnType<typeof smallerPictures> };
 }
 
 /** The item is "media" afterwards, or held. Answers why the whole run has to stop, if it has. */
 export async function _icUploadItem(
   uploading: Uploading,
   item: KnownItem,
+  next?: KnownItem,
 ): Promise<Extract<Failed, { stop: unknown }> | undefined> {
   const { run, runs } = uploading;
   const path = item.kind === 'video' ? item.path : photoNow(uploading, item);
   if (!existsSync(path)) return runs._icHold(run, item, 'file-missing') as undefined;
   try {
-    await (item.kind === 'video' ? uploadVideo(uploading, item) : uploadPhoto(uploading, item, path));
+    await (item.kind === 'video' ? uploadVideo(uploading, item) : uploadPhoto(uploading, item, path, next));
   } catch (error) {
     const failed = error instanceof UnreadableFile ? { hold: 'file-missing' as const } : uploadFailure(error);
     if ('stop' in failed) return failed;
@@ -49,11 +52,22 @@ function photoNow({ archive, timeline }: Uploading, { id, path }: KnownItem): st
   return photoEdited && archive.insideData(photo) ? photo : path;
 }
 
-async function uploadPhoto(uploading: Uploading, item: KnownItem, path: string): Promise<void> {
-  const { archive } = uploading;
+async function uploadPhoto(
+  uploading: Uploading,
+  item: KnownItem,
+  path: string,
+  next?: KnownItem,
+): Promise<void> {
+  const { archive, ahead } = uploading;
   const mime = mimeOf(path, false);
-  // They are cut while the original travels.
-  const { px, tile } = smallerPictures(archive, path, item.tiers);
+  // Cutting takes longer than sending: it goes on while this photo and the one before travel.
+  const { px, tile } = ahead?.path === path ? ahead.cuts : smallerPictures(archive, path, item.tiers);
+  delete uploading.ahead;
+  if (next?.kind === 'photo') {
+    const following = photoNow(uploading, next);
+    if (existsSync(following))
+      uploading.ahead = { path: following, cuts: smallerPictures(archive, following, next.tiers) };
+  }
   await land(uploading, item, 'orig', { path }, mime);
   await land(uploading, item, 'px', await px);
   await land(uploading, item, 'tile', await tile);
