@@ -12,6 +12,7 @@ import { attempt } from '../core/failures';
 import type { Media } from './media';
 import { _MIME, DOCUMENT_EXTS, extensionOf, IMAGE_EXTS } from './media-types';
 import { isInside, type Places } from './places';
+import { quietly } from '../core/quietly';
 
 export type AttachmentChannels = Pick<Handlers<typeof photos>, 'attachment:open-temp' | 'attachment:save'> &
   Handlers<typeof health>;
@@ -117,15 +118,6 @@ function removeOld(previews: string): void {
       if (name.startsWith(basename(previews)))
         quietly(() => rmSync(join(folder, name), { recursive: true, force: true }));
   });
-}
-
-/** A program may still show a preview, and another user's stay. */
-function quietly(remove: () => void): void {
-  try {
-    remove();
-  } catch {
-    // The next start tries again.
-  }
 }
 
 /** The name up to its first dot, with the extension of its type. */

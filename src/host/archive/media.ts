@@ -5,7 +5,7 @@ import { copyFile } from 'node:fs/promises';
 import { basename, join, parse } from 'node:path';
 import type { ImportedPhoto } from '../../shared/bridge/photos';
 import type { ImportedVideo } from '../../shared/bridge/videos';
-import { flushFile, ignoreUnable } from '../backup/copying';
+import { flushFile, ignoreUnable } from '../core/copying';
 import { _atomicWriteSync } from '../core/atomic-write';
 import type { Host } from '../core/host';
 import { videoStill, type Run } from './mac-tools';

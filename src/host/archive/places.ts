@@ -6,7 +6,7 @@ import { lstatSync, mkdirSync, renameSync, rmSync } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { basename, dirname, join, resolve, sep } from 'node:path';
 import type { Host } from '../core/host';
-import { ignoreUnable } from '../backup/copying';
+import { ignoreUnable } from '../core/copying';
 import { removeStaleTwins } from '../core/store';
 import { safeSegment, safeStem } from '../core/win-names';
 

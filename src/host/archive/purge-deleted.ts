@@ -8,7 +8,7 @@ import type { Handlers } from '../../shared/bridge/table';
 import { eachFile, FILES, type Places } from '../../shared/document/files';
 import { editOwner } from '../../shared/media-objects';
 import { isRecord } from '../../shared/ops-reducer/foreign';
-import { relKey } from '../backup/rel-key';
+import { relKey } from '../core/rel-key';
 import type { Host } from '../core/host';
 import { readText } from '../core/private-file';
 import { inWords } from '../core/failures';

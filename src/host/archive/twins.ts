@@ -2,7 +2,7 @@
 
 import { lstatSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { hashFile } from '../backup/copying';
+import { hashFile } from '../core/copying';
 
 /**
  * A file named `name`, perhaps with a number after it, that holds exactly these bytes, in any year of the photo or the

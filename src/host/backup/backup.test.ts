@@ -16,7 +16,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { FinishedBackup } from '../../shared/bridge/backup';
 import { testArchive, type TestArchive } from '../archive/test-archive';
 import { backupChannels } from './backup';
-import { CopyFailure, copyWhole } from './copying';
+import { CopyFailure, copyWhole } from '../core/copying';
 import { createDestinations } from './destinations';
 import { isCredentialFile } from './credentials';
 import { runBundle, type BundleOptions } from './export-bundle';

@@ -3,7 +3,7 @@
 import { link, mkdir, utimes } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { BackupProgress } from '../../shared/bridge/backup';
-import { copyWhole, type Copied } from './copying';
+import { copyWhole, type Copied } from '../core/copying';
 import { codeOf } from './preflight';
 
 /** How it copies and links. */

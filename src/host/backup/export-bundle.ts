@@ -19,7 +19,7 @@ import {
   TREE,
   UNFINISHED,
 } from './bundle-parts';
-import { hashFile } from './copying';
+import { hashFile } from '../core/copying';
 import { anyDrive, type Drive, type Tell } from './drive';
 import { indexHtml } from './export-index';
 import { buildPlan, type Plan } from './export-plan';
@@ -41,6 +41,7 @@ import {
 import { failureText, haltText, readMeText, startText } from './read-me';
 import { layOut, type Tree } from './readable-tree';
 import { removeSidecar, sweepAppleDouble } from './sidecars';
+import { quietly } from '../core/quietly';
 
 export interface BundleOptions {
   dataDir: string;
@@ -262,12 +263,4 @@ function madeBy({ appVersion, now }: Run) {
 /** A photo that was moved away long ago is no fault of the backup; a record of the family's own, or a whole folder, is. */
 function isLoss({ rel, isFolder }: UnreadableRow): boolean {
   return !!isFolder || /^[^/]+\.json$/.test(rel);
-}
-
-function quietly(act: () => void): void {
-  try {
-    act();
-  } catch {
-    // The backup itself goes on.
-  }
 }

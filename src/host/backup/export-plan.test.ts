@@ -3,7 +3,7 @@ import { indexHtml } from './export-index';
 import { buildPlan, type PlanInput } from './export-plan';
 import { humanName, sanitize, stampParts } from './readable-names';
 import { msOf } from './records';
-import { relKey } from './rel-key';
+import { relKey } from '../core/rel-key';
 
 const noon = (day: number, minute = 0, second = 0) => +new Date(2019, 5, day, 12, minute, second);
 const file = (rel: string, mtimeMs = noon(30), size = 0) => ({ rel, size, mtimeMs });

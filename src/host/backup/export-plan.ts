@@ -3,7 +3,7 @@
 
 import { groupBy } from '../../shared/date-engine/layout';
 import { editOwner, mediaBaseId } from '../../shared/media-objects';
-import { batches } from './copying';
+import { batches } from '../core/copying';
 import { datedDir, extOf, humanName, sanitize, stampParts } from './readable-names';
 import { msOf, readRecords, type PlanNote, type Records, type Told } from './records';
 

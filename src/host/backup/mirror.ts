@@ -2,7 +2,7 @@
 
 import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { batches, CopyFailure, hashFile, SURELY_WRITTEN_MS } from './copying';
+import { batches, CopyFailure, hashFile, SURELY_WRITTEN_MS } from '../core/copying';
 import { isCredentialFile } from './credentials';
 import { folderMaker, nowAndThen, setTime, type Drive, type Tell } from './drive';
 import { bytesOf, codeOf, walkDir, type FileRow, type UnreadableRow } from './preflight';

@@ -3,7 +3,7 @@
 
 import { pathIn } from '../../shared/document/files';
 import { asId, asText, isRecord, type Fields } from '../../shared/ops-reducer/foreign';
-import { relKey } from './rel-key';
+import { relKey } from '../core/rel-key';
 
 export interface Records {
   events?: unknown;

@@ -19,7 +19,7 @@ import { pathToFileURL } from 'node:url';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { eachFile, FILES } from '../../shared/document/files';
 import { defaultSettings } from '../../shared/settings';
-import { copyWhole } from './copying';
+import { copyWhole } from '../core/copying';
 import { runBundle } from './export-bundle';
 import { prepareRestore, putBackAfterCut } from './restore';
 

@@ -9,7 +9,7 @@ import type { RestoreResult } from '../../shared/bridge/backup';
 import { fmtBytes } from '../../shared/bytes';
 import type { Host } from '../core/host';
 import { MIRROR } from './bundle-parts';
-import { batches, CopyFailure, copyWhole, flushFile, SURELY_WRITTEN_MS } from './copying';
+import { batches, CopyFailure, copyWhole, flushFile, SURELY_WRITTEN_MS } from '../core/copying';
 import { isCredentialFile } from './credentials';
 import { setTime } from './drive';
 import { bytesOf, checkRoom, codeOf, freeBytes, isWithin, walkDir, type UnreadableRow } from './preflight';

@@ -7,7 +7,7 @@ import { eachFile, FILES, type Places } from '../../shared/document/files';
 import { textOf } from '../../shared/record-text';
 import { _atomicWriteSync } from '../core/atomic-write';
 import { readJson } from './preflight';
-import { relKey } from './rel-key';
+import { relKey } from '../core/rel-key';
 
 /** Rows for what was taken into the archive; an older form of such an index keeps them one level deeper. */
 const TAKEN: readonly Places[] = [[{ dest: 'file' }], { hashes: [{ dest: 'file' }] }];

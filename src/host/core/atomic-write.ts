@@ -1,4 +1,5 @@
 import { closeSync, fsyncSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { quietly } from './quietly';
 
 /** A file on its way to its place. What is there already stays until `commit`. */
 export interface WholeWrite {
@@ -61,12 +62,4 @@ export function beginWrite(file: string, mode?: number): WholeWrite {
 /** Some file systems can't flush; the rename still keeps the file whole through a crash of the app. */
 function flush(file: number): void {
   quietly(() => fsyncSync(file));
-}
-
-function quietly(act: () => void): void {
-  try {
-    act();
-  } catch {
-    // The first failure is the one to tell.
-  }
 }

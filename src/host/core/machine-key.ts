@@ -9,6 +9,7 @@ import { _blobKeyId, _decBlob, _encBlob } from './envelope';
 import type { Host } from './host';
 import { _chmod600, _quarantine, _writePrivate, exclusively, readText, type SetAside } from './private-file';
 import { ensureDataDir } from './store';
+import { quietly } from './quietly';
 
 export interface MachineKey {
   /** Throws "VAULT_LOCKED" while the keystore can't be used; nothing on disk changes then. */
@@ -256,12 +257,4 @@ function keyFrom(hex: string | null): Buffer | null {
 
 function pause(milliseconds: number): Promise<void> {
   return new Promise((done) => setTimeout(done, milliseconds).unref());
-}
-
-function quietly(act: () => unknown): void {
-  try {
-    act();
-  } catch {
-    // What is left undone here is tried again at the next use.
-  }
 }

@@ -6,7 +6,7 @@ import { inWords } from '../core/failures';
 import type { Host } from '../core/host';
 import type { Binding } from '../relay/binding';
 import type { ArchiveRelayCtx, MediaContext } from '../relay/media/context';
-import { quietly } from '../runs/quietly';
+import { quietly } from '../core/quietly';
 import { reserve } from '../runs/reservation';
 import { _icFolderPlan } from './folder-plan';
 import { _icMeasure } from './measure';

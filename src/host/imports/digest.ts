@@ -2,7 +2,7 @@
 
 import { createHash } from 'node:crypto';
 import { closeSync, openSync, readSync } from 'node:fs';
-import { hashFile } from '../backup/copying';
+import { hashFile } from '../core/copying';
 import type { FoundMedia } from './find-media';
 
 /** Up to here a file that was just unpacked is read sooner than another thread would wake up. */

@@ -1,7 +1,7 @@
 // A file that was just written is for a while in the system's memory alone. A parent is told that it's safe when the disk
 // has it, and a power cut can't take it any more.
 
-import { flushFile } from '../backup/copying';
+import { flushFile } from '../core/copying';
 import { codeOf } from '../backup/preflight';
 import { isDiskFailure } from './disk-failure';
 

@@ -13,7 +13,7 @@ import type { ImportFolder } from '../../shared/bridge/import-cloud';
 import type { Handlers } from '../../shared/bridge/table';
 import { extensionOf } from '../archive/media-types';
 import { _sanitizeCategory } from '../archive/places';
-import { batches, hashFile } from '../backup/copying';
+import { batches, hashFile } from '../core/copying';
 import { codeOf, freeBytes } from '../backup/preflight';
 import { inWords } from '../core/failures';
 import type { Host } from '../core/host';

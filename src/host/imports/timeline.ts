@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { setImmediate as breathe } from 'node:timers/promises';
 import type { Config, Moment } from '../../shared/document/index';
 import { eachFile, FILES } from '../../shared/document/files';
-import { relKey } from '../backup/rel-key';
+import { relKey } from '../core/rel-key';
 import type { ImportEntry } from './import-index';
 import { jsonPieces } from './json-pieces';
 

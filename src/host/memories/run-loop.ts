@@ -7,7 +7,7 @@ import { inWords } from '../core/failures';
 import type { Binding } from '../relay/binding';
 import type { ArchiveRelayCtx } from '../relay/media/context';
 import { listedMedia } from '../runs/listed-media';
-import { quietly } from '../runs/quietly';
+import { quietly } from '../core/quietly';
 import { enterAccount, holdWaiting, leaveOutSent, markLanded, takeUpHeld } from './begin-pass';
 import { _srNamespace } from './content-id';
 import type { Engine } from './engine';

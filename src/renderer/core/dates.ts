@@ -83,3 +83,12 @@ function shortened(name = '', length: 'short' | 'long'): string {
   if (length === 'long' || name.length === 4) return name;
   return name === 'September' ? 'Sept' : name.slice(0, 3);
 }
+
+const times = new Map<string, number>();
+
+/** The time that a record names, or 0. Thousands are sorted by it again and again, so each text is read once. */
+export function timeOf(text = ''): number {
+  let time = times.get(text);
+  if (time === undefined) times.set(text, (time = Date.parse(text) || 0));
+  return time;
+}

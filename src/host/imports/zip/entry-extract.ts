@@ -19,7 +19,7 @@ export interface Extracted {
   sha256: string;
 }
 
-export { hashFile as sha256File } from '../../backup/copying';
+export { hashFile as sha256File } from '../../core/copying';
 
 /** On any failure the destination stays as it was. Its folder must be there. */
 export async function extractEntry(

@@ -13,6 +13,7 @@ import { fileBytes } from './file-bytes';
 import type { StreamEntry } from './stream-reader';
 import { readZipStream } from './stream-reader';
 import { createEntryWriter } from './write-entry';
+import { quietly } from '../../core/quietly';
 
 export interface ExtractResult {
   files: number;
@@ -194,12 +195,4 @@ export function setTimes(path: string, dosWallMs: number | null): void {
     wall.getUTCSeconds(),
   );
   quietly(() => utimesSync(path, local, local));
-}
-
-function quietly(act: () => void): void {
-  try {
-    act();
-  } catch {
-    // The file is there, and that's what counts.
-  }
 }

@@ -1,6 +1,6 @@
 // How a pass leaves its run. Nothing that lies on the disk is deleted: the next pass goes on with it.
 
-import { quietly } from '../../runs/quietly';
+import { quietly } from '../../core/quietly';
 import type { Passing } from '../passing';
 import { _srSpoolKept, isStreamPart, type SnapRun } from '../records';
 import { _srBufWake } from '../live-state';

@@ -2,7 +2,7 @@
 // together when the relay is busy.
 
 import { setTimeout as passed } from 'node:timers/promises';
-import { quietly } from '../../runs/quietly';
+import { quietly } from '../../core/quietly';
 import { _srAttachOv } from '../attach-overlay';
 import type { SeenMaps } from '../claims';
 import { type BackoffGate, _srGatedFetch, SR_RETRY_MAX } from '../gate';

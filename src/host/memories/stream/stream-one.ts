@@ -1,7 +1,7 @@
 // Reads one part of an export from its link to its last entry, and says how that ended. It never throws.
 
 import { readZipStream, type StreamEntry } from '../../imports/zip/snap-stream';
-import { quietly } from '../../runs/quietly';
+import { quietly } from '../../core/quietly';
 import { _srNeedsClick } from '../asking';
 import { _srBufWake } from '../live-state';
 import type { StreamPart } from '../records';

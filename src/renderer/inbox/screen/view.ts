@@ -1,7 +1,7 @@
 // The inbox: the family's mail waits here until a parent puts its dates on the calendar, files it, or is done with it.
 
-import type { InboxItem } from '../../../shared/document';
 import { $, attempt } from '../../core/basics';
+import { timeOf } from '../../core/dates';
 import { chip } from '../../core/fields';
 import { call, isProvided } from '../../core/hooks';
 import { html, update, type Html } from '../../core/markup';
@@ -138,14 +138,5 @@ function readAnew(): void {
 
 /** One without a date comes last. */
 function sortNewestFirst(): void {
-  state.inbox.sort((a, b) => timeOf(b) - timeOf(a));
-}
-
-/** Of each date that was read once: a family keeps thousands of e-mails, and all are sorted at every drawing. */
-const times = new Map<string, number>();
-
-function timeOf({ date = '' }: InboxItem): number {
-  let time = times.get(date);
-  if (time === undefined) times.set(date, (time = Date.parse(date) || 0));
-  return time;
+  state.inbox.sort((a, b) => timeOf(b.date) - timeOf(a.date));
 }

@@ -5,6 +5,7 @@ import type { Moment } from '../../../shared/document';
 import { asText } from '../../../shared/ops-reducer/foreign';
 import { kidById } from '../../core/basics';
 import { inSlices } from '../../core/breath';
+import { timeOf } from '../../core/dates';
 import { isFilmElsewhere } from '../../moments/missing-media';
 import { _addedAt } from '../../moments/moment';
 
@@ -120,11 +121,6 @@ function beginning(text: string): string {
     .replace(/[\uD800-\uDBFF]$/, '');
 }
 
-/** Each pass asks for all of them several times. */
-const times = new Map<string, number>();
-
-export function capturedAt({ ts = '' }: Moment): number {
-  let at = times.get(ts);
-  if (at === undefined) times.set(ts, (at = Date.parse(ts) || 0));
-  return at;
+export function capturedAt({ ts }: Moment): number {
+  return timeOf(ts);
 }
