@@ -12,11 +12,8 @@ import { startPage, state } from './core/state';
 import { _sync } from './core/sync-state';
 import { hasView, navigation, switchView } from './core/views';
 import { features } from './features';
-import { shell } from './notices';
+import { notices } from './notices';
 import { today } from './today';
-
-/** What features call by name although nobody brings it yet. */
-const waiting: readonly (keyof Hooks)[] = [];
 
 const page = readFileSync('src/renderer/index.html', 'utf8');
 const code = readdirSync('src/renderer', { recursive: true, encoding: 'utf8' })
@@ -32,7 +29,7 @@ beforeAll(() => {
   startPage();
   listenForDialogs();
   navigation();
-  for (const feature of [shell, today, ...features]) feature();
+  for (const feature of [notices, today, ...features]) feature();
 });
 
 test('whatever one feature calls another by is brought by one', () => {
@@ -43,7 +40,7 @@ test('whatever one feature calls another by is brought by one', () => {
     ),
   );
   expect(declared.length).toBeGreaterThan(50);
-  expect(declared.filter((name) => !isProvided(name) && !waiting.includes(name))).toEqual([]);
+  expect(declared.filter((name) => !isProvided(name))).toEqual([]);
 });
 
 test('every control that is written down has an action', () => {

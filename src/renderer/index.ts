@@ -13,7 +13,7 @@ import { watchSaves } from './core/saving';
 import { startPage } from './core/state';
 import { navigation } from './core/views';
 import { features } from './features';
-import { shell } from './notices';
+import { notices } from './notices';
 import { today } from './today';
 
 captureErrors();
@@ -23,6 +23,6 @@ listenForDialogs();
 watchFocus();
 watchSaves();
 navigation();
-for (const join of [shell, today, ...features]) join();
+for (const join of [notices, today, ...features]) join();
 watchDay();
 void boot();

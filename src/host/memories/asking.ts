@@ -1,7 +1,7 @@
 // What a run does when the download window or a part of the export needs a parent.
 
 import type { AutoStopReason } from '../../shared/bridge/snap-window';
-import type { Reporting } from './passing';
+import type { Reporting } from './pass-tools';
 import { isStreamPart, type SnapRun } from './records';
 
 type Asking = Pick<Reporting, '_srWrite' | '_srLoad' | '_srLog' | '_srProgress'>;

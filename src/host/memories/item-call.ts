@@ -4,7 +4,7 @@ import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Claim } from './claims';
 import { whyPartFails } from './item-source';
-import type { ItemUpload, Passing, Stopped } from './passing';
+import type { ItemUpload, Passing, Stopped } from './pass-tools';
 import type { SnapItem, SnapRun } from './records';
 
 export interface ItemCall {

@@ -4,7 +4,7 @@
 import { statSync } from 'node:fs';
 import { join } from 'node:path';
 import { type DirectoryEntry, extractEntry, listEntries, validatePart } from '../imports/zip/snap-stream';
-import type { PartReaders } from './passing';
+import type { PartReaders } from './pass-tools';
 import type { ItemOverlay, SnapItem, SnapPart, SnapRun } from './records';
 
 export type Source = { path: string } | { zip: string; entry: DirectoryEntry };

@@ -9,7 +9,7 @@ import { smallerPictures } from '../runs/smaller-pictures';
 import { tierKeys } from '../runs/tier-keys';
 import { hold, type ItemCall, workFile } from './item-call';
 import { fileOf, findSource } from './item-source';
-import type { Stopped } from './passing';
+import type { Stopped } from './pass-tools';
 import { _srPut } from './put-tier';
 import { readCaption } from './read-caption';
 import { isStreamPart, type Tier } from './records';

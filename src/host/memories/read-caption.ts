@@ -2,7 +2,7 @@
 
 import { _tidyOverlayCaption } from '../imports/captions';
 import type { Ocr } from '../documents/ocr';
-import type { Passing } from './passing';
+import type { Passing } from './pass-tools';
 import type { SnapItem, SnapRun } from './records';
 import type { JobTimings } from './timings';
 

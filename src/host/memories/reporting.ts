@@ -2,7 +2,7 @@
 
 import type { SnapSummary } from '../../shared/bridge/snap-run';
 import type { Engine } from './engine';
-import type { Reporting } from './passing';
+import type { Reporting } from './pass-tools';
 import type { SnapRun } from './records';
 import { _srAskHead, _srHeadOf } from './stream/part-queue';
 import { _srSummary, type SummaryOptions } from './summary';

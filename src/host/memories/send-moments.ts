@@ -7,7 +7,7 @@ import type { Stop } from '../runs/answers';
 import { inEnvelopes, postOps } from '../runs/post-moments';
 import { _srFolderProposed, SR_FOLDER_ICON } from './family-folder';
 import { baseName } from './names';
-import type { Passing } from './passing';
+import type { Passing } from './pass-tools';
 import type { SnapItem, SnapRun } from './records';
 
 type Sending = Pick<Passing, 'ctx' | 'now' | '_srWrite' | '_srHold' | '_srLoadAll'>;

@@ -3,7 +3,7 @@
 import { ZipError } from '../imports/zip/snap-stream';
 import { UnreadableFile } from '../relay/media/upload';
 import { uploadFailure } from '../runs/answers';
-import type { Stopped } from './passing';
+import type { Stopped } from './pass-tools';
 
 export type Failed = Stopped | { hold: `refused-${number}` | 'unreadable-entry' | 'part-unreadable' };
 

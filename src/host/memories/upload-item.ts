@@ -8,7 +8,7 @@ import { mediaId, sha256File } from './content-id';
 import { hold, type ItemCall, workFile } from './item-call';
 import { fileOf, findSource } from './item-source';
 import { landMedia } from './land-media';
-import type { ItemUpload, Passing, Stopped } from './passing';
+import type { ItemUpload, Passing, Stopped } from './pass-tools';
 import type { SnapItem, SnapRun } from './records';
 import { utcDay } from './row-index';
 import { SNIFF_BYTES, sniffMedia } from './sniff';

@@ -26,8 +26,6 @@ export interface WindowRunsOptions {
 
 const DAY = 24 * 60 * 60 * 1000;
 
-export type WindowRuns = ReturnType<typeof createWindowRuns>;
-
 export function createWindowRuns({
   loop,
   _snapWinEnsure,

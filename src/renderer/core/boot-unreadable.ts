@@ -1,7 +1,6 @@
 // Records that can't be read, told in words. An empty welcome screen would invite a parent to set up anew, over a family
 // that is all still there.
 
-import { hasAction } from './actions';
 import { $, showScreen } from './basics';
 import { openDialog } from './dialogs';
 import { html, render, type Html } from './markup';
@@ -58,12 +57,9 @@ export function tellNotNew(): void {
         Quit Kinhaven and open it again. If you see this once more, reconnect this ${HOST} with a fresh invite
         from your family. What is here stays.
       </p>
-      ${
-        hasAction('openJoinDoor') &&
-        html`<button class="button gold" data-do="openJoinDoor" data-door="archive">
-          I have a new invite — reconnect
-        </button>`
-      }
+      <button class="button gold" data-do="openJoinDoor" data-door="archive">
+        I have a new invite — reconnect
+      </button>
       <p class="small faint">${kinhavenSettings.supportAddress} helps.</p>`,
   );
 }

@@ -32,14 +32,13 @@ export interface Hooks {
   refreshSyncStatus(): Promise<{ active: 'relay' | 'folder' | null }>;
   activeTransport(): 'relay' | 'folder' | null;
   syncNow(loud: boolean): Promise<void>;
-  syncPushSoon(): void;
   /** Shows that this computer has lost access to its family, or that it has it again (after joining anew too). */
   _setLockUi(lost: boolean): void;
   /** A refused request may mean lost access: asks the host, who alone decides that. */
   maybeShowDisconnected(): Promise<void>;
   /** The screen that says why access was lost and how it comes back. */
   showReconnect(): void;
-  /** To call after each change of `_bgWork` (shell/background-work). */
+  /** To call after each change of `_bgWork` (notices/background-work). */
   updateBgWorkBanner(): void;
 }
 

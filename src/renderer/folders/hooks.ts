@@ -11,10 +11,7 @@ declare module '../core/hooks' {
     openFolderManager(): void;
     /** Opens a folder where one of its moments stands; false when no folder holds it. */
     showInFolder(momentId: string): boolean;
-    openNewGalleryFolder(): void;
     openSaveToFolder(momentId: string): void;
-    editFolderVisibility(folderId: string): void;
-    openFolderReachModal(folderId: string): Promise<void>;
     /** A folder's photos and videos may leave this computer now, or no longer: what is published is decided anew. */
     mediaReachChanged(): void;
     /** How many things of a folder went to the family's cloud by an import. */

@@ -39,10 +39,7 @@ export function folders(): void {
     renderFolderStrip,
     openFolderManager,
     showInFolder,
-    openNewGalleryFolder,
     openSaveToFolder,
-    editFolderVisibility,
-    openFolderReachModal,
   });
   actions({
     renderFolderTabs,

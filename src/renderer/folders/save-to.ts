@@ -10,7 +10,7 @@ import { call } from '../core/hooks';
 import { html } from '../core/markup';
 import { emitSyncOp } from '../core/outbox';
 import { state } from '../core/state';
-import { hasView, refresh } from '../core/views';
+import { refresh } from '../core/views';
 import { _archiveOfferMoment } from '../moments/archive-offer';
 import { isNewsletterReady } from '../moments/readiness';
 import { momentById, redrawMoments, saidOf } from '../moments/store';
@@ -27,9 +27,7 @@ export function openSaveToFolder(id: string): void {
   const moment = momentById(id);
   if (!moment) return;
   closeSaveToFolder();
-  const choices = ensureFolders(state.config).filter(
-    ({ id }) => id !== 'timeline' && hasView(`folder-${id}`),
-  );
+  const choices = ensureFolders(state.config).filter(({ id }) => id !== 'timeline');
   const dialog = openDialog(
     html`${titled('📁 Save to a folder')}
       <p class="quiet">

@@ -5,7 +5,6 @@ import { $ } from '../core/basics';
 import { ensureFolders } from '../core/ensure-folders';
 import { html, update } from '../core/markup';
 import { state } from '../core/state';
-import { hasView } from '../core/views';
 import { folderItemCount, isCustomFolder } from './rules';
 import { ensureFolderView, itemsOf } from './view';
 
@@ -40,7 +39,7 @@ export function renderFolderStrip(): void {
   // Counting takes a look at every moment; out of sight it can wait, for Today draws the strip when it opens.
   if (!strip || state.view !== 'today') return;
   const tiles = ensureFolders(state.config)
-    .filter((folder) => (isCustomFolder(folder) ? folder.kind !== 'gallery' : hasView(`folder-${folder.id}`)))
+    .filter((folder) => !isCustomFolder(folder) || folder.kind !== 'gallery')
     .map((folder) => ({ folder, count: folderItemCount(folder.id) }))
     .toSorted((a, b) => b.count - a.count);
   update(

@@ -3,7 +3,6 @@ import { beforeEach, expect, test } from 'vitest';
 import type { Moment } from '../../shared/document';
 import { fakeBridge } from '../core/fake-bridge';
 import { state } from '../core/state';
-import { view } from '../core/views';
 import { drawCards } from './cards';
 import { renderFolderStrip, renderFolderTabs } from './tabs';
 import { ensureFolderView, folderDrillDesk, renderFolderView, showMore } from './view';
@@ -78,9 +77,8 @@ test('the sidebar lists what parents made, newest first, and finds by name once 
   expect(document.getElementById('nav-folders-container')?.textContent).toBe('No folders match.');
 });
 
-test('Today shows the fullest folders first, collections only in the gallery, and nothing that can’t be opened', () => {
+test('Today shows the fullest folders first, and collections only in the gallery', () => {
   document.body.innerHTML = '<div id="folderStrip"></div>';
-  for (const name of ['gallery', 'health', 'timeline']) view(name, () => undefined);
   const folders = [
     { id: 'gallery', name: 'Gallery', kind: 'gallery' },
     { id: 'f1' },
@@ -90,9 +88,6 @@ test('Today shows the fullest folders first, collections only in the gallery, an
   state.lettersCards = { folders: {}, items: {} };
   state.events = [...filed(2), { id: 'd', type: 'drawing', photo: '/a.jpg' }];
   state.view = 'today';
-  renderFolderStrip();
-  expect(keys(document.body)).toEqual(['f1', 'gallery', 'health', 'timeline', 'new']);
-  view('letters', () => undefined);
   renderFolderStrip();
   expect(keys(document.body)).toEqual(['f1', 'gallery', 'health', 'timeline', 'letters', 'new']);
 });

@@ -1,7 +1,6 @@
 // The gallery's screen: a tab for each child and each collection, and a wall of pictures that takes dropped files.
 
 import type { Folder, Moment } from '../../shared/document';
-import { hasAction } from '../core/actions';
 import { $, kidById } from '../core/basics';
 import { writeDate } from '../core/dates';
 import { chip } from '../core/fields';
@@ -24,7 +23,7 @@ export function renderGallery(): void {
         <h1>Gallery</h1>
         <div class="go">
           <span class="faint" id="galleryCount">${countOf(pictures.length)}</span>
-          ${hasAction('openPhone') && html`<button class="button" data-do="openPhone">📱 From phone</button>`}
+          <button class="button" data-do="openPhone">📱 From phone</button>
           ${(pictures.length > 0 || collection) && addButton()}
         </div>
       </header>

@@ -12,7 +12,7 @@ import { chip, dictated } from '../core/fields';
 import { call } from '../core/hooks';
 import { html, render, update, type Html } from '../core/markup';
 import { _photoFlag, _photoSrc } from '../core/outbox';
-import { hasView, switchView } from '../core/views';
+import { switchView } from '../core/views';
 import { openWriting } from '../core/writing-dialog';
 import { deleteEventConfirm } from '../moments/delete';
 import { pictureOf } from '../moments/picture';
@@ -84,7 +84,7 @@ export function openHealthRecord(id = ''): void {
 export function anybodyThere(): boolean {
   if (_healthMembers().length) return true;
   toast('Add your name or a child first');
-  if (hasView('settings')) switchView('settings');
+  switchView('settings');
   return false;
 }
 

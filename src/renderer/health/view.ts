@@ -6,7 +6,6 @@ import { fmtWhen, toDate } from '../core/dates';
 import { chip } from '../core/fields';
 import { html, lines, update, type Html } from '../core/markup';
 import { _photoFlag, _photoSrc } from '../core/outbox';
-import { hasView } from '../core/views';
 import './health.css';
 import { whenOf } from '../moments/moment';
 import { _healthDefaultScope } from '../sharing/scopes';
@@ -57,10 +56,7 @@ function people(): Html {
   const person = (id: string, label: string): Html => chip('selectHealthKid', id, label, id === _healthKid);
   return html`<div class="chips" role="group" aria-label="Whose health?">
     ${person('', '👪 Family')} ${_healthMembers().map(({ id, name }) => person(id, name))}
-    ${
-      hasView('family') &&
-      html`<button class="chip" data-do="switchView" data-view="family">＋ Add child</button>`
-    }
+    <button class="chip" data-do="switchView" data-view="family">＋ Add child</button>
   </div>`;
 }
 

@@ -10,7 +10,7 @@ declare module '../core/hooks' {
     /** Draws the family's trusted senders again, while they are on screen. */
     renderAllowlist(): void;
 
-    // What an e-mail's card leads to. What nobody brings doesn't show there.
+    // What an e-mail's card leads to.
     /** Opens an e-mail together with what is suggested for it. */
     allowKinhavenSuggest(id: string): void | Promise<void>;
     /** Files an e-mail at once, where its sender's mail usually goes. */

@@ -1,7 +1,6 @@
 // The Letters & Cards view: where one is, what can be added, the folders there, then the letters and cards.
 
 import type { LettersFolder } from '../../shared/document';
-import { hasAction } from '../core/actions';
 import { $ } from '../core/basics';
 import { html, update, type Html } from '../core/markup';
 import { _lcFolderPrivate } from '../core/outbox';
@@ -26,7 +25,7 @@ export function renderLetters(): void {
           <p>treasured messages — freeze a moment in time</p>
         </div>
         <div class="go">
-          ${hasAction('openPhone') && html`<button class="button" data-do="openPhone">📱 Add from phone</button>`}
+          <button class="button" data-do="openPhone">📱 Add from phone</button>
           <button class="button gold" data-do="openWriteLetterModal">✉ Write a letter</button>
         </div>
       </header>

@@ -1,7 +1,6 @@
 // What all lists are drawn with: on the left a card with what is open, its add row on top; on the right what is done.
 
 import type { ListContainer } from '../../shared/document';
-import { hasAction } from '../core/actions';
 import { html, update, type Html, type Value } from '../core/markup';
 import { isShared } from '../sharing/scopes';
 import { sharedWords } from '../sharing/stays-here';
@@ -12,10 +11,7 @@ export function head(title: string, line: string): Html {
       <h1>${title}</h1>
       <p>${line}</p>
     </div>
-    ${
-      hasAction('openPhone') &&
-      html`<div class="go"><button class="button" data-do="openPhone">📱 On your phone</button></div>`
-    }
+    <div class="go"><button class="button" data-do="openPhone">📱 On your phone</button></div>
   </header>`;
 }
 

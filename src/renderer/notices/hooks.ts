@@ -1,4 +1,4 @@
-// What the messages above the views lead to. Where nobody brings it yet, its message doesn't show.
+// What the messages above the views lead to.
 
 declare module '../core/hooks' {
   interface Hooks {

@@ -11,7 +11,7 @@ import './notices.css';
 import { watchRoom } from './room';
 import { showNudge } from './view-suggestions';
 
-export function shell(): void {
+export function notices(): void {
   const { _setLockUi, maybeShowDisconnected, showReconnect, dismissDisconnected } = access;
   provide({
     _setLockUi,

@@ -1,7 +1,6 @@
 // What a parent sees when the family's account no longer lets this computer in: a pill, a banner and, once for each
 // loss, a whole screen that says why and leads back. The host alone decides that access is lost.
 
-import { hasAction } from '../core/actions';
 import { $, showScreen } from '../core/basics';
 import { html, render, type Html } from '../core/markup';
 import { _sync } from '../core/sync-state';
@@ -92,7 +91,7 @@ function paintPill(lost: boolean): void {
   if (!pill) return;
   pill.classList.toggle('lost', lost);
   pill.dataset['do'] = lost ? 'showReconnect' : 'openSync';
-  pill.hidden = !lost && !hasAction('openSync');
+  pill.hidden = false;
   if (!lost) return;
   pill.classList.remove('on');
   pill.textContent = 'lost access — reconnect';
@@ -128,26 +127,20 @@ function disconnected(): Html {
       stored here, in your files, and stays yours. Being disconnected only stops <em>new</em> things syncing
       between homes.
     </p>
-    ${
-      hasAction('openJoinDoor') &&
-      html`<div>
-        <button class="button gold" data-do="openJoinDoor">I have a new invite — reconnect</button>
-        <p id="discHint" class="small quiet">
-          Ask your co-parent to send a fresh invite (takes them ten seconds), then enter it here.
-        </p>
-      </div>`
-    }
-    ${
-      hasAction('startOwnKinhaven') &&
-      html`<div>
-        <button class="button" data-do="startOwnKinhaven">Continue on my own — start my own Kinhaven</button>
-        <p class="small quiet">
-          Your new Kinhaven can pick up everything already on this computer — or just the folders you choose.
-          It becomes your family's own private account, fully under your control: your sharing, your folders,
-          your phone paired to it.
-        </p>
-      </div>`
-    }
+    <div>
+      <button class="button gold" data-do="openJoinDoor">I have a new invite — reconnect</button>
+      <p id="discHint" class="small quiet">
+        Ask your co-parent to send a fresh invite (takes them ten seconds), then enter it here.
+      </p>
+    </div>
+    <div>
+      <button class="button" data-do="startOwnKinhaven">Continue on my own — start my own Kinhaven</button>
+      <p class="small quiet">
+        Your new Kinhaven can pick up everything already on this computer — or just the folders you choose. It
+        becomes your family's own private account, fully under your control: your sharing, your folders, your
+        phone paired to it.
+      </p>
+    </div>
     <button class="button bare" data-do="dismissDisconnected">Not now — just look at what's here</button>
   </div>`;
 }

@@ -2,7 +2,7 @@
 
 import { birthdayLabel } from '../../shared/days';
 import { isWordless } from '../../shared/moment-words';
-import { call, isProvided } from '../core/hooks';
+import { call } from '../core/hooks';
 import { html, type Html } from '../core/markup';
 import { firstMoments } from '../core/long-timeline';
 import { state } from '../core/state';
@@ -30,34 +30,30 @@ export async function showNudge(view: string): Promise<void> {
 const suggestions: { readonly [view: string]: (() => Suggestion | Promise<Suggestion>) | undefined } = {
   async timeline() {
     const addContext = { label: 'Add context', run: () => call('startPhotoContext') };
-    if (isProvided('startPhotoContext')) {
-      const wordless = firstMoments()?.wordless ?? state.events.filter(isWordless).length;
-      if (wordless)
-        return {
-          text: html`<b>${counted(wordless, 'photo')}</b> here ${wordless === 1 ? 'has' : 'have'} no story yet
-            — add context before the years blur it?`,
-          button: addContext,
-        };
-      const answer = await kinhaven.archive.count();
-      if (answer.ok && answer.count)
-        return {
-          text: html`I'm watching <b>${counted(answer.count, 'photo')}</b> in your archive. Want to add a few
-            words to some, so you remember what was happening?`,
-          button: addContext,
-        };
-    }
-    return isProvided('openComposer')
-      ? {
-          text: html`Capture the small things — the odd thing they said, the pet lizard called Kevin, the
-          first wobbly tooth. They're the ones you forget.`,
-          button: { label: 'Capture a moment', run: () => call('openComposer') },
-        }
-      : null;
+    const wordless = firstMoments()?.wordless ?? state.events.filter(isWordless).length;
+    if (wordless)
+      return {
+        text: html`<b>${counted(wordless, 'photo')}</b> here ${wordless === 1 ? 'has' : 'have'} no story yet —
+          add context before the years blur it?`,
+        button: addContext,
+      };
+    const answer = await kinhaven.archive.count();
+    if (answer.ok && answer.count)
+      return {
+        text: html`I'm watching <b>${counted(answer.count, 'photo')}</b> in your archive. Want to add a few
+          words to some, so you remember what was happening?`,
+        button: addContext,
+      };
+    return {
+      text: html`Capture the small things — the odd thing they said, the pet lizard called Kevin, the first
+      wobbly tooth. They're the ones you forget.`,
+      button: { label: 'Capture a moment', run: () => call('openComposer') },
+    };
   },
 
   search() {
     const birthday = upcomingBirthdays(BIRTHDAY_DAYS).find(({ kind }) => kind === 'person');
-    if (birthday && isProvided('birthdayMemory')) {
+    if (birthday) {
       const { id, name, days, turning } = birthday;
       return {
         text: html`🎂 It's <b>${name}'s</b> birthday ${birthdayLabel(days)} — they turn ${turning}. Want to
@@ -65,7 +61,7 @@ const suggestions: { readonly [view: string]: (() => Suggestion | Promise<Sugges
         button: { label: 'Make a card', run: () => call('birthdayMemory', id) },
       };
     }
-    if (!newsletterDue() || !isProvided('buildNewsletter')) return null;
+    if (!newsletterDue()) return null;
     return {
       text: html`Your ${cadenceLabel()} newsletter is due — ${readyMoments()} captioned and waiting for the
       grandparents.`,
@@ -74,7 +70,7 @@ const suggestions: { readonly [view: string]: (() => Suggestion | Promise<Sugges
   },
 
   health() {
-    if (state.events.some(({ type }) => type === 'medicine') || !isProvided('openHealthMed')) return null;
+    if (state.events.some(({ type }) => type === 'medicine')) return null;
     return {
       text: html`Next time someone's poorly, log the dose here — then <b>"when did I last give it?"</b> always
         has an answer, even at 3am.`,
@@ -87,7 +83,7 @@ const suggestions: { readonly [view: string]: (() => Suggestion | Promise<Sugges
       getConfig?: () => Promise<{ configured: boolean }>;
     };
     // Mail that is here came from somewhere: the other parent may have connected it.
-    if (!getConfig || !isProvided('openEmailSetup') || state.inbox.length) return null;
+    if (!getConfig || state.inbox.length) return null;
     if ((await getConfig()).configured) return null;
     return {
       text: html`Connect your email and I'll catch the school dates you forward —
@@ -97,7 +93,7 @@ const suggestions: { readonly [view: string]: (() => Suggestion | Promise<Sugges
   },
 
   newsletter() {
-    if (!state.events.some(isNewsletterReady) || !isProvided('buildNewsletter')) return null;
+    if (!state.events.some(isNewsletterReady)) return null;
     return {
       text: html`${readyMoments()} captioned and ready — shall we lay out a newsletter for the grandparents?`,
       button: { label: 'Generate', run: generate },
@@ -105,7 +101,6 @@ const suggestions: { readonly [view: string]: (() => Suggestion | Promise<Sugges
   },
 
   family() {
-    if (!isProvided('openPeople')) return null;
     const run = (): void => call('openPeople');
     if (!state.people.length)
       return {
@@ -123,16 +118,14 @@ const suggestions: { readonly [view: string]: (() => Suggestion | Promise<Sugges
   gallery() {
     const drawings = state.events.filter(({ type }) => type === 'drawing');
     if (!drawings.length)
-      return isProvided('addDrawings')
-        ? {
-            text: html`Drowning in fridge art? Photograph the pile and I'll file it by child — then you can
-              <b>recycle the paper guilt-free.</b>`,
-            button: { label: 'Add drawings', run: () => call('addDrawings') },
-          }
-        : null;
+      return {
+        text: html`Drowning in fridge art? Photograph the pile and I'll file it by child — then you can
+          <b>recycle the paper guilt-free.</b>`,
+        button: { label: 'Add drawings', run: () => call('addDrawings') },
+      };
     const untitled = drawings.filter((drawing) => !hasWords(drawing));
     const [first] = untitled;
-    if (!first || !isProvided('openDrawing')) return null;
+    if (!first) return null;
     return {
       text: html`<b>${counted(untitled.length, 'drawing')}</b> ${untitled.length === 1 ? 'has' : 'have'} no
         title yet — a few words now ("our house, age 4") makes ${untitled.length === 1 ? 'it' : 'them'}

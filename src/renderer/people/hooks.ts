@@ -4,8 +4,6 @@ declare module '../core/hooks' {
   interface Hooks {
     /** A contact's profile. */
     openPerson(id: string): void;
-    /** The form for a child; without an id, for a new one. */
-    openChildEditor(id?: string): void;
     /** The code by which a phone comes into the family. */
     openPhone(): void | Promise<void>;
     /** Fills `pmCoParent`, the place of the second parent in the dialog of all contacts. */

@@ -20,7 +20,7 @@ export function people(): void {
   const { openChildEditor } = child;
   const { migrateSubscribersToContacts, toggleNewsletterSubscriber } = subscribers;
   view('family', renderFamily);
-  provide({ renderSidebar, openPeople, openPerson, openChildEditor, openPhone: phone.openPhone });
+  provide({ renderSidebar, openPeople, openPerson, openPhone: phone.openPhone });
   provide({ migrateSubscribersToContacts, toggleNewsletterSubscriber });
   actions({
     addSubRow,

@@ -6,7 +6,7 @@ import { $, toast } from '../core/basics';
 import { changedFields } from '../core/changed-fields';
 import { writeDate } from '../core/dates';
 import { openConfirm, type Dialog } from '../core/dialogs';
-import { call, isProvided } from '../core/hooks';
+import { call } from '../core/hooks';
 import { html, update, type Html } from '../core/markup';
 import { _photoSrc } from '../core/outbox';
 import { state } from '../core/state';
@@ -164,7 +164,6 @@ function profileOf(person: Person): Html {
       <button class="button bad first" data-do="deletePerson">Delete</button>
       ${
         !!personDob(person) &&
-        isProvided('birthdayMemory') &&
         html`<button id="ppBdayBtn" class="button" data-do="sendMemory" data-id="${person.id}">
           🎂 Send a memory
         </button>`

@@ -195,8 +195,8 @@ test('the family screen sorts contacts by how they belong to the family, and sho
     'Others < <i>Bob</i>Contact 🖼 in 1 moment 💬 Text View',
   ]);
   expect([...document.querySelectorAll('#famBirthdays li')].map(words)).toEqual([
-    expect.stringMatching(/^Nan turns 68 · \d+ \w+ · today 🎂$/),
-    expect.stringMatching(/^<i>Bob<\/i> turns 30 · \d+ \w+$/),
+    expect.stringMatching(/^Nan turns 68 · \d+ \w+ · today 🎂 /),
+    expect.stringMatching(/^<i>Bob<\/i> turns 30 · \d+ \w+ /),
   ]);
   expect(words(document.querySelector('#famNews h2'))).toBe('📰 Newsletter Subscribers (1)');
 });

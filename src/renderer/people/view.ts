@@ -5,7 +5,6 @@ import { birthdayLabel } from '../../shared/days';
 import type { Child, Person } from '../../shared/document';
 import { $ } from '../core/basics';
 import { ageOf, writeDate } from '../core/dates';
-import { isProvided } from '../core/hooks';
 import { html, render, update, type Html } from '../core/markup';
 import { state } from '../core/state';
 import { faceOf } from './avatar';
@@ -80,7 +79,6 @@ function birthdayRow({ kind, id, name, turning, date, days }: UpcomingBirthday):
     ${isContact ? html`<button class="open" data-do="openPerson" data-id="${id}">${what}</button>` : what}
     ${
       isContact &&
-      isProvided('birthdayMemory') &&
       html`<button class="button small" data-do="sendMemory" data-id="${id}">Send a memory</button>`
     }
   </li>`;

@@ -13,7 +13,7 @@ let _pushTimer: ReturnType<typeof setTimeout> | undefined;
 
 /** Joins the page: what stands below this room asks for a pass by name. */
 export function askForPass(): void {
-  provide({ activeTransport, syncPushSoon });
+  provide({ activeTransport });
 }
 
 export function setSnapDirty(dirty: boolean): void {

@@ -25,7 +25,7 @@ import { _hubCatchUp, hubCatchUpSaved } from './hub-catch-up';
 import { _composeSyncNotifications } from './notifications';
 import { isFromPhones, phonesNews } from './phones-news';
 import { rememberPull } from './pull-record';
-import { publish } from './rails';
+import { publish } from './after-pass';
 import { redraw } from './redraw';
 import { knownNames, withoutFilm } from './seed-corpus';
 import { accountsSeen, refreshSyncStatus, sayStatus } from './status';

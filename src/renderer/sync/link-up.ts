@@ -1,7 +1,6 @@
 // A computer that belongs to a family and has no key to its account: it came out of a backup, which holds none, or was
 // unpaired. Turned on anew, sync would begin a second family, and the phones would stay behind in the first.
 
-import { hasAction } from '../core/actions';
 import { isRegistered } from '../core/family-account';
 import { openDialog } from '../core/dialogs';
 import { html, type Html } from '../core/markup';
@@ -51,13 +50,10 @@ export async function enterFamilyCode(): Promise<void> {
 }
 
 function byInvite(): Html | false {
-  return (
-    hasAction('openJoinDoor') &&
-    html`<p class="quiet">
-      You joined by an invite? A fresh one does it too.
-      <button class="link" data-do="openJoinDoor">I have a new invite</button>
-    </p>`
-  );
+  return html`<p class="quiet">
+    You joined by an invite? A fresh one does it too.
+    <button class="link" data-do="openJoinDoor">I have a new invite</button>
+  </p>`;
 }
 
 function anew(): Html {

@@ -6,7 +6,7 @@ import { asTime, type Fields } from '../../shared/ops-reducer/foreign';
 import { toast } from '../core/basics';
 import { inboxAddress } from '../core/family-account';
 import { fewAtOnce } from '../core/few-at-once';
-import { call, isProvided } from '../core/hooks';
+import { call } from '../core/hooks';
 import { _photoSrc } from '../core/outbox';
 import { state } from '../core/state';
 import { useUp } from '../moments/newsletter';
@@ -61,7 +61,6 @@ async function mail(issue: Newsletter): Promise<{ ok: boolean; error?: string; s
 /** Draws the issue again with this computer's photos; the phone had only small ones. */
 async function layOut(issue: Newsletter): Promise<void> {
   issue.items = (issue.items ?? []).map(withPlace);
-  if (!isProvided('renderNewsletterHTML')) return;
   try {
     const { title = 'Family newsletter', month = '', year = '' } = issue;
     const items = await fewAtOnce(issue.items, withPhoto);

@@ -1,6 +1,5 @@
 // "Sync anywhere": the sheet's controls for syncing through the family's relay.
 
-import { hasAction } from '../core/actions';
 import { $, toast } from '../core/basics';
 import { askText } from '../core/dialogs';
 import { call } from '../core/hooks';
@@ -105,7 +104,6 @@ export async function relayGenerate(): Promise<void> {
       <div>
         <p>${answer.opensLanding ? SCAN_WITH_PHONE : SCAN_OR_PASTE}</p>
         ${
-          hasAction('openCoParentInvite') &&
           isAdmins() &&
           html`<p class="small quiet">
               This code is for your own devices: it opens your private records too. Your partner gets an

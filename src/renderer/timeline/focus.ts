@@ -6,7 +6,6 @@ import { _calEventById, expandCalEvents, type Occurrence } from '../calendar/occ
 import { _calWhoVisible, childOf } from '../calendar/owners';
 import { _sameCalEvent } from '../calendar/store';
 import { kidById } from '../core/basics';
-import { isProvided } from '../core/hooks';
 import { writeDate } from '../core/dates';
 import { html, type Html } from '../core/markup';
 import { state } from '../core/state';
@@ -85,22 +84,18 @@ function eventRow(event: Occurrence, events: readonly Occurrence[]): Html {
 function todoRow(todo: TodoItem, today: string): Html {
   const { id, listId = '' } = todo;
   return html`<div class="today-row todo" data-key="${id}">
-    ${
-      isProvided('toggleTodoItem')
-        ? html`<input
-            type="checkbox"
-            data-on-change="tickFocusTodo"
-            data-id="${id}"
-            data-list="${listId}"
-            title="Mark as done"
-            aria-label="Mark as done"
-          />`
-        : html`<span class="dot"></span>`
-    }
+    <input
+      type="checkbox"
+      data-on-change="tickFocusTodo"
+      data-id="${id}"
+      data-list="${listId}"
+      title="Mark as done"
+      aria-label="Mark as done"
+    />
     <span><b>${todo.text || '(untitled)'}</b>${dueLine(todo, today)}</span>
     <span class="tools">
-      ${isProvided('editTodoItem') && tool('editFocusTodo', '✏️', 'Edit todo', id, listId)}
-      ${isProvided('deleteTodoItem') && tool('deleteFocusTodo', '🗑', 'Delete todo', id, listId)}
+      ${tool('editFocusTodo', '✏️', 'Edit todo', id, listId)}
+      ${tool('deleteFocusTodo', '🗑', 'Delete todo', id, listId)}
     </span>
   </div>`;
 }

@@ -1,4 +1,4 @@
-// What Today leads to and asks for. Where nobody brings it yet, its part of Today doesn't show.
+// What Today leads to and asks for.
 
 import type { InboxItem } from '../../shared/document';
 

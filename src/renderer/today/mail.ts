@@ -1,7 +1,7 @@
 // The e-mails that wait for the family, as cards on Today.
 
 import type { InboxItem } from '../../shared/document';
-import { call, isProvided } from '../core/hooks';
+import { call } from '../core/hooks';
 import { html, type Html } from '../core/markup';
 import { state } from '../core/state';
 import { _inboxHandled } from '../inbox/item';
@@ -9,7 +9,6 @@ import { _inboxHandled } from '../inbox/item';
 const MOST_CARDS = 5;
 
 export function renderHomeInboxCards(): Html | null {
-  if (!isProvided('openEmailModal')) return null;
   const waiting = state.inbox.filter((item) => item.kind === 'email' && !_inboxHandled(item));
   if (!waiting.length) return null;
   return html`<section class="needs-you">

@@ -9,7 +9,6 @@ import { fmtWhen, toDate } from '../core/dates';
 import { call } from '../core/hooks';
 import { html, render, update, type Html } from '../core/markup';
 import { state } from '../core/state';
-import { hasView } from '../core/views';
 import { latestDoses } from '../health/records';
 import { CADENCE_DAYS, isNewsletterReady } from '../moments/readiness';
 import { renderOnboardChecklist } from './checklist';
@@ -100,7 +99,7 @@ function newsletter(now: Date): Section {
   const passed = Math.floor((now.getTime() - lastNewsletterAt) / (24 * HOUR));
   const left = (CADENCE_DAYS[newsletterCadence] ?? 30) - passed;
   const isNear = newsletterCadence !== 'off' && left >= 0 && left <= ANNOUNCED_DAYS;
-  if (!isNear || !hasView('newsletter')) return { title: '', rows: [] };
+  if (!isNear) return { title: '', rows: [] };
   const ready = state.events.filter(isNewsletterReady).length;
   return {
     title: '📬 Upcoming',

@@ -2,7 +2,7 @@
 
 import { $, attempt, toast } from '../core/basics';
 import { isDialogOpen, openConfirm } from '../core/dialogs';
-import { call, isProvided } from '../core/hooks';
+import { call } from '../core/hooks';
 import { _joinDoorForThisMachine, openJoinDoor } from './join-screen';
 
 const A_MOMENT = 300;
@@ -42,7 +42,6 @@ function openInvite(id: string): void {
 }
 
 function askToUnsubscribe(email: string): void {
-  if (!isProvided('toggleNewsletterSubscriber')) return;
   const stop = (): void => {
     void call('toggleNewsletterSubscriber', email, false);
     toast('Unsubscribed ✓');

@@ -2,7 +2,7 @@
 // the header of the first entry that is still needed, else at its first byte. A link that has expired is asked for again once,
 // through the page of the export that it came from.
 
-import type { Passing } from '../passing';
+import type { Passing } from '../pass-tools';
 import { linkLifetime } from '../link-lifetime';
 import { _srMapOf } from '../live-state';
 import { _srHostOf, _srIsSnapHost } from '../links';
@@ -15,7 +15,7 @@ import { _srGB, _srHdr } from '../words';
 import { codeOf } from './files';
 import { inTime } from './meter';
 import { _srOpenBody } from './open-body';
-import { called } from './pass';
+import { called } from './pass-state';
 import type { ResumePoint } from './resume-point';
 import type { TailFiles } from './tail-files';
 

@@ -1,7 +1,7 @@
 // Sends what was drawn over a memory: its words become the memory's caption, and the picture lies beside the photo.
 
 import { mediaKey } from '../../../shared/media-objects';
-import type { ItemUpload, Passing, Stopped } from '../passing';
+import type { ItemUpload, Passing, Stopped } from '../pass-tools';
 import { _srPut } from '../put-tier';
 import { readCaption } from '../read-caption';
 import type { SnapItem, SnapRun } from '../records';

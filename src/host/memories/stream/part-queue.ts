@@ -4,7 +4,7 @@
 import type { QueueHead } from '../../../shared/bridge/snap-run';
 import type { Engine } from '../engine';
 import { _srIsSnapHost } from '../links';
-import type { Reporting } from '../passing';
+import type { Reporting } from '../pass-tools';
 import { isStreamPart, type SnapPart, type SnapRun, type StreamPart } from '../records';
 import { _srCapFor, _srHasRoom, _srOrd } from '../room';
 import { SR_RESUME_REASONS, SR_RESUME_ROOM_FRAC } from '../tuning';

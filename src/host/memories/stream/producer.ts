@@ -5,7 +5,7 @@ import { _srHasRoom } from '../room';
 import { SR_HEADROOM } from '../tuning';
 import { _srCoolFor, _srCoolSay, _srGB } from '../words';
 import { _srHeadOf, _srHeadRefreshable, _srNextPart } from './part-queue';
-import { called, type Pass, stopForHeld } from './pass';
+import { called, type Pass, stopForHeld } from './pass-state';
 import { setCap, streamOne } from './stream-one';
 import { _srStreamPlan } from './stream-plan';
 

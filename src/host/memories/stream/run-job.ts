@@ -9,7 +9,7 @@ import { type BackoffGate, _srGatedFetch, SR_RETRY_MAX } from '../gate';
 import type { LogJob } from '../job-log';
 import { _srNoUrl } from '../links';
 import { _srBufWake, _srMapOf } from '../live-state';
-import type { ItemUpload, Passing, Stopped } from '../passing';
+import type { ItemUpload, Passing, Stopped } from '../pass-tools';
 import { _srSpoolKept } from '../records';
 import type { ReservationLock } from '../reservation-lock';
 import { newTimings } from '../timings';
@@ -17,7 +17,7 @@ import { _srItem } from '../upload-item';
 import { _srCoolFor, _srCoolSay } from '../words';
 import { type Job, jobKey, type MainJob } from './jobs';
 import { _srOvUp } from './overlay-upload';
-import { hasLeft, type Pass } from './pass';
+import { hasLeft, type Pass } from './pass-state';
 import { memoryKey } from './pass-items';
 
 const WHY_MAX = 120;

@@ -3,7 +3,7 @@
 
 import type { Stop } from '../../runs/answers';
 import { _srMatch } from '../match-run';
-import type { Passing } from '../passing';
+import type { Passing } from '../pass-tools';
 import { isStreamPart, type SnapItem, type SnapRun } from '../records';
 import { _srSend } from '../send-moments';
 

@@ -12,7 +12,7 @@ import { isDiskFull } from '../upload-failure';
 import { _srGB, _srHdr } from '../words';
 import { _srMeter } from './meter';
 import { contentRange, openPart, type OpenPart, windowOf } from './open-part';
-import { called, type Pass, sometimes, stopForHeld } from './pass';
+import { called, type Pass, sometimes, stopForHeld } from './pass-state';
 import { _srPump, type Pump } from './pump';
 import type { EntryRecord } from './resume-point';
 import { takeEntry } from './take-entry';

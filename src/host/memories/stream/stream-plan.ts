@@ -3,7 +3,7 @@
 
 import { IC_TIER_EST } from '../../runs/media-sizes';
 import { reserve } from '../../runs/reservation';
-import type { Passing, Stopped } from '../passing';
+import type { Passing, Stopped } from '../pass-tools';
 import { isStreamPart, type SnapRun } from '../records';
 import { SR_PART_EST } from '../tuning';
 

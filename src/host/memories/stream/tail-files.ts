@@ -12,7 +12,7 @@ import { SR_LOW_FREE, SR_PK_LOCAL, SR_TAIL_READ } from '../tuning';
 import { _srGB } from '../words';
 import { namesIn } from '../work-folders';
 import { codeOf, writeWhole } from './files';
-import { called } from './pass';
+import { called } from './pass-state';
 
 interface OpenTail {
   file: number;

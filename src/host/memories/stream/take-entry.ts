@@ -11,7 +11,7 @@ import { baseName, type MemoryName, snapName } from '../names';
 import { _srItemOf, type SnapItem, type StreamPart } from '../records';
 import { StreamError } from '../stream-error';
 import { SR_JSON_MAX, SR_OV_MAX } from '../tuning';
-import type { Pass } from './pass';
+import type { Pass } from './pass-state';
 import type { EntryRecord } from './resume-point';
 import { _srSpool, type SpoolControl } from './spool';
 

@@ -6,7 +6,7 @@ import { _srMapOf } from '../live-state';
 import { isStreamPart, type SnapItem, type StreamPart } from '../records';
 import { _srOrd } from '../room';
 import { _srGB } from '../words';
-import type { Pass } from './pass';
+import type { Pass } from './pass-state';
 import { _srSpoolScan, type SpoolScan } from './spool-scan';
 
 export async function takeUp(pass: Pass): Promise<void> {

@@ -1,13 +1,13 @@
 import { afterEach, expect, test } from 'vitest';
 import type { MediaAsk } from '../../relay/media/context';
 import type { Received } from '../../relay/request';
-import type { Passing } from '../passing';
+import type { Passing } from '../pass-tools';
 import type { SnapItem, SnapRun, StreamPart } from '../records';
 import { _srRwLock } from '../reservation-lock';
 import { anItem, aPart, aWindowRun, type TestEngine, testEngine } from '../testing';
 import { _srAutoFinishReady } from './auto-finish';
-import { endPass } from './end-pass';
-import { newPass } from './new-pass';
+import { endPass } from './leave-run';
+import { newPass } from './new-pass-state';
 import { _srOvUp } from './overlay-upload';
 import { type FlushOptions, _srStreamFlush } from './stream-flush';
 import { _srStreamPlan } from './stream-plan';

@@ -12,7 +12,7 @@ import { fetchAttachmentBytes } from '../attachment-bytes';
 import { archive, bytesOf, isPicture, relayIdOf, type Attached } from './attachment';
 import { busy } from './busy';
 import { childNamed } from './children';
-import { folderWanted } from './filing-choices';
+import { folderWanted } from './filing-controls';
 import { categoryOf, putInto } from './into-folder';
 import { canShow, openImageLightbox } from './image-lightbox';
 

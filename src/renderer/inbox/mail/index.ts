@@ -11,7 +11,7 @@ import { attachedTo, type Attached } from './attachment';
 import * as files from './attachment-actions';
 import { applyCaption, useEmailAsCaption } from './caption-picker';
 import { fileEmailInKinhaven, quickFile } from './file-email';
-import { fileFolderChanged, updateFileBtn } from './filing-choices';
+import { fileFolderChanged, updateFileBtn } from './filing-controls';
 import { openImageLightbox } from './image-lightbox';
 import { fetchLateFiles } from './late-files';
 import { closeEmailModal, openEmailModal, openInboxItem } from './opened';

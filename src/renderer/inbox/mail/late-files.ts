@@ -6,7 +6,7 @@ import { toast } from '../../core/basics';
 import { saveConfig, state } from '../../core/state';
 import { keepMail } from '../change';
 import { _inboxHandled } from '../item';
-import { fileAttachments, type Filing } from './filing';
+import { fileAttachments, type Filing } from './filed-moments';
 import { isOnDisk } from './into-folder';
 
 interface LateFiling extends Filing {

@@ -4,7 +4,7 @@ import type { InboxItem } from '../../../shared/document';
 import { listenForActions } from '../../core/actions';
 import { fakeBridge } from '../../core/fake-bridge';
 import { ensureLists, state } from '../../core/state';
-import { choicesFor } from './filing-choices';
+import { choicesFor } from './filing-controls';
 import { openedMail } from './index';
 import { _currentEmailId, closeEmailModal, openEmailModal } from './opened';
 import { allowKinhavenSuggest } from './suggestion';

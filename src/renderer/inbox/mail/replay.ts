@@ -14,7 +14,7 @@ import { drawInbox } from '../screen/record';
 import { childNamed } from './children';
 import { isBeingFiled } from './file-email';
 import { addDate } from './filed-dates';
-import { emailEventId, fileAttachments, fileNote, type Filing, type Landed } from './filing';
+import { emailEventId, fileAttachments, fileNote, type Filing, type Landed } from './filed-moments';
 import { isOnDisk } from './into-folder';
 import { noteLate } from './late-files';
 

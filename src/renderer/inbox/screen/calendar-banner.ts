@@ -1,7 +1,6 @@
 // What to do with an e-mail whose date has just gone onto the calendar.
 
 import type { InboxItem } from '../../../shared/document';
-import { isProvided } from '../../core/hooks';
 import { html, type Html } from '../../core/markup';
 import { peopleWithEmail } from '../../people/contacts';
 import { writerOf } from './contacts';
@@ -23,17 +22,9 @@ export function calendarBanner(item: InboxItem): Html | null {
       What next?
       <div class="row">
         ${contactOffer(item)}
-        ${
-          isProvided('fileEmailInKinhaven') &&
-          html`<button
-            class="button small"
-            data-do="fileEmailToFolder"
-            data-id="${id}"
-            data-folder="${folder}"
-          >
-            📥 File in ${folder}
-          </button>`
-        }
+        <button class="button small" data-do="fileEmailToFolder" data-id="${id}" data-folder="${folder}">
+          📥 File in ${folder}
+        </button>
         <button class="button small bad" data-do="deleteInboxItem" data-id="${id}">🗑 Delete</button>
         <button class="button small bare" data-do="dismissCalendarBanner" data-id="${id}">
           Leave it here

@@ -1,7 +1,7 @@
 // An e-mail that waits for the family: what it says in short, its dates, and where it can go.
 
 import type { InboxItem } from '../../../shared/document';
-import { call, isProvided, type Hooks } from '../../core/hooks';
+import { call, type Hooks } from '../../core/hooks';
 import { html, type Html } from '../../core/markup';
 import { matchSenderRule } from '../../core/sender-rules';
 import { state } from '../../core/state';
@@ -53,9 +53,7 @@ function quickFileButton({ id, from = '' }: InboxItem): Html | null {
 
 export type Elsewhere = Extract<keyof Hooks, 'openEmailModal' | 'allowKinhavenSuggest' | 'quickFile'>;
 
-/** What others do with an e-mail shows once somebody brings it. */
 function leadTo(hook: Elsewhere, id: string, label: string, { look = '', hint = '' } = {}): Html | null {
-  if (!isProvided(hook)) return null;
   return html`<button
     class="button small ${look}"
     data-do="leadToMail"

@@ -3,7 +3,7 @@
 import { $, attempt } from '../../core/basics';
 import { timeOf } from '../../core/dates';
 import { chip } from '../../core/fields';
-import { call, isProvided } from '../../core/hooks';
+import { call } from '../../core/hooks';
 import { html, update, type Html } from '../../core/markup';
 import { saveInbox, state } from '../../core/state';
 import { _sync } from '../../core/sync-state';
@@ -79,10 +79,7 @@ function frame(): Html {
         <p>school emails &amp; letters — nothing is filed until you approve it</p>
       </div>
       <div class="go">
-        ${
-          isProvided('openEmailSetup') &&
-          html`<button class="button" data-do="emailSettings">Email settings</button>`
-        }
+        <button class="button" data-do="emailSettings">Email settings</button>
         <button id="checkMailBtn" class="button" data-do="checkMail" data-live>Check mail</button>
       </div>
     </header>

@@ -1,4 +1,3 @@
-import { hasAction } from '../../core/actions';
 import { fmtWhen } from '../../core/dates';
 import { html } from '../../core/markup';
 import { state } from '../../core/state';
@@ -6,7 +5,6 @@ import { entry, line, type Card } from '../card';
 
 export const backup: Card = {
   draw() {
-    if (!hasAction('openBackupSection')) return null;
     const { lastBackupAt } = state.config;
     return entry(
       '💾',

@@ -1,4 +1,3 @@
-import { hasAction } from '../../core/actions';
 import { startArchiver } from '../../core/archive-line';
 import { attempt, toast } from '../../core/basics';
 import { html } from '../../core/markup';
@@ -19,10 +18,7 @@ export const photos: Card = {
             as ordinary files, laid out by year. Photos from your phone and filed emails land there on their
             own; nothing needs setting up.
           </p>
-          ${
-            hasAction('revealArchiveFolder') &&
-            html`<button class="button small" data-do="revealArchiveFolder">Show me the files</button>`
-          }
+          <button class="button small" data-do="revealArchiveFolder">Show me the files</button>
           <p class="quiet small">
             These are your original files, filed by year. Captions and taken-dates travel in the archive's
             records, not in the files themselves — for a copy where every photo is

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { takeUpHeld } from './begin-pass';
+import { takeUpHeld } from './before-sending';
 import { anItem, aRun, aWindowRun, testEngine } from './testing';
 
 test('a clip of which no still can be made doesn’t have its part fetched again', () => {

@@ -1,9 +1,9 @@
-import type { Passing, Stopped } from '../passing';
+import type { Passing, Stopped } from '../pass-tools';
 import type { SnapRun } from '../records';
 import { _srBufWake } from '../live-state';
 import { createQueue, type Job } from './jobs';
 import { overlaysInHand } from './overlays';
-import type { Pass } from './pass';
+import type { Pass } from './pass-state';
 import { passItems } from './pass-items';
 import { resumePoint } from './resume-point';
 import { tailFiles } from './tail-files';

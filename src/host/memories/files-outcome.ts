@@ -1,9 +1,9 @@
 // Writes down how a pass over chosen files has ended.
 
 import type { DiskShortage, SnapRunState } from '../../shared/bridge/snap-run';
-import { isWaiting } from './begin-pass';
+import { isWaiting } from './before-sending';
 import type { Engine } from './engine';
-import type { PauseReason, Stopped } from './passing';
+import type { PauseReason, Stopped } from './pass-tools';
 import type { SnapRun } from './records';
 import { SR_HEADROOM } from './tuning';
 

@@ -1,12 +1,12 @@
 // How a pass leaves its run. Nothing that lies on the disk is deleted: the next pass goes on with it.
 
 import { quietly } from '../../core/quietly';
-import type { Passing } from '../passing';
+import type { Passing } from '../pass-tools';
 import { _srSpoolKept, isStreamPart, type SnapRun } from '../records';
 import { _srBufWake } from '../live-state';
 import { baseName, snapName } from '../names';
 import { _srAutoFinishReady } from './auto-finish';
-import type { Pass } from './pass';
+import type { Pass } from './pass-state';
 import { memoryKey } from './pass-items';
 import { _srStreamFlush } from './stream-flush';
 
