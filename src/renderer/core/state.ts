@@ -11,6 +11,7 @@ import type {
   NotifySettings,
   StoredDocument,
 } from '../../shared/document';
+import { sharedLists } from '../../shared/ops-reducer/shared-records';
 import { wellFormedList } from '../../shared/well-formed';
 import { _backfillFolderTombstones, ensureFolders } from './ensure-folders';
 import { call } from './hooks';
@@ -165,11 +166,8 @@ async function readCalendar(): Promise<CalendarStore> {
 /** Gives `lists` whichever of its containers are missing. */
 export function ensureLists(): void {
   const lists: Lists = isRecord(state.lists) ? state.lists : (state.lists = {} as Lists);
-  lists.todo ??= { lists: [], items: [] };
-  lists.shopping ??= { cats: [], items: [] };
-  lists.notes ??= { items: [] };
-  lists.recipes ??= { lists: [], items: [] };
-  lists.wishlist ??= { lists: [], items: [] };
+  for (const [name, { containers }] of sharedLists)
+    lists[name] ??= { ...(containers && { [containers]: [] }), items: [] } as never;
   lists.custom ??= {};
 }
 

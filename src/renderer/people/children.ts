@@ -2,6 +2,7 @@
 // snapshot.
 
 import type { Child } from '../../shared/document';
+import type { ChildFields } from '../../shared/ops-reducer/shared-records';
 import { changedFields } from '../core/changed-fields';
 import { call } from '../core/hooks';
 import { emitSyncOp } from '../core/outbox';
@@ -9,8 +10,6 @@ import { state } from '../core/state';
 import { refreshCurrentView } from '../core/views';
 import { keepChange } from '../sharing/change';
 import { drawPeople } from './contacts';
-
-export type ChildFields = Required<Pick<Child, 'name' | 'dob' | 'notes' | 'photoData'>>;
 
 /** Adds a child and tells the parent how it went. */
 export async function addChild(fields: ChildFields): Promise<void> {

@@ -3,6 +3,7 @@
 
 import type { CalendarEvent, Moment, QueuedOp, SyncOp } from '../../shared/document';
 import { asId, isRecord, mapIn, type Fields } from '../../shared/ops-reducer/foreign';
+import { CHILD_FIELDS } from '../../shared/ops-reducer/shared-records';
 import {
   aboutChild,
   aboutContact,
@@ -90,12 +91,7 @@ const KINDS: { readonly [K in OpKind]: Kind } = {
   'holiday-region-op': { about: aboutNothing, mayLeave: always },
   'family-op': {
     about: aboutChild,
-    fields: {
-      'child.name': 'name',
-      'child.dob': 'dob',
-      'child.notes': 'notes',
-      'child.photoData': 'photoData',
-    },
+    fields: Object.fromEntries(CHILD_FIELDS.map((field) => [`child.${field}`, field])),
     deletion: 'by time',
     mayLeave: always,
   },

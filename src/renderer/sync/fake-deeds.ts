@@ -1,12 +1,16 @@
 // What parents do on their computers and phones, at random, for tests of what all of them end with.
 
+import {
+  CHILD_FIELDS,
+  SHARED_LISTS,
+  sharedLists,
+  wholeChild,
+  type ChildFields,
+} from '../../shared/ops-reducer/shared-records';
 import { applyOp } from '../../shared/ops-reducer';
 import type { Page, Op } from './fake-family';
 
-export const LISTS = ['todo', 'shopping', 'notes', 'recipes', 'wishlist'] as const;
-
-/** How the ids of items and of lists begin. */
-const PREFIXES = { todo: 'td tl', shopping: 'sh sc', notes: 'nt', recipes: 'ri rl', wishlist: 'wi wl' };
+export const LISTS = sharedLists.map(([domain]) => domain);
 
 /** A number below the limit. */
 export type Draw = (limit: number) => number;
@@ -32,8 +36,8 @@ export function deedsOn(page: Page, name: string, upTo: Draw): Deed[][] {
   const containers: Op[] | undefined = lists ?? cats;
   const container = recent(containers);
   const item = recent(items as Op[]);
-  const place = domain === 'shopping' ? 'catId' : 'listId';
-  const [itemPrefix, listPrefix] = PREFIXES[domain].split(' ');
+  const place = SHARED_LISTS[domain].itemField ?? 'listId';
+  const [itemPrefix, listPrefix] = SHARED_LISTS[domain].ids;
   const letter = recent(
     Object.values(state.lettersCards.items).filter(({ id }) => id.startsWith('lc-letter-')),
   );
@@ -100,12 +104,10 @@ export function deedsOn(page: Page, name: string, upTo: Draw): Deed[][] {
       Object.assign(state.config, { holidayRegion: region, holidayRegionAt: updatedAt });
       tell({ kind: 'holiday-region-op', region, updatedAt });
     },
-    () => children.addChild({ name, dob: name, notes: '', photoData: name }),
+    () => children.addChild(allFields(name)),
     () => {
       if (!child) return;
-      const { name: called = '', dob = '', notes = '' } = child;
-      const fields = { name: called, dob, notes, photoData: '' };
-      return children.changeChild(child, { ...fields, [pick(['name', 'dob', 'notes', 'photoData'])!]: name });
+      return children.changeChild(child, { ...wholeChild(child, ''), [pick(CHILD_FIELDS)!]: name });
     },
     () => child && children.removeChild(child.id),
     () => {
@@ -160,7 +162,7 @@ export function deedsOn(page: Page, name: string, upTo: Draw): Deed[][] {
   ];
   const ofLists: Deed[] = [
     () => {
-      if (domain === 'notes') return;
+      if (!containers) return;
       const made = { id: `${listPrefix}-${name}`, name, scope: 'shared' };
       containers!.push(made);
       list({ op: 'container', container: made });
@@ -180,7 +182,7 @@ export function deedsOn(page: Page, name: string, upTo: Draw): Deed[][] {
       list({ op: 'delContainer', containerId: container.id });
     },
     ...Array.from({ length: 2 }, () => () => {
-      if (!container && domain !== 'notes') return;
+      if (!container && containers) return;
       const made = stamp({
         id: `${itemPrefix}-${name}`,
         text: name,
@@ -257,9 +259,9 @@ export function deedsOfPhone(phone: Op, name: string, ts: number, upTo: Draw): D
     () =>
       isHeld && {
         kind: 'family-op',
-        child: { id: child, [pick(['name', 'dob', 'notes', 'photoData'])!]: name },
+        child: { id: child, [pick(CHILD_FIELDS)!]: name },
       },
-    () => ({ kind: 'family-op', child: { id: child, name, dob: name, notes: name, photoData: name } }),
+    () => ({ kind: 'family-op', child: { id: child, ...allFields(name) } }),
     () => ({ kind: 'family-op', child: { id: child, _deleted: true } }),
     () => person && { kind: 'people-nl-op', email: person.email, subscribed: !person.canReceive },
     () => ({ kind: 'health-share-op', kidKey: child, scope: 'shared' }),
@@ -267,4 +269,8 @@ export function deedsOfPhone(phone: Op, name: string, ts: number, upTo: Draw): D
     () => record && { ...health, id: record.id },
     () => record && { kind: 'health-op', id: record.id, op: 'delete', updatedAt: ts },
   ];
+}
+
+function allFields(text: string): ChildFields {
+  return Object.fromEntries(CHILD_FIELDS.map((field) => [field, text])) as ChildFields;
 }

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from 'vitest';
 import { randomFrom } from '../../../tools/sample-photos';
+import { CHILD_FIELDS, SHARED_LISTS } from '../../shared/ops-reducer/shared-records';
 import { deedsOfPhone, deedsOn, LISTS, type Draw } from './fake-deeds';
 import { openPage, phoneThatHeard, stampOf, type Op, type Page } from './fake-family';
 
@@ -187,7 +188,7 @@ function seen(document: Op): Op {
     const { lists: containers, cats, items = [] } = lists[domain] ?? {};
     const named: Op[] = containers ?? cats ?? [];
     const isThere = ({ listId, catId }: Op) =>
-      domain === 'notes' || named.some(({ id }) => id === (listId ?? catId));
+      !SHARED_LISTS[domain].containers || named.some(({ id }) => id === (listId ?? catId));
     return [by(named, 'name'), by(items.filter(isThere), 'text', 'done')];
   });
   const records = events.filter(({ type }: Op) => type === 'health-record');
@@ -222,7 +223,7 @@ function seen(document: Op): Op {
     ],
     healthShare: config.healthShare,
     mail: mailIn(config.emailTriage ?? {}),
-    family: by(family, 'name', 'dob', 'notes', 'photoData'),
+    family: by(family, ...CHILD_FIELDS),
     people: by(
       // For an address that it doesn't know each device makes a contact of its own.
       people.filter(({ id }: Op) => id.startsWith('p ')),

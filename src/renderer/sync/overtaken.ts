@@ -1,6 +1,7 @@
 // Deletions of lists and folders that arrive out of turn. The shared rules delete or free what is in them at that moment:
 // here that is also what was there before and arrives later, and never what was changed since.
 
+import { wholeChild } from '../../shared/ops-reducer/shared-records';
 import type { TriageEntry } from '../../shared/document';
 import { asId, asTime, isRecord, mapIn, own, put, type Fields } from '../../shared/ops-reducer/foreign';
 import { _opIsPrivate, emitListOp, emitSyncOp } from '../core/outbox';
@@ -79,8 +80,7 @@ export function keepChangedChild(op: Fields): void {
   const child = state.family.find(({ id }) => id === deleted.id);
   if (!deleted._deleted || !child || aboutChild(op).at <= goneAt(child.id)) return;
   toSave(...noteChange(op));
-  const { id, name = '', dob = '', notes = '', photoData = '' } = child;
-  emitSyncOp({ kind: 'family-op', child: { id, name, dob, notes, photoData } });
+  emitSyncOp({ kind: 'family-op', child: wholeChild(child) });
   syncPushSoon();
 }
 

@@ -1,6 +1,7 @@
 // What a full copy tells beside the records: what was deleted, and what was changed about moments that the other computer may
 // have from before. Each as it is now, and never an old change again: a phone takes whatever arrives last.
 
+import { sharedLists } from '../../shared/ops-reducer/shared-records';
 import type { Config, Moment } from '../../shared/document';
 import { asTime, type Fields } from '../../shared/ops-reducer/foreign';
 import { state } from '../core/state';
@@ -10,17 +11,18 @@ import { asItIsNow } from '../sharing/once-shared';
 import { _triageForWireDesk, mayLeave } from '../sharing/push-set';
 import type { Op } from './seed-corpus';
 
+type Deletion = readonly [domain: string, op: string, id: string];
+
 /** By how their ids begin: what a deletion of it is called. */
-const LISTS: { readonly [prefix: string]: readonly [domain: string, op: string, id: string] } = {
-  td: ['todo', 'del', 'itemId'],
-  tl: ['todo', 'delContainer', 'containerId'],
-  sh: ['shopping', 'del', 'itemId'],
-  sc: ['shopping', 'delContainer', 'containerId'],
-  nt: ['notes', 'del', 'itemId'],
-  ri: ['recipes', 'del', 'itemId'],
-  rl: ['recipes', 'delContainer', 'containerId'],
-  wi: ['wishlist', 'del', 'itemId'],
-  wl: ['wishlist', 'delContainer', 'containerId'],
+const LISTS: { readonly [prefix: string]: Deletion } = {
+  ...Object.fromEntries(
+    sharedLists.flatMap(([domain, { ids }]) =>
+      ids.map((prefix = '', i): [string, Deletion] => [
+        prefix,
+        i ? [domain, 'delContainer', 'containerId'] : [domain, 'del', 'itemId'],
+      ]),
+    ),
+  ),
   lc: ['letters', 'del', 'itemId'],
   lcf: ['letters', 'delFolder', 'folderId'],
 };

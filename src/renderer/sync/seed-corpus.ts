@@ -1,6 +1,7 @@
 // Everything that the family shares, as ops for a computer that has none of it yet.
 
-import type { ListChange, Moment, PhotoField } from '../../shared/document';
+import { containersIn, SHARED_LISTS, sharedLists, wholeChild } from '../../shared/ops-reducer/shared-records';
+import type { SharedListItems, ListChange, Moment, PhotoField } from '../../shared/document';
 import type { Fields } from '../../shared/ops-reducer/foreign';
 import { _lcWireItem, _opIsPrivate, _photoFlag, _photoSrc } from '../core/outbox';
 import { ensureLettersCards, ensureLists, state } from '../core/state';
@@ -65,9 +66,9 @@ export function knownNames(): { admin: string; coparent: string } | null {
 
 async function children(): Promise<Op[]> {
   const ops: Op[] = [];
-  for (const { id, name, dob = '', notes = '', photoData, photo } of state.family) {
-    const child = { id, name, dob, notes, photoData: photoData || (await small(photo)) };
-    ops.push({ id: `seed-fam-${id}`, kind: 'family-op', child });
+  for (const each of state.family) {
+    const child = wholeChild(each, each.photoData || (await small(each.photo)));
+    ops.push({ id: `seed-fam-${each.id}`, kind: 'family-op', child });
   }
   return ops;
 }
@@ -94,23 +95,21 @@ function folders(): Op[] {
 }
 
 function lists(): Op[] {
-  const { todo, shopping, notes, recipes, wishlist } = state.lists;
-  return [
-    ...listOps('todo', todo.lists, todo.items),
-    ...listOps('shopping', shopping.cats, shopping.items),
-    ...listOps('notes', [], notes.items),
-    ...listOps('recipes', recipes.lists, recipes.items),
-    ...listOps('wishlist', wishlist.lists, wishlist.items),
-  ];
+  return sharedLists.flatMap(([domain]) => {
+    const store = state.lists[domain];
+    return listOps(domain, containersIn(store), store.items);
+  });
 }
 
 function listOps(
-  domain: string,
+  domain: keyof SharedListItems,
   containers: readonly { id: string }[],
   items: readonly { id: string; listId?: string; catId?: string }[],
 ): Op[] {
   const known = new Set(containers.map(({ id }) => id));
-  const held = items.filter(({ listId, catId }) => domain === 'notes' || known.has(listId ?? catId ?? ''));
+  const held = items.filter(
+    ({ listId, catId }) => !SHARED_LISTS[domain].containers || known.has(listId ?? catId ?? ''),
+  );
   return [
     ...containers.map((container) =>
       listOp(`c-${domain}-${container.id}`, { domain, op: 'container', container }),

@@ -1,5 +1,6 @@
 // Changes of lists, letters and learned sender rules: one kind of op, whose domain names the store.
 
+import { sharedLists } from './shared-records';
 import { append, find, remove, removeWhere, replace } from './by-id';
 import { isAtLeastAsNew, isFromOtherParent, stampOwner, type AddEffect, type Fold } from './fold';
 import { asId, asText, ensureList, ensureMap, isRecord, listIn, mapIn, type Fields } from './foreign';
@@ -13,11 +14,7 @@ interface Domain {
 }
 
 const domains = new Map<unknown, Domain>([
-  ['todo', { containers: 'lists', itemField: 'listId', hasItems: true }],
-  ['shopping', { containers: 'cats', itemField: 'catId', hasItems: true }],
-  ['notes', { hasItems: true }],
-  ['recipes', { containers: 'lists', itemField: 'listId', hasItems: true }],
-  ['wishlist', { containers: 'lists', itemField: 'listId', hasItems: true }],
+  ...sharedLists.map(([name, list]) => [name, { ...list, hasItems: true }] as const),
   ['custom', { hasItems: false }],
 ]);
 

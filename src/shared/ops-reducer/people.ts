@@ -1,5 +1,6 @@
 // The children and the contacts.
 
+import { CHILD_FIELDS } from './shared-records';
 import { append, find, remove } from './by-id';
 import { isAtLeastAsNew, type Fold } from './fold';
 import {
@@ -49,7 +50,7 @@ function writeChild(state: Fields, child: Fields, id: string): boolean {
     append(family, held);
     changed = true;
   }
-  for (const field of ['name', 'dob', 'notes', 'photoData']) {
+  for (const field of CHILD_FIELDS) {
     const value = child[field];
     if (typeof value !== 'string' || value === held[field] || (field === 'photoData' && !value)) continue;
     held[field] = value;

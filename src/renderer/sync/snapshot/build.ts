@@ -1,6 +1,7 @@
 // The one document that the family's own phones read. What isn't named here never reaches them, and of moments they get
 // the words only: photos and videos they fetch from the relay.
 
+import { wholeChild } from '../../../shared/ops-reducer/shared-records';
 import type { Folder, Person } from '../../../shared/document';
 import { asTime } from '../../../shared/ops-reducer/foreign';
 import { breathe, inSlices, jsonInSlices } from '../../core/breath';
@@ -105,8 +106,10 @@ function deletedLately() {
 /** The children with their pictures as these travel. */
 export async function kidRows() {
   const rows = [];
-  for (const { id, name = '', dob = '', notes = '', photoData, photo = '' } of state.family)
-    rows.push({ id, name, dob, notes, photo: photoData || (await _thumbFor(photo)) || '' });
+  for (const child of state.family) {
+    const { photoData, ...told } = wholeChild(child);
+    rows.push({ ...told, photo: photoData || (await _thumbFor(child.photo ?? '')) || '' });
+  }
   return rows;
 }
 

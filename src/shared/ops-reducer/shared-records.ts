@@ -1,0 +1,43 @@
+// What of the family's lists and children travels to its other devices, a line each. Whatever carries them asks here: the
+// rules, full copies, the phones’ copy and deletions. A new list or field is a line here, a type in the document, and its
+// editor.
+
+import type { Child, ListContainer, SharedListItems } from '../document';
+
+export interface SharedList {
+  /** Where its lists or categories stand, and which field of an item names one. None for notes. */
+  containers?: 'lists' | 'cats';
+  itemField?: 'listId' | 'catId';
+  /** How the ids of an item and of a list begin. */
+  ids: readonly [item: string, container?: string];
+}
+
+export const SHARED_LISTS: { readonly [D in keyof SharedListItems]: SharedList } = {
+  todo: { containers: 'lists', itemField: 'listId', ids: ['td', 'tl'] },
+  shopping: { containers: 'cats', itemField: 'catId', ids: ['sh', 'sc'] },
+  notes: { ids: ['nt'] },
+  recipes: { containers: 'lists', itemField: 'listId', ids: ['ri', 'rl'] },
+  wishlist: { containers: 'lists', itemField: 'listId', ids: ['wi', 'wl'] },
+};
+
+export const sharedLists = Object.entries(SHARED_LISTS) as [keyof SharedListItems, SharedList][];
+
+/** The lists or categories of one domain, whatever they are called there. */
+export function containersIn(store: {
+  items: unknown;
+  lists?: ListContainer[];
+  cats?: ListContainer[];
+}): ListContainer[] {
+  return store.lists ?? store.cats ?? [];
+}
+
+/** What a parent writes about a child. Each has a latest writer of its own. */
+export const CHILD_FIELDS = ['name', 'dob', 'notes', 'photoData'] as const;
+
+export type ChildFields = { [F in (typeof CHILD_FIELDS)[number]]: string };
+
+/** The child as another device is told of it whole. */
+export function wholeChild(child: Child, photoData = child.photoData): Child & ChildFields {
+  const fields = Object.fromEntries(CHILD_FIELDS.map((field) => [field, child[field] ?? '']));
+  return { id: child.id, ...(fields as ChildFields), photoData: photoData ?? '' };
+}
