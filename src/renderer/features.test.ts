@@ -1,14 +1,14 @@
 // @vitest-environment happy-dom
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { beforeAll, expect, test } from 'vitest';
+import { beforeAll, expect, onTestFinished, test } from 'vitest';
 import { sampleFamily } from '../../tools/sample-family';
 import { createKinhaven } from '../shared/bridge/index';
 import { defaultSettings } from '../shared/settings';
 import { hasAction } from './core/actions';
 import { listenForDialogs } from './core/dialogs';
 import { isProvided, type Hooks } from './core/hooks';
-import { startPage, state } from './core/state';
+import { loadAll, startPage, state } from './core/state';
 import { _sync } from './core/sync-state';
 import { hasView, navigation, switchView } from './core/views';
 import { features } from './features';
@@ -48,6 +48,41 @@ test('every control that is written down has an action', () => {
     [...text.matchAll(/data-(?:do|awaits|on-\w+)="(\w+)"/g)].map(([, name]) => name!),
   );
   expect([...new Set(named)].filter((name) => !hasAction(name))).toEqual([]);
+});
+
+const views = [
+  ...new Set(code.flatMap((text) => [...text.matchAll(/\bview\('(\w+)'/g)].map(([, name]) => name!))),
+];
+
+test('every view has its place in the page, and a button that leads there', () => {
+  expect(views.length).toBeGreaterThan(10);
+  const buttons = [page, ...code].join('\n');
+  for (const name of views) {
+    expect(
+      document.getElementById(`view-${name}`),
+      `<section id="view-${name}" class="view">`,
+    ).not.toBeNull();
+    expect(buttons, `a button with data-view="${name}"`).toContain(`data-view="${name}"`);
+  }
+});
+
+test('every view opens for a family whose records are older than it', async () => {
+  const silent = kinhaven;
+  // Such a family has no file of it, and none of its fields.
+  const request = (channel: string): Promise<unknown> =>
+    /^(storage|calendar):/.test(channel)
+      ? Promise.resolve(channel === 'storage:damaged' ? [] : null)
+      : new Promise(() => undefined);
+  Object.assign(globalThis, {
+    kinhaven: createKinhaven({ request, listen: () => undefined }, { platform: 'linux', version: '1.0.0' }),
+  });
+  onTestFinished(() => void Object.assign(globalThis, { kinhaven: silent }));
+  await loadAll();
+  state.family = [{ id: 'k1', name: 'June' }];
+  for (const name of views) {
+    switchView(name);
+    expect(document.getElementById(`view-${name}`)!.childElementCount, name).toBeGreaterThan(0);
+  }
 });
 
 test.each([

@@ -11,6 +11,7 @@ import type {
   QueuedOp,
   Scope,
 } from '../../shared/document';
+import { containersIn, SHARED_LISTS } from '../../shared/ops-reducer/shared-records';
 import { call } from './hooks';
 import { saveListOps, state } from './state';
 
@@ -150,8 +151,8 @@ function isPrivate(record: { scope?: Scope } | null | undefined): boolean {
 
 /** The list that an item stands in; its scope decides for all its items. */
 function containerOf(op: ListChange & { op: 'item' }): ListContainer | undefined {
-  if (op.domain === 'shopping') return state.lists.shopping?.cats?.find((each) => each.id === op.item?.catId);
-  if (op.domain === 'todo' || op.domain === 'recipes' || op.domain === 'wishlist')
-    return state.lists[op.domain]?.lists?.find((each) => each.id === op.item?.listId);
-  return undefined;
+  if (op.domain === 'letters' || !op.item) return undefined;
+  const { itemField = 'listId' } = SHARED_LISTS[op.domain];
+  const held = (op.item as { [field in typeof itemField]?: string })[itemField];
+  return containersIn(state.lists[op.domain]).find(({ id }) => id === held);
 }

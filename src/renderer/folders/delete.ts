@@ -4,7 +4,7 @@ import type { Folder } from '../../shared/document';
 import { _otherParentName, toast } from '../core/basics';
 import { call } from '../core/hooks';
 import { state } from '../core/state';
-import { MEDIA_LOCK_MS } from '../moments/delete';
+import { MEDIA_LOCK_MS } from '../../shared/ops-reducer/fold';
 import { NOT_SAVED } from '../sharing/change';
 import { folderById } from '../sharing/folders';
 import { deleteFolder } from './actions';

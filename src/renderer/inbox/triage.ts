@@ -5,7 +5,6 @@ import { applyOp } from '../../shared/ops-reducer';
 import { myRole, uid } from '../core/basics';
 import { emitSyncOp } from '../core/outbox';
 import { saveConfig, state } from '../core/state';
-import { MEDIA_LOCK_MS } from '../moments/delete';
 import { syncPushSoon } from '../sharing/ask-for-pass';
 
 export function _fsTriageDesk(): { readonly [relayId: string]: TriageEntry } {
@@ -42,7 +41,7 @@ export function _emitTriageDesk(
   } catch (error) {
     console.error('The other devices don’t hear of an e-mail:', error);
   }
-  applyOp(state, op, { now: Date.now, uid, myRole: myRole(), mediaLockMs: MEDIA_LOCK_MS });
+  applyOp(state, op, { now: Date.now, uid, myRole: myRole() });
   void saveConfig();
   syncPushSoon();
 }

@@ -6,6 +6,7 @@ import { _lid, emitListOp } from '../core/outbox';
 import { state } from '../core/state';
 import { stamp } from '../sharing/change';
 import { isShared } from '../sharing/scopes';
+import { deleteWholeList } from '../sharing/whole-list';
 import { listsChanged } from './changed';
 
 /** The list on show. */
@@ -74,10 +75,7 @@ export function deleteShopCat(id: string): void {
 
 export async function removeShopCat(id: string): Promise<void> {
   if (!catById(id)) return;
-  const { shopping } = state.lists;
-  emitListOp({ domain: 'shopping', op: 'delContainer', containerId: id });
-  shopping.items = shopping.items.filter(({ catId }) => catId !== id);
-  shopping.cats = shopping.cats.filter((cat) => cat.id !== id);
+  deleteWholeList('shopping', id);
   await listsChanged();
 }
 

@@ -8,8 +8,7 @@ import { _lid, emitListOp } from '../core/outbox';
 import { ensureLists, state } from '../core/state';
 import { keepChange, NOT_SAVED, stamp } from '../sharing/change';
 import { isFamilyOnItsWay, tellOfFirstList } from '../sharing/first-lists';
-import { isShared } from '../sharing/scopes';
-import { privateFromNow } from '../sharing/stays-here';
+import { deleteWholeList, toggleListScope } from '../sharing/whole-list';
 import { wishlistChanged } from './changed';
 
 interface Member {
@@ -97,23 +96,13 @@ export async function deleteWishlistList(id: string): Promise<void> {
   const ideas = count ? ` and its ${count} ${count === 1 ? 'idea' : 'ideas'}` : '';
   const name = list.name ? `"${list.name}"` : 'this wishlist';
   if (!confirm(`Delete ${name}${ideas}? This can't be undone.`)) return;
-  const { wishlist } = state.lists;
-  emitListOp({ domain: 'wishlist', op: 'delContainer', containerId: id });
-  wishlist.items = wishlist.items.filter(({ listId }) => listId !== id);
-  wishlist.lists = wishlist.lists.filter((each) => each.id !== id);
+  deleteWholeList('wishlist', id);
   delete state.wishlistListId;
   await wishlistChanged();
 }
 
-/** Made private it goes on here; what the others have of it stays with them. */
 export async function toggleWishlistScope(id: string): Promise<void> {
-  const list = listById(id);
-  if (!list) return;
-  list.scope = isShared(list) ? 'private' : 'shared';
-  tellOfList(list);
-  // While it was private nobody heard of its gifts.
-  if (isShared(list)) giftsOf(id).forEach(tellOfGift);
-  await wishlistChanged(isShared(list) ? undefined : `🔒 ${privateFromNow()}`);
+  if (listById(id)) await wishlistChanged(toggleListScope('wishlist', id));
 }
 
 export async function addGift(listId: string, text: string, note: string): Promise<void> {

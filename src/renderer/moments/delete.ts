@@ -7,6 +7,7 @@ import { _otherParentName, toast } from '../core/basics';
 import { emitSyncOp } from '../core/outbox';
 import { saveConfig, saveEvents, state } from '../core/state';
 import { _sync } from '../core/sync-state';
+import { MEDIA_LOCK_MS } from '../../shared/ops-reducer/fold';
 import { syncPushSoon } from '../sharing/ask-for-pass';
 import { noteGone } from '../sharing/gone';
 import { isShared } from '../sharing/scopes';
@@ -16,7 +17,6 @@ import { _addedAt, isMedia } from './moment';
 import { momentById, redrawMoments } from './store';
 import { _clipSender, _clipWaiting } from './waiting-clip';
 
-export const MEDIA_LOCK_MS = 24 * 60 * 60 * 1000;
 /** How many deleted ids are remembered; the reducer keeps the same number. */
 const TOMBSTONES = 400;
 

@@ -11,8 +11,7 @@ import { ensureLists, state } from '../core/state';
 import { refresh } from '../core/views';
 import { keepChange, NOT_SAVED, stamp } from '../sharing/change';
 import { tellOfFirstList } from '../sharing/first-lists';
-import { isShared } from '../sharing/scopes';
-import { privateFromNow } from '../sharing/stays-here';
+import { deleteWholeList, toggleListScope } from '../sharing/whole-list';
 
 /** What a parent writes in a recipe. */
 export type RecipeFields = Partial<Pick<RecipeItem, 'listId' | 'text' | 'ingredients' | 'method' | 'photo'>>;
@@ -116,23 +115,13 @@ export async function renameFolder(id: string, name: string): Promise<void> {
 
 /** With all its recipes. */
 export async function removeFolder(id: string): Promise<void> {
-  const { recipes } = state.lists;
-  emitListOp({ domain: 'recipes', op: 'delContainer', containerId: id });
-  recipes.items = recipes.items.filter(({ listId }) => listId !== id);
-  recipes.lists = recipes.lists.filter((list) => list.id !== id);
+  deleteWholeList('recipes', id);
   delete state.recipeListId;
   await recipesChanged();
 }
 
-/** Made private it goes on here; what the others have of it stays with them. */
 export async function toggleRecipeListScope(id: string): Promise<void> {
-  const folder = recipeFolder(id);
-  if (!folder) return;
-  folder.scope = isShared(folder) ? 'private' : 'shared';
-  tellOfFolder(folder);
-  // While it was private nobody heard of its recipes.
-  if (isShared(folder)) recipesIn(id).forEach(tellOfRecipe);
-  await recipesChanged(isShared(folder) ? undefined : `🔒 ${privateFromNow()}`);
+  if (recipeFolder(id)) await recipesChanged(toggleListScope('recipes', id));
 }
 
 function putFolder(folder: ListContainer): ListContainer {

@@ -74,8 +74,8 @@ test('nothing of the family’s stays in an error line', () => {
   }
 });
 
-test('a line without end takes no time', () => {
-  for (const each of ['a.', '.', '"', 'at (', 'node_modules/']) errorLinesOf(`${at} ${each.repeat(12_000)}`);
+test('of a line without end only the beginning is looked through', () => {
+  expect(errorLinesOf(`${at} ${'.'.repeat(12_000)}`)).toHaveLength(2000);
 });
 
 /** English words that people are called by, too. */

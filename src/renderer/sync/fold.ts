@@ -10,7 +10,6 @@ import { call } from '../core/hooks';
 import { state } from '../core/state';
 import { _setFolderReach } from '../folders/actions';
 import { withOwnPhoto } from '../letters/received';
-import { MEDIA_LOCK_MS } from '../moments/delete';
 import { _folderIsLocalOnly } from '../sharing/folders';
 import { takeRecord } from '../sharing/health-records';
 import { asFarAsNew, noteChange, recallOwnChanges } from '../sharing/latest';
@@ -70,7 +69,6 @@ export async function foldOp(received: Fields, arrivals: Arrivals, { silent = fa
     now: Date.now,
     uid,
     myRole,
-    mediaLockMs: MEDIA_LOCK_MS,
   });
   putBack();
   // A co-parent's deletion of what isn't here yet is only judged when it arrives.

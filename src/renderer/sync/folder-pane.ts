@@ -1,9 +1,8 @@
 // "Via a shared folder": the sheet's controls for syncing through a folder that a cloud drive copies.
 
 import { toast } from '../core/basics';
-import { call } from '../core/hooks';
 import { html, type Html } from '../core/markup';
-import { askForCode, codePlaces, hideCodes, pastedCode, qrOf, showCode } from './pairing-codes';
+import { askForCode, codePlaces, enterCode, offerCode, qrOf } from './pairing-codes';
 import { fillSheet } from './sheet-fields';
 import { refreshSyncStatus } from './status';
 
@@ -43,17 +42,15 @@ export async function syncPickFolder(): Promise<void> {
 }
 
 export async function syncGenerate(): Promise<void> {
-  const answer = await kinhaven.sync.pairGenerate();
-  if (!answer.ok) return toast('Could not create code');
-  showCode(
-    'Folder',
-    html`${qrOf(answer)}
-      <div>
-        <p>On your partner's computer, open Family Sync → "Enter partner's code" and type this.</p>
-        <code>${answer.code}</code>
-      </div>`,
-  );
-  await refreshSyncStatus();
+  await offerCode('Folder', () => kinhaven.sync.pairGenerate(), {
+    refused: () => 'Could not create code',
+    draw: (offer) =>
+      html`${qrOf(offer)}
+        <div>
+          <p>On your partner's computer, open Family Sync → "Enter partner's code" and type this.</p>
+          <code>${offer.code}</code>
+        </div>`,
+  });
 }
 
 export function syncShowAccept(): void {
@@ -61,13 +58,5 @@ export function syncShowAccept(): void {
 }
 
 export async function syncAccept(): Promise<void> {
-  const code = pastedCode('Folder');
-  if (!code) return toast('Paste the code first');
-  const answer = await kinhaven.sync.pairAccept(code);
-  if (!answer.ok) return toast(answer.error || 'Pairing failed');
-  hideCodes();
-  await refreshSyncStatus();
-  fillSheet();
-  toast('Paired ✓');
-  await call('syncNow', true);
+  await enterCode('Folder', (code) => kinhaven.sync.pairAccept(code), 'Paired ✓');
 }

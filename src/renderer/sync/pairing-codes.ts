@@ -1,14 +1,20 @@
 // The places of the sync sheet where a pairing code is shown or typed: one of each in both panes. A code lets whoever has
 // it into the family, so it stays on the page no longer than it shows.
 
-import { $ } from '../core/basics';
+import type { Result } from '../../shared/result';
+import { $, toast } from '../core/basics';
+import { call } from '../core/hooks';
 import { html, render, type Html } from '../core/markup';
+import { fillSheet } from './sheet-fields';
+import { refreshSyncStatus } from './status';
 
 export type Pane = 'Relay' | 'Folder';
 
 export interface PairingCode {
   code: string;
   qr: string | null;
+  /** Scanned by a phone without the app, it leads to the download. */
+  opensLanding?: boolean;
 }
 
 export function codePlaces(pane: Pane, placeholder: string, join: string): Html {
@@ -27,7 +33,7 @@ export function codePlaces(pane: Pane, placeholder: string, join: string): Html 
     </div>`;
 }
 
-export function showCode(pane: Pane, content: Html): void {
+function showCode(pane: Pane, content: Html): void {
   hideCodes();
   const place = $(`sync${pane}Code`);
   render(place, content);
@@ -47,9 +53,33 @@ export function askForCode(pane: Pane): void {
   setTimeout(() => $(`sync${pane}Paste`)?.focus(), 50);
 }
 
-/** Blank when nothing was pasted. */
-export function pastedCode(pane: Pane): string {
-  return $<HTMLInputElement>(`sync${pane}Paste`)?.value.trim() ?? '';
+/** This end shows a code: `draw` says how it is used. */
+export async function offerCode(
+  pane: Pane,
+  make: () => Promise<Result<PairingCode>>,
+  { refused, draw }: { refused: (error?: string) => string; draw: (offer: PairingCode) => Html },
+): Promise<void> {
+  const answer = await make();
+  if (!answer.ok) return toast(refused(answer.error));
+  showCode(pane, draw(answer));
+  await refreshSyncStatus();
+}
+
+/** The other end takes in what was pasted. */
+export async function enterCode(
+  pane: Pane,
+  accept: (code: string) => Promise<Result>,
+  joined: string,
+): Promise<void> {
+  const code = $<HTMLInputElement>(`sync${pane}Paste`)?.value.trim();
+  if (!code) return toast('Paste the code first');
+  const answer = await accept(code);
+  if (!answer.ok) return toast(answer.error || 'Pairing failed');
+  hideCodes();
+  await refreshSyncStatus();
+  fillSheet();
+  toast(joined);
+  await call('syncNow', true);
 }
 
 export function hideCodes(): void {

@@ -2,11 +2,10 @@
 
 import { $, toast } from '../core/basics';
 import { askText } from '../core/dialogs';
-import { call } from '../core/hooks';
 import { html, type Html } from '../core/markup';
 import { _sync } from '../core/sync-state';
 import { isAdmins } from '../sharing/author';
-import { askForCode, codePlaces, hideCodes, pastedCode, qrOf, showCode } from './pairing-codes';
+import { askForCode, codePlaces, enterCode, offerCode, qrOf } from './pairing-codes';
 import { fillSheet } from './sheet-fields';
 import { refreshSyncStatus } from './status';
 
@@ -96,28 +95,26 @@ export async function relayConnect(): Promise<void> {
 }
 
 export async function relayGenerate(): Promise<void> {
-  const answer = await kinhaven.relay.pairGenerate();
-  if (!answer.ok) return toast(answer.error || 'Connect to the relay first');
-  showCode(
-    'Relay',
-    html`${qrOf(answer)}
-      <div>
-        <p>${answer.opensLanding ? SCAN_WITH_PHONE : SCAN_OR_PASTE}</p>
-        ${
-          isAdmins() &&
-          html`<p class="small quiet">
-              This code is for your own devices: it opens your private records too. Your partner gets an
-              invite.
-            </p>
-            <button class="button small" data-do="openCoParentInvite">Invite your co-parent</button>`
-        }
-        <details>
-          <summary class="small quiet">can't scan? show the code to paste</summary>
-          <code>${answer.code}</code>
-        </details>
-      </div>`,
-  );
-  await refreshSyncStatus();
+  await offerCode('Relay', () => kinhaven.relay.pairGenerate(), {
+    refused: (error) => error || 'Connect to the relay first',
+    draw: (offer) =>
+      html`${qrOf(offer)}
+        <div>
+          <p>${offer.opensLanding ? SCAN_WITH_PHONE : SCAN_OR_PASTE}</p>
+          ${
+            isAdmins() &&
+            html`<p class="small quiet">
+                This code is for your own devices: it opens your private records too. Your partner gets an
+                invite.
+              </p>
+              <button class="button small" data-do="openCoParentInvite">Invite your co-parent</button>`
+          }
+          <details>
+            <summary class="small quiet">can't scan? show the code to paste</summary>
+            <code>${offer.code}</code>
+          </details>
+        </div>`,
+  });
 }
 
 export function relayShowAccept(): void {
@@ -125,15 +122,7 @@ export function relayShowAccept(): void {
 }
 
 export async function relayAccept(): Promise<void> {
-  const code = pastedCode('Relay');
-  if (!code) return toast('Paste the code first');
-  const answer = await kinhaven.relay.pairAccept(code);
-  if (!answer.ok) return toast(answer.error || 'Pairing failed');
-  hideCodes();
-  await refreshSyncStatus();
-  fillSheet();
-  toast('Joined the family ✓');
-  await call('syncNow', true);
+  await enterCode('Relay', (code) => kinhaven.relay.pairAccept(code), 'Joined the family ✓');
 }
 
 async function begin(message: string): Promise<void> {

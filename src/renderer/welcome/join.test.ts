@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { beforeAll, beforeEach, expect, test } from 'vitest';
+import { beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { listenForActions } from '../core/actions';
 import { $ } from '../core/basics';
 import { listenForDialogs, openDialog } from '../core/dialogs';
@@ -79,15 +79,19 @@ test('links open a screen or a form; what lacks its parts does nothing', () => {
 });
 
 test('a link waits until no dialog is open', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
   const { close } = openDialog(html`<h2>A letter</h2>`);
   followLinkSoon('kinhaven://write-letter/k1');
-  await expect.poll(() => $('toast')?.textContent).toBe('That link opens as soon as this is closed');
+  await vi.advanceTimersByTimeAsync(0);
+  expect($('toast')?.textContent).toBe('That link opens as soon as this is closed');
   close();
   const second = openDialog(html`<p>Send it?</p>`);
-  await new Promise((resolve) => setTimeout(resolve, 700));
+  await vi.advanceTimersByTimeAsync(60_000);
   expect(opened).toEqual([]);
   second.close();
-  await expect.poll(() => opened).toEqual(['letter k1']);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(opened).toEqual(['letter k1']);
 });
 
 test('stopping the newsletter is asked first, and a damaged address stops nothing', () => {

@@ -3,7 +3,8 @@
 import type { Effect, Role } from '../document';
 import { asText, asTime, type Fields } from './foreign';
 
-const MEDIA_LOCK_MS = 24 * 60 * 60 * 1000;
+/** For how long the other parent may delete photos, videos and folders. */
+export const MEDIA_LOCK_MS = 24 * 60 * 60 * 1000;
 
 /** What the caller of `applyOp` may decide. */
 export interface ReducerContext {

@@ -23,12 +23,10 @@ export const SHARED_LISTS: { readonly [D in keyof SharedListItems]: SharedList }
 export const sharedLists = Object.entries(SHARED_LISTS) as [keyof SharedListItems, SharedList][];
 
 /** The lists or categories of one domain, whatever they are called there. */
-export function containersIn(store: {
-  items: unknown;
-  lists?: ListContainer[];
-  cats?: ListContainer[];
-}): ListContainer[] {
-  return store.lists ?? store.cats ?? [];
+export function containersIn(
+  store: { items: unknown; lists?: ListContainer[]; cats?: ListContainer[] } | undefined,
+): ListContainer[] {
+  return store?.lists ?? store?.cats ?? [];
 }
 
 /** What a parent writes about a child. Each has a latest writer of its own. */

@@ -4,6 +4,7 @@ import type { SuggestionDate } from '../../../shared/document';
 import { _calMatchDesk } from '../../calendar/match';
 import { _niceDate } from '../../core/dates';
 import { html, type Html } from '../../core/markup';
+import { dateEditor, waysOntoCalendar } from '../screen/date-row';
 import { isForAll } from './children';
 
 export function suggestedDates(id: string, dates: readonly SuggestionDate[] = []): Html | null {
@@ -48,26 +49,14 @@ function rowOf(id: string, date: SuggestionDate, i: number): Html {
   </div>`;
 }
 
-function ways(name: string, isThere: boolean): Html {
-  const [label, hint] = isThere
-    ? ['✓ In calendar', 'Already on the family calendar — click to add it again anyway']
-    : ['Add to calendar', ''];
-  return html`<button
-      class="sign"
-      data-do="toggleSugDateEdit"
-      title="See & tweak exactly what will be saved"
-      aria-label="Tweak before saving: ${name}"
-    >
-      <svg viewBox="0 0 16 16"><path d="m3 13 .8-3L10.6 3.2l2.2 2.2L6 12.2zM9.2 4.6l2.2 2.2" /></svg>
-    </button>
-    <button
-      class="button small ${isThere && 'good'}"
-      data-do="addSuggestionDateToCalendar"
-      ${hint && html`title="${hint}"`}
-      aria-label="${label}: ${name}"
-    >
-      ${label}
-    </button>
+function ways(name: string, isOnCalendar: boolean): Html {
+  return html`${waysOntoCalendar({
+      name,
+      isOnCalendar,
+      edit: 'toggleSugDateEdit',
+      editHint: 'See & tweak exactly what will be saved',
+      add: 'addSuggestionDateToCalendar',
+    })}
     <button
       class="sign"
       data-do="dismissSuggestionDate"
@@ -78,22 +67,15 @@ function ways(name: string, isThere: boolean): Html {
     </button>`;
 }
 
-function editorOf(name: string, { title, date, time, ctx }: SuggestionDate): Html {
-  const field = (part: string, type: string, label: string, value: string): Html =>
-    html`<input
-      id="${name}-${part}"
-      class="field"
-      type="${type}"
-      aria-label="${label}"
-      ${type === 'text' && html`placeholder="Event title"`}
-      value="${value}"
-      data-on-enter="saveSuggestionDate"
-    />`;
-  return html`<div class="mail-edit" id="${name}" hidden>
-    ${ctx && html`<small>📄 From the email: “${ctx}”</small>`}
-    <small>This is exactly what will be saved — tweak anything before it goes on the calendar:</small>
-    ${field('title', 'text', 'Event title', title)} ${field('date', 'date', 'Date', date)}
-    ${field('time', 'time', 'Time', time || '08:00')}
-    <button class="button small" data-do="saveSuggestionDate">Save to calendar</button>
-  </div>`;
+function editorOf(name: string, date: SuggestionDate): Html {
+  const { ctx, time } = date;
+  return dateEditor(
+    name,
+    { ...date, time: time || '08:00' },
+    {
+      save: 'saveSuggestionDate',
+      above: html`${ctx && html`<small>📄 From the email: “${ctx}”</small>`}
+        <small>This is exactly what will be saved — tweak anything before it goes on the calendar:</small>`,
+    },
+  );
 }

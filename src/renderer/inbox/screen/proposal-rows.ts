@@ -5,6 +5,7 @@ import { $ } from '../../core/basics';
 import { html, type Html } from '../../core/markup';
 import { _calMatchDesk } from '../../calendar/match';
 import { _isPastDateDesk, _mismatchNoteDesk, _rangeLabelDesk, _recurLabelDesk } from './date-words';
+import { dateEditor, waysOntoCalendar } from './date-row';
 
 export interface Row {
   isPast: boolean;
@@ -80,45 +81,18 @@ function whenOf(p: Proposal): Html {
 
 function ways({ title, date, time }: Proposal): Html {
   const confidence = _calMatchDesk({ title, date, time: time || null })?.confidence;
-  const [label, hint] =
-    confidence === 'same'
-      ? ['✓ In calendar', 'Already on the family calendar — click to add it again anyway']
-      : [
-          'Add to calendar',
-          confidence && '≈ Similar event already on the calendar that day — this checks with you first',
-        ];
-  return html`<button
-      class="sign"
-      data-do="toggleProposalEdit"
-      title="Tweak before saving"
-      aria-label="Tweak before saving: ${title}"
-    >
-      <svg viewBox="0 0 16 16"><path d="m3 13 .8-3L10.6 3.2l2.2 2.2L6 12.2zM9.2 4.6l2.2 2.2" /></svg>
-    </button>
-    <button
-      class="button small ${confidence === 'same' && 'good'}"
-      data-do="approveProposal"
-      ${hint && html`title="${hint}"`}
-      aria-label="${label}: ${title}"
-    >
-      ${label}
-    </button>`;
+  return waysOntoCalendar({
+    name: title,
+    isOnCalendar: confidence === 'same',
+    edit: 'toggleProposalEdit',
+    editHint: 'Tweak before saving',
+    add: 'approveProposal',
+    addHint:
+      confidence === 'similar' &&
+      '≈ Similar event already on the calendar that day — this checks with you first',
+  });
 }
 
-function editorOf(name: string, { title, date, time }: Proposal): Html {
-  const field = (part: string, type: string, label: string, value: string | null | undefined) =>
-    html`<input
-      id="${name}-${part}"
-      class="field"
-      type="${type}"
-      aria-label="${label}"
-      ${type === 'text' && html`placeholder="Event title"`}
-      value="${value}"
-      data-on-enter="approveProposalEdited"
-    />`;
-  return html`<div class="mail-edit" id="${name}" ${!opened.has(name) && 'hidden'}>
-    ${field('title', 'text', 'Event title', title)} ${field('date', 'date', 'Date', date)}
-    ${field('time', 'time', 'Time', time)}
-    <button class="button small" data-do="approveProposalEdited">Save to calendar</button>
-  </div>`;
+function editorOf(name: string, proposal: Proposal): Html {
+  return dateEditor(name, proposal, { save: 'approveProposalEdited', isOpen: opened.has(name) });
 }

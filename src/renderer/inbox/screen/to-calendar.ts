@@ -11,6 +11,7 @@ import type { Change } from '../../sharing/change';
 import { keepMail } from '../change';
 import { once } from '../once';
 import { _rangeNoteDesk } from './date-words';
+import { typedDate } from './date-row';
 import { eventNotesFrom } from './event-notes';
 import { drawInbox, drawSuggestion, itemById, keepSilently } from './record';
 
@@ -45,7 +46,7 @@ export async function approveProposal(
 
 /** With what stands in the row's fields. */
 export async function approveProposalEdited(id: string, i: number): Promise<void> {
-  const { title, date, time } = typedIn(`dedit-${id}-${i}`);
+  const { title, date, time } = typedDate(`dedit-${id}-${i}`);
   await approveProposal(id, i, { title, date, time: time || null });
 }
 
@@ -53,7 +54,7 @@ export async function addSuggestionDateToCalendar(id: string, i: number, fromEdi
   const item = itemById(id);
   const date = item?.suggestion?.dates?.[i];
   if (!item || !date) return;
-  if (fromEditor) takeOver(date, typedIn(`sugEdit-${id}-${i}`));
+  if (fromEditor) takeOver(date, typedDate(`sugEdit-${id}-${i}`));
   const about = date.relatedChild?.toLowerCase();
   const child = about && state.family.find(({ name }) => name?.toLowerCase() === about);
   const wanted = { ...date, title: date.title || item.subject || 'Event' };
@@ -120,12 +121,7 @@ async function add(
   return { say: '✓ Saved to your calendar', sync: true };
 }
 
-function typedIn(editor: string): Pick<Wanted, 'title' | 'date'> & { time: string } {
-  const value = (field: string): string => $<HTMLInputElement>(`${editor}-${field}`)?.value ?? '';
-  return { title: value('title').trim(), date: value('date'), time: value('time') };
-}
-
-function takeOver(date: SuggestionDate, { title, date: day, time }: ReturnType<typeof typedIn>): void {
+function takeOver(date: SuggestionDate, { title, date: day, time }: ReturnType<typeof typedDate>): void {
   if (title) date.title = title.slice(0, TITLE_LENGTH);
   if (day) date.date = day;
   if (time) date.time = time;
