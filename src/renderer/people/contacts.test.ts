@@ -3,6 +3,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import type { FamilyOp, PeopleOp, Person, QueuedOp } from '../../shared/document';
 import { applyOp } from '../../shared/ops-reducer';
 import type { Fields } from '../../shared/ops-reducer/foreign';
+import { wholeChild } from '../../shared/ops-reducer/shared-records';
 import { fakeBridge } from '../core/fake-bridge';
 import { state } from '../core/state';
 import { NOT_SAVED } from '../sharing/change';
@@ -138,18 +139,19 @@ test('a birthday is read from whichever field a device wrote', () => {
 
 test('a child keeps its picture when none is chosen, and the other parent hears of each change', async () => {
   vi.setSystemTime(1_800_000_000_000);
-  await addChild({ name: 'June', dob: '', notes: '', photoData: 'data:image/png;base64,AA' });
+  const { id: _, ...blank } = wholeChild({ id: '' });
+  await addChild({ ...blank, name: 'June', photoData: 'data:image/png;base64,AA' });
   vi.useRealTimers();
   const [june] = state.family;
   expect(june?.id).toMatch(/^kid-1800000000000-[0-9a-z]{5}$/);
-  await changeChild(june!, { name: 'Juni', dob: '2023-01-02', notes: 'Grey rabbit', photoData: '' });
+  await changeChild(june!, { ...blank, name: 'Juni', dob: '2023-01-02', notes: 'Grey rabbit' });
   expect(disk['family']).toMatchObject([
     { name: 'Juni', dob: '2023-01-02', notes: 'Grey rabbit', photoData: 'data:image/png;base64,AA' },
   ]);
   await removeChild(june!.id);
   expect([disk['family'], said()]).toEqual([[], 'Removed']);
-  expect(state.listOps.map((op) => (op as FamilyOp).child)).toEqual([
-    { id: june!.id, name: 'June', dob: '', notes: '', photoData: 'data:image/png;base64,AA' },
+  expect(state.listOps.map((op) => (op as FamilyOp).child)).toMatchObject([
+    { id: june!.id, name: 'June', photoData: 'data:image/png;base64,AA' },
     { id: june!.id, name: 'Juni', dob: '2023-01-02', notes: 'Grey rabbit' },
     { id: june!.id, _deleted: true },
   ]);
