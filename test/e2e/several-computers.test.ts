@@ -80,7 +80,8 @@ test(
     await settled(relay);
     const [stamps, rows, whole] = [media(relay), await named(phone), readFileSync(timeline, 'utf8')];
 
-    const some = JSON.stringify((JSON.parse(whole) as object[]).slice(0, 20));
+    const moments = JSON.parse(whole) as { id: string }[];
+    const some = JSON.stringify(moments.slice(0, 20));
     for (const damage of ['no JSON', null, some, whole]) {
       await app.close();
       if (damage !== null) writeFileSync(timeline, damage);
@@ -98,6 +99,14 @@ test(
       await settled(relay);
       expect([...(await named(phone))]).toEqual(expect.arrayContaining([...rows]));
       expect(media(relay)).toEqual(expect.arrayContaining(stamps));
+      const empty = app.page.getByText('Your moments aren’t here right now');
+      if (damage === 'no JSON') await empty.waitFor();
+      if (damage !== null) continue;
+      // What the disk doesn't give at the second start comes back from the phones.
+      const told = moments.flatMap(({ id }) => (rows.has(id) ? id : []));
+      const held = async () => (await stored(app)).events.map(({ id }) => id);
+      await expect.poll(held, { timeout: 30_000 }).toEqual(expect.arrayContaining(told));
+      await expect.poll(() => empty.count()).toBe(0);
     }
     // All is back, and a deletion counts again.
     const [{ id }] = (await stored(app)).events as [{ id: string }];

@@ -4,7 +4,7 @@
 import { $, showScreen } from './basics';
 import { openDialog } from './dialogs';
 import { html, render, type Html } from './markup';
-import { HOST, state } from './state';
+import { HOST, saveConfig, state } from './state';
 
 /** Without these two a computer looks as if it had never met a family. */
 const IDENTITY = ['config', 'family'];
@@ -14,6 +14,9 @@ const IDENTITY = ['config', 'family'];
  * else tells this computer from a new one.
  */
 const LOST_MARK = 'kh-family-unreadable';
+
+/** No other device has these. */
+const OWN = new Set(['pairing', 'inbox', 'dismissedEmails', 'listOps']);
 
 const WORDS: { readonly [key: string]: string } = {
   events: 'moments',
@@ -34,7 +37,16 @@ export async function unreadableRecords(): Promise<string[]> {
   if (belongsToFamily) localStorage.removeItem(LOST_MARK);
   else if (IDENTITY.some((key) => damaged.includes(key))) localStorage.setItem(LOST_MARK, '1');
   if (!belongsToFamily) return localStorage.getItem(LOST_MARK) ? IDENTITY : [];
+  await noteLost(damaged.some((key) => !OWN.has(key)));
   return damaged;
+}
+
+async function noteLost(isDamaged: boolean): Promise<void> {
+  const { _lostRecords: known } = state.config;
+  const lost = known ? 'gone' : isDamaged ? 'maybe' : undefined;
+  if (!lost || lost === known) return;
+  state.config._lostRecords = lost;
+  await saveConfig();
 }
 
 /** The host didn't answer for the records at all. */
@@ -75,7 +87,8 @@ export function tellUnreadable(keys: readonly string[]): void {
       <p>Kinhaven couldn’t read your ${listed(lost)}, so you see less here than your family has.</p>
       <p>
         Nothing was deleted: each damaged file is kept beside the others. Quit Kinhaven and open it again.
-        What is still missing then is in your last backup, and ${kinhavenSettings.supportAddress} helps.
+        What is still missing then comes back from your family’s phones and other computers, if you have any
+        connected. It is in your last backup too, and ${kinhavenSettings.supportAddress} helps.
       </p>
       <div class="end"><button class="button" data-do="closeDialog">OK</button></div>`,
     { width: 480, level: 220 },

@@ -60,18 +60,18 @@ test.each<[string, { [id: string]: Device }, boolean]>([
   ['alone', { self: first }, true],
   ['the first of two', { self: first, other: later }, true],
   ['beside an earlier one', { self: later, other: first }, false],
-  [
-    'beside an earlier one that was off for a holiday',
-    { self: later, other: { joined: 100, seen: 13 } },
-    false,
-  ],
-  ['in place of one that is gone', { self: later, other: { joined: 100, seen: 14 } }, true],
+  ['beside an earlier one that was off overnight', { self: later, other: { joined: 100, seen: 0.9 } }, false],
+  ['in place of one that is off for a day', { self: later, other: { joined: 100, seen: 1 } }, true],
   [
     'in place of one that lost its access',
-    { self: later, other: { joined: 100, seen: 1, denied: 0.5 } },
+    { self: later, other: { joined: 100, seen: 0.5, denied: 0.2 } },
     true,
   ],
-  ['beside one that was let in again', { self: later, other: { joined: 100, seen: 1, denied: 2 } }, false],
+  [
+    'beside one that was let in again',
+    { self: later, other: { joined: 100, seen: 0.5, denied: 0.7 } },
+    false,
+  ],
   ['that joined at the same moment', { self: first, other: first }, false],
   [
     'beside the other parent’s, an archive and a phone',
@@ -95,10 +95,16 @@ test.each<[string, { [id: string]: Device }, boolean]>([
   ]);
 });
 
-test('a computer that came out of a backup speaks in place of the one that it replaces, until that is seen again', async () => {
+test('a computer that came out of a backup does the work of the one that it replaces, but for a day after that is opened again', async () => {
   _sync.relay.replaces = 'other';
-  const withSeen = (seen: number) => becomesAuthor(rosterOf({ self: later, other: { joined: 100, seen } }));
-  expect([await withSeen(11), await withSeen(9)]).toEqual([true, false]);
+  const does = async (joined: number, seen: number) => {
+    answer = rosterOf({ self: { joined }, other: { joined: 100, seen } });
+    return [await becomesAuthor(answer), await mailsForPhones()];
+  };
+  // It moved this morning; the old one was opened an hour ago, and then not for a day.
+  expect(await does(0.3, 0.4)).toEqual([true, true]);
+  expect(await does(10, 0.04)).toEqual([false, false]);
+  expect(await does(10, 1)).toEqual([true, true]);
 });
 
 const his = { joined: 100, role: 'coparent' };
@@ -150,6 +156,6 @@ test('nobody speaks before they have read what the phones have, nor while a phon
   vi.setSystemTime(Date.now() + HOUR + 1);
   expect(await look()).toBe(true);
   // Another one may have spoken while this computer slept.
-  vi.setSystemTime(Date.now() + DAY + 1);
+  vi.setSystemTime(Date.now() + DAY);
   expect([await look(), reads]).toEqual([true, 5]);
 });

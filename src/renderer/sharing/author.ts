@@ -3,6 +3,7 @@
 // joined first of those that are in use. All of them send up what is added on them.
 
 import type { Roster } from '../../shared/bridge/relay-mailbox';
+import type { Milliseconds } from '../../shared/document';
 import { asTime } from '../../shared/ops-reducer/foreign';
 import type { Result } from '../../shared/result';
 import { _sync } from '../core/sync-state';
@@ -10,13 +11,20 @@ import { readPhonesCopy } from './lacking';
 
 const HOUR = 3_600_000;
 const DAY = 24 * HOUR;
-/** So long a computer can be off before the next one takes over. Phones keep their own changes for three weeks. */
+/**
+ * So long the one that speaks can be off before the next one of hers takes over. It loses nothing by that: each reads what
+ * the phones have before it speaks.
+ */
+const SILENT = DAY;
+/** So long a computer can be off before the other parent's does its work. */
 const OUT_OF_USE = 14 * DAY;
+/** Another one may have spoken while this one slept, so it reads the phones' copy again well before it would count as off. */
+const READ_EVERY = SILENT / 2;
 
 let isSpeaking = false;
 /** As the relay knows this computer. One that joined by the other parent's code can't tell by itself. */
 let ownRole: unknown = 'admin';
-/** When this computer last read what the phones have. Another one may have spoken since, so it does so every day. */
+/** When this computer last read what the phones have. */
 let read = { at: 0, account: '', phoneLeads: false };
 let reading: Promise<void> | undefined;
 
@@ -35,14 +43,14 @@ export function isAuthor(): boolean {
  */
 export async function becomesAuthor(roster: Result<Roster>): Promise<boolean> {
   if (roster.ok) ownRole = roster.devices[roster.self]?.role ?? 'admin';
-  if (!isAdmins() || !isFirst(roster)) {
+  if (!isAdmins() || !isFirst(roster, { isOffAfter: SILENT })) {
     isSpeaking = false;
     read.at = 0;
     return false;
   }
   const { account } = _sync.relay;
   const age = Math.abs(Date.now() - read.at);
-  if (account !== read.account || age > (read.phoneLeads ? HOUR : DAY)) {
+  if (account !== read.account || age > (read.phoneLeads ? HOUR : READ_EVERY)) {
     reading ??= readPhonesCopy().then((phoneLeads) => {
       read = { at: Date.now(), account, phoneLeads };
       isSpeaking = !phoneLeads;
@@ -67,13 +75,13 @@ export async function mailsForPhones(): Promise<boolean> {
   if (archiveOnly) return false;
   const answer = await kinhaven.relay.devices();
   const role = answer.ok ? answer.devices[answer.self]?.role : undefined;
-  return isFirst(answer, role ?? (coParent ? 'coparent' : 'admin'));
+  return isFirst(answer, { role: role ?? (coParent ? 'coparent' : 'admin') });
 }
 
 /** Whether that computer speaks for the family, as far as the relay's list tells. */
 export function speaks(id: string, roster: Roster): boolean {
   const role = roster.devices[id]?.role ?? 'admin';
-  return role === 'admin' && isFirst({ ...roster, ok: true, self: id });
+  return role === 'admin' && isFirst({ ...roster, ok: true, self: id }, { isOffAfter: SILENT });
 }
 
 /**
@@ -84,11 +92,18 @@ export function standsIn(answer: Roster): boolean {
   const { roster, devices, self } = answer;
   const his = Object.entries(roster).filter(([id]) => devices[id]?.role !== 'admin');
   const among = { ...answer, ok: true as const, roster: Object.fromEntries(his) };
-  return devices[self]?.role === 'coparent' && isFirst(among, 'coparent');
+  return devices[self]?.role === 'coparent' && isFirst(among, { role: 'coparent' });
 }
 
-/** By the relay's own times, whatever this computer's clock says. Those of the `role` count, and the admin's before them. */
-function isFirst(answer: Result<Roster>, role: unknown = 'admin'): boolean {
+interface Among {
+  /** Whose computers count; the admin's go before all others. */
+  role?: unknown;
+  /** So long one can be off and still go first. */
+  isOffAfter?: Milliseconds;
+}
+
+/** By the relay's own times, whatever this computer's clock says. */
+function isFirst(answer: Result<Roster>, { role = 'admin', isOffAfter = OUT_OF_USE }: Among = {}): boolean {
   // An older relay has no such list, and knows one computer of hers.
   if (!answer.ok) return isSpeaking || answer.error === 'devices 404';
   const { roster, devices, self } = answer;
@@ -104,10 +119,12 @@ function isFirst(answer: Result<Roster>, role: unknown = 'admin'): boolean {
   return !Object.entries(roster).some(([id, { kind }]) => {
     const { role: itsRole, at, deniedAt } = devices[id] ?? {};
     const isComputer = !id.startsWith('phone-') && kind !== 'phone' && id !== self;
-    // It broke or was sold, and its backup lives on here; unless it has been seen since.
-    const isReplaced = id === _sync.relay.replaces && seenAt(id) < joinedAt(self);
+    // It broke or was sold, and its backup lives on here. Opened once more, it goes first until it is off for a day.
+    const isReplaced = id === _sync.relay.replaces;
+    const wasOff = seenAt(self) - seenAt(id) >= (isReplaced ? SILENT : isOffAfter);
+    const isOver = wasOff || (isReplaced && seenAt(id) < joinedAt(self));
     const goesFirst = itsRole === role ? isBefore(id) : itsRole === 'admin';
     const mayCome = goesFirst && asTime(deniedAt) <= asTime(at);
-    return isComputer && mayCome && !isReplaced && seenAt(self) - seenAt(id) < OUT_OF_USE;
+    return isComputer && mayCome && !isOver;
   });
 }

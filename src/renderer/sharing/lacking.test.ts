@@ -1,7 +1,15 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { fakeBridge } from '../core/fake-bridge';
 import { ensureLettersCards, ensureLists, state } from '../core/state';
-import { isLacking, lacksAnything, lacksShared, readPhonesCopy, withLacking } from './lacking';
+import {
+  isLacking,
+  lacksAnything,
+  lacksMoments,
+  lacksShared,
+  readPhonesCopy,
+  takePhonesNews,
+  withLacking,
+} from './lacking';
 
 const DAY = 86_400_000;
 let copy: Record<string, unknown>;
@@ -76,6 +84,24 @@ test('what the phones had and this computer lacks rides on until it is here agai
   expect([lacksAnything(), withLacking(mine())]).toEqual([false, mine()]);
 });
 
+test('a computer hears what the phones have unless it wrote that itself and lost nothing since', async () => {
+  const cases = [
+    [{ _toldPhonesAt: 50 }, false],
+    // The other computer's clock is behind.
+    [{ _toldPhonesAt: 70 }, true],
+    [{ _putBackAfter: 50 }, false],
+    [{ _toldPhonesAt: 50, _lostRecords: 'maybe' }, false],
+    [{ _toldPhonesAt: 50, _lostRecords: 'gone' }, true],
+  ] as const;
+  copy = { updatedAt: 50, timeline: [{ id: 'lost' }] };
+  takePhonesNews();
+  for (const [config, hears] of cases) {
+    state.config = config;
+    await readPhonesCopy();
+    expect([takePhonesNews() !== null, lacksMoments()]).toEqual([hears, true]);
+  }
+});
+
 test('an item stays with the phones until its list is here too', async () => {
   const todo = { lists: [{ id: 'jobs' }], items: [{ id: 'bins', listId: 'jobs' }] };
   copy = { lists: { todo } };
@@ -132,7 +158,7 @@ test('what another computer hid stays hidden, whatever older settings say here',
     healthShare: { ava: 'private' },
   });
   // This computer has written since: its own settings are the newer ones. Unless it only tried.
-  for (const [_toldPhonesAt, isHidden] of [[102, false] as const, [100, true] as const]) {
+  for (const [_toldPhonesAt, isHidden] of [[101, false] as const, [100, true] as const]) {
     state.config = { folders, _toldPhonesAt, _snapLast: { at: 102, ok: false } };
     await readPhonesCopy();
     expect(!!state.config.folderVisibility).toBe(isHidden);

@@ -33,9 +33,11 @@ export async function readPhonesCopy(): Promise<boolean> {
   const { gone, ...copy } = answer.snapshot ?? {};
   if (copy.cp === 1) return true;
   const at = asTime(copy.updatedAt);
-  const { _toldPhonesAt = 0, _putBackAfter = 0 } = state.config;
-  if (at > _toldPhonesAt && keepHidden(copy)) await saveConfig();
-  if (at > Math.max(_toldPhonesAt, _putBackAfter)) unheard = { ...copy, gone };
+  const { _toldPhonesAt, _putBackAfter, _lostRecords } = state.config;
+  // Two computers' clocks can't be compared, but this one knows its own copy again.
+  const isOwn = at === _toldPhonesAt;
+  if (!isOwn && keepHidden(copy)) await saveConfig();
+  if (at && (_lostRecords === 'gone' || !(isOwn || at === _putBackAfter))) unheard = { ...copy, gone };
   note(copy);
   return false;
 }
@@ -67,6 +69,12 @@ export function isLacking(id: string | null | undefined): boolean {
 export function lacksAnything(): boolean {
   noteAgain();
   return ids.size > 0;
+}
+
+/** Whether moments of the family should be here and aren't: an empty timeline is no new one then. */
+export function lacksMoments(): boolean {
+  noteAgain();
+  return !!state.config._lostRecords || [...rowsIn([lacking.timeline, lacking.index])].length > 0;
 }
 
 /** Whether a newcomer would get a family with holes in it, and count as supplied. */

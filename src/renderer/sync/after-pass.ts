@@ -47,12 +47,11 @@ async function lookAround(): Promise<void> {
   const roster = await kinhaven.relay.devices();
   if (roster.ok) await updatePhoneSeen(roster);
   try {
-    if (await becomesAuthor(roster)) {
-      await askForCopy();
-      // The next pass takes in what the phones have, and only then are they told anew.
-      if (hasPhonesNews()) syncPushSoon();
-      else begin('The phones’ snapshot', () => call('snapshotStep'));
-    }
+    const isSpeaking = await becomesAuthor(roster);
+    await askForCopy();
+    // The next pass takes in what the phones have, and only then are they told anew.
+    if (hasPhonesNews()) syncPushSoon();
+    else if (isSpeaking) begin('The phones’ snapshot', () => call('snapshotStep'));
   } catch (error) {
     // Nothing is written over what this computer hasn't read.
     return _snapPushFailed((error as Error).message);

@@ -23,7 +23,8 @@ import { purgeDeleted } from './deletions';
 import { foldOp } from './fold';
 import { _hubCatchUp, hubCatchUpSaved } from './hub-catch-up';
 import { _composeSyncNotifications } from './notifications';
-import { isFromPhones, phonesNews } from './phones-news';
+import { mailForPhones } from './newsletter-work';
+import { isFromPhones, phonesNews, phonesNewsSaved } from './phones-news';
 import { rememberPull } from './pull-record';
 import { publish } from './after-pass';
 import { redraw } from './redraw';
@@ -100,6 +101,7 @@ async function pass(loud: boolean): Promise<void> {
   // One that can't be folded must not keep the others from it, pass after pass.
   for (const op of caughtUp) await attempt('Catching up', () => foldOp(op, arrivals, { silent: true }));
   for (const op of delivery.events) await attempt('Folding what arrived', () => foldOp(op, arrivals));
+  if (isRelay) await attempt('Newsletters of the phones', () => mailForPhones(arrivals, delivery.events));
 
   // A shared folder brings everything each time.
   if (delivery.events.length && (isRelay || hasChanges(arrivals))) rememberPull(delivery.events, arrivals);
@@ -221,6 +223,7 @@ async function pull(isRelay: boolean, loud: boolean): Promise<Delivery | null> {
 function letGo({ ackIds }: Delivery): void {
   if (ackIds?.length) acknowledged = acknowledge(ackIds);
   hubCatchUpSaved();
+  phonesNewsSaved();
 }
 
 async function acknowledge(ids: readonly string[]): Promise<void> {

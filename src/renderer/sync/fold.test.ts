@@ -22,8 +22,6 @@ import { foldOp } from './fold';
 const done: unknown[] = [];
 provide({
   stampChange,
-  sendArchivedNewsletter: async ({ id }) => (done.push(`mail ${id}`), { ok: true, sent: 3 }),
-  renderNewsletterHTML: ({ items }) => `<p>${items.map(({ img }) => img).join()}`,
   applyFileEmailOp: async () => {
     throw new Error('No such mail');
   },
@@ -297,31 +295,6 @@ test('only files of moments that are really deleted go, and once that is saved',
     ],
     ['hers'],
   ]);
-});
-
-test('a phone’s newsletter is laid out with full-size photos and mailed once', async () => {
-  state.events = [{ id: 'm1', photo: '/big.jpg' }];
-  const newsletter = {
-    id: 'n1',
-    items: [{ eventId: 'm1', text: 'Sea', img: 'data:small' }, { text: 'Hello' }],
-  };
-  const at = Date.now();
-  const save = {
-    kind: 'newsletter-op',
-    op: 'save',
-    id: 'n1',
-    ts: at,
-    newsletter,
-    send: true,
-    _role: 'admin',
-  };
-  const send = { kind: 'newsletter-op', op: 'send', id: 'n1', ts: at, _role: 'admin' };
-  await fold(save, save, send, send);
-  expect(done).toEqual(['mail n1']);
-  expect(state.newsletters).toMatchObject([{ sent: true, html: '<p>data:/big.jpg,' }]);
-  expect(state.events).toMatchObject([{ newsletterPublished: true }]);
-  await fold({ ...send, ts: Date.now() + 60_000 });
-  expect(done).toEqual(['mail n1', 'mail n1']);
 });
 
 test('a folder’s reach is taken over without an echo, and a card keeps the picture that is here', async () => {

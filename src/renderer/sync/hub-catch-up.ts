@@ -27,6 +27,7 @@ export interface CatchUp {
 const LOOK_AGAIN = 3_600_000;
 
 let looked = { at: 0, accountsSeen: 0 };
+let hasForced = false;
 /** The projection that was taken last; the relay hears that it was seen once all of it is saved. */
 let _hubCatchUpTag = '';
 
@@ -35,7 +36,10 @@ export async function _hubCatchUp(arrivals: Arrivals): Promise<Fields[]> {
   if (!isCoParent && !archiveMachine) return [];
   const isKnown = Math.abs(Date.now() - looked.at) < LOOK_AGAIN && looked.accountsSeen === accountsSeen;
   if (isKnown) return [];
-  const answer = await kinhaven.relay.hubSnapshot({}).catch(() => null);
+  // What was lost here is in one that was seen already.
+  const force = state.config._lostRecords === 'gone' && !hasForced;
+  const answer = await kinhaven.relay.hubSnapshot(force ? { force } : {}).catch(() => null);
+  if (answer?.ok) hasForced ||= force;
   if (answer?.ok && !answer.changed && answer.notHub) looked = { at: Date.now(), accountsSeen };
   if (!answer?.ok || !answer.changed || !answer.snap) return [];
   const plan = _hubCatchUpPlan(answer.snap, state);

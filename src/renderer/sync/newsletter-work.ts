@@ -1,8 +1,8 @@
 // The newsletters that a phone has written or wants to have sent: only this computer has the full-size photos, and the
 // means to mail them.
 
-import type { Newsletter, NewsletterItem, NewsletterWork } from '../../shared/document';
-import { asTime, type Fields } from '../../shared/ops-reducer/foreign';
+import type { Milliseconds, Newsletter, NewsletterItem, NewsletterWork } from '../../shared/document';
+import { asId, asTime, isRecord, listIn, mapIn, put, type Fields } from '../../shared/ops-reducer/foreign';
 import { toast } from '../core/basics';
 import { inboxAddress } from '../core/family-account';
 import { fewAtOnce } from '../core/few-at-once';
@@ -11,9 +11,22 @@ import { _photoSrc } from '../core/outbox';
 import { state } from '../core/state';
 import { useUp } from '../moments/newsletter';
 import { SHOWN, smaller } from '../photo-editor/outgoing';
-import { mailsForPhones } from '../sharing/author';
+import { isAdmins, mailsForPhones } from '../sharing/author';
 import type { Arrivals } from './arrivals';
 import { saveArrived, toSave } from './unsaved';
+
+declare module '../../shared/document/config' {
+  interface Config {
+    /** Issues that a phone asked to have mailed and that aren't known to have gone out, by their ids. */
+    _toMail?: { [issueId: string]: ToMail };
+  }
+}
+
+interface ToMail {
+  at: Milliseconds;
+  /** How the phone asked for it. */
+  mode: NewsletterWork['mode'];
+}
 
 export async function doNewsletterWork(work: NewsletterWork, op: Fields, arrivals: Arrivals): Promise<void> {
   const issue = state.newsletters.find(({ id }) => id === (work.mode === 'send' ? work.id : work.entryId));
@@ -24,15 +37,57 @@ export async function doNewsletterWork(work: NewsletterWork, op: Fields, arrival
     toSave('newsletters');
     if (work.alreadySent || !work.send) return;
   }
-  const askedAt = asTime(op.ts);
-  // A request can be delivered twice; relatives get one mail.
-  if (issue.sent && askedAt && askedAt <= (issue.sentAt ?? 0)) return;
-  if (!(await mailsForPhones())) return;
+  const at = asTime(op.ts) || Date.now();
+  put((state.config._toMail ??= {}), issue.id, { at, mode: work.mode });
+  toSave('config');
+}
+
+/**
+ * Mails what phones asked for, once everything that arrived is folded: another computer may have done it meanwhile, and says
+ * so further on. What isn't this computer's to mail waits, should the one that goes first never come back.
+ */
+export async function mailForPhones(arrivals: Arrivals, arrived: readonly Fields[]): Promise<void> {
+  const { _toMail: waiting = {} } = state.config;
+  for (const { op, id, ts } of arrived) {
+    if (op !== 'mark-sent' || !(asTime(ts) >= asTime(mapIn(waiting, asId(id)).at))) continue;
+    delete waiting[asId(id)];
+    toSave('config');
+  }
+  for (const [id, asked] of Object.entries(waiting)) {
+    const issue = state.newsletters.find((each) => each.id === id);
+    const isDone = !issue || isSent(issue, asked.at);
+    if (!isDone && !(await mailsForPhones())) continue;
+    if (!isDone && !(await wentOut(issue, asked.at))) await mailNow(issue, asked, arrivals);
+    delete waiting[id];
+    toSave('config');
+  }
+}
+
+/** A request can be delivered twice; relatives get one mail. */
+function isSent({ sent, sentAt }: Pick<Newsletter, 'sent' | 'sentAt'>, askedAt: Milliseconds): boolean {
+  return !!sent && askedAt <= (sentAt ?? 0);
+}
+
+/** Another computer of hers has mailed it and told the phones. Rejects while that can't be read. */
+async function wentOut(issue: Newsletter, askedAt: Milliseconds): Promise<boolean> {
+  if (!isAdmins()) return false;
+  const answer = await kinhaven.relay.snapshotRead();
+  if (!answer.ok) throw new Error(answer.error);
+  const told = listIn(answer.snapshot ?? {}, 'newsletters')
+    .filter(isRecord)
+    .find(({ id }) => id === issue.id) as Newsletter | undefined;
+  if (!told || !isSent(told, askedAt)) return false;
+  Object.assign(issue, { sent: true, sentAt: told.sentAt });
+  toSave('newsletters');
+  return true;
+}
+
+async function mailNow(issue: Newsletter, { at, mode }: ToMail, arrivals: Arrivals): Promise<void> {
   const answer = await mail(issue);
   if (!answer.ok) {
     const reason = answer.error || 'failed';
     toast(
-      work.mode === 'send'
+      mode === 'send'
         ? `Phone asked to email the newsletter — ${reason}`
         : `Saved as a draft — email failed: ${reason}`,
     );
@@ -40,13 +95,16 @@ export async function doNewsletterWork(work: NewsletterWork, op: Fields, arrival
   }
   issue.sent = true;
   // The phone's clock may be ahead.
-  issue.sentAt = Math.max(Date.now(), askedAt);
+  issue.sentAt = Math.max(Date.now(), at);
   useUp(new Set(issue.publishedEventIds));
   arrivals.newsletters = arrivals.events = true;
   toSave('newsletters', 'events', 'config');
   // At once: after a power cut nothing else would tell that it went out.
   await saveArrived();
-  const readers = work.mode === 'send' ? `${answer.sent ?? 'the'} family` : 'the family';
+  // It has the id of the issue, as the phone's own request had: an ordinary push would take it for sent.
+  const told = { kind: 'newsletter-op', op: 'mark-sent', id: issue.id, ts: issue.sentAt };
+  await kinhaven.relay.pushFull([told]).catch(() => undefined);
+  const readers = mode === 'send' ? `${answer.sent ?? 'the'} family` : 'the family';
   toast(`📧 Newsletter emailed to ${readers} ✓ (from phone)`);
 }
 

@@ -206,6 +206,6 @@ test('an older moment has the words that phones browse by until all of it arrive
 });
 
 test('whoever puts an older backup back on the same computer gets what was in it', async () => {
-  await restore(since + 2000);
+  await restore(since + 1000);
   expect(state.events).toMatchObject([{ text: 'Old words' }, { text: 'Deleted since' }, { title: 'Rash' }]);
 });

@@ -17,11 +17,13 @@ import {
 } from '../../shared/ops-reducer/foreign';
 import { wellFormed } from '../../shared/well-formed';
 import { inSlices } from '../core/breath';
-import { state } from '../core/state';
+import { saveConfig, state } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { heldMoment } from '../sharing/about';
 import { heldInList } from '../sharing/about-lists';
-import { hasPhonesNews, takePhonesNews } from '../sharing/lacking';
+import { setSnapDirty } from '../sharing/ask-for-pass';
+import { isAdmins, isAuthor } from '../sharing/author';
+import { hasPhonesNews, readPhonesCopy, takePhonesNews } from '../sharing/lacking';
 import { momentOf } from './hub-catch-up';
 import { isAwaited } from './media/everything-here';
 import { holidayRegion, mailActs } from './seed-changes';
@@ -58,6 +60,9 @@ const IN_FULL: { readonly [name: string]: string } = {
 
 const OF_NEWSLETTERS = { sent: { published: true }, out: { exclude: true }, in: { exclude: false } };
 
+/** Whether the pass under way brings what the phones have. */
+let isTaken = false;
+
 /** Others have it, or may not: whoever made it has told them. */
 export function isFromPhones({ id }: Pick<Moment, 'id'>): boolean {
   return !!own(state.config._fromPhones ?? {}, id);
@@ -67,6 +72,9 @@ export function isFromPhones({ id }: Pick<Moment, 'id'>): boolean {
 export async function phonesNews(): Promise<Fields[]> {
   const copy = takePhonesNews();
   if (!copy) return [];
+  isTaken = true;
+  // Whatever another computer has told them since is told anew with what is here.
+  setSnapDirty(true);
   const here: Fields = await familyForPhones(asTime(copy.updatedAt));
   const news = (...place: string[]): Fields[] => {
     const known = new Map(rowsOf(here, ...place).map((row) => [row.id, row]));
@@ -96,6 +104,7 @@ export async function phonesNews(): Promise<Fields[]> {
     ...Object.keys(mapIn(copy, 'lists')).flatMap(listed),
     ...(await moments(copy)),
     ...news('health').map(healthRecord),
+    ...rowsOf(copy, 'newsletters').flatMap(mailed),
   ];
   for (const { id } of ['timeline', 'index', 'health'].flatMap((name) => rowsOf(copy, name)))
     if (!heldMoment(asId(id))) put((state.config._fromPhones ??= {}), asId(id), true);
@@ -105,9 +114,28 @@ export async function phonesNews(): Promise<Fields[]> {
   return ops.map((op, i) => wellFormed({ id: `news-${i}`, ...op, _role: makerOf(op) }));
 }
 
-/** What came out of a backup in place of a lost computer asks the others for all they have: they can't know by themselves. */
+/** To call once all of it is saved. */
+export function phonesNewsSaved(): void {
+  if (isTaken && state.config._lostRecords) void lostIsFound();
+  isTaken = false;
+}
+
+/**
+ * What came out of a backup in place of a lost computer, and what lost records, asks the others for all they have: they can't
+ * know by themselves.
+ */
 export async function askForCopy(): Promise<void> {
-  if (hasPhonesNews() && _sync.relay.replaces) await kinhaven.relay.seedRequest().catch(() => undefined);
+  const hasLost = state.config._lostRecords === 'gone';
+  // The other parent's never reads what the phones have: it holds what she keeps from him.
+  if (hasLost && isAdmins() && !isAuthor()) await readPhonesCopy();
+  if (!hasLost && !(hasPhonesNews() && _sync.relay.replaces)) return;
+  const answer = await kinhaven.relay.seedRequest().catch(() => null);
+  if (hasLost && answer?.ok && !hasPhonesNews()) await lostIsFound();
+}
+
+async function lostIsFound(): Promise<void> {
+  delete state.config._lostRecords;
+  await saveConfig();
 }
 
 /** Fills up a moment that was made of the phones' copy, with what its first whole copy knows of it. */
@@ -190,6 +218,12 @@ function healthRecord({ hasPhoto, ...changed }: Fields): Fields {
     updatedAt: Math.max(asTime(changed.updatedAt), since()),
     photo: held?.photo || (hasPhoto ? 1 : undefined),
   };
+}
+
+/** An issue that another computer mailed would be told to the phones as a draft again. */
+function mailed({ id, sent, sentAt: ts }: Fields): Fields[] {
+  const isDraft = state.newsletters.some((issue) => issue.id === id && !issue.sent);
+  return sent && isDraft ? [{ kind: 'newsletter-op', op: 'mark-sent', id, ts }] : [];
 }
 
 async function moments(copy: Fields): Promise<Fields[]> {

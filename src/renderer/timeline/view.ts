@@ -6,10 +6,12 @@ import { $ } from '../core/basics';
 import { chip } from '../core/fields';
 import { firstMoments } from '../core/long-timeline';
 import { html, render, update, type Html } from '../core/markup';
-import { state } from '../core/state';
+import { HOST, state } from '../core/state';
 import { switchView } from '../core/views';
 import { isNewsletterReady } from '../moments/readiness';
 import { momentById } from '../moments/store';
+import { activeTransport } from '../sharing/ask-for-pass';
+import { lacksMoments } from '../sharing/lacking';
 import { momentCard } from './card';
 import { listed, newestFirst, readyThisMonth } from './feed';
 import { focusPanel } from './focus';
@@ -199,6 +201,7 @@ function chips(): Html {
 
 function nothingYet(): Html {
   const { isCoParent, archiveMachine } = state.config;
+  if (lacksMoments()) return notHere();
   return html`<div class="empty">
     <h2>The archive starts here</h2>
     ${
@@ -215,5 +218,27 @@ function nothingYet(): Html {
       <li>what he said in the car, just before he fell asleep</li>
     </ul>
     <button class="button gold" data-do="openComposer">+ Capture the first moment</button>
+  </div>`;
+}
+
+/** The family has moments, and must not read that it has none. */
+function notHere(): Html {
+  const isWaiting = state.config._lostRecords === 'maybe';
+  return html`<div class="empty">
+    <h2>Your moments aren’t here right now</h2>
+    <p>
+      This ${HOST} couldn’t read them. Nothing was deleted: the damaged file is kept, and your photos and
+      videos are where they were.
+    </p>
+    <p>
+      ${
+        activeTransport()
+          ? isWaiting
+            ? 'Quit Kinhaven and open it again. What is still missing then comes back from your family’s phones and other computers.'
+            : 'They come back by themselves from your family’s phones and other computers. That can take a few minutes.'
+          : 'Quit Kinhaven and open it again. What is still missing then is in your last backup.'
+      }
+    </p>
+    <button class="button gold" data-do="openComposer">+ Capture a moment</button>
   </div>`;
 }

@@ -98,10 +98,15 @@ export interface Config {
   mediaRequests?: Times;
   mvisRatchet?: Milliseconds;
   _snapLast?: { at: Milliseconds; ok: boolean; error?: string; bytes?: number };
-  /** When this computer last wrote what the phones read. A vain try doesn't count: another one may have written since. */
+  /** `updatedAt` of the copy for the phones that this computer wrote last: whatever else they have brings news. */
   _toldPhonesAt?: Milliseconds;
   /** The same when an older backup was put back on this very computer: whoever does that wants it as it was then. */
   _putBackAfter?: Milliseconds;
+  /**
+   * Records couldn't be read. The disk may give them at the next start (`maybe`); what is missing then comes back from the
+   * family's other devices (`gone`), and this stays until it is here.
+   */
+  _lostRecords?: 'maybe' | 'gone';
   _snapShed?: { at: Milliseconds; counts: { [what: string]: number }; bytes: number };
   _namesOpV?: number;
   /** The last five pulls that brought something. */

@@ -74,12 +74,16 @@ async function step(): Promise<void> {
     const hidden = withheld();
     const encoder = new TextEncoder();
     const parts: Uint8Array<ArrayBuffer>[] = [];
-    await jsonInSlices(await buildPhoneSnapshot(), (part) => parts.push(encoder.encode(part)));
+    const copy = await buildPhoneSnapshot();
+    await jsonInSlices(copy, (part) => parts.push(encoder.encode(part)));
     const text = await new Blob(parts).arrayBuffer();
     // The pass that follows the change makes another.
     if (_snapDirty && withheld() !== hidden) return;
     const answer = await kinhaven.relay.snapshotPush(new Uint8Array(text));
-    if (answer?.ok) return await _snapPushOk(answer);
+    if (answer?.ok) {
+      state.config._toldPhonesAt = copy.updatedAt;
+      return await _snapPushOk(answer);
+    }
     if (answer?.error !== 'not-hub') return await _snapPushFailed(answer?.error || undefined);
     // The phones have a copy of their own now.
     yieldToPhone();
@@ -100,7 +104,6 @@ async function reconcileMedia() {
 
 export async function _snapPushOk({ bytes = 0 }: { bytes?: number }): Promise<void> {
   _snapFailN = 0;
-  state.config._toldPhonesAt = Date.now();
   await remember({ ok: true, error: '', bytes });
 }
 
