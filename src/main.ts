@@ -1,6 +1,6 @@
 // The host's entry: what starts, in which order, and how it ends.
 
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { putBackAfterCut } from './host/backup/restore';
 import { createAfterStart } from './host/core/after-start';
@@ -10,6 +10,7 @@ import { _linkFromArgv, createAppWindow } from './host/core/main-window';
 import { ensureDataDir, removeStaleTwins } from './host/core/store';
 import { createDispatch } from './host/dispatch';
 import { features } from './host/features';
+import { changeFamily } from './host/sync/families';
 import { createAppTray } from './host/tray';
 import { offerMoveToApplications } from './host/window-move';
 import { startTrouble } from './host/window-trouble';
@@ -74,6 +75,12 @@ async function start(): Promise<void> {
   if (!(await shell.claimSingleInstance((argv) => window._deliverLink(_linkFromArgv(argv)))))
     return shell.quit();
   window._deliverLink(_linkFromArgv(process.argv));
+  try {
+    changeFamily(dataDir);
+  } catch (error) {
+    if (!existsSync(dataDir)) throw error;
+    errors._logMainError('families', error);
+  }
   putBackAfterCut(dataDir);
   ensureDataDir(dataDir);
   removeStaleTwins(dataDir);

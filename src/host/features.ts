@@ -48,7 +48,16 @@ export function features(
   void vault.opened().then(() => [vault._syncKey(), meta._syncMeta()]);
   const archive = createArchive(host);
   const documents = createDocuments(host, archive);
-  const relay = createRelay({ ...host, vault, meta });
+  const relay = createRelay({
+    ...host,
+    vault,
+    meta,
+    keystore: host.shell.keystore,
+    restart() {
+      host.shell.relaunchAfterExit();
+      host.shell.quit();
+    },
+  });
   const importRuns = createImportRuns(host);
   const relayMedia = createRelayMedia({ ...host, ...relay, archive, imports: importRuns });
   /** The exports and folders that a parent chose or was shown since the app started. */

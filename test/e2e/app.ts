@@ -2,7 +2,7 @@
 
 import { spawn, type ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, lstatSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -36,6 +36,8 @@ export interface App {
   readonly logs: string[];
   /** Ends the app as a person would and starts it again on the same data. */
   restart(): Promise<void>;
+  /** Follows the app when it has ended by itself to start anew. */
+  reopened(): Promise<void>;
   /** Ends the host at once, as a power cut would. */
   kill(): Promise<void>;
   /** Settles with the exit code once the app has ended. */
@@ -54,6 +56,16 @@ export async function launch(options: LaunchOptions = {}): Promise<App> {
   let running = await start(userData, options, logs);
   const end = async (signal: NodeJS.Signals): Promise<number | null> => {
     const { host, browser } = running;
+    if (!host) {
+      // It was started by the app itself, and goes with its window.
+      const gone = new Promise((resolve) => browser.once('disconnected', resolve));
+      const session = await browser.newBrowserCDPSession().catch(() => null);
+      if (session) await Promise.all([gone, session.send('Browser.close').catch(() => undefined)]);
+      // The browser's own mark of its profile: a link that leads nowhere.
+      const mark = join(userData, 'window', 'SingletonLock');
+      while (lstatSync(mark, { throwIfNoEntry: false })) await wait(25);
+      return null;
+    }
     if (!hasEnded(host)) {
       const ended = once(host, 'exit');
       host.kill(signal);
@@ -79,6 +91,12 @@ export async function launch(options: LaunchOptions = {}): Promise<App> {
       await end('SIGTERM');
       running = await start(userData, options, logs);
     },
+    async reopened() {
+      const { host, browser } = running;
+      if (host && !hasEnded(host)) await once(host, 'exit');
+      await browser.close().catch(() => undefined);
+      running = await attach(userData, null, logs);
+    },
     async kill() {
       await end('SIGKILL');
     },
@@ -87,15 +105,21 @@ export async function launch(options: LaunchOptions = {}): Promise<App> {
 }
 
 interface Running {
-  host: ChildProcess;
+  /** Null when the app has started itself. */
+  host: ChildProcess | null;
   browser: Browser;
   page: Page;
 }
 
 async function start(userData: string, options: LaunchOptions, logs: string[]): Promise<Running> {
-  const portFile = join(userData, 'window', 'DevToolsActivePort');
-  rmSync(portFile, { force: true });
-  const host = spawnHost(userData, options, logs);
+  rmSync(portFileOf(userData), { force: true });
+  return attach(userData, spawnHost(userData, options, logs), logs);
+}
+
+async function attach(userData: string, host: ChildProcess | null, logs: string[]): Promise<Running> {
+  const portFile = portFileOf(userData);
+  // That of the app before.
+  if (!host) rmSync(portFile, { force: true });
   const port = await waitFor(
     host,
     logs,
@@ -142,15 +166,19 @@ export function spawnHost(userData: string, options: LaunchOptions = {}, logs: s
   return host;
 }
 
+function portFileOf(userData: string): string {
+  return join(userData, 'window', 'DevToolsActivePort');
+}
+
 async function waitFor<T>(
-  host: ChildProcess,
+  host: ChildProcess | null,
   logs: string[],
   look: () => T | Promise<T>,
 ): Promise<NonNullable<Exclude<T, false>>> {
   for (let left = 1600; left > 0; left--) {
     const found = await look();
     if (found) return found as NonNullable<Exclude<T, false>>;
-    if (hasEnded(host)) break;
+    if (host && hasEnded(host)) break;
     await wait(25);
   }
   throw new Error(`The app showed no page. It printed:\n${logs.join('\n')}`);

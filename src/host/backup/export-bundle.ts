@@ -20,6 +20,8 @@ import {
   UNFINISHED,
 } from './bundle-parts';
 import { hashFile } from '../core/copying';
+import { relKey } from '../core/rel-key';
+import { FAMILIES } from '../sync/families';
 import { anyDrive, type Drive, type Tell } from './drive';
 import { indexHtml } from './export-index';
 import { buildPlan, type Plan } from './export-plan';
@@ -108,7 +110,9 @@ async function write(run: Run): Promise<BackupResult> {
   if (refusal) return refusal;
 
   const config = readJson(join(dataDir, 'config.json'), {});
-  const plan = await planOf(dataDir, rows, config);
+  // The album is that of the family that is open. Those that are set aside are in the copy of the data folder, whole.
+  const own = rows.filter(({ rel }) => !relKey(rel).startsWith(`${FAMILIES}/`));
+  const plan = await planOf(dataDir, own, config);
   const dates = new Map([...plan.entries, ...plan.dropped].map(({ rel, takenMs }) => [rel, takenMs]));
 
   const mirror = join(bundle, MIRROR);

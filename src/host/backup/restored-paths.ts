@@ -8,6 +8,7 @@ import { textOf } from '../../shared/record-text';
 import { _atomicWriteSync } from '../core/atomic-write';
 import { readJson } from './preflight';
 import { relKey } from '../core/rel-key';
+import { FAMILIES } from '../sync/families';
 
 /** Rows for what was taken into the archive; an older form of such an index keeps them one level deeper. */
 const TAKEN: readonly Places[] = [[{ dest: 'file' }], { hashes: [{ dest: 'file' }] }];
@@ -28,6 +29,9 @@ const IMPORT: readonly Places[] = [{ items: [{ path: 'file', poster: 'file' }] }
  * stays as it is: the app sets it aside at its start, and says so. Throws when the disk refuses one.
  */
 export function rewritePaths(restored: string, dataDir: string): void {
+  // They take the data folder's place when this computer returns to them.
+  for (const name of namesIn(join(restored, FAMILIES), ''))
+    rewritePaths(join(restored, FAMILIES, name), dataDir);
   const moved = (path: string): string | undefined => {
     if (!/(^|[\\/])kinhaven-data[\\/]/.test(path)) return undefined;
     const here = resolve(dataDir, relKey(path));
@@ -35,7 +39,9 @@ export function rewritePaths(restored: string, dataDir: string): void {
     return here.startsWith(resolve(dataDir) + sep) ? here : undefined;
   };
   const family = Object.entries(FILES.stored).map(([key, places]) => [`${key}.json`, [places]] as const);
-  const imports = namesIn(join(restored, IMPORTS)).map((name) => [join(IMPORTS, name), IMPORT] as const);
+  const imports = namesIn(join(restored, IMPORTS), '.json').map(
+    (name) => [join(IMPORTS, name), IMPORT] as const,
+  );
   for (const [name, tables] of [...family, ...BESIDE, ...imports]) {
     const file = join(restored, name);
     const record = readJson(file, null);
@@ -57,9 +63,9 @@ export function replaceRecord(file: string, record: unknown): void {
   if (found) utimesSync(file, found.atime, found.mtime);
 }
 
-function namesIn(folder: string): string[] {
+function namesIn(folder: string, ending: string): string[] {
   try {
-    return readdirSync(folder).filter((name) => name.endsWith('.json'));
+    return readdirSync(folder).filter((name) => name.endsWith(ending));
   } catch {
     return [];
   }

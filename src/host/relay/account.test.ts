@@ -8,6 +8,7 @@ async function joined(kind: 'coparent' | 'archive') {
   const client = testClient(relay);
   const { inviteId, accessCode: code } = await phone.invite(kind);
   expect(await client.ask['relay:invite-accept']({ inviteId, code })).toMatchObject({ ok: true });
+  await vi.waitFor(() => expect(client.binding._syncMeta().unannounced).toBeUndefined());
   return { ...client, phone };
 }
 
@@ -18,14 +19,20 @@ test('starts an account of its own only once the relay has given one', async () 
   const [before, key] = [binding._syncMeta(), binding._syncKey()!];
   for (const effect of [{ cutAnswerAt: 0 }, { status: 503 }, { status: 200, body: '<html>' }]) {
     relay.next('POST /v1/register', effect);
-    expect(await ask['relay:start-own']()).toMatchObject({ ok: false, error: expect.any(String) as string });
+    expect(await ask['relay:start-own']({})).toMatchObject({
+      ok: false,
+      error: expect.any(String) as string,
+    });
   }
   expect([binding._syncMeta(), binding._syncKey()]).toEqual([before, key]);
 
-  const own = await ask['relay:start-own']();
+  const own = await ask['relay:start-own']({});
   const { deviceId, relayUrl } = before;
   expect(own).toEqual({ ok: true, account: relay.account().id });
-  expect(binding._syncMeta()).toEqual({ deviceId, relayUrl, relayAccount: relay.account().id });
+  await vi.waitFor(() => expect(binding._syncMeta().unannounced).toBeUndefined());
+  const { arrival, ...place } = binding._syncMeta();
+  expect(place).toEqual({ deviceId, relayUrl, relayAccount: relay.account().id });
+  expect(arrival).toMatchObject({ by: 'own', keeping: null, sides: 'due' });
   expect(binding._syncKey()!.equals(key)).toBe(false);
   expect(await ask['relay:account-email']()).toMatchObject({ ok: true, email: null });
 });
@@ -72,7 +79,7 @@ test('makes no account while the keystore is locked, nor without a secure relay'
     ok: false,
     error: 'No relay configured yet',
   });
-  expect(await testClient({ ...relay, url: '' }).ask['relay:start-own']()).toMatchObject({
+  expect(await testClient({ ...relay, url: '' }).ask['relay:start-own']({})).toMatchObject({
     error: 'No relay configured',
   });
   const first = testClient(relay);

@@ -1,25 +1,38 @@
 // Creates, adopts and leaves this computer's family account on the relay.
 
 import { randomBytes } from 'node:crypto';
-import type { relayAccount } from '../../shared/bridge/relay-account';
+import type { OtherFamily, relayAccount, SharedChild } from '../../shared/bridge/relay-account';
 import type { Handlers } from '../../shared/bridge/table';
-import type { Failure } from '../../shared/result';
+import type { Failure, Result } from '../../shared/result';
 import type { Host } from '../core/host';
 import type { Vault } from '../core/vault';
+import { changeSides } from '../sync/change-sides';
+import type { Families } from '../sync/families';
 import { _unb64url } from '../sync/pairing';
-import type { SyncMeta } from '../sync/sync-meta';
-import { readGrant, RELAY_TOKEN, type Grant } from './adoption';
+import type { Arrival, SyncMeta } from '../sync/sync-meta';
+import { createAdoption, readGrant, RELAY_TOKEN, type Grant } from './adoption';
 import type { Binding } from './binding';
 import { answering } from './failure';
 import type { LostAccess } from './lost-access';
 import { _base, _isSecure } from './request';
 import type { WakeSocket } from './wake-socket';
 
-export interface AccountOptions extends Pick<Host, 'settings'> {
+export interface AccountOptions extends Pick<Host, 'settings' | 'dataDir'> {
   vault: Vault;
   binding: Binding;
   access: LostAccess;
   socket: WakeSocket;
+  restart: () => void;
+}
+
+/** What a code or an invite grants, beside the way in. */
+export interface Granted extends Pick<Arrival, 'by' | 'access' | 'archiveOnly'> {
+  url: string;
+  grant: Grant;
+  kids: SharedChild[];
+  /** The parent knows that another family's records make way. */
+  leaves: boolean | undefined;
+  invite?: { url: string; id: string };
 }
 
 export interface Account {
@@ -27,38 +40,115 @@ export interface Account {
    * Takes over credentials that were just granted, and begins to use them. Throws when this computer can't keep them;
    * nothing has changed then.
    */
-  readonly enter: (url: string, grant: Grant, change?: (meta: SyncMeta) => void) => Promise<void>;
+  readonly enter: (url: string, grant: Grant, change?: (meta: SyncMeta) => void) => void;
+  /**
+   * Joins a family that exists, unless its relay refuses. Where another family's records are here, the new one gets a folder
+   * of its own, which is the data folder from the next start on.
+   */
+  readonly join: (
+    granted: Granted,
+    change?: (meta: SyncMeta) => void,
+  ) => Promise<Result<{ restarts?: true }> | OtherFamily>;
+  /** Tells the relay of this computer and of the invite that it came by; what fails is told at the next start. Never rejects. */
+  announce(): Promise<void>;
   /** Adds this computer to those that the relay keeps blobs for. A failure is made good by the first pull. */
-  _relayRegisterDevice(at?: { url: string; token: string }): Promise<void>;
+  _relayRegisterDevice(): Promise<void>;
   /** One change of account at a time: a second click must not make a second account. Answers a failure, never rejects. */
   readonly inTurn: <T>(act: () => Promise<T>) => Promise<T | Failure>;
 }
 
 export const PAIRING_PREFIX = 'kinhaven-relay:';
+const REFUSED =
+  'That code no longer opens your family’s account. Nothing was changed here. Ask for a fresh one, from a device that still syncs.';
 
-export function createAccount({ binding, access }: Pick<AccountOptions, 'binding' | 'access'>): Account {
+export function createAccount({
+  binding,
+  access,
+  families,
+}: Pick<AccountOptions, 'binding' | 'access'> & { families: Families }): Account {
   let last: Promise<unknown> = Promise.resolve();
 
-  async function _relayRegisterDevice(at?: { url: string; token: string }): Promise<void> {
+  async function _relayRegisterDevice(): Promise<void> {
     const body = { deviceId: binding._deviceId() };
     await binding
-      .ask('POST /v1/device', { at, body, tells: ['device', 'version'], limit: 15_000 })
+      .ask('POST /v1/device', { body, tells: ['device', 'version'], limit: 15_000 })
       .catch(() => undefined);
   }
 
-  return {
-    async enter(url, grant, change) {
-      binding.adopt(grant, (meta) => {
-        change?.(meta);
+  async function announce(): Promise<void> {
+    const { unannounced, relayAccount: account } = binding._syncMeta();
+    if (!unannounced || !binding.link()) return;
+    await _relayRegisterDevice();
+    const { invite } = unannounced;
+    const isHeard =
+      !invite ||
+      (await binding
+        .ask(`POST /v1/invite/${invite.id}/claimed`, { at: { url: invite.url }, limit: 8_000 })
+        .then(({ status }) => status < 500)
+        .catch(() => false));
+    if (isHeard)
+      binding.updateSyncMeta((meta) => {
+        if (meta.relayAccount === account) delete meta.unannounced;
+      });
+  }
+
+  /** What an account's record says of it, and nothing of the account before. */
+  function settled(url: string, { account }: Grant, change?: (meta: SyncMeta) => void) {
+    return (meta: SyncMeta): void => {
+      if (meta.relayAccount !== account) {
         // It marks what was read from the former family's phones. `relayPushed` stays: what went to that family isn't
         // passed on to this one.
-        if (meta.relayAccount !== grant.account) delete meta.hubSnapTag;
-        meta.relayUrl = _base(url);
-        meta.relayAccount = grant.account;
-      });
-      access._clearAuthLost();
-      await _relayRegisterDevice({ url, token: grant.token });
+        delete meta.hubSnapTag;
+        delete meta.arrival;
+      }
+      meta.unannounced = {};
+      change?.(meta);
+      meta.relayUrl = _base(url);
+      meta.relayAccount = account;
+    };
+  }
+
+  function enter(url: string, grant: Grant, change?: (meta: SyncMeta) => void): void {
+    binding.adopt(grant, settled(url, grant, change));
+    access._clearAuthLost();
+    // The page hears of it first: on a slow line it may be closed before the relay has answered.
+    void announce();
+  }
+
+  return {
+    enter,
+    async join({ url, grant, kids, leaves, invite, ...how }, change) {
+      const { account, token } = grant;
+      const isOther = families.isOther({ account, kids, leaves, archiveOnly: how.archiveOnly });
+      if (isOther && !leaves) return { ok: false, needsConfirm: 'other-family' };
+      // An older invite, or a code from before the last change of it, would end an access that works.
+      const answer = await binding.ask('GET /v1/coparent/status', { at: { url, token }, limit: 15_000 });
+      if (answer.status === 401) return { ok: false, error: REFUSED };
+
+      const isNew = !isOther && account !== families.ownAccount();
+      const settle = (meta: SyncMeta): void => {
+        // What it was in another family says nothing here. Whose it is in this one, the relay tells.
+        if (isNew) forgetRoles(meta);
+        change?.(meta);
+        if (invite) meta.unannounced = { invite };
+        meta.arrival = { account, kids, ...how };
+      };
+      if (!isOther) {
+        enter(url, grant, settle);
+        return { ok: true };
+      }
+      const there = await families.placeOf(account);
+      createAdoption(there).adopt(
+        grant,
+        settled(url, grant, (meta) => {
+          delete meta.relayAuthLost;
+          settle(meta);
+        }),
+      );
+      families.moveTo(account);
+      return { ok: true, restarts: true };
     },
+    announce,
     _relayRegisterDevice,
     inTurn(act) {
       const turn = last.then(() => answering(binding, act));
@@ -68,13 +158,19 @@ export function createAccount({ binding, access }: Pick<AccountOptions, 'binding
   };
 }
 
-type Answered = 'relay:register' | 'relay:pair-accept' | 'relay:unpair' | 'relay:start-own';
+type Answered =
+  | 'relay:register'
+  | 'relay:pair-accept'
+  | 'relay:unpair'
+  | 'relay:start-own'
+  | 'relay:arrival'
+  | 'relay:start-anew';
 
 export function accountChannels(
   options: AccountOptions,
-  { enter, inTurn }: Account,
+  { enter, join, inTurn }: Account,
 ): Pick<Handlers<typeof relayAccount>, Answered> {
-  const { vault, binding, access, socket, settings } = options;
+  const { vault, binding, access, socket, settings, dataDir, restart } = options;
 
   /** A new family account on that relay, of which this computer knows nothing yet. */
   async function registerAt(url: string): Promise<Grant | string> {
@@ -98,11 +194,11 @@ export function accountChannels(
         const grant = await registerAt(base);
         if (typeof grant === 'string') return { ok: false, error: grant };
         const key = binding._syncKey() ?? randomBytes(32);
-        await enter(base, { ...grant, key }, forgetRoles);
+        enter(base, { ...grant, key }, forgetRoles);
         return { ok: true, account: grant.account };
       }),
 
-    'relay:pair-accept': ({ code }) =>
+    'relay:pair-accept': ({ code, leaves }) =>
       inTurn(async () => {
         const bundle = readPairingCode(code);
         if (!bundle)
@@ -110,8 +206,8 @@ export function accountChannels(
         const found = readGrant(bundle);
         if (!found) return { ok: false, error: 'That code is missing something' };
         if (found.grant.key.length !== 32) return { ok: false, error: 'Bad key in code' };
-        await enter(found.url, found.grant);
-        return { ok: true };
+        const { kids = [] } = bundle as { kids?: SharedChild[] };
+        return join({ ...found, kids, leaves, by: 'code', access: null, archiveOnly: false });
       }),
 
     'relay:unpair': () =>
@@ -130,7 +226,7 @@ export function accountChannels(
         return { ok: true };
       }),
 
-    'relay:start-own': () =>
+    'relay:start-own': ({ keeping = null }) =>
       inTurn(async () => {
         const base = _base(binding._syncMeta().relayUrl || settings.defaultRelay);
         if (!_isSecure(base)) return { ok: false, error: 'No relay configured' };
@@ -138,13 +234,28 @@ export function accountChannels(
         const grant = await registerAt(base);
         if (typeof grant === 'string') return { ok: false, error: grant };
         // With a new key the former family can't read what this computer sends from now on.
-        await enter(base, { ...grant, key: randomBytes(32) }, (meta) => {
+        const wasCoParents = binding._isCoParentDevice();
+        enter(base, { ...grant, key: randomBytes(32) }, (meta) => {
           forgetRoles(meta);
           delete meta.relayPushed;
           delete meta.relayAuthLost;
+          const { account } = grant;
+          meta.arrival = { account, by: 'own', kids: [], access: null, archiveOnly: false, keeping };
+          if (wasCoParents) meta.arrival.sides = 'due';
         });
         return { ok: true, account: grant.account };
       }),
+
+    'relay:arrival'() {
+      const { arrival } = binding._syncMeta();
+      if (!arrival) return null;
+      changeSides(dataDir, binding);
+      const { sides: _sides, ...settling } = arrival;
+      return settling;
+    },
+
+    // The page gets its answer first.
+    'relay:start-anew': () => void setTimeout(restart),
   };
 }
 

@@ -46,9 +46,10 @@ export async function benchComputer({
     log: console.error,
     emit: () => true,
   };
-  const vault = createVault({ ...host, keystore: createFakeKeystore(join(dir, 'keystore')) });
+  const keystore = createFakeKeystore(join(dir, 'keystore'));
+  const vault = createVault({ ...host, keystore });
   const meta = createSyncMeta(host);
-  const client = createRelay({ ...host, vault, meta, ca: relay.certificate });
+  const client = createRelay({ ...host, keystore, vault, meta, ca: relay.certificate });
   if (kind === 'admin') await client.channels['relay:pair-accept']({ code: phone.pairingCode() });
   else {
     const { inviteId, accessCode } = await phone.invite(kind);

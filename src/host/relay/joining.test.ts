@@ -34,7 +34,8 @@ test('a family grows by code and by invite, and nothing secret reaches a log', a
   ]);
   const { account } = good(first);
   expect(second).toEqual({ ok: true, account, existing: true });
-  expect(relay.calls.slice(calls).map(({ path }) => path)).toEqual(['/v1/register', '/v1/device']);
+  const registering = ['/v1/register', '/v1/device'];
+  await vi.waitFor(() => expect(relay.calls.slice(calls).map(({ path }) => path)).toEqual(registering));
   expect(await admin.ask['relay:status']()).toMatchObject({ account, paired: true, coParent: false });
 
   const pairing = good(await admin.ask['relay:pair-generate']());

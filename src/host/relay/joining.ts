@@ -34,7 +34,7 @@ export function joiningChannels({
   dataDir,
   settings,
   binding,
-  account: { enter, inTurn },
+  account: { join, inTurn },
   print,
 }: JoiningOptions): Pick<Handlers<typeof relayAccount>, Answered> {
   /** What both kinds of bundle begin with; null when this computer isn't paired itself. */
@@ -94,7 +94,7 @@ export function joiningChannels({
         return { ok: true, inviteId, accessCode, joinUrl: `${own.url}/join/${inviteId}`, expiresAt };
       }),
 
-    'relay:invite-accept': ({ inviteId, code, relayUrl }) =>
+    'relay:invite-accept': ({ inviteId, code, leaves, relayUrl }) =>
       inTurn(async () => {
         const id = inviteId
           .trim()
@@ -118,16 +118,17 @@ export function joiningChannels({
         const { kids = [], access = null } = bundle as { kids?: SharedChild[]; access?: object | null };
 
         const archiveOnly = kind === 'archive';
-        await enter(url, granted, (meta) => {
-          if (access) meta.coParentAccess = access;
-          meta.joinedViaInvite = true;
-          meta.archiveOnly = archiveOnly;
-          meta.coParentDevice = kind === 'coparent' || kind === 'cpdevice';
-        });
-        await binding
-          .ask(`POST /v1/invite/${id}/claimed`, { at: lookup, limit: 8_000 })
-          .catch(() => undefined);
-        return { ok: true, account: granted.account, kids, access, archiveOnly };
+        const joined = await join(
+          { url, grant: granted, kids, leaves, by: 'invite', access, archiveOnly, invite: { ...lookup, id } },
+          (meta) => {
+            if (access) meta.coParentAccess = access;
+            meta.joinedViaInvite = true;
+            meta.archiveOnly = archiveOnly;
+            meta.coParentDevice = kind === 'coparent' || kind === 'cpdevice';
+          },
+        );
+        if (!joined.ok) return joined;
+        return { ...joined, account: granted.account, kids, access, archiveOnly };
       }),
   };
 }

@@ -5,7 +5,9 @@ import type { relayRail } from '../../shared/bridge/relay-rail';
 import type { relaySenders } from '../../shared/bridge/relay-senders';
 import type { Handlers } from '../../shared/bridge/table';
 import type { Host } from '../core/host';
+import type { Shell } from '../../shell/index';
 import type { Vault } from '../core/vault';
+import { createFamilies } from '../sync/families';
 import type { SyncMetaFile } from '../sync/sync-meta';
 import { accountChannels, createAccount } from './account';
 import { accountControlChannels } from './account-control';
@@ -20,9 +22,12 @@ import { senderChannels } from './trusted-senders';
 import { createWakeSocket, type WakeSocket } from './wake-socket';
 
 export interface RelayOptions
-  extends Pick<Host, 'dataDir' | 'version' | 'settings' | 'now' | 'emit'>, Connecting {
+  extends Pick<Host, 'dataDir' | 'version' | 'settings' | 'now' | 'emit' | 'log'>, Connecting {
   vault: Vault;
   meta: SyncMetaFile;
+  keystore: Shell['keystore'];
+  /** Ends the app as a parent would, and starts it again. */
+  restart?: () => void;
   print?: (text: string) => void;
 }
 
@@ -40,14 +45,14 @@ export interface Relay {
 }
 
 export function createRelay(options: RelayOptions): Relay {
-  const { print = console.warn } = options;
+  const { print = console.warn, restart = () => undefined } = options;
   const access = createLostAccess({ ...options, reconnect: () => socket._restartRelaySocket() });
   const binding = createBinding({ ...options, heard: access._noteRelayAuth });
   const socket = createWakeSocket({ ...options, binding, access, print });
   const format = createMediaFormat();
-  const account = createAccount({ binding, access });
+  const account = createAccount({ binding, access, families: createFamilies(options, options.meta) });
   const _relayFetch = createRelayFetch(binding, access);
-  const parts = { ...options, binding, access, socket, format, account, print };
+  const parts = { ...options, binding, access, socket, format, account, print, restart };
   return {
     binding,
     access,
@@ -67,6 +72,7 @@ export function createRelay(options: RelayOptions): Relay {
     async open() {
       await binding.ready();
       socket._openRelaySocket();
+      await account.announce();
     },
   };
 }

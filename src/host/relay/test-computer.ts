@@ -40,6 +40,7 @@ export function testClient(
     ca: relay.certificate,
     emit: (...event) => void events.push(event),
     print: (text) => void computer.logged.push(text),
+    restart: () => void events.push(['restart']),
     ...more,
   });
   onTestFinished(client.socket._closeRelaySocket);

@@ -10,7 +10,7 @@ async function pairedComputer() {
   await client.open();
   expect([client.socket._relayWsState(), time.waits()]).toEqual(['idle', []]);
   await client.ask['relay:pair-accept']({ code: phone.pairingCode() });
-  expect(time.waits()).toEqual([250]);
+  await vi.waitFor(() => expect(time.waits()).toEqual([250]));
   const becomes = (state: string) => vi.waitFor(() => expect(client.socket._relayWsState()).toBe(state));
   return { ...client, ...time, phone, clock, becomes };
 }

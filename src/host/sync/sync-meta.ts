@@ -4,6 +4,7 @@
 import { randomBytes } from 'node:crypto';
 import { statSync } from 'node:fs';
 import { join } from 'node:path';
+import type { Settling } from '../../shared/bridge/relay-account';
 import { _atomicWriteSync } from '../core/atomic-write';
 import type { Host } from '../core/host';
 import { _quarantine, readText, type SetAside } from '../core/private-file';
@@ -39,6 +40,16 @@ export interface SyncMeta {
   flippedAt?: string | number;
   /** The last projection of the phones that the page has taken in. */
   hubSnapTag?: string;
+
+  /** How this computer came into its account, for the page to settle in by. */
+  arrival?: Arrival;
+  /** The relay hasn't heard yet that this computer is in the account, nor which invite is spent. */
+  unannounced?: { invite?: { url: string; id: string } };
+}
+
+export interface Arrival extends Settling {
+  /** The parents' sides are still to be changed in the records, or only to be put in place. */
+  sides?: 'due' | 'written' | undefined;
 }
 
 export interface SyncMetaFile {

@@ -10,6 +10,7 @@ const answering = {
   'calendar:get': () => ({ events: [], deleted: [] }),
   'archive:count': () => ({ ok: true, count: 0 }),
   'relay:register': () => ({ ok: false, error: 'No relay configured yet' }),
+  'relay:arrival': () => null,
 } satisfies Answers;
 
 // Each test gets a page of its own: heartbeat and subscriptions last as long as the page.

@@ -1,12 +1,13 @@
 // The page's spine: `boot` loads the family's records and chooses the first screen, `enterMain` turns the page into the
 // working app. What other features bring to it is called by name.
 
+import type { Settling } from '../../shared/bridge/relay-account';
 import { startArchiver } from './archive-line';
 import { attempt, showScreen } from './basics';
 import { unreadableRecords, tellCannotLoad, tellNotNew, tellUnreadable } from './boot-unreadable';
 import { ensureRelayAccount } from './family-account';
 import { startHeartbeat } from './heartbeat';
-import { call } from './hooks';
+import { call, isProvided } from './hooks';
 import { momentsRead } from './long-timeline';
 import { loadAll, state } from './state';
 import { switchView } from './views';
@@ -17,7 +18,9 @@ let mailWatched = false;
 
 export async function boot(): Promise<void> {
   let unreadable: string[];
+  let arrival: Settling | null;
   try {
+    arrival = await kinhaven.relay.arrival();
     await loadAll();
     unreadable = await unreadableRecords();
   } catch (error) {
@@ -25,6 +28,9 @@ export async function boot(): Promise<void> {
     throw error;
   }
   await attempt('Folder tabs', () => call('renderFolderTabs'));
+  // The app was closed before it had settled in. It isn't greeted as new: its invite is spent.
+  if (arrival && isUnsettled(arrival) && !unreadable.length && isProvided('settleIn'))
+    return call('settleIn', arrival);
   // Who removed the only child still has the family's moments here, and nothing to join.
   if (state.config.setupComplete !== true || !(state.family.length || state.events.length)) {
     showScreen('s-welcome');
@@ -37,6 +43,12 @@ export async function boot(): Promise<void> {
   else void attempt('Link to the family', () => call('askToLinkUp', true));
   await attempt('Morning briefing', () => call('showWakeUpNudge'));
   watchMail();
+}
+
+/** Whether the records here don't know yet which account this computer came into. */
+function isUnsettled({ account }: Settling): boolean {
+  const { setupComplete, accountId } = state.config;
+  return setupComplete !== true || (!!accountId && accountId !== account);
 }
 
 /** Opens the app on the timeline, after joining or starting a family too. Entered again it does the same once more. */

@@ -1,7 +1,20 @@
 // The family's account on the relay, and the e-mail address that goes with it.
 
+import { toast } from './basics';
+import { savesSettled } from './saving';
 import { saveConfig, state } from './state';
 import { _sync } from './sync-state';
+
+/** Asked before a code or an invite leads to another family than the one whose records are here. */
+export const OTHER_FAMILY =
+  'This leads to another family than the one that is open here.\n\nEverything that is here is set aside on this computer, whole. While you are with the other family it isn’t shown and nobody there gets any of it; it comes back when you return. Kinhaven closes for a moment and opens again.';
+
+/** Ends the app and opens it again with the family that this computer has moved to. */
+export async function startAnew(): Promise<void> {
+  toast('Joined the family ✓ — Kinhaven opens again in a moment…');
+  await savesSettled();
+  await kinhaven.relay.startAnew();
+}
 
 /**
  * Makes sure that the family has a relay account; answers whether it got one now. Without one this time, the next start

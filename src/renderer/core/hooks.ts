@@ -8,6 +8,7 @@
 //     interface Hooks { openPeople(): void }
 //   }
 
+import type { Settling } from '../../shared/bridge/relay-account';
 import type { Folder } from '../../shared/document/index';
 
 export interface Hooks {
@@ -28,10 +29,14 @@ export interface Hooks {
   fetchInboxBlockedDesk(): Promise<void>;
   checkEmail(silent: boolean): Promise<void>;
   wireMobileCapture(): void;
+  /** Makes a computer that came into another account that family's own, and enters the app. */
+  settleIn(arrival: Settling): Promise<void>;
   // Sync
   refreshSyncStatus(): Promise<{ active: 'relay' | 'folder' | null }>;
   activeTransport(): 'relay' | 'folder' | null;
   syncNow(loud: boolean): Promise<void>;
+  /** While it is held nothing goes out; done once a pass that was under way has ended. */
+  holdSync(isHeld: boolean): Promise<void>;
   /** Shows that this computer has lost access to its family, or that it has it again (after joining anew too). */
   _setLockUi(lost: boolean): void;
   /** A refused request may mean lost access: asks the host, who alone decides that. */

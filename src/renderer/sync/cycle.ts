@@ -48,6 +48,9 @@ interface Delivery {
 }
 
 let _syncing = false;
+/** The account is about to change: what is here may be no business of the new one. */
+let isHeld = false;
+let running: Promise<void> = Promise.resolve();
 /** Asked for while a pass was running: what it asks for may have come too late for that one. */
 let askedAgain: 'quiet' | 'loud' | null = null;
 let acknowledged: Promise<unknown> = Promise.resolve();
@@ -58,6 +61,7 @@ let offered = { keys: '', problem: '' };
 
 /** `loud`: a person asked for it and is told how it goes. Never rejects. */
 export async function syncNow(loud = false): Promise<void> {
+  if (isHeld) return;
   if (_syncing) {
     if (loud) toast('Syncing...');
     if (loud || !askedAgain) askedAgain = loud ? 'loud' : 'quiet';
@@ -65,7 +69,7 @@ export async function syncNow(loud = false): Promise<void> {
   }
   _syncing = true;
   try {
-    await pass(loud);
+    await (running = pass(loud));
   } catch (error) {
     console.error('Sync:', error);
     if (loud) toast(`Sync error: ${(error as Error).message}`);
@@ -75,6 +79,11 @@ export async function syncNow(loud = false): Promise<void> {
   const next = askedAgain;
   askedAgain = null;
   if (next) void syncNow(next === 'loud');
+}
+
+export async function holdSync(hold: boolean): Promise<void> {
+  isHeld = hold;
+  await running.catch(() => undefined);
 }
 
 async function pass(loud: boolean): Promise<void> {

@@ -3,7 +3,7 @@
 import { actions } from '../core/actions';
 import { provide } from '../core/hooks';
 import { stampChange } from '../sharing/latest';
-import { syncNow } from './cycle';
+import { holdSync, syncNow } from './cycle';
 import { syncAccept, syncGenerate, syncPickFolder, syncShowAccept } from './folder-pane';
 import { askToLinkUp, enterFamilyCode } from './link-up';
 import * as relay from './relay-pane';
@@ -14,7 +14,7 @@ import { refreshSyncStatus } from './status';
 
 export function sync(): void {
   makeSyncSheet();
-  provide({ refreshSyncStatus, syncNow, openSync, stampChange, askToLinkUp });
+  provide({ refreshSyncStatus, syncNow, holdSync, openSync, stampChange, askToLinkUp });
   actions({
     openSync,
     closeSync,

@@ -74,6 +74,7 @@ export async function enterCode(
   const code = $<HTMLInputElement>(`sync${pane}Paste`)?.value.trim();
   if (!code) return toast('Paste the code first');
   const answer = await accept(code);
+  if (!answer.ok && answer.canceled) return;
   if (!answer.ok) return toast(answer.error || 'Pairing failed');
   hideCodes();
   await refreshSyncStatus();

@@ -1,10 +1,13 @@
 // "Sync anywhere": the sheet's controls for syncing through the family's relay.
 
+import type { Result } from '../../shared/result';
 import { $, toast } from '../core/basics';
 import { askText } from '../core/dialogs';
+import { OTHER_FAMILY, startAnew } from '../core/family-account';
 import { html, type Html } from '../core/markup';
 import { _sync } from '../core/sync-state';
 import { isAdmins } from '../sharing/author';
+import { ask } from '../welcome/messages';
 import { askForCode, codePlaces, enterCode, offerCode, qrOf } from './pairing-codes';
 import { fillSheet } from './sheet-fields';
 import { refreshSyncStatus } from './status';
@@ -122,7 +125,18 @@ export function relayShowAccept(): void {
 }
 
 export async function relayAccept(): Promise<void> {
-  await enterCode('Relay', (code) => kinhaven.relay.pairAccept(code), 'Joined the family ✓');
+  await enterCode('Relay', acceptCode, 'Joined the family ✓');
+}
+
+async function acceptCode(code: string, leaves?: boolean): Promise<Result> {
+  const answer = await kinhaven.relay.pairAccept(code, leaves);
+  if ('needsConfirm' in answer)
+    return (await ask(OTHER_FAMILY, 'Go to that family'))
+      ? acceptCode(code, true)
+      : { ok: false, canceled: true };
+  if (!answer.ok || !answer.restarts) return answer;
+  await startAnew();
+  return { ok: false, canceled: true };
 }
 
 async function begin(message: string): Promise<void> {

@@ -47,12 +47,14 @@ export function sayStatus(text: string): void {
   if (line) line.textContent = text;
 }
 
-/** A computer that joined by the other parent's pairing code learns from the relay whose it is. */
+/** Whose this computer is: the host knows, whatever this page was doing when that changed. */
 function knowOwnPlace(): void {
   const { config } = state;
-  const { coParent, archiveOnly } = _sync.relay;
-  if (!config || config.isCoParent || !coParent || archiveOnly) return;
-  config.isCoParent = true;
+  const { paired, coParent, archiveOnly } = _sync.relay;
+  if (!config || !paired) return;
+  const place = { isCoParent: !!coParent && !archiveOnly, archiveMachine: !!archiveOnly };
+  if (place.isCoParent === !!config.isCoParent && place.archiveMachine === !!config.archiveMachine) return;
+  Object.assign(config, place);
   void saveConfig();
   refreshCurrentView();
 }

@@ -4,10 +4,10 @@
 import { actions } from '../core/actions';
 import { $, showScreen } from '../core/basics';
 import { provide } from '../core/hooks';
-import { joinExistingFamily } from './join';
+import { joinExistingFamily, settleIn } from './join';
 import { _fmtAccessCode, _joinDoorForThisMachine, joinBack, openJoinDoor } from './join-screen';
 import { followLinkSoon } from './links';
-import { _soPick, doStartOwn, startOwnKinhaven } from './start-own';
+import { _soPick, beginOwn, doStartOwn, startOwnKinhaven } from './start-own';
 import { endTour, tourBackupNow, tourPhone, tourStep } from './tour';
 import { buildWelcomeDeck } from './welcome';
 import './welcome.css';
@@ -24,6 +24,7 @@ export function welcome(): void {
     const main = $('s-main');
     if (main) new MutationObserver(() => resolve()).observe(main, { attributeFilter: ['class'] });
   });
+  provide({ settleIn: (arrival) => (arrival.by === 'own' ? beginOwn(arrival) : settleIn(arrival)) });
   kinhaven.onProtocolLink((link) => void chosen.then(() => followLinkSoon(link)));
   actions({
     // Without a door: the one for this computer.

@@ -1,22 +1,22 @@
 // Joining a family by invite. The relay spends an invite the moment it is accepted, so from then on nothing may undo
 // the join: this computer becomes what the invite says, whatever door was taken.
 
-import type { SharedChild } from '../../shared/bridge/relay-account';
+import type { Settling, SharedChild } from '../../shared/bridge/relay-account';
 import type { Child, CoParentAccess, Config } from '../../shared/document';
 import { asId, asText, isRecord, listIn, type Fields } from '../../shared/ops-reducer/foreign';
 import { $, attempt, toast } from '../core/basics';
 import { enterMain } from '../core/boot';
 import { ensureFolders } from '../core/ensure-folders';
-import { noteAccount } from '../core/family-account';
+import { noteAccount, OTHER_FAMILY, startAnew } from '../core/family-account';
 import { call } from '../core/hooks';
 import { _saveFamilyToStorage, saveConfig, state } from '../core/state';
 import { JOIN_COPY, type Door } from './join-copy';
 import { _joinDoor, isJoining, setJoining, tellJoinProblem } from './join-screen';
-import { reasonOf, surelySave, tell, typedWord } from './messages';
+import { ask, reasonOf, surelySave, tell, typedWord } from './messages';
 import { startTour } from './tour';
 
 const SWITCH =
-  'Switch this computer to the invited family? It stops being the home of its OWN account — a device belongs to one family at a time. Everything already here stays in your files; a phone paired to it would need re-pairing. Type SWITCH to confirm.';
+  'Switch this computer to the invited family? It stops being the home of its OWN account — a device belongs to one family at a time. Everything already here is set aside in your files: while you are with them it isn’t shown and nobody there gets any of it, and it comes back when you return. A phone paired to this computer would need re-pairing. Type SWITCH to confirm.';
 
 const RECONNECTED: { readonly [kind in Door]: string } = {
   archive: "Reconnected ✓ — this computer is your family's archive again.",
@@ -38,9 +38,16 @@ export async function joinExistingFamily(): Promise<void> {
   const door = _joinDoor;
   setJoining(true);
   try {
-    const answer = await kinhaven.relay.inviteAccept(inviteId, code);
-    if (answer.ok) await settleIn(answer as Accepted, door);
-    else tellJoinProblem(answer.error || 'The invite wasn’t accepted. Try again.');
+    let answer = await kinhaven.relay.inviteAccept(inviteId, code, leavesOwn);
+    if ('needsConfirm' in answer) {
+      if (!(await ask(OTHER_FAMILY, 'Go to that family'))) return;
+      answer = await kinhaven.relay.inviteAccept(inviteId, code, true);
+    }
+    if (!answer.ok) return tellJoinProblem(answer.error || 'The invite wasn’t accepted. Try again.');
+    const kind: Door = answer.archiveOnly ? 'archive' : 'coparent';
+    if (kind !== door) await tell(otherKind(door, kind));
+    if (answer.restarts) await startAnew();
+    else await settleIn({ ...answer, by: 'invite' });
   } catch (error) {
     tellJoinProblem(`Error: ${reasonOf(error)}`);
   } finally {
@@ -54,15 +61,8 @@ export function _inviteIdIn(text: string): string | null {
   return digits ? digits.slice(-64).toLowerCase() : null;
 }
 
-interface Accepted {
-  account: string;
-  /** These two as another device wrote them: nothing in them may fail a join whose invite is spent. */
-  kids: unknown;
-  access: unknown;
-  archiveOnly: boolean;
-}
-
-async function settleIn({ account, kids, access, archiveOnly }: Accepted, door: Door): Promise<void> {
+/** Also at a start, when the app was closed before it had settled in. What another device wrote may not fail it. */
+export async function settleIn({ by, account, kids, access, archiveOnly }: Settling): Promise<void> {
   const { config } = state;
   const kind: Door = archiveOnly ? 'archive' : 'coparent';
   const isBack = config.setupComplete === true;
@@ -70,11 +70,14 @@ async function settleIn({ account, kids, access, archiveOnly }: Accepted, door: 
   Object.assign(config, {
     coParentAccess: isRecord(access) ? (access as CoParentAccess) : null,
     setupComplete: true,
-    isCoParent: !archiveOnly,
+    // Of a pairing code the relay says whose this computer is.
+    isCoParent: by === 'invite' && !archiveOnly,
     archiveMachine: archiveOnly,
   } satisfies Config);
   const children = listIn({ kids }, 'kids').filter(isRecord).flatMap(seed);
-  if (children.length) state.family = children;
+  const named = new Set(children.map(({ id }) => id));
+  // A child that was added while this computer was locked out isn't in the invite.
+  state.family = [...children, ...state.family.filter(({ id }) => !named.has(id))];
   addSharedFolders(isRecord(access) ? listIn(access, 'folders').filter(isRecord) : []);
   // All of it is kept before anything is told: a restart must not greet this computer as new, with its invite spent.
   const isKept = await surelySave(async () => {
@@ -82,10 +85,10 @@ async function settleIn({ account, kids, access, archiveOnly }: Accepted, door: 
     return !saved.includes(false);
   });
 
-  if (kind !== door) await tell(otherKind(door, kind));
   if (isKept) toast("✓ You're in — welcome to the family account");
   call('_setLockUi', false);
   enterMain();
+  if (by === 'code') return;
   if (!isBack) startTour(kind);
   else setTimeout(() => void tell(RECONNECTED[kind]), 400);
 }

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { beforeAll, beforeEach, expect, test } from 'vitest';
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { listenForActions } from '../core/actions';
 import { showScreen } from '../core/basics';
 import { listenForDialogs } from '../core/dialogs';
@@ -7,7 +7,7 @@ import { ensureFolders } from '../core/ensure-folders';
 import { fakeBridge } from '../core/fake-bridge';
 import { ensureLists, state } from '../core/state';
 import { keptFolders, keptMoments } from './keeping';
-import { _soPick, doStartOwn, startOwnKinhaven } from './start-own';
+import { _soPick, beginOwn, doStartOwn, startOwnKinhaven } from './start-own';
 
 const folders = ensureFolders({ folders: [{ id: 'beach' }, { id: 'art', kind: 'gallery' }] });
 const moments = [
@@ -38,8 +38,8 @@ test.each([
 const whole = { ok: true, verified: true };
 const answers = new Map<string, unknown>();
 const done: string[] = [];
-/** What a sync pass would find at each save of the settings. */
-const inReach: number[] = [];
+/** The page that is loaded anew. */
+let reloaded: Promise<void> | undefined;
 
 beforeAll(() => {
   listenForActions();
@@ -47,18 +47,25 @@ beforeAll(() => {
 });
 beforeEach(() => {
   document.body.innerHTML = `<i id="toast"></i><div id="s-start-own" class="screen"></div><i id="s-main" class="screen"></i>`;
-  done.length = inReach.length = 0;
+  done.length = 0;
+  reloaded = undefined;
   answers.clear();
   const stored = (key: string) => {
     done.push(`save ${key}`);
-    if (key === 'config') inReach.push(state.events.length + state.people.length);
     return answers.get(key) !== 'disk full';
   };
   const { kinhaven } = fakeBridge({
     'storage:set': stored,
     'archive:count': () => ({ ok: true, count: 0 }),
     'calendar:replace-all': () => (done.push('empty calendar'), { ok: true }),
-    'relay:start-own': () => (done.push('new account'), { ok: true, account: 'feedfacefeedface' }),
+    'relay:start-own'({ keeping = null }) {
+      done.push('new account');
+      const arrival = { account: 'feedfacefeedface', kids: [], access: null, archiveOnly: false };
+      vi.spyOn(location, 'reload').mockImplementation(() => {
+        reloaded = beginOwn({ ...arrival, by: 'own', keeping });
+      });
+      return { ok: true, account: arrival.account };
+    },
   });
   const run = async () => (done.push('backup'), answers.get('backup') ?? whole);
   Object.assign(globalThis, { kinhaven: { ...kinhaven, backup: { run } } });
@@ -85,6 +92,7 @@ async function create(...replies: string[]): Promise<string | null | undefined> 
     find()!.click();
   }
   await ended;
+  await reloaded;
   return document.querySelector('#soProblem')?.textContent;
 }
 
@@ -93,8 +101,9 @@ const identity = () => [state.config.isCoParent, state.config.accountId];
 test('a fresh start: backup, account, then the removal; the children stay', async () => {
   _soPick('fresh');
   expect(await create()).toBe('');
-  expect(done.slice(0, 3)).toEqual(['backup', 'new account', 'save config']);
-  expect(inReach[0]).toBe(0);
+  expect(done.slice(0, 2)).toEqual(['backup', 'new account']);
+  // Until the settings name the account, the next start does all of it again.
+  expect(done.at(-1)).toBe('save config');
   expect(done).toEqual(
     expect.arrayContaining(['save events', 'empty calendar', 'save listOps', 'save people']),
   );

@@ -1,10 +1,12 @@
 // A computer that joined a family carries on as the home of a new one. The order keeps anything from being lost by
 // accident: the typed word, a backup of all that is to go, the new account, and only then the removal.
 
+import type { Settling } from '../../shared/bridge/relay-account';
 import type { Lists, LettersCards } from '../../shared/document';
 import { $, attempt, showScreen, toast } from '../core/basics';
 import { enterMain } from '../core/boot';
 import { ensureFolders } from '../core/ensure-folders';
+import { savesSettled } from '../core/saving';
 import { noteAccount } from '../core/family-account';
 import { call } from '../core/hooks';
 import { html, render, type Html } from '../core/markup';
@@ -75,12 +77,17 @@ export async function doStartOwn(button: HTMLButtonElement): Promise<void> {
     button.textContent = keeping ? 'Backing up…' : 'Setting up…';
     if (keeping && !(await backedUp())) return;
     button.textContent = 'Setting up…';
-    const answer = await kinhaven.relay.startOwn();
+    // A sync pass in between would send to the new account what is left behind.
+    await call('holdSync', true);
+    const answer = await kinhaven.relay.startOwn(keeping && { ...keeping, rows: [...keeping.rows] });
     if (!answer.ok) return tellProblem(`Couldn’t set up the new account: ${answer.error}`);
-    await begin(answer.account, keeping);
+    await savesSettled();
+    // The records change sides while no page has them, and the new page goes on from there.
+    return location.reload();
   } catch (error) {
     tellProblem(`Error: ${reasonOf(error)}`);
   } finally {
+    void call('holdSync', false);
     form.disabled = false;
     button.textContent = CREATE;
   }
@@ -100,13 +107,14 @@ async function backedUp(): Promise<boolean> {
   return false;
 }
 
-async function begin(account: string, keeping: Keeping | null): Promise<void> {
+/** On the page that was loaded since this computer has an account of its own. */
+export async function beginOwn({ account, keeping }: Settling): Promise<void> {
+  const removals = keeping ? leaveBehind({ ...keeping, rows: new Set(keeping.rows) }) : [];
+  const { config } = state;
   noteAccount(account);
-  Object.assign(state.config, { isCoParent: false, archiveMachine: false, coParentAccess: null });
-  // Before the first wait: a sync pass in between would send to the new account what is left behind.
-  const removals = keeping ? leaveBehind(keeping) : [];
-  // The settings first, since the account is this computer's already, whatever becomes of the removal.
-  for (const save of [saveConfig, ...removals]) await surelySave(save);
+  Object.assign(config, { isCoParent: false, archiveMachine: false, coParentAccess: null });
+  // The settings last: until they name the new account, the next start does all of this again.
+  for (const save of [...removals, saveConfig]) await surelySave(save);
   call('_setLockUi', false);
   await attempt('Sync status', () => call('refreshSyncStatus'));
   enterMain();

@@ -1,4 +1,4 @@
-import type { Result } from '../result';
+import type { Failure, Result } from '../result';
 import type { ArchiveRefusal } from './relay-rail';
 import { area, event, request } from './table';
 
@@ -33,6 +33,31 @@ export interface SharedChild {
   dob: string;
 }
 
+/** How this computer came into the account that it is in. */
+export interface Settling {
+  account: string;
+  by: 'invite' | 'code' | 'own';
+  kids: SharedChild[];
+  access: object | null;
+  archiveOnly: boolean;
+  /** What a family of one's own begins with; null for everything. */
+  keeping?: Keeping | null;
+}
+
+/** What stays of the records, as the parent ticked it. */
+export interface Keeping {
+  /** `timeline` and folder ids. */
+  rows: string[];
+  calendar: boolean;
+  lists: boolean;
+  people: boolean;
+}
+
+/** Another family's records are here: the parent is asked before they make way. */
+export interface OtherFamily extends Failure {
+  needsConfirm: 'other-family';
+}
+
 /** This computer in its family's relay account. */
 export interface RelayAccountArea {
   status(): Promise<RelayStatus>;
@@ -45,8 +70,12 @@ export interface RelayAccountArea {
   register(url?: string): Promise<Result<{ account: string; existing?: true }>>;
   /** Leaves the family's account; what is on this computer stays. */
   unpair(): Promise<Result>;
-  /** Makes this computer the owner of an account of its own, with a new family key. */
-  startOwn(): Promise<Result<{ account: string }>>;
+  /** Makes this computer the owner of an account of its own, with a new family key. The page then loads anew. */
+  startOwn(keeping: Keeping | null): Promise<Result<{ account: string }>>;
+  /** To ask before anything reads the records; null on a computer that hasn't changed its family. */
+  arrival(): Promise<Settling | null>;
+  /** Ends the app and starts it again, with the family that it has moved to. */
+  startAnew(): Promise<void>;
   accountEmail(): Promise<
     Result<{
       /** Told to the admin only. */
@@ -77,7 +106,11 @@ export interface RelayAccountArea {
       }>
     | ArchiveRefusal
   >;
-  pairAccept(code: string): Promise<Result>;
+  /**
+   * `leaves`: the parent knows that another family's records make way. They are set aside then, and come back when this
+   * computer does; `restarts`: once the app starts anew, those of the family that was joined take their place.
+   */
+  pairAccept(code: string, leaves?: boolean): Promise<Result<{ restarts?: true }> | OtherFamily>;
   /** The link goes by mail and the access code by another way. `access` is handed to the computer that joins. */
   inviteGenerate(access: object | null): Promise<
     | Result<{
@@ -91,14 +124,17 @@ export interface RelayAccountArea {
   inviteAccept(
     inviteId: string,
     code: string,
+    leaves?: boolean,
   ): Promise<
-    Result<{
-      account: string;
-      kids: SharedChild[];
-      access: object | null;
-      /** This computer is now the family's archive machine. */
-      archiveOnly: boolean;
-    }>
+    | Result<{
+        account: string;
+        kids: SharedChild[];
+        access: object | null;
+        /** This computer is now the family's archive machine. */
+        archiveOnly: boolean;
+        restarts?: true;
+      }>
+    | OtherFamily
   >;
   /** Another device changed something. */
   onPoke(callback: () => void): void;
@@ -110,19 +146,30 @@ export const relayAccount = area<RelayAccountArea>()({
   getMetadata: request('relay:get-metadata'),
   register: request('relay:register', (url?: string): [{ url?: string }] => [{ url }]),
   unpair: request('relay:unpair'),
-  startOwn: request('relay:start-own'),
+  startOwn: request('relay:start-own', (keeping: Keeping | null): [{ keeping?: Keeping | null }] => [
+    { keeping },
+  ]),
+  arrival: request('relay:arrival'),
+  startAnew: request('relay:start-anew'),
   accountEmail: request('relay:account-email', () => []),
   setAccountEmail: request('relay:account-email', (email: string) => [{ email }]),
   config: request('relay:config'),
   authWhy: request('relay:auth-why'),
   coparentStatus: request('relay:coparent-status'),
   pairGenerate: request('relay:pair-generate'),
-  pairAccept: request('relay:pair-accept', (code: string) => [{ code }]),
+  pairAccept: request(
+    'relay:pair-accept',
+    (code: string, leaves?: boolean): [{ code: string; leaves?: boolean }] => [{ code, leaves }],
+  ),
   inviteGenerate: request('relay:invite-generate', (access: object | null) => [{ access }]),
   inviteAccept: request(
     'relay:invite-accept',
-    (inviteId: string, code: string): [{ inviteId: string; code: string; relayUrl?: string }] => [
-      { inviteId, code },
+    (
+      inviteId: string,
+      code: string,
+      leaves?: boolean,
+    ): [{ inviteId: string; code: string; leaves?: boolean; relayUrl?: string }] => [
+      { inviteId, code, leaves },
     ],
   ),
   onPoke: event('relay:poke', () => []),

@@ -77,9 +77,11 @@ async function throughRelay(snapshot: object): Promise<{ bytes: number; ms: numb
       log: console.error,
       emit: () => undefined,
     };
-    const vault = createVault({ ...host, keystore: createFakeKeystore(join(dir, 'keystore')) });
+    const keystore = createFakeKeystore(join(dir, 'keystore'));
+    const vault = createVault({ ...host, keystore });
     const { binding, channels, socket } = createRelay({
       ...host,
+      keystore,
       vault,
       meta: createSyncMeta(host),
       ca: relay.certificate,

@@ -1,0 +1,60 @@
+// The records of a co-parent who begins a family of his own, written anew with the two parents' sides changed. That happens
+// once: all of them are written beside the old ones before the first takes its place, whenever the power goes.
+
+import { existsSync, renameSync } from 'node:fs';
+import { withSidesChanged } from '../../shared/document/sides';
+import { textOf } from '../../shared/record-text';
+import { _atomicWriteSync } from '../core/atomic-write';
+import { readText } from '../core/private-file';
+import { keyToFile } from '../core/store';
+import type { SyncMetaFile } from './sync-meta';
+
+const RECORDS = [
+  'config',
+  'family',
+  'events',
+  'people',
+  'inbox',
+  'newsletters',
+  'lists',
+  'listOps',
+  'lettersCards',
+  'memory',
+  'calendar',
+];
+
+/** To be called while no page has the records. Throws when the disk refuses; called again it goes on from there. */
+export function changeSides(dataDir: string, meta: SyncMetaFile): void {
+  const files = RECORDS.map((key) => keyToFile(dataDir, key));
+  const note = (sides: 'written' | undefined): void => {
+    const isNoted = meta.updateSyncMeta(({ arrival }) => {
+      if (arrival) arrival.sides = sides;
+    });
+    if (!isNoted) throw new Error('This computer couldn’t save that. Check that its disk isn’t full.');
+  };
+  const { arrival } = meta._syncMeta();
+  if (!arrival?.sides) return;
+  if (arrival.sides === 'due') {
+    for (const file of files) {
+      const record = recordIn(file);
+      if (record) _atomicWriteSync(besideOf(file), textOf(withSidesChanged(record)));
+    }
+    note('written');
+  }
+  for (const file of files) if (existsSync(besideOf(file))) renameSync(besideOf(file), file);
+  note(undefined);
+}
+
+/** Null when there is none, or it is damaged: the app sets that aside and says so. */
+function recordIn(file: string): unknown {
+  const text = readText(file);
+  try {
+    return text === null ? null : (JSON.parse(text) as unknown);
+  } catch {
+    return null;
+  }
+}
+
+function besideOf(file: string): string {
+  return `${file}.changed`;
+}

@@ -1,0 +1,87 @@
+import { mkdirSync, mkdtempSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { createFakeKeystore } from '../../shell/keystore-fake';
+import { changeFamily, createFamilies } from './families';
+import { createSyncMeta } from './sync-meta';
+
+/** A computer that is with the Millers, was with the Coles before, and has just been let in by the Bakers. */
+function computer() {
+  const dir = mkdtempSync(join(tmpdir(), 'kh-families-'));
+  onTestFinished(() => rmSync(dir, { recursive: true, force: true }));
+  const dataDir = join(dir, 'kinhaven-data');
+  const put = (rel: string, content: object | string = rel) => {
+    mkdirSync(dirname(join(dataDir, rel)), { recursive: true });
+    writeFileSync(join(dataDir, rel), typeof content === 'string' ? content : JSON.stringify(content));
+  };
+  put('config.json', { setupComplete: true, accountId: 'millers' });
+  put('family.json', [{ id: 'k1', name: 'Ava' }]);
+  put('archive/ava.jpg');
+  put('models/speech.bin');
+  put('families/coles/config.json', {});
+  const host = {
+    dataDir,
+    now: Date.now,
+    log: () => undefined,
+    keystore: createFakeKeystore(join(dir, 'keys')),
+  };
+  const families = createFamilies(host, createSyncMeta(host));
+  const at = (...names: string[]) => join(dataDir, ...names);
+  return { dir, dataDir, families, put, at, leaving: `${dataDir}.leaving` };
+}
+
+test.each([0, 1, 2, 3, 4, 5])(
+  'a power cut after %i steps leaves every family whole, and the next start ends the move',
+  (steps) => {
+    const { dir, dataDir, families, put, at, leaving } = computer();
+    put('families/bakers/sync-meta.json', {});
+    families.moveTo('bakers');
+    const done = [
+      () => renameSync(dataDir, leaving),
+      () => renameSync(join(leaving, 'families/bakers'), dataDir),
+      () => (mkdirSync(at('families')), renameSync(join(leaving, 'models'), at('models'))),
+      () => renameSync(join(leaving, 'families/coles'), at('families/coles')),
+      () => (
+        rmSync(join(leaving, 'families'), { recursive: true }),
+        renameSync(leaving, at('families/millers'))
+      ),
+    ];
+    for (const step of done.slice(0, steps)) step();
+    changeFamily(dataDir);
+    const found = readdirSync(dir, { recursive: true, withFileTypes: true })
+      .filter((entry) => entry.isFile() && !entry.parentPath.includes('keys'))
+      .map((entry) =>
+        join(entry.parentPath, entry.name)
+          .slice(dir.length + 1)
+          .replaceAll('\\', '/'),
+      );
+    expect(found.toSorted()).toEqual([
+      'kinhaven-data/families/coles/config.json',
+      'kinhaven-data/families/millers/archive/ava.jpg',
+      'kinhaven-data/families/millers/config.json',
+      'kinhaven-data/families/millers/family.json',
+      'kinhaven-data/models/speech.bin',
+      'kinhaven-data/sync-meta.json',
+    ]);
+  },
+);
+
+test.each([
+  ['her own account', { account: 'millers', kids: [] }, false],
+  ['a family that was left here', { account: 'coles', kids: [{ id: 'k1' }] }, true],
+  ['another family', { account: 'bakers', kids: [{ id: 'b1' }], leaves: true }, true],
+  ['a new account of the same family', { account: 'new', kids: [{ id: 'k1' }] }, false],
+  [
+    'the family of the parent who parted from her',
+    { account: 'new', kids: [{ id: 'k1' }], leaves: true },
+    true,
+  ],
+  [
+    'an archive of her phone’s new account',
+    { account: 'new', kids: [{ id: 'k1' }], leaves: true, archiveOnly: true },
+    false,
+  ],
+])('%s: whether what is here makes way', (_, joining, isOther) => {
+  expect(computer().families.isOther(joining)).toBe(isOther);
+});
