@@ -29,6 +29,7 @@ import { rememberPull } from './pull-record';
 import { publish } from './after-pass';
 import { redraw } from './redraw';
 import { knownNames, withoutFilm } from './seed-corpus';
+import { forSharedFolder, fromSharedFolder } from './shared-folder';
 import { accountsSeen, refreshSyncStatus, sayStatus } from './status';
 import { saveArrived, toSave } from './unsaved';
 
@@ -156,12 +157,12 @@ async function push(isRelay: boolean): Promise<string> {
   }
   if (again.length) toldWhole(again);
   // The relay takes each id once, and each revision of a calendar event. A large family takes seconds to hand over, so
-  // only the rest is. A shared folder takes everything as it is now.
+  // only the rest is.
   const sent = isRelay ? await sentBefore() : new Set<string | null>();
   await breathe();
   // Judged only now: while this waited, a parent may have hidden some of it.
   const handed = [...state.listOps];
-  const shared = whatIsShared(handed, sent);
+  const shared = isRelay ? whatIsShared(handed, sent) : await forSharedFolder(handed);
   const place = isRelay ? had.place : '';
   const keys = isRelay ? [place, ...shared.map(_pushKey)].join() : '';
   if (keys && keys === offered.keys) return offered.problem;
@@ -221,7 +222,7 @@ async function pull(isRelay: boolean, loud: boolean): Promise<Delivery | null> {
   const answer = isRelay ? await kinhaven.relay.pull() : await kinhaven.sync.pull();
   if (answer.ok) {
     if (isRelay) call('_setLockUi', false);
-    return answer;
+    return isRelay ? answer : { ...answer, events: fromSharedFolder(answer.events) };
   }
   const error = answer.error ?? 'failed';
   if (isRelay && error.includes('401')) void call('maybeShowDisconnected');

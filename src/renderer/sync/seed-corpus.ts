@@ -9,6 +9,7 @@ import { isOfFullCopy } from '../sharing/about';
 import { _cpSharedFolders } from '../sharing/folders';
 import { timesOf } from '../sharing/latest';
 import { mayLeave, sharedCalendarForSync } from '../sharing/push-set';
+import { _thumbFor } from './snapshot/thumbs';
 import { changesOfMoments, deletions, healthShares, holidayRegion, mailActs } from './seed-changes';
 
 export type Op = { id: string; kind: string } & Record<string, unknown>;
@@ -17,6 +18,9 @@ export type Op = { id: string; kind: string } & Record<string, unknown>;
 export async function buildSeedCorpus(): Promise<Fields[]> {
   ensureLists();
   ensureLettersCards();
+  // Their pictures take the host a while. Nobody can hide anything between what follows then.
+  for (const { photo } of [...state.family, ...Object.values(state.lettersCards.items)])
+    if (isFile(photo)) await small(photo);
   const ops: Op[] = [
     ...(await children()),
     ...contacts(),
@@ -160,7 +164,5 @@ function isFile(photo: PhotoField | undefined): boolean {
 
 /** A small picture that travels within its record; blank when there is none. */
 async function small(photo: PhotoField | undefined): Promise<string> {
-  const path = _photoSrc(photo);
-  const answer = path ? await kinhaven.photos.thumb(path).catch(() => null) : null;
-  return answer?.ok ? answer.dataUrl : '';
+  return (await _thumbFor(_photoSrc(photo))) ?? '';
 }

@@ -7,6 +7,7 @@ import { mediaBaseId, type MediaEntry, type MediaVisibility } from '../../../sha
 import { inSlices } from '../../core/breath';
 import { saveConfig, state } from '../../core/state';
 import { _sync } from '../../core/sync-state';
+import { markOf } from '../../core/text-mark';
 import { isAuthor } from '../../sharing/author';
 import { isLacking } from '../../sharing/lacking';
 import { _mediaVisResolverDesk, _mvisDecl, type VisibilityRule } from './visibility';
@@ -110,10 +111,7 @@ export function checkStamps(written: readonly Pick<PublishEntry, 'eventId' | 'pr
 
 /** Tells one set of ids from another, whatever their order. */
 function signatureOf(ids: readonly string[]): string {
-  const text = ids.toSorted().join(',');
-  let hash = 5381;
-  for (let i = 0; i < text.length; i++) hash = (Math.imul(hash, 33) ^ text.charCodeAt(i)) >>> 0;
-  return `${hash.toString(36)}:${text.length}`;
+  return markOf(ids.toSorted().join(','));
 }
 
 /** What doesn't stay as it was sent: whatever is hidden, and what is shown of the imports that an archive computer sent closed. */

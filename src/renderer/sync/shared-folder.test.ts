@@ -1,0 +1,110 @@
+// @vitest-environment happy-dom
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { Role } from '../../shared/document';
+import { openPage, type Op } from './fake-family';
+
+const START = Date.UTC(2026, 4, 20, 10);
+
+async function openComputer(role: Role) {
+  const page = await openPage(role, 0);
+  const [shared, fold, arrivals, lists] = await Promise.all([
+    import('./shared-folder'),
+    import('./fold'),
+    import('./arrivals'),
+    import('../lists/shopping'),
+  ]);
+  page.begin();
+  return { page, shared, fold, lists, arrivals, outbox: [] as Op[] };
+}
+type Computer = Awaited<ReturnType<typeof openComputer>>;
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['Date'], now: START });
+  document.body.innerHTML = '<i id="toast"></i>';
+  return () => void vi.useRealTimers();
+});
+
+/** One pass: its file is written anew, and all of the other's is read. Answers whether that brought anything. */
+async function pass(own: Computer, other: Computer, now: number): Promise<boolean> {
+  own.page.use(now);
+  const { state, role } = own.page;
+  own.outbox = JSON.parse(JSON.stringify(await own.shared.forSharedFolder(state.listOps))) as Op[];
+  const arrived = own.arrivals.noArrivals(role);
+  for (const op of own.shared.fromSharedFolder(structuredClone(other.outbox)))
+    await own.fold.foldOp(op, arrived);
+  return own.arrivals.hasChanges(arrived);
+}
+
+test.each<[string, Role]>([
+  ['the other parent’s', 'coparent'],
+  ['that of a parent who began a family too', 'admin'],
+])(
+  'through a shared folder a computer gets all that the family shares, and then has peace: %s',
+  async (_, role) => {
+    const [hers, his] = [await openComputer('admin'), await openComputer(role)];
+    hers.page.use(START);
+    const { state } = hers.page;
+    Object.assign(state.config, {
+      parentNames: { admin: 'Mia' },
+      healthShare: { 'kid-ava': 'private' },
+      folderVisibility: { f_diary: { visibility: 'custom', parentIds: [] } },
+    });
+    const folders = [
+      { id: 'f_school', name: 'School' },
+      { id: 'f_diary', name: 'Diary' },
+    ];
+    state.config.folders!.push(...folders);
+    state.family = [{ id: 'kid-ava', name: 'Ava', dob: '2019-03-02' }];
+    state.people = [{ id: 'nana', name: 'Nana' }];
+    state.events = [
+      { id: 'm1', text: 'First day', folderId: 'f_school', addedAt: 1 },
+      { id: 'm2', text: 'My own words', folderId: 'f_diary', addedAt: 1 },
+    ];
+    state.lists.shopping.cats.push({ id: 'sc-1', name: 'Market' } as never);
+    state.lists.shopping.items.push({ id: 'sh-1', catId: 'sc-1', text: 'Milk' } as never);
+    state.lists.recipes.items.push({
+      id: 'ri-1',
+      listId: state.lists.recipes.lists[0]?.id,
+      name: 'Soup',
+    } as never);
+    state.lettersCards.items['lc-1'] = { id: 'lc-1', kind: 'letter', text: 'For you' };
+
+    his.page.use(START);
+    // What he has from before she hid it opens nothing of hers.
+    Object.assign(his.page.state.config, {
+      parentNames: { admin: 'Ben' },
+      healthShare: { 'kid-ava': 'shared' },
+    });
+    his.page.state.config.folders!.push(folders[1]!);
+    await pass(hers, his, START + 1000);
+    await pass(his, hers, START + 2000);
+    const got = his.page.state;
+    expect(got.events).toMatchObject([{ text: 'First day', folderId: 'f_school' }]);
+    expect(got.family).toMatchObject([{ name: 'Ava', dob: '2019-03-02' }]);
+    expect([got.people, Object.values(got.lettersCards.items)]).toMatchObject([
+      [{ name: 'Nana' }],
+      [{ text: 'For you' }],
+    ]);
+    expect(got.lists.shopping.items).toMatchObject([{ text: 'Milk' }]);
+    expect(got.config.parentNames).toMatchObject({ admin: role === 'admin' ? 'Ben' : 'Mia' });
+
+    his.page.use(START + 3000);
+    await his.lists.addToShopCat('sc-1', 'Nappies');
+    await pass(his, hers, START + 4000);
+    expect(await pass(hers, his, START + 5000)).toBe(true);
+    expect(state.lists.shopping.items).toMatchObject([{ text: 'Milk' }, { text: 'Nappies' }]);
+    expect(state.config).toMatchObject({
+      parentNames: { admin: 'Mia' },
+      healthShare: { 'kid-ava': 'private' },
+      folderVisibility: { f_diary: { visibility: 'custom' } },
+    });
+    for (const [own, other] of [
+      [his, hers],
+      [hers, his],
+      [his, hers],
+    ] as const)
+      await pass(own, other, START + 6000);
+    const more = [await pass(hers, his, START + 7000), await pass(his, hers, START + 8000)];
+    expect(more).toEqual([false, false]);
+  },
+);

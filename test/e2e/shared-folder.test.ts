@@ -1,0 +1,75 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { launch, type App } from './app';
+import { act, SECRET, stored, writeFamilyWithSecrets } from './family';
+
+test(
+  'two parents who share a folder have one family, and each keeps what is private',
+  { timeout: 120_000 },
+  async () => {
+    const [shared, userData] = [temporary('kh-drive-'), temporary('kh-family-')];
+    await writeFamilyWithSecrets(join(userData, 'kinhaven-data'));
+    const hers = await launch({ userData });
+    const child = { id: 'kid-typed-here-too', name: 'Ava' };
+    const his = await launch({
+      data: { config: { setupComplete: true, isCoParent: true }, family: [child] },
+    });
+    const code = await hers.page.evaluate(() => kinhaven.sync.pairGenerate());
+    await his.page.evaluate((text) => kinhaven.sync.pairAccept(text), code.ok ? code.code : '');
+    for (const app of [hers, his]) await useFolder(app, shared);
+    for (const { page } of [hers, his]) await page.getByText('synced · folder').waitFor();
+
+    const { family, people, lists, lettersCards, config } = await stored(hers);
+    await act(his.page, 'syncNow');
+    // The child that both had typed in stands there twice: nothing is merged on a guess.
+    await expect.poll(async () => (await stored(his)).family.length).toBe(family.length + 1);
+    const got = await stored(his);
+    expect(new Set(got.people.map(({ name }) => name))).toEqual(new Set(people.map(({ name }) => name)));
+    expect(got.config.folders!.map(({ id }) => id)).toContain(
+      config.folders!.find(({ id }) => id.startsWith('f_'))!.id,
+    );
+    expect(got.lists.recipes.items).toHaveLength(lists.recipes.items.length);
+    expect(Object.keys(got.lettersCards.items).length).toBeGreaterThan(0);
+    expect(Object.keys(lettersCards.items)).toEqual(
+      expect.arrayContaining(Object.keys(got.lettersCards.items)),
+    );
+    expect(JSON.stringify(got)).not.toContain(SECRET);
+
+    // What he puts on a list is on hers, and stays.
+    await his.page.click('#nav-lists');
+    await his.page.click('#ltab-shopping');
+    await his.page.getByPlaceholder(/^Add to /).fill('Nappies');
+    await his.page.keyboard.press('Enter');
+    await hers.page.click('#nav-lists');
+    await hers.page.click('#ltab-shopping');
+    await expect
+      .poll(
+        async () => {
+          await act(hers.page, 'syncNow');
+          return hers.page.getByText('Nappies').count();
+        },
+        { timeout: 20_000, interval: 1000 },
+      )
+      .toBe(1);
+    for (let pass = 0; pass < 3; pass++) for (const { page } of [hers, his]) await act(page, 'syncNow');
+    for (const app of [hers, his])
+      expect((await stored(app)).lists.shopping.items.map(({ text }) => text)).toContain('Nappies');
+  },
+);
+
+/** As chosen in the sync sheet. */
+async function useFolder(app: App, folder: string): Promise<void> {
+  await app.close();
+  const file = join(app.dataDir, 'sync-meta.json');
+  const meta = JSON.parse(readFileSync(file, 'utf8')) as object;
+  writeFileSync(file, JSON.stringify({ ...meta, folder }));
+  await app.restart();
+}
+
+function temporary(name: string): string {
+  const folder = mkdtempSync(join(tmpdir(), name));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 }));
+  return folder;
+}
