@@ -39,6 +39,7 @@ export function exportPage({ parts, opens, folded }: ExportPage): string {
     `<p>Your memories are ready.</p>
     ${folded ? `<button onclick="this.replaceWith(document.querySelector('template').content)">See exports</button>` : ''}
     ${folded ? `<template>${list}</template>` : list}
+    <footer>This page is protected by a captcha.</footer>
     <script>
       const opens = ${JSON.stringify(opens)};
       addEventListener('click', ({ target, isTrusted }) => {

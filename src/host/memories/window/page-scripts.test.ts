@@ -22,15 +22,16 @@ const row = (name: string, more = ''): string =>
 test.each([
   ['another host', '<input type="password">', { state: 'off-host' }, 'https://auth.snaps.example/login'],
   ['a check in a frame', '<input type="password"><iframe title="Captcha"></iframe>', { state: 'challenge' }],
-  ['a check in words', `${row(ONE)}<p>Verify you are HUMAN</p>`, { state: 'challenge' }],
+  ['a check in words', `<button>Download</button><p>Verify you are HUMAN</p>`, { state: 'challenge' }],
   ['a password field', `${row(ONE)}<input type="password">`, { state: 'signed-out' }],
   ['a page to sign in', row(ONE), { state: 'signed-out' }, `https://${HOST}/v2/Log-In`],
-  ['a folded list', '<a role="button">see  exports</a>', { state: 'collapsed' }],
+  ['a folded list', '<a role="button">see  exports</a><iframe title="captcha">', { state: 'collapsed' }],
   ['nothing known', '<button>Download all</button>', { state: 'unknown' }],
   [
     'rows',
     `<button>Download</button><div>${row(ONE, '2.1 GB of 4 GB')}${row(TWO, 'some')}${row(ONE, '3 bytes')}</div>
-     <div>${ONE} ${TWO} <a>Download</a></div><p>${TWO}<i><i><i><i><i><a>Download</a></i></i></i></i></i></p>`,
+     <div>${ONE} ${TWO} <a>Download</a></div><p>${TWO}<i><i><i><i><i><a>Download</a></i></i></i></i></i></p>
+     <footer>Protected by a captcha</footer>`,
     {
       state: 'rows',
       rows: [

@@ -63,15 +63,15 @@ const common = (pageHost: string): string => String.raw`
   }
 `;
 
+/** What a page only mentions, in its footer for instance, counts for less than the export that it shows. */
 const list = String.raw`
   if (isOffHost) return { state: 'off-host' };
   const isCheck = (frame) => /captcha|challenge/i.test(frame.src + ' ' + frame.title);
-  if (
+  const mentionsCheck =
     [...document.querySelectorAll('iframe')].some(isCheck) ||
-    /captcha|are you a robot|verify you are human/i.test(textOf(document.body))
-  )
-    return { state: 'challenge' };
-  if (asksPassword || /log-?in/i.test(location.pathname)) return { state: 'signed-out' };
+    /captcha|are you a robot|verify you are human/i.test(textOf(document.body));
+  if (asksPassword || /log-?in/i.test(location.pathname))
+    return { state: mentionsCheck ? 'challenge' : 'signed-out' };
   const rows = [];
   downloads.forEach((control, index) => {
     const { name, text } = rowOf(control) ?? {};
@@ -80,7 +80,7 @@ const list = String.raw`
     rows.push({ name, sizeText, index });
   });
   if (rows.length > 0) return { state: 'rows', rows };
-  return { state: exports ? 'collapsed' : 'unknown' };
+  return { state: exports ? 'collapsed' : mentionsCheck ? 'challenge' : 'unknown' };
 `;
 
 const expand = `
