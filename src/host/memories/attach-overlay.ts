@@ -3,18 +3,29 @@
 import type { Engine } from './engine';
 import type { SnapItem, SnapRun } from './records';
 
+/** Whether the family has heard of a memory without its overlay: from this run, or from the one that it repeats. */
+export function isTooLate(
+  { _srLoad }: Pick<Engine, '_srLoad'>,
+  { st, tiers, snapId, dupOf }: Pick<SnapItem, 'st' | 'tiers' | 'snapId' | 'dupOf'>,
+): boolean {
+  if (st === 'sent') return !tiers.ov;
+  if (st !== 'dup' || typeof dupOf !== 'string') return false;
+  const before = _srLoad(dupOf)?.items.find((item) => item.snapId === snapId && item.st === 'sent');
+  return before !== undefined && !before.tiers.ov;
+}
+
 /**
  * `upload` attaches it, and answers why the run must stop, if it must. It isn't called for a memory that the family has
  * already been told of.
  */
 export async function _srAttachOv<Stop>(
-  { _srWrite }: Pick<Engine, '_srWrite'>,
+  engine: Pick<Engine, '_srWrite' | '_srLoad'>,
   run: SnapRun,
-  { i, st, tiers }: SnapItem,
+  item: SnapItem,
   upload: () => Promise<Stop | null>,
 ): Promise<Stop | null> {
-  if (tiers.ov) return null;
-  if (st === 'media') return upload();
-  if (st === 'sent') _srWrite(run, { i, p: { ovMiss: 'late' } });
+  if (item.tiers.ov) return null;
+  if (item.st === 'media') return upload();
+  if (isTooLate(engine, item)) engine._srWrite(run, { i: item.i, p: { ovMiss: 'late' } });
   return null;
 }

@@ -30,14 +30,21 @@ export function takeUpHeld(writing: Writing, run: SnapRun, canMakePosters: boole
 }
 
 /** What another run has brought to the family doesn't go again. */
-export function leaveOutSent({ _srWrite, _srSentAnywhere }: Engine, run: SnapRun): void {
+export function leaveOutSent({ _srWrite, _srSentAnywhere, _srLoad }: Engine, run: SnapRun): void {
   const sentBy = new Map<string, number[]>();
   for (const { i, id, snapId, st } of run.items) {
     const by = st === 'queued' ? _srSentAnywhere(id, snapId, run.account) : null;
     // One that this run itself holds twice is found out when its turn comes.
     if (by !== null && by !== run.runId) _srMapOf(sentBy, by, () => []).push(i);
   }
-  for (const [dupOf, i] of sentBy) _srWrite(run, { i, p: { st: 'dup', reason: 'already-sent', dupOf } });
+  for (const [dupOf, i] of sentBy) {
+    _srWrite(run, { i, p: { st: 'dup', reason: 'already-sent', dupOf } });
+    // What is drawn over one may have lain in a file that couldn't be read then.
+    const sent = _srLoad(dupOf)?.items.filter((item) => item.st === 'sent' && !item.tiers.ov) ?? [];
+    const bare = new Set(sent.map(({ snapId }) => snapId));
+    const late = i.filter((each) => run.items[each]!.ov && bare.has(run.items[each]!.snapId));
+    if (late.length > 0) _srWrite(run, { i: late, p: { ovMiss: 'late' } });
+  }
 }
 
 const TIERS = Object.keys(tierKeys) as Tier[];

@@ -2,6 +2,7 @@ import { existsSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { Effect } from '../../../tools/relay/switches';
+import { pngBytes } from '../archive/testing/media-files';
 import { zipBytes } from '../imports/zip/testing/zip-writer';
 import { arrived, newFamily, phone, relay } from '../relay/test-relay';
 import { archiveOf, entryOf, mediaOf, partOf, snapIdOf, type TestMemory, timeOf } from './test-memories';
@@ -252,4 +253,17 @@ test('each family gets the whole export, and only when a parent says so', async 
   });
   mac.meta.updateSyncMeta((meta) => void Object.assign(meta, { archiveOnly: false }));
   expect(await mac.start(runId)).toEqual({ ok: false, skipped: 'not-archive' });
+});
+
+test('a sticker that lay in a file which broke off is counted once the whole file is there', async () => {
+  const mac = await archiveOf(relay, phone, { read });
+  const [photo, sticker] = [entryOf({ n: 1 }), entryOf({ n: 1 }, '-overlay.png')];
+  mac.put('mydata~17.zip', zipBytes([{ name: photo, data: mediaOf({ n: 1 }) }]));
+  const second = zipBytes([{ name: sticker, data: pngBytes('rgba') }]);
+  mac.put('mydata~17-2.zip', second.subarray(0, -30));
+  const { runId } = await mac.create();
+  expect(await mac.start(runId)).toMatchObject({ state: 'done', counts: { sent: 1 }, ovMiss: 0 });
+  mac.put('mydata~17-2.zip', second);
+  const again = await mac.create();
+  expect(await mac.start(again.runId)).toMatchObject({ state: 'done', dups: { already: 1 }, ovMiss: 1 });
 });

@@ -42,6 +42,7 @@ export function _srSummary(options: SummaryOptions, run: SnapRun): SnapSummary {
     if (st === 'dup') {
       // An item's number: this export held it twice.
       dups[reason === 'already-sent' || typeof item.dupOf === 'string' ? 'already' : 'repeats']++;
+      if (item.ovMiss) ovMiss++;
       continue;
     }
     const size = item.size + (item.ov?.size ?? 0);

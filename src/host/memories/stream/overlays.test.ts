@@ -69,12 +69,16 @@ test('an overlay and its memory meet whichever comes first, and once', () => {
   expect([run.ovMem, files(), buffer.ov]).toEqual([{}, [], 0]);
 });
 
-test('one that comes after its moment was sent is named, and one of a repeat isn’t missed', () => {
-  const [sent, repeat] = [anItem(0, { st: 'sent' }), anItem(1, { st: 'dup' })];
-  const { take, waiting } = pass(newRun([sent, repeat]));
-  take(sent);
-  take(repeat);
-  expect([waiting(), sent.ovMiss, repeat.ovMiss]).toEqual([[], 'late', undefined]);
+test('one that comes after its moment was sent is named, also by a later run; one that the family has isn’t missed', () => {
+  const before = newRun([anItem(0, { st: 'sent' }), anItem(1, { st: 'sent', tiers: { ov: true } })]);
+  const again = { st: 'dup', dupOf: before.runId } as const;
+  const items = [anItem(0, again), anItem(1, again), anItem(2, { st: 'sent' }), anItem(3, { st: 'dup' })];
+  const { take, waiting } = pass(newRun(items));
+  for (const item of items) take(item);
+  expect([waiting(), items.map(({ ovMiss }) => ovMiss)]).toEqual([
+    [],
+    ['late', undefined, 'late', undefined],
+  ]);
 });
 
 test('what waits in memory has an end, and the oldest is named when its memory comes', () => {

@@ -6,6 +6,7 @@ import { mkdirSync, readFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { _atomicWriteSync } from '../../core/atomic-write';
 import { crc32 } from '../../imports/zip/snap-stream';
+import { isTooLate } from '../attach-overlay';
 import type { Engine } from '../engine';
 import { _srMapOf, type OverlayInHand, type RunBuffer } from '../live-state';
 import { _srSpoolKept, type HeldOverlay, type SnapItem, type SnapRun } from '../records';
@@ -114,7 +115,7 @@ export function overlaysInHand(
   function takeOverlay(memory: string, overlay: OverlayInHand): void {
     const main = byMemory.get(memory);
     if (!main || isHeldBack(main)) return hold(memory, overlay);
-    if (main.st === 'sent' && !main.tiers.ov) miss(main, 'late');
+    if (isTooLate(engine, main)) miss(main, 'late');
     if (main.tiers.ov || ['sent', 'dup', 'held'].includes(main.st)) return ovDone(memory);
     if (pending.has(memory)) return;
     ovMemAdd(memory, overlay);
@@ -204,7 +205,7 @@ export function overlaysInHand(
         continue;
       }
       held.delete(memory);
-      if (main.st === 'sent' && !main.tiers.ov) miss(main, 'late');
+      if (isTooLate(engine, main)) miss(main, 'late');
       ovDone(memory);
     }
   }
