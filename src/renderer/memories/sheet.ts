@@ -55,12 +55,7 @@ function finishedSheet(run: SnapSummary): Html {
     dups.already > 0 && signedLine(`✔︎ ${grouped(dups.already)} already there — not sent twice`),
     dups.repeats > 0 &&
       signedLine(`🔁 ${_snapN(dups.repeats, 'duplicate')} skipped (Snapchat listed them twice)`),
-    !!missing?.count &&
-      signed(
-        '❓',
-        html`<b class="bad">${memories(missing.count)} weren’t in Snapchat’s export.</b> Ask Snapchat for a
-          new export to get them — nothing is sent twice.`,
-      ),
+    !!missing?.count && notInExport(missing.count),
     ovMiss > 0 &&
       signedLine(
         `🖼 ${memories(ovMiss)} sent without ${ovMiss === 1 ? 'its' : 'their'} sticker or text layer`,
@@ -85,13 +80,22 @@ function finishedSheet(run: SnapSummary): Html {
         isThere &&
         signed(
           '📁',
-          html`They’re in the <b>Snapchat</b> folder. Only you can see it for now — share it with the family
-            from the folder, in Kinhaven on your phone.`,
+          html`${counts.sent + dups.already === 1 ? 'It’s' : 'They’re'} in the <b>Snapchat</b> folder. Only
+            you can see it for now — share it with the family from the folder, in Kinhaven on your phone.`,
         )
       }
       ${source === 'files' && html`<p>Your own files weren’t touched.</p>`}`,
       buttons,
     )}`;
+}
+
+function notInExport(count: number): Html {
+  const [were, them] = count === 1 ? ['wasn’t', 'it'] : ['weren’t', 'them'];
+  return signed(
+    '❓',
+    html`<b class="bad">${memories(count)} ${were} in Snapchat’s export.</b> Ask Snapchat for a new export to
+      get ${them} — nothing is sent twice.`,
+  );
 }
 
 /** A download that broke off or held only an expired link: without a word its memories would be missed years later. */
@@ -124,13 +128,10 @@ function foundSheet(run: SnapSummary): Html {
         <span class="bad">The first part isn’t there</span> — it has the dates. Add it if you have it; without
         it, memories are dated by day only.
       </p>`,
-    !!missing?.count &&
-      html`<p>
-        ${memories(missing.count)} Snapchat listed aren’t in these files — ask Snapchat for a new export to
-        get them.
-      </p>`,
+    !!missing?.count && notInFiles(missing.count),
     html`<p>
-      They go to a <b>📁 Snapchat</b> folder in your family’s cloud that only you can see, until you share it.
+      ${total === 1 ? 'It goes' : 'They go'} to a <b>📁 Snapchat</b> folder in your family’s cloud that only
+      you can see, until you share it.
     </p>`,
     html`<p>We only read your files — nothing is moved or deleted.</p>`,
     signedLine(`🔌 ${SNAP_AWAKE()}.`),
@@ -139,4 +140,11 @@ function foundSheet(run: SnapSummary): Html {
     { words: '☁️ Send them to your family', does: 'snapStart', rank: 'first', runId, isOff: !total },
     { words: 'Not now', does: 'snapDone', runId },
   ]);
+}
+
+function notInFiles(count: number): Html {
+  const [are, them] = count === 1 ? ['isn’t', 'it'] : ['aren’t', 'them'];
+  return html`<p>
+    ${memories(count)} Snapchat listed ${are} in these files — ask Snapchat for a new export to get ${them}.
+  </p>`;
 }
