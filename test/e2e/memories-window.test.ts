@@ -55,7 +55,7 @@ async function scene(served = parts): Promise<Scene> {
     windowClosed: () => undefined,
     autoWant() {
       const at = listed.findIndex((name) => !caught.some((each) => each.name === name));
-      return at < 0 ? null : { label: listed[at]!, n: at + 1, reason: 'not-yet', from: 0, recent: [] };
+      return at < 0 ? null : { label: listed[at]!, n: at + 1, reason: 'not-yet', recent: [] };
     },
     autoListed: (_, rows) => void listed.splice(0, listed.length, ...rows.map(({ name }) => name)),
     autoPressed: () => undefined,

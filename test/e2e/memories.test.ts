@@ -10,7 +10,7 @@ import { handOver, isLive, localRelay, phoneOf, sorted } from './family';
 const soon = { timeout: 60_000 };
 
 test(
-  'a parent signs in, leaves the rest to the app, and sees what has gone, what is held and why',
+  'a parent signs in, leaves the rest to the app, and sees what has gone, what is lacking, what is held and why',
   { timeout: 180_000 },
   async () => {
     const photos = Array.from({ length: 12 }, (_, at): TestMemory => ({ n: at + 1 }));
@@ -18,7 +18,8 @@ test(
     const service = await startMemoriesService({
       parts: [all.slice(0, 5), all.slice(5, 10), all.slice(10)].map((memories, at) => ({
         name: `mydata~1767225600000${at ? `-${at + 1}` : ''}.zip`,
-        bytes: partOf(memories, at ? undefined : all),
+        // Its list names one that no part holds.
+        bytes: partOf(memories, at ? undefined : [...all, { n: 99 }]),
       })),
     });
     onTestFinished(() => service.close());
@@ -48,6 +49,7 @@ test(
     const rows = await entry.getByRole('listitem').allTextContents();
     expect(rows.map((row) => row.replace(/\s+/g, ' ').trim())).toEqual([
       '☁️ 12 memories sent (12 photos)',
+      '❓ 1 memory wasn’t in Snapchat’s export. Ask Snapchat for a new export to get it — nothing is sent twice.',
       '✋ 1 memory not sent — a video we couldn’t make a preview picture for; that takes a Mac',
     ]);
     const arrived = (await phone.pull()).items.filter(({ snapId }) => snapId);

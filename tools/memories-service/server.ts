@@ -57,7 +57,7 @@ export async function startMemoriesService({
   const parts = sources.map(partOf);
   const sessions = new Set<string>();
   const links = new Map<string, { part: Part; until: number }>();
-  let effects: { part: number | 'any'; effect: PartEffect }[] = [];
+  let effects: { part: number | 'any'; effect: PartEffect; times: number }[] = [];
 
   const server = createServer(
     { cert: certificate.certificate, key: certificate.key },
@@ -136,7 +136,8 @@ export async function startMemoriesService({
     const found = effects.find(
       (one) => (one.part === 'any' || one.part === place) && (one.effect.inWindow ?? false) === inWindow,
     );
-    effects = effects.filter((one) => one !== found);
+    if (found) found.times--;
+    effects = effects.filter(({ times }) => times > 0);
     servePart(part, request, response, found?.effect ?? {});
   }
 
@@ -153,9 +154,7 @@ export async function startMemoriesService({
     page: { opens: 'here', folded: false },
     check: false,
     requests: [],
-    next(part, effect, times = 1) {
-      for (let left = times; left > 0; left--) effects.push({ part, effect });
-    },
+    next: (part, effect, times = 1) => void effects.push({ part, effect, times }),
     addPart: (source) => void parts.push(partOf(source)),
     link: (part) => signedLink(parts[part - 1]!),
     signOut: () => sessions.clear(),

@@ -103,7 +103,7 @@ test('the parts of one export are taken from the page, and pressed in their turn
   ]);
   expect(_srAutoWant(loop, run.runId)).toBeNull();
   isPressing = true;
-  const wanted = { label: 'mydata~1700.zip', n: 1, reason: 'not-yet', from: 0 };
+  const wanted = { label: 'mydata~1700.zip', n: 1, reason: 'not-yet' };
   expect(_srAutoWant(loop, run.runId)).toEqual({ ...wanted, recent: [] });
   for (let press = 0; press < 65; press++) _srAutoPressed(loop, run.runId, 'mydata~1700.zip');
   expect(partsOf(run)[1]).toMatchObject({ presses: 65, pressedAt: engine.now() });

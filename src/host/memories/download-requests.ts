@@ -9,7 +9,6 @@ import { partLabel, partNumberOf } from './names';
 import { isStreamPart, type SnapRun, type StreamPart } from './records';
 import type { RunLoop } from './run-loop';
 import { _srHeadOf, _srNextPart, _srResumeRoom } from './stream/part-queue';
-import { _srFromOf } from './tails';
 import { SR_PRESS_TIMES, SR_RESUME_REASONS } from './tuning';
 import type { CaughtDownload, WantedPart } from './window/engine-side';
 import { _srGB, _srSizeOf } from './words';
@@ -36,7 +35,6 @@ export function _srAutoWant(loop: RunLoop, runId: string): WantedPart | null {
     label: head.label,
     n: head.n,
     reason: head.reason ?? head.st,
-    from: _srFromOf(loop, run, part),
     recent: part.pressTimes?.slice(-SR_PRESS_TIMES) ?? [],
   };
 }
@@ -56,7 +54,11 @@ export function _srAutoListed(
   let added = 0;
   for (const { name, sizeText } of kept) {
     const [label, num] = [partLabel(name), partNumberOf(name)];
-    if (!label || num === null || partOf(run, label)) continue;
+    const known = partOf(run, label);
+    const listing = { listed: true, listedAt: loop.now() };
+    // A parent may have been faster than the look at the page.
+    if (known && !known.listed) loop._srWrite(run, { pt: known.pt, pp: listing });
+    if (!label || num === null || known) continue;
     addPart(loop, run, {
       label,
       num,
@@ -65,8 +67,7 @@ export function _srAutoListed(
       total: _srSizeOf(sizeText ?? ''),
       clicks: 0,
       presses: 0,
-      listed: true,
-      listedAt: loop.now(),
+      ...listing,
     });
     added++;
   }

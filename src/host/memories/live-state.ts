@@ -41,10 +41,6 @@ export interface OverlayInHand {
 /** What a pass answers while it is under way. */
 export interface PassHooks {
   wakeProducer(): void;
-  /** Where a part would be read again from. */
-  startOf(pt: number): number;
-  /** The same, with what its tail holds. */
-  reachOf(pt: number): number;
   /** Whether the relay has taken nothing lately, however often it was tried. */
   isCutOff(): boolean;
 }

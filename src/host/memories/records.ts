@@ -108,6 +108,8 @@ export interface StreamPart extends PartRecord {
   tailOff?: boolean;
   capMode?: CapMode;
   cap?: number;
+  /** Downloads in a row that came and brought it no further. */
+  vain?: number;
   pressedAt?: number;
   pressTimes?: number[];
 }

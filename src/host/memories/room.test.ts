@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
 import { _srBufWake } from './live-state';
 import { _srCapFor, _srHasRoom, _srModeNow } from './room';
-import { _srFromOf, _srTailReach } from './tails';
+import { _srTailInfo } from './tails';
 import { aPart, aWindowRun, type TestEngine, testEngine } from './testing';
 
 const GB = 1e9;
@@ -71,28 +71,12 @@ test('whoever waits for room is woken once, and one that fails keeps no other wa
   expect([woken, buffer.wakers.length]).toEqual([['b'], 1]);
 });
 
-test('a part goes on from the end of its tail, where the tail covers the start', () => {
-  expect([100, 150, 200, 99].map((start) => _srTailReach({ from: 100, end: 200 }, start))).toEqual([
-    200, 200, 200, 99,
-  ]);
+test('a tail is read only where the run keeps its own', () => {
   engine = testEngine();
   const run = aWindowRun();
   const folder = engine._srTailDir(run.runId);
   mkdirSync(folder, { recursive: true });
   writeFileSync(join(folder, 't.raw'), Buffer.alloc(50));
-  const fromOf = (f: string, resumeAt: number) =>
-    _srFromOf(engine, run, aPart(0, { resumeAt, tail: { f, from: 10 } }));
-  expect([
-    fromOf('t.raw', 20),
-    fromOf('t.raw', 5),
-    fromOf('gone.raw', 20),
-    fromOf('../tail/t.raw', 20),
-  ]).toEqual([60, 5, 20, 20]);
-  engine._srHooks.set(run.runId, {
-    wakeProducer: () => undefined,
-    startOf: () => 0,
-    reachOf: () => 77,
-    isCutOff: () => false,
-  });
-  expect(fromOf('t.raw', 20)).toBe(77);
+  const endOf = (f: string) => _srTailInfo(engine, run, aPart(0, { tail: { f, from: 10 } }))?.end;
+  expect(['t.raw', 'gone.raw', '../tail/t.raw'].map(endOf)).toEqual([60, undefined, undefined]);
 });

@@ -11,6 +11,7 @@ import type { AutoStatus } from '../../shared/bridge/snap-window';
 import type { Engine } from './engine';
 import { isStreamPart, type MissingRows, type SnapRun, SR_RETRYABLE } from './records';
 import { _srDownloading, _srModeNow, _srOrd } from './room';
+import { isInVain } from './stream/in-vain';
 import { isLeft } from './stream/stream-flush';
 import { _srCapSay } from './words';
 
@@ -136,6 +137,7 @@ function queueOf({ parts }: SnapRun, sentOf: ReadonlyMap<number, number>): Queue
     clicks: part.clicks,
     presses: part.presses ?? 0,
     listed: Boolean(part.listed),
+    inVain: isInVain(part),
     doneAt: part.doneAt ?? 0,
     sent: sentOf.get(part.pt) ?? 0,
   }));

@@ -33,22 +33,6 @@ export function _srTailInfo(
   }
 }
 
-/** The tail's end when it covers a start, else the start. */
-export function _srTailReach(tail: Pick<TailOnDisk, 'from' | 'end'> | null, start: number): number {
-  return tail && tail.from <= start && start < tail.end ? tail.end : start;
-}
-
-/** The byte from which a part would be fetched now. */
-export function _srFromOf(
-  engine: Pick<Engine, '_srTailDir' | '_srHooks'>,
-  run: SnapRun,
-  part: StreamPart,
-): number {
-  const live = engine._srHooks.get(run.runId)?.reachOf(part.pt);
-  if (isOffset(live)) return live;
-  return _srTailReach(_srTailInfo(engine, run, part), Math.max(0, part.resumeAt ?? 0));
-}
-
 function isOffset(value: unknown): value is number {
   return Number.isSafeInteger(value) && (value as number) >= 0;
 }

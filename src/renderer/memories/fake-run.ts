@@ -18,6 +18,7 @@ export function part(n: number | null, st: QueuedPart['st'], more: Partial<Queue
     clicks: 1,
     presses: 0,
     listed: true,
+    inVain: false,
     doneAt: 0,
     sent: 0,
     ...more,

@@ -208,6 +208,46 @@ test('a finished run says what went, what didn’t and why', () => {
   ]);
 });
 
+test('one memory is told of as one', () => {
+  const one = { ...missing, count: 1 };
+  const dups = { already: 0, repeats: 1 };
+  const counts = { queued: 1, media: 0, sent: 1, dup: 1, held: 0 };
+  const only: Changes = { ...nothingYet, counts, dups, missing: one, sentKinds: { photos: 1, videos: 0 } };
+  expect(linesOf({ ...only, state: 'done' }).slice(1, -1)).toEqual([
+    '☁️ 1 memory sent (1 photo)',
+    '🔁 1 duplicate skipped (Snapchat listed them twice)',
+    '❓ 1 memory wasn’t in Snapchat’s export. Ask Snapchat for a new export to get it — nothing is sent twice.',
+    '📁 It’s in the Snapchat folder. Only you can see it for now — share it with the family from the folder, in Kinhaven on your phone.',
+  ]);
+  expect(linesOf({ ...only, state: 'new', source: 'files' }).slice(1, 3)).toEqual([
+    '1 memory Snapchat listed isn’t in these files — ask Snapchat for a new export to get it.',
+    'It goes to a 📁 Snapchat folder in your family’s cloud that only you can see, until you share it.',
+  ]);
+  expect(linesOf({ ...only, ...waiting }, {})).toEqual(
+    expect.arrayContaining([
+      '1 memory Snapchat listed hasn’t arrived yet.',
+      '1 memory sent · 1 duplicate skipped',
+    ]),
+  );
+});
+
+test('a part that was tried in vain waits until the others are in, and is asked for then', () => {
+  const [first, second] = [part(1, 'done'), part(2, 'needs-click', { reason: 'http-404', inVain: true })];
+  const others = [part(3, 'streaming'), part(4, 'needs-click')];
+  const lines = linesOf({ queue: [first, second, ...others], head: head({ n: 3, st: 'streaming' }) }, {});
+  expect(lines).toEqual(
+    expect.arrayContaining(['Then Part 4.', 'Part 2: we’ll ask for it when its turn comes.']),
+  );
+  const queue = [first, second, part(3, 'done')];
+  const asked = head({ n: 2, reason: 'http-404', ask: true });
+  expect(linesOf({ state: 'awaiting-parts', queue, head: asked, missing }, {}).slice(1, 5)).toEqual([
+    '👉 Part 2’s link didn’t work. Click Download on Part 2 again in the Snapchat window.',
+    'Show Snapchat',
+    'Waiting for your click in the Snapchat window.',
+    '14 memories Snapchat listed haven’t arrived yet.',
+  ]);
+});
+
 test('a run that can’t go on makes room for another', () => {
   const held: Changes = { state: 'held', reason: 'admin-only-folder', queue: [] };
   expect(linesOf({ ...held, ...nothingYet }).slice(2)).toEqual([

@@ -20,7 +20,9 @@ export interface Standing {
   stop: Stop | null;
   /** Every part that the run knows of has come. */
   isAllIn: boolean;
-  /** The window presses "Download" by itself. */
+  /** Whatever hasn't was tried in vain. */
+  isAllTried: boolean;
+  /** The window presses "Download" by itself, and nobody is asked. */
   isAutoOn: boolean;
   /** The number of the part that it fetches. */
   fetching: number | null;
@@ -31,7 +33,8 @@ export function standingOf(run: SnapSummary, status: SnapWindowStatus | null): S
   const window = status?.runId === run.runId ? status : null;
   const isOpen = !!window?.open;
   const isWindowRun = run.source === 'window';
-  const isAutoOn = isWindowRun && isOpen && !!auto?.on && !auto.stopped;
+  const [asked] = _snapNeeds(run);
+  const isAutoOn = isWindowRun && isOpen && !!auto?.on && !auto.stopped && !asked;
   return {
     run,
     window,
@@ -40,10 +43,11 @@ export function standingOf(run: SnapSummary, status: SnapWindowStatus | null): S
     isGoing: state === 'running' || state === 'awaiting-parts',
     queue,
     streaming: queue.find(({ st }) => st === 'streaming'),
-    asked: _snapNeeds(run)[0],
+    asked,
     later: isWindowRun ? _snapLater(run) : [],
     stop: _snapStop(run),
     isAllIn: queue.length > 0 && queue.every(({ st }) => st === 'done'),
+    isAllTried: queue.length > 0 && queue.every(({ st, inVain }) => st === 'done' || inVain),
     isAutoOn,
     fetching: (isAutoOn && head?.auto && head.n) || null,
   };

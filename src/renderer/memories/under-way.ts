@@ -8,7 +8,7 @@ import { _snapActBox, _snapBtns, signedLine, type Button } from './layout';
 import { _snapClickLine, _snapLaterLine, _snapPartsLine, _snapWinStub, numberOf } from './parts';
 import { _snapEtaLine } from './rate';
 import { bufferLine, isStuck, statusLine, type Standing } from './standing';
-import { _snapGB, _snapHeldWords, _snapNeedWords, memories, SNAP_AWAKE } from './words';
+import { _snapGB, _snapHeldWords, _snapN, _snapNeedWords, memories, SNAP_AWAKE } from './words';
 
 const MOST_FIGURES = 12;
 
@@ -87,7 +87,7 @@ function figures(standing: Standing): string[] {
     bytes.done > 0 && _snapGB(bytes.done),
     counts.held > 0 && `${grouped(counts.held)} held`,
     dups.already > 0 && `${grouped(dups.already)} already there`,
-    dups.repeats > 0 && `${grouped(dups.repeats)} duplicates skipped`,
+    dups.repeats > 0 && `${_snapN(dups.repeats, 'duplicate')} skipped`,
   ];
   const refused = window?.clicks.filter(({ st }) => st === 'refused') ?? [];
   const lines = [
@@ -95,19 +95,26 @@ function figures(standing: Standing): string[] {
     _snapPartsLine(queue),
     isWindowRun && roomLine(standing),
     isAutoOn && (streaming?.presses ?? 0) > 1 && 'Snapchat’s link refreshed — carrying on.',
-    _snapLaterLine(later, isAutoOn),
+    _snapLaterLine(
+      later.filter(({ inVain }) => !inVain),
+      isAutoOn,
+    ),
+    _snapLaterLine(
+      later.filter(({ inVain }) => inVain),
+      false,
+    ),
     ...refused.map(({ name }) => `“${name}” isn’t a Snapchat Memories file, so it was left alone.`),
     ...heldLines(held),
   ];
   return lines.flatMap((line) => line || []).slice(0, MOST_FIGURES);
 }
 
-/** The parts have all come, and not all that they should hold. */
-function missingLine({ run, isWindowRun, isAutoOn, isAllIn, asked }: Standing): string {
+/** All parts that can be had have come, and not all that they should hold. */
+function missingLine({ run, isWindowRun, isAutoOn, isAllTried, asked }: Standing): string {
   const missing = run.missing?.count ?? 0;
-  if (!isWindowRun || run.state !== 'awaiting-parts' || !isAllIn || asked || !missing) return '';
-  const line = ` ${memories(missing)} Snapchat listed haven’t arrived yet.`;
-  return isAutoOn
+  if (!isWindowRun || run.state !== 'awaiting-parts' || !isAllTried || !missing) return '';
+  const line = ` ${memories(missing)} Snapchat listed ${missing === 1 ? 'hasn’t' : 'haven’t'} arrived yet.`;
+  return isAutoOn || asked
     ? line
     : `${line} Click Download on any file you haven’t — it finishes by itself when the last one is in.`;
 }

@@ -109,6 +109,8 @@ export interface QueuedPart {
   presses: number;
   /** The export's page listed it. */
   listed: boolean;
+  /** Its downloads came and brought it no further. A parent is asked for it once the others are in. */
+  inVain: boolean;
   doneAt: number;
   sent: number;
 }

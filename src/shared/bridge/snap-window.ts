@@ -3,19 +3,13 @@ import type { SnapRefused, SnapSummary } from './snap-run';
 import { area, event, request } from './table';
 
 /** Why the window stopped pressing "Download" and a parent is asked. */
-export type AutoStopReason =
-  | 'signed-out'
-  | 'challenge'
-  | 'unknown-layout'
-  | 'no-row'
-  | 'no-download'
-  | 'no-progress';
+export type AutoStopReason = 'signed-out' | 'challenge' | 'unknown-layout' | 'no-row' | 'no-download';
 
-/** One press of a "Download", or one look at what it brought. */
+/** One press of a "Download". */
 export interface PressEntry {
   n: number | '?';
-  how: 'click' | 'input' | 'click, then input' | 'resume';
-  outcome: 'will-download' | 'nothing' | 'signed-out' | 'no-row' | 'no-progress';
+  how: 'click' | 'input' | 'click, then input';
+  outcome: 'will-download' | 'nothing' | 'signed-out' | 'no-row';
   /** How long the download took to come. */
   ms: number | null;
   at: number;

@@ -2,21 +2,25 @@
 
 import { _srMatch } from '../match-run';
 import { isStreamPart, type SnapRun, type StreamPart } from '../records';
+import { isAllTried } from './in-vain';
 
 /** `last-part-in`: some memories of its list are in no part, and there is no further part. */
 export function _srAutoFinishReady(run: SnapRun): 'all-matched' | 'last-part-in' | null {
   const { mode, rows, items } = run;
   const parts = run.parts.filter(isStreamPart);
-  if (mode !== 'stream' || !rows?.length || parts.length === 0) return null;
+  if (mode !== 'stream' || parts.length === 0) return null;
   if (parts.some(({ st }) => st !== 'done') || items.some(({ st }) => st === 'queued')) return null;
+  // Where a parent pressed each part by themselves, only the memories tell whether that was all.
+  const isListed = isAllTried(run);
+  if (!rows?.length && !isListed) return null;
   // On copies: this only asks.
   const { missing } = _srMatch(
     items.map((item) => ({ ...item })),
     run.parts,
-    rows,
+    rows ?? null,
   );
   if (missing?.count === 0) return 'all-matched';
-  return hasLastPart(parts) ? 'last-part-in' : null;
+  return isListed || hasLastPart(parts) ? 'last-part-in' : null;
 }
 
 /** All parts but the last are filled to the same size, and none of their numbers is missing. */

@@ -6,7 +6,6 @@ import { phone, relay } from '../../relay/test-relay';
 import { testExport } from './test-export';
 import { arrived, digest, startComputer, type StreamComputer } from './test-stream';
 
-const PARTS = [1, 2, 3];
 const FAULTS = 30;
 
 /** The same numbers for the same seed. */
@@ -25,23 +24,23 @@ const isOver = ({ state, retryable }: SnapSummary) => state === 'done' && retrya
 async function parent(at: () => StreamComputer): Promise<void> {
   for (;;) {
     await wait(30);
-    const { channels, status, click } = at();
+    const { channels, status, click, signInAgain } = at();
     const run = await status();
-    const { runId, state, queue, head, windowOpen } = run;
+    const { runId, state, head, windowOpen, auto } = run;
     if (isOver(run)) return;
     if (state === 'running') continue;
     if (run.retryable > 0 || state === 'paused')
       await channels['snap:run-continue']({ runId, retryHeld: run.retryable > 0 });
     else if (state === 'interrupted') await channels['snap:run-resume']();
     else if (!windowOpen) await channels['snap:window-open']({ runId });
+    else if (head?.autoStop === 'signed-out' || !auto?.everListed) await signInAgain();
     else if (head?.ask) click(head.n!);
-    else for (const part of PARTS) if (!queue!.some(({ n }) => n === part)) click(part);
   }
 }
 
 test.each([1, 2, 3, 4])('whatever goes wrong, the family gets the same (%i)', async (seed) => {
   const { below, oneOf } = chance(seed);
-  const { parts, memories } = await testExport({ photos: 45, parts: PARTS.length });
+  const { parts, memories } = await testExport({ photos: 45, parts: 3 });
   const service = await startMemoriesService({ parts });
   onTestFinished(() => service.close());
   let free: number | null = null;
@@ -50,7 +49,8 @@ test.each([1, 2, 3, 4])('whatever goes wrong, the family gets the same (%i)', as
   let mac = await startComputer(options);
   const said: unknown[] = [mac.logged, mac.events];
   await mac.openWindow();
-  for (const part of PARTS) mac.click(part);
+  // Before, there is nothing to lose: the parent would begin anew.
+  await expect.poll(async () => (await mac.status()).queue!.length).toBe(3);
 
   const PUT = 'PUT /v1/media/*';
   const faults: Record<string, () => unknown> = {

@@ -6,6 +6,7 @@ import { _srSpoolKept, isStreamPart, type SnapRun } from '../records';
 import { _srBufWake } from '../live-state';
 import { baseName, snapName } from '../names';
 import { _srAutoFinishReady } from './auto-finish';
+import { isAllTried } from './in-vain';
 import type { Pass } from './pass-state';
 import { memoryKey } from './pass-items';
 import { _srStreamFlush } from './stream-flush';
@@ -28,12 +29,15 @@ export async function endPass(pass: Pass, posting: Passing): Promise<void> {
     );
   const autoFinish = !stop && run.windowOpen ? _srAutoFinishReady(run) : null;
   if (autoFinish) {
-    _srWrite(run, { r: { windowOpen: false, autoFinishedAt: now(), autoFinish } });
+    // An export without a list of its memories still has their files' times.
+    _srWrite(run, {
+      r: { windowOpen: false, autoFinishedAt: now(), autoFinish, ...(!run.rows && { rows: [] }) },
+    });
     _srLog(`auto-finish (${autoFinish}): ${run.parts.filter(isStreamPart).length} parts done`);
   }
   if (!stop || stop === 'paused' || stop === 'no-disk-space') {
     const refused = await _srStreamFlush(posting, run, {
-      final: !run.windowOpen,
+      final: !run.windowOpen || isAllTried(run),
       skip: (item) => overlays.held.has(memoryKey(item)),
     });
     if (refused) pass.stop({ stop: refused });

@@ -75,8 +75,6 @@ test('a pass that is under way asks the service itself before it asks anybody, o
   expect(asked()).toBe(true);
   engine._srHooks.set(run.runId, {
     wakeProducer: () => undefined,
-    startOf: () => 0,
-    reachOf: () => 0,
     isCutOff: () => false,
   });
   expect(asked()).toBe(false);

@@ -6,9 +6,10 @@ import type { Engine } from '../engine';
 import { _srIsSnapHost } from '../links';
 import type { Reporting } from '../pass-tools';
 import { isStreamPart, type SnapPart, type SnapRun, type StreamPart } from '../records';
-import { _srCapFor, _srHasRoom, _srOrd } from '../room';
+import { _srCapFor, _srHasRoom } from '../room';
 import { SR_RESUME_REASONS, SR_RESUME_ROOM_FRAC } from '../tuning';
 import { _srGB } from '../words';
+import { firstOf, isInVain } from './in-vain';
 
 export interface HeadPart extends Omit<QueueHead, 'autoStop'> {
   pt: number;
@@ -46,7 +47,7 @@ export function _srHeadOf(engine: Engine, run: SnapRun): HeadPart | null {
   const waits = needs && hasRoom && SR_RESUME_REASONS.has(reason) && !_srResumeRoom(engine, run, head).ok;
   // Nobody is called to a run that first has to go on.
   const isWanted = needs && !isOwed && hasRoom && !waits && run.state !== 'paused';
-  const auto = isWanted && engine._srAutoOn(run.runId);
+  const auto = isWanted && !isInVain(head) && engine._srAutoOn(run.runId);
   return {
     pt,
     n: num,
@@ -126,12 +127,4 @@ function askFor(
   const window = reporting.snapWindow();
   if (window?.status().open) window.show();
   reporting._snapWinEmit({ type: 'needs-click', runId, part: n, label, reason });
-}
-
-/** By their numbers; of two without one the earlier. */
-function firstOf(parts: readonly StreamPart[]): StreamPart | null {
-  return parts.reduce<StreamPart | null>(
-    (first, part) => (first && _srOrd(first) <= _srOrd(part) ? first : part),
-    null,
-  );
 }

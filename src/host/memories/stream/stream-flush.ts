@@ -6,6 +6,7 @@ import { _srMatch } from '../match-run';
 import type { Passing } from '../pass-tools';
 import { isStreamPart, type SnapItem, type SnapRun } from '../records';
 import { _srSend } from '../send-moments';
+import { isAllTried } from './in-vain';
 
 export interface FlushOptions {
   /** Nothing more will come: all that has landed may go. */
@@ -34,7 +35,7 @@ export async function _srStreamFlush(
     const part = run.parts[pt];
     return isStreamPart(part) && part.st === 'done' && (!run.windowOpen || lastDone > (part.num ?? 0));
   };
-  const last = isLeft(passing, run) ? new Set<SnapItem>() : lastRead(run);
+  const last = isLeft(passing, run) || (final && isAllTried(run)) ? new Set<SnapItem>() : lastRead(run);
   const isSettled = (item: SnapItem) => item.tiers.ov || Boolean(item.ovMiss);
   const ready = landed.filter((item) => isSettled(item) || ((final || isPast(item)) && !last.has(item)));
   if (ready.length < Math.max(1, min)) return null;

@@ -11,6 +11,7 @@ import { SR_HEADROOM, SR_LOW_FREE } from '../tuning';
 import { isDiskFull } from '../upload-failure';
 import { _srGB, _srHdr } from '../words';
 import { _srMeter } from './meter';
+import { noteDownload } from './in-vain';
 import { contentRange, openPart, type OpenPart, windowOf } from './open-part';
 import { called, type Pass, sometimes, stopForHeld } from './pass-state';
 import { _srPump, type Pump } from './pump';
@@ -25,6 +26,8 @@ interface Reading {
   /** The byte from which on the network is to prove that it fits to the tail; null once it has. */
   stitch: number | null;
   last: EntryRecord | null;
+  /** The byte up to which the part had come before. */
+  reach: number;
 }
 
 /** `viaHop`: its link is gone, and is asked for again where the click began. */
@@ -33,7 +36,7 @@ export async function streamOne(pass: Pass, part: StreamPart, viaHop: boolean): 
   const { _srWrite, _srSlot, _srProgress, now } = passing;
   const { pt } = part;
   const before = part.reason ?? 'expired-link';
-  const reading: Reading = { stitch: null, last: null };
+  const reading: Reading = { stitch: null, last: null, reach: tails.reachOf(part) };
   const abort = new AbortController();
   let pump: Pump | null = null;
   try {
@@ -50,8 +53,7 @@ export async function streamOne(pass: Pass, part: StreamPart, viaHop: boolean): 
     );
     if ('exp' in opened) {
       if (pass.isStopped()) throw _srAbortErr();
-      _srNeedsClick(passing, run, pt, opened.exp);
-      return;
+      return needsClick(pass, part, reading, opened.exp);
     }
     takeSize(pass, part, opened);
     pump = pumpOf(pass, part, opened);
@@ -160,6 +162,7 @@ async function readRest({ passing, isStopped }: Pass, part: StreamPart, pump: Pu
 function finish({ passing, run, tails, flush, consumer }: Pass, part: StreamPart): void {
   const { pt, received } = part;
   passing._srUrls.get(run.runId)?.delete(pt);
+  noteDownload(passing, run, part, true);
   passing._srWrite(run, { pt, pp: { st: 'done', reason: null, received, doneAt: passing.now() } });
   tails.dropTail(part);
   flush.isSoon = true;
@@ -187,7 +190,17 @@ const UNREADABLE = new Set([
   'ENTRY_STATE',
 ]);
 
-function giveUp(pass: Pass, part: StreamPart, { stitch }: Reading, error: unknown): void {
+/** Whoever is asked for a part next is asked with this download in mind. */
+function noteFailure({ passing, run, tails }: Pass, part: StreamPart, { reach }: Reading): void {
+  noteDownload(passing, run, part, tails.reachOf(part) > reach);
+}
+
+function needsClick(pass: Pass, part: StreamPart, reading: Reading, reason: string): void {
+  noteFailure(pass, part, reading);
+  _srNeedsClick(pass.passing, pass.run, part.pt, reason);
+}
+
+function giveUp(pass: Pass, part: StreamPart, reading: Reading, error: unknown): void {
   const { passing, run, tails } = pass;
   const { pt, received } = part;
   // The reader's own refusal of a header that contradicts itself has no code.
@@ -210,17 +223,18 @@ function giveUp(pass: Pass, part: StreamPart, { stitch }: Reading, error: unknow
   if (pass.isStopped()) return queueAgain('paused');
   if (code === 'NO_SESSION') return _srNeedsClick(passing, run, pt, 'window-closed');
   forgetLink();
-  if (stitch !== null && OF_JOIN.has(code)) {
+  if (reading.stitch !== null && OF_JOIN.has(code)) {
     passing._srLog(
       `${called(part)}: the resume inside an entry failed its check (${code}) — the tail is dropped; it resumes from the entry's header`,
     );
     tails.dropTail(part);
-    return _srNeedsClick(passing, run, pt, 'dropped');
+    return needsClick(pass, part, reading, 'dropped');
   }
   if (code === 'NOT_ZIP' || UNREADABLE.has(code)) {
     const reason = code === 'NOT_ZIP' ? 'not-zip' : 'unreadable';
+    noteFailure(pass, part, reading);
     passing._srWrite(run, { pt, pp: { st: 'error', reason } });
     return passing._srProgress(run);
   }
-  _srNeedsClick(passing, run, pt, code === 'STALLED' ? 'stalled' : 'dropped');
+  needsClick(pass, part, reading, code === 'STALLED' ? 'stalled' : 'dropped');
 }

@@ -3,13 +3,15 @@ import { expect, onTestFinished, test } from 'vitest';
 import { startMemoriesService, type MemoriesService } from '../../../../tools/memories-service/server';
 import { type ZipItem, zipBytes } from '../../imports/zip/testing/zip-writer';
 import { phone, relay } from '../../relay/test-relay';
-import { testExport, type TestExport } from './test-export';
+import type { SnapSummary } from '../../../shared/bridge/snap-run';
+import { type ExportShape, testExport, type TestExport } from './test-export';
 import { arrived, digest, startComputer, type StartOptions, type StreamComputer } from './test-stream';
 
+/** The parent clicks what they are asked for. */
 async function scene({ parts }: Pick<TestExport, 'parts'>, more: Partial<StartOptions> = {}) {
   const service = await startMemoriesService({ parts });
   onTestFinished(() => service.close());
-  const options = { service, relay, phone, ...more };
+  const options: StartOptions = { service, relay, phone, byHand: true, ...more };
   const mac = await startComputer(options);
   await mac.openWindow();
   return { service, mac, options };
@@ -18,17 +20,48 @@ async function scene({ parts }: Pick<TestExport, 'parts'>, more: Partial<StartOp
 const clickAll = (mac: StreamComputer, { parts }: TestExport) => {
   for (const part of parts.keys()) mac.click(part + 1);
 };
+const lacks = (count: number) => expect.objectContaining({ count }) as SnapSummary['missing'];
 const fromOf = ({ requests }: MemoriesService) => requests.map(({ from }) => from);
 
-test('every memory of an export arrives once, with its date and what was drawn over it', async () => {
-  const whole = await testExport({ photos: 40, parts: 4 });
-  const { mac, service } = await scene(whole);
-  clickAll(mac, whole);
-  const run = await mac.until('done');
-  expect(run).toMatchObject({ autoFinish: 'all-matched', windowOpen: false, counts: { sent: 40, dup: 0 } });
-  expect(await arrived(phone)).toEqual(digest(whole.memories));
-  expect([fromOf(service), mac.held()]).toEqual([[0, 0, 0, 0], 0]);
-});
+test.each<[what: string, ExportShape, failing: number | null, Partial<SnapSummary> & { arrived: number }]>([
+  ['is whole', { photos: 40, parts: 4 }, null, { state: 'done', arrived: 40 }],
+  [
+    'lacks memories of its own list',
+    { photos: 40, parts: 4, lacking: 2 },
+    null,
+    { state: 'done', missing: lacks(2), arrived: 40 },
+  ],
+  [
+    'comes in one ZIP that lacks one',
+    { photos: 10, parts: 1, lacking: 1 },
+    null,
+    { state: 'done', missing: lacks(1), arrived: 10 },
+  ],
+  [
+    'has a part that fails for good',
+    { photos: 40, parts: 4, overlayEach: 100 },
+    2,
+    {
+      state: 'awaiting-parts',
+      missing: lacks(10),
+      head: expect.objectContaining({ n: 2, ask: true, autoStop: null }),
+      arrived: 30,
+    },
+  ],
+])(
+  'a parent signs in and leaves the rest alone: all that can be had of an export arrives once, whole and with its date, when it %s',
+  async (_, shape, failing, { arrived: count, ...end }) => {
+    const whole = await testExport(shape);
+    const { mac, service } = await scene(whole, { byHand: undefined });
+    if (failing) service.next(failing, { status: 404 }, Infinity);
+    await expect.poll(mac.status, { timeout: 30_000 }).toMatchObject(end);
+    const perPart = shape.photos / shape.parts;
+    const came = whole.memories.filter((_memory, i) => Math.floor(i / perPart) + 1 !== failing);
+    expect([await arrived(phone), came.length]).toEqual([digest(came), count]);
+    if (failing) return;
+    expect([fromOf(service), mac.held()]).toEqual([whole.parts.map(() => 0), 0]);
+  },
+);
 
 test.each<
   [string, { env?: Record<string, string>; next?: Parameters<MemoriesService['next']>[1] }, number[]]
@@ -126,20 +159,6 @@ test('while nothing gets through to the family the run says so, and then goes on
   await expect.poll(isCutOff, { timeout: 20_000 }).toBe(true);
   relay.behave();
   expect(await mac.until('done')).toMatchObject({ cutOff: false, counts: { sent: 6 } });
-});
-
-test('a part that fails for good holds up no other, and a parent can finish without it', async () => {
-  const whole = await testExport({ photos: 12, parts: 3, overlayEach: 100 });
-  const { mac, service } = await scene(whole);
-  mac.parent.isThere = false;
-  service.next(2, { status: 404 }, 100);
-  clickAll(mac, whole);
-  const done = async () => (await mac.status()).queue!.map(({ st }) => st);
-  await expect.poll(done, { timeout: 20_000 }).toEqual(['done', 'needs-click', 'done']);
-  await mac.channels['snap:window-close']();
-  await mac.until('needs-click');
-  const without = whole.memories.filter((_, i) => i < 4 || i > 7);
-  await expect.poll(() => arrived(phone), { timeout: 20_000 }).toEqual(digest(without));
 });
 
 test('what waits for a part that nobody comes back for arrives in the end', async () => {

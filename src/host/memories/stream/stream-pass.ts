@@ -6,7 +6,7 @@ import { newClaims, type SeenMaps } from '../claims';
 import { type BackoffGate, _srGate, _srGatedFetch } from '../gate';
 import { createJobLog } from '../job-log';
 import type { Passing, StreamPass } from '../pass-tools';
-import { isStreamPart, type SnapRun, type StreamPart } from '../records';
+import type { SnapRun } from '../records';
 import { _srRwLock } from '../reservation-lock';
 import { isDiskFull } from '../upload-failure';
 import { consume } from './consumer';
@@ -30,8 +30,6 @@ export const _srStreamPass: StreamPass = async (run, passing) => {
   // Before anything is waited for: a click in the meantime wakes this pass and begins no second one.
   _srHooks.set(runId, {
     wakeProducer: pass.producer.wake,
-    startOf: (pt) => ofPart(run, pt, pass.resume.startOf),
-    reachOf: (pt) => ofPart(run, pt, pass.tails.reachOf),
     // All that were under way may have met with one hiccup.
     isCutOff: () => gate.streak > passing.tuning.SNAP_UP_CONC,
   });
@@ -85,11 +83,6 @@ export const _srStreamPass: StreamPass = async (run, passing) => {
   // Whoever has paused it doesn't wait for a busy relay as well.
   await endPass(pass, patient(passing, pass.stopped() ? _srGate() : gate));
 };
-
-function ofPart({ parts }: SnapRun, pt: number, ask: (part: StreamPart) => number): number {
-  const part = parts[pt];
-  return isStreamPart(part) ? ask(part) : NaN;
-}
 
 /** For calls that wait while the relay is busy, and are given up when the pass has ended. */
 function patient(passing: Passing, gate: BackoffGate, signal?: AbortSignal): Passing {

@@ -12,6 +12,7 @@ import { _srOvUp } from './overlay-upload';
 import { type FlushOptions, _srStreamFlush } from './stream-flush';
 import { _srStreamPlan } from './stream-plan';
 
+const LISTED = aPart(0, { st: 'done', listed: true });
 const NOON = Date.UTC(2024, 2, 1, 12);
 
 let engine: TestEngine;
@@ -111,6 +112,17 @@ test('a pass that is paused still says which overlay is lost before the family h
   expect([item.st, item.ovMiss, run.state]).toEqual(['sent', 'restart', 'paused']);
 });
 
+test('an export that holds no list of its memories arrives all the same once all its parts are in', async () => {
+  const item = anItem(0, { st: 'media', id: 'm0' });
+  const run = aWindowRun({ parts: [LISTED], items: [item] });
+  const passing: Passing = { ...scene(run).passing, pauseRequest: () => null };
+  await endPass(
+    newPass(run, passing, () => undefined),
+    passing,
+  );
+  expect([item.st, item.tsSrc, run.state, run.windowOpen]).toEqual(['sent', 'day', 'done', false]);
+});
+
 test.each<[string, number[], number[], Partial<SnapRun>, string | null]>([
   ['every memory of the list is there', [2], [1], {}, 'all-matched'],
   ['the last part is short', [1, 2, 3], [21, 21, 4], { rows: [{ t: 0, type: 'image' }] }, 'last-part-in'],
@@ -124,6 +136,13 @@ test.each<[string, number[], number[], Partial<SnapRun>, string | null]>([
   ['a part is missing between them', [1, 3], [21, 4], { rows: [{ t: 0, type: 'image' }] }, null],
   ['a memory is still to go up', [1], [1], { items: [anItem(0)] }, null],
   ['no list was read', [1], [1], { rows: [] }, null],
+  [
+    'the page lists no further part',
+    [1],
+    [1],
+    { parts: [LISTED], rows: [{ t: 0, type: 'image' }] },
+    'last-part-in',
+  ],
 ])('a run may end by itself: %s', (_, numbers, sizes, more, verdict) => {
   engine = testEngine();
   const parts = numbers.map((num, pt) => aPart(pt, { num, st: 'done', received: sizes[pt] }));

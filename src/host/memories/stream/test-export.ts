@@ -26,8 +26,11 @@ export interface ExportShape {
   overlayEach?: number;
   /** In place of a small one. */
   jpeg?: Buffer;
+  /** Memories that the list names and no part holds. */
+  lacking?: number;
 }
 
+const DAY = 24 * 60 * 60 * 1000;
 const FIRST = Date.UTC(2024, 2, 1, 8);
 
 export async function testExport({
@@ -36,6 +39,7 @@ export async function testExport({
   bytes = 20_000,
   overlayEach = 3,
   jpeg: given,
+  lacking = 0,
 }: ExportShape): Promise<TestExport> {
   const jpeg = given ?? (await picture('jpeg'));
   const png = await picture('png');
@@ -51,7 +55,11 @@ export async function testExport({
   });
 
   const items: ZipItem[][] = Array.from({ length: parts }, () => []);
-  items[0]!.push({ name: 'json/memories_history.json', data: listOf(memories), time: clockOf(memories[0]!) });
+  items[0]!.push({
+    name: 'json/memories_history.json',
+    data: listOf(memories, lacking),
+    time: clockOf(memories[0]!),
+  });
   for (const [i, memory] of memories.entries()) {
     const at = Math.floor(i / perPart);
     const stem = `memories/${memory.ts.slice(0, 10)}_${memory.snapId.toUpperCase()}`;
@@ -76,8 +84,11 @@ export async function testExport({
   };
 }
 
-function listOf(memories: readonly TestMemory[]): string {
-  const rows = memories.map(({ ts }) => ({ Date: `${clock(ts)} UTC`, 'Media Type': 'Image' }));
+function listOf(memories: readonly TestMemory[], lacking: number): string {
+  const lost = Array.from({ length: lacking }, (_, i) => ({
+    ts: new Date(FIRST - (i + 1) * DAY).toISOString(),
+  }));
+  const rows = [...lost, ...memories].map(({ ts }) => ({ Date: `${clock(ts)} UTC`, 'Media Type': 'Image' }));
   return JSON.stringify({ 'Saved Media': rows });
 }
 

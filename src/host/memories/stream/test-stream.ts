@@ -1,5 +1,5 @@
-// The computer that keeps a family's archive, with the memories' window open and a parent who clicks what they are asked for.
-// The window is played; the parts come from the stand-in of the service, and the rest goes its real ways. The computer can be
+// The computer that keeps a family's archive, with the memories' window open and a parent who has signed in. Either the window
+// presses "Download" by itself, or the parent does when they are asked. The window is played; the parts come from the stand-in of the service, and the rest goes its real ways. The computer can be
 // switched off at any moment, and goes on with what lies in its folder.
 
 import { createHash } from 'node:crypto';
@@ -7,6 +7,8 @@ import { cpSync, mkdtempSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { globalAgent } from 'node:https';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { text } from 'node:stream/consumers';
+import { Window } from 'happy-dom';
 import { expect, onTestFinished } from 'vitest';
 import type { MemoriesService } from '../../../../tools/memories-service/server';
 import { downloadOf, signIn } from '../../../../tools/memories-service/session';
@@ -24,6 +26,8 @@ export interface StartOptions {
   service: MemoriesService;
   relay: LocalRelay;
   phone: Phone;
+  /** The window leaves the pressing to the parent. */
+  byHand?: true;
   env?: Record<string, string>;
   free?: () => number | null;
 }
@@ -34,15 +38,15 @@ const QUICK = {
   KINHAVEN_SNAP_BACKOFF_MS: '1',
   KINHAVEN_SNAP_STALL_MS: '400',
   KINHAVEN_SNAP_KEEPALIVE_MS: '20',
-  // A parent clicks.
-  KINHAVEN_SNAP_AUTOPRESS: '0',
+  KINHAVEN_SNAP_PRESS_GAP_MS: '0',
+  KINHAVEN_SNAP_PRESS_POLL_MS: '200',
 };
 
 export type StreamComputer = Awaited<ReturnType<typeof startComputer>>;
 
 /** With `dir`: the computer that was switched off, after it was switched on again. */
 export async function startComputer(
-  { service, relay, phone, env, free = () => null }: StartOptions,
+  { service, relay, phone, byHand, env, free = () => null }: StartOptions,
   dir?: string,
 ) {
   const { ca } = globalAgent.options;
@@ -62,12 +66,13 @@ export async function startComputer(
     userAgent: 'test',
     cookies: async () => (cookie ? [{ name: 'session', value: cookie }] : []),
   };
+  const signInAgain = async () => void (cookie = await signIn(service.settings, service.certificate));
   async function openSiteWindow(options: SiteWindowOptions): Promise<SiteWindow> {
     site = options;
-    cookie ||= await signIn(service.settings, service.certificate);
+    if (!cookie) await signInAgain();
     const window: Partial<SiteWindow> = {
       url: () => options.url,
-      run: async () => null,
+      run: (script) => powered(() => onPage(options.url, script)),
       show: () => undefined,
       async close() {
         if (site) options.onClosed();
@@ -83,8 +88,20 @@ export async function startComputer(
     return window as SiteWindow;
   }
 
+  /** The page of the export, as the sign-in shows it. */
+  async function onPage(url: string, script: string): Promise<unknown> {
+    const { body } = await requestAs(url, {}, identity);
+    const settings = { enableJavaScriptEvaluation: true, suppressInsecureJavaScriptEnvironmentWarning: true };
+    const page = new Window({ url, settings });
+    page.document.body.innerHTML = await text(body);
+    page.document.addEventListener('click', ({ target }) => {
+      click(Number((target as unknown as HTMLElement).dataset['part']) + 1);
+    });
+    return page.eval(script);
+  }
+
   /** Clicks what they are asked for. */
-  const parent = { isThere: true };
+  const parent = { isThere: Boolean(byHand) };
   const events: unknown[] = [];
   const computer = await archiveOf(relay, phone, {
     dir,
@@ -100,7 +117,7 @@ export async function startComputer(
     },
     line: powered,
     read: () => ({ ok: true, text: 'Beach day', fast: false }),
-    env: { ...QUICK, ...env },
+    env: { ...QUICK, ...(byHand && { KINHAVEN_SNAP_AUTOPRESS: '0' }), ...env },
     realFree: free,
   });
   const { channels } = computer;
@@ -131,6 +148,7 @@ export async function startComputer(
     parent,
     events,
     click,
+    signInAgain,
     status,
     openWindow: () => channels['snap:window-open']({}),
     /** Answers the folder as it was in that moment. */

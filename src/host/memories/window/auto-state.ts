@@ -16,8 +16,6 @@ export interface PressedPart {
   fails: number;
   /** Its presses within the last hour, the oldest first. */
   times: number[];
-  /** Where it was to go on at the press that brought its download, until the next press tells whether it did. */
-  from: number | null;
 }
 
 export interface AutoState {
@@ -70,7 +68,7 @@ export function pressedPart({ parts }: AutoState, { label, recent }: WantedPart)
   const known = parts.get(label);
   if (known) return known;
   const times = recent.filter(Number.isFinite).toSorted((one, other) => one - other);
-  const part = { presses: 0, fails: 0, times, from: null };
+  const part = { presses: 0, fails: 0, times };
   parts.set(label, part);
   return part;
 }

@@ -19,7 +19,7 @@ function cockpit(env = {}) {
   const scene = {
     url: `https://${HOST}/v2/download-my-data`,
     shows: 'rows',
-    want: { label: ONE, n: 1, reason: 'not-yet', from: 0, recent: [] } as WantedPart | null,
+    want: { label: ONE, n: 1, reason: 'not-yet', recent: [] } as WantedPart | null,
     /** Whether a press brings its download. */
     brings: true,
     isOpen: true,
@@ -111,24 +111,6 @@ test('a press that brings nothing is tried again later and later; after the thir
     'ready',
   ]);
   expect(scene.log).toContain('carrying on (the person clicked Download; it had stopped: no-download)');
-});
-
-test('downloads that never bring the part on are given up after three in a row', async () => {
-  const scene = cockpit();
-  scene.want = { ...scene.want!, from: 500 };
-  await scene.minutes(1);
-  scene.want.from = 900;
-  await scene.minutes(30);
-  expect([scene.presses.length, scene.told]).toEqual([4, ['no-progress 1']]);
-  expect(scene.pilot.autoStatus().log.map(({ how, outcome }) => `${how} ${outcome}`)).toEqual([
-    'click will-download',
-    'click will-download',
-    'resume no-progress',
-    'click will-download',
-    'resume no-progress',
-    'click will-download',
-    'resume no-progress',
-  ]);
 });
 
 test('no part is pressed more than fifteen times an hour, also by an earlier start of the app; others don’t wait for it', async () => {

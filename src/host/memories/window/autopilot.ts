@@ -234,7 +234,7 @@ export function createAutopilot({
     if (!run.stopped) return;
     const { reason } = run.stopped;
     run.stopped = null;
-    for (const part of run.parts.values()) Object.assign(part, { fails: 0, from: null });
+    for (const part of run.parts.values()) part.fails = 0;
     run.nextAt = 0;
     run.lookSince = null;
     run.phase = run.everListed ? 'ready' : 'sign-in';

@@ -19,8 +19,6 @@ export interface WantedPart {
   label: string;
   n: number | null;
   reason: string;
-  /** The byte from which it would be read on. */
-  from: number;
   /** When it was pressed before, also by an earlier start of the app. */
   recent: readonly number[];
 }

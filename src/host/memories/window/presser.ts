@@ -1,7 +1,7 @@
 // One press of a part's "Download": first by the page's own means, then with the mouse, until its download comes.
 
 import type { AutoStopReason, PressEntry } from '../../../shared/bridge/snap-window';
-import { addEntry, pressedPart, type AutoState, type ListedRow, type PressedPart } from './auto-state';
+import { addEntry, pressedPart, type AutoState, type ListedRow } from './auto-state';
 import { guarded, type WantedPart, type WindowEngine } from './engine-side';
 import type { Answer } from './page-scripts';
 import { PRESS_FAILS_MAX, type PressRate } from './press-rate';
@@ -23,17 +23,13 @@ export type ApPress = (run: AutoState, row: ListedRow, want: WantedPart) => Prom
 export function createPresser({ engine, rate, now, say, script, click }: PresserOptions): ApPress {
   return async function apPress(run, row, want) {
     const part = pressedPart(run, want);
-    const from = Number.isInteger(want.from) && want.from >= 0 ? want.from : null;
-    if (!hasMoved(run, part, want, from)) return 'no-progress';
-
     run.lastPressAt = now();
     part.presses++;
     part.times.push(now());
     guarded(() => engine.autoPressed(run.runId, want.label));
     const got = (how: How, ms: number): null => {
       apNote(run, want, { how, outcome: 'will-download', ms });
-      if (from === null) part.fails = 0;
-      else part.from = from;
+      part.fails = 0;
       return null;
     };
 
@@ -60,26 +56,11 @@ export function createPresser({ engine, rate, now, say, script, click }: Presser
     }
     part.fails++;
     const how = place?.ok ? 'click, then input' : 'click';
-    apNote(run, want, { how, outcome: 'nothing' }, ` — ${inRow(part)}`);
+    apNote(run, want, { how, outcome: 'nothing' }, ` — ${part.fails} of ${PRESS_FAILS_MAX} in a row`);
     if (part.fails >= PRESS_FAILS_MAX) return 'no-download';
     run.nextAt = now() + rate.gap * 2 ** part.fails;
     return null;
   };
-
-  /** Whether the download of the last press brought the part on; false once it failed to too often. */
-  function hasMoved(run: AutoState, part: PressedPart, { n }: WantedPart, from: number | null): boolean {
-    const before = part.from;
-    part.from = null;
-    if (before === null) return true;
-    if (from !== before) {
-      part.fails = 0;
-      return true;
-    }
-    part.fails++;
-    addEntry(run, { n: n ?? '?', how: 'resume', outcome: 'no-progress', ms: null, at: now() });
-    say(`part ${n ?? '?'}: no progress — it resumes where the last press began (${inRow(part)})`);
-    return part.fails < PRESS_FAILS_MAX;
-  }
 
   /** How long the part's download took to come; null when it didn't. */
   function apAwait(run: AutoState, label: string): Promise<number | null> {
@@ -105,8 +86,4 @@ export function createPresser({ engine, rate, now, say, script, click }: Presser
     const what = outcome === 'will-download' ? `its download came in ${ms} ms` : outcome;
     say(`press part ${n ?? '?'} (${how}): ${what}${words}`);
   }
-}
-
-function inRow({ fails }: PressedPart): string {
-  return `${fails} of ${PRESS_FAILS_MAX} in a row`;
 }
