@@ -16,8 +16,8 @@ export interface FirstMoments {
   newest: Moment[];
   /** How many of this month are ready for the newsletter. */
   ready: number;
-  /** More that are, unless the family keeps them private. */
-  readyHealth: Moment[];
+  /** More that are, unless the family keeps them private or on this computer: the page knows. */
+  readyIfShown: Moment[];
   /** How many photos nobody has said anything about. */
   wordless: number;
 }
@@ -49,7 +49,7 @@ export interface Picker {
 
 export function pickFirst(now: Date): Picker {
   const isOfMonth = duringMonth(now);
-  const readyHealth: Moment[] = [];
+  const readyIfShown: Moment[] = [];
   let newest: [time: number, moment: Moment][] = [];
   let [total, ready, wordless] = [0, 0, 0];
   const sift = (): void => {
@@ -62,7 +62,7 @@ export function pickFirst(now: Date): Picker {
         if (!isRecord(member)) continue;
         newest.push([enteredAt(member), member]);
         if (isOfMonth(member) && isNewsletterReady(member)) {
-          if (isOfHealth(member)) readyHealth.push(member);
+          if (member.folderId || isOfHealth(member)) readyIfShown.push(member);
           else ready++;
         }
         if (isWordless(member)) wordless++;
@@ -71,7 +71,7 @@ export function pickFirst(now: Date): Picker {
     },
     picked() {
       sift();
-      return { total, newest: newest.map(([, moment]) => moment), ready, readyHealth, wordless };
+      return { total, newest: newest.map(([, moment]) => moment), ready, readyIfShown, wordless };
     },
   };
 }

@@ -69,7 +69,7 @@ async function inviteOf({ page }: App) {
 export async function handOver(app: App): Promise<void> {
   await app.page.evaluate(async () => {
     const flip = Date.now();
-    const answer = await kinhaven.relay.flip({ flip }, { flip }, flip);
+    const answer = await kinhaven.relay.flip({ flip } as never, { flip } as never, flip);
     if (!answer.ok) throw new Error(answer.error);
     const config = (await kinhaven.storage.get('config')) as Config;
     await kinhaven.storage.set('config', { ...config, archiveMachine: true });

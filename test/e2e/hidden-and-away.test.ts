@@ -34,7 +34,7 @@ test(
         { kind: 'event-cap', id: `blanked ${i}`, ts: Date.now(), eventId, text: '' },
         { kind: 'event-del', id: `deleted ${i}`, ts: Date.now(), eventId },
       ]);
-      await kinhaven.relay.push([...ops, { id: 'his', text: 'And a word of his' }]);
+      await kinhaven.relay.push([...ops, { id: 'his', text: 'And a word of his' }] as never);
     });
     await expect.poll(() => texts(hers)).toContain('And a word of his');
     expect((await stored(hers)).events).toMatchObject([

@@ -131,7 +131,7 @@ test(
 
     await hers.page.evaluate(async () => {
       const flip = Date.now();
-      const answer = await kinhaven.relay.flip({ flip }, { flip }, flip);
+      const answer = await kinhaven.relay.flip({ flip } as never, { flip } as never, flip);
       if (!answer.ok) throw new Error(answer.error);
       const config = (await kinhaven.storage.get('config')) as Config;
       await kinhaven.storage.set('config', { ...config, archiveMachine: true });

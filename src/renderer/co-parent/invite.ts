@@ -8,6 +8,7 @@ import { openDialog, type Dialog } from '../core/dialogs';
 import { html, type Html } from '../core/markup';
 import { saveConfig, state } from '../core/state';
 import { refresh } from '../core/views';
+import { byHand } from '../sharing/door';
 import { _cpSharedFolders } from '../sharing/folders';
 import { _renderCpFolderReview, folderReview } from './folder-review';
 import { inviteMail, NAMELESS } from './invite-mail';
@@ -100,7 +101,7 @@ async function sendMail(to: string, joinUrl: string): Promise<RelayAnswer<{ fail
     joinUrl,
   );
   try {
-    return await kinhaven.relay.newsletterSend({ to: [to], ...mail });
+    return await kinhaven.relay.newsletterSend(byHand({ to: [to], ...mail }));
   } catch (error) {
     return { ok: false, error: (error as Error).message };
   }

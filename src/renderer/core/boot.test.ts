@@ -95,7 +95,7 @@ test('records that can’t be read never look like an empty computer', async () 
   // The first screen of a long timeline is there before the rest of it turns out to be damaged.
   vi.spyOn(console, 'error').mockReturnValue();
   const cut = await page(joined, {
-    'storage:first-moments': () => ({ total: 2, newest: [], ready: 0, readyHealth: [], wordless: 0 }),
+    'storage:first-moments': () => ({ total: 2, newest: [], ready: 0, readyIfShown: [], wordless: 0 }),
     'storage:moments-file': () => new TextEncoder().encode('[\n  {},\n  {'),
     'diag:log-error': () => ({ ok: true }),
   });

@@ -42,15 +42,6 @@ export const FOLDER_TYPES: { readonly [type: string]: FolderType } = {
 
 export const SYSTEM_FOLDER_IDS: readonly string[] = ['health', 'gallery', 'timeline', 'letters'];
 
-/** Ids that mean a place of the app itself. No folder `medical` is ever made, but moments are filed under it. */
-export const BUILT_IN_PLACES: ReadonlySet<string> = new Set([
-  'gallery',
-  'timeline',
-  'health',
-  'medical',
-  'letters',
-]);
-
 /** What the new-folder dialog offers. */
 // prettier-ignore
 export const FOLDER_ICON_CHOICES: readonly string[] = [

@@ -47,7 +47,7 @@ export function setFirstMoments(first: FirstMoments, file: Uint8Array): void {
   unread = {
     ...first,
     newest: wellFormedList(first.newest),
-    readyHealth: wellFormedList(first.readyHealth),
+    readyIfShown: wellFormedList(first.readyIfShown),
     next() {
       const { value } = groups.next();
       if (value) {

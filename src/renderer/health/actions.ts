@@ -92,7 +92,9 @@ export async function addHealthToCalendar(id: string): Promise<void> {
  * parent's computer. Asked before the record changes.
  */
 export function copyLeftBehind(records: readonly Moment[]): string {
-  const wentOut = records.some((record) => record._role || (activeTransport() && mayLeave(record)));
+  const wentOut = records.some(
+    (record) => record._role || (activeTransport() && mayLeave(record, 'both parents')),
+  );
   return wentOut ? ' — the other parent’s computer keeps any copy it already has' : '';
 }
 

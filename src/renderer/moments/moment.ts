@@ -1,8 +1,8 @@
 // What every feature knows of a moment: its kinds, and whether it has a home besides the timeline.
 
 import type { Moment } from '../../shared/document';
+import { BUILT_IN_PLACES } from '../../shared/leaving';
 import { fmtWhen } from '../core/dates';
-import { BUILT_IN_PLACES } from '../core/folder-types';
 import { state } from '../core/state';
 
 export { wordsOf } from '../../shared/moment-words';

@@ -3,7 +3,7 @@
 import type { Config, Moment } from '../../shared/document';
 import * as shared from '../../shared/moment-words';
 import { state } from '../core/state';
-import { isSharedMoment } from '../sharing/push-set';
+import { mayLeave } from '../sharing/push-set';
 
 export { hasWords } from '../../shared/moment-words';
 
@@ -25,9 +25,8 @@ export const CADENCE_DAYS: { readonly [cadence: string]: number } = {
 
 const DAY = 86_400_000;
 
-/** What one parent keeps from the other, such as a photo among private health notes, isn't for relatives either. */
 export function isNewsletterReady(moment: Moment): boolean {
-  return shared.isNewsletterReady(moment) && isSharedMoment(moment);
+  return shared.isNewsletterReady(moment) && mayLeave(moment, 'relatives');
 }
 
 export function newsletterDue(now = Date.now()): boolean {

@@ -7,21 +7,26 @@ import { fewAtOnce } from '../core/few-at-once';
 import { getNewsletterSubscribers } from '../people/recipients';
 import { readBack } from './kept-item';
 import { buildNewsletterEmailPayload, eachOnce, fitForMail } from './mail';
+import { madeToGo, NONE_LEFT } from './may-go';
 
 export async function sendArchivedNewsletter(
   issue: Newsletter | undefined,
-): Promise<Result<{ sent?: number }>> {
+): Promise<Result<{ sent?: number; leftOut?: number }>> {
   if (!issue) return { ok: false, error: 'no newsletter' };
   const to = eachOnce(getNewsletterSubscribers());
   if (!to.length) return { ok: false, error: 'no subscribers' };
   const commentTo = inboxAddress();
   if (!commentTo) return { ok: false, error: 'inbox not set' };
   const { month = '', year = '' } = issue;
-  const items = await fewAtOnce(issue.items ?? [], readBack);
   const title = issue.title || 'Family newsletter';
-  const fit = await fitForMail({ title, month, year, items, qr: '', code: '', commentTo });
-  const answer = await kinhaven.relay.newsletterSend({ ...buildNewsletterEmailPayload(fit), to });
+  const kept = { title, month, year, items: issue.items ?? [], qr: '', code: '', commentTo };
+  const { made: mail, leftOut } = await madeToGo(kept, async (going) => {
+    const items = await fewAtOnce(going.items, readBack);
+    return { ...buildNewsletterEmailPayload(await fitForMail({ ...going, items })), to };
+  });
+  if (leftOut && leftOut === kept.items.length) return { ok: false, error: NONE_LEFT };
+  const answer = await kinhaven.relay.newsletterSend(mail);
   return answer.ok
-    ? { ok: true, sent: answer.sent ?? to.length }
+    ? { ok: true, sent: answer.sent ?? to.length, leftOut }
     : { ok: false, error: answer.error ?? 'failed' };
 }

@@ -32,7 +32,7 @@ export async function birthdayMemory(personId: string): Promise<void> {
   const from = familyLabel();
   // The card goes out unseen: what is private, or kept on this computer, isn't for it.
   const moment = eventsWithPerson(personId).find(
-    (each) => isPicture(_photoSrc(each.photo)) && mayLeave(each),
+    (each) => isPicture(_photoSrc(each.photo)) && mayLeave(each, 'both parents'),
   );
   const photo = moment ? await readable(_photoSrc(moment.photo)).catch(() => '') : '';
   const age = nextBirthday(personDob(person))?.turning;
@@ -58,6 +58,7 @@ ${words ? `<p class="says">"${escHtml(words)}"</p>` : ''}
 </html>`,
     name: `happy-birthday-${name.toLowerCase().replace(/[^a-z0-9]+/g, '-') || 'friend'}`,
     caption: `Happy birthday ${name}! 🎂 ${moment ? 'A little memory' : 'With love'} from ${from}.`,
+    momentId: moment?.id,
   });
   toast(
     moment

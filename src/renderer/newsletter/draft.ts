@@ -7,6 +7,7 @@ import { _photoSrc } from '../core/outbox';
 import { isPicture } from '../moments/picture';
 import { readable } from '../photo-editor/canvas';
 import type { Issue, IssueItem } from './issue';
+import { itemsThatMayGo } from './may-go';
 import { renderNewsletterHTML } from './page';
 
 export interface DraftItem extends IssueItem {
@@ -43,12 +44,13 @@ export function draftIssue(): Issue | null {
 }
 
 /**
- * The finished page as this computer shows and prints it. Its photos stay where they lie: written into the page, forty of
+ * The finished page as this computer shows and prints it, with what may go to the relatives. Its photos stay where they lie: written into the page, forty of
  * them would take it half a minute.
  */
 export function nlSyncHtml(): string {
   if (!_nlItems || !_nlMeta) return '';
-  const items = _nlItems.map((item) => ({ ...item, imgs: item.imgs.map((_, i) => addressOf(item, i)) }));
+  const going = itemsThatMayGo(_nlItems);
+  const items = going.map((item) => ({ ...item, imgs: item.imgs.map((_, i) => addressOf(item, i)) }));
   return renderNewsletterHTML({ ..._nlMeta, items });
 }
 

@@ -2,6 +2,7 @@ import { $, toast } from '../core/basics';
 import { whileBusy } from './busy';
 import { _nlMeta, draftIssue, nlSyncHtml } from './draft';
 import { noteMail } from './got-it';
+import { leftOutWords, madeToGo, NONE_LEFT } from './may-go';
 import { saveNLDraft } from './saved-drafts';
 import { readyToKeep } from './sent';
 
@@ -11,7 +12,12 @@ export async function exportNewsletter(format: 'pdf'): Promise<void> {
   const meta = _nlMeta;
   if (!issue || !meta) return toast('Generate the newsletter first');
   const { month = '', year } = issue;
-  const page = { html: nlSyncHtml(), format, defaultName: `kinhaven-${month.toLowerCase()}-${year}` };
+  let going = issue;
+  const { made: page, leftOut } = await madeToGo(issue, async (each) => {
+    going = each;
+    return { html: nlSyncHtml(), format, defaultName: `kinhaven-${month.toLowerCase()}-${year}` };
+  });
+  if (leftOut && leftOut === issue.items.length) return toast(NONE_LEFT);
   const answer = await whileBusy($('nlPdf'), 'PDF', () =>
     kinhaven.newsletter.export(page).catch((error: Error) => ({ ok: false as const, error: error.message })),
   );
@@ -23,8 +29,8 @@ export async function exportNewsletter(format: 'pdf'): Promise<void> {
   await saveNLDraft(true);
   noteMail(meta, [], Date.now());
   await (
-    await readyToKeep(issue)
+    await readyToKeep(going)
   )();
-  toast(`Saved ✓ — ${format.toUpperCase()} ready to share`);
+  toast(`Saved ✓ — ${format.toUpperCase()} ready to share${leftOutWords(leftOut)}`);
   await kinhaven.openPath(answer.filePath).catch(() => undefined);
 }

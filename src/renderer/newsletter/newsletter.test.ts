@@ -292,7 +292,7 @@ test('a phone’s issue goes to the subscribers, with the photos of this compute
     { id: 'pete', email: 'pete@mail.example' },
   ];
   state.config.disabledNewsletterSubscribers = [nana.email];
-  expect(await send()).toEqual({ ok: true, sent: 1 });
+  expect(await send()).toMatchObject({ ok: true, sent: 1 });
   expect(mails()).toMatchObject([
     {
       subject: 'Family newsletter',

@@ -12,6 +12,7 @@ import { _nlItems, _nlMeta, draftIssue, type DraftMeta } from './draft';
 import { mayGoOut, noteMail, withoutSecondMail } from './got-it';
 import type { Issue } from './issue';
 import { buildNewsletterEmailPayload, fitForMail } from './mail';
+import { leftOutWords, madeToGo, NONE_LEFT } from './may-go';
 import { closeNLPreview } from './preview';
 import { pubRenderRecipients, pubSelectedEmails } from './recipients';
 import { _clearNLDraft, saveNLDraft } from './saved-drafts';
@@ -132,9 +133,13 @@ export async function doPublish(): Promise<void> {
 async function hand(issue: Issue, meta: DraftMeta, to: string[], sendAt: number): Promise<void> {
   // If it can't be sent, nothing is lost.
   await saveNLDraft(true);
-  const fit = await fitForMail(issue);
-  const keep = await readyToKeep(fit);
-  const mail = { ...buildNewsletterEmailPayload(fit), to };
+  let keep = async (): Promise<void> => undefined;
+  const { made: mail, leftOut } = await madeToGo(issue, async (going) => {
+    const fit = await fitForMail(going);
+    keep = await readyToKeep(fit);
+    return { ...buildNewsletterEmailPayload(fit), to };
+  });
+  if (leftOut === issue.items.length) return toast(NONE_LEFT);
   const { relay } = kinhaven;
   const answer: RelayAnswer<{ sent: number; failed: number }> = sendAt
     ? await relay.newsletterSchedule({ ...mail, sendAt })
@@ -148,10 +153,10 @@ async function hand(issue: Issue, meta: DraftMeta, to: string[], sendAt: number)
   await keep();
   await _clearNLDraft(meta);
   if (!sendAt) {
-    toast(sentWords(sent, failed));
+    toast(`${sentWords(sent, failed)}${leftOutWords(leftOut)}`);
     return closePublish();
   }
-  toast(`✓ Scheduled for ${dateAndTime(sendAt)}`);
+  toast(`✓ Scheduled for ${dateAndTime(sendAt)}${leftOutWords(leftOut)}`);
   void pubLoadScheduled();
   if (dialog) pubSetWhen('now');
 }

@@ -10,6 +10,7 @@ import { state } from '../core/state';
 import { familyLabel } from '../people/family-label';
 import { mailTo, openOutside } from '../people/messages';
 import { keepChange } from '../sharing/change';
+import { pass } from '../sharing/door';
 import { whileBusy } from './busy';
 import { shareUrl } from './referral-code';
 
@@ -19,6 +20,8 @@ export interface Shared {
   name: string;
   /** What is said with the picture. */
   caption: string;
+  /** The moment that is on it. */
+  momentId?: string | undefined;
 }
 
 /** Each opens with the words and the link in place. */
@@ -124,10 +127,12 @@ export async function emailNLtoList(): Promise<void> {
 
 export async function saveShareImage(): Promise<void> {
   if (!shared) return toast('Nothing to share yet');
-  const { html: page, name } = shared;
+  const { html: page, name, momentId } = shared;
+  const picture = pass({ html: page, name }, [momentId], 'both parents');
+  if (!picture) return toast('Its photo has been deleted or made private since — make the card anew');
   try {
     const answer = await whileBusy($('shareImageGo'), 'Rendering...', () =>
-      kinhaven.newsletter.image({ html: page, name }),
+      kinhaven.newsletter.image(picture),
     );
     if (!answer.ok) return toast(`Could not make image: ${answer.error || 'unknown'}`);
     _shareImgPath = answer.filePath;

@@ -5,6 +5,7 @@ import { titled } from '../core/dialog-title';
 import { openDialog } from '../core/dialogs';
 import { html } from '../core/markup';
 import { _sendBlockedByLockout } from '../notices/blocked-send';
+import { byHand } from '../sharing/door';
 import { PHOTO_ADDRESS } from './page/link-head';
 import { _recipeShareTargetDesk, outgoing, pageOfTarget, type ShareTarget } from './share-target';
 
@@ -34,7 +35,7 @@ async function publish(held: ShareTarget, famName: string) {
     target,
     target.folder ? { famName } : { famName, og: true, photoSrc: photoB64 && PHOTO_ADDRESS },
   );
-  return kinhaven.relay.shareCreate({ html, title: target.name, photoB64 });
+  return kinhaven.relay.shareCreate(byHand({ html, title: target.name, photoB64 }));
 }
 
 export function _recipeShareLinkSheetDesk(url: string, isFolder: boolean): void {

@@ -1,6 +1,7 @@
 // A recipe or a folder as an e-mail: the page itself, with its pictures attached.
 
 import { $, toast } from '../core/basics';
+import { byHand } from '../sharing/door';
 import { _recipeHtmlToCidDesk, squared } from './page/pictures';
 import { _recipeFolderShareTextDesk, _recipeShareTextDesk } from './page/text';
 import { _recipeShareHtmlNowDesk, _recipeShareTargetDesk, outgoing } from './share-target';
@@ -34,13 +35,15 @@ export async function sendRecipeMail(fromName: string, to: string[]): Promise<vo
       error,
       sent,
       failed = 0,
-    } = await kinhaven.relay.newsletterSend({
-      subject: `🍳 ${name} — ${folder ? 'recipes ' : ''}from ${fromName}`,
-      text: folder ? _recipeFolderShareTextDesk(folder, items) : _recipeShareTextDesk(items[0]!),
-      fromName,
-      to,
-      ..._recipeHtmlToCidDesk(_recipeShareHtmlNowDesk(fromName, false, target)),
-    });
+    } = await kinhaven.relay.newsletterSend(
+      byHand({
+        subject: `🍳 ${name} — ${folder ? 'recipes ' : ''}from ${fromName}`,
+        text: folder ? _recipeFolderShareTextDesk(folder, items) : _recipeShareTextDesk(items[0]!),
+        fromName,
+        to,
+        ..._recipeHtmlToCidDesk(_recipeShareHtmlNowDesk(fromName, false, target)),
+      }),
+    );
     const reached = sent ?? to.length - failed;
     if (!ok || !reached) toast(`Could not send${error ? ` — ${error}` : ''}`);
     else toast(`📧 Emailed to ${reached} ✓${failed ? ` — ${failed} didn’t go out` : ''}`);

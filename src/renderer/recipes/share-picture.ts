@@ -1,4 +1,5 @@
 import { toast } from '../core/basics';
+import { byHand } from '../sharing/door';
 import { _recipeShareTargetDesk, outgoing, pageOfTarget } from './share-target';
 
 /** The card with the page's margin beside it; a folder is as wide as a newsletter. */
@@ -11,11 +12,13 @@ export async function recipeShareCardDesk(famName: string): Promise<void> {
   if (!target) return;
   toast('Making the picture…');
   try {
-    const answer = await kinhaven.newsletter.image({
-      html: pageOfTarget(await outgoing(target), { famName }),
-      name: fileNameOf(target.name),
-      width: WIDTHS[target.folder ? 'folder' : 'recipe'],
-    });
+    const answer = await kinhaven.newsletter.image(
+      byHand({
+        html: pageOfTarget(await outgoing(target), { famName }),
+        name: fileNameOf(target.name),
+        width: WIDTHS[target.folder ? 'folder' : 'recipe'],
+      }),
+    );
     if (!answer.ok) return toast(`Could not make the picture${answer.error ? ` — ${answer.error}` : ''}`);
     await kinhaven.showInFolder(answer.filePath);
     toast('Picture saved & revealed — share it anywhere 🖼');

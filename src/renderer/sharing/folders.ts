@@ -2,25 +2,18 @@
 // first.
 
 import type { Folder, FolderVisibility } from '../../shared/document';
+import { isAdminsFolder, isLocalFolder } from '../../shared/leaving';
 import { folderIsAdminOnly } from '../../shared/ops-reducer/visibility';
-import { BUILT_IN_PLACES } from '../core/folder-types';
 import { state } from '../core/state';
 
-/**
- * True when the folder's moments must not reach the co-parent. Sharing needs evidence: an id that this computer knows
- * nothing of may be a folder that is kept from it.
- */
+/** True when the folder's moments must not reach the co-parent. */
 export function _folderIsAdminOnly(folderId: string | null | undefined, config = state.config): boolean {
-  if (!folderId) return false;
-  if (isKeptToAdmin(folderId, config)) return true;
-  if (BUILT_IN_PLACES.has(folderId) || folderById(folderId, config)) return false;
-  // The moments of a family folder went back to the timeline when it was deleted.
-  return !has(config.deletedFolders, folderId);
+  return isAdminsFolder(folderId, config);
 }
 
 /** True when the folder's moments never leave this computer. */
 export function _folderIsLocalOnly(folderId: string | null | undefined, config = state.config): boolean {
-  return !!folderId && has(config.folderReach, folderId) && config.folderReach?.[folderId] === 'local';
+  return isLocalFolder(folderId, config);
 }
 
 /** The folders that a co-parent is given, built-in and computer-only ones included. */
@@ -31,6 +24,14 @@ export function _cpSharedFolders(config = state.config): Folder[] {
 /** Whether the folder's own record keeps it to the admin. The record of such a folder outlives it. */
 export function isKeptToAdmin(folderId: string, config = state.config): boolean {
   return folderIsAdminOnly({ config }, folderId);
+}
+
+/**
+ * Whether the folder's moments are kept from anybody. Then they keep its id once it is deleted, and what was said of it
+ * holds on: nobody who deletes a folder means to show what was in it.
+ */
+export function isHiding(folderId: string): boolean {
+  return isKeptToAdmin(folderId) || _folderIsLocalOnly(folderId);
 }
 
 /** Who sees the folder; a folder without a record is the family's. */

@@ -18,9 +18,10 @@ import {
   aboutNothing,
   aboutSubscriber,
   heldMoment,
+  isOfFullCopy,
   type About,
 } from './about';
-import { aboutList } from './about-lists';
+import { aboutList, heldInList } from './about-lists';
 import { isKeptToAdmin } from './folders';
 import { goneAt } from './gone';
 import { _momentOpMayTravel, isSharedEvent, mayLeave } from './push-set';
@@ -46,7 +47,11 @@ const always = () => true;
 const momentMayLeave = ({ eventId }: Fields) => _momentOpMayTravel(heldMoment(asId(eventId)));
 
 const KINDS: { readonly [K in OpKind]: Kind } = {
-  moment: { about: aboutNewMoment, deletion: 'for good', mayLeave: (op) => mayLeave(op as never as Moment) },
+  moment: {
+    about: aboutNewMoment,
+    deletion: 'for good',
+    mayLeave: (op) => mayLeave(op as never as Moment, 'both parents'),
+  },
   'event-del': { about: aboutMoment, deletion: 'for good', mayLeave: always },
   'event-cap': { about: aboutMoment, fields: { text: 'text' }, waits: true, mayLeave: momentMayLeave },
   'event-nl': {
@@ -72,8 +77,12 @@ const KINDS: { readonly [K in OpKind]: Kind } = {
   'photo-edit': { about: aboutMoment, waits: true, mayLeave: momentMayLeave },
   'media-req': { about: aboutMoment, mayLeave: always },
   'thumb-req': { about: aboutNothing, mayLeave: always },
-  // Those of this computer travel as moments.
-  'health-op': { about: aboutHealthRecord, deletion: 'by time', mayLeave: () => false },
+  // Those of this computer travel as moments, and in a full copy as a phone wrote them too.
+  'health-op': {
+    about: aboutHealthRecord,
+    deletion: 'by time',
+    mayLeave: (op) => isDeletion(op) || momentMayLeave({ eventId: op.id }),
+  },
   'health-share-op': { about: aboutHealthShare, fields: { scope: 'health' }, mayLeave: always },
   'folder-op': {
     about: aboutFolder,
@@ -127,12 +136,15 @@ export function isDeletion({ kind, op, _deleted, child, person, folder }: Fields
 /** Of what was deleted since, or its list, nobody needs to hear more than that: it may have been private at the end. */
 function isOnList(op: Fields): boolean {
   const { at, deletedAt = 0, isHidden } = aboutList(op);
+  if (isHidden) return false;
+  // A full copy tells of what stands here, whatever was deleted before.
+  if (isOfFullCopy(op) && heldInList(op)) return true;
   const { listId, catId } = mapIn(op, 'item');
   const goneSince = Math.max(deletedAt, goneAt(asId(listId ?? catId)));
-  return !isHidden && (!goneSince || at > goneSince);
+  return !goneSince || at > goneSince;
 }
 
-/** Whether an op of the outbox may go out now. */
-export function opMayLeave(op: QueuedOp): boolean {
-  return KINDS[op.kind].mayLeave(op as unknown as Fields);
+/** Whether both parents may get a record or a change of one as things are now. */
+export function opMayLeave(op: Moment | QueuedOp | Fields): boolean {
+  return kindOf(op as Fields)?.mayLeave(op as Fields) ?? false;
 }

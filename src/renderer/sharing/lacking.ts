@@ -158,7 +158,9 @@ function isForBoth(row: Fields): boolean {
   if (visibility) return visibility === 'family';
   if (scope) return scope === 'shared';
   // A row of the index.
-  return !ty || mayLeave({ id: asId(id), type: asText(ty), folderId: asId(f), kidId: asId(k) });
+  return (
+    !ty || mayLeave({ id: asId(id), type: asText(ty), folderId: asId(f), kidId: asId(k) }, 'both parents')
+  );
 }
 
 /** What was hidden by another computer since this one spoke stays hidden, whatever its own older settings say. */

@@ -72,7 +72,7 @@ export function asItIsNow(moment: Moment): Told[] {
 /** Tells of a change that was made to a moment here, now or once it is shared. Answers whether it is now. */
 export function tellOfMoment(moment: Moment, kind: Told['kind']): boolean {
   const op = CHANGES[kind](moment);
-  if (isShared(moment) && mayLeave(moment)) {
+  if (isShared(moment) && mayLeave(moment, 'both parents')) {
     emitSyncOp(op);
     return true;
   }
@@ -89,7 +89,7 @@ export function tellAgain(moment: Moment): void {
 /** What this parent's own phone did to a moment that is hidden here: the phone told nobody else. */
 export function noteHiddenChange({ kind, eventId, id }: Fields): void {
   const moment = heldMoment(asId(eventId) || asId(id));
-  if (!moment || mayLeave(moment)) return;
+  if (!moment || mayLeave(moment, 'both parents')) return;
   if (!kind || kind === 'health-op') noteUntold(moment, 'all');
   else if (Object.hasOwn(CHANGES, asId(kind))) noteUntold(moment, kind as Told['kind']);
 }
@@ -120,7 +120,7 @@ export function tellWhatBecameShared(): Moment[] {
     // Known again after each start, and so not worth a save of its own.
     if (HEALTH_SCOPED.includes(moment.type) && !isSharedMoment(moment)) noteUntold(moment, 'all');
     const { _untold: untold } = moment;
-    if (!untold || !mayLeave(moment)) continue;
+    if (!untold || !mayLeave(moment, 'both parents')) continue;
     const changes = untold.filter((what) => what !== 'all');
     for (const kind of changes) emitSyncOp(CHANGES[kind](moment));
     isTold ||= changes.length > 0;

@@ -1,25 +1,24 @@
 // What leaves this computer on a sync pass, and what may follow a moment that already left.
 
 import type { CalendarEvent, CalendarOp, Moment, TodoItem, TriageEntry } from '../../shared/document';
-import { isOfHealth } from '../../shared/moment-words';
+import * as rules from '../../shared/leaving';
 import { TRIAGE_MAX, TRIAGE_MAX_AGE, triageTs } from '../../shared/ops-reducer/triage';
 import { state } from '../core/state';
-import { _folderIsAdminOnly, _folderIsLocalOnly } from './folders';
-import { _healthDefaultScope, HEALTH_SCOPED, isShared } from './scopes';
+import { isShared } from './scopes';
 
 /** The moments that the other parent's devices may get, as far as their own privacy goes. */
 export function sharedEvents(): Moment[] {
   return state.events.filter(isSharedMoment);
 }
 
-/** Whether the next push takes the moment: shared, and not in a folder that is kept from the others. */
-export function mayLeave(moment: Moment): boolean {
-  return !isKeptBack(moment.folderId) && isSharedMoment(moment);
+/** Whether they may get the moment as it is here now. Asked right before it goes. */
+export function mayLeave(moment: Moment, to: rules.Reader): boolean {
+  return rules.mayLeave(moment, to, state);
 }
 
 /** Asked before an op tells of a change to a moment. Deletes and moves to a folder always may. */
 export function _momentOpMayTravel(moment: Moment | null | undefined): boolean {
-  return !!moment && mayLeave(moment) && state.events.includes(moment);
+  return !!moment && mayLeave(moment, 'both parents') && state.events.includes(moment);
 }
 
 export function isSharedEvent(event: CalendarEvent, hidden = datesOfPrivateTodos()): boolean {
@@ -60,16 +59,11 @@ export function _triageForWireDesk(
 
 /** As far as its own privacy goes; its folder has another say. */
 export function isSharedMoment(moment: Moment): boolean {
-  if (HEALTH_SCOPED.includes(moment.type)) return moment.scope === 'shared';
-  return !isOfHealth(moment) || _healthDefaultScope(moment.kidId) === 'shared';
-}
-
-function isKeptBack(folderId: string | null | undefined): boolean {
-  return _folderIsAdminOnly(folderId) || _folderIsLocalOnly(folderId);
+  return rules.isSharedMoment(moment, state);
 }
 
 /** A to-do's due date stands in the calendar too, and would tell of a private list. */
-function datesOfPrivateTodos(): Set<TodoItem['calEventId']> {
+export function datesOfPrivateTodos(): Set<TodoItem['calEventId']> {
   const { lists, items } = state.lists.todo;
   const isPrivate = new Set(lists.filter((list) => !isShared(list)).map(({ id }) => id));
   return new Set(

@@ -2,6 +2,7 @@
 // and the relay lets go of its copies only once all of it is on disk.
 
 import type { CalendarOp, Moment, QueuedOp } from '../../shared/document';
+import type { Leaving } from '../../shared/leaving';
 import type { Fields } from '../../shared/ops-reducer/foreign';
 import { _pushKey } from '../../shared/push-key';
 import type { Failure } from '../../shared/result';
@@ -14,10 +15,10 @@ import { saveConfig, state } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { _bgWork } from '../notices/background-work';
 import { setSnapDirty } from '../sharing/ask-for-pass';
-import { opMayLeave } from '../sharing/kinds';
+import { forBothParents } from '../sharing/door';
 import { timesToSave } from '../sharing/latest';
 import { tellWhatBecameShared, toldWhole } from '../sharing/once-shared';
-import { mayLeave, sharedCalendarForSync } from '../sharing/push-set';
+import { sharedCalendarForSync } from '../sharing/push-set';
 import { hasChanges, noArrivals, type Arrivals } from './arrivals';
 import { purgeDeleted } from './deletions';
 import { foldOp } from './fold';
@@ -152,7 +153,7 @@ async function tellNamesOnce(): Promise<void> {
 async function push(isRelay: boolean): Promise<string> {
   const again = _sync.relay.archiveOnly ? [] : tellWhatBecameShared();
   if (again.length && isRelay) {
-    const answer = await kinhaven.relay.pushFull(again.map(withoutFilm)).catch(failure);
+    const answer = await kinhaven.relay.pushFull(forBothParents(again.map(withoutFilm))).catch(failure);
     if (!answer.ok) return problemOf(answer);
   }
   if (again.length) toldWhole(again);
@@ -182,15 +183,13 @@ async function push(isRelay: boolean): Promise<string> {
 function whatIsShared(
   ops: readonly QueuedOp[],
   sent: ReadonlySet<string | null>,
-): (Moment | CalendarOp | QueuedOp)[] {
+): Leaving<readonly (Moment | CalendarOp | QueuedOp)[]> {
   const isNew = (each: Moment | CalendarOp | QueuedOp) => !sent.has(_pushKey(each));
-  return [
-    ...state.events
-      .filter((moment) => isNew(moment) && mayLeave(moment) && !isFromPhones(moment))
-      .map(withoutFilm),
+  return forBothParents([
+    ...state.events.filter((moment) => isNew(moment) && !isFromPhones(moment)).map(withoutFilm),
     ...sharedCalendarForSync().filter(isNew),
-    ...ops.filter((op) => isNew(op) && opMayLeave(op)),
-  ];
+    ...ops.filter(isNew),
+  ]);
 }
 
 /**

@@ -12,14 +12,14 @@ export type Random = (limit: number) => number;
 /** A page with its own copy of every module, as in an app of its own. */
 export async function openPage(role: Role, skew: number) {
   vi.resetModules();
-  const [bridge, core, hooks, outbox, latest, kinds, pushSet, fold, arrivals, seeds, ensured] =
+  const [bridge, core, hooks, outbox, latest, door, pushSet, fold, arrivals, seeds, ensured] =
     await Promise.all([
       import('../core/fake-bridge'),
       import('../core/state'),
       import('../core/hooks'),
       import('../core/outbox'),
       import('../sharing/latest'),
-      import('../sharing/kinds'),
+      import('../sharing/door'),
       import('../sharing/push-set'),
       import('./fold'),
       import('./arrivals'),
@@ -133,11 +133,11 @@ export async function openPage(role: Role, skew: number) {
       const again = onceShared.tellWhatBecameShared();
       onceShared.toldWhole(again);
       for (const { id } of again) sent.delete(id);
-      const shared = [
-        ...state.events.filter(pushSet.mayLeave),
+      const shared = door.forBothParents([
+        ...state.events,
         ...pushSet.sharedCalendarForSync(),
-        ...state.listOps.filter(kinds.opMayLeave),
-      ] as Op[];
+        ...state.listOps,
+      ]) as readonly Op[];
       const fresh = shared.filter((op) => !sent.has(_pushKey(op)));
       for (const op of fresh) sent.add(_pushKey(op));
       return fresh.map((op) => ({ ...JSON.parse(JSON.stringify(op)), _role: role }));

@@ -190,7 +190,7 @@ function privateWords({ page, pushSet }: Parent): string[] {
   const isHidden = (item: Op, domain: string) =>
     page.outbox._opIsPrivate({ domain, op: 'item', item } as never);
   const hidden: Op[] = [
-    ...events.filter((moment) => !pushSet.mayLeave(moment)),
+    ...events.filter((moment) => !pushSet.mayLeave(moment, 'both parents')),
     ...lists.notes.items.filter((item) => isHidden(item, 'notes')),
     ...lists.shopping.items.filter((item) => isHidden(item, 'shopping')),
     ...Object.values(lettersCards.items).filter((item) => isHidden(item, 'letters')),

@@ -56,7 +56,7 @@ declare module '../core/hooks' {
     _applyTriageToInboxDesk(): void | Promise<void>;
 
     // Newsletters
-    sendArchivedNewsletter(issue: Newsletter): Promise<Result<{ sent?: number }>>;
+    sendArchivedNewsletter(issue: Newsletter): Promise<Result<{ sent?: number; leftOut?: number }>>;
     renderNewsletterHTML(page: {
       title: string;
       month?: string;

@@ -3,9 +3,9 @@
 // comes in as ops like all others, but is no news to anybody.
 
 import type { FamilyDocument } from '../../shared/document';
+import { BUILT_IN_PLACES } from '../../shared/leaving';
 import { asId, asText, asTime, isRecord, listIn, type Fields } from '../../shared/ops-reducer/foreign';
 import { wellFormed } from '../../shared/well-formed';
-import { BUILT_IN_PLACES } from '../core/folder-types';
 import { call } from '../core/hooks';
 import { state } from '../core/state';
 import type { Arrivals } from './arrivals';

@@ -7,6 +7,7 @@ import { asTime, mapIn, type Fields } from '../../shared/ops-reducer/foreign';
 import { myRole } from '../core/basics';
 import { saveConfig, state } from '../core/state';
 import { speaks } from '../sharing/author';
+import { forBothParents } from '../sharing/door';
 import { kindOf } from '../sharing/kinds';
 import { buildSeedCorpus } from './seed-corpus';
 
@@ -63,7 +64,7 @@ export async function tellReturned(answer: Roster): Promise<boolean> {
   // 0 for a new one, which also lacks what has no time.
   const since = Math.max(0, Math.min(...needy.map((id) => heard[id] ?? 0)) - DAY);
   const own = needy.length ? (await buildSeedCorpus()).filter((op) => isOwn(op, since)) : [];
-  if (own.length && !(await kinhaven.relay.pushFull(own)).ok) return false;
+  if (own.length && !(await kinhaven.relay.pushFull(forBothParents(own))).ok) return false;
   for (const id of needy) {
     heard[id] = now;
     // All others get their copy from the one that speaks for the family. It has now what there is for it.

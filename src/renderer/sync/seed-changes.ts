@@ -64,7 +64,7 @@ function unmarked(id: string, updatedAt: number): Fields | null {
 
 export function changesOfMoments(): Op[] {
   return state.events
-    .filter(mayLeave)
+    .filter((moment) => mayLeave(moment, 'both parents'))
     .flatMap((moment) => [
       ...(moment._healthUpdatedAt ? [healthRecord(moment)] : []),
       ...asItIsNow(moment).map((op) => ({ ...op, id: `seed-${op.kind}-${moment.id}` }) as unknown as Op),

@@ -37,7 +37,10 @@ export async function buildSeedCorpus(): Promise<Fields[]> {
     ...deletions(),
     ...ops,
     ...sharedCalendarForSync(),
-    ...state.events.filter(mayLeave).map(withoutFilm).map(withMaker),
+    ...state.events
+      .filter((moment) => mayLeave(moment, 'both parents'))
+      .map(withoutFilm)
+      .map(withMaker),
     ...changesOfMoments(),
   ] as unknown as Fields[];
   return records.map(dated);

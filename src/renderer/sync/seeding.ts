@@ -10,6 +10,7 @@ import { saveConfig, state } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { _bgWork } from '../notices/background-work';
 import { isAuthor, standsIn } from '../sharing/author';
+import { forBothParents } from '../sharing/door';
 import { lacksShared } from '../sharing/lacking';
 import { endOwnWait, isBereft, otherComputers, owedSince, relayTime, tellReturned } from './returned';
 import { buildSeedCorpus } from './seed-corpus';
@@ -92,7 +93,7 @@ async function seed(force: boolean, answer: Result<Roster>): Promise<boolean> {
   );
   sayStatus('Sending full family copy…');
 
-  const sent = await kinhaven.relay.pushFull(await buildSeedCorpus());
+  const sent = await kinhaven.relay.pushFull(forBothParents(await buildSeedCorpus()));
   if (!sent.ok) {
     toast(`Full family copy didn't finish (${sent.error || 'connection'}) — retrying on the next sync`);
     return false;

@@ -13,7 +13,7 @@ import { fileName, isPicture, pictureOf } from '../moments/picture';
 import { _clipWaiting } from '../moments/waiting-clip';
 import { faceOf, initialOf } from '../people/avatar';
 import { folderById } from '../sharing/folders';
-import { isSharedMoment } from '../sharing/push-set';
+import { mayLeave } from '../sharing/push-set';
 
 export function momentCard(moment: Moment): Html {
   const person = kidById(moment.kidId);
@@ -83,7 +83,7 @@ function actionsOf(moment: Moment): Html {
   const isClip = !!video || _clipWaiting(moment) || isFilmElsewhere(moment);
   const isPhoto = !!_photoSrc(photo) && !isClip && !isDocument(photo);
   // What was filed into a folder goes into no newsletter, also when the folder is gone and it shows here.
-  return html`${!!photo && !folderOnly && isSharedMoment(moment) && newsletterAction(moment)}
+  return html`${!!photo && !folderOnly && mayLeave(moment, 'relatives') && newsletterAction(moment)}
   ${
     (!!photo || !!video) &&
     act(

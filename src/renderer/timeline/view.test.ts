@@ -150,7 +150,9 @@ test('a long timeline begins with the cards that it has once all of it is read',
     kidId: i < 20 ? 'ava' : null,
     // The other parent may not see what belongs to a child's private health notes, and relatives don't.
     ...(i % 50 === 1 && { type: 'medicine' }),
+    ...(i % 50 === 2 && { folderId: 'here' }),
   }));
+  state.config.folderReach = { here: 'local' };
   const { look, picked } = pickFirst(new Date());
   look(stored);
   setFirstMoments(picked(), new TextEncoder().encode(JSON.stringify(stored, null, 2)));

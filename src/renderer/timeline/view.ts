@@ -33,7 +33,7 @@ export function renderTimeline(): void {
   if (!state.family.some(({ id }) => id === state.tlFilter)) state.tlFilter = 'all';
   const known = firstMoments();
   const ready = known
-    ? known.ready + known.readyHealth.filter(isNewsletterReady).length
+    ? known.ready + known.readyIfShown.filter(isNewsletterReady).length
     : readyThisMonth(state.events);
   update(
     $('tlHint'),

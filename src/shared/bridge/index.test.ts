@@ -15,12 +15,12 @@ function watch() {
 test.each<[string, (bridge: Kinhaven) => unknown, unknown[]]>([
   [
     'media to publish',
-    ({ relay }) => relay.mediaSync([]),
+    ({ relay }) => relay.mediaSync([] as never),
     [{ desired: [], noPrune: false, withdrawn: [], overwrite: false }],
   ],
   [
     'a tile',
-    ({ relay }) => relay.thumbPut('m1', 'data:'),
+    ({ relay }) => relay.thumbPut('m1', 'data:' as never),
     [{ eventId: 'm1', dataUrl: 'data:', proxy: false, priv: '' }],
   ],
   ['a visibility', ({ relay }) => relay.mediaVis(['m1'], undefined as never), [{ ids: ['m1'], priv: false }]],

@@ -1,20 +1,21 @@
+import type { Leaving } from '../leaving';
 import type { Result } from '../result';
 import { area, request } from './table';
 
 export interface NewsletterArea {
   /** Saves a page where a parent chooses; as a PDF where nothing else is said. */
-  export(page: {
-    html: string;
-    format?: 'pdf' | 'html';
-    /** Without its extension. */
-    defaultName?: string;
-  }): Promise<Result<{ filePath: string }>>;
+  export(
+    page: Leaving<{
+      html: string;
+      format?: 'pdf' | 'html';
+      /** Without its extension. */
+      defaultName?: string;
+    }>,
+  ): Promise<Result<{ filePath: string }>>;
   /** Draws a page as a PNG that a parent can attach to a message. `width` in pixels. */
-  image(page: {
-    html: string;
-    name?: string;
-    width?: number;
-  }): Promise<Result<{ filePath: string; bytes: number }>>;
+  image(
+    page: Leaving<{ html: string; name?: string; width?: number }>,
+  ): Promise<Result<{ filePath: string; bytes: number }>>;
 }
 
 export const newsletter = area<NewsletterArea>()({

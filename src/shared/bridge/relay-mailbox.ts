@@ -1,3 +1,4 @@
+import type { Leaving } from '../leaving';
 import type { Failure, Result } from '../result';
 import type { ArchiveRefusal } from './relay-rail';
 import { area, request } from './table';
@@ -74,9 +75,9 @@ export interface RelayMailboxArea {
   /** Of the keys of everything that this computer shares (`_pushKey`), those that haven't travelled. */
   unsent(keys: readonly string[]): Promise<Result<{ keys: string[] }>>;
   /** What this computer shares; what has travelled before stays. */
-  push(events: readonly object[]): Promise<PushAnswer>;
+  push(events: Leaving<readonly object[]>): Promise<PushAnswer>;
   /** All of this travels, whatever was sent before: for a computer that joined or was away, and once something is shared. */
-  pushFull(events: readonly object[]): Promise<PushAnswer>;
+  pushFull(events: Leaving<readonly object[]>): Promise<PushAnswer>;
   /** When more waits than a few minutes bring, the rest comes with the next pull; `relay:poke` asks for it. */
   pull(): Promise<Result<Delivery>>;
   ack(ids: readonly string[]): Promise<{ ok: true; acked: number } | (Failure & { acked?: number })>;
@@ -88,11 +89,11 @@ export interface RelayMailboxArea {
   /** What the phones read now; null when there is nothing that they could. */
   snapshotRead(): Promise<Result<{ snapshot: Record<string, unknown> | null }>>;
   /** Replaces what the phones read. `snapshot`: the document as JSON, which can be long. */
-  snapshotPush(snapshot: Uint8Array): Promise<Result<{ bytes?: number }>>;
+  snapshotPush(snapshot: Leaving<Uint8Array>): Promise<Result<{ bytes?: number }>>;
   /** Hands the family over to the phones. Both documents carry the stamp `flipAt` in their field `flip`. */
   flip(
-    statePayload: object,
-    snapshot: object,
+    statePayload: Leaving<object>,
+    snapshot: Leaving<object>,
     flipAt: string | number,
   ): Promise<Result<{ flippedAt: string | number }>>;
   /** Takes that back, as long as no phone has acted on it. */

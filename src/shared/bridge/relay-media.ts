@@ -1,4 +1,5 @@
 import type { MediaEntry, VisibilityDeclaration } from '../media-objects';
+import type { Leaving } from '../leaving';
 import type { Result } from '../result';
 import { area, request } from './table';
 
@@ -53,14 +54,14 @@ export interface Restamped {
 export interface RelayMediaArea {
   /** `noPrune` only adds. */
   mediaSync(
-    desired: readonly PublishEntry[],
+    desired: Leaving<readonly PublishEntry[]>,
     noPrune?: boolean,
     options?: PublishOptions,
   ): Promise<Result<Published>>;
   /** `items` is null when the relay doesn't tell enough to act on. */
   mediaList(): Promise<Result<{ eventIds: string[]; items: MediaEntry[] | null }>>;
   /** Publishes the tile of a moment, or its proxy, in place of the one that is there. */
-  thumbPut(id: string, dataUrl: string, options?: ThumbOptions): Promise<Result>;
+  thumbPut(id: string, dataUrl: Leaving<string>, options?: ThumbOptions): Promise<Result>;
   /** Makes the relay forget one object, so that a later pass publishes it anew. */
   mediaRefresh(key: string): Promise<Result>;
   /** Opens or closes everything of these moments and items to the other parent. */

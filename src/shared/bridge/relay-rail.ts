@@ -1,3 +1,4 @@
+import type { Leaving } from '../leaving';
 import type { Failure, Result } from '../result';
 import { area, request } from './table';
 
@@ -46,19 +47,17 @@ export interface SharedPage {
 /** The relay's plain calls, and what the family's admin does to the account. */
 export interface RelayRailArea {
   /** `sent` and `failed` count the recipients. */
-  newsletterSend(payload: EmailPayload): Promise<RelayAnswer<{ sent: number; failed: number }>>;
-  newsletterSchedule(payload: EmailPayload & { sendAt: number }): Promise<RelayAnswer>;
+  newsletterSend(payload: Leaving<EmailPayload>): Promise<RelayAnswer<{ sent: number; failed: number }>>;
+  newsletterSchedule(payload: Leaving<EmailPayload & { sendAt: number }>): Promise<RelayAnswer>;
   newsletterScheduled(): Promise<RelayAnswer<{ jobs: ScheduledEmail[] }>>;
   newsletterCancel(jobId: string): Promise<RelayAnswer>;
   /** Publishes a page that anybody with its `url` can open. */
-  shareCreate(page: {
-    html: string;
-    title: string;
-    photoB64?: string;
-  }): Promise<RelayAnswer<{ url: string }>>;
+  shareCreate(
+    page: Leaving<{ html: string; title: string; photoB64?: string }>,
+  ): Promise<RelayAnswer<{ url: string }>>;
   shares(): Promise<RelayAnswer<{ shares: SharedPage[]; truncated: boolean }>>;
   shareRevoke(id: string): Promise<RelayAnswer>;
-  supportReport(report: { summary: string; log: string }): Promise<RelayAnswer>;
+  supportReport(report: Leaving<{ summary: string; log: string }>): Promise<RelayAnswer>;
   /** Every other device loses its access within minutes; phones have to be paired again. */
   rotateToken(): Promise<Result<{ rotated: true }> | ArchiveRefusal>;
   /** Nothing on this computer is erased. */

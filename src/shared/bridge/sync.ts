@@ -1,3 +1,4 @@
+import type { Leaving } from '../leaving';
 import type { Result } from '../result';
 import { area, request } from './table';
 
@@ -21,7 +22,7 @@ export interface SyncArea {
   unpair(): Promise<{ ok: true }>;
   pickFolder(): Promise<Result<{ folder: string }>>;
   /** Everything that this computer shares. */
-  push(events: readonly object[]): Promise<Result<{ count: number }>>;
+  push(events: Leaving<readonly object[]>): Promise<Result<{ count: number }>>;
   /** Everything that the other computers share, every time. */
   pull(): Promise<Result<{ events: Record<string, unknown>[]; peers: number; undecryptable: number }>>;
 }

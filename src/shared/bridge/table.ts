@@ -2,6 +2,8 @@
 // where its arguments are packed into a record, how. The page's `kinhaven`, the host's dispatch and the fakes of
 // tests are all derived from it.
 
+import type { Leaving } from '../leaving';
+
 export interface Request<Channel extends string = string, Sent extends unknown[] | null = unknown[] | null> {
   readonly kind: 'request';
   readonly channel: Channel;
@@ -65,6 +67,11 @@ export function join<A, RA, B, RB>(first: Area<A, RA>, second: Area<B, RB>): Are
   return { rows: { ...first.rows, ...second.rows } };
 }
 
+/** The host is handed what the page has asked about, and asks no more. */
+type Arrived<Given extends unknown[]> = {
+  [At in keyof Given]: Given[At] extends Leaving<infer Thing> ? Thing : Given[At];
+};
+
 type MethodsOf<A> = A extends Area<infer Methods, unknown> ? Methods : never;
 type RowsOf<A> = A extends { readonly rows: infer Rows } ? Rows : never;
 type Answer<F> = F extends (...args: never[]) => infer R ? Awaited<R> : never;
@@ -83,7 +90,7 @@ type Sent<Methods, Rows, M extends keyof Rows> = M extends keyof Methods
   ? Rows[M] extends Request<string, infer Packed>
     ? Packed extends unknown[]
       ? Packed
-      : Args<Methods[M]>
+      : Arrived<Args<Methods[M]>>
     : never
   : never;
 

@@ -4,6 +4,7 @@ import { call } from '../../core/hooks';
 import { html, render, type Html } from '../../core/markup';
 import { isSecondPress } from '../../core/second-press';
 import { _sync } from '../../core/sync-state';
+import { byHand } from '../../sharing/door';
 import { entry, line, type Card } from '../card';
 import { deviceLines } from '../devices';
 import { reason, sayDone } from '../message';
@@ -138,10 +139,9 @@ export async function diagSendReport(button: HTMLButtonElement): Promise<void> {
   button.textContent = 'Sending…';
   try {
     const info = await readInfo();
-    const answer = await kinhaven.relay.supportReport({
-      summary: _diagSummaryText(info),
-      log: _diagReportText(info, _diagRosterText),
-    });
+    const answer = await kinhaven.relay.supportReport(
+      byHand({ summary: _diagSummaryText(info), log: _diagReportText(info, _diagRosterText) }),
+    );
     if (!answer.ok) throw new Error(reason(answer.error, 'relay error'));
     toast('✓ Report sent — thank you');
     sayDone(button, 'Sent ✓', SEND, SENT_MS);

@@ -2,9 +2,10 @@
 
 import type { PublishEntry, PublishOptions } from '../../../shared/bridge/relay-media';
 import type { Moment } from '../../../shared/document';
-import { mediaKey } from '../../../shared/media-objects';
+import { mediaBaseId, mediaKey } from '../../../shared/media-objects';
 import { keyOfFile, fileIn, type DrainLedger } from '../../moments/drain-ledger';
 import { _clipWaiting } from '../../moments/waiting-clip';
+import { thatMayGo } from '../../sharing/door';
 import { _folderIsAdminOnly, _folderIsLocalOnly, isKeptToAdmin } from '../../sharing/folders';
 import { isShared } from '../../sharing/scopes';
 import { checkStamps } from './reconcile';
@@ -52,7 +53,8 @@ export async function sendOriginals(
   noPrune: boolean,
   options: PublishOptions,
 ) {
-  const stamped = _withVis(entries);
+  // Others may have taken a while before: a parent can have kept one of them to this computer since.
+  const stamped = thatMayGo(_withVis(entries), ({ eventId }) => mediaBaseId(eventId), 'own devices');
   const answer = await kinhaven.relay.mediaSync(stamped, noPrune, options);
   checkStamps(stamped);
   return answer;

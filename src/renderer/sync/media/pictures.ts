@@ -7,7 +7,8 @@ import { _photoSrc } from '../../core/outbox';
 import { momentById } from '../../moments/store';
 import { _clipWaiting } from '../../moments/waiting-clip';
 import { isAdmins } from '../../sharing/author';
-import { _folderIsLocalOnly } from '../../sharing/folders';
+import { pass } from '../../sharing/door';
+import { mayLeave } from '../../sharing/push-set';
 import { _thumbFor } from '../snapshot/thumbs';
 import { checkStamps } from './reconcile';
 import { _mvisDecl } from './visibility';
@@ -49,7 +50,7 @@ export function isServed(moment: Moment, tier: Tier): boolean {
  * of its still, and no preview.
  */
 export function sourceOf(moment: Moment | undefined, tier: Tier): string {
-  if (!moment || _folderIsLocalOnly(moment.folderId)) return '';
+  if (!moment || !mayLeave(moment, 'own devices')) return '';
   const { photo, poster, video } = moment;
   if (tier === 'tile') return _photoSrc(photo) || _photoSrc(poster);
   return poster || video || _clipWaiting(moment) ? '' : _photoSrc(photo);
@@ -66,10 +67,11 @@ export async function publishPicture(
   const dataUrl = await draw(source, tier);
   if (!dataUrl) return 'unreadable';
   // While it was drawn, the photo can have been edited, or its folder become computer-only.
-  if (sourceOf(momentById(id), tier) !== source) return 'kept';
+  const picture = sourceOf(momentById(id), tier) === source && pass(dataUrl, [id], 'own devices');
+  if (!picture) return 'kept';
   const priv = _mvisDecl(id);
   const answer = await kinhaven.relay
-    .thumbPut(id, dataUrl, { proxy: tier === 'proxy', priv })
+    .thumbPut(id, picture, { proxy: tier === 'proxy', priv })
     .catch(() => null);
   checkStamps([{ eventId: id, priv }]);
   if (!answer?.ok) return 'kept';

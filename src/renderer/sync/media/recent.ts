@@ -9,8 +9,8 @@ import { _sync } from '../../core/sync-state';
 import { _drainLedger } from '../../moments/drain-ledger';
 import { momentById } from '../../moments/store';
 import { isAuthor } from '../../sharing/author';
-import { _folderIsLocalOnly } from '../../sharing/folders';
 import { goneIds } from '../../sharing/gone';
+import { mayLeave } from '../../sharing/push-set';
 import { capturedAt, newestFirst } from '../snapshot/moments';
 import { isForFamily, isKeptBack, originalsOf, sendOriginals } from './originals';
 
@@ -94,6 +94,6 @@ function requestedMedia(now: number, recent: readonly PublishEntry[]): PublishEn
   const ledger = _drainLedger();
   return Object.keys(requests).flatMap((id) => {
     const moment = listed.has(id) ? undefined : momentById(id);
-    return (moment && !_folderIsLocalOnly(moment.folderId) && originalsOf(moment, ledger).original) || [];
+    return (moment && mayLeave(moment, 'own devices') && originalsOf(moment, ledger).original) || [];
   });
 }

@@ -38,7 +38,7 @@ beforeEach(async () => {
   state.config = {
     folders: [{ id: 'open', name: '' }],
     folderVisibility: { hidden: { visibility: 'custom' }, health: { visibility: 'family' } },
-    folderReach: { here: 'local', health: 'local' },
+    folderReach: { here: 'local' },
   };
   state.events = [];
   ensureLettersCards();
@@ -60,6 +60,7 @@ test('one rule decides for all that the relay holds of a moment or a letter, and
     { id: '- dose', type: 'medicine' },
     { id: 'h-1', type: 'health-record', scope: 'shared', folderId: 'health' },
     { id: '- h', type: 'health-record', folderId: 'health' },
+    { id: '- record here', type: 'health-record', scope: 'shared', folderId: 'here' },
     { id: '- record', type: 'health-record', scope: 'shared', folderId: 'hidden' },
   ];
   const { folders, items } = state.lettersCards;

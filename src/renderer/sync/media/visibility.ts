@@ -59,9 +59,10 @@ function buildRule(): VisibilityRule | null {
 function isMomentOpen(moment: Moment | undefined): boolean {
   if (!moment) return false;
   const { type, folderId } = moment;
+  if (_folderIsLocalOnly(folderId)) return false;
   // The health folder holds both parents' records, whoever sees the folder itself.
   if (type === 'health-record') return folderId === 'health' || !_folderIsAdminOnly(folderId);
-  return isShared(moment) && !_folderIsAdminOnly(folderId) && !_folderIsLocalOnly(folderId);
+  return isShared(moment) && !_folderIsAdminOnly(folderId);
 }
 
 function isLetterOpen(id: string): boolean {

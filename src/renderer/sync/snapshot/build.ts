@@ -12,7 +12,7 @@ import { personDob } from '../../people/birthdays';
 import { newsletterRecipientContacts } from '../../people/recipients';
 import { _folderIsLocalOnly, folderVisibility } from '../../sharing/folders';
 import { withLacking } from '../../sharing/lacking';
-import { _triageForWireDesk, sharedCalendarForSync } from '../../sharing/push-set';
+import { _triageForWireDesk, mayLeave, sharedCalendarForSync } from '../../sharing/push-set';
 import { deletions } from '../seed-changes';
 import { _snapFit } from './fit';
 import { doseRows, healthRows } from './health';
@@ -37,18 +37,16 @@ export async function buildPhoneSnapshot(now = Date.now()) {
 
 /** All that is here, in the form in which phones read it. */
 export async function familyForPhones(now: number) {
+  const forPhones = await inSlices(state.events, (moment) => (mayLeave(moment, 'own devices') ? moment : []));
   // With their pictures, which take the host a while the first time.
   const [kids, newsletters, lists, health] = await Promise.all([
     kidRows(),
     newsletterRows(state.newsletters),
     listsWithPictures(),
-    healthRows(state.events),
+    healthRows(forPhones),
   ]);
   const { config } = state;
-  const shown = await inSlices(state.events, (moment) =>
-    moment.type === 'health-record' || _folderIsLocalOnly(moment.folderId) ? [] : moment,
-  );
-  const moments = newestFirst(shown);
+  const moments = newestFirst(forPhones.filter(({ type }) => type !== 'health-record'));
   await breathe();
   const timeline = await timelineRows(moments, now);
   await breathe();

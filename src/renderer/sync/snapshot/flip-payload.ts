@@ -4,7 +4,7 @@
 import type { Moment } from '../../../shared/document';
 import { asId } from '../../../shared/ops-reducer/foreign';
 import { ensureLettersCards, ensureLists, state } from '../../core/state';
-import { _folderIsLocalOnly } from '../../sharing/folders';
+import { mayLeave } from '../../sharing/push-set';
 import { knownNames } from '../seed-corpus';
 import { kidRows } from './build';
 import { nameOf, type Captioned } from './moments';
@@ -28,7 +28,9 @@ export async function buildFlipPayload(flipAt: number) {
   const stored = await kinhaven.calendar.get();
   const names = knownNames() ?? { admin: '', coparent: '' };
   const fs = {
-    events: state.events.filter(isHandedOver).map((moment) => _flipCleanEvent(moment, nameOf)),
+    events: state.events
+      .filter((moment) => mayLeave(moment, 'own devices'))
+      .map((moment) => _flipCleanEvent(moment, nameOf)),
     calendar: {
       events: stored.events.map((event) => withName(event, nameOf)),
       deleted: Object.fromEntries(stored.deleted.filter(({ id }) => id).map(({ id, at }) => [id, at || 0])),
@@ -95,11 +97,6 @@ function refusal(findings: readonly string[]): string {
   const more = findings.length - FINDINGS_TOLD;
   const told = findings.slice(0, FINDINGS_TOLD).join(' · ');
   return `The handover document failed its own audit: ${told}${more > 0 ? ` (+${more} more)` : ''}`;
-}
-
-/** What a parent keeps on this computer only stays so. Health records follow their person, not their folder. */
-function isHandedOver({ type, folderId }: Moment): boolean {
-  return type === 'health-record' || !_folderIsLocalOnly(folderId);
 }
 
 function withName<Item extends { kidId?: string | null }>(

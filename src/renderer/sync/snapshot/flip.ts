@@ -15,6 +15,7 @@ import { buildPhoneSnapshot } from './build';
 import { _snapFit } from './fit';
 import { buildFlipPayload } from './flip-payload';
 import { inTurn } from './push';
+import { forPhones } from './withheld';
 
 type Button = HTMLButtonElement | null | undefined;
 
@@ -103,9 +104,10 @@ async function handOver(): Promise<Result | { refusal: string }> {
   if ((await kinhaven.storage.damaged()).length || lacksAnything())
     return { ok: false, error: 'Some of your family’s records are missing on this computer.' };
   const flipAt = Date.now();
-  const payload = await buildFlipPayload(flipAt);
-  if (payload.error !== undefined) return { refusal: payload.error };
-  const snapshot = _snapFit({ ...(await buildPhoneSnapshot()), flip: flipAt });
+  const payload = await forPhones(() => buildFlipPayload(flipAt));
+  if (payload?.error !== undefined) return { refusal: payload.error };
+  const snapshot = await forPhones(async () => _snapFit({ ...(await buildPhoneSnapshot()), flip: flipAt }));
+  if (!payload || !snapshot) return handOver();
   // Should this fail half way, the phones already read a snapshot that says so, and need another.
   setSnapDirty(true);
   const answer = await kinhaven.relay.flip(payload, snapshot, flipAt);

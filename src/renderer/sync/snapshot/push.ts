@@ -8,7 +8,7 @@ import { saveConfig, state } from '../../core/state';
 import { _snapDirty, activeTransport, setSnapDirty } from '../../sharing/ask-for-pass';
 import { isAuthor, yieldToPhone } from '../../sharing/author';
 import { buildPhoneSnapshot } from './build';
-import { withheld } from './withheld';
+import { forPhones } from './withheld';
 
 declare module '../../core/hooks' {
   interface Hooks {
@@ -71,17 +71,20 @@ async function step(): Promise<void> {
       setSnapDirty(true);
       return;
     }
-    const hidden = withheld();
-    const encoder = new TextEncoder();
-    const parts: Uint8Array<ArrayBuffer>[] = [];
-    const copy = await buildPhoneSnapshot();
-    await jsonInSlices(copy, (part) => parts.push(encoder.encode(part)));
-    const text = await new Blob(parts).arrayBuffer();
+    let madeAt = 0;
+    const copy = await forPhones(
+      async () => {
+        const family = await buildPhoneSnapshot();
+        madeAt = family.updatedAt;
+        return written(family);
+      },
+      () => _snapDirty,
+    );
     // The pass that follows the change makes another.
-    if (_snapDirty && withheld() !== hidden) return;
-    const answer = await kinhaven.relay.snapshotPush(new Uint8Array(text));
+    if (!copy) return;
+    const answer = await kinhaven.relay.snapshotPush(copy);
     if (answer?.ok) {
-      state.config._toldPhonesAt = copy.updatedAt;
+      state.config._toldPhonesAt = madeAt;
       return await _snapPushOk(answer);
     }
     if (answer?.error !== 'not-hub') return await _snapPushFailed(answer?.error || undefined);
@@ -91,6 +94,13 @@ async function step(): Promise<void> {
   } catch (error) {
     await _snapPushFailed((error as Error).message);
   }
+}
+
+async function written(copy: object): Promise<Uint8Array> {
+  const encoder = new TextEncoder();
+  const parts: Uint8Array<ArrayBuffer>[] = [];
+  await jsonInSlices(copy, (part) => parts.push(encoder.encode(part)));
+  return new Uint8Array(await new Blob(parts).arrayBuffer());
 }
 
 /** Its failure never keeps the snapshot back. */

@@ -1,0 +1,41 @@
+// What of an issue goes when it goes. Weeks can lie between laying it out and sending it, or sending it again, and a parent may
+// have deleted some of it since, or made it private.
+
+import type { NewsletterItem } from '../../shared/document';
+import type { Leaving } from '../../shared/leaving';
+import { pass, thatMayGo } from '../sharing/door';
+
+interface WithItems {
+  readonly items: readonly NewsletterItem[];
+}
+
+export const NONE_LEFT = 'All of it has been deleted or made private since, so nothing was sent';
+
+export function itemsThatMayGo<Item extends NewsletterItem>(items: readonly Item[]): Item[] {
+  return [...thatMayGo(items, momentOf, 'relatives')];
+}
+
+/**
+ * What is made of an issue to be sent at once. That takes a while, and what a parent hides meanwhile has it made anew.
+ * `leftOut`: how many items stay here.
+ */
+export async function madeToGo<I extends WithItems, Made>(
+  issue: I,
+  make: (issue: I) => Promise<Made>,
+): Promise<{ made: Leaving<Made>; leftOut: number }> {
+  const items = itemsThatMayGo(issue.items);
+  const made = pass(await make({ ...issue, items }), items.map(momentOf), 'relatives');
+  return made ? { made, leftOut: issue.items.length - items.length } : madeToGo(issue, make);
+}
+
+/** " · 1 moment left out …"; blank for none. */
+export function leftOutWords(count: number): string {
+  return count
+    ? ` · ${count} ${count === 1 ? 'moment' : 'moments'} left out: deleted or made private since`
+    : '';
+}
+
+/** Phones name the moment otherwise. */
+function momentOf({ id, eventId }: NewsletterItem): string | undefined {
+  return eventId ?? id;
+}
