@@ -65,25 +65,27 @@ test('a folder that the disk refuses is not there', async () => {
   expect(state.config).toEqual(before);
 });
 
-test('deleting keeps the moments: of a family folder on the timeline, of a kept one out of sight', async () => {
-  const [ours, kept] = [(await createCustomFolder('Ours'))!.id, (await createCustomFolder('Mine'))!.id];
-  await setFolderVisibility(ours, { visibility: 'family' });
-  for (const id of [ours, kept]) _setFolderReach(id, 'local', { emit: false });
-  state.events = [ours, kept].map((folderId) => ({ id: folderId, folderId, folderOnly: true }));
+test('deleting keeps the moments: of a family folder on the timeline, of others under its id, where it kept them', async () => {
+  const ids = ['Ours', 'Mine', 'Here'].map(async (name) => (await createCustomFolder(name))!.id);
+  const [ours, kept, here] = (await Promise.all(ids)) as [string, string, string];
+  for (const id of [ours, here]) await setFolderVisibility(id, { visibility: 'family' });
+  _setFolderReach(here, 'local', { emit: false });
+  state.events = [ours, kept, here].map((folderId) => ({ id: folderId, folderId, folderOnly: true }));
   told();
-  await deleteFolder(ours);
-  await deleteFolder(kept);
+  for (const id of [ours, kept, here]) await deleteFolder(id);
 
-  expect(state.events.map(({ folderId }) => folderId)).toEqual([null, kept]);
+  expect(state.events.map(({ folderId }) => folderId)).toEqual([null, kept, here]);
   expect([ours, kept].map((id) => _folderIsAdminOnly(id))).toEqual([false, true]);
   const { folders, folderReach, folderVisibility, deletedFolders }: Config = state.config;
   expect(folders?.map(({ id }) => id)).toEqual(['health', 'gallery', 'timeline', 'letters']);
   expect([folderReach, Object.keys(folderVisibility!), Object.keys(deletedFolders!)]).toEqual([
-    {},
+    { [here]: 'local' },
     [kept],
-    [ours, kept],
+    [ours, kept, here],
   ]);
-  expect(told()).toEqual([ours, kept].map((id) => ({ kind: 'folder-op', folder: { id, _deleted: true } })));
+  expect(told()).toEqual(
+    [ours, kept, here].map((id) => ({ kind: 'folder-op', folder: { id, _deleted: true } })),
+  );
 });
 
 test('an import takes back its folder only while nothing is in it', async () => {

@@ -9,18 +9,22 @@ import { emitSyncOp } from '../core/outbox';
 import { saveConfig, state } from '../core/state';
 import { syncPushSoon } from '../sharing/ask-for-pass';
 import { keepChange } from '../sharing/change';
-import { folderById, isKeptToAdmin } from '../sharing/folders';
+import { folderById, isHiding, isKeptToAdmin } from '../sharing/folders';
 import { folderItemCount } from './rules';
 
-/**
- * Makes a folder, or answers the one that has this name already; null for a blank name and for a full disk. `id`: it was made
- * under this one elsewhere, and nobody need hear of it from here.
- */
+interface Making {
+  /** It was made under this one elsewhere, and nobody need hear of it from here. */
+  id?: string;
+  /** With both parents, from the start. */
+  isShared?: boolean;
+}
+
+/** Makes a folder, or answers the one that has this name already; null for a blank name and for a full disk. */
 export async function createCustomFolder(
   name: string,
   icon = '',
   kind?: 'gallery',
-  id = '',
+  { id = '', isShared = !!state.config.isCoParent }: Making = {},
 ): Promise<Folder | null> {
   const { config } = state;
   const wanted = name.trim();
@@ -48,13 +52,15 @@ export async function createCustomFolder(
   folders.push(folder);
   // The co-parent has no sharing controls, so all that she makes is the family's. Elsewhere sharing is a choice.
   const visibilities = (config.folderVisibility ??= {});
-  visibilities[folder.id] = { visibility: config.isCoParent ? 'family' : 'custom' };
+  // The admin may have said so before this computer heard of the folder.
+  const said = Object.hasOwn(visibilities, folder.id);
+  if (!said) visibilities[folder.id] = { visibility: isShared ? 'family' : 'custom' };
   if (!(await saveConfig())) {
     folders.splice(folders.indexOf(folder), 1);
-    delete visibilities[folder.id];
+    if (!said) delete visibilities[folder.id];
     return null;
   }
-  if (config.isCoParent && !id) tellFolder(folder);
+  if (isShared && !id) tellFolder(folder);
   syncPushSoon();
   if (kind !== 'gallery') call('addFolderTab', folder);
   call('renderFolderStrip');
@@ -89,14 +95,9 @@ export function _setFolderReach(
   if (emit) emitSyncOp({ kind: 'folder-reach-op', folderId, reach });
 }
 
-/**
- * Deletes a folder; its moments stay. Those of a folder that was kept to the admin stay under its id, and so out of the
- * co-parent's sight. Answers whether the disk took it.
- */
+/** Deletes a folder; its moments stay, on the timeline or under its id. Answers whether the disk took it. */
 export async function deleteFolder(folderId: string): Promise<boolean> {
-  if (!isKeptToAdmin(folderId)) {
-    for (const moment of state.events) if (moment.folderId === folderId) moment.folderId = null;
-  }
+  freeMoments(folderId);
   buryFolder(folderId);
   return keepChange(['config', 'events']);
 }
@@ -109,12 +110,17 @@ export async function _removeEmptyImportFolder(folderId: string): Promise<void> 
   call('folderRemoved', folderId);
 }
 
+/** The moments of a folder that is deleted go back to the timeline, but for those that are kept from anybody. */
+export function freeMoments(folderId: string): void {
+  if (isHiding(folderId)) return;
+  for (const moment of state.events) if (moment.folderId === folderId) moment.folderId = null;
+}
+
 /** Remembers that a folder is dead, so that no late change of another device brings it back. */
 export function _tombstoneFolder(folderId: string): void {
   const { config } = state;
   (config.deletedFolders ??= {})[folderId] = Date.now();
   if (!isKeptToAdmin(folderId)) delete config.folderVisibility?.[folderId];
-  delete config.folderReach?.[folderId];
 }
 
 function buryFolder(folderId: string): void {

@@ -6,7 +6,7 @@ import type { TriageEntry } from '../../shared/document';
 import { asId, asTime, isRecord, mapIn, own, put, type Fields } from '../../shared/ops-reducer/foreign';
 import { _opIsPrivate, emitListOp, emitSyncOp } from '../core/outbox';
 import { state } from '../core/state';
-import { _tombstoneFolder } from '../folders/actions';
+import { _tombstoneFolder, freeMoments } from '../folders/actions';
 import { letterCardId } from '../folders/filing';
 import {
   aboutChild,
@@ -18,7 +18,7 @@ import {
 } from '../sharing/about';
 import { aboutList, itemsOnList } from '../sharing/about-lists';
 import { syncPushSoon } from '../sharing/ask-for-pass';
-import { folderById, isKeptToAdmin } from '../sharing/folders';
+import { _folderIsLocalOnly, folderById, isHiding } from '../sharing/folders';
 import { goneAt, noteGone } from '../sharing/gone';
 import { noteChange } from '../sharing/latest';
 import { isMakerKnown } from './early-changes';
@@ -29,7 +29,7 @@ export function afterDeletions(op: Fields): Fields {
   const { kind, domain, item } = op;
   if (kind === undefined || kind === 'event-folder') {
     const folderId = asId(op.folderId);
-    const isFreed = !!folderId && isDead(folderId) && !isKeptToAdmin(folderId);
+    const isFreed = !!folderId && isDead(folderId) && !isHiding(folderId);
     return isFreed ? { ...op, folderId: null } : op;
   }
   if (kind !== 'list-op' || op.op !== 'item' || !isRecord(item)) return op;
@@ -42,8 +42,7 @@ export function afterDeletions(op: Fields): Fields {
 export function buryUnknownFolder({ kind, folder }: Fields): boolean {
   const id = kind === 'folder-op' && isRecord(folder) && folder._deleted ? asId(folder.id) : '';
   if (!id || folderById(id) || isDead(id)) return false;
-  if (!isKeptToAdmin(id))
-    for (const moment of state.events) if (moment.folderId === id) moment.folderId = null;
+  freeMoments(id);
   _tombstoneFolder(id);
   return true;
 }
@@ -117,8 +116,10 @@ export function setAside(op: Fields): () => void {
     case 'list-op':
       return op.op === 'delContainer' ? newerItems(op) : nothing;
     case 'folder-op':
+      if (!isRecord(folder)) return nothing;
+      if (folder._deleted) return whatStaysHere(asId(folder.id));
       // They open each folder that they make, unless the change says who sees it.
-      return isRecord(folder) && !folder._deleted && !folder.visibility ? whoSees(asId(folder.id)) : nothing;
+      return folder.visibility ? nothing : whoSees(asId(folder.id));
     case 'health-op':
       return newerFields(op);
     case 'people-op':
@@ -139,6 +140,16 @@ function newerItems(op: Fields): () => void {
   const kept = new Set(newer);
   if (newer.length) store.items = store.items!.filter((item) => !kept.has(item));
   return () => void store.items?.push(...newer);
+}
+
+/** With a folder they forget that its moments stay on this computer, and where these were. */
+function whatStaysHere(folderId: string): () => void {
+  if (!_folderIsLocalOnly(folderId)) return nothing;
+  const moments = state.events.filter((moment) => moment.folderId === folderId);
+  return () => {
+    put((state.config.folderReach ??= {}), folderId, 'local');
+    for (const moment of moments) moment.folderId = folderId;
+  };
 }
 
 function whoSees(folderId: string): () => void {

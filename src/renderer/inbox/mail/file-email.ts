@@ -71,7 +71,9 @@ async function file(item: InboxItem): Promise<void> {
   }
   const putBack = showFiling(item.id);
   try {
-    const folder = await createCustomFolder(wanted);
+    const known = new Set(state.config.folders);
+    // The other parent's computer files the e-mail too, and makes the same folder for it.
+    const folder = await createCustomFolder(wanted, '', undefined, { isShared: true });
     if (!folder) throw new Error(DISK_FULL);
     const name = choices.child ?? item.suggestion?.relatedTo ?? '';
     const kid = childNamed(name);
@@ -80,7 +82,7 @@ async function file(item: InboxItem): Promise<void> {
     if (!landed.count) await fileNote(filing, noteOf(item, filing.summary, landed));
     await addDates(item, filing.kidId);
     if (!(await isOnDisk(folder.id)) || !(await noteLate(filing, landed.late))) throw new Error(DISK_FULL);
-    await settle(item, folder, filing, { childName: kid?.name ?? '', landed });
+    await settle(item, folder, filing, { childName: kid?.name ?? '', landed, isNew: !known.has(folder) });
     if (choices.remember) learnSenderFolder(item.from ?? '', folder.id, folder.name ?? '', kid?.name);
   } catch (error) {
     putBack();
@@ -115,7 +117,7 @@ async function settle(
   item: InboxItem,
   folder: Folder,
   filing: Filing,
-  { childName, landed }: { childName: string; landed: Landed },
+  { childName, landed, isNew }: { childName: string; landed: Landed; isNew: boolean },
 ): Promise<void> {
   const { id: folderId, name: folderName = '', icon } = folder;
   markFiled(item, { folderId, folderName, at: filing.at });
@@ -135,7 +137,10 @@ async function settle(
     },
   });
   const missing = landed.late.length ? lateWords(landed.late) : landed.lost.length && lostWords(landed.lost);
-  const where = `✓ Filed in ${icon || '📁'} ${folderName}`;
+  const place = `${icon || '📁'} ${folderName}`;
+  const where = isNew
+    ? `✓ Filed in the new folder ${place}. Both parents see it, with all you add there`
+    : `✓ Filed in ${place}`;
   toast(saved ? (missing ? `${where}. ${missing}` : `${where} — find it under “Filed & done”`) : NOT_SAVED);
 }
 

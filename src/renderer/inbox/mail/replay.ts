@@ -63,7 +63,9 @@ async function folderOf({ folderName, folderId }: FileEmailOp, relayId: string):
   const id = FOLDER_ID.test(told) ? told : `f_${relayId.replace(/\W/g, '')}`;
   const isDead = Object.hasOwn(state.config.deletedFolders ?? {}, id);
   const name = asText(folderName).trim() || 'Inbox notes';
-  return folderById(told) ?? createCustomFolder(name, '', undefined, isDead ? '' : id);
+  return (
+    folderById(told) ?? createCustomFolder(name, '', undefined, { id: isDead ? '' : id, isShared: true })
+  );
 }
 
 /** The device that filed it has told everybody. Here the relay is told too, which a phone may have left to others. */
