@@ -29,7 +29,7 @@ export async function madeToGo<I extends WithItems, Made>(
 }
 
 /** " · 1 moment left out …"; blank for none. */
-export function leftOutWords(count: number): string {
+export function leftOutWords(count = 0): string {
   return count
     ? ` · ${count} ${count === 1 ? 'moment' : 'moments'} left out: deleted or made private since`
     : '';

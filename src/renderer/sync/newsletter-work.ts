@@ -10,8 +10,10 @@ import { call } from '../core/hooks';
 import { _photoSrc } from '../core/outbox';
 import { state } from '../core/state';
 import { useUp } from '../moments/newsletter';
+import { leftOutWords } from '../newsletter/may-go';
 import { SHOWN, smaller } from '../photo-editor/outgoing';
 import { isAdmins, mailsForPhones } from '../sharing/author';
+import { forBothParents, mayGo } from '../sharing/door';
 import type { Arrivals } from './arrivals';
 import { saveArrived, toSave } from './unsaved';
 
@@ -96,19 +98,22 @@ async function mailNow(issue: Newsletter, { at, mode }: ToMail, arrivals: Arriva
   issue.sent = true;
   // The phone's clock may be ahead.
   issue.sentAt = Math.max(Date.now(), at);
-  useUp(new Set(issue.publishedEventIds));
+  // What stayed here can go another time.
+  useUp(new Set((issue.publishedEventIds ?? []).filter((id) => mayGo(id, 'relatives'))));
   arrivals.newsletters = arrivals.events = true;
   toSave('newsletters', 'events', 'config');
   // At once: after a power cut nothing else would tell that it went out.
   await saveArrived();
   // It has the id of the issue, as the phone's own request had: an ordinary push would take it for sent.
   const told = { kind: 'newsletter-op', op: 'mark-sent', id: issue.id, ts: issue.sentAt };
-  await kinhaven.relay.pushFull([told]).catch(() => undefined);
+  await kinhaven.relay.pushFull(forBothParents([told])).catch(() => undefined);
   const readers = mode === 'send' ? `${answer.sent ?? 'the'} family` : 'the family';
-  toast(`📧 Newsletter emailed to ${readers} ✓ (from phone)`);
+  toast(`📧 Newsletter emailed to ${readers} ✓ (from phone)${leftOutWords(answer.leftOut)}`);
 }
 
-async function mail(issue: Newsletter): Promise<{ ok: boolean; error?: string; sent?: number }> {
+async function mail(
+  issue: Newsletter,
+): Promise<{ ok: boolean; error?: string; sent?: number; leftOut?: number }> {
   try {
     return (await call('sendArchivedNewsletter', issue)) ?? { ok: false };
   } catch (error) {
