@@ -2,19 +2,19 @@
 // time it holds the whole family as a newcomer gets it, behind the latest changes.
 
 import type { QueuedOp } from '../../shared/document';
+import type { Leaving } from '../../shared/leaving';
 import { asId, asTime, mapIn, type Fields } from '../../shared/ops-reducer/foreign';
 import { myRole } from '../core/basics';
 import { markOf } from '../core/text-mark';
 import { isOfFullCopy } from '../sharing/about';
-import { opMayLeave } from '../sharing/kinds';
+import { forBothParents } from '../sharing/door';
 import { buildSeedCorpus } from './seed-corpus';
 
 /** No relay stamps whose it is, so the sender says. */
-export async function forSharedFolder(changes: readonly QueuedOp[]): Promise<Fields[]> {
+export async function forSharedFolder(changes: readonly QueuedOp[]): Promise<Leaving<readonly Fields[]>> {
   const copy = await buildSeedCorpus();
-  // Judged only now: while the copy was made, a parent may have hidden some of it.
-  const latest = changes.filter(opMayLeave) as object[] as Fields[];
-  return [...latest, ...copy].map((op) => ({ ...op, _role: myRole() }));
+  const latest = changes as readonly object[] as readonly Fields[];
+  return forBothParents([...latest, ...copy].map((op) => ({ ...op, _role: myRole() })));
 }
 
 /** What was read of it before. */
