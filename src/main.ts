@@ -2,7 +2,7 @@
 
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { putBackAfterCut } from './host/backup/restore';
+import { putBackAfterCut } from './host/backup/set-aside';
 import { createAfterStart } from './host/core/after-start';
 import { catchStrayErrors, createErrorLog } from './host/core/error-log';
 import type { Host } from './host/core/host';

@@ -13,23 +13,32 @@ import type { Host } from '../core/host';
 import { readText } from '../core/private-file';
 import { inWords } from '../core/failures';
 import { findEarlierEdits } from './earlier-edits';
+import { noteKeptForIssues } from './kept-for-issues';
 import { stampOf } from './library-index';
 import { _MIME, extensionOf } from './media-types';
 import { isInside, type Places as ArchivePlaces } from './places';
 
 /** By a file's key, the moment that names it; null when more than one record does, or one that is no moment. */
 type Claims = ReadonlyMap<string, string | null>;
+interface AllClaims {
+  moments: Claims;
+  /** Of sent newsletters and those that phones are writing. */
+  issues: Claims;
+  others: readonly Claims[];
+}
 type Read = (name: string, read: (record: unknown) => Claims) => Claims;
 
 const EVENTS = 'events.json';
 const LIBRARY = 'archive-index.json';
+const ISSUES = 'newsletters';
 /** The family's other records. A change that waits in the outbox, or went out long ago, holds no file back. */
-const OTHERS = Object.entries(FILES.stored).filter(([key]) => key !== 'events' && key !== 'listOps');
+const OTHERS = Object.entries(FILES.stored).filter(([key]) => !['events', 'listOps', ISSUES].includes(key));
 
 export function purgeChannels(
-  { dataDir }: Pick<Host, 'dataDir'>,
+  host: Pick<Host, 'dataDir' | 'now' | 'log'>,
   { ARCHIVE_DIR }: Pick<ArchivePlaces, 'ARCHIVE_DIR'>,
 ): Handlers<typeof relayPurge> {
+  const { dataDir } = host;
   const earlierEdits = findEarlierEdits(ARCHIVE_DIR);
   /** One pass may delete hundreds, and the records of a large family take long to read. */
   const known = new Map<string, { stamp: string; claims: Claims }>();
@@ -51,7 +60,11 @@ export function purgeChannels(
       const asked = paths.filter((path) => typeof path === 'string' && path !== '');
       const edits = await earlierEdits(eventId);
       try {
-        return purgeDeletedMedia(dataDir, eventId, { asked, edits }, () => allClaims(claimsOf));
+        const { forIssues, ...verdict } = purgeDeletedMedia(dataDir, eventId, { asked, edits }, () =>
+          allClaims(claimsOf),
+        );
+        noteKeptForIssues(host, forIssues);
+        return verdict;
       } catch (error) {
         return { ok: false, error: inWords(error), removed: [], kept: [] };
       }
@@ -63,25 +76,27 @@ function purgeDeletedMedia(
   dataDir: string,
   eventId: string,
   { asked, edits }: Record<'asked' | 'edits', readonly string[]>,
-  claimsNow: () => readonly Claims[],
-): PurgeVerdict {
-  const verdict: PurgeVerdict = { ok: true, removed: [], kept: [] };
+  claimsNow: () => AllClaims,
+): PurgeVerdict & { forIssues: string[] } {
+  const verdict: ReturnType<typeof purgeDeletedMedia> = { ok: true, removed: [], kept: [], forIssues: [] };
   if (!asked.length && !edits.length) return verdict;
-  let claims: readonly Claims[];
+  let claims: AllClaims;
   try {
     claims = claimsNow();
   } catch {
-    return { ok: false, removed: [], kept: asked.map((path) => ({ path, why: 'no-gate' })) };
+    return { ...verdict, ok: false, kept: asked.map((path) => ({ path, why: 'no-gate' })) };
   }
-  const [moments] = claims;
   // Another moment of that beginning still has its own edits.
-  const isAlone = ![...moments!.values()].some(
+  const isAlone = ![...claims.moments.values()].some(
     (id) => id && id !== eventId && editOwner(id) === editOwner(eventId),
   );
   for (const path of new Set([...asked, ...(isAlone ? edits : [])].map((each) => resolve(each)))) {
     const why = remove(path, dataDir, claims, eventId);
-    if (why) verdict.kept.push({ path, why });
-    else verdict.removed.push(path);
+    if (!why) verdict.removed.push(path);
+    else if (why === 'for-issue') {
+      verdict.kept.push({ path, why: 'claimed' });
+      verdict.forIssues.push(path);
+    } else verdict.kept.push({ path, why });
   }
   return verdict;
 }
@@ -90,9 +105,9 @@ function purgeDeletedMedia(
 function remove(
   path: string,
   dataDir: string,
-  claims: readonly Claims[],
+  { moments, issues, others }: AllClaims,
   eventId: string,
-): KeptBecause | null {
+): KeptBecause | 'for-issue' | null {
   if (!isInside(dataDir, path)) return 'outside';
   if (!Object.hasOwn(_MIME, extensionOf(path))) return 'not-media';
   try {
@@ -101,8 +116,9 @@ function remove(
     if (!isInside(home, real)) return 'outside';
     const keys = [path, relative(home, real)].map(relKey);
     // The moment itself may still be on disk, and doesn't speak for its own files.
-    if (claims.some((named) => keys.some((key) => named.has(key) && named.get(key) !== eventId)))
-      return 'claimed';
+    const isNamedIn = (named: Claims) => keys.some((key) => named.has(key) && named.get(key) !== eventId);
+    if ([moments, ...others].some(isNamedIn)) return 'claimed';
+    if (isNamedIn(issues)) return 'for-issue';
     const found = lstatSync(path);
     if (!found.isFile() && !found.isSymbolicLink()) return 'not-a-file';
     // Of a link only the link: the family's own library stays as it is.
@@ -114,14 +130,19 @@ function remove(
 }
 
 /** Throws when a record is there and can't be read. */
-function allClaims(claimsOf: Read): Claims[] {
-  return [
-    claimsOf(EVENTS, momentClaims),
-    claimsOf(LIBRARY, (library) =>
-      claimsIn([{ dest: 'file' }], isRecord(library) && (library['hashes'] ?? library)),
-    ),
-    ...OTHERS.map(([key, places]) => claimsOf(`${key}.json`, (record) => claimsIn(places, record))),
-  ];
+function allClaims(claimsOf: Read): AllClaims {
+  const inStore = (key: string, places: Places) =>
+    claimsOf(`${key}.json`, (record) => claimsIn(places, record));
+  return {
+    moments: claimsOf(EVENTS, momentClaims),
+    issues: inStore(ISSUES, FILES.stored[ISSUES]),
+    others: [
+      claimsOf(LIBRARY, (library) =>
+        claimsIn([{ dest: 'file' }], isRecord(library) && (library['hashes'] ?? library)),
+      ),
+      ...OTHERS.map((store) => inStore(...store)),
+    ],
+  };
 }
 
 function momentClaims(events: unknown): Claims {

@@ -43,11 +43,12 @@ beforeEach(() => {
   picked = drive;
   put(
     'events.json',
-    JSON.stringify([{ id: 'm', ts: taken.toISOString(), text: 'First swim', photo: 'archive/a.jpg' }]),
+    JSON.stringify([
+      { id: 'm', ts: taken.toISOString(), text: 'First swim', photo: put('archive/a.jpg', 'a photo') },
+    ]),
   );
   put('sync-meta.json', '{"relayAccount":"family"}');
   put('_secrets.enc', '{"relay-token":{"username":"family"}}');
-  put('archive/a.jpg', 'a photo');
   put('archive/copy.jpg', 'a photo');
   put('archive/b.mp4', 'a video');
 });
@@ -75,6 +76,7 @@ async function contentOf(dir: string): Promise<Record<string, string>> {
 test('a backup holds all but the keys, the photos by date as the same files, and says so only after reading it back', async () => {
   symlinkSync(join(drive, 'moved-away.jpg'), join(here.host.dataDir, 'archive', 'linked.jpg'));
   put('archive/._a.jpg', 'a sidecar of macOS');
+  put('archive/Thumbs.db', 'a note of Windows');
   const progress = new Set<string>();
   const end = await made({ onProgress: ({ phase }) => progress.add(phase) });
   expect(end).toMatchObject({
@@ -88,7 +90,9 @@ test('a backup holds all but the keys, the photos by date as the same files, and
     verified: true,
   });
   expect([...progress]).toEqual(['copy', 'readable', 'verify']);
-  const { '_secrets.enc': _, 'archive/._a.jpg': __, ...kept } = await contentOf(here.host.dataDir);
+  const left = ['_secrets.enc', 'archive/._a.jpg', 'archive/Thumbs.db'];
+  const kept = await contentOf(here.host.dataDir);
+  for (const name of left) delete kept[name];
   const mirror = join(end.dest, 'kinhaven-data');
   expect(await contentOf(mirror)).toEqual(kept);
 
@@ -117,9 +121,44 @@ test('a backup holds all but the keys, the photos by date as the same files, and
     error: expect.stringContaining('this exact second') as string,
   });
   clock += 1000;
-  const next = await made();
+  const next = await made({ isExternal: () => true });
   expect(next).toMatchObject({ verified: true, files: 5, priorBackups: 1 });
+  // On a drive the next computer has to read it; here other people have accounts too.
+  const mode = ({ dest }: FinishedBackup) => statSync(dest).mode & 0o077;
+  expect([mode(end), mode(next) > 0]).toEqual([0, true]);
   expect(existingBackups(drive).map(({ path }) => path)).toEqual([end.dest, next.dest]);
+});
+
+test('what is left of a deleted moment, as a newsletter shows it, is no photo of the family’s any more', async () => {
+  const [shown, marked, missing, chosen, again] = ['shown', 'marked', 'missing', 'chosen', 'again'].map(
+    (name) => put(`archive/${name}.jpg`, name),
+  ) as [string, string, string, string, string];
+  const item = (file: string, id?: string) => ({ id, files: [file] });
+  const items = [
+    item(shown, 'shown'),
+    item(marked, 'marked'),
+    item(missing, 'missing'),
+    item(chosen),
+    item(again, 'again'),
+  ];
+  put('newsletters.json', JSON.stringify([{ id: 'june', items }]));
+  for (const [eventId, path] of [
+    ['shown', shown],
+    ['again', again],
+  ] as const)
+    expect(await here.ask['media:purge-deleted']({ eventId, paths: [path] })).toEqual({
+      ok: true,
+      removed: [],
+      kept: [{ path, why: 'claimed' }],
+    });
+  // Hundreds were deleted since, and their marks took the place of these. An older one was deleted before anybody noted it.
+  put('config.json', JSON.stringify({ deletedMoments: { marked: 1 } }));
+  // A phone brought that one back from its bin.
+  put('events.json', JSON.stringify([{ id: 'again', photo: again, text: 'Back' }]));
+  const { dest } = await made();
+  const laidOut = Object.values(await contentOf(join(dest, 'Photos by date')));
+  expect(laidOut.sort()).toEqual(['a photo', 'a video', 'again', 'chosen', 'missing']);
+  expect(Object.keys(await contentOf(join(dest, 'kinhaven-data')))).toContain('archive/shown.jpg');
 });
 
 test('what comes home while a backup runs is in it, and what is only half here isn’t', async () => {
@@ -258,7 +297,7 @@ test('the walk ends where a link leads back, and goes on where one leads nowhere
   symlinkSync('nowhere', join(here.host.dataDir, 'archive', 'lost'));
   const bad: UnreadableRow[] = [];
   expect(await walkDir(`${here.host.dataDir}/`, [], undefined, bad)).toHaveLength(6);
-  expect(bad).toEqual([{ rel: 'archive/lost', why: 'the original file is gone' }]);
+  expect(bad).toMatchObject([{ rel: 'archive/lost', why: 'the original file is gone' }]);
   expect(await walkDir(join(drive, 'gone'), [], undefined, bad)).toEqual([]);
   expect(bad.at(-1)).toMatchObject({ rel: '', why: 'ENOENT' });
 });
@@ -279,7 +318,7 @@ test('a restore takes the place of the data in one step, keeps the old ones, and
   put('archive/new.jpg', 'new');
   const after = await contentOf(here.host.dataDir);
   picked = end.dest;
-  expect(await channels['backup:restore']()).toEqual({ ok: true, files: 5, skipped: 0, credentials: 'kept' });
+  expect(await channels['backup:restore']()).toMatchObject({ files: 5, skipped: 0, credentials: 'kept' });
   // Until the app has ended, a second one would take the first one's files from under it.
   expect(await channels['backup:restore']()).toMatchObject({ ok: false });
   // The app still runs and saves.
@@ -287,10 +326,22 @@ test('a restore takes the place of the data in one step, keeps the old ones, and
   await vi.waitFor(() => expect(exit).toHaveBeenCalledOnce(), { timeout: 5000 });
   expect(await contentOf(here.host.dataDir)).toEqual(before);
   expect(statSync(join(here.host.dataDir, 'sync-meta.json')).mtime).toEqual(taken);
-  expect(await contentOf(`${here.host.dataDir}.pre-restore-${START}`)).toEqual({
-    ...after,
-    'events.json': '["late"]',
-  });
+  const late = { ...after, 'events.json': '["late"]' };
+  const aside = `${here.host.dataDir}.pre-restore-${START}`;
+  expect(await contentOf(aside)).toEqual(late);
+
+  // It was the wrong backup.
+  const again = backupChannels(here.host, createDestinations(here.host), exit);
+  expect(await again['backup:set-aside']()).toEqual([{ at: START, path: aside }]);
+  expect(await again['backup:reveal'](aside)).toBe(true);
+  expect(await again['backup:take-back'](drive)).toMatchObject({ ok: false });
+  expect(await again['backup:take-back'](aside)).toMatchObject({ ok: true, credentials: 'kept' });
+  await vi.waitFor(() => expect(exit).toHaveBeenCalledTimes(2), { timeout: 5000 });
+  expect(await contentOf(here.host.dataDir)).toEqual(late);
+  expect((await again['backup:set-aside']()).map(({ path }) => path)).toEqual([
+    `${here.host.dataDir}.pre-restore-${START + 1}`,
+  ]);
+  expect(readdirSync(dirname(here.host.dataDir))).toHaveLength(2);
 });
 
 test('a restore changes nothing when it was closed, is no backup, is unfinished or breaks off', async () => {

@@ -2,7 +2,7 @@
 
 import { resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import type { backup } from '../../shared/bridge/backup';
+import type { backup, RestoreResult } from '../../shared/bridge/backup';
 import type { Handlers } from '../../shared/bridge/table';
 import type { Failure } from '../../shared/result';
 import { attempt } from '../core/failures';
@@ -10,7 +10,8 @@ import type { Host } from '../core/host';
 import { ensureDataDir } from '../core/store';
 import type { Destinations } from './destinations';
 import { runBundle } from './export-bundle';
-import { clearIncoming, hasIncoming, prepareRestore } from './restore';
+import { prepareRestore, prepareTakeBack, type Restored } from './restore';
+import { clearIncoming, hasIncoming, setAsideOf } from './set-aside';
 
 /** The page says what happens before it goes. */
 const RESTART_MS = 900;
@@ -47,6 +48,17 @@ export function backupChannels(
     const picked = await attempt(async () => ({ dir: await shell.pickFolder(message, title) }));
     if (!picked.ok) return picked;
     return picked.dir ?? { ok: false, canceled: true };
+  }
+
+  async function bringIn(prepare: () => Promise<Restored>): Promise<RestoreResult> {
+    await cleared;
+    const restored = await attempt(prepare);
+    if (!restored.ok) return restored;
+    if (restored.swap) {
+      isLeaving = true;
+      void restart(restored.swap);
+    }
+    return restored.answer;
   }
 
   async function restart(swap: () => void): Promise<void> {
@@ -96,15 +108,12 @@ export function backupChannels(
       alone(async () => {
         const picked = await pick('Choose a Kinhaven Backup folder', '');
         if (typeof picked !== 'string') return picked;
-        await cleared;
-        const restored = await attempt(() => prepareRestore(resolve(picked), options ?? {}, host));
-        if (!restored.ok) return restored;
-        if (restored.swap) {
-          isLeaving = true;
-          void restart(restored.swap);
-        }
-        return restored.answer;
+        return bringIn(() => prepareRestore(resolve(picked), options ?? {}, host));
       }),
+
+    'backup:set-aside': () => setAsideOf(dataDir),
+
+    'backup:take-back': (path) => alone(() => bringIn(() => prepareTakeBack(path, host))),
 
     'backup:was-cut-off'() {
       const answer = wasCutOff;
@@ -114,7 +123,8 @@ export function backupChannels(
 
     async 'backup:reveal'(dir) {
       // The system's opener runs programs too.
-      return made.has(dir) && (await shell.openPath(dir).catch(() => 'It can’t be opened.')) === '';
+      const isKnown = made.has(dir) || setAsideOf(dataDir).some(({ path }) => path === dir);
+      return isKnown && (await shell.openPath(dir).catch(() => 'It can’t be opened.')) === '';
     },
   };
 }

@@ -1,12 +1,13 @@
 // One backup: the whole data folder as it is, the same photos by date under readable names, and a page over them. It calls
 // itself unfinished from its first byte until every copy was read back from the drive.
 
-import { existsSync, renameSync, rmSync } from 'node:fs';
+import { existsSync, renameSync, rmSync, statSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import type { BackupResult, ReadableMode } from '../../shared/bridge/backup';
 import { fmtBytes } from '../../shared/bytes';
 import { asText, isRecord } from '../../shared/ops-reducer/foreign';
+import { keptForIssues, photosOfDeleted } from '../archive/kept-for-issues';
 import { embeddedTakenMs } from '../archive/taken-date';
 import { _atomicWriteSync } from '../core/atomic-write';
 import {
@@ -43,6 +44,7 @@ import {
 import { failureText, haltText, readMeText, startText } from './read-me';
 import { layOut, type Tree } from './readable-tree';
 import { removeSidecar, sweepAppleDouble } from './sidecars';
+import { isRecordFile } from './unfinished';
 import { quietly } from '../core/quietly';
 
 export interface BundleOptions {
@@ -116,7 +118,8 @@ async function write(run: Run): Promise<BackupResult> {
   const dates = new Map([...plan.entries, ...plan.dropped].map(({ rel, takenMs }) => [rel, takenMs]));
 
   const mirror = join(bundle, MIRROR);
-  await mkdir(bundle);
+  // On a drive everybody may read it: the next computer knows nobody of this one.
+  await mkdir(bundle, isOnThisDisk(run) ? { mode: 0o700 } : {});
   await mkdir(mirror);
   quietly(() => writeManifest(bundle, { complete: false, startedAt: new Date(now()).toISOString() }));
   quietly(() => _atomicWriteSync(join(bundle, INCOMPLETE_MARKER), startText(webSite)));
@@ -145,7 +148,12 @@ async function write(run: Run): Promise<BackupResult> {
     files: copy.rows.length,
     bytes: totalBytes,
     skipped: copy.skipped.length,
-    verified: { ...landed, expectedFiles: copy.copied.length, expectedBytes: bytesOf(copy.copied) },
+    verified: {
+      ...landed,
+      expectedFiles: copy.copied.length,
+      expectedBytes: bytesOf(copy.copied),
+      records: copy.copied.map(({ rel }) => rel).filter(isRecordFile),
+    },
     readable: tree.readable,
     readableFiles: tree.readableFiles,
     readableWhy: tree.readableWhy || undefined,
@@ -178,6 +186,11 @@ async function write(run: Run): Promise<BackupResult> {
   };
 }
 
+/** Whether the backup lies where the family's data does, and where other users of this computer come by. */
+function isOnThisDisk({ destRoot, dataDir, isExternal }: Run): boolean {
+  return !isExternal?.(destRoot) && statSync(destRoot).dev === statSync(dataDir).dev;
+}
+
 function refuse(
   destRoot: string,
   room: ReturnType<typeof checkRoom>,
@@ -203,6 +216,10 @@ function planOf(dataDir: string, rows: readonly FileRow[], config: unknown): Pro
     people: read('family.json'),
     archiveIndex: read('archive-index.json'),
     letters: read('lettersCards.json'),
+    leftovers: new Set([
+      ...Object.keys(keptForIssues(dataDir)),
+      ...photosOfDeleted(read('newsletters.json'), config),
+    ]),
     async embeddedDate(rel) {
       if (++asked % 20 === 0) await new Promise(setImmediate);
       return embeddedTakenMs(join(dataDir, rel));
@@ -266,5 +283,5 @@ function madeBy({ appVersion, now }: Run) {
 
 /** A photo that was moved away long ago is no fault of the backup; a record of the family's own, or a whole folder, is. */
 function isLoss({ rel, isFolder }: UnreadableRow): boolean {
-  return !!isFolder || /^[^/]+\.json$/.test(rel);
+  return !!isFolder || isRecordFile(rel);
 }

@@ -9,6 +9,8 @@ import { msOf, readRecords, type PlanNote, type Records, type Told } from './rec
 
 export interface PlanInput extends Records {
   files?: readonly PlanFile[];
+  /** Files that are left of deleted moments. They lie in the copy of the data folder only, unless a record names one. */
+  leftovers?: ReadonlySet<string>;
   /** The shutter time that a file itself holds; asked only where no record tells it. */
   embeddedDate?: (rel: string) => unknown;
   /** A digest of the content; asked only where two files may be the same photo. */
@@ -84,7 +86,7 @@ export async function buildPlan(input: PlanInput): Promise<Plan> {
   const candidates: Candidate[] = [];
   for (const { rel, size, mtimeMs } of media) {
     const words = told.get(rel);
-    if (!words && shown.has(replacedIn(rel))) continue;
+    if (!words && (input.leftovers?.has(rel) || shown.has(replacedIn(rel)))) continue;
     const known = words?.takenMs || msOf(await input.embeddedDate?.(rel));
     const takenMs = known || mtimeMs;
     if (takenMs) candidates.push({ rel, size, takenMs, told: words, isDated: !!known });

@@ -6,7 +6,7 @@ import { batches, CopyFailure, hashFile, SURELY_WRITTEN_MS } from '../core/copyi
 import { isCredentialFile } from './credentials';
 import { folderMaker, nowAndThen, setTime, type Drive, type Tell } from './drive';
 import { bytesOf, codeOf, walkDir, type FileRow, type UnreadableRow } from './preflight';
-import { isSidecar } from './sidecars';
+import { isSystems } from './sidecars';
 
 export interface Mirrored {
   /** What there was to copy. */
@@ -42,11 +42,11 @@ interface Copying {
 /** A drive that answers with one of these takes no further file. */
 const DRIVE_FAILED = new Set(['ENOSPC', 'EROFS', 'EIO', 'ENXIO', 'ENODEV', 'EDQUOT']);
 
-/** What a backup holds: all but the keys, macOS's sidecars and files that are just being written. */
+/** What a backup holds: all but the keys, what the system put there and files that are just being written. */
 export async function filesOf(dataDir: string, unreadable?: UnreadableRow[]): Promise<FileRow[]> {
   const all = await walkDir(dataDir, [], dataDir, unreadable);
   const names = new Set(all.map(({ rel }) => rel));
-  return all.filter(({ rel }) => !isCredentialFile(rel) && !isSidecar(rel, names) && !/\.tmp-\d+$/.test(rel));
+  return all.filter(({ rel }) => !isCredentialFile(rel) && !isSystems(rel, names) && !/\.tmp-\d+$/.test(rel));
 }
 
 export async function copyAll(found: readonly FileRow[], job: Copying): Promise<Mirrored> {

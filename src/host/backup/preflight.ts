@@ -1,9 +1,18 @@
 // What is learnt before a backup begins (what there is to copy, whether the drive takes it), and the words for what a
 // drive does wrong.
 
-import { readdirSync, readFileSync, realpathSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import {
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  realpathSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+  type Dirent,
+} from 'node:fs';
 import { statfs } from 'node:fs/promises';
-import { join, resolve, sep } from 'node:path';
+import { dirname, join, resolve, sep } from 'node:path';
 import { setImmediate as breathe } from 'node:timers/promises';
 import type { ReadableMode } from '../../shared/bridge/backup';
 import { fmtBytes } from '../../shared/bytes';
@@ -15,6 +24,8 @@ export interface FileRow {
   rel: string;
   size: number;
   mtimeMs: number;
+  /** Where it really lies, when a link led to it. */
+  linkedTo?: string;
 }
 
 export interface UnreadableRow {
@@ -22,6 +33,8 @@ export interface UnreadableRow {
   why: string;
   /** A folder that can't be listed: nobody knows what it holds. */
   isFolder?: true;
+  /** Where a link leads that leads nowhere. */
+  linkedTo?: string;
 }
 
 export interface PriorBackup {
@@ -45,29 +58,34 @@ export async function walkDir(
   let lastBreath = Date.now();
 
   /** `above` are the real folders on the way here: a link may lead back to one of them. */
-  async function walk(folder: string, above: readonly string[]): Promise<void> {
-    let names: string[];
+  async function walk(folder: string, above: readonly string[], linkedTo?: string): Promise<void> {
+    let entries: Dirent[];
     try {
-      names = readdirSync(folder);
+      entries = readdirSync(folder, { withFileTypes: true });
     } catch (error) {
       bad.push({ rel: relOf(folder), why: codeOf(error) || 'unreadable', isFolder: true });
       return;
     }
-    for (const name of names) {
-      const abs = join(folder, name);
+    for (const entry of entries) {
+      const abs = join(folder, entry.name);
       try {
         const found = statSync(abs);
-        if (found.isFile())
-          out.push({ abs, rel: relOf(abs), size: found.size, mtimeMs: Math.trunc(found.mtimeMs) });
-        else if (found.isDirectory()) {
-          const real = realpathSync(abs);
-          if (!above.includes(real)) await walk(abs, [...above, real]);
+        const real = entry.isSymbolicLink() ? realpathSync(abs) : linkedTo && join(linkedTo, entry.name);
+        if (found.isFile()) {
+          const { size, mtimeMs } = found;
+          const row: FileRow = { abs, rel: relOf(abs), size, mtimeMs: Math.trunc(mtimeMs) };
+          out.push(real ? { ...row, linkedTo: real } : row);
+        } else if (found.isDirectory()) {
+          const here = realpathSync(abs);
+          if (!above.includes(here)) await walk(abs, [...above, here], real);
         }
       } catch (error) {
         const code = codeOf(error);
+        const target = entry.isSymbolicLink() && targetOf(abs);
         bad.push({
           rel: relOf(abs),
           why: code === 'ENOENT' ? 'the original file is gone' : code || 'unreadable',
+          ...(target && { linkedTo: target }),
         });
       }
       if (Date.now() - lastBreath > BREATH_MS) {
@@ -77,8 +95,17 @@ export async function walkDir(
     }
   }
 
-  await walk(resolve(dir), [realOf(dir)]);
+  const real = realOf(dir);
+  await walk(resolve(dir), [real], real === resolve(dir) ? undefined : real);
   return out;
+}
+
+function targetOf(link: string): string {
+  try {
+    return resolve(dirname(link), readlinkSync(link));
+  } catch {
+    return '';
+  }
 }
 
 export function bytesOf(files: readonly { size: number }[]): number {
@@ -207,7 +234,8 @@ export function codeOf(error: unknown): string {
   return (error as NodeJS.ErrnoException | undefined)?.code ?? '';
 }
 
-function realOf(dir: string): string {
+/** With every link on its way followed, where that can be told. */
+export function realOf(dir: string): string {
   try {
     return realpathSync(dir);
   } catch {

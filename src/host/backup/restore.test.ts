@@ -10,6 +10,7 @@ import {
   renameSync,
   rmSync,
   statSync,
+  symlinkSync,
   truncateSync,
   writeFileSync,
 } from 'node:fs';
@@ -21,7 +22,8 @@ import { eachFile, FILES } from '../../shared/document/files';
 import { defaultSettings } from '../../shared/settings';
 import { copyWhole } from '../core/copying';
 import { runBundle } from './export-bundle';
-import { prepareRestore, putBackAfterCut } from './restore';
+import { prepareRestore } from './restore';
+import { putBackAfterCut } from './set-aside';
 
 const RELAY = 'https://relay.example';
 const account = { relayUrl: RELAY, relayAccount: 'family' };
@@ -64,10 +66,12 @@ async function restore(
   disk?: Parameters<typeof prepareRestore>[3],
   options = {},
 ) {
-  const { answer, swap } = await prepareRestore(bundle, options, { dataDir, settings, now: () => 7 }, disk);
+  const { answer, swap } = await prepareRestore(bundle, options, hostOf(dataDir), disk);
   swap?.();
   return answer;
 }
+
+const hostOf = (dataDir: string) => ({ dataDir, settings, now: () => 7, log: () => undefined });
 
 test('on another computer every record finds its files again, and nothing leads out of the archive', async () => {
   const photo = (name: string) => put(mia, `archive/photos/2026/${name}`, name);
@@ -99,7 +103,10 @@ test('on another computer every record finds its files again, and nothing leads 
   put(mia, 'newsletterDrafts.json', { june: { items: [{ files: [swim, ''] }] } });
   put(mia, 'archive-index.json', { 'a::1::2': { src: '/home/mia/Pictures/i.jpg', dest: imported } });
   put(mia, 'import-index.json', { v: 2, hashes: { ab: { dest: imported }, cd: null } });
-  put(mia, 'import-cloud/ic-1.json', { items: [{ path: imported }] });
+  const item = { id: 'i', st: 'queued', tiers: {}, kind: 'photo' };
+  const run = { runId: 'ic-1234567', state: 'running', sent: {}, items: [{ ...item, path: imported }] };
+  put(mia, 'import-cloud/ic-1234567.json', run);
+  put(mia, 'import-cloud/ic-1234567.log', '{"i":0,"p":{"poster":"/etc/passwd"}}\n');
   const bundle = await backUp(mia);
   renameSync(dirname(mia), join(root, 'gone'));
 
@@ -115,8 +122,9 @@ test('on another computer every record finds its files again, and nothing leads 
   expect(read(ben, 'events.json')).toEqual([
     { id: 'a', photo: here(swim), origPhoto: here(original), text: swim, attachment: { path: here(letter) } },
     { id: 'b', photo: here(swim) },
-    ...elsewhere.map((other) => ({ photo: other })),
+    ...['', 'data:image/png;base64,AA', 1, ''].map((photo) => ({ photo })),
   ]);
+  expect(anyway).toMatchObject({ leftOut: 2 });
   const named: string[] = [];
   for (const key of ['lettersCards', 'lists', 'family'] as const)
     eachFile(FILES.stored[key], read(ben, `${key}.json`), (path) => void named.push(path));
@@ -129,7 +137,12 @@ test('on another computer every record finds its files again, and nothing leads 
     hashes: { ab: { dest: here(imported) }, cd: null },
   });
   expect(read(ben, 'newsletterDrafts.json')).toEqual({ june: { items: [{ files: [here(swim), ''] }] } });
-  expect(read(ben, 'import-cloud/ic-1.json')).toEqual({ items: [{ path: here(imported) }] });
+  // A parent sends it, or nobody does.
+  expect(read(ben, 'import-cloud/ic-1234567.json')).toMatchObject({
+    state: 'paused',
+    items: [{ path: here(imported), poster: '' }],
+  });
+  expect(readFileSync(join(ben, 'import-cloud/ic-1234567.log'), 'utf8')).toBe('');
   expect(readFileSync(join(ben, 'people.json'), 'utf8')).toBe('{ damaged');
   for (const path of [swim, original, card, cake, letter, avatar, imported])
     expect(existsSync(here(path))).toBe(true);
@@ -195,6 +208,59 @@ test('a backup whose copy on another drive broke off says how much of it is ther
   expect(await restore(bundle, ben)).toMatchObject({ ok: true, files: 5 });
 });
 
+test('what a link in a backup leads to stays where it is, and a parent hears of it before anything is replaced', async () => {
+  const pictures = join(root, 'mia', 'Pictures');
+  const own = put(pictures, 'sea/a.jpg', 'her own photo');
+  put(mia, 'events.json', [{ id: 'm', photo: put(mia, 'archive/photos/m.jpg', 'a moment') }]);
+  const bundle = await backUp(mia);
+  const changed = join(bundle, 'kinhaven-data');
+  put(ben, '_secrets.enc', vault);
+  symlinkSync(join(ben, '_secrets.enc'), join(changed, 'archive', 'keys.jpg'));
+  symlinkSync(pictures, join(changed, 'archive', 'more'));
+  symlinkSync('photos/m.jpg', join(changed, 'archive', 'inside.jpg'));
+  expect(await restore(bundle, ben)).toMatchObject({
+    needsConfirm: 'incomplete',
+    error: expect.stringMatching(/^2 files there are only links to files in .*kh-restore-\w+\. /) as string,
+  });
+  expect(existsSync(join(ben, 'events.json'))).toBe(false);
+  const anyway = { acceptIncomplete: true };
+  expect(await restore(bundle, ben, undefined, anyway)).toMatchObject({ ok: true, files: 3, leftOut: 2 });
+  expect(readdirSync(join(ben, 'archive')).sort()).toEqual(['inside.jpg', 'photos']);
+
+  // A copy of the data folder, made by hand: an earlier version had linked the family's photo folder.
+  const copy = join(root, 'drive', 'kinhaven-data');
+  cpSync(mia, copy, { recursive: true });
+  const library = ['a', 'gone'].map((name) => join(copy, 'archive', 'photos', 'imported', `${name}.jpg`));
+  mkdirSync(dirname(library[0]!));
+  symlinkSync(own, library[0]!);
+  symlinkSync(join(pictures, 'sea', 'gone.jpg'), library[1]!);
+  const row = (dest: string) => ({ src: own, dest: dest.replace(copy, mia) });
+  put(copy, 'archive-index.json', { a: row(library[0]!), m: row(join(copy, 'archive', 'photos', 'm.jpg')) });
+  expect(await restore(copy, ben)).toMatchObject({
+    error: expect.stringContaining(`2 files there are only links to files in ${dirname(own)}.`) as string,
+  });
+  expect(await restore(copy, ben, undefined, anyway)).toMatchObject({ ok: true, skipped: 0, leftOut: 2 });
+  // Where that folder is there, its photos are taken in anew, and no other twice.
+  expect(Object.keys(read<object>(ben, 'archive-index.json'))).toEqual(['m']);
+});
+
+test('a backup that lacks a record isn’t whole because a system has put files of its own there', async () => {
+  put(mia, 'events.json', []);
+  put(mia, 'config.json', {});
+  const bundle = await backUp(mia);
+  const inner = join(bundle, 'kinhaven-data');
+  for (const name of ['.DS_Store', 'Thumbs.db', 'desktop.ini']) put(inner, name, 'x'.repeat(99));
+  rmSync(join(inner, 'events.json'));
+  expect(await restore(bundle, ben)).toMatchObject({ needsConfirm: 'incomplete' });
+  put(inner, 'a parent’s own note.txt', 'x');
+  expect(await restore(bundle, ben)).toMatchObject({
+    error: expect.stringContaining('its file events.json can’t be read') as string,
+  });
+  put(inner, 'events.json', []);
+  expect(await restore(bundle, ben)).toMatchObject({ ok: true, files: 3 });
+  expect(readdirSync(ben).sort()).toEqual(['a parent’s own note.txt', 'config.json', 'events.json']);
+});
+
 test('a backup that has no room here is refused before its first byte', async () => {
   put(mia, 'archive/film.mp4', 'x'.repeat(3000));
   const bundle = await backUp(mia);
@@ -222,7 +288,7 @@ test('killed between its two renames, a restore gives the family’s data back a
         import { syncBuiltinESMExports } from 'node:module';
         import { prepareRestore } from './restore';
         const [dataDir, bundle] = process.argv.slice(2);
-        const host = { dataDir, settings: {}, now: Date.now };
+        const host = { dataDir, settings: {}, now: Date.now, log() {} };
         const { swap } = await prepareRestore(bundle, {}, host);
         const { renameSync } = fs;
         fs.renameSync = (from, to) => {

@@ -2,8 +2,8 @@
 // last moment before the app starts anew, so that neither a drive that fails nor a save of the running app can mix them.
 // What was here before stays under another name.
 
-import { existsSync, readdirSync, renameSync } from 'node:fs';
-import { mkdir, rm } from 'node:fs/promises';
+import { existsSync, readdirSync } from 'node:fs';
+import { mkdir } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import type { RestoreResult } from '../../shared/bridge/backup';
 import { fmtBytes } from '../../shared/bytes';
@@ -12,9 +12,13 @@ import { MIRROR } from './bundle-parts';
 import { batches, CopyFailure, copyWhole, flushFile, SURELY_WRITTEN_MS } from '../core/copying';
 import { isCredentialFile } from './credentials';
 import { setTime } from './drive';
+import { leadingOut, whyLeftOut } from './links';
 import { bytesOf, checkRoom, codeOf, freeBytes, isWithin, walkDir, type UnreadableRow } from './preflight';
-import { rewritePaths } from './restored-paths';
-import { compareAccounts, settleIn, type Credentials } from './this-computer';
+import { familiesIn, rewritePaths } from './restored-paths';
+import { restRuns } from './restored-runs';
+import { clearIncoming, incomingOf, setAsideOf, takePlace } from './set-aside';
+import { isSystems } from './sidecars';
+import { compareAccounts, settleIn } from './this-computer';
 import { whyUnfinished } from './unfinished';
 
 export interface Restored {
@@ -23,7 +27,7 @@ export interface Restored {
   swap?: () => void;
 }
 
-type RestoreHost = Pick<Host, 'dataDir' | 'settings' | 'now'>;
+type RestoreHost = Pick<Host, 'dataDir' | 'settings' | 'now' | 'log'>;
 
 const NO_BACKUP =
   'That folder doesn’t look like a Kinhaven backup — there’s no kinhaven-data folder inside it. Choose the folder called “Kinhaven Backup …”, not a folder within it.';
@@ -37,22 +41,29 @@ export async function prepareRestore(
   host: RestoreHost,
   disk = { copy: copyWhole, free: freeBytes },
 ): Promise<Restored> {
-  const { dataDir, settings } = host;
+  const { dataDir, settings, now } = host;
   const refuse = (error: string): Restored => ({ answer: { ok: false, error } });
+  if (setAsideOf(dataDir).some(({ path }) => path === picked)) return prepareTakeBack(picked, host);
   const inner = join(picked, MIRROR);
   const isBundle = existsSync(inner);
   const source = isBundle ? inner : picked;
-  if ((!isBundle && basename(picked) !== MIRROR) || !hasContent(source)) return refuse(NO_BACKUP);
+  if ((!isBundle && !isDataFolder(picked)) || !hasContent(source)) return refuse(NO_BACKUP);
   if (isWithin(dataDir, source) || isWithin(source, dataDir))
     return refuse('That is the archive which Kinhaven is using right now. Choose a backup of it.');
 
   const unreadable: UnreadableRow[] = [];
   const found = await walkDir(source, [], source, unreadable);
-  const unfinished = acceptIncomplete ? null : whyUnfinished(picked, isBundle, found);
-  if (unfinished) return { answer: { ok: false, needsConfirm: 'incomplete', error: unfinished } };
+  const leftOut = new Set(leadingOut(picked, [...found, ...unreadable]));
+  const own = found.filter((row) => !leftOut.has(row));
+  if (!acceptIncomplete) {
+    const why = [whyUnfinished(picked, isBundle, own), whyLeftOut([...leftOut])].filter(Boolean).join(' ');
+    if (why) return { answer: { ok: false, needsConfirm: 'incomplete', error: why } };
+  }
+  const names = new Set(own.map(({ rel }) => rel));
   // No backup holds keys. Some that are there would lead this family's data into the account of whoever put them there.
-  const rows = found.filter(
-    ({ rel }) => !basename(rel).startsWith('._') && !(isBundle && isCredentialFile(rel)),
+  const rows = own.filter(
+    ({ rel }) =>
+      !basename(rel).startsWith('._') && !isSystems(rel, names) && !(isBundle && isCredentialFile(rel)),
   );
 
   const incoming = incomingOf(dataDir);
@@ -64,7 +75,7 @@ export async function prepareRestore(
       `This computer has ${fmtBytes(free!)} free and that backup needs about ${fmtBytes(room.need)}. ${UNTOUCHED} Make some room and try again.`,
     );
   await mkdir(incoming);
-  let [files, skipped] = [0, unreadable.length];
+  let [files, skipped] = [0, unreadable.filter((row) => !leftOut.has(row)).length];
   try {
     const copied: { path: string; size: number; at: number }[] = [];
     for (const { abs, rel, size, mtimeMs } of rows) {
@@ -84,14 +95,21 @@ export async function prepareRestore(
       await clearIncoming(dataDir);
       return refuse('None of that backup’s files could be read. Nothing was changed on this computer.');
     }
-    rewritePaths(incoming, dataDir);
+    let elsewhere = 0;
+    for (const family of familiesIn(incoming)) {
+      elsewhere += rewritePaths(family, dataDir);
+      restRuns(family, host);
+    }
     // A power cut must not find the old archive set aside and the new one still in memory.
     for (const batch of batches(copied.filter(({ at }) => Date.now() - at < SURELY_WRITTEN_MS)))
       await Promise.all(batch.map(({ path }) => flushFile(path)));
     const credentials = compareAccounts(dataDir, incoming, settings);
     return {
-      answer: { ok: true, files, skipped, credentials },
-      swap: () => changePlaces(host, credentials),
+      answer: { ok: true, files, skipped, leftOut: leftOut.size + elsewhere, credentials },
+      swap() {
+        settleIn(dataDir, incoming, credentials, settings);
+        takePlace(dataDir, incoming, now());
+      },
     };
   } catch (error) {
     await clearIncoming(dataDir).catch(() => undefined);
@@ -100,36 +118,24 @@ export async function prepareRestore(
   }
 }
 
-/** Whether a restore was cut off: what it had copied never took the data folder's place. */
-export function hasIncoming(dataDir: string): boolean {
-  return existsSync(incomingOf(dataDir));
-}
-
-/** Removes what was copied of a backup and never took the data folder's place. */
-export function clearIncoming(dataDir: string): Promise<void> {
-  return rm(incomingOf(dataDir), { recursive: true, force: true });
-}
-
 /**
- * Ends a restore that was cut off between its two renames, when there is no data folder: the family's data is put back.
- * To be called before anything makes that folder anew. Throws when the disk refuses.
+ * The way back from a restore: what it has set aside takes its old place again. That was never out of this family's hands,
+ * so it stays as it was, with its links and its keys.
  */
-export function putBackAfterCut(dataDir: string): void {
-  if (existsSync(dataDir) || !existsSync(incomingOf(dataDir))) return;
-  const start = basename(asideOf(dataDir, ''));
-  const times = readdirSync(dirname(dataDir))
-    .filter((name) => name.startsWith(start))
-    .map((name) => Number(name.slice(start.length)))
-    .filter((at) => at > 0);
-  if (times.length) renameSync(asideOf(dataDir, Math.max(...times)), dataDir);
-}
-
-function incomingOf(dataDir: string): string {
-  return `${dataDir}.restoring`;
-}
-
-function asideOf(dataDir: string, at: number | ''): string {
-  return `${dataDir}.pre-restore-${at}`;
+export async function prepareTakeBack(path: string, host: RestoreHost): Promise<Restored> {
+  const { dataDir, settings, now } = host;
+  if (!setAsideOf(dataDir).some((aside) => aside.path === path))
+    return { answer: { ok: false, error: `That isn’t there any more. ${UNTOUCHED}` } };
+  const files = (await walkDir(path)).length;
+  // The family's account may have given this computer new keys since.
+  const credentials = compareAccounts(dataDir, path, settings);
+  return {
+    answer: { ok: true, files, skipped: 0, leftOut: 0, credentials: 'kept' },
+    swap() {
+      if (credentials === 'kept') settleIn(dataDir, path, credentials, settings);
+      takePlace(dataDir, path, now());
+    },
+  };
 }
 
 function stopped(error: unknown, files: number): string {
@@ -140,19 +146,10 @@ function stopped(error: unknown, files: number): string {
     : `The backup couldn’t be read all the way through (${after}) — the drive may have been unplugged. ${UNTOUCHED}`;
 }
 
-function changePlaces({ dataDir, settings, now }: RestoreHost, credentials: Credentials): void {
-  const incoming = incomingOf(dataDir);
-  settleIn(dataDir, incoming, credentials, settings);
-  let at = now();
-  while (existsSync(asideOf(dataDir, at))) at++;
-  const hadData = existsSync(dataDir);
-  if (hadData) renameSync(dataDir, asideOf(dataDir, at));
-  try {
-    renameSync(incoming, dataDir);
-  } catch (error) {
-    if (hadData) renameSync(asideOf(dataDir, at), dataDir);
-    throw error;
-  }
+/** One that a restore has set aside has its time behind its name. */
+function isDataFolder(path: string): boolean {
+  const [name, more = ''] = basename(path).split('.pre-restore-');
+  return name === MIRROR && /^\d*$/.test(more);
 }
 
 function hasContent(dir: string): boolean {

@@ -1,7 +1,16 @@
-// On some drives macOS puts a file "._name" beside each file. Without that file beside it, it is somebody's own.
+// What systems put beside a family's files by themselves. On some drives macOS adds a "._name" to each file; without that file
+// beside it, it is somebody's own.
 
 import { readdirSync, rmSync } from 'node:fs';
 import { basename, join } from 'node:path';
+
+/** How a folder looks in the file manager that wrote it. */
+const FOLDER_NOTES = /^(?:\.DS_Store|\.localized|\.directory|(?:eh)?thumbs\.db|desktop\.ini)$/i;
+
+/** Whether neither the app nor the family wrote that file. */
+export function isSystems(rel: string, names: ReadonlySet<string>): boolean {
+  return FOLDER_NOTES.test(basename(rel)) || isSidecar(rel, names);
+}
 
 export function isSidecar(rel: string, names: ReadonlySet<string>): boolean {
   const name = basename(rel);

@@ -4,6 +4,7 @@
 import { chmodSync, copyFileSync, existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { RestoreResult } from '../../shared/bridge/backup';
+import type { MailboxSettings } from '../../shared/bridge/email';
 import type { Config } from '../../shared/document/index';
 import { isRecord } from '../../shared/ops-reducer/foreign';
 import type { Host } from '../core/host';
@@ -15,6 +16,7 @@ import { replaceRecord } from './restored-paths';
 
 const META = 'sync-meta.json';
 const CONFIG = 'config.json';
+const MAILBOX = 'email-meta.json';
 
 export type Credentials = Extract<RestoreResult, { ok: true }>['credentials'];
 
@@ -63,7 +65,10 @@ export function settleIn(
     change<Config>(restored, CONFIG, (config) => {
       Object.assign(config, pick(settled, ROLE), { _putBackAfter: settled._toldPhonesAt });
     });
-  for (const name of CREDENTIAL_FILES) {
+  // The vault's password for a mailbox goes to whatever server stands there.
+  const [mailbox, theirs] = [dataDir, restored].map((dir) => recordIn<MailboxSettings>(dir, MAILBOX));
+  const isSame = (['host', 'port', 'user'] as const).every((field) => mailbox![field] === theirs![field]);
+  for (const name of [...CREDENTIAL_FILES, ...(isSame ? [] : [MAILBOX])]) {
     const [from, to] = [join(dataDir, name), join(restored, name)];
     // A vault opens with its own key only.
     rmSync(to, { force: true });

@@ -4,13 +4,18 @@ import { existsSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { INCOMPLETE_MARKER, MANIFEST, UNFINISHED } from './bundle-parts';
 import { bytesOf, readJson, type FileRow } from './preflight';
-import { isSidecar } from './sidecars';
+import { isSidecar, isSystems } from './sidecars';
 
 interface Manifest {
   complete?: boolean;
   filesCopied?: number;
   filesExpected?: number;
-  verified?: { expectedFiles?: number; expectedBytes?: number };
+  verified?: {
+    expectedFiles?: number;
+    expectedBytes?: number;
+    /** The family's records by their files' names. Backups that list them count no files that a system put there. */
+    records?: readonly string[];
+  };
 }
 
 /** Null when there is none, or none that can be read. */
@@ -31,18 +36,23 @@ export function whyUnfinished(picked: string, isBundle: boolean, found: readonly
   if (isMarked || complete === false) return unfinishedWith(filesCopied, filesExpected);
   // It was finished once. Whoever copied it to another drive since may have been cut off.
   const names = new Set(found.map(({ rel }) => rel));
-  const held = found.filter(({ rel }) => !isSidecar(rel, names));
-  const { expectedFiles = 0, expectedBytes = 0 } = verified ?? {};
+  const { expectedFiles = 0, expectedBytes = 0, records } = verified ?? {};
+  const isForeign = records ? isSystems : isSidecar;
+  const held = found.filter(({ rel }) => !isForeign(rel, names));
   if (held.length < expectedFiles) return unfinishedWith(held.length, expectedFiles);
-  const damaged = isBundle && held.find(isDamagedRecord);
-  if (damaged)
-    return `That backup is damaged: the family’s records in its file ${damaged.rel} can’t be read. If you have another backup, use that one instead. Restoring this one brings back everything but them.`;
+  const lost = isBundle && (records?.find((name) => !names.has(name)) ?? held.find(isDamagedRecord)?.rel);
+  if (lost)
+    return `That backup is damaged: the family’s records in its file ${lost} can’t be read. If you have another backup, use that one instead. Restoring this one brings back everything but them.`;
   return bytesOf(held) < expectedBytes ? unfinishedWith() : null;
 }
 
 /** The records lie beside each other; below them are photos and films. */
+export function isRecordFile(rel: string): boolean {
+  return /^[^/]+\.json$/.test(rel);
+}
+
 function isDamagedRecord({ abs, rel }: FileRow): boolean {
-  return /^[^/]+\.json$/.test(rel) && readJson(abs, undefined) === undefined;
+  return isRecordFile(rel) && readJson(abs, undefined) === undefined;
 }
 
 function unfinishedWith(copied?: number, expected?: number): string {

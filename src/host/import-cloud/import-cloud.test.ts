@@ -334,6 +334,19 @@ test('a photo that a parent edited before goes as it is now', async () => {
   expect((await phone.getMedia('a')).bytes).toEqual(await picture('edited'));
 });
 
+test('no file outside the archive goes, whatever a run’s record names', async () => {
+  const mac = await archiveComputer(relay, phone);
+  mac.openFolder();
+  const runId = await mac.add(['a.jpg', 'b.jpg']);
+  const photo = join(mac.dataDir, '..', 'theirs.jpg');
+  writeFileSync(photo, await picture('theirs'));
+  mac.runs._icWrite(mac.runs._icLoad(runId)!, { i: 0, p: { path: photo } });
+  mac.change('a', { photo });
+  expect(await mac.size(runId)).toMatchObject({ count: 1, wouldHold: { 'file-missing': 1 } });
+  expect(await mac.send(runId)).toMatchObject({ counts: { sent: 1 }, held: { 'file-missing': 1 } });
+  expect((await phone.listMedia()).eventIds).not.toContain('a');
+});
+
 test('nothing goes while this computer doesn’t know its own timeline, family or role', async () => {
   const mac = await archiveComputer(relay, phone);
   mac.openFolder();

@@ -57,10 +57,12 @@ export async function _icMeasure(
     const fresh: Tiers = Object.fromEntries(landed.map((tier) => [tier, true]));
     const tiers = { ...item.tiers, ...fresh };
     if (landed.length) mark?.(item, fresh);
-    const size = await stat(item.path).then(
-      (file) => file.size,
-      () => null,
-    );
+    const size = places.insideData(item.path)
+      ? await stat(item.path).then(
+          (file) => file.size,
+          () => null,
+        )
+      : null;
     // A parent may have deleted it meanwhile.
     if (!isQueued(item)) continue;
     if (size === null) {

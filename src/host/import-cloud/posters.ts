@@ -24,8 +24,6 @@ export function findPoster(
   timeline: Timeline,
 ): string | undefined {
   const own = timeline.get(id)?.poster;
-  // Other devices write into moments as well.
-  return [insideData(own) && own, poster, posterPath(path)].find(
-    (file): file is string => typeof file === 'string' && existsSync(file),
-  );
+  // Other devices write into moments as well, and a backup may hold anything.
+  return [own, poster, posterPath(path)].find((file): file is string => insideData(file) && existsSync(file));
 }

@@ -35,7 +35,7 @@ export async function _icUploadItem(
 ): Promise<Extract<Failed, { stop: unknown }> | undefined> {
   const { run, runs } = uploading;
   const path = item.kind === 'video' ? item.path : photoNow(uploading, item);
-  if (!existsSync(path)) return runs._icHold(run, item, 'file-missing') as undefined;
+  if (!isThere(uploading, path)) return runs._icHold(run, item, 'file-missing') as undefined;
   try {
     await (item.kind === 'video' ? uploadVideo(uploading, item) : uploadPhoto(uploading, item, path, next));
   } catch (error) {
@@ -44,6 +44,11 @@ export async function _icUploadItem(
     if (isQueued(item)) runs._icHold(run, item, failed.hold);
   }
   return undefined;
+}
+
+/** What is sent lies in the archive. The journal may have come out of a backup, and names what whoever had it wrote. */
+function isThere({ archive }: Uploading, path: string): boolean {
+  return archive.insideData(path) && existsSync(path);
 }
 
 /** As the parent sees it who sends it: it may have been edited since it came in. */
@@ -65,7 +70,7 @@ async function uploadPhoto(
   delete uploading.ahead;
   if (next?.kind === 'photo') {
     const following = photoNow(uploading, next);
-    if (existsSync(following))
+    if (isThere(uploading, following))
       uploading.ahead = { path: following, cuts: smallerPictures(archive, following, next.tiers) };
   }
   await land(uploading, item, 'orig', { path }, mime);

@@ -4,7 +4,7 @@
 
 import { appendFileSync, existsSync, renameSync, rmSync } from 'node:fs';
 import { basename, join, relative } from 'node:path';
-import { writePieces } from '../archive/places';
+import { isInside, writePieces } from '../archive/places';
 import { _atomicWriteSync } from '../core/atomic-write';
 import type { Host } from '../core/host';
 import { readText } from '../core/private-file';
@@ -98,7 +98,7 @@ export function createImportIndex({
         const [hash, entry] = parsed(line) ?? [];
         if (!hash || !entry) continue;
         const dest = join(dataDir, entry.dest);
-        if (existsSync(dest)) entries.set(hash, { ...entry, dest });
+        if (isInside(dataDir, dest) && existsSync(dest)) entries.set(hash, { ...entry, dest });
       }
       return entries;
     },

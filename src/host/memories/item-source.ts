@@ -67,6 +67,7 @@ export function zipReaders({ parts }: SnapRun): PartReaders {
 /** Why nothing of a part can be read; null when it can. The drive that it lies on may be away for now. */
 export function whyPartFails({ kind, path }: SnapPart): string | null {
   if (kind === 'stream') return null;
+  if (kind === 'missing') return 'not-found';
   try {
     if (kind !== 'zip') return statSync(path!).isDirectory() ? null : 'not-found';
     const verdict = validatePart(path!);

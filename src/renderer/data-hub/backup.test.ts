@@ -144,9 +144,10 @@ test('a restore takes two presses, and one more for a backup that isn’t whole'
     click('#bkRestoreBtn');
     await sees('#bkRestoreMsg', 'That backup didn’t finish. Restore it anyway');
     expect(text('#bkRestoreBtn')).toBe('Restore from a backup…');
-    restore = () => ({ ok: true, files: 21, skipped: 1, credentials: 'unpaired' });
+    restore = () => ({ ok: true, files: 21, skipped: 1, leftOut: 2, credentials: 'unpaired' });
     click('[data-do=restoreAnyway]');
     await sees('#bkRestoreMsg', '✅ Restored 21 files (1 unreadable and skipped) — restarting Kinhaven…');
+    expect(text('#bkRestoreMsg')).toContain('2 files that lie elsewhere were left out.');
     expect(text('#bkRestoreMsg')).toContain('open Use mobile app and enter the code');
     expect(text('#bkRestoreBtn:disabled')).toBe('Restoring…');
     const asked = bridge.calls.filter(({ channel }) => channel === 'backup:restore');

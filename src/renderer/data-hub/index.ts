@@ -9,7 +9,7 @@ import { revealBackup, runBackup } from './backup-card';
 import { _scanImportsFor, pickImportSource, useFoundImport } from './find';
 import './hooks';
 import { bringInNextPart, putImportAway, rereadImportCaptions, runPendingImport } from './import-run';
-import { armRestore, doRestore, restoreDoor, tellOfCut } from './restore';
+import { armRestore, doRestore, findAside, restoreDoor, takeBack, tellOfCut } from './restore';
 import { _icSentInto, icPause, icSend, loadImportRuns } from './send-sheet';
 import { backToDataHub, openBackupSection, openImportSource, renderDataHub } from './view';
 
@@ -34,6 +34,7 @@ export function dataHub(): void {
     runBackup: ({ dataset }) => runBackup(Number(dataset['at'])),
     revealBackup: ({ dataset }) => revealBackup(dataset['dir'] ?? ''),
     armRestore,
+    takeBack,
     restoreHere: () => doRestore(),
     restoreAnyway: () => doRestore({ acceptIncomplete: true }),
   });
@@ -45,4 +46,5 @@ export function dataHub(): void {
   // A folder tells how much of it the family has, also when nobody has opened the hub yet.
   void loadImportRuns();
   void attempt('A restore that was cut off', tellOfCut);
+  void attempt('What a restore set aside', findAside);
 }

@@ -1,12 +1,15 @@
 // The way back from a backup, armed by a first press.
 
-import type { RestoreResult } from '../../shared/bridge/backup';
+import type { RestoreResult, SetAside } from '../../shared/bridge/backup';
 import { $ } from '../core/basics';
+import { fmtWhen } from '../core/dates';
 import { openDialog } from '../core/dialogs';
 import { html, update, type Html } from '../core/markup';
 import { isSecondPress } from '../core/second-press';
 import { HOST } from '../core/state';
 import { grouped, reasonOf } from './words';
+
+type Restored = Extract<RestoreResult, { ok: true }>;
 
 const USUAL = 'Restore from a backup…';
 const RESTORING = 'Restoring…';
@@ -14,6 +17,8 @@ const RESTORING = 'Restoring…';
 let isRestoring = false;
 /** What it says under the button. */
 let said: Html = html``;
+/** The latest first. */
+let aside: readonly SetAside[] = [];
 
 export function restoreBlock(): Html {
   return html`<div class="whole restore">
@@ -26,6 +31,7 @@ export function restoreBlock(): Html {
         ${isRestoring ? RESTORING : USUAL}
       </button>
       <div id="bkRestoreMsg" role="status">${said}</div>
+      <div id="bkAside">${drawAside()}</div>
     </div>
   </div>`;
 }
@@ -38,7 +44,43 @@ export function restoreDoor(): Html {
       <button id="bkRestoreBtn" class="link" data-do="restoreHere">${USUAL}</button>
     </p>
     <div id="bkRestoreMsg" role="status"></div>
+    <div id="bkAside">${drawAside()}</div>
   </div>`;
+}
+
+/** Looks for what restores have set aside: whoever took the wrong backup, or wants one thing back, finds it here. */
+export async function findAside(): Promise<void> {
+  aside = await kinhaven.backup.setAside();
+  update($('bkAside'), drawAside());
+}
+
+function drawAside(): Html {
+  return html`${aside.map(
+    ({ at, path }) =>
+      html`<div class="aside" data-key="${path}">
+        <p>
+          What was here until ${fmtWhen(at)} lies in <code>${path}</code>. Once you don’t need it any more,
+          you can delete that folder.
+        </p>
+        <button class="link" data-do="takeBack" data-dir="${path}" data-live>Take it back…</button>
+        <button class="link" data-do="revealBackup" data-dir="${path}">Show the folder</button>
+      </div>`,
+  )}`;
+}
+
+export function takeBack(button: HTMLElement): void {
+  const isConfirmed = isSecondPress(button, {
+    label: '⚠️ Replace everything on this computer with it',
+    onArm: () =>
+      say(html`What is here now is set aside in turn, and Kinhaven restarts. Click again to go on.`),
+    onDisarm: () => say(html``),
+  });
+  const path = button.dataset['dir'] ?? '';
+  if (isConfirmed)
+    void bringIn(
+      () => kinhaven.backup.takeBack(path),
+      () => html`<b>✅ Everything is back as it was before — restarting Kinhaven…</b>`,
+    );
 }
 
 /** A parent who comes back after a power cut can't see how far it had come. */
@@ -69,18 +111,22 @@ export function armRestore(button: HTMLElement): void {
 }
 
 /** `acceptIncomplete`: a parent knows that the backup isn't whole, and has no better one. */
-export async function doRestore(options: { acceptIncomplete?: boolean } = {}): Promise<void> {
+export function doRestore(options: { acceptIncomplete?: boolean } = {}): Promise<void> {
+  return bringIn(() => kinhaven.backup.restore(options), restoredLine);
+}
+
+async function bringIn(ask: () => Promise<RestoreResult>, done: (answer: Restored) => Html): Promise<void> {
   if (isRestoring) return;
   setRestoring(true);
   let answer: RestoreResult;
   try {
-    answer = await kinhaven.backup.restore(options);
+    answer = await ask();
   } catch (error) {
     setRestoring(false);
     return say(html`Something went wrong: ${reasonOf(error)}`);
   }
   // The app starts anew in a moment, and nothing may be begun before.
-  if (answer.ok) return say(restoredLine(answer));
+  if (answer.ok) return say(done(answer));
   setRestoring(false);
   if (answer.canceled) return say(html``);
   say(
@@ -91,11 +137,17 @@ export async function doRestore(options: { acceptIncomplete?: boolean } = {}): P
   );
 }
 
-function restoredLine({ files, skipped, credentials }: Extract<RestoreResult, { ok: true }>): Html {
+function restoredLine({ files, skipped, leftOut, credentials }: Restored): Html {
   return html`<b>
       ✅ Restored ${grouped(files)} files${skipped > 0 && ` (${grouped(skipped)} unreadable and skipped)`} —
       restarting Kinhaven…
     </b>
+    ${
+      leftOut > 0 &&
+      (leftOut === 1
+        ? 'One file that lies elsewhere was left out.'
+        : `${grouped(leftOut)} files that lie elsewhere were left out.`)
+    }
     ${credentials !== 'kept' && html`<span class="warn">${LINK_UP[credentials]}</span>`}`;
 }
 

@@ -1,3 +1,4 @@
+import type { Milliseconds } from '../document';
 import type { Failure } from '../result';
 import { area, event, request } from './table';
 
@@ -59,11 +60,19 @@ export type RestoreResult =
       ok: true;
       files: number;
       skipped: number;
+      /** Links to files outside the folder that was chosen. */
+      leftOut: number;
       /** Whether this computer stays connected to its relay account, and if not, why. */
       credentials: 'kept' | 'different-account' | 'unpaired';
     }
   /** `needsConfirm`: the backup didn't finish; `error` says what restoring it would mean. */
   | (Failure & { needsConfirm?: 'incomplete' });
+
+/** The family's data as it was before a restore took its place. */
+export interface SetAside {
+  at: Milliseconds;
+  path: string;
+}
 
 /** A place that can take a backup. */
 export interface BackupDestination {
@@ -90,9 +99,13 @@ export interface BackupArea {
   run(options?: { dest?: string; readable?: ReadableMode }): Promise<BackupResult>;
   /** Asks for the backup. The app restarts shortly after it has answered that all is restored. */
   restore(options?: { acceptIncomplete?: boolean }): Promise<RestoreResult>;
+  /** What restores have set aside on this computer, the latest first. */
+  setAside(): Promise<SetAside[]>;
+  /** Brings one of them back in place of what is here, which is set aside in turn. The app restarts as after a restore. */
+  takeBack(path: string): Promise<RestoreResult>;
   /** Whether the last restore was cut off before it was done. It has changed nothing. */
   wasCutOff(): Promise<boolean>;
-  /** Shows a backup in the file manager. */
+  /** Shows a backup, or what was set aside, in the file manager. */
   reveal(dir: string): Promise<boolean>;
   onProgress(callback: (progress: BackupProgress) => void): void;
 }
@@ -101,6 +114,8 @@ export const backup = area<BackupArea>()({
   destinations: request('backup:destinations'),
   run: request('backup:run'),
   restore: request('backup:restore'),
+  setAside: request('backup:set-aside'),
+  takeBack: request('backup:take-back'),
   wasCutOff: request('backup:was-cut-off'),
   reveal: request('backup:reveal'),
   onProgress: event('backup:progress'),

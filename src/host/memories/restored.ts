@@ -1,0 +1,19 @@
+// Runs that came out of a backup. A parent has to start them again and to choose their files anew: the journal may name any
+// file of this computer, and nobody knows who had the drive.
+
+import type { Host } from '../core/host';
+import { createSnapJournals } from './journal';
+import { createLiveState } from './live-state';
+import { isStreamPart } from './records';
+import { readTuning } from './tuning';
+
+/** Throws when the disk refuses. */
+export function restMemories(host: Pick<Host, 'dataDir' | 'now'>): void {
+  const journals = createSnapJournals(host, createLiveState(readTuning()));
+  for (const run of journals._srLoadAll()) {
+    for (const part of run.parts) if (!isStreamPart(part)) part.kind = 'missing';
+    if (!['new', 'held', 'done'].includes(run.state))
+      Object.assign(run, { state: 'paused', paused: true, autoPaused: null });
+    journals._srCompact(run);
+  }
+}
