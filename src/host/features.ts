@@ -83,7 +83,7 @@ export function features(
   afterStart.add('[updater] init skipped:', updater.initAutoUpdate);
   return [
     storageChannels(store, host),
-    calendarChannels(host, store),
+    calendarChannels(host, store, relay.binding.relayNow),
     archive.channels,
     documents.channels,
     backupChannels(host, places),

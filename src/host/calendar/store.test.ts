@@ -6,15 +6,17 @@ import { CAL_TOMB_TTL_MS, calendarChannels } from './store';
 
 let dataDir: string;
 let now: number;
+/** By the relay's clock; this computer's is `now`. */
+let relayNow: number | null;
 let calendar: ReturnType<typeof calendarChannels>;
 const log = vi.fn<(kind: string, detail: unknown) => void>();
 const onDisk = () => JSON.parse(readFileSync(join(dataDir, 'calendar.json'), 'utf8')) as unknown;
 const tellDamaged = vi.fn<(key: string) => void>();
-const open = () => calendarChannels({ dataDir, log, now: () => now }, { tellDamaged });
+const open = () => calendarChannels({ dataDir, log, now: () => now }, { tellDamaged }, () => relayNow);
 
 beforeEach(() => {
   dataDir = join(mkdtempSync(join(tmpdir(), 'kh-calendar-')), 'kinhaven-data');
-  now = 1_000_000;
+  [now, relayNow] = [1_000_000, null];
   log.mockClear();
   tellDamaged.mockClear();
   calendar = open();
@@ -69,11 +71,13 @@ test('a revision changes only what it names, and loses only against a later dele
 test('deletions are forgotten after 90 days, at the next one, and by a new start', async () => {
   await calendar['calendar:delete-event']('old', 0);
   await calendar['calendar:delete-event']('young', 1);
+  // A clock that is ahead ends none early.
   now = CAL_TOMB_TTL_MS;
-  await calendar['calendar:add-event']({ id: 'e1' });
-  expect(onDisk()).toMatchObject({ deleted: [{ id: 'old' }, { id: 'young' }] });
+  await calendar['calendar:delete-event']('e1');
+  expect(onDisk()).toMatchObject({ deleted: [{ id: 'old' }, { id: 'young' }, { id: 'e1' }] });
+  relayNow = CAL_TOMB_TTL_MS;
   await calendar['calendar:delete-event']('e9');
-  expect(onDisk()).toMatchObject({ deleted: [{ id: 'young' }, { id: 'e9' }] });
+  expect(onDisk()).toMatchObject({ deleted: [{ id: 'young' }, { id: 'e1' }, { id: 'e9' }] });
   expect(await calendar['calendar:replace-all']({})).toEqual({ ok: true });
   expect(onDisk()).toEqual({ events: [], deleted: [] });
 });

@@ -19,6 +19,8 @@ type Given = Parameters<CalendarArea['addEvent']>[0];
 export function calendarChannels(
   { dataDir, log, now }: Pick<Host, 'dataDir' | 'log' | 'now'>,
   { tellDamaged }: Pick<Store, 'tellDamaged'>,
+  /** Null while nobody knows. */
+  relayNow: () => number | null,
 ): Handlers<typeof calendar> {
   const file = join(dataDir, 'calendar.json');
   /** The page began with an empty calendar because the disk didn't give this one. */
@@ -93,7 +95,9 @@ export function calendarChannels(
     'calendar:delete-event'(id, at) {
       const store = read();
       const tombstone = { id, at: at ?? now() };
-      const kept = store.deleted.filter((held) => held.id !== id && now() - (held.at || 0) < CAL_TOMB_TTL_MS);
+      // By a clock that is ahead they would end early, and what was deleted would come back.
+      const time = relayNow() ?? 0;
+      const kept = store.deleted.filter((held) => held.id !== id && time - (held.at || 0) < CAL_TOMB_TTL_MS);
       write({ events: store.events.filter((event) => event.id !== id), deleted: [...kept, tombstone] });
       return { ok: true, tombstone };
     },

@@ -9,6 +9,7 @@ import type { Vault } from '../core/vault';
 import type { SyncMeta, SyncMetaFile } from '../sync/sync-meta';
 import { _setRelayToken, createAdoption, RELAY_TOKEN, type Adoption } from './adoption';
 import type { LostAccess } from './lost-access';
+import { createRelayClock, type RelayClock } from './relay-clock';
 import { _base, _isSecure, createSend, type Connecting, type Received, type Sending } from './request';
 import type { WakeSocket } from './wake-socket';
 
@@ -43,6 +44,7 @@ export interface Binding extends SyncMetaFile, Pick<Adoption, 'adopt'> {
    * comes whatever its status is; rejects with `NoAnswer` when there is none. Address and token are read at that moment.
    */
   ask(call: `${string} /v1/${string}`, asking: Asking): Promise<Received>;
+  readonly relayNow: RelayClock['now'];
   _relayToken(): string | null;
   /** Throws when the vault refuses. */
   _setRelayToken(token: string, account: string): void;
@@ -63,6 +65,7 @@ export interface BindingOptions extends Connecting {
 export function createBinding(options: BindingOptions): Binding {
   const { vault, meta, version, heard } = options;
   const send = createSend(options);
+  const clock = createRelayClock();
   const { adopt, settle } = createAdoption(options);
 
   const _relayToken = () => vault.readSecret(RELAY_TOKEN)?.password || null;
@@ -108,9 +111,11 @@ export function createBinding(options: BindingOptions): Binding {
         string
       >;
       const answer = await send(method, _base(to.url) + path, { ...sending, headers: all });
+      clock.hear(answer.headers.date);
       if (watched) heard?.(answer.status);
       return answer;
     },
+    relayNow: clock.now,
     _relayToken,
     _setRelayToken: (token, account) => _setRelayToken(vault, token, account),
     _syncKey: () => vault._syncKey(),
@@ -137,7 +142,9 @@ export function _archiveRefusal(action: string): ArchiveRefusal {
   return { ok: false, archiveOnly: true, error };
 }
 
-type Answered = 'relay:status' | 'relay:get-metadata';
+const TIME_LIMIT = 15_000;
+
+type Answered = 'relay:status' | 'relay:get-metadata' | 'relay:time';
 
 export interface StatusOptions extends Pick<Host, 'settings'> {
   binding: Binding;
@@ -179,6 +186,12 @@ export function bindingChannels({
       const { relayUrl: url = '', relayAccount: account = '' } = binding._syncMeta();
       const token = binding._relayToken() ?? '';
       return { ok: true, url, account, token, paired: Boolean(url && account && token) };
+    },
+    async 'relay:time'() {
+      // A family that syncs through a folder calls it for its mail alone, and the page does that.
+      if (binding.relayNow() === null)
+        await binding.ask('GET /v1/devices', { limit: TIME_LIMIT }).catch(() => undefined);
+      return binding.relayNow();
     },
   };
 }

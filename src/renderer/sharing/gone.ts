@@ -1,7 +1,7 @@
 // What this computer has seen deleted. Absence proves nothing: a record can be missing here because a file was damaged or a
 // backup put back, or because this computer never had it. Only what stands here may be taken away elsewhere for being gone.
 
-import type { Milliseconds } from '../../shared/document';
+import type { Milliseconds, Times } from '../../shared/document';
 import { asId, asText, asTime, isRecord, own, put, type Fields } from '../../shared/ops-reducer/foreign';
 import { state } from '../core/state';
 
@@ -27,7 +27,13 @@ export function noteGone(id: string, at = Date.now()): void {
   // Thousands can go at once.
   if (Math.abs(now - prunedAt) < DAY) return;
   prunedAt = now;
-  for (const [old, goneSince] of Object.entries(gone)) if (now - goneSince > KEPT) delete gone[old];
+  if (Object.values(gone).some((since) => now - since > KEPT)) void forgetOldest(gone);
+}
+
+/** A clock that is ahead would bring back what was deleted. The next save has it. */
+async function forgetOldest(gone: Times): Promise<void> {
+  const now = (await kinhaven.relay.time().catch(() => null)) ?? 0;
+  for (const [id, since] of Object.entries(gone)) if (now - since > KEPT) delete gone[id];
 }
 
 /** When the record was deleted last; 0 for never. It may have been written again since. */

@@ -66,6 +66,8 @@ export interface RelayAccountArea {
    * else: not into storage, a log or the screen.
    */
   getMetadata(): Promise<{ ok: true; url: string; account: string; token: string; paired: boolean }>;
+  /** Now, by the relay's clock: for what is dropped by its age. Null while nobody knows. */
+  time(): Promise<number | null>;
   /** Without an address: the build's relay. `existing` when this computer is in an account there already. */
   register(url?: string): Promise<Result<{ account: string; existing?: true }>>;
   /** Leaves the family's account; what is on this computer stays. */
@@ -144,6 +146,7 @@ export interface RelayAccountArea {
 export const relayAccount = area<RelayAccountArea>()({
   status: request('relay:status'),
   getMetadata: request('relay:get-metadata'),
+  time: request('relay:time'),
   register: request('relay:register', (url?: string): [{ url?: string }] => [{ url }]),
   unpair: request('relay:unpair'),
   startOwn: request('relay:start-own', (keeping: Keeping | null): [{ keeping?: Keeping | null }] => [
