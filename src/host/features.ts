@@ -10,6 +10,7 @@ import { calendarChannels } from './calendar/store';
 import type { AfterStart } from './core/after-start';
 import { diagnosticsChannels, type ErrorLog } from './core/error-log';
 import type { Host } from './core/host';
+import { mailPagesChannels } from './core/mail-pages';
 import { createStore, storageChannels } from './core/store';
 import { createVault, secretsChannels } from './core/vault';
 import { createDocuments } from './documents/documents';
@@ -83,6 +84,7 @@ export function features(
   afterStart.add('[updater] init skipped:', updater.initAutoUpdate);
   return [
     storageChannels(store, host),
+    mailPagesChannels(host, store),
     calendarChannels(host, store, relay.binding.relayNow),
     archive.channels,
     documents.channels,

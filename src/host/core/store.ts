@@ -176,6 +176,7 @@ export function createStore({ dataDir, log, now }: Pick<Host, 'dataDir' | 'log' 
       for (const file of coming.keys()) giveUp(file);
       try {
         for (const name of readdirSync(dataDir)) if (name.endsWith('.json')) unlinkSync(join(dataDir, name));
+        rmSync(join(dataDir, 'inbox'), { recursive: true, force: true });
         return true;
       } catch {
         return false;

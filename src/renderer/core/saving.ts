@@ -4,9 +4,7 @@
 
 import { textOf } from '../../shared/record-text';
 
-/** Members from which on a list is long. */
-const LONG = 2000;
-/** Characters of a piece: a few milliseconds of work. */
+/** Characters of a piece: a few milliseconds of work. A list that holds more is long. */
 const PIECE = 256 * 1024;
 
 interface Save {
@@ -29,7 +27,7 @@ export function saveRecord(key: string, read: () => unknown): Promise<boolean> {
   const again = (): Promise<boolean> => saveRecord(key, read);
   if (earlier) return earlier.isTaken ? (earlier.next ??= earlier.done.then(again, again)) : earlier.done;
   const value = read();
-  if (!Array.isArray(value) || value.length < LONG) return kinhaven.storage.set(key, value);
+  if (!Array.isArray(value) || roomLeft(value, PIECE) >= 0) return kinhaven.storage.set(key, value);
   const save: Save = { read, done: Promise.resolve(false), isTaken: false, next: null, whole: null };
   underWay.set(key, save);
   save.done = inPieces(key, save).finally(() => underWay.delete(key));
@@ -47,6 +45,17 @@ export function watchSaves(): void {
     for (const [key, save] of underWay) save.whole ??= kinhaven.storage.set(key, save.read());
     if (underWay.size) event.preventDefault();
   });
+}
+
+/** What is left of so many characters after those of the value; looks no further once there is nothing left. */
+function roomLeft(value: unknown, room: number): number {
+  if (typeof value === 'string') return room - value.length;
+  if (typeof value !== 'object' || value === null) return room;
+  for (const name in value) {
+    room = roomLeft((value as Record<string, unknown>)[name], room - name.length);
+    if (room < 0) break;
+  }
+  return room;
 }
 
 async function inPieces(key: string, save: Save): Promise<boolean> {

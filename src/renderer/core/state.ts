@@ -16,6 +16,7 @@ import { wellFormedList } from '../../shared/well-formed';
 import { _backfillFolderTombstones, ensureFolders } from './ensure-folders';
 import { call } from './hooks';
 import { allMoments, setFirstMoments, setMoments } from './long-timeline';
+import { withoutPages } from './mail-pages';
 import { html, render, type Html } from './markup';
 import { saveRecord } from './saving';
 
@@ -266,7 +267,7 @@ export function savePeople(): Promise<boolean> {
 /** Saves the keys of dismissed e-mails beside the inbox; the answer is the inbox's. */
 export function saveInbox(): Promise<boolean> {
   void save('dismissedEmails', () => state.dismissedEmails ?? []);
-  return save('inbox', () => state.inbox);
+  return save('inbox', () => withoutPages(state.inbox));
 }
 
 export function saveNewsletters(): Promise<boolean> {

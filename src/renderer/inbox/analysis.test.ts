@@ -6,10 +6,16 @@ import { analyzeEmail, needsAnalysis } from './analysis';
 import { rememberChildFact } from './child-facts';
 import { processInboxAnalysisQueue } from './queue';
 
+let saved: string[];
+
 beforeEach(() => {
   vi.useFakeTimers({ now: new Date('2026-06-10T02:00:00Z') });
   vi.stubGlobal('document', { getElementById: () => null });
-  fakeBridge({ 'storage:set': () => true });
+  saved = [];
+  fakeBridge({
+    'storage:set': (key) => !!saved.push(key),
+    'mail-pages:keep-only': () => undefined,
+  });
   Object.assign(state, {
     config: { folders: [{ id: 'f1', name: 'School stuff' }] },
     family: [{ id: 'ava', name: 'Ava' }],
@@ -134,16 +140,18 @@ test('a new reading keeps what a parent did with a date, as long as its day and 
   expect((await analyzeEmail(it)).dates![0]).not.toHaveProperty('added');
 });
 
-test('the queue reads all mail, also what arrives meanwhile, and stops at one that fails', async () => {
+test('the queue reads all mail that waits, also what arrives meanwhile, saves once, and stops at one that fails', async () => {
   vi.spyOn(console, 'error').mockReturnValue();
-  state.inbox = [mail({ id: 'a', text: 'Hello' }), mail({ id: 'b', text: 'Hello' })];
+  const filed = mail({ id: 'f', text: 'Hello', filed: true });
+  state.inbox = [mail({ id: 'a', text: 'Hello' }), mail({ id: 'b', text: 'Hello' }), filed];
   const pass = processInboxAnalysisQueue();
   await processInboxAnalysisQueue();
-  expect(state.inbox.map(needsAnalysis)).toEqual([false, true]);
+  expect(state.inbox.map(needsAnalysis)).toEqual([false, true, true]);
   state.inbox.push(mail({ id: 'c', text: 'Hello' }));
   await vi.runAllTimersAsync();
   await pass;
-  expect(state.inbox.some(needsAnalysis)).toBe(false);
+  expect(state.inbox.filter(needsAnalysis)).toEqual([filed]);
+  expect(saved.filter((key) => key === 'inbox')).toHaveLength(1);
 
   const broken = mail({ id: 'd', text: 'Hello' });
   Object.defineProperty(broken, 'suggestion', {

@@ -15,8 +15,9 @@ import {
   wordsOfMail,
 } from '../../shared/mail-text';
 import { ensureFolders } from '../core/ensure-folders';
+import { bringPages } from '../core/mail-pages';
 import { matchSenderRule } from '../core/sender-rules';
-import { saveInbox, saveMemory, state } from '../core/state';
+import { saveMemory, state } from '../core/state';
 import { peopleWithEmail } from '../people/contacts';
 import { _isReplyInboxItem } from './item';
 import { datesIn, seriesOf, slotOf } from './proposals';
@@ -27,16 +28,21 @@ const TITLE_LENGTH = 60;
 const OWN_RECIPES = 'rl-seed-your';
 
 /** Whether its suggestion is missing or of another version. An e-mail that had nothing to read is not read again. */
-export function needsAnalysis({ text, html, attachments, suggestion }: InboxItem): boolean {
-  if (!text && !html && !attachments?.length) return false;
+export function needsAnalysis({ text, html, apart, attachments, suggestion }: InboxItem): boolean {
+  if (!text && !html && !apart?.length && !attachments?.length) return false;
   return !suggestion || (!suggestion.empty && suggestion._v !== VERSION);
 }
 
-/** Reads the e-mail and keeps what it suggests. */
+/** Reads the e-mail for what to do with it. The caller saves the inbox. */
 export async function analyzeEmail(it: InboxItem): Promise<Suggestion> {
+  await bringPages(it);
+  return (it.suggestion = suggestionFor(it));
+}
+
+function suggestionFor(it: InboxItem): Suggestion {
   const content = cleanEmailContent(it);
   const hasFiles = !!it.attachments?.length;
-  if (!content && !hasFiles) return keep(it, { empty: true });
+  if (!content && !hasFiles) return { empty: true };
 
   ensureFolders(state.config);
   const { subject = '', text = '' } = it;
@@ -46,7 +52,7 @@ export async function analyzeEmail(it: InboxItem): Promise<Suggestion> {
   const location = extractLocation(words);
   const rsvp = extractRsvp(words);
   const keepWorthwhile = hasFiles || dates.length > 0;
-  return keep(it, {
+  return {
     tldr: composeSummary({ subject, text: words }, { events: dates, location }),
     dates,
     relatedTo: child || 'family',
@@ -62,7 +68,7 @@ export async function analyzeEmail(it: InboxItem): Promise<Suggestion> {
     safeToDelete: !keepWorthwhile && !rsvp && !isRecipe(it) && !isLetter(it),
     analyzedAt: Date.now(),
     _v: VERSION,
-  });
+  };
 }
 
 /** What somebody whom the family knows wrote to it may lie in no other mailbox. A partner forwards. */
@@ -73,13 +79,6 @@ function isLetter(it: InboxItem): boolean {
 
 function isRecipe(it: InboxItem): boolean {
   return guarded('recipe', false, () => _khDeskIsRecipe(it, kinhavenSettings));
-}
-
-function keep(it: InboxItem, suggestion: Suggestion): Suggestion {
-  it.suggestion = suggestion;
-  // One that the disk refuses goes in with the next save.
-  void saveInbox();
-  return suggestion;
 }
 
 /** A date that is on the calendar, or that a parent set aside, stays so. */

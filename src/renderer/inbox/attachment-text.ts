@@ -2,6 +2,7 @@
 // this address, and everything is read on this computer.
 
 import type { EmailAttachment, InboxItem } from '../../shared/document';
+import { bringPages } from '../core/mail-pages';
 import { saveInbox, state } from '../core/state';
 import { refresh } from '../core/views';
 import { AttachmentError, fetchAttachmentBytes } from './attachment-bytes';
@@ -52,7 +53,8 @@ export async function _backfillAttText(): Promise<void> {
 }
 
 function isUnread(item: InboxItem): boolean {
-  const { kind, isReply, attText, _attTried, relayId } = item;
+  const { kind, isReply, apart, _attTried, relayId } = item;
+  const attText = item.attText || apart?.includes('attText');
   if (kind !== 'email' || isReply || _attTried || !relayId) return false;
   return (!attText || _attTried === 0) && readableOf(item).length > 0;
 }
@@ -66,6 +68,7 @@ async function readLate(item: InboxItem): Promise<boolean> {
     return false;
   }
   if (text) {
+    await bringPages(item);
     item.attText = text;
     try {
       item.proposals = readProposals(item);

@@ -5,6 +5,7 @@ import type { InboxItem } from '../../shared/document';
 import { toast, uid } from '../core/basics';
 import { noteAccount } from '../core/family-account';
 import { call } from '../core/hooks';
+import { bringPages } from '../core/mail-pages';
 import { saveConfig, saveInbox, state } from '../core/state';
 import { refresh, suggestAgain } from '../core/views';
 import { NOT_SAVED } from '../sharing/change';
@@ -118,7 +119,7 @@ function dropDealtWith({ deleted }: Listing): void {
 /** Brings an e-mail in, unless it is here or was dealt with. */
 async function takeIn(entry: ListedEmail, access: MailboxAccess): Promise<InboxItem | null> {
   const known = heldAs(entry);
-  if (known && isSame(known, entry)) {
+  if (known && (await isSame(known, entry))) {
     // The relay wasn't reached when it was dealt with.
     if (mayGo(known) && entry.id) _assertEmailTombstone(access, entry.id);
     return null;
@@ -150,10 +151,12 @@ function heldAs(entry: ListedEmail): InboxItem | undefined {
   );
 }
 
-function isSame({ relayId, from, text, html }: InboxItem, entry: ListedEmail): boolean {
-  return (
-    !relayId || relayId === entry.id || (from === entry.from && text === entry.text && html === entry.html)
-  );
+async function isSame(item: InboxItem, entry: ListedEmail): Promise<boolean> {
+  const { relayId, from, text } = item;
+  if (!relayId || relayId === entry.id) return true;
+  if (from !== entry.from || text !== entry.text) return false;
+  await bringPages(item);
+  return item.html === entry.html;
 }
 
 function itemOf(entry: ListedEmail): InboxItem {

@@ -4,7 +4,7 @@ import { vi } from 'vitest';
 import { createFamily } from '../../../tools/phone';
 import { startRelay } from '../../../tools/relay/server';
 import { trustingFetch } from '../../../tools/relay/trust';
-import type { FamilyDocument } from '../../shared/document';
+import type { FamilyDocument, MailPage } from '../../shared/document';
 import { fakeBridge, type Answers } from '../core/fake-bridge';
 
 export type TestFamily = Awaited<ReturnType<typeof openFamily>>;
@@ -32,6 +32,8 @@ export async function openFamily() {
 
 export interface Disk {
   records: Partial<FamilyDocument>;
+  /** The long texts of its mail. */
+  pages?: Record<string, MailPage>;
   /** Or only for these records: there is always room for a small one. */
   full?: boolean | (keyof FamilyDocument)[];
 }
@@ -48,6 +50,17 @@ export async function startComputer(family: TestFamily, disk: Disk = { records: 
       if (!isFull) Object.assign(disk.records, { [key]: structuredClone(value) });
       return !isFull;
     },
+    'mail-pages:read': (ids) => ids.map((id) => disk.pages?.[id] ?? null),
+    'mail-pages:keep'(pages) {
+      if (disk.full) return [];
+      disk.pages = { ...disk.pages, ...pages };
+      return Object.keys(pages);
+    },
+    'mail-pages:keep-only'(ids) {
+      const kept = Object.entries(disk.pages ?? {}).filter(([id]) => ids.includes(id));
+      disk.pages = Object.fromEntries(kept);
+    },
+    'relay:time': () => Date.now(),
     'relay:get-metadata': () => ({ ok: true, url: relay.url, account, token, paired: true }),
     'doc:extract-text': ({ buffer }) => ({ ok: true, text: Buffer.from(buffer ?? []).toString() }),
     ...answers,

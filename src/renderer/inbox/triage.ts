@@ -42,6 +42,18 @@ export function _emitTriageDesk(
     console.error('The other devices don’t hear of an e-mail:', error);
   }
   applyOp(state, op, { now: Date.now, uid, myRole: myRole() });
-  void saveConfig();
+  saveSoon();
   syncPushSoon();
+}
+
+let isSaveDue = false;
+
+/** One write for all that a parent does at once. */
+function saveSoon(): void {
+  if (isSaveDue) return;
+  isSaveDue = true;
+  queueMicrotask(() => {
+    isSaveDue = false;
+    void saveConfig();
+  });
 }

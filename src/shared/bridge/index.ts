@@ -15,6 +15,7 @@ import { health } from './health';
 import { importCloud } from './import-cloud';
 import { importData } from './import-data';
 import { media } from './media';
+import { mailPages } from './mail-pages';
 import { mailSend } from './mail-send';
 import { mobile } from './mobile';
 import { newsletter } from './newsletter';
@@ -69,6 +70,7 @@ export const areas = {
   health,
   importCloud,
   importData,
+  mailPages,
   media,
   mobile,
   newsletter,

@@ -13,6 +13,8 @@ export interface InboxItem {
   date?: string;
   text?: string;
   html?: string;
+  /** What of it lies in a file of its own. It is here once somebody needed it. */
+  apart?: (keyof MailPage)[];
   attachments?: EmailAttachment[];
   proposals?: Proposal[];
   /** Version of the date reading that made the proposals. */
@@ -45,6 +47,9 @@ export interface InboxItem {
   calendarBannerDismissed?: boolean;
   suggestion?: Suggestion | null;
 }
+
+/** What is long in an e-mail, and needed only by who reads it. */
+export type MailPage = Pick<InboxItem, 'html' | 'attText'>;
 
 export interface EmailAttachment {
   id?: string;

@@ -5,6 +5,7 @@ import { cleanEmailContent } from '../../../shared/mail-text';
 import { $, toast } from '../../core/basics';
 import { titled } from '../../core/dialog-title';
 import { openDialog } from '../../core/dialogs';
+import { bringPages } from '../../core/mail-pages';
 import { html, render, type Html } from '../../core/markup';
 import { _photoSrc } from '../../core/outbox';
 import { momentById, redrawMoments, tellCaption } from '../../moments/store';
@@ -19,9 +20,10 @@ const CAPTION = 60;
 
 let _capPickText = '';
 
-export function useEmailAsCaption(): void {
+export async function useEmailAsCaption(): Promise<void> {
   const item = openInboxItem();
   if (!item) return toast('Open an email first');
+  await bringPages(item);
   const words = cleanEmailContent(item).trim();
   if (!words) return toast('This email has no text to use');
   _capPickText = words.slice(0, COMMENT);

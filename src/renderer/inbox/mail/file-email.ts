@@ -5,6 +5,7 @@ import type { Child, Folder, InboxItem, Milliseconds } from '../../../shared/doc
 import { _senderEmail, wordsOfMail } from '../../../shared/mail-text';
 import { toast } from '../../core/basics';
 import { call } from '../../core/hooks';
+import { bringPages } from '../../core/mail-pages';
 import { emitSyncOp } from '../../core/outbox';
 import { learnSenderFolder } from '../../core/sender-rules';
 import { state } from '../../core/state';
@@ -71,6 +72,7 @@ async function file(item: InboxItem): Promise<void> {
   }
   const putBack = showFiling(item.id);
   try {
+    await bringPages(item);
     const known = new Set(state.config.folders);
     // The other parent's computer files the e-mail too, and makes the same folder for it.
     const folder = await createCustomFolder(wanted, '', undefined, { isShared: true });

@@ -5,6 +5,7 @@ import { $, toast } from '../../core/basics';
 import { fmtWhen } from '../../core/dates';
 import { hideDialog, keepDialog, showDialog } from '../../core/dialogs';
 import { call } from '../../core/hooks';
+import { bringPages } from '../../core/mail-pages';
 import { html, render } from '../../core/markup';
 import { getContactName } from '../screen/contacts';
 import { drawInbox, itemById, keepSilently } from '../screen/record';
@@ -27,7 +28,9 @@ export async function openEmailModal(id: string): Promise<void> {
     fill(item);
     showDialog(VEIL);
     _currentEmailId = id;
+    const came = bringPages(item);
     await markRead(item);
+    if ((await came) && _currentEmailId === id) showWords(item);
   } catch (error) {
     toast(`Error opening email: ${(error as Error).message}`);
   }
@@ -43,14 +46,13 @@ export function openInboxItem(): InboxItem | undefined {
 
 function fill(item: InboxItem): void {
   const { card } = dialog();
-  const { subject, from = '', date = '', text = '', attachments } = item;
+  const { subject, from = '', date = '', attachments } = item;
   const title = subject || '(no subject)';
   card.setAttribute('aria-label', title);
   put('emailViewSubject', title);
   put('emailViewFrom', senderOf(from)).title = from;
   put('emailViewDate', fmtWhen(date));
-  put('emailViewText', text.trim() || '(no text body)');
-  showBody($('emailViewHtml')!, item);
+  showWords(item);
   drawAttachments($('emailViewAtts')!, item);
   if (attachments?.length)
     setTimeout(() => {
@@ -59,6 +61,11 @@ function fill(item: InboxItem): void {
   $('emailSuggestionsArea')!.hidden = true;
   $('emailSuggestions')!.replaceChildren();
   card.querySelector('.words')?.scrollTo(0, 0);
+}
+
+function showWords(item: InboxItem): void {
+  put('emailViewText', item.text?.trim() || '(no text body)');
+  showBody($('emailViewHtml')!, item);
 }
 
 /** The name that the family gave this very address. One that the sender chose could be anybody's. */

@@ -10,6 +10,7 @@ import {
 import { toast } from '../../core/basics';
 import { call } from '../../core/hooks';
 import { html, type Html } from '../../core/markup';
+import { bringPages } from '../../core/mail-pages';
 import { state } from '../../core/state';
 import { readPicture, turned } from '../../photo-editor/canvas';
 import { addRecipe, changeRecipe, folderForRecipe, recipesChanged } from '../../recipes/store';
@@ -88,6 +89,7 @@ export async function khDeskSaveRecipe(emailId: string, destListId?: string): Pr
 }
 
 async function save(item: InboxItem, listId: string | undefined): Promise<void> {
+  await bringPages(item);
   const fetched = await fetchSharedPage(item);
   const { title, ingredients, method } = _khDeskParseRecipe(item);
   const isFound = ingredients || method;

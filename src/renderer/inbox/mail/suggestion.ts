@@ -3,8 +3,9 @@
 import type { InboxItem, Suggestion } from '../../../shared/document';
 import { _senderEmail } from '../../../shared/mail-text';
 import { $, toast } from '../../core/basics';
+import { bringPages } from '../../core/mail-pages';
 import { html, render, type Html } from '../../core/markup';
-import { state } from '../../core/state';
+import { saveInbox, state } from '../../core/state';
 import { peopleWithEmail } from '../../people/contacts';
 import { analyzeEmail, needsAnalysis } from '../analysis';
 import { getContactName } from '../screen/contacts';
@@ -39,6 +40,7 @@ export async function allowKinhavenSuggestFromModal(): Promise<void> {
 async function fill(panel: HTMLElement, item: InboxItem): Promise<void> {
   if (item.suggestion && !needsAnalysis(item)) {
     try {
+      await bringPages(item);
       renderSuggestion(item);
     } catch (error) {
       render(panel, failure("Couldn't show the suggestions", error, 're-read the email'));
@@ -48,6 +50,7 @@ async function fill(panel: HTMLElement, item: InboxItem): Promise<void> {
   render(panel, busy('Reading the email…'));
   try {
     await analyzeEmail(item);
+    void saveInbox();
     // Another one may be open by now.
     if (openInboxItem() === item) renderSuggestion(item);
     drawInbox();

@@ -3,6 +3,7 @@
 import type { InboxItem } from '../../../shared/document';
 import { _senderEmail, extractOriginalSender, wordsOfMail } from '../../../shared/mail-text';
 import { toast, uid } from '../../core/basics';
+import { bringPages } from '../../core/mail-pages';
 import { state } from '../../core/state';
 import { peopleWithEmail } from '../../people/contacts';
 import { keepChange } from '../../sharing/change';
@@ -27,6 +28,7 @@ export function writerOf(item: InboxItem): { name: string; email: string } {
 export async function saveSenderAsContact(id: string): Promise<void> {
   const item = itemById(id);
   if (!item) return;
+  await bringPages(item);
   const { email, name } = writerOf(item);
   await saveEmailAsContact(id, email, name);
 }

@@ -1,10 +1,12 @@
 // An e-mail is done, comes back, or is deleted. The family's other devices learn it; whatever the relay says, it holds here.
 
+import type { InboxItem } from '../../../shared/document';
 import { toast } from '../../core/basics';
 import { state } from '../../core/state';
 import { NOT_SAVED } from '../../sharing/change';
 import { keepMail } from '../change';
 import { dismissEmail, markDone, markReopened, waitingSince } from '../item';
+import { settlePages } from '../pages';
 import { _emitTriageDesk } from '../triage';
 import { drawInbox, itemById, keepSilently } from './record';
 
@@ -29,22 +31,31 @@ export async function reopenInbox(id: string): Promise<void> {
   });
 }
 
-/**
- * Answers whether it is gone for good. `skipConfirm`: the parent has said so already. `quiet`: it is only tidied away, and the
- * caller draws the inbox.
- */
-export async function deleteInboxItem(id: string, skipConfirm = false, quiet = false): Promise<boolean> {
+/** Answers whether it is gone for good. `skipConfirm`: the parent has said so already. */
+export async function deleteInboxItem(id: string, skipConfirm = false): Promise<boolean> {
   if (!skipConfirm && !confirm('Delete this email?')) return false;
   const item = itemById(id);
-  if (item) dismissEmail(item);
-  state.inbox = state.inbox.filter((each) => each.id !== id);
+  const saved = await removeMail(item ? [item] : [], { draw: drawInbox });
+  toast(saved ? 'Email deleted' : NOT_SAVED);
+  return saved;
+}
+
+/** `isOld`: nobody wanted it gone. Its age alone counts for less than whatever a parent did with it since, on any device. */
+export async function removeMail(
+  items: readonly InboxItem[],
+  { isOld = false, draw }: { isOld?: boolean; draw: () => void },
+): Promise<boolean> {
+  const gone = new Set(items);
+  for (const item of items) dismissEmail(item);
+  state.inbox = state.inbox.filter((item) => !gone.has(item));
   const saved = await keepMail({
-    handled: item ? [item] : [],
-    // Old age alone counts for less than whatever a parent has done with it since, on any device.
-    tell: () =>
-      _emitTriageDesk(item?.relayId, 'delete', { at: quiet && item ? waitingSince(item) + 1 : undefined }),
-    draw: quiet ? undefined : drawInbox,
+    handled: items,
+    tell() {
+      for (const item of items)
+        _emitTriageDesk(item.relayId, 'delete', { at: isOld ? waitingSince(item) + 1 : undefined });
+    },
+    draw,
   });
-  if (!quiet) toast(saved ? 'Email deleted' : NOT_SAVED);
+  if (saved) void settlePages();
   return saved;
 }

@@ -5,7 +5,7 @@ import { toast } from '../../core/basics';
 import { state } from '../../core/state';
 import { hasHeardFamily } from '../heard';
 import { _inboxHandled, waitingSince } from '../item';
-import { deleteInboxItem } from './dealt-with';
+import { removeMail } from './dealt-with';
 import { drawInbox } from './record';
 
 const DAY_MS = 24 * 60 * 60 * 1000;
@@ -15,20 +15,16 @@ const LAST_PASS = 'kh-inbox-housekeep-at';
 /** Once a day on each computer. Answers how many e-mails it deleted. */
 export async function _inboxHousekeep(now: Milliseconds = Date.now()): Promise<number> {
   // A parent may have taken an old e-mail back while this computer was away.
-  if (now - lastPass() < DAY_MS || !hasHeardFamily()) return 0;
+  if (Math.abs(now - lastPass()) < DAY_MS || !hasHeardFamily()) return 0;
   // First of all: drawing the inbox begins a pass, and a pass ends by drawing it.
   noteThePass(now);
-  const stale = _inboxStaleIds(state.inbox, now);
-  let gone = 0;
-  for (const id of stale) {
-    try {
-      if (await deleteInboxItem(id, true, true)) gone++;
-    } catch (error) {
-      console.warn('[inbox] housekeep delete failed:', (error as Error).message);
-    }
-  }
-  if (stale.length) drawInbox();
+  // This computer's clock may be a month ahead, for a child's game, and what goes is gone for the whole family.
+  const time = _inboxStaleIds(state.inbox, now).length ? await kinhaven.relay.time() : null;
+  const stale = new Set(time === null ? [] : _inboxStaleIds(state.inbox, time));
+  const gone = stale.size;
   if (!gone) return 0;
+  const old = state.inbox.filter(({ id }) => stale.has(id));
+  if (!(await removeMail(old, { isOld: true, draw: drawInbox }))) return 0;
   const emails = gone === 1 ? '1 old email' : `${gone} old emails`;
   toast(`${emails} tidied away — the inbox keeps mail for 30 days`);
   return gone;

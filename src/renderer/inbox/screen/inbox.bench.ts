@@ -2,14 +2,13 @@
 // was filed or done long ago: beside an inbox that holds nothing else than what still waits.
 
 import { inBrowser } from '../../../../tools/page-bench';
+import { usualMail, WAITING } from '../../../../tools/usual-mail';
 import type { InboxItem } from '../../../shared/document';
 
-const WAITING = 50;
 const ALL = 5000;
 const ROUNDS = 40;
 /** Until the browser has compiled what runs again and again. */
 const WARM_UP = 40;
-const HOUR = 3_600_000;
 
 const page = `
 import { listenForActions } from './src/renderer/core/actions';
@@ -23,7 +22,7 @@ export default async function bench(): Promise<{ name: string; value: string }[]
   const view = '<section class="view" id="view-inbox"></section>';
   return await inBrowser(page, view, async (inTab) => {
     const measured = (count: number) =>
-      inTab((tab) => tab.evaluate(inPage, { mail: mails(count), rounds: ROUNDS, warmUp: WARM_UP }));
+      inTab((tab) => tab.evaluate(inPage, { mail: usualMail(count), rounds: ROUNDS, warmUp: WARM_UP }));
     const [small, big] = [await measured(WAITING), await measured(ALL)];
     return (['drawing', 'typing'] as const).flatMap((what) => [
       { name: `${what}, ${WAITING} emails`, value: `${small[what].toFixed(2)} ms` },
@@ -37,32 +36,6 @@ export default async function bench(): Promise<{ name: string; value: string }[]
       },
     ]);
   });
-}
-
-/** The newest ones wait; of the others, one is filed and the next is done. */
-function mails(count: number): InboxItem[] {
-  const now = Date.now();
-  return Array.from({ length: count }, (_, i) => ({
-    id: `m${i}`,
-    relayId: `r${i}`,
-    kind: 'email',
-    from: `sender-${i % 40}@school.example`,
-    subject: `News of week ${i}`,
-    date: new Date(now - i * HOUR).toISOString(),
-    text: `Dear families, here is what happens in week ${i}. ${'Please bring a hat and a bottle of water. '.repeat(60)}`,
-    html: `<p>Dear families, here is what happens in week ${i}.</p>`,
-    attachments: [{ id: 'a', name: 'Notice.pdf', type: 'application/pdf', size: 1000 }],
-    attText: 'Notice',
-    proposals: [
-      { date: '2031-02-03', title: 'Sports day' },
-      { date: '2031-02-04', time: '18:00', title: 'Parents’ evening' },
-    ],
-    _propsV: 9,
-    _attTried: 1,
-    read: i % 2 > 0,
-    suggestion: { empty: true },
-    status: i < WAITING ? null : i % 2 ? 'filed' : 'actioned',
-  }));
 }
 
 interface Tab {

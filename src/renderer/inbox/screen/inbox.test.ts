@@ -21,10 +21,12 @@ const DAY = 86_400_000;
 const now = new Date(2026, 5, 15, 12).getTime();
 const asked = vi.fn<(question: string) => boolean>();
 /** `full`: for everything, or for one record alone. */
-let disk: { full?: boolean | string; events: CalendarEvent[] };
+let disk: { full?: boolean | string; events: CalendarEvent[]; saves: string[] };
 /** What the relay was asked to drop. */
 let dropped: string[];
 let opened: InboxItem | undefined;
+/** How far the relay's clock is ahead of this computer's. */
+let clock = 0;
 const drawn = vi.fn<(item: InboxItem) => void>();
 
 beforeAll(() => {
@@ -41,11 +43,13 @@ beforeEach(() => {
     if (method === 'DELETE') dropped.push(url.split('/').at(-1) ?? '');
     return new Response('{}');
   });
-  [disk, dropped, opened] = [{ events: [] }, [], undefined];
+  [disk, dropped, opened, clock] = [{ events: [], saves: [] }, [], undefined, 0];
   localStorage.setItem('kh-inbox-housekeep-at', String(now));
   document.body.innerHTML = '<i id="inboxBadge"></i><section id="view-inbox"></section><i id="toast"></i>';
   fakeBridge({
-    'storage:set': (key) => disk.full !== true && disk.full !== key,
+    'storage:set': (key) => !!disk.saves.push(key) && disk.full !== true && disk.full !== key,
+    'mail-pages:keep-only': () => undefined,
+    'relay:time': () => now + clock,
     'relay:get-metadata': () => ({
       ok: true,
       url: 'https://relay.example',
@@ -396,16 +400,21 @@ test('once a day, mail that nobody dealt with for 30 days is tidied away', async
   const dated = (age: number) => new Date(now - age).toISOString();
   mail({ subject: 'Just 30 days', date: dated(30 * DAY) });
   mail({ subject: 'Old', date: dated(30 * DAY + 1), relayId: 'r-old' });
+  mail({ subject: 'Older', date: dated(31 * DAY), relayId: 'r-older' });
   mail({ subject: 'Filed', date: dated(400 * DAY), filed: true });
   mail({ subject: 'Undated', date: 'soon' });
   mail({ subject: 'Taken back', date: dated(90 * DAY), reopenedAt: now - DAY });
   expect(await _inboxHousekeep(now)).toBe(0);
-  localStorage.removeItem('kh-inbox-housekeep-at');
+  // A child has set this computer's clock a month ahead for a game.
+  clock = -DAY;
+  expect(await _inboxHousekeep(now + 31 * DAY)).toBe(0);
+  [clock, disk.saves] = [0, []];
   switchView('inbox');
   await settled();
   expect(state.inbox.map(({ subject }) => subject)).not.toContain('Old');
-  expect([state.inbox.length, dropped, told()]).toEqual([4, ['r-old'], ['delete']]);
-  expect(said()).toBe('1 old email tidied away — the inbox keeps mail for 30 days');
+  expect([state.inbox.length, dropped, told()]).toEqual([4, ['r-old', 'r-older'], ['delete', 'delete']]);
+  expect(said()).toBe('2 old emails tidied away — the inbox keeps mail for 30 days');
+  expect(disk.saves.toSorted()).toEqual(['config', 'dismissedEmails', 'inbox', 'listOps']);
   expect(_inboxStaleIds(state.inbox, now + 31 * DAY)).toHaveLength(2);
 });
 

@@ -3,6 +3,7 @@
 import type { InboxItem } from '../../../shared/document';
 import { wordsOfMail } from '../../../shared/mail-text';
 import { $ } from '../../core/basics';
+import { bringPages } from '../../core/mail-pages';
 import { addLettersItem, keepLetters, type LetterFields } from '../../letters/store';
 import { keepMail } from '../change';
 import { markFiled, REPLY } from '../item';
@@ -23,6 +24,7 @@ export async function saveInboxReplyAsLetter(id: string): Promise<void> {
 }
 
 async function save(item: InboxItem): Promise<void> {
+  await bringPages(item);
   // On disk first: nothing else has the letter once the relay has let go of the e-mail.
   if (!(await (unsaved.has(item) ? keepLetters({}) : addLettersItem(letterOf(item))))) {
     unsaved.add(item);

@@ -3,6 +3,7 @@
 import type { CalendarEvent, InboxItem, Proposal, SuggestionDate } from '../../../shared/document';
 import { $ } from '../../core/basics';
 import { writeDate } from '../../core/dates';
+import { bringPages } from '../../core/mail-pages';
 import { state } from '../../core/state';
 import { refreshCurrentView } from '../../core/views';
 import { _calDupConfirmDesk, _calMatchDesk } from '../../calendar/match';
@@ -36,6 +37,7 @@ export async function approveProposal(
     wanted.date = corrected.date || proposal.date;
     wanted.time = corrected.time;
   }
+  await bringPages(item);
   const notes = [eventNotesFrom(item), _rangeNoteDesk(wanted)].filter(Boolean).join(' · ');
   const told = await once(proposal, () => add(wanted, { kidId: item.kidId ?? null, notes }));
   if (!told) return;
@@ -58,6 +60,7 @@ export async function addSuggestionDateToCalendar(id: string, i: number, fromEdi
   const about = date.relatedChild?.toLowerCase();
   const child = about && state.family.find(({ name }) => name?.toLowerCase() === about);
   const wanted = { ...date, title: date.title || item.subject || 'Event' };
+  await bringPages(item);
   const told = await once(date, () =>
     add(wanted, { kidId: (child && child.id) || null, notes: eventNotesFrom(item) }),
   );

@@ -5,10 +5,13 @@ import { timeOf } from '../../core/dates';
 import { chip } from '../../core/fields';
 import { call } from '../../core/hooks';
 import { html, update, type Html } from '../../core/markup';
+import { isAway } from '../../core/mail-pages';
 import { saveInbox, state } from '../../core/state';
 import { _sync } from '../../core/sync-state';
 import { _backfillAttText } from '../attachment-text';
 import { _renderInboxBlockedTopDesk } from '../blocked-view';
+import { _inboxHandled } from '../item';
+import { bringWaiting } from '../pages';
 import { readProposals } from '../proposals';
 import { _applyTriageToInboxDesk } from '../triage-fold';
 import { beginFeed, currentFilter, filters, renderInboxFeed, type Filter } from './feed';
@@ -38,6 +41,7 @@ export function renderInbox(): void {
     // The mail shows without it.
   }
   updateInboxBadge();
+  void bringWaiting();
   readAnew();
   void _backfillAttText();
   void attempt('Shared pages of emails', () => call('_backfillShareText'));
@@ -116,11 +120,12 @@ function toolbar(): Html {
     />`;
 }
 
-/** Once for each e-mail and version. One whose dates can't be read keeps those that it had. */
+/** Once for each e-mail that waits, and version. One whose dates can't be read keeps those that it had. */
 function readAnew(): void {
-  const stale = state.inbox.filter(
-    ({ kind, isReply, _propsV }) => kind === 'email' && !isReply && _propsV !== PROPOSALS,
-  );
+  const stale = state.inbox.filter((item) => {
+    const { kind, isReply, _propsV } = item;
+    return kind === 'email' && !isReply && _propsV !== PROPOSALS && !_inboxHandled(item) && !isAway(item);
+  });
   if (!stale.length) return;
   for (const item of stale) {
     try {
