@@ -15,7 +15,8 @@ export interface Household {
   family: readonly Pick<Child, 'id'>[];
 }
 
-type Rule = (moment: Moment, household: Household) => boolean;
+/** What keeps a moment back: it stays on this computer, is somebody's private health, or lies in a folder of the admin's. */
+export type Reason = 'here' | 'private' | 'admin';
 
 /**
  * Something that was asked about. The door makes it, and the bridge takes nothing else where a family's records go out.
@@ -23,22 +24,33 @@ type Rule = (moment: Moment, household: Household) => boolean;
 export type Leaving<T> = T & { readonly [asked]: true };
 declare const asked: unique symbol;
 
-/** What keeps a moment back from whom. A new reason becomes a line in each row that it counts for. */
-const KEPT_FROM: { readonly [reader in Reader]: readonly Rule[] } = {
-  'own devices': [staysHere],
-  'both parents': [staysHere, isPrivate, isAdmins],
+/** A new reason counts for whom it stands here. */
+const KEPT_FROM: { readonly [reader in Reader]: readonly Reason[] } = {
+  'own devices': ['here'],
+  'both parents': ['here', 'private', 'admin'],
   // A new folder is the admin's alone, and what is in it belongs in the newsletter all the same.
-  relatives: [staysHere, isPrivate],
+  relatives: ['here', 'private'],
 };
 
+const HOLDS: { readonly [reason in Reason]: (moment: Moment, household: Household) => boolean } = {
+  here: ({ folderId }, { config }) => isLocalFolder(folderId, config),
+  private: (moment, household) => !isSharedMoment(moment, household),
+  admin: ({ folderId }, { config }) => isAdminsFolder(folderId, config),
+};
+
+export function mayLeave(moment: Moment, to: Reader, household: Household): boolean {
+  return keptBecause(moment, to, household) === null;
+}
+
 /** `isSent`: a parent pressed Send for just this, which counts although its folder stays on this computer. */
-export function mayLeave(
+export function keptBecause(
   moment: Moment,
   to: Reader,
   household: Household,
   { isSent = false }: { isSent?: boolean } = {},
-): boolean {
-  return !KEPT_FROM[to].some((keeps) => !(isSent && keeps === staysHere) && keeps(moment, household));
+): Reason | null {
+  const holds = (reason: Reason) => !(isSent && reason === 'here') && HOLDS[reason](moment, household);
+  return KEPT_FROM[to].find(holds) ?? null;
 }
 
 /** Known to be deleted. What is only missing may be on its way, or in a file that was damaged. */
@@ -47,18 +59,6 @@ export function isDeleted(
   { deletedMoments = {}, _gone = {} }: Config & { _gone?: Fields },
 ): boolean {
   return !!own(deletedMoments, id) || !!own(_gone, id);
-}
-
-function staysHere({ folderId }: Moment, { config }: Household): boolean {
-  return isLocalFolder(folderId, config);
-}
-
-function isPrivate(moment: Moment, household: Household): boolean {
-  return !isSharedMoment(moment, household);
-}
-
-function isAdmins({ folderId }: Moment, { config }: Household): boolean {
-  return isAdminsFolder(folderId, config);
 }
 
 /** The kinds whose own scope decides who sees them. Every other moment is shared, but for a person's private health. */

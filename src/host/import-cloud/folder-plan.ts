@@ -4,6 +4,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { FolderOrigin, FolderVis, HoldReason } from '../../shared/bridge/import-cloud';
 import type { Config } from '../../shared/document/index';
+import type { Reader } from '../../shared/leaving';
 import type { MediaContext } from '../relay/media/context';
 import { hubFolders, isForFamily } from '../runs/hub-folders';
 import type { ImportRun } from './run-record';
@@ -59,6 +60,11 @@ export async function _icFolderPlan(
  */
 function isArchiveSeat({ route }: Pick<MediaContext, 'route'>): boolean {
   return route !== '/v1/push';
+}
+
+/** Who gets what this computer sends. */
+export function readerOf(ctx: Pick<MediaContext, 'route'>): Reader {
+  return isArchiveSeat(ctx) ? 'both parents' : 'own devices';
 }
 
 /** The folders on the phones, and whether both parents see them; null when that can't be told now. */

@@ -1,10 +1,12 @@
-import { rmSync, writeFileSync } from 'node:fs';
+import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
 import { createFamily } from '../../../tools/phone';
 import { underWay } from '../relay/media/test-media';
 import { arrived, phone, relay } from '../relay/test-relay';
+import { writeRecord } from '../relay/test-computer';
 import { archiveComputer, FOLDER, picture, startAgain } from './test-import';
 
 test('an import reaches the phones in its folder, with dates, captions and pictures', async () => {
@@ -276,6 +278,30 @@ test('what a parent deletes, moves or hides during a run stays here or goes from
   expect(await mac.send(other)).toMatchObject({ state: 'interrupted', counts: { media: 1 } });
   expect(await retract('lost')).toEqual({ ok: true, queued: true });
   expect(await mac.resume()).toMatchObject({ runs: [{ state: 'done', held: { 'deleted-on-mac': 1 } }] });
+});
+
+test('a run out of somebody’s backup sends no file from outside the archive, and nobody’s private health', async () => {
+  const mac = await archiveComputer(relay, phone);
+  mac.openFolder('family', 'health');
+  const health = { id: 'health', name: 'Health', minted: true };
+  const runId = await mac.add(['scan.jpg', 'clip.mp4', 'led.jpg', 'film.mp4'], health);
+  const outside = fileURLToPath(import.meta.url);
+  const file = join(mac.dataDir, 'import-cloud', `${runId}.json`);
+  const led = (path: string) => (path.endsWith('led.jpg') || path.endsWith('film.mp4') ? outside : path);
+  const record = JSON.parse(readFileSync(file, 'utf8')) as { items: { path: string }[] };
+  for (const item of record.items) item.path = led(item.path);
+  writeFileSync(file, JSON.stringify(record));
+  for (const { id, photo, video } of mac.timeline()) {
+    const field = photo ? 'photo' : 'video';
+    mac.change(id, { [field]: led(String(photo ?? video)), ...(id !== 'scan' && { kidId: 'ava' }) });
+  }
+  writeRecord(mac.dataDir, 'family', [{ id: 'ava', name: 'Ava' }]);
+  const again = await startAgain(relay, phone, mac.dir);
+  expect(await again.send(runId)).toMatchObject({
+    held: { private: 1, 'file-missing': 2 },
+    counts: { sent: 1 },
+  });
+  expect((await arrived()).map(({ id }) => id)).toEqual([`impfolder-${runId}`, 'clip']);
 });
 
 test('a folder that is closed to the other parent during a run takes nothing more', async () => {

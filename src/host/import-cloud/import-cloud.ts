@@ -6,13 +6,13 @@ import type { Failure } from '../../shared/result';
 import { answering } from '../relay/failure';
 import { IC_VIDEO_LIMITS } from '../runs/media-sizes';
 import { _icUsage } from '../runs/reservation';
-import { _icFolderPlan } from './folder-plan';
+import { _icFolderPlan, readerOf } from './folder-plan';
 import { _icMeasure } from './measure';
 import { isWaiting } from './run-record';
 import { lacksStill } from './posters';
 import { createRunner, NO_SUCH_RUN, NO_TIMELINE, type RunOptions } from './run';
 import { _icSummary } from './summary';
-import { _icEvidence, timelineReader } from './timeline';
+import { _icEvidence, keepsOf, timelineReader } from './timeline';
 
 export { createImportRuns } from './runs';
 
@@ -33,8 +33,9 @@ export function importCloudChannels(options: RunOptions): Handlers<typeof import
     const timeline = timelineReader(dataDir)();
     if (!timeline) return NO_TIMELINE;
     const wouldHold: ImportSize['wouldHold'] = {};
+    const keeps = keepsOf(dataDir, readerOf(ctx));
     const fit = run.items.filter(isWaiting).filter((item) => {
-      const reason = _icEvidence(runs, run, item, timeline) ?? lacksStill(archive, item, timeline);
+      const reason = _icEvidence(runs, run, item, timeline, keeps) ?? lacksStill(archive, item, timeline);
       if (reason) wouldHold[reason] = (wouldHold[reason] ?? 0) + 1;
       return !reason;
     });

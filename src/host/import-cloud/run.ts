@@ -8,12 +8,12 @@ import type { Binding } from '../relay/binding';
 import type { ArchiveRelayCtx, MediaContext } from '../relay/media/context';
 import { quietly } from '../core/quietly';
 import { reserve } from '../runs/reservation';
-import { _icFolderPlan } from './folder-plan';
+import { _icFolderPlan, readerOf } from './folder-plan';
 import { _icMeasure } from './measure';
 import { isQueued, isWaiting, TIERS, type ImportRun, type KnownItem } from './run-record';
 import { endRun, sendAll, type Ended, type SendingOptions } from './send-all';
 import { _icSummary, isRetryable } from './summary';
-import { _icEvidence, timelineReader, type Timeline } from './timeline';
+import { _icEvidence, keepsOf, timelineReader, type Keeps, type Timeline } from './timeline';
 
 export interface RunOptions extends SendingOptions, Pick<Host, 'log'> {
   binding: Binding;
@@ -93,7 +93,7 @@ export function createRunner(options: RunOptions): Runner {
   /** Answers what went wrong before anything could be sent, for the parent who pressed Send. */
   async function send(call: Call): Promise<{ ok: false; error: string } | undefined> {
     const { ctx, run, retryHeld, timeline } = call;
-    holdUnfit(run, timeline());
+    holdUnfit(run, timeline(), keepsOf(dataDir, readerOf(ctx)));
     const { vis, folderOrigin, hold, lane } = await _icFolderPlan(ctx, dataDir, run, runs._icLoadAll());
     runs._icWrite(run, { r: { folderVis: vis, folderOrigin } });
     if (hold) return endRun({ ctx, run, runs }, { stop: hold });
@@ -118,10 +118,10 @@ export function createRunner(options: RunOptions): Runner {
   }
 
   /** What a parent deleted, moved or hid since it was imported stays here. */
-  function holdUnfit(run: ImportRun, timeline: Timeline): void {
+  function holdUnfit(run: ImportRun, timeline: Timeline, keeps: Keeps): void {
     const unfit = new Map<HoldReason, KnownItem[]>();
     for (const item of run.items.filter(isWaiting)) {
-      const reason = _icEvidence(runs, run, item, timeline);
+      const reason = _icEvidence(runs, run, item, timeline, keeps);
       if (!reason) continue;
       if (!unfit.get(reason)?.push(item)) unfit.set(reason, [item]);
     }

@@ -7,8 +7,8 @@ import { _archiveLeanMoment } from '../relay/media/lean-moment';
 import type { OutboxFile } from '../relay/media/outbox-file';
 import type { Stop } from '../runs/answers';
 import { inEnvelopes, postOps } from '../runs/post-moments';
-import { _icEvidence, type Timeline } from './timeline';
-import { _icFolderVis, folderIcon, type Lane } from './folder-plan';
+import { _icEvidence, keepsOf, type Timeline } from './timeline';
+import { _icFolderVis, folderIcon, readerOf, type Lane } from './folder-plan';
 import type { ImportRun, KnownItem } from './run-record';
 import type { ImportCloudRuns } from './runs';
 
@@ -51,8 +51,9 @@ async function sendGroup(
   // Hours may have passed since the run began, and a parent has moved, hidden or closed something.
   if (wasClosed(posting)) return 'admin-only-folder';
   const timeline = posting.timeline();
+  const keeps = keepsOf(posting.dataDir, readerOf(ctx));
   for (const item of group.filter(hasLanded)) {
-    const reason = _icEvidence(runs, run, item, timeline);
+    const reason = _icEvidence(runs, run, item, timeline, keeps);
     if (reason) runs._icHold(run, item, reason);
   }
   const items = group.filter(hasLanded);

@@ -4,6 +4,8 @@ import { readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { HoldReason } from '../../shared/bridge/import-cloud';
 import type { Moment } from '../../shared/document/index';
+import { keptBecause, type Reader } from '../../shared/leaving';
+import { readHousehold } from '../core/household';
 import type { ImportRun, KnownItem } from './run-record';
 import type { ImportCloudRuns } from './runs';
 
@@ -31,12 +33,22 @@ export function timelineReader(dataDir: string): () => Timeline | null {
   };
 }
 
+export type Keeps = (moment: Moment) => HoldReason | null;
+
+/** What the family's settings say against sending a moment that a parent pressed Send for, as they are now. */
+export function keepsOf(dataDir: string, to: Reader): Keeps {
+  const household = readHousehold(dataDir);
+  // The folder is the same for all, and its plan tells.
+  return (moment) => (keptBecause(moment, to, household, { isSent: true }) === 'private' ? 'private' : null);
+}
+
 /** Why an item may not go; null while its moment stands in the run's folder as it came in. */
 export function _icEvidence(
   { _icWasSentAnywhere }: Pick<ImportCloudRuns, '_icWasSentAnywhere'>,
   run: ImportRun,
   item: KnownItem,
   timeline: Timeline,
+  keeps: Keeps,
 ): HoldReason | null {
   // Two imports may hold the same photo.
   if (_icWasSentAnywhere(item.id)) return 'already-sent';
@@ -45,5 +57,5 @@ export function _icEvidence(
   const isEdited = item.kind === 'photo' && !!moment?.photoEdited && moment.origPhoto === item.path;
   if (!moment || (file !== item.path && !isEdited)) return 'not-on-mac-timeline';
   if ((moment.folderId ?? null) !== run.folder.id) return 'moved-on-mac';
-  return moment.scope === 'private' ? 'private' : null;
+  return moment.scope === 'private' ? 'private' : keeps(moment);
 }

@@ -72,6 +72,8 @@ function whyParked({ id, reason }: Parked): string {
   if (isDelete(id)) return '⚠️ That delete couldn’t reach your phones — delete it there too.';
   if (reason === 'folder-not-on-phones')
     return '💻 Saved on this computer. That folder isn’t on your phones, so the photo stays here — add it to the timeline or a shared folder to send it.';
+  if (reason === 'private')
+    return '🔒 Saved on this computer. It is about somebody’s private health, so the photo stays here.';
   if (reason === 'file-missing')
     return '⚠️ A photo couldn’t be sent to your phones — its file is no longer on this computer.';
   return '⚠️ A photo couldn’t be sent to your phones (the family server refused it). It’s still safe on this computer.';

@@ -29,6 +29,7 @@ export type Retracted =
 
 export type ParkingReason =
   | 'folder-not-on-phones'
+  | 'private'
   | 'file-missing'
   | 'too-large'
   | `refused-${401 | 403 | 413}`;

@@ -6,6 +6,9 @@ import type { Flushed, Parked, ParkingReason } from '../../../shared/bridge/rela
 import { mediaKey, PROXY, TILE } from '../../../shared/media-objects';
 import type { Pictures } from '../../archive/pictures';
 import type { Places } from '../../archive/places';
+import { keptBecause } from '../../../shared/leaving';
+import type { Host } from '../../core/host';
+import { readHousehold } from '../../core/household';
 import { hubFolders, isForFamily } from '../../runs/hub-folders';
 import type { Binding } from '../binding';
 import { failureOf } from '../failure';
@@ -31,7 +34,7 @@ import {
   type MediaSource,
 } from './upload';
 
-export interface FlushOptions {
+export interface FlushOptions extends Pick<Host, 'dataDir'> {
   binding: Binding;
   access: Pick<LostAccess, '_authLost'>;
   archive: Pick<Places, 'insideData'> & Pick<Pictures, 'decodeImage'>;
@@ -85,7 +88,7 @@ export function createFlush(options: FlushOptions): () => Promise<Flushed> {
   };
 }
 
-function createSending(ctx: MediaContext, { archive, file, withdrawn, binding }: FlushOptions) {
+function createSending(ctx: MediaContext, { archive, file, withdrawn, binding, dataDir }: FlushOptions) {
   let folders: ReturnType<typeof hubFolders> | undefined;
 
   async function sendDelete({ id, del }: DeleteItem): Promise<Outcome> {
@@ -107,7 +110,12 @@ function createSending(ctx: MediaContext, { archive, file, withdrawn, binding }:
       if (!known.some((row) => row.id === folderId && isForFamily(row)))
         return { reason: 'folder-not-on-phones' };
     }
-    if (typeof photo !== 'string' || !existsSync(photo)) return { reason: 'file-missing' };
+    const kept = keptBecause({ ...ev, id }, 'both parents', readHousehold(dataDir));
+    // Who sees a folder the phones know better, and they have just said so.
+    if (kept === 'here') return { reason: 'folder-not-on-phones' };
+    if (kept === 'private') return { reason: 'private' };
+    // The queue may have come out of a backup that others had in their hands.
+    if (!archive.insideData(photo) || !existsSync(photo)) return { reason: 'file-missing' };
     const mime = mimeOf(photo, false);
 
     async function land(

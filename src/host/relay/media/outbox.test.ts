@@ -1,8 +1,10 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
 import sharp from 'sharp';
 import { expect, test, vi } from 'vitest';
 import type { Moment } from '../../../shared/document/index';
+import { writeRecord } from '../test-computer';
 import { newFamily, phone, relay } from '../test-relay';
 import type { ImportRuns } from './outbox';
 import { ARCHIVE_SENT_CAP } from './outbox-file';
@@ -26,6 +28,7 @@ async function archiveMachine(imports?: ImportRuns) {
 
 interface Stored {
   id: string;
+  ev?: object;
   tries?: number;
   tiers?: object;
 }
@@ -160,6 +163,32 @@ test('a filed photo goes only where both parents see its folder on their phones'
   await other.add('m1', { folderId: 'school' });
   expect(await other.flush()).toMatchObject({ sent: [], parked: [{ id: 'm1', reason }] });
 });
+
+test('what was hidden while it waited stays here, and so does a file outside of the archive', async () => {
+  const mac = await archiveMachine();
+  for (const id of ['private', 'here', 'secret', 'fine']) await mac.add(id, { kidId: 'theo' });
+  await phone.writeSnapshot({ folders: [{ id: 'health' }, { id: 'school' }] });
+  await mac.add('private', { folderId: 'health' });
+  await mac.add('here', { folderId: 'school' });
+  writeRecord(mac.dataDir, 'config', {
+    folderReach: { school: 'local' },
+    healthShare: { theo: 'private' },
+  });
+  const { items, sent } = mac.stored();
+  // As a backup could bring it that somebody has changed.
+  const led = items.map((item) => ({ ...item, ev: { ...item.ev, ...(item.id === 'secret' && outside) } }));
+  writeRecord(mac.dataDir, 'archive-outbox', { v: 1, items: led, sent });
+  expect(await mac.flush()).toMatchObject({
+    sent: ['fine'],
+    parked: [
+      { id: 'private', reason: 'private' },
+      { id: 'here', reason: 'folder-not-on-phones' },
+      { id: 'secret', reason: 'file-missing' },
+    ],
+  });
+});
+
+const outside = { photo: fileURLToPath(import.meta.url) };
 
 test('a flush that breaks off anywhere goes on where it stopped', async () => {
   const mac = await archiveMachine();
