@@ -19,8 +19,8 @@ export function folderReview(): Html {
       <p>
         <b>You stay in control, always:</b> you can remove their access at any time (Settings → 👪 Co-parent →
         Remove access), and sharing stops within minutes. What is already on their computer stays theirs. Flip
-        any folder here whenever you like. Admin-only folders never leave this computer: they are left out of
-        what is sent, not merely hidden.
+        any folder here whenever you like. What you add to an admin-only folder is left out of what is sent to
+        them, not merely hidden. Mail to your family’s address reaches you both, wherever you file it.
       </p>
     </div>
   </section>`;

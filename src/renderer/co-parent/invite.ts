@@ -190,7 +190,8 @@ function compose(): Html {
               <li>Capture moments from their own phone and computer, which sync back to you</li>
               <li>Create folders of their own, which arrive here as shared</li>
               <li class="not">
-                Never see anything marked 🔒 Admin only or private, nor change the sharing settings
+                Never see what you add to a 🔒 Admin only folder or mark private, nor change the sharing
+                settings
               </li>
             </ul>
           </section>

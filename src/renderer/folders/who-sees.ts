@@ -113,8 +113,8 @@ function drawChoices(): void {
         ${chip('setFolderVisModal', 'custom', '🔒 Admin only', !isFamily)}
       </div>
       <p class="quiet small">
-        👪 Both parents = synced to your co-parent's machine too. 🔒 Admin only = stays on this computer,
-        never sent to them.
+        👪 Both parents = synced to your co-parent's machine too. 🔒 Admin only = what you add to it isn't
+        sent to them. Mail to your family's address reaches you both, wherever you file it.
       </p>
       ${
         !isFamily &&

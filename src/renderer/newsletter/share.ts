@@ -50,7 +50,7 @@ export function openShare(what: Shared): void {
         </p>
         <p class="warn small">
           ⚠ Posting publicly puts your children's photos on that platform. Only share what you're happy for
-          the world to see — your private moments always stay on this computer.
+          the world to see — what you keep private is never on it.
         </p>
         <div class="row">
           <button id="shareImageGo" class="button gold" data-do="saveShareImage">🖼 Save image to post</button>

@@ -56,7 +56,8 @@ const told = () => state.listOps.map((op) => (op as PeopleOp).person);
 
 test('saving all contacts deletes those taken off the list, and none that arrived while it was open', async () => {
   state.people = [
-    { id: 'nan', name: 'Nan', relationship: 'grandparent', address: '3 Fig Lane', mobile: '1' },
+    { id: 'nan', name: 'Nan', relationship: 'grandparent', address: '3 Fig Lane', mobile: '1', phone: '9' },
+    { id: 'sam', name: 'Sam', mobile: '7', phone: '7' },
     // Nobody touches him here: what the other parent has changed about him, and not sent yet, is later than this.
     {
       id: 'pete',
@@ -71,6 +72,7 @@ test('saving all contacts deletes those taken off the list, and none that arrive
   ];
   openPeople();
   write('nan@mail.example', row('nan').querySelector('[name="email"]'));
+  write('8', row('sam').querySelector('[name="mobile"]'));
   write(' ', row('old').querySelector('[name="name"]'));
   press('×', row('gone'));
   press('+ add a person');
@@ -85,7 +87,9 @@ test('saving all contacts deletes those taken off the list, and none that arrive
   await settled();
 
   expect(disk.people).toMatchObject([
-    { id: 'nan', email: 'nan@mail.example', mobile: '2', address: '3 Fig Lane' },
+    { id: 'nan', email: 'nan@mail.example', mobile: '2', phone: '9', address: '3 Fig Lane' },
+    // Phones read a field of their own.
+    { id: 'sam', mobile: '8', phone: '8' },
     { id: 'pete', relationship: 'family', updatedAt: 5 },
     { name: 'Lena', relationship: 'grandparent', canReceive: true, canContribute: false },
     { name: 'bo@mail.example', email: 'bo@mail.example' },
@@ -99,6 +103,7 @@ test('saving all contacts deletes those taken off the list, and none that arrive
     '-old',
     '-gone',
     'Nan',
+    'Sam',
     'Pete',
     'Lena',
     'bo@mail.example',

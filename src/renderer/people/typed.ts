@@ -27,6 +27,8 @@ export function takeTyped(person: Person, typed: Typed, shown: Partial<Typed> = 
   const before = { ...person };
   Object.assign(person, { ...typed, ...before, ...changedFields(typed, shown) });
   person.relationship ||= typed.relationship;
+  // Phones read their own field first.
+  if (person.mobile !== (before.mobile ?? '')) person.phone = person.mobile;
   return (Object.keys(typed) as (keyof Typed)[]).some((field) => person[field] !== (before[field] ?? ''));
 }
 

@@ -24,7 +24,7 @@ export function makeSyncSheet(): void {
       <p class="quiet">
         So you can <b>capture moments from your phone on the go</b>, and
         <b>share the medical log, schedule and milestones with your partner's computer</b>. Always end-to-end
-        encrypted — private photos and notes never leave this computer.
+        encrypted — what you mark private isn’t sent to your partner.
       </p>
       <div class="segments" role="group" aria-label="How to sync">
         <button id="syncTabRelay" data-do="syncSetMode" data-mode="relay">☁ Sync anywhere</button>

@@ -125,5 +125,5 @@ PRIVACY MODEL (GENERAL)
 - Where it is: Everything is kept on this computer. What your other devices need travels encrypted, and only your family has the key.
 - No cloud AI: Small programs on this computer read emails and photos for you. The one exception is dictation on an iPhone, which is Apple's.
 - Your say: Nothing is filed, added to the calendar or sent before you press the button.
-- Private things: What you mark 🔒 never reaches your co-parent. Private health records can show on your own phone, private lists, notes, letters and dates stay on this computer.
+- Private things: What you write or add with a 🔒 never reaches your co-parent; the family's mail reaches you both. Private health records can show on your own phone, private lists, notes, letters and dates stay on this computer.
 `;

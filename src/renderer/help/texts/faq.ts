@@ -102,9 +102,10 @@ export const APP_FAQ: readonly FaqRow[] = [
   {
     cat: 'Sharing & co-parenting',
     q: 'What does the private lock do?',
-    a: html`What carries a 🔒 is never sent to your co-parent. Your own phone can still show private health
-    records and folders that are yours alone. Private lists, notes, letters and dates stay on this computer.
-    Of a letter, recipe folder or wishlist that was shared before, your co-parent keeps what was there.`,
+    a: html`What you write or add with a 🔒 is never sent to your co-parent. Mail to your family’s address
+    reaches you both, wherever you file it. Your own phone can still show private health records and folders
+    that are yours alone. Private lists, notes, letters and dates stay on this computer. Of a letter, recipe
+    folder or wishlist that was shared before, your co-parent keeps what was there.`,
   },
   {
     cat: 'Sharing & co-parenting',
