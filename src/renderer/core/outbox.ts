@@ -36,11 +36,14 @@ let toldOfMany = false;
 
 /**
  * Queues a change of lists, letters or sender rules, unless it shows something private. A deletion is told before the record
- * goes, or it couldn't be stamped later than that.
+ * goes, or it couldn't be stamped later than that. `at`: as for `emitSyncOp`.
  */
-export function emitListOp(change: ListChange & { id?: string }): void {
+export function emitListOp(
+  change: ListChange & Pick<QueuedOp, 'again'> & { id?: string },
+  at?: Milliseconds,
+): void {
   if (_opIsPrivate(change)) return;
-  queue(Object.assign(change, { kind: 'list-op' as const }));
+  queue(Object.assign(change, { kind: 'list-op' as const }), at);
 }
 
 /** Queues an op of any other kind. `at`: when it was done, for what is told only later. */

@@ -10,6 +10,7 @@ import { state } from '../core/state';
 import { syncPushSoon } from '../sharing/ask-for-pass';
 import { stamp } from '../sharing/change';
 import { isShared } from '../sharing/scopes';
+import { toggleNoteScope as toggleScope } from '../sharing/whole-list';
 import { changedInPlace, listsChanged } from './changed';
 
 export async function writeNote(text: string): Promise<void> {
@@ -42,10 +43,7 @@ export async function deleteNote(id: string): Promise<void> {
 export async function toggleNoteScope(id: string): Promise<void> {
   const item = noteById(id);
   if (!item) return;
-  item.scope = isShared(item) ? 'private' : 'shared';
-  stamp(item);
-  if (isShared(item)) emitListOp({ domain: 'notes', op: 'item', item });
-  else emitListOp({ domain: 'notes', op: 'del', itemId: id });
+  toggleScope(item);
   await listsChanged();
 }
 

@@ -5,8 +5,7 @@ import { openConfirm, openMiniForm } from '../core/dialogs';
 import { _lid, emitListOp } from '../core/outbox';
 import { state } from '../core/state';
 import { stamp } from '../sharing/change';
-import { isShared } from '../sharing/scopes';
-import { deleteWholeList } from '../sharing/whole-list';
+import { deleteWholeList, toggleListScope } from '../sharing/whole-list';
 import { listsChanged } from './changed';
 
 /** The list on show. */
@@ -80,16 +79,7 @@ export async function removeShopCat(id: string): Promise<void> {
 }
 
 export async function toggleShopCatScope(id: string): Promise<void> {
-  const container = catById(id);
-  if (!container) return;
-  container.scope = isShared(container) ? 'private' : 'shared';
-  if (container.scope === 'private') {
-    emitListOp({ domain: 'shopping', op: 'delContainer', containerId: id });
-  } else {
-    emitListOp({ domain: 'shopping', op: 'container', container });
-    for (const item of itemsOfShopCat(id)) emitListOp({ domain: 'shopping', op: 'item', item });
-  }
-  await listsChanged();
+  if (catById(id)) await listsChanged(toggleListScope('shopping', id));
 }
 
 function catById(id: string): ListContainer | undefined {

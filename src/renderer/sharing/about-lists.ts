@@ -62,6 +62,14 @@ export function heldInList(op: Fields): Fields | undefined {
   return find(listIn(store, part === 'item' ? 'items' : domain === 'shopping' ? 'cats' : 'lists'), id);
 }
 
+/** The list that the op changes something on, where that is one of its own: a note is, a letter isn't. */
+export function listOf(op: Fields): Fields | undefined {
+  const held = heldInList(op);
+  if (op.domain === 'notes' || op.op === 'container' || op.op === 'delContainer') return held;
+  const { listId, catId = listId } = (op.op === 'item' ? recordIn(op) : held) ?? {};
+  return asId(catId) ? heldInList({ ...op, op: 'container', container: { id: catId } }) : undefined;
+}
+
 /** What is on the list that the op deletes. */
 export function itemsOnList({ domain, containerId }: Fields): Fields[] {
   const items = listIn(mapIn(state.lists as unknown as Fields, asId(domain)), 'items') as Fields[];

@@ -41,6 +41,16 @@ export function goneAt(id: string): Milliseconds {
   return asTime(own(state.config._gone ?? {}, id));
 }
 
+/** When others lost sight of a list or note that is private here and goes on; 0 for one that never was. */
+export function shutAt(id: string): Milliseconds {
+  return asTime(own(state.config._at ?? {}, `shut ${id}`));
+}
+
+/** The caller saves the settings. */
+export function noteShut(id: string, at: Milliseconds): void {
+  put((state.config._at ??= {}), `shut ${id}`, Math.max(at, shutAt(id)));
+}
+
 /** The id of what a change deletes for good; blank for any other. Calendar entries have marks of their own. */
 export function deletedBy(op: Fields): string {
   const { kind, child, person, folder } = op;

@@ -7,7 +7,7 @@ import { asId, asTime, isRecord, mapIn, own, put, type Fields } from '../../shar
 import { state, type Store } from '../core/state';
 import { isOfFullCopy, type About } from './about';
 import { heldInList, itemsOnList, recordIn } from './about-lists';
-import { deletedBy, noteGone } from './gone';
+import { deletedBy, noteGone, shutAt } from './gone';
 import { isDeletion, kindOf, type Kind } from './kinds';
 
 /** What is stamped further ahead comes from a clock that is wrong, and says nothing about what is later. */
@@ -71,7 +71,9 @@ export function noteChange(op: Fields): Store[] {
   const { at, home } = about;
   const { config } = state;
   if (isDeletion(op)) {
-    noteGone(deletedBy(op), Number.isFinite(at) ? at : Date.now());
+    const id = deletedBy(op);
+    // What was only made private goes on here.
+    if (at !== shutAt(id)) noteGone(id, Number.isFinite(at) ? at : Date.now());
     return ['config'];
   }
   const stores = new Set<Store>();
@@ -125,6 +127,11 @@ export function stampChange(change: object): Milliseconds {
 }
 
 let isUnsaved = false;
+
+/** What is noted in the settings beside a change of something else is saved with the next pass. */
+export function settingsChanged(): void {
+  isUnsaved = true;
+}
 
 /** Whether the settings have to be saved for what was changed here since this was asked last. */
 export function timesToSave(): boolean {

@@ -4,7 +4,9 @@
 import { isFromCoParent } from '../../shared/ops-reducer/fold';
 import { asId, isRecord, listIn, mapIn, type Fields } from '../../shared/ops-reducer/foreign';
 import { heldMoment, isHiddenMoment, isOfFullCopy } from './about';
+import { aboutList, listOf } from './about-lists';
 import { _folderIsLocalOnly, isKeptToAdmin } from './folders';
+import { shutAt } from './gone';
 import { kindOf } from './kinds';
 import { HEALTH_SCOPED } from './scopes';
 
@@ -19,10 +21,10 @@ export function asAllowed(received: Fields, myRole: string): Fields | null {
 
 function allowed(received: Fields, myRole: string): Fields | null {
   // What its sender still has to tell others is no concern of this computer's.
-  const { _untold, ...given } = received;
+  const { _untold, writtenAt: _written, ...given } = received;
   let op: Fields = given;
   // A private list or letter is this computer's own: whoever changes it does so in an old copy.
-  if (op.kind === 'list-op' && kindOf(op)!.about(op).isHidden) return null;
+  if (op.kind === 'list-op' && kindOf(op)!.about(op).isHidden) return isFromBefore(op) ? asPrivate(op) : null;
   if (!isFromCoParent(op)) return myRole === 'coparent' && isHisOwn(op) ? null : op;
   // Who sees a folder is the admin's to say, on every device.
   if (op.kind === 'folder-vis-op') return null;
@@ -51,6 +53,18 @@ function allowed(received: Fields, myRole: string): Fields | null {
     default:
       return op;
   }
+}
+
+/** What was put on a list before it was made private is on it all the same. A note goes on here, whoever had deleted it. */
+function isFromBefore(op: Fields): boolean {
+  const isOfList = op.op === 'item' || (op.op === 'del' && op.domain !== 'notes');
+  return isOfList && aboutList(op).at <= shutAt(asId(listOf(op)?.id));
+}
+
+/** Whoever changed a note before knew it as a shared one. */
+function asPrivate(op: Fields): Fields {
+  const isNote = op.domain === 'notes' && op.op === 'item';
+  return isNote ? { ...op, item: { ...mapIn(op, 'item'), scope: 'private' } } : op;
 }
 
 /** On his computer: what he has made private, and what the admin says of him in a full copy. */

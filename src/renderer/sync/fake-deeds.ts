@@ -35,8 +35,11 @@ export function deedsOn(page: Page, name: string, upTo: Draw): Deed[][] {
   const { items, lists, cats } = state.lists[domain] as Op;
   const containers: Op[] | undefined = lists ?? cats;
   const container = recent(containers);
-  const item = recent(items as Op[]);
   const place = SHARED_LISTS[domain].itemField ?? 'listId';
+  // What was put on a list that was deleted meanwhile isn't seen.
+  const item = recent(
+    (items as Op[]).filter((each) => !containers || containers.some(({ id }) => id === each[place])),
+  );
   const [itemPrefix, listPrefix] = SHARED_LISTS[domain].ids;
   const letter = recent(
     Object.values(state.lettersCards.items).filter(({ id }) => id.startsWith('lc-letter-')),
@@ -120,8 +123,8 @@ export function deedsOn(page: Page, name: string, upTo: Draw): Deed[][] {
     () => person && contacts.tellAgain(person),
     () => {
       if (!person) return;
-      state.people.splice(state.people.indexOf(person), 1);
       contacts.emitPersonDelete(person.id);
+      state.people.splice(state.people.indexOf(person), 1);
     },
     () => {
       const relayId = `mail ${upTo(2)}`;
@@ -177,9 +180,9 @@ export function deedsOn(page: Page, name: string, upTo: Draw): Deed[][] {
     () => container && list({ op: 'container', container: Object.assign(container, { name }) }),
     () => {
       if (!container) return;
+      list({ op: 'delContainer', containerId: container.id });
       containers!.splice(containers!.indexOf(container), 1);
       (state.lists[domain] as Op).items = items.filter((each: Op) => each[place] !== container.id);
-      list({ op: 'delContainer', containerId: container.id });
     },
     ...Array.from({ length: 2 }, () => () => {
       if (!container && containers) return;
@@ -195,8 +198,8 @@ export function deedsOn(page: Page, name: string, upTo: Draw): Deed[][] {
     async () => {
       if (!item) return;
       if (item.calEventId) await calendar.deleteCalendarEvent(item.calEventId);
-      items.splice(items.indexOf(item), 1);
       list({ op: 'del', itemId: item.id });
+      items.splice(items.indexOf(item), 1);
     },
   ];
   const ofLetters: Deed[] = [
@@ -208,8 +211,8 @@ export function deedsOn(page: Page, name: string, upTo: Draw): Deed[][] {
     () => drawer && letters({ op: 'folder', folder: stamp(Object.assign(drawer, { name })) }),
     () => {
       if (!drawer) return;
-      delete state.lettersCards.folders[drawer.id];
       letters({ op: 'delFolder', folderId: drawer.id });
+      delete state.lettersCards.folders[drawer.id];
     },
     () => {
       const item = stamp({ id: `lc-letter-${name}`, text: name, folderId: drawer?.id ?? null });
@@ -219,8 +222,8 @@ export function deedsOn(page: Page, name: string, upTo: Draw): Deed[][] {
     () => letter && letters({ op: 'item', item: stamp(Object.assign(letter, { text: name })) }),
     () => {
       if (!letter) return;
-      delete state.lettersCards.items[letter.id];
       letters({ op: 'del', itemId: letter.id });
+      delete state.lettersCards.items[letter.id];
     },
   ];
   return [ofMoments, ofTheFamily, ofTheCalendar, ofLists, ofLetters];

@@ -42,6 +42,13 @@ export async function openPage(role: Role, skew: number) {
     lacking,
     phonesNews,
     snapshot,
+    visibility,
+    shopping,
+    notes,
+    wishlist,
+    recipes,
+    letters,
+    lettersFolders,
   ] = await Promise.all([
     import('../sharing/once-shared'),
     import('../sharing/first-lists'),
@@ -58,6 +65,13 @@ export async function openPage(role: Role, skew: number) {
     import('../sharing/lacking'),
     import('./phones-news'),
     import('./snapshot/build'),
+    import('../sharing/folders'),
+    import('../lists/shopping'),
+    import('../lists/notes'),
+    import('../lists/wishlist'),
+    import('../recipes/store'),
+    import('../letters/store'),
+    import('../letters/folders'),
   ]);
   hooks.provide({ stampChange: latest.stampChange });
   const { state } = core;
@@ -106,6 +120,14 @@ export async function openPage(role: Role, skew: number) {
     newsletter,
     records,
     rules,
+    pushSet,
+    visibility,
+    shopping,
+    notes,
+    wishlist,
+    recipes,
+    letters,
+    lettersFolders,
     /** A computer that has just joined. */
     begin(): void {
       Object.assign(state, {

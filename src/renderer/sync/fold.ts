@@ -15,6 +15,7 @@ import { takeRecord } from '../sharing/health-records';
 import { asFarAsNew, noteChange, recallOwnChanges } from '../sharing/latest';
 import { asAllowed } from '../sharing/may-change';
 import { noteHiddenChange, noteRefusedChange } from '../sharing/once-shared';
+import { noteRefusedDeletion, tellBack } from '../sharing/whole-list';
 import type { Arrivals } from './arrivals';
 import { writeCalendarOp } from './calendar-writes';
 import { doomedBy, forgetMedia } from './deletions';
@@ -42,6 +43,7 @@ export async function foldOp(received: Fields, arrivals: Arrivals, { silent = fa
   const allowed = asAllowed(received, myRole);
   if (!allowed) {
     if (noteRefusedChange(received)) toSave('events');
+    if (noteRefusedDeletion(received)) toSave('config');
     return;
   }
   fillUp(allowed);
@@ -52,6 +54,7 @@ export async function foldOp(received: Fields, arrivals: Arrivals, { silent = fa
     for (const early of changesOf(allowed)) await foldOp(early, arrivals, { silent: isSilent });
   };
   if (!op) {
+    tellBack(allowed);
     keepChangedChild(allowed);
     return noteMaker(allowed) ? foldEarly() : undefined;
   }
@@ -74,6 +77,7 @@ export async function foldOp(received: Fields, arrivals: Arrivals, { silent = fa
   // A co-parent's deletion of what isn't here yet is only judged when it arrives.
   const isRefused = !!doomed && !(changed && (doomed.held || !isFromCoParent(op)));
   if (!isRefused) toSave(...noteChange(op));
+  tellBack(op);
   if (doomed && !isRefused) forgetMedia(doomed);
   if (op._role === myRole) noteHiddenChange(op);
   if (changed && op.kind === 'email-triage-op') arrivals.triage = true;

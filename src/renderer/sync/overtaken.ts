@@ -21,6 +21,7 @@ import { syncPushSoon } from '../sharing/ask-for-pass';
 import { _folderIsLocalOnly, folderById, isHiding } from '../sharing/folders';
 import { goneAt, noteGone } from '../sharing/gone';
 import { noteChange } from '../sharing/latest';
+import { asWrittenSince } from '../sharing/whole-list';
 import { isMakerKnown } from './early-changes';
 import { toSave } from './unsaved';
 
@@ -34,7 +35,7 @@ export function afterDeletions(op: Fields): Fields {
   }
   if (kind !== 'list-op' || op.op !== 'item' || !isRecord(item)) return op;
   const deletedAt = goneAt(asId(item.listId ?? item.catId));
-  if (!deletedAt || aboutList(op).at > deletedAt) return op;
+  if (!deletedAt || aboutList(op).at > deletedAt) return asWrittenSince(op);
   return { kind, domain, op: 'del', itemId: item.id, id: op.id, ts: deletedAt, _role: op._role };
 }
 

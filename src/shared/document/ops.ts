@@ -19,6 +19,11 @@ interface Op<Kind extends string> {
   id?: string;
   /** When it was queued; the outbox's stamp. */
   ts?: Milliseconds;
+  /**
+   * What it tells of was kept from others until now; since when, where that is known. Whoever has written about it later
+   * tells that once more: it was told in vain.
+   */
+  again?: Milliseconds;
   /** Stamped by the transport on delivery. Absent on an op that this device applies to itself. */
   _role?: SenderRole;
 }

@@ -1,0 +1,103 @@
+// @vitest-environment happy-dom
+import { beforeEach, expect, test, vi } from 'vitest';
+import { openPage, type Op, type Page } from './fake-family';
+
+const SECOND = 1000;
+
+let now = 0;
+let [hers, his]: Page[] = [];
+let all: Page[];
+let mail: Map<Page, Op[]>;
+
+beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  document.body.innerHTML = '<i id="toast"></i>';
+  now = Date.UTC(2026, 4, 20, 10);
+  all = [await openPage('admin', 0), await openPage('coparent', 0), await openPage('admin', 0)];
+  [hers, his] = all;
+  mail = new Map(all.map((page) => [page, []]));
+  for (const page of all) page.begin();
+  return () => void vi.useRealTimers();
+}, 60_000);
+
+/** Whatever is done next is done on this computer. */
+function on(page: Page | undefined, later = SECOND): Page {
+  page!.use((now += later));
+  return page!;
+}
+
+function push(page: Page | undefined): void {
+  const ops = on(page).leaving();
+  for (const each of all) if (each !== page) mail.get(each)!.push(...ops);
+}
+
+async function pull(page: Page | undefined): Promise<void> {
+  on(page);
+  for (const op of mail.get(page!)!.splice(0)) await page!.take(op);
+}
+
+async function settle(): Promise<void> {
+  for (let round = 0; round < 4; round++)
+    for (const page of all) {
+      push(page);
+      await pull(page);
+    }
+}
+
+const inOrder = (words: readonly string[]) => words.toSorted((a, b) => a.localeCompare(b));
+const shopping = () =>
+  all.map(({ state }) => inOrder(state.lists.shopping.items.map(({ text = '' }) => text)));
+
+test.each([
+  ['before she makes it private', ['Milk', 'Nappies']],
+  ['in the minute after', ['Milk']],
+])('what he adds to a shopping list %s is on it', async (when, meanwhile) => {
+  await on(hers).shopping.addShopCat('Groceries');
+  const { id } = hers!.state.lists.shopping.cats.at(-1)!;
+  await hers!.shopping.addToShopCat(id, 'Milk');
+  await settle();
+  const isBefore = when.startsWith('before');
+  if (!isBefore) await on(hers).shopping.toggleShopCatScope(id);
+  await on(his).shopping.addToShopCat(id, 'Nappies');
+  if (isBefore) await on(hers).shopping.toggleShopCatScope(id);
+  push(his);
+  await settle();
+  expect(shopping()[0], 'on hers alone').toEqual(meanwhile);
+  await on(hers).shopping.toggleShopCatScope(id);
+  await settle();
+  expect(shopping()).toEqual(Array(3).fill(['Milk', 'Nappies']));
+});
+
+test('a note that he corrected before she made it private has his words', async () => {
+  await on(hers).notes.writeNote('Party');
+  const { id } = hers!.state.lists.notes.items[0]!;
+  const notes = () => all.map(({ state }) => state.lists.notes.items.map(({ text }) => text));
+  await settle();
+  await on(his).notes.editNote(id, 'Party on Sunday');
+  await on(hers).notes.toggleNoteScope(id);
+  push(his);
+  await settle();
+  expect(notes()).toEqual([['Party on Sunday'], [], []]);
+  await on(hers).notes.toggleNoteScope(id);
+  await settle();
+  expect(notes()).toEqual(Array(3).fill(['Party on Sunday']));
+});
+
+test('a wishlist that was private for a while has what each of them wrote on it', async () => {
+  await on(hers).wishlist.addWishlistMemberFolderDesk('wl-ava');
+  await hers!.wishlist.addGift('wl-ava', 'Skates', '');
+  await settle();
+  await on(hers).wishlist.toggleWishlistScope('wl-ava');
+  await on(hers).wishlist.addGift('wl-ava', 'Books', '');
+  await on(his).wishlist.addGift('wl-ava', 'Drum', '');
+  await his!.wishlist.toggleWishlistItem(his!.state.lists.wishlist.items[0]!.id);
+  await settle();
+  const gifts = () =>
+    all.map(({ state }) =>
+      inOrder(state.lists.wishlist.items.map(({ text, done }) => `${text} ${done ? '✓' : ''}`)),
+    );
+  expect(gifts()[0]).toEqual(['Books ', 'Skates ']);
+  await on(hers).wishlist.toggleWishlistScope('wl-ava');
+  await settle();
+  expect(gifts()).toEqual(Array(3).fill(['Books ', 'Drum ', 'Skates ✓']));
+});
