@@ -39,6 +39,25 @@ test('drops what a field never holds, at any depth', () => {
   expect(Object.getPrototypeOf(sound)).toBe(Object.prototype);
 });
 
+test('null is a blank where phones write it for one, and stays where it says something', () => {
+  const op = {
+    person: { id: 'p', name: 'Nan', email: null, mobile: null, kids: null, dob: null },
+    item: { id: 'n', text: null, photo: null, folderId: null },
+    container: { id: 'c', name: null, icon: '🛒' },
+    child: { id: 'k', name: null },
+    rule: { email: 'a@school.example', child: 'Ava' },
+    folderId: null,
+  };
+  expect(wellFormed(op)).toEqual({
+    person: { id: 'p', name: 'Nan', email: '', mobile: '', kids: [], dob: null },
+    item: { id: 'n', text: '', photo: null, folderId: null },
+    container: { id: 'c', icon: '🛒' },
+    child: { id: 'k', name: null },
+    rule: { email: 'a@school.example', child: 'Ava' },
+    folderId: null,
+  });
+});
+
 test('a list keeps its records when others in it are none', () => {
   expect(wellFormedList([null, 'x', { id: 'a' }] as object[])).toEqual([{ id: 'a' }]);
   expect(wellFormedList({ id: 'a' } as unknown as object[])).toEqual([]);

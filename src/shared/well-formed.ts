@@ -28,6 +28,33 @@ const carried: Check = (value) =>
   typeof value === 'string' && /^($|data:)/i.test(value) ? value : undefined;
 const scalars: Check = (value) => members(typeof value === 'string' ? [value] : value, scalar);
 const record: Check = (value) => (isRecord(value) ? wellFormed(value) : undefined);
+/**
+ * Some phones write null for a blank. In these records it says nothing else; in others it can mean that the field stays as
+ * it was, and there it stands.
+ */
+const withBlanks =
+  (blanks: Fields): Check =>
+  (value) => {
+    const kept = record(value) as Fields | undefined;
+    const nulls = Object.keys(blanks).filter((field) => kept?.[field] === null);
+    if (!kept || !nulls.length) return kept;
+    const sound = { ...kept };
+    for (const field of nulls)
+      if (blanks[field] === undefined) delete sound[field];
+      else sound[field] = blanks[field];
+    return sound;
+  };
+/** An item of a list, a letter or a card: whoever changes one sends all of it. */
+const item = withBlanks(textsOf('text note ingredients method subject from occasion due time who color'));
+/** A list keeps its name: nobody can take it away. */
+const container = withBlanks({ name: undefined, icon: undefined });
+const contact = withBlanks({ ...textsOf('name relationship email mobile phone address birthday'), kids: [] });
+/** Where a sender's mail is filed: here `child` is a name. */
+const rule: Check = (value) => {
+  if (!isRecord(value)) return undefined;
+  const { child, ...more } = value;
+  return { ...wellFormed(more), ...(typeof child === 'string' && { child: text(child) }) };
+};
 /** When what happened, by its name. */
 const times: Check = (value) => {
   if (!isRecord(value)) return undefined;
@@ -50,7 +77,11 @@ const checks = new Map<string, Check>([
   ...of(carried, 'photoData img'),
   ...of(scalars, 'tags byWeekday recSkip doneDates ids publishedEventIds parentIds'),
   ...of((value) => members(value, carried), 'imgs'),
-  ...of(record, 'item container folder rule child person newsletter meta growth med attachment photoPos'),
+  ...of(record, 'folder child newsletter meta growth med attachment photoPos'),
+  ...of(rule, 'rule'),
+  ...of(item, 'item'),
+  ...of(container, 'container'),
+  ...of(contact, 'person'),
   ...of(record, '_photoRef _videoRef _photo _video photoChosen'),
   ...of(records, 'items kids attachments'),
   ...of(times, '_at'),
@@ -72,9 +103,25 @@ export function wellFormed<T extends object>(whole: T): T {
   return sound as T;
 }
 
+const KINDS = { record, item, container, contact, rule };
+
 /** The members of a list that are records, each well formed; an empty list for anything else. */
-export function wellFormedList<T extends object>(list: readonly T[] | null | undefined): T[] {
-  return Array.isArray(list) ? (members(list, record) as T[]) : [];
+export function wellFormedList<T extends object>(
+  list: readonly T[] | null | undefined,
+  kind: keyof typeof KINDS = 'record',
+): T[] {
+  return Array.isArray(list) ? (members(list, KINDS[kind]) as T[]) : [];
+}
+
+/** The same for a map of them by their ids. */
+export function wellFormedMap<T extends object>(
+  map: { [id: string]: T } | null | undefined,
+  kind: keyof typeof KINDS = 'record',
+): { [id: string]: T } {
+  const found = Object.entries(isRecord(map) ? map : {}).map(
+    ([id, value]) => [id, KINDS[kind](value)] as const,
+  );
+  return Object.fromEntries(found.filter(([, value]) => value !== undefined)) as { [id: string]: T };
 }
 
 function checked(field: string, value: unknown): unknown {
@@ -97,6 +144,10 @@ function members(value: unknown, check: Check): unknown {
   return kept.every((each, at) => Object.is(each, value[at]))
     ? value
     : kept.filter((each) => each !== undefined);
+}
+
+function textsOf(fields: string): Fields {
+  return Object.fromEntries(fields.split(' ').map((field) => [field, '']));
 }
 
 function of(check: Check, fields: string): [string, Check][] {

@@ -9,6 +9,7 @@ import { launch } from './app';
 
 const markup = `"'><img src=x onerror="window.wasRun=1"><script>window.wasRun=1</script>\u202E`;
 const wrong: unknown[] = [
+  null,
   7,
   1e300,
   [],
@@ -83,7 +84,18 @@ const kinds: [record: Item, part?: string, op?: Item][] = [
   ],
   [{ name: 'Sound', dob: '2019-03-02', notes: '', photoData: '' }, 'child', { kind: 'family-op' }],
   [
-    { name: 'Sound', relationship: 'partner', email: '', dob: day, birthday: day, kids: [], updatedAt: now },
+    {
+      name: 'Sound',
+      relationship: 'partner',
+      email: '',
+      mobile: '',
+      phone: '',
+      address: '',
+      dob: day,
+      birthday: day,
+      kids: [],
+      updatedAt: now,
+    },
     'person',
     { kind: 'people-op' },
   ],
@@ -92,6 +104,16 @@ const kinds: [record: Item, part?: string, op?: Item][] = [
     { listId: 'l', text: 'Sound', due: day, time: '09:00', color: 'red', done: false, updatedAt: now },
     'item',
     { kind: 'list-op', domain: 'todo', op: 'item' },
+  ],
+  ...(['notes', 'recipes', 'wishlist'] as const).map((domain): (typeof kinds)[number] => [
+    { listId: '', text: 'Sound', note: '', ingredients: '', method: '', photo, updatedAt: now },
+    'item',
+    { kind: 'list-op', domain, op: 'item' },
+  ]),
+  [
+    { name: 'Sound', icon: '🛒', purpose: '', updatedAt: now },
+    'container',
+    { kind: 'list-op', domain: 'shopping', op: 'container' },
   ],
   [
     {
@@ -162,6 +184,15 @@ test('what a hostile device sends runs nothing and hides nothing', { timeout: 24
     await app.page.locator(`#view-${view}`).getByText('Our own').first().waitFor({ state: 'attached' });
     const opened = await openAll(app.page, `#view-${view}`);
     if (view !== 'today') expect(opened, view).toBeGreaterThan(5);
+  }
+  for (const view of ['family', 'lists', 'recipes', 'wishlist', 'letters', 'newsletter', 'search']) {
+    await press(app.page, { do: 'switchView', view });
+    await app.page.locator(`#view-${view}`).waitFor();
+    if (view === 'search') {
+      await app.page.locator('#searchInput').fill('sound');
+      await app.page.locator('#searchResults').getByText('Family & contacts').waitFor();
+    }
+    await openAll(app.page, `#view-${view}`);
   }
   expect(await app.page.evaluate(() => 'wasRun' in window)).toBe(false);
   expect([...new Set(failures)]).toEqual([]);

@@ -89,6 +89,36 @@ test('what is stored stays as it is; only missing containers are added', async (
   expect(state.lettersCards).toEqual({ folders: {}, items: {} });
 });
 
+test('one bad record costs nothing of the others, and what phones wrote as null heals', async () => {
+  const note = { id: 'nt-1', text: 'Ours', scope: 'private' };
+  disk = {
+    config: { folders: [null, { id: 'f', name: 'Beach' }], familyName: 'Finch' },
+    people: [{ id: 'p', name: 'Nan', email: null, mobile: null, kids: null }],
+    inbox: [null, { id: 'e', from: null, subject: null, text: null }],
+    listOps: [null, { id: 'op', kind: 'names-op' }],
+    lists: {
+      notes: { items: [note, 5, { id: 'nt-2', text: null }] },
+      shopping: 7,
+      custom: { 'custom-1': { name: 'Books', items: [null, { id: 'b', text: 'Emma' }] }, 'custom-2': null },
+    },
+    lettersCards: { folders: { a: null }, items: { l: { id: 'l', text: null, photo: 'https://x.example' } } },
+    memory: { senderRules: { 'a@b.example': null, 'c@b.example': { email: 'c@b.example', child: 'Ava' } } },
+  };
+  await page.loadAll();
+  expect(state.config.familyName).toBe('Finch');
+  expect(state.config.folders?.[0]).toEqual({ id: 'f', name: 'Beach' });
+  expect(state.people).toEqual([{ id: 'p', name: 'Nan', email: '', mobile: '', kids: [] }]);
+  expect(state.inbox).toEqual([{ id: 'e', from: '', subject: '', text: '' }]);
+  expect(state.listOps).toHaveLength(1);
+  expect(state.lists).toMatchObject({
+    notes: { items: [note, { id: 'nt-2', text: '' }] },
+    shopping: { cats: [], items: [] },
+    custom: { 'custom-1': { name: 'Books', items: [{ id: 'b', text: 'Emma' }] } },
+  });
+  expect(state.lettersCards).toEqual({ folders: {}, items: { l: { id: 'l', text: '' } } });
+  expect(state.memory).toEqual({ senderRules: { 'c@b.example': { email: 'c@b.example', child: 'Ava' } } });
+});
+
 test('a folder that the outbox remembers as deleted gets its tombstone', async () => {
   await page.loadAll();
   const kept = { visibility: 'custom', parentIds: [] };

@@ -19,6 +19,7 @@ import { allMoments, setFirstMoments, setMoments } from './long-timeline';
 import { withoutPages } from './mail-pages';
 import { html, render, type Html } from './markup';
 import { saveRecord } from './saving';
+import { soundConfig, soundLetters, soundLists, soundMemory } from './sound-records';
 
 declare module './hooks' {
   interface Hooks {
@@ -125,21 +126,19 @@ export async function loadAll(): Promise<void> {
     ...retired,
   ]);
   state.family = wellFormedList(family);
-  state.people = wellFormedList(people);
-  state.inbox = inbox ?? [];
+  state.people = wellFormedList(people, 'contact');
+  state.inbox = wellFormedList(inbox, 'item');
   state.dismissedEmails = dismissedEmails ?? [];
   state.newsletters = wellFormedList(newsletters);
   state.calendar = calendar;
-  state.lists = lists as Lists;
-  state.listOps = listOps ?? [];
-  ensureLists();
-  state.lettersCards = lettersCards as LettersCards;
+  state.lists = soundLists(lists);
+  state.listOps = wellFormedList(listOps);
+  state.lettersCards = soundLetters(lettersCards);
   ensureLettersCards();
-  state.memory = memory as FamilyDocument['memory'];
-  ensureMemory();
+  state.memory = soundMemory(memory);
   // Where the settings can't be read, their file stays as it is: the disk may give it at the next start.
   const isLost = config === null && (await kinhaven.storage.damaged()).includes('config');
-  state.config = config ?? {};
+  state.config = soundConfig(config);
   try {
     await call('migrateSubscribersToContacts');
   } catch (error) {
