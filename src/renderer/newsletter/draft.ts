@@ -44,8 +44,8 @@ export function draftIssue(): Issue | null {
 }
 
 /**
- * The finished page as this computer shows and prints it, with what may go to the relatives. Its photos stay where they lie: written into the page, forty of
- * them would take it half a minute.
+ * The finished page as this computer shows and prints it, with what may go to the relatives. Its photos stay where they lie:
+ * written into the page, forty of them would take it half a minute.
  */
 export function nlSyncHtml(): string {
   if (!_nlItems || !_nlMeta) return '';

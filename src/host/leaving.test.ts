@@ -1,0 +1,77 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { join, sep } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { expect, test } from 'vitest';
+import type { Moment } from '../shared/document';
+import { archiveComputer, FOLDER } from './import-cloud/test-import';
+import { arrived, phone, relay } from './relay/test-relay';
+import { writeRecord } from './relay/test-computer';
+
+/** Whatever seals something of the family for the relay, and who asks whether it may go. */
+const SENDERS = {
+  'import-cloud/send-moments.ts': 'itself, as below',
+  'import-cloud/upload-item.ts': 'itself, as below',
+  'relay/media/outbox-flush.ts': 'itself, as below',
+  // Straight out of an export: nothing of it was ever here, and a parent pressed Send.
+  'memories/put-tier.ts': 'a parent',
+  'memories/send-moments.ts': 'a parent',
+  'relay/media/publish.ts': 'the page’s door',
+  'relay/push.ts': 'the page’s door',
+  'relay/snapshot.ts': 'the page’s door',
+  'relay/media/upload.ts': 'whoever hands it on',
+  'relay/media/chunk-format.ts': 'whoever hands it on',
+  'relay/push-sealed.ts': 'whoever hands it on',
+  'runs/post-moments.ts': 'whoever hands it on',
+};
+
+const SENDS =
+  /\b(sealed|sealedText|sealedPieces|_mediaChunkBody|_postEnvelope|postOps|_putObject|putThumb)\(/;
+
+test('nothing else of the host sends anything of the family', () => {
+  const host = fileURLToPath(new URL('.', import.meta.url));
+  const files = readdirSync(host, { recursive: true, encoding: 'utf8' }).filter((name) => {
+    const isOurs = name.endsWith('.ts') && !/\.(test|bench)\.ts$|(^|[\\/])test-/.test(name);
+    return isOurs && SENDS.test(readFileSync(join(host, name), 'utf8'));
+  });
+  expect(files.map((name) => name.split(sep).join('/')).toSorted()).toEqual(Object.keys(SENDERS).toSorted());
+});
+
+test('an import goes once a parent has sent it, though its folder stays here, and nothing that is kept back goes', async () => {
+  const mac = await archiveComputer(relay, phone);
+  mac.openFolder();
+  const config = {
+    folders: [FOLDER],
+    folderVisibility: { [FOLDER.id]: { visibility: 'family' } },
+    // The folder that lay here was deleted since.
+    folderReach: { [FOLDER.id]: 'local', gone: 'local' },
+    deletedFolders: { gone: 1 },
+    healthShare: { ava: 'private' },
+  };
+  writeRecord(mac.dataDir, 'config', config);
+  const runId = await mac.add(['fine.jpg', 'private.jpg', 'deleted.jpg', 'moved.jpg']);
+  await mac.resume();
+  expect(await arrived()).toEqual([]);
+  mac.change('private', { type: 'medicine', kidId: 'ava' });
+  mac.change('deleted', null);
+  mac.change('moved', { folderId: 'gone' });
+  await mac.send(runId);
+  expect((await arrived()).map(({ id }) => id)).toEqual([`impfolder-${runId}`, 'fine']);
+
+  // What a parent adds there by hand waits for a moment, and something is hidden in it.
+  await phone.writeSnapshot({ folders: [{ id: FOLDER.id }, { id: 'gone' }] });
+  const added: Partial<Moment>[] = [
+    { id: 'by hand' },
+    { id: 'here', folderId: FOLDER.id },
+    { id: 'lost', folderId: 'gone' },
+    { id: 'dose', type: 'medicine', kidId: 'ava' },
+  ];
+  for (const moment of added) {
+    const event = { ...moment, photo: mac.photo(`${moment.id}.jpg`) } as Moment;
+    expect(await mac.ask['archive:moment-enqueue']({ event })).toMatchObject({ queued: true });
+  }
+  await mac.ask['archive:moment-flush']();
+  expect((await arrived()).map(({ id }) => id)).toEqual(['by hand']);
+  expect(
+    (await phone.listMedia()).items.map(({ eventId }) => eventId).filter((id) => !/^t-|-px$/.test(id)),
+  ).toEqual(expect.arrayContaining(['fine', 'by hand']));
+});

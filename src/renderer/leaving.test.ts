@@ -1,0 +1,202 @@
+// @vitest-environment happy-dom
+import { expect, test, vi } from 'vitest';
+import { areas, type Kinhaven } from '../shared/bridge/index';
+import type { Moment, Newsletter } from '../shared/document';
+import type { Leaving } from '../shared/leaving';
+import { fakeBridge } from './core/fake-bridge';
+import { ensureLettersCards, ensureLists, ensureMemory, state } from './core/state';
+import { _sync } from './core/sync-state';
+import { _setFolderReach, createCustomFolder, deleteFolder, setFolderVisibility } from './folders/actions';
+import { deleteEventConfirm } from './moments/delete';
+import { sendArchivedNewsletter } from './newsletter/archived';
+import { birthdayMemory } from './newsletter/birthday-card';
+import { takeDraft, type DraftItem } from './newsletter/draft';
+import { exportNewsletter } from './newsletter/export';
+import { doPublish, openPublish, pubSetWhen } from './newsletter/publish';
+import { saveShareImage } from './newsletter/share';
+import { setSnapDirty } from './sharing/ask-for-pass';
+import { beAuthor } from './sharing/fake-author';
+import { syncNow } from './sync/cycle';
+import { publishRequestedThumbs } from './sync/media/pictures';
+import { publishRecentMedia } from './sync/media/recent';
+import { maybeSeedCoParents } from './sync/seeding';
+import { runFlip } from './sync/snapshot/flip';
+import { snapshotStep } from './sync/snapshot/push';
+
+type Asks<Method> = Method extends (...args: infer Args) => unknown
+  ? Extract<Args[number], Leaving<unknown>>
+  : never;
+type WaysOf<Area> = { [M in keyof Area]: [Asks<Area[M]>] extends [never] ? never : M }[keyof Area];
+/** Every call of the bridge that takes something of the family out. One that is missing below doesn't compile. */
+type Ways = {
+  [A in keyof typeof areas as [WaysOf<Kinhaven[A]>] extends [never] ? never : A]: {
+    [M in WaysOf<Kinhaven[A]> & string]: Way;
+  };
+};
+/** Who gets it, and what a parent or a pass does that sends it; `by hand` where no moment can be in it. */
+type Way = ['own devices' | 'both parents' | 'relatives', ...(() => unknown)[]] | 'by hand';
+
+/** What stands in the words, the picture and the file name of each moment. */
+const MARKS = {
+  here: 'MarkComputerOnly',
+  lost: 'MarkInDeletedFolder',
+  gone: 'MarkDeleted',
+  record: 'MarkPrivateRecord',
+  fine: 'MarkFine',
+};
+const ids = Object.keys(MARKS) as (keyof typeof MARKS)[];
+const draft = (): DraftItem[] =>
+  ids.map((id) => {
+    const img = `data:image/jpeg;base64,${MARKS[id]}`;
+    return { id, kid: 'Ava', when: new Date(), text: MARKS[id], img, imgs: [img], files: [] };
+  });
+const issue: Newsletter = { id: 'nl-1', title: 'May', items: draft().map((item) => ({ ...item, when: '' })) };
+const publish = async (when: string) => {
+  openPublish();
+  pubSetWhen(when);
+  await doPublish();
+};
+
+const WAYS: Ways = {
+  sync: {
+    push: ['both parents', () => Object.assign(_sync.relay, { paired: false }), () => syncNow()],
+  },
+  relay: {
+    push: ['both parents', () => syncNow()],
+    pushFull: ['both parents', () => maybeSeedCoParents(true)],
+    snapshotPush: ['own devices', () => setSnapDirty(true), snapshotStep],
+    flip: ['own devices', () => runFlip()],
+    mediaSync: ['both parents', () => publishRecentMedia()],
+    thumbPut: ['own devices', () => publishRequestedThumbs(ids)],
+    newsletterSend: ['relatives', () => publish('now'), () => sendArchivedNewsletter(issue)],
+    newsletterSchedule: ['relatives', () => publish('later')],
+    shareCreate: 'by hand',
+    supportReport: 'by hand',
+  },
+  newsletter: {
+    export: ['relatives', () => exportNewsletter('pdf')],
+    image: ['relatives', () => birthdayMemory('nana'), saveShareImage],
+  },
+};
+
+test.each(
+  Object.entries(WAYS).flatMap(([area, methods]) =>
+    Object.entries(methods).flatMap(([method, way]: [string, Way]) =>
+      way === 'by hand' ? [] : [[`${area}.${method}`, way] as const],
+    ),
+  ),
+)('by %s goes only what may', async (name, [to, ...steps]) => {
+  const { calls } = await family();
+  const [area, method] = name.split('.') as ['relay', 'push'];
+  const { channel } = areas[area].rows[method];
+  for (const step of steps) await step();
+  await expect.poll(() => calls.some((call) => call.channel === channel)).toBe(true);
+  const out = calls.filter((call) => call.channel === channel).map(({ args }) => textOf(args[0]));
+  const went = ids.filter((id) => out.some((text) => text.includes(MARKS[id])));
+  expect(went).toEqual(to === 'own devices' ? ['record', 'fine'] : ['fine']);
+});
+
+function textOf(sent: unknown): string {
+  // What the relay is to let go of isn't sent.
+  const { withdrawn: _withdrawn, snapshot, ...rest } = sent as { withdrawn?: unknown; snapshot?: unknown };
+  return snapshot instanceof Uint8Array
+    ? new TextDecoder().decode(snapshot)
+    : JSON.stringify({ snapshot, ...rest });
+}
+
+/** All five could go once. Then one of each kind was hidden or deleted, as a parent does it. */
+async function family() {
+  vi.stubGlobal('confirm', () => true);
+  vi.stubGlobal('alert', () => undefined);
+  document.body.innerHTML = '<i id="toast"></i>';
+  const ok = { ok: true } as const;
+  const status = { ...ok, paired: true, deviceId: 'me', lastPush: null, lastPull: null };
+  const bridge = fakeBridge({
+    'storage:get': () => null,
+    'storage:set': () => true,
+    'storage:damaged': () => [],
+    'media:purge-deleted': () => ({ ok: true, removed: [], kept: [] }),
+    'calendar:get': () => ({ events: [], deleted: [] }),
+    'qr:make': () => ({ ok: false, error: 'none' }),
+    'shell:open-path': () => '',
+    'shell:show-in-folder': () => ok,
+    'sync:status': () => ({ ...status, folder: '/shared' }),
+    'sync:push': () => ({ ...ok, count: 0 }),
+    'sync:pull': () => ({ ...ok, events: [], peers: 0, undecryptable: 0 }),
+    'relay:status': () => ({ ...status, ..._sync.relay }) as never,
+    'relay:snapshot-read': () => ({ ...ok, snapshot: null }),
+    'relay:devices': () => ({
+      ...ok,
+      self: 'me',
+      devices: {},
+      roster: { me: { joinedAt: 1 }, his: { joinedAt: 2 } },
+    }),
+    'relay:unsent': ({ keys }) => ({ ...ok, keys: [...keys] }),
+    'relay:push': () => ({ ...ok, count: 0 }),
+    'relay:push-full': () => ({ ...ok, count: 0 }),
+    'relay:pull': () => ({ ...ok, events: [], ackIds: [], pulled: 0, undecryptable: 0 }),
+    'relay:device-seeded': () => ok,
+    'relay:snapshot-push': () => ok,
+    'relay:flip': ({ flipAt }) => ({ ...ok, flippedAt: flipAt }),
+    'relay:media-list': () => ({ ...ok, eventIds: [], items: [] }),
+    'relay:media-sync': () => ({ ...ok, pushed: 0, kept: 0, done: [], failed: [] }),
+    'relay:media-vis': () => ok,
+    'relay:media-vis-ratchet': () => ok,
+    'relay:thumb-put': () => ok,
+    'relay:newsletter-send': () => ({ ...ok, sent: 1, failed: 0 }),
+    'relay:newsletter-schedule': () => ok,
+    'relay:newsletter-scheduled': () => ({ ...ok, jobs: [] }),
+    'newsletter:export': () => ({ ...ok, filePath: '/may.pdf' }),
+    'newsletter:image': () => ({ ...ok, filePath: '/card.png', bytes: 1 }),
+    'photo:thumb': ({ path }) => ({ ok: true, dataUrl: `data:image/jpeg;base64,${path.slice(1, -4)}` }),
+    'image:data-url': ({ filePath }) => ({
+      ok: true,
+      dataUrl: `data:image/jpeg;base64,${filePath.slice(1, -4)}`,
+    }),
+  });
+  _sync.relay = { paired: true, url: 'https://r', account: 'abcdefghij' };
+  Object.assign(state, { lists: null, lettersCards: null, memory: null, listOps: [], newsletters: [] });
+  state.config = { referralCode: 'AVA1', _namesOpV: 1 };
+  state.family = [{ id: 'ava', name: 'Ava' }];
+  state.people = [{ id: 'nana', name: 'Nana', email: 'nana@mail.example', canReceive: true }];
+  state.calendar = { events: [], deleted: [] };
+  ensureLists();
+  ensureLettersCards();
+  ensureMemory();
+  const folders = await Promise.all(['Passports', 'Scans'].map((name) => createCustomFolder(name)));
+  const [here, lost] = folders.map((folder) => folder!.id) as [string, string];
+  const more: { [id: string]: Partial<Moment> } = {
+    record: { type: 'health-record', scope: 'private' },
+    here: { folderId: here },
+    lost: { folderId: lost },
+  };
+  state.events = ids.map((id) => ({
+    id,
+    kidId: 'ava',
+    ts: new Date().toISOString(),
+    text: MARKS[id],
+    photo: `/${MARKS[id]}.jpg`,
+    tags: ['nana'],
+    ...more[id],
+  }));
+  const now = new Date();
+  takeDraft(draft(), {
+    title: 'May',
+    month: 'May',
+    year: now.getFullYear(),
+    y: now.getFullYear(),
+    m: now.getMonth(),
+    child: 'all',
+    qr: '',
+    code: '',
+    commentTo: '',
+  });
+  for (const id of [here, lost]) {
+    await setFolderVisibility(id, { visibility: 'family' });
+    _setFolderReach(id, 'local');
+  }
+  await deleteFolder(lost);
+  await deleteEventConfirm('gone');
+  await beAuthor();
+  return bridge;
+}
