@@ -134,11 +134,14 @@ async function attach(userData: string, host: ChildProcess | null, logs: string[
       .find((each) => each.url().includes('/renderer/index.html')),
   );
   // Whether the page may go is the host's to answer: gone before it did, the page would lose what it is saving.
-  page.on('dialog', (dialog) => {
-    if (dialog.type() !== 'beforeunload') void dialog.accept().catch(() => undefined);
-  });
+  page.on('dialog', () => undefined);
   await page.waitForLoadState('load');
   return { host, browser, page };
+}
+
+/** Presses the button that does what the app asks about. */
+export function sure(page: Page): Promise<void> {
+  return page.locator('.question ~ .end [data-ok]').click();
 }
 
 /** Starts the built host and nothing else, for launches that never show a window. */

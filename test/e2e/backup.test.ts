@@ -8,7 +8,7 @@ import type { Config } from '../../src/shared/document';
 import { createFamily, pairPhone } from '../../tools/phone';
 import { startRelay } from '../../tools/relay/server';
 import { samplePhoto } from '../../tools/sample-photos';
-import { launch, type App } from './app';
+import { launch, sure, type App } from './app';
 import { act } from './family';
 
 const children = [{ id: 'k1', name: 'Ava', dob: '2019-03-02' }];
@@ -91,6 +91,7 @@ test('on a new computer everything comes back with its pictures, and the family 
   expect(made).toMatchObject({ ok: true, verified: true });
   const { deviceId } = await old.page.evaluate(() => kinhaven.relay.status());
   await act(old.page, 'deleteEventConfirm', { id: 'm2' });
+  await sure(old.page);
   await act(old.page, 'openComposer');
   await act(old.page, 'saveMoment', {}, { '.composer textarea': 'Since the backup' });
   const shown = async () => JSON.stringify((await phone.readSnapshot())?.timeline);

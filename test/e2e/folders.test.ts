@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import type { Config, Moment, QueuedOp } from '../../src/shared/document';
 import { samplePhoto } from '../../tools/sample-photos';
-import { launch, type App } from './app';
+import { launch, sure, type App } from './app';
 
 const records = {
   config: { setupComplete: true },
@@ -65,6 +65,7 @@ test('a moment is filed, its folder shared, hidden and deleted, and the moment i
   }
 
   await page.click(`#view-folder-${id} [data-do="deleteFolderRequest"]`);
+  await sure(page);
   await said('Folder deleted ✓');
   await page.locator('#view-timeline.on').getByText('First day of school').waitFor();
   expect(await page.locator('.sidebar').getByText('School').count()).toBe(0);

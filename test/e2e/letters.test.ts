@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
 import { sampleDrawing } from '../../tools/sample-photos';
-import { launch } from './app';
+import { launch, sure } from './app';
 import { isLive, joinedBy, localRelay, phoneOf } from './family';
 
 test('a child’s letter is photographed, written down, shared with the other parent and read again', async () => {
@@ -81,11 +81,14 @@ test('a child’s letter is photographed, written down, shared with the other pa
   await card(her, 'Sorry, Mum').getByText('Shared').click();
   await said(her, 'Private from now on. Ben keeps what was shared before.');
   await card(him, 'Sorry, Mum').getByText('Delete').click();
+  await sure(him);
   await card(him, 'For Nana').getByText('Delete').click();
+  await sure(him);
   await card(her, 'For Nana').waitFor({ state: 'detached' });
   await card(her, 'Sorry, Mum').getByText('Private').waitFor();
 
   await her.getByText('Delete folder').click();
+  await sure(her);
   await her.getByText('Keep the letters and cards your children are given').waitFor();
   await him.locator('.crumbs', { hasText: 'From Ava' }).waitFor({ state: 'detached' });
   await expect.poll(letters, { timeout: 20_000 }).toEqual({ folders: [], items: [] });

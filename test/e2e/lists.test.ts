@@ -3,7 +3,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import type { Config, Lists } from '../../src/shared/document';
 import { pairPhone } from '../../tools/phone';
 import { startRelay } from '../../tools/relay/server';
-import { launch, type App } from './app';
+import { launch, sure, type App } from './app';
 
 /** Stands in what must stay on her computer. */
 const SECRET = 'SECRET';
@@ -70,6 +70,7 @@ test('two parents and a phone keep one set of lists, and what is private stays w
   await him.getByText('✏️ Rename').click();
   await him.getByLabel('Whose list?').fill('Ava Marie');
   await her.getByText('🗑 Delete list').click();
+  await sure(her);
   await him.keyboard.press('Enter');
   await openChip(her, 'Ava Marie');
   for (const page of [her, him])

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import type { Moment } from '../../src/shared/document';
 import { samplePhoto } from '../../tools/sample-photos';
-import { launch } from './app';
+import { launch, sure } from './app';
 
 test('a parent captures a photo, sees it at once, corrects its words and deletes it', async () => {
   const desk = mkdtempSync(join(tmpdir(), 'kh-desk-'));
@@ -43,6 +43,7 @@ test('a parent captures a photo, sees it at once, corrects its words and deletes
   expect(existsSync(String(moment?.photo))).toBe(true);
 
   await card.getByText('delete').click();
+  await sure(page);
   await page.getByText('Deleted ✓').waitFor();
   expect([await card.textContent(), await stored()]).toEqual([expect.stringContaining('Moment 59'), old]);
   await expect.poll(() => existsSync(String(moment?.photo))).toBe(false);

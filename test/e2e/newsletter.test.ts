@@ -8,7 +8,7 @@ import { findBrowser } from '../../src/shell/browser/find';
 import { sentPage } from '../../tools/relay/sent-page';
 import { startRelay } from '../../tools/relay/server';
 import { samplePhoto } from '../../tools/sample-photos';
-import { launch } from './app';
+import { launch, sure } from './app';
 
 test('a month becomes a newsletter that is reworded, kept over a restart, printed, and mailed once', async () => {
   const relay = await startRelay();
@@ -50,6 +50,7 @@ test('a month becomes a newsletter that is reworded, kept over a restart, printe
 
   await app.restart();
   await generate();
+  await sure(app.page);
   await app.page.getByRole('textbox', { name: 'Title' }).getByText('Sandy News').waitFor();
   await button('PDF').click();
   await said('PDF ready to share');

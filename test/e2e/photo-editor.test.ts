@@ -9,7 +9,7 @@ import type { Moment } from '../../src/shared/document';
 import { findBrowser } from '../../src/shell/browser/find';
 import { root } from '../../tools/build.mjs';
 import { samplePhoto } from '../../tools/sample-photos';
-import { launch } from './app';
+import { launch, sure } from './app';
 
 test('an edited photo is saved exactly as it was shown, and the original comes back', async () => {
   const userData = mkdtempSync(join(tmpdir(), 'kh-app-'));
@@ -79,6 +79,7 @@ test('an edited photo is saved exactly as it was shown, and the original comes b
   expect(readFileSync(String(edited.photo)).equals(seen)).toBe(true);
 
   await page.locator('.moment').getByText('↩ original').click();
+  await sure(page);
   await page.getByText('Original restored ✓').waitFor();
   expect(await stored()).toMatchObject({ photo, photoEdited: false });
 
@@ -91,6 +92,7 @@ test('an edited photo is saved exactly as it was shown, and the original comes b
 
   // No record names the edit any more; it goes with its moment all the same.
   await page.locator('.moment').getByText('delete').click();
+  await sure(page);
   await expect.poll(() => [photo, String(edited.photo)].filter(existsSync)).toEqual([]);
 });
 

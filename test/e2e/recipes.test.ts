@@ -8,7 +8,7 @@ import type { Lists } from '../../src/shared/document';
 import { findBrowser } from '../../src/shell/browser/find';
 import { sentPage } from '../../tools/relay/sent-page';
 import { startRelay } from '../../tools/relay/server';
-import { launch } from './app';
+import { launch, sure } from './app';
 
 test('a recipe is written, printed on one sheet, mailed and published, and its link taken back', async () => {
   const relay = await startRelay();
@@ -79,6 +79,7 @@ test('a recipe is written, printed on one sheet, mailed and published, and its l
   await page.keyboard.press('Escape');
   await button("🔗 Links you've published").click();
   await button('🚫 Take it down').click();
+  await sure(page);
   await said('Link taken down ✓');
   for (const address of [link, `${link}.jpg`]) expect((await elsewhere.goto(address))?.status()).toBe(404);
 });

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import type { Phone } from '../../tools/phone';
 import type { LocalRelay } from '../../tools/relay/server';
-import { launch, type App } from './app';
+import { launch, sure, type App } from './app';
 import { act, isLive, joinedBy, localRelay, phoneOf, SECRET, stored, writeFamilyWithSecrets } from './family';
 
 const DAY = 86_400_000;
@@ -111,6 +111,7 @@ test(
     // All is back, and a deletion counts again.
     const [{ id }] = (await stored(app)).events as [{ id: string }];
     await act(app.page, 'deleteEventConfirm', { id });
+    await sure(app.page);
     await expect.poll(async () => (await named(phone)).has(id)).toBe(false);
   },
 );

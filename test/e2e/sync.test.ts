@@ -6,7 +6,7 @@ import { KinhavenCensus } from '../../src/shared/census';
 import type { Config, FamilyDocument } from '../../src/shared/document';
 import type { Phone } from '../../tools/phone';
 import { randomFrom } from '../../tools/sample-photos';
-import { launch, type App } from './app';
+import { launch, sure, type App } from './app';
 import {
   act,
   isLive,
@@ -221,7 +221,11 @@ async function deedsOn(app: App, words: string, pick: <T>(list: readonly T[]) =>
       await act(page, 'saveEventToFolder', { folder });
     });
     // The second parent deletes only what she made herself.
-    if (!config.isCoParent || !_role) deeds.push(() => act(page, 'deleteEventConfirm', { id }));
+    if (!config.isCoParent || !_role)
+      deeds.push(async () => {
+        await act(page, 'deleteEventConfirm', { id });
+        await sure(page);
+      });
   }
   return deeds;
 }

@@ -3,6 +3,7 @@
 import { _calAddDaysStr, fmtDate, getTodayStr } from '../../shared/days';
 import type { DayText } from '../../shared/document';
 import { attempt, toast } from '../core/basics';
+import { dateField, datesAreWhole, dayIn } from '../core/date-field';
 import { writeDate } from '../core/dates';
 import { openDialog, type Dialog } from '../core/dialogs';
 import { call } from '../core/hooks';
@@ -53,7 +54,7 @@ export function openBumpChooser(id: string): void {
         ${to(after, `${weekday(after)} (in 2 days)`)} ${to(nextWeek, `Next ${weekday(nextWeek)} (in a week)`)}
       </div>
       <div class="cal-bump-day">
-        <input class="field" type="date" value="${tomorrow}" min="${today}" aria-label="Another day" />
+        ${dateField({ value: tomorrow }, html`min="${today}" aria-label="Another day"`)}
         <button class="button" data-do="bumpToChosenDay" data-id="${event.id}">Move</button>
       </div>`,
     { width: 400, onClose: () => (chooser = null) },
@@ -63,9 +64,10 @@ export function openBumpChooser(id: string): void {
 let chooser: Dialog | null = null;
 
 /** "Move": the day in the field beside it; none when the field is blank or holds a day that has passed. */
-export function bumpToChosenDay(id: string): Promise<void> {
-  const field = chooser?.card.querySelector('input');
-  return bumpCalEvent(id, field?.checkValidity() ? field.value : '');
+export async function bumpToChosenDay(id: string): Promise<void> {
+  if (!datesAreWhole(chooser?.card)) return;
+  const day = dayIn(chooser?.card.querySelector('input'));
+  await bumpCalEvent(id, day < getTodayStr() ? '' : day);
 }
 
 export async function bumpCalEvent(id: string, ymd: DayText): Promise<void> {

@@ -3,6 +3,7 @@
 import { chip } from '../core/fields';
 import { html, type Html, type Value } from '../core/markup';
 import type { CalendarEvent } from '../../shared/document';
+import { dateField } from '../core/date-field';
 import { sharedWords, staysHere } from '../sharing/stays-here';
 import { _calRecLabel, WD_SHORT } from './labels';
 
@@ -40,13 +41,9 @@ export function formFields(event: Partial<CalendarEvent>, isStored: boolean): Ht
     <div class="cal-fields">
       ${labelled(
         'Select date',
-        html`<input
-            id="calDate"
-            class="field"
-            type="date"
-            value="${date}"
-            data-on-input="updateCalSelected"
-          /><small id="calSelected"></small>`,
+        html`${dateField({ id: 'calDate', value: date }, html`data-on-input="updateCalSelected"`)}<small
+            id="calSelected"
+          ></small>`,
       )}
       ${labelled(
         'Title',

@@ -276,7 +276,7 @@ test('a save that changes nothing tells nobody, and what was typed is dropped by
     true,
     'Close without saving? What you changed here would be lost.',
   ]);
-  document.querySelector<HTMLElement>('.veil [data-do="closeDialog"]')!.click();
+  document.querySelector<HTMLElement>('.veil [data-no]')!.click();
   at('calDoneBtn').click();
   await vi.waitFor(() => expect(state.calendar.events[0]).toMatchObject({ notes: 'Towel', done: true }));
   expect(isOpen()).toBe(false);
@@ -302,7 +302,7 @@ test('a changed series leaves the calendar where it is, and asks before its earl
   await save('e1', '2026-01-09');
   const question = () => document.querySelector('.question')?.textContent;
   expect(question()).toBe('“Squad” repeats: all its dates before Friday, 9 January go.');
-  document.querySelector<HTMLElement>('.veil [data-do="closeDialog"]')!.click();
+  document.querySelector<HTMLElement>('.veil [data-no]')!.click();
   expect([question(), isOpen(), state.calendar.events[0]?.date]).toEqual([undefined, true, '2024-01-25']);
   await saveCalendarEvent();
   document.querySelector<HTMLElement>('.veil [data-ok]')!.click();

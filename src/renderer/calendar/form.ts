@@ -4,6 +4,7 @@ import { fmtDate, getTodayStr } from '../../shared/days';
 import type { CalendarEvent, DayText, TimeText } from '../../shared/document';
 import { $, myRole, toast } from '../core/basics';
 import { changedFields } from '../core/changed-fields';
+import { datesAreWhole, dayIn } from '../core/date-field';
 import { toDate, writeDate } from '../core/dates';
 import { openConfirm, type Dialog } from '../core/dialogs';
 import { refreshCurrentView } from '../core/views';
@@ -65,7 +66,7 @@ export function closeCalendarModal(): void {
 
 /** Writes the chosen day in words below its field. */
 export function updateCalSelected(): void {
-  const words = writeDate(valueOf('calDate'), {
+  const words = writeDate(dayIn('calDate'), {
     weekday: 'long',
     day: 'numeric',
     month: 'long',
@@ -85,7 +86,7 @@ export function toggleCalWeekdayRow(): void {
   if (!row) return;
   row.hidden = valueOf('calRecurring') !== 'weekdays';
   if (row.hidden || selectedWeekdays().length) return;
-  const weekday = String(toDate(valueOf('calDate')).getDay());
+  const weekday = String(toDate(dayIn('calDate')).getDay());
   for (const chip of chipsIn('calWeekdays')) press(chip, chip.dataset['id'] === weekday);
 }
 
@@ -102,7 +103,7 @@ export function selectedWeekdays(): number[] {
 }
 
 export async function saveCalendarEvent(): Promise<void> {
-  if (!form || saving) return;
+  if (!form || saving || !datesAreWhole(form.card)) return;
   const fields = readForm();
   const missing =
     (!fields.title && (['Add a title', 'calTitle'] as const)) ||
@@ -195,7 +196,7 @@ async function bringBack(event: CalendarEvent): Promise<CalendarEvent> {
 }
 
 function readForm() {
-  const date = valueOf('calDate');
+  const date = dayIn('calDate');
   const recurring = valueOf('calRecurring') || null;
   const onWeekdays = recurring === 'weekdays';
   const isPrivate = chipsIn('calScopeChips').some(

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest';
+import { answerQuestions } from '../core/fake-answers';
 import { state } from '../core/state';
 import { _calDupConfirmDesk, _calMatchDesk } from './match';
 
@@ -15,11 +16,11 @@ test('a date of an e-mail is found on the calendar, and a damaged calendar stops
   expect(warn).toHaveBeenCalledOnce();
 });
 
-test('before a date is added again, the parent sees the one that is there', () => {
+test('before a date is added again, the parent sees the one that is there', async () => {
   const asked = vi.fn<(question: string) => boolean>(() => true);
-  vi.stubGlobal('confirm', asked);
+  answerQuestions(asked);
   const event = { id: 'e', date: '2026-08-21', time: '08:00', title: 'Book Week parade' };
-  expect(_calDupConfirmDesk({ event, confidence: 'same' })).toBe(true);
+  expect(await _calDupConfirmDesk({ event, confidence: 'same' })).toBe(true);
   expect(asked.mock.lastCall).toEqual([
     `Already on your calendar:
 
@@ -32,9 +33,8 @@ OK = add it again anyway · Cancel = it's the same, don't add`,
 
   asked.mockReturnValue(false);
   const { time: _time, ...allDay } = event;
-  expect(_calDupConfirmDesk({ event: allDay, confidence: 'similar' })).toBe(false);
+  expect(await _calDupConfirmDesk({ event: allDay, confidence: 'similar' })).toBe(false);
   expect(asked.mock.lastCall?.[0]).toMatch(
     /^This might already be on your calendar:\n\n {4}Fri, 21 Aug 2026 — Book/,
   );
-  vi.unstubAllGlobals();
 });

@@ -2,6 +2,7 @@
 
 import { calendarMatch, type CalendarMatch, type Proposed } from '../../shared/mail-text';
 import { _niceDate } from '../core/dates';
+import { ask } from '../core/dialogs';
 import { state } from '../core/state';
 
 /** A check that fails finds nothing: it never keeps a parent from adding a date. */
@@ -14,10 +15,11 @@ export function _calMatchDesk(p: Proposed | null | undefined): CalendarMatch | n
   }
 }
 
-/** Asks before a date is added that may be there already. Answers whether it is to be added all the same. */
-export function _calDupConfirmDesk({ event, confidence }: CalendarMatch): boolean {
+/** Asks before a date is added that may be there already. Answers whether it is to be added all the same, null when the
+ * parent said neither. */
+export function _calDupConfirmDesk({ event, confidence }: CalendarMatch): Promise<boolean | null> {
   const { date, time, title } = event;
-  return confirm(
+  return ask(
     `${confidence === 'same' ? 'Already on your calendar:' : 'This might already be on your calendar:'}
 
     ${_niceDate(date)}${time ? ` ${time}` : ''} — ${title ?? ''}
@@ -25,5 +27,7 @@ export function _calDupConfirmDesk({ event, confidence }: CalendarMatch): boolea
 Your co-parent may have added it from the same email.
 
 OK = add it again anyway · Cancel = it's the same, don't add`,
+    'OK',
+    { isMild: true },
   );
 }

@@ -1,16 +1,9 @@
 // @vitest-environment happy-dom
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { listenForActions } from './actions';
-import {
-  askText,
-  keepDialog,
-  listenForDialogs,
-  openConfirm,
-  openDialog,
-  openMiniForm,
-  showDialog,
-} from './dialogs';
+import { keepDialog, listenForDialogs, openConfirm, openDialog, showDialog } from './dialogs';
 import { html } from './markup';
+import { askText, openMiniForm } from './small-forms';
 
 beforeAll(() => {
   listenForActions();

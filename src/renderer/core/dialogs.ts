@@ -1,12 +1,13 @@
-// Dialogs: the common ground of all of them, and three small ones that everybody uses.
+// Dialogs: the common ground of all of them, and the app's one way to ask a question and to tell what must be read.
 //
-// A dialog is a card on a backdrop that dims the page. `openDialog` builds one for the occasion; `keepDialog` makes one
-// that stays in the page under its id and is shown and hidden. Both close by a click beside the card, by Escape, and by
-// any button in them with data-do="closeDialog".
+// A dialog is a card on a backdrop that dims the page. `openDialog` builds one for the occasion, and asks before it drops
+// what was written in it; `keepDialog` makes one that stays in the page under its id and is shown and hidden. Both close by
+// a click beside the card, by Escape, and by any button in them with data-do="closeDialog".
 
 import { actions, onBareVeil } from './actions';
 import { focusPlaceOf, isNowhere } from './focus';
 import { html, lines, type Html } from './markup';
+import { watchWriting } from './unsaved';
 
 export interface DialogOptions {
   /** In layout pixels. */
@@ -19,7 +20,9 @@ export interface DialogOptions {
   className?: string;
   /** While it answers true, a click that misses the card doesn't throw its content away. Escape and Cancel do. */
   holdsWork?(): boolean;
-  /** Asked before any of these ways closes it. One that answers false asks the parent, and closes itself. */
+  /** All that would be lost, where that is more than what was typed into its fields (`unsaved.ts`). */
+  read?: () => unknown;
+  /** Asked before any of these ways closes it. One that answers false closes itself. */
   mayClose?(): boolean;
   /** Runs once for each time it was open, whichever way it closes. */
   onClose?(): void;
@@ -34,7 +37,6 @@ export interface Dialog {
 /** Opens a dialog that leaves the page when it closes. Its first heading names it for screen readers. */
 export function openDialog(content: Html, options: DialogOptions = {}): Dialog {
   const veil = makeVeil(content, options);
-  veil.dataset['built'] = '';
   let open = true;
   const close = (): void => {
     if (!open) return;
@@ -43,11 +45,12 @@ export function openDialog(content: Html, options: DialogOptions = {}): Dialog {
     returnFocus(veil);
     options.onClose?.();
   };
-  closeOnBareClick(veil, close, options);
+  const card = cardOf(veil);
   document.body.append(veil);
   veil.classList.add('show');
+  closeOnBareClick(veil, close, options, watchWriting(card, options.read));
   takeFocus(veil);
-  return { veil, card: cardOf(veil), close };
+  return { veil, card, close };
 }
 
 /** Makes a dialog that stays in the page, hidden until `showDialog`. Fields keep what was typed between two openings. */
@@ -60,9 +63,10 @@ export function keepDialog(id: string, content: Html, options: DialogOptions = {
     returnFocus(veil);
     options.onClose?.();
   };
-  closeOnBareClick(veil, close, options);
+  const card = cardOf(veil);
+  closeOnBareClick(veil, close, options, options.read && watchWriting(card, options.read));
   document.body.append(veil);
-  return { veil, card: cardOf(veil), close };
+  return { veil, card, close };
 }
 
 export function showDialog(id: string): void {
@@ -76,77 +80,62 @@ export function hideDialog(id: string): void {
   document.querySelector<HTMLElement>(`#${CSS.escape(id)}.show`)?.click();
 }
 
-export interface FormRow {
-  key: string;
-  label?: string;
-  /** `textarea`, or the kind of a one-line field: `text`, `date`, `time` … */
-  type?: string;
-  placeholder?: string;
-  value?: string;
-  /** Read on the first row only: false lets it be empty. */
-  required?: boolean;
+/**
+ * Asks over whatever is open, and answers once the parent has: true for the button that does it, false for the other, null
+ * for a click beside the question, which does neither. No key answers. The page goes on meanwhile: look up anew what was
+ * asked about.
+ */
+export function ask(question: string, yes: string, look: Look = {}): Promise<boolean | null> {
+  return new Promise((resolve) => openQuestion(question, yes, look, resolve));
 }
 
-/** A small form. `onSave` receives the trimmed values once the form has gone, and never when it is cancelled. */
-export function openMiniForm<Row extends FormRow>(form: {
-  title: string;
-  rows: readonly Row[];
-  okLabel?: string;
-  onSave(values: Record<Row['key'], string>): unknown;
-}): void {
-  const { card, close } = openDialog(
-    html`<h2>${form.title}</h2>
-      ${form.rows.map(fieldOf)}
-      ${buttons(html`<button class="button gold" data-ok>${form.okLabel ?? 'Save'}</button>`)}`,
-    { width: 420, level: 200, ignoresEscape: true },
-  );
-  const fields = [...card.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>('input, textarea')];
-  const [first] = fields;
-  const submit = (): void => {
-    const values = form.rows.map((row, i) => [row.key, (fields[i]?.value ?? '').trim()] as const);
-    if (!values[0]?.[1] && form.rows[0]?.required !== false) {
-      first?.focus();
-      return;
-    }
-    close();
-    void form.onSave(Object.fromEntries(values) as Record<Row['key'], string>);
-  };
-  card.querySelector('[data-ok]')?.addEventListener('click', submit);
-  if (first instanceof HTMLInputElement) onEnter(first, submit);
-  first?.focus();
-}
-
-/** Asks for one line of text: what was typed, as it was typed, or null when the question was closed. */
-export function askText(title: string, placeholder = '', def = ''): Promise<string | null> {
-  return new Promise((resolve) => {
-    let answer: string | null = null;
-    const { card, close } = openDialog(
-      html`<h2>${title}</h2>
-        <input class="field" aria-label="${title}" placeholder="${placeholder}" value="${def}" />
-        ${buttons(html`<button class="button gold" data-ok>OK</button>`)}`,
-      { width: 420, level: 400, onClose: () => resolve(answer) },
-    );
-    const field = card.querySelector('input') as HTMLInputElement;
-    const settle = (): void => {
-      answer = field.value;
-      close();
-    };
-    card.querySelector('[data-ok]')?.addEventListener('click', settle);
-    onEnter(field, settle);
-    setTimeout(() => field.focus(), 50);
+/** `ask` for a deed that is all that follows. */
+export function openConfirm(message: string, onYes: () => unknown, yesLabel = 'Delete'): void {
+  openQuestion(message, yesLabel, {}, (isSure) => {
+    if (isSure) void onYes();
   });
 }
 
-/** Asks before something is done, above the dialog that asks. Only its own buttons and a click beside it answer. */
-export function openConfirm(message: string, onYes: () => unknown, yesLabel = 'Delete'): void {
+interface Look {
+  /** The other button. */
+  no?: string;
+  /** Nothing is lost by the deed: its button isn't red. */
+  isMild?: boolean;
+}
+
+function openQuestion(
+  question: string,
+  yes: string,
+  { no = 'Cancel', isMild = false }: Look,
+  onAnswer: (answer: boolean | null) => void,
+): void {
+  // A second press may come before the first one's question does.
+  const open = [...document.querySelectorAll<HTMLElement>('.question')];
+  if (open.some(({ dataset }) => dataset['asks'] === question)) return onAnswer(null);
+  let answer: boolean | null = null;
   const { card, close } = openDialog(
-    html`<p class="question">${lines(message)}</p>
-      ${buttons(html`<button class="button danger" data-ok>${yesLabel}</button>`)}`,
-    { width: 410, level: Math.max(210, levelOf(topVeil())), ignoresEscape: true },
+    html`<p class="question" data-asks="${question}">${lines(question)}</p>
+      <div class="end">
+        <button class="button bare" data-no>${no}</button>
+        <button class="button ${isMild ? 'gold' : 'danger'}" data-ok>${yes}</button>
+      </div>`,
+    { width: 410, level: aboveAll(210), ignoresEscape: true, onClose: () => onAnswer(answer) },
   );
-  card.querySelector('[data-ok]')?.addEventListener('click', () => {
-    close();
-    void onYes();
+  for (const button of card.querySelectorAll('button'))
+    button.addEventListener('click', () => {
+      answer = 'ok' in button.dataset;
+      close();
+    });
+}
+
+/** Tells what a parent must have read; done once it was closed. */
+export function tell(message: string): Promise<void> {
+  return new Promise((resolve) => {
+    openDialog(
+      html`<p class="question">${lines(message)}</p>
+        <div class="end"><button class="button gold" data-do="closeDialog">OK</button></div>`,
+      { width: 460, level: aboveAll(210), onClose: resolve },
+    );
   });
 }
 
@@ -165,9 +154,6 @@ function closeTopDialog(): void {
   const veil = topVeil();
   if (!veil?.classList.contains('modal-veil')) return;
   veil.click();
-  if (!veil.isConnected || 'asks' in veil.dataset) return;
-  if ('built' in veil.dataset) veil.remove();
-  else veil.classList.remove('show');
 }
 
 export function isDialogOpen(): boolean {
@@ -181,6 +167,11 @@ function topVeil(): HTMLElement | undefined {
     (top, veil) => (levelOf(top) > levelOf(veil) ? top : veil),
     undefined,
   );
+}
+
+/** What comes up over the dialog that asks lies above it. */
+function aboveAll(level: number): number {
+  return Math.max(level, levelOf(topVeil()));
 }
 
 function levelOf(veil: HTMLElement | undefined): number {
@@ -242,38 +233,17 @@ function cardOf(veil: HTMLElement): HTMLElement {
   return veil.querySelector<HTMLElement>('.dialog') ?? veil;
 }
 
-function closeOnBareClick(veil: HTMLElement, close: () => void, options: DialogOptions): void {
-  if (options.mayClose) veil.dataset['asks'] = '';
+function closeOnBareClick(
+  veil: HTMLElement,
+  close: () => void,
+  options: DialogOptions,
+  isTouched: () => boolean = () => false,
+): void {
   veil.addEventListener('click', (event) => {
     // Escape and buttons end here too, with a click that no person made.
     const isMissed = event.isTrusted && options.holdsWork?.();
-    if (onBareVeil(event, veil) && !isMissed && options.mayClose?.() !== false) close();
-  });
-}
-
-function buttons(yes: Html): Html {
-  return html`<div class="end"><button class="button bare" data-do="closeDialog">Cancel</button>${yes}</div>`;
-}
-
-function fieldOf(row: FormRow): Html {
-  const field =
-    row.type === 'textarea'
-      ? html`<textarea class="field" rows="3" placeholder="${row.placeholder}">${row.value}</textarea>`
-      : html`<input
-          class="field"
-          type="${row.type ?? 'text'}"
-          ${row.type === 'time' && 'step=60'}
-          placeholder="${row.placeholder}"
-          value="${row.value}"
-        />`;
-  return row.label ? html`<label class="labelled"><span>${row.label}</span>${field}</label>` : field;
-}
-
-function onEnter(field: HTMLInputElement, run: () => void): void {
-  field.addEventListener('keydown', (event) => {
-    if (event.key !== 'Enter' || event.isComposing) return;
-    // What gets the focus when the dialog closes must not be pressed by the same key.
-    event.preventDefault();
-    run();
+    if (!onBareVeil(event, veil) || isMissed || options.mayClose?.() === false) return;
+    if (!isTouched()) close();
+    else openConfirm('Close without saving? What you changed here would be lost.', close, 'Don’t save');
   });
 }

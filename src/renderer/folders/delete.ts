@@ -2,6 +2,7 @@
 
 import type { Folder } from '../../shared/document';
 import { _otherParentName, toast } from '../core/basics';
+import { ask } from '../core/dialogs';
 import { call } from '../core/hooks';
 import { state } from '../core/state';
 import { MEDIA_LOCK_MS } from '../../shared/ops-reducer/fold';
@@ -10,16 +11,18 @@ import { folderById } from '../sharing/folders';
 import { deleteFolder } from './actions';
 
 export function deleteFolderRequest(folderId: string): Promise<void> {
-  return ask(folderId, 'Events will not be deleted, just the folder.');
+  return request(folderId, 'Events will not be deleted, just the folder.');
 }
 
 export function deleteFolderDirect(folderId: string): Promise<void> {
-  return ask(folderId, 'Events will stay in your archive, just not grouped here.');
+  return request(folderId, 'Events will stay in your archive, just not grouped here.');
 }
 
-async function ask(folderId: string, whatStays: string): Promise<void> {
+async function request(folderId: string, whatStays: string): Promise<void> {
+  const name = folderById(folderId)?.name;
+  if (name === undefined || !(await ask(`Delete "${name}" folder? ${whatStays}`, 'Delete'))) return;
   const folder = folderById(folderId);
-  if (!folder || !confirm(`Delete "${folder.name}" folder? ${whatStays}`)) return;
+  if (!folder) return;
   const saved = await deleteFolder(folderId);
   call('folderRemoved', folderId);
   const said = staysElsewhere(folder)

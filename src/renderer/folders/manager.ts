@@ -3,10 +3,11 @@
 import type { Folder } from '../../shared/document';
 import { toast } from '../core/basics';
 import { titled } from '../core/dialog-title';
-import { askText, openDialog, type Dialog } from '../core/dialogs';
+import { openDialog, type Dialog } from '../core/dialogs';
 import { ensureFolders } from '../core/ensure-folders';
 import { FOLDER_TYPES, guessFolderIcon } from '../core/folder-types';
 import { html, update, type Html } from '../core/markup';
+import { askText } from '../core/small-forms';
 import { state } from '../core/state';
 import { _folderIsLocalOnly, folderVisibility, isKeptToAdmin } from '../sharing/folders';
 import { createCustomFolder } from './actions';

@@ -3,12 +3,13 @@
 import type { Folder, Moment } from '../../shared/document';
 import { toast } from '../core/basics';
 import { titled } from '../core/dialog-title';
-import { openDialog, openMiniForm, type Dialog } from '../core/dialogs';
+import { openDialog, type Dialog } from '../core/dialogs';
 import { ensureFolders } from '../core/ensure-folders';
 import { guessFolderIcon } from '../core/folder-types';
 import { call } from '../core/hooks';
 import { html } from '../core/markup';
 import { emitSyncOp } from '../core/outbox';
+import { openMiniForm } from '../core/small-forms';
 import { state } from '../core/state';
 import { refresh } from '../core/views';
 import { _archiveOfferMoment } from '../moments/archive-offer';

@@ -4,6 +4,7 @@ import { getTodayStr, _ymdLocal } from '../../shared/days';
 import type { HealthAttachment, Moment, PhotoField, Scope } from '../../shared/document';
 import { $, toast } from '../core/basics';
 import { changedFields } from '../core/changed-fields';
+import { dateField, datesAreWhole, dayIn } from '../core/date-field';
 import { toDate } from '../core/dates';
 import { titled } from '../core/dialog-title';
 import type { Dialog } from '../core/dialogs';
@@ -165,6 +166,7 @@ export async function saveHealthRecord(): Promise<void> {
     form.isAttaching = false;
     return toast('The attachment isn’t here yet — save again to go without it');
   }
+  if (!datesAreWhole(form.dialog.card)) return;
   const fields = readForm(form);
   if (!fields.title && !fields.text && !fields.photo && !fields.attachment)
     return toast('Add a title or a note first');
@@ -215,12 +217,12 @@ function isTouched(asked: Form): boolean {
 }
 
 function readForm({ kind, scope, photo, attachment }: Form): Partial<Moment> {
-  const nextDue = valueOf('hrNext');
+  const [date, nextDue] = [dayIn('hrDate'), dayIn('hrNext')];
   return {
     type: 'health-record',
     hkind: kind,
     kidId: valueOf('hrKid'),
-    ts: (valueOf('hrDate') ? toDate(valueOf('hrDate')) : new Date()).toISOString(),
+    ts: (date ? toDate(date) : new Date()).toISOString(),
     title: valueOf('hrTitle'),
     text: valueOf('hrNotes'),
     photo: photo || '',
@@ -252,9 +254,7 @@ function frame(record: Moment | null, person: string | null | undefined): Html {
           ${memberOptions(person)}
         </select>
       </label>
-      <label class="labelled">
-        <span>Date</span><input id="hrDate" class="field" type="date" value="${date}" />
-      </label>
+      <label class="labelled"> <span>Date</span>${dateField({ id: 'hrDate', value: date })} </label>
       <label class="labelled">
         <span>Title</span>
         <input
@@ -359,7 +359,7 @@ function number(id: string, label: string, step: string, value = ''): Html {
 function next(label: string, nextDue: string | undefined): Html {
   return html`<label class="labelled">
     <span>${label}</span>
-    <input id="hrNext" class="field" type="date" value="${nextDue && _ymdLocal(toDate(nextDue))}" />
+    ${dateField({ id: 'hrNext', value: nextDue && _ymdLocal(toDate(nextDue)) })}
   </label>`;
 }
 

@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { CalendarEvent, Moment } from '../../shared/document';
 import { listenForActions } from '../core/actions';
 import { listenForDialogs } from '../core/dialogs';
+import { answerQuestions } from '../core/fake-answers';
 import { fakeBridge } from '../core/fake-bridge';
 import { state } from '../core/state';
 import { _sync } from '../core/sync-state';
@@ -203,7 +204,7 @@ test('a parent changes only what she has written, and loses nothing of it by a h
   at('hrHeight').value = '74';
   at('hrNotes').value = 'All well';
   // She thinks better of deleting it, and of closing the form.
-  vi.stubGlobal('confirm', () => false);
+  answerQuestions(() => false);
   press('Delete');
   press('Cancel');
   document.querySelector<HTMLElement>('.veil')?.click();

@@ -1,6 +1,6 @@
 // The feature cards in a dialog: what Kinhaven can do, and the steps of doing it.
 
-import { hideDialog, keepDialog, showDialog } from '../core/dialogs';
+import { hideDialog, keepDialog, showDialog, tell } from '../core/dialogs';
 import { html } from '../core/markup';
 import { render } from '../welcome/feature-deck';
 
@@ -14,7 +14,7 @@ export function openFeatureDeckDesktop(): void {
     row ??= build();
   } catch (error) {
     console.error('The feature cards:', error);
-    alert('Couldn’t open the cards just now.');
+    void tell('Couldn’t open the cards just now.');
     return;
   }
   showDialog(VEIL);

@@ -1,8 +1,9 @@
 // The folders of letters and cards: made, renamed, shared and deleted.
 
 import type { LettersFolder } from '../../shared/document';
-import { askText } from '../core/dialogs';
+import { ask } from '../core/dialogs';
 import { _lcFolderPrivate, emitListOp } from '../core/outbox';
+import { askText } from '../core/small-forms';
 import { lettersFolderId, state } from '../core/state';
 import { stamp } from '../sharing/change';
 import { isShared } from '../sharing/scopes';
@@ -37,15 +38,16 @@ export async function lcRenameFolder(id: string): Promise<void> {
 }
 
 export async function lcDeleteFolder(id: string): Promise<void> {
+  const shown = lettersFolder(id);
+  if (!shown) return;
+  const count = itemsWithin(foldersWithin(id)).length;
+  const more = count ? ` and its ${count} ${count === 1 ? 'item' : 'items'} (and any subfolders)` : '';
+  if (!(await ask(`Delete the "${shown.name}" folder${more}?`, 'Delete'))) return;
   const folder = lettersFolder(id);
   if (!folder) return;
   const folders = foldersWithin(id);
-  const letters = itemsWithin(folders);
-  const count = letters.length;
-  const more = count ? ` and its ${count} ${count === 1 ? 'item' : 'items'} (and any subfolders)` : '';
-  if (!confirm(`Delete the "${folder.name}" folder${more}?`)) return;
   state.letterFolderId = lettersFolder(folder.parentId)?.id ?? null;
-  await deleteLetters(letters, [...folders]);
+  await deleteLetters(itemsWithin(folders), [...folders]);
 }
 
 /** Made private it goes on here; what the others have of it stays with them. */

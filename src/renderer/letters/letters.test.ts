@@ -3,6 +3,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import type { LettersFolder, LettersItem, Moment, Scope } from '../../shared/document';
 import { listenForActions } from '../core/actions';
 import { listenForDialogs } from '../core/dialogs';
+import { answerQuestions } from '../core/fake-answers';
 import { fakeBridge } from '../core/fake-bridge';
 import { call, provide } from '../core/hooks';
 import { state } from '../core/state';
@@ -21,7 +22,7 @@ listenForDialogs();
 provide({ _drainedItemPath: (id) => home[id] ?? '', openSaveToFolder: filed });
 
 beforeEach(() => {
-  vi.stubGlobal('confirm', asked);
+  answerQuestions(asked);
   asked.mockClear();
   document.body.innerHTML = '<section id="view-letters"></section><i id="toast"></i>';
   fakeBridge({

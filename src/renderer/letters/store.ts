@@ -2,6 +2,7 @@
 
 import type { LettersItem, Moment } from '../../shared/document';
 import { toast } from '../core/basics';
+import { ask } from '../core/dialogs';
 import { _lcFolderPrivate, _lcWireItem, _lid, emitListOp } from '../core/outbox';
 import { state, type Store } from '../core/state';
 import { refresh } from '../core/views';
@@ -69,9 +70,10 @@ export async function moveLettersItem(id: string, folderId: string | null): Prom
 }
 
 export async function lcDeleteItem(id: string): Promise<void> {
+  const shown = lettersItem(id);
+  if (!shown || !(await ask(`Delete this ${shown.kind === 'card' ? 'card' : 'letter'}?`, 'Delete'))) return;
   const item = lettersItem(id);
-  if (!item || !confirm(`Delete this ${item.kind === 'card' ? 'card' : 'letter'}?`)) return;
-  await deleteLetters([item], [], { say: 'Deleted' });
+  if (item) await deleteLetters([item], [], { say: 'Deleted' });
 }
 
 /** On all devices, whoever sees them. */

@@ -1,8 +1,9 @@
 // Lists of the parents' own making. They stay on this computer, so nothing here queues an op.
 
 import type { CustomList } from '../../shared/document';
-import { askText } from '../core/dialogs';
+import { ask } from '../core/dialogs';
 import { _lid } from '../core/outbox';
+import { askText } from '../core/small-forms';
 import { ensureLists, state } from '../core/state';
 import { listsChanged } from './changed';
 
@@ -27,7 +28,8 @@ export async function createCustomList(name: string): Promise<void> {
 }
 
 export async function deleteCustomList(id: string): Promise<void> {
-  if (!confirm('Delete this list and all its items?') || !Object.hasOwn(state.lists.custom, id)) return;
+  const isSure = await ask('Delete this list and all its items?', 'Delete');
+  if (!isSure || !Object.hasOwn(state.lists.custom, id)) return;
   delete state.lists.custom[id];
   state.listsTab = 'todo';
   await listsChanged('List deleted');

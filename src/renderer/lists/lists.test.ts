@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { CalendarEvent, Lists, TodoItem } from '../../shared/document';
 import { listenForActions } from '../core/actions';
 import { listenForDialogs } from '../core/dialogs';
+import { answerQuestions } from '../core/fake-answers';
 import { fakeBridge } from '../core/fake-bridge';
 import { watchFocus } from '../core/focus';
 import { call } from '../core/hooks';
@@ -23,7 +24,7 @@ const asked = vi.fn<(question: string) => boolean>(() => true);
 beforeEach(() => {
   // The evening in Australia, a day before in UTC.
   vi.useFakeTimers({ now: new Date(2026, 5, 15, 7) });
-  vi.stubGlobal('confirm', asked);
+  answerQuestions(asked);
   vi.spyOn(console, 'error').mockReturnValue();
   document.body.innerHTML =
     '<section id="view-lists" class="view"></section><section id="view-wishlist"></section><i id="toast"></i>';
@@ -223,8 +224,7 @@ test('a private shopping list leaves the others and comes back whole', async () 
     ['shopping del', 'shopping del'],
   ]);
   await press('🗑 Delete "Party" list');
-  expect(words('.question')).toEqual(['Delete the “Party” shopping list and its 1 item?']);
-  await press('Delete');
+  expect(asked).toHaveBeenLastCalledWith('Delete the “Party” shopping list and its 1 item?');
   expect([state.lists.shopping, told()]).toEqual([{ cats: [], items: [] }, [`shopping delContainer ${id}`]]);
 });
 

@@ -1,8 +1,9 @@
 // Shopping lists. A private one stays on this computer with all that is on it: the others see it go.
 
 import type { ListContainer, ShoppingItem } from '../../shared/document';
-import { openConfirm, openMiniForm } from '../core/dialogs';
+import { openConfirm } from '../core/dialogs';
 import { _lid, emitListOp } from '../core/outbox';
+import { openMiniForm } from '../core/small-forms';
 import { state } from '../core/state';
 import { stamp } from '../sharing/change';
 import { deleteWholeList, toggleListScope } from '../sharing/whole-list';

@@ -3,6 +3,7 @@
 import type { TodoItem } from '../../shared/document';
 import { calWhoLabel } from '../calendar/owners';
 import { $, _whoName } from '../core/basics';
+import { dateField, datesAreWhole, dayIn } from '../core/date-field';
 import { html, type Html } from '../core/markup';
 import { state } from '../core/state';
 import { isFamilyOnItsWay } from '../sharing/first-lists';
@@ -58,8 +59,10 @@ export function setTodoAddColor(id: string, swatch: HTMLElement): void {
 }
 
 export function addTodoItem(): void {
+  if (!datesAreWhole($('listsBody'))) return;
   const fields = ['Text', 'Due', 'Time', 'Who'].map((name) => $<HTMLInputElement>(`todo${name}`));
-  const [text = '', due = '', time = '', who = ''] = fields.map((field) => field?.value.trim());
+  const [text = '', , time = '', who = ''] = fields.map((field) => field?.value.trim());
+  const due = dayIn('todoDue');
   fields[0]?.focus();
   if (!text) return;
   // Before the calendar has its date: the parent may be typing the next one by then.
@@ -99,16 +102,11 @@ function addRow(): Html {
       placeholder="Add a to-do…"
       aria-label="Add a to-do"
     />
-    <input
-      id="todoDue"
-      class="field detail unset"
-      type="date"
-      data-on-input="todoDetail"
-      data-on-enter="addTodoItem"
-      data-hint="Due date"
-      title="Due date (optional)"
-      aria-label="Due date (optional)"
-    />
+    ${dateField(
+      { id: 'todoDue', className: 'detail unset' },
+      html`data-on-input="todoDetail" data-on-enter="addTodoItem" data-hint="Due date" title="Due date
+      (optional)" aria-label="Due date (optional)"`,
+    )}
     <input
       id="todoTime"
       class="field detail unset"

@@ -3,8 +3,9 @@
 
 import type { ListContainer, WishlistItem } from '../../shared/document';
 import { toast } from '../core/basics';
-import { openMiniForm } from '../core/dialogs';
+import { ask } from '../core/dialogs';
 import { _lid, emitListOp } from '../core/outbox';
+import { openMiniForm } from '../core/small-forms';
 import { ensureLists, state } from '../core/state';
 import { keepChange, NOT_SAVED, stamp } from '../sharing/change';
 import { isFamilyOnItsWay, tellOfFirstList } from '../sharing/first-lists';
@@ -95,7 +96,7 @@ export async function deleteWishlistList(id: string): Promise<void> {
   const count = giftsOf(id).length;
   const ideas = count ? ` and its ${count} ${count === 1 ? 'idea' : 'ideas'}` : '';
   const name = list.name ? `"${list.name}"` : 'this wishlist';
-  if (!confirm(`Delete ${name}${ideas}? This can't be undone.`)) return;
+  if (!(await ask(`Delete ${name}${ideas}? This can't be undone.`, 'Delete')) || !listById(id)) return;
   deleteWholeList('wishlist', id);
   delete state.wishlistListId;
   await wishlistChanged();

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Moment } from '../../shared/document';
+import { answerQuestions } from '../core/fake-answers';
 import { fakeBridge } from '../core/fake-bridge';
 import { state } from '../core/state';
 import { _sync } from '../core/sync-state';
@@ -24,8 +25,10 @@ beforeEach(() => {
     },
     'archive:moment-retract': ({ id }) => (done.push(`retract ${id}`), { ok: true }),
   });
-  vi.stubGlobal('alert', (text: string) => done.push(`told: ${text}`));
-  vi.stubGlobal('confirm', (text: string) => done.push(`asked: ${text}`) > 0);
+  answerQuestions(
+    (text) => done.push(`asked: ${text}`) > 0,
+    (text) => done.push(`told: ${text}`),
+  );
   Object.assign(state, { config: {}, listOps: [], view: 'settings' });
 });
 afterEach(() => {
@@ -99,9 +102,10 @@ test('a disk that takes nothing leaves everything as it was', async () => {
   expect(toast()).toContain('Couldn’t delete');
 });
 
-test('the others hear of it even if the window closes before the disk has answered', () => {
+test('the others hear of it even if the window closes before the disk has answered', async () => {
   state.events = [{ id: 'a' }];
   void deleteEventConfirm('a');
+  await vi.waitFor(() => expect(state.events).toEqual([]));
   dispatchEvent(new Event('beforeunload'));
   expect(state.listOps).toEqual([expect.objectContaining({ kind: 'event-del', eventId: 'a' })]);
 });

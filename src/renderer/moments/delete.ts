@@ -4,6 +4,7 @@
 import type { Moment } from '../../shared/document';
 import { enter } from '../../shared/ops-reducer/times';
 import { _otherParentName, toast } from '../core/basics';
+import { ask, tell } from '../core/dialogs';
 import { emitSyncOp } from '../core/outbox';
 import { saveConfig, saveEvents, state } from '../core/state';
 import { _sync } from '../core/sync-state';
@@ -25,23 +26,22 @@ export function canDeleteEvent(moment: Moment, now = Date.now()): { ok: boolean 
 }
 
 export async function deleteEventConfirm(id: string): Promise<void> {
+  const shown = momentById(id);
+  if (!shown) return;
+  if (!canDeleteEvent(shown).ok) return tell(whyNot());
+  if (!(await ask(question(shown), 'Delete'))) return;
   const moment = momentById(id);
   if (!moment) return;
-  if (!canDeleteEvent(moment).ok) {
-    alert(whyNot());
-    return;
-  }
-  if (!confirm(question(moment))) return;
 
   const files = filesOf(id);
-  const tell = (): void => {
+  const tellOthers = (): void => {
     if (isShared(moment)) emitSyncOp({ kind: 'event-del', eventId: id });
     void retractFromPhones(id).catch(() => undefined);
   };
   // Told once the disk has it, but a page that goes before that couldn't tell any more.
-  addEventListener('beforeunload', tell);
+  addEventListener('beforeunload', tellOthers);
   const isDeleted = await remove(moment);
-  removeEventListener('beforeunload', tell);
+  removeEventListener('beforeunload', tellOthers);
   if (!isDeleted) {
     redrawMoments();
     toast('⚠️ Couldn’t delete that: this computer’s disk takes nothing. Make some room and try again.');
@@ -49,7 +49,7 @@ export async function deleteEventConfirm(id: string): Promise<void> {
   }
   void purgeFiles(id, files);
   forgetDrained(id);
-  tell();
+  tellOthers();
   syncPushSoon();
   // The family's other devices keep what the co-parent deletes of hers.
   const isKept = state.config.isCoParent && moment._role === 'admin';

@@ -4,6 +4,7 @@ import { MONTHS } from '../../shared/days';
 import type { Moment } from '../../shared/document';
 import { $, kidById, toast } from '../core/basics';
 import { toDate } from '../core/dates';
+import { ask } from '../core/dialogs';
 import { inboxAddress } from '../core/family-account';
 import { fewAtOnce } from '../core/few-at-once';
 import { html, render, update, type Html } from '../core/markup';
@@ -51,7 +52,9 @@ export async function buildNewsletter(): Promise<void> {
   const none = ofMonth(y, m, child).some(({ newsletterPublished }) => newsletterPublished) ? ALL_SENT : NONE;
   if (!moments.length && !kept) return toast(none);
 
-  const count = moments.length || kept!.items.length;
+  const isRestored = kept ? await ask(RESTORE, 'OK', { isMild: true }) : false;
+  if (isRestored === null || build !== lastBuild) return;
+  const count = isRestored ? kept!.items.length : moments.length;
   render(
     $('nlBody'),
     html`<p class="empty" role="status">
@@ -69,11 +72,11 @@ export async function buildNewsletter(): Promise<void> {
     commentTo: inboxAddress() ?? '',
     child,
   };
-  const restored = kept && confirm(RESTORE) ? await restoredItems(kept) : null;
-  const items = restored ?? (await fewAtOnce(moments, itemOf));
+  const restored = isRestored ? await restoredItems(kept!) : null;
+  const items = restored ?? (await fewAtOnce(readyMoments(y, m, child), itemOf));
   if (build !== lastBuild) return;
   if (items.length) {
-    takeDraft(items, { ...meta, title: (restored && kept?.meta.title) || meta.title });
+    takeDraft(items, { ...meta, title: (restored && kept!.meta.title) || meta.title });
     settleDraft();
   } else {
     toast(none);

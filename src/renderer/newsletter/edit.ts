@@ -1,6 +1,7 @@
 // What a parent does to the draft, besides writing on it.
 
 import { toast } from '../core/basics';
+import { ask } from '../core/dialogs';
 import { _nlItems, addedBlock, type DraftItem } from './draft';
 import { focusNext, renderNLDraft } from './draft-view';
 
@@ -14,9 +15,12 @@ export function nlCardDeletePhoto(item: number, photo: number): void {
 }
 
 /** The moment itself stays as it is. */
-export function nlCardDelete(item: number): void {
-  if (!_nlItems?.[item] || !confirm('Remove this moment from the newsletter?')) return;
-  _nlItems.splice(item, 1);
+export async function nlCardDelete(item: number): Promise<void> {
+  const moment = _nlItems?.[item];
+  if (!moment || !(await ask('Remove this moment from the newsletter?', 'Remove'))) return;
+  const at = _nlItems?.indexOf(moment) ?? -1;
+  if (at < 0) return;
+  _nlItems!.splice(at, 1);
   renderNLDraft();
 }
 

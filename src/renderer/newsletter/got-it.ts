@@ -1,6 +1,7 @@
 // Nobody gets the same issue twice by a second press, because somebody else was added after the first, or because the other
 // parent was faster.
 
+import { ask } from '../core/dialogs';
 import { momentById } from '../moments/store';
 import { _nlMeta, type DraftMeta } from './draft';
 import type { Issue } from './issue';
@@ -15,11 +16,12 @@ export function noteMail(meta: DraftMeta, to: readonly string[], at: number): vo
 }
 
 /** Asks before moments go out that another issue has brought already. What this draft did itself is no reason to ask. */
-export function mayGoOut(meta: DraftMeta, { items }: Issue): boolean {
+export async function mayGoOut(meta: DraftMeta, { items }: Issue): Promise<boolean> {
   const used = had.has(meta) ? 0 : items.filter(({ id }) => momentById(id)?.newsletterPublished).length;
   if (!used) return true;
   const which = used === items.length ? 'All' : used;
-  return confirm(`${which} of these moments already went out in a newsletter. Send them again?`);
+  const question = `${which} of these moments already went out in a newsletter. Send them again?`;
+  return !!(await ask(question, 'Send again', { isMild: true }));
 }
 
 /** A mail that is called off reaches nobody. */
@@ -28,13 +30,18 @@ export function forgetScheduled(at: number): void {
   for (const [address, time] of times ?? []) if (time === at) times!.delete(address);
 }
 
-/** Those who are to get it now. Who has it, or will get it, gets it again only if the parent says so. */
-export function withoutSecondMail(meta: DraftMeta, to: string[]): string[] {
+/**
+ * Those who are to get it now, nobody when the parent leaves the question. Who has it, or will get it, gets it again only if
+ * the parent says so.
+ */
+export async function withoutSecondMail(meta: DraftMeta, to: string[]): Promise<string[]> {
   const times = had.get(meta);
   const others = to.filter((address) => !times?.has(address.toLowerCase()));
   if (others.length === to.length) return to;
   const question = others.length
     ? `${to.length - others.length} of them already have this newsletter, or will get it at its time. Send it to them again?\n\n(Cancel = only to the others.)`
     : 'Everyone you picked already has this newsletter, or will get it at its time. Send it to them again?';
-  return confirm(question) ? to : others;
+  const isAgain = await ask(question, 'OK', { isMild: true });
+  if (isAgain === null) return [];
+  return isAgain ? to : others;
 }

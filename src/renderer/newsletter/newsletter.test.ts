@@ -4,6 +4,7 @@ import type { EmailPayload, RelayAnswer, ScheduledEmail } from '../../shared/bri
 import type { Moment, Newsletter } from '../../shared/document';
 import { listenForActions } from '../core/actions';
 import { listenForDialogs } from '../core/dialogs';
+import { answerQuestions } from '../core/fake-answers';
 import { fakeBridge, type FakeBridge } from '../core/fake-bridge';
 import { call } from '../core/hooks';
 import { state } from '../core/state';
@@ -28,7 +29,7 @@ const asked = vi.fn<(question: string) => boolean>();
 
 beforeEach(() => {
   vi.useFakeTimers({ now: new Date(2026, 5, 20, 14, 59) });
-  vi.stubGlobal('confirm', asked);
+  answerQuestions(asked);
   asked.mockReset().mockReturnValue(true);
   document.body.innerHTML = '<section id="view-newsletter"></section><i id="toast"></i>';
   [stored, disk, gone, relay, jobs] = [{}, true, [], { ok: true, sent: 1, failed: 0 }, []];

@@ -2,6 +2,7 @@
 
 import type { RelayAnswer } from '../../shared/bridge/relay-rail';
 import { $, toast } from '../core/basics';
+import { dateField, dayIn } from '../core/date-field';
 import { titled } from '../core/dialog-title';
 import { openDialog, type Dialog } from '../core/dialogs';
 import { inboxAddress } from '../core/family-account';
@@ -73,7 +74,7 @@ export function openPublish(): void {
         </div>
         <label id="pubAtRow" class="labelled">
           <span>Send at</span>
-          <input id="pubAt" class="field" type="datetime-local" value="${hourAhead()}" />
+          ${dateField({ id: 'pubAt', value: hourAhead(), withTime: true })}
         </label>
         <small id="pubNote">Kinhaven's relay sends it at this time — your computer can be off.</small>
       </div>
@@ -115,9 +116,9 @@ export async function doPublish(): Promise<void> {
     return toast("Your family email address isn't registered yet — open Inbox settings first");
   const sendAt = _pubWhen === 'later' ? timeTyped() : 0;
   if (sendAt === null) return;
-  if (!mayGoOut(meta, issue)) return;
-  const to = withoutSecondMail(meta, picked);
-  if (!to.length) return;
+  if (!(await mayGoOut(meta, issue))) return;
+  const to = await withoutSecondMail(meta, picked);
+  if (underWay || !to.length) return;
 
   setUnderWay(sendAt ? 'Scheduling…' : 'Sending…');
   try {
@@ -167,7 +168,7 @@ function sentWords(sent: number, failed: number): string {
 
 /** Null when it can't be; the parent has heard why. */
 function timeTyped(now = Date.now()): number | null {
-  const at = new Date($<HTMLInputElement>('pubAt')?.value ?? '').getTime();
+  const at = new Date(dayIn('pubAt')).getTime();
   if (!at) toast('Pick a date & time');
   else if (at < now + SOONEST) toast('Pick a time at least a minute from now');
   else return at;

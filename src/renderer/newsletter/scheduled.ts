@@ -3,6 +3,7 @@
 import type { ScheduledEmail } from '../../shared/bridge/relay-rail';
 import { $, toast } from '../core/basics';
 import { writeDate, writeTime } from '../core/dates';
+import { ask } from '../core/dialogs';
 import { html, update, type Html } from '../core/markup';
 import { state } from '../core/state';
 import { forgetScheduled } from './got-it';
@@ -31,7 +32,8 @@ export async function pubLoadScheduled(): Promise<void> {
 
 /** The issue stays in the archive, and its moments stay used. */
 export async function pubCancelJob(id: string): Promise<void> {
-  if (!confirm('Cancel this scheduled newsletter? You can then edit the moments and reschedule it.')) return;
+  const question = 'Cancel this scheduled newsletter? You can then edit the moments and reschedule it.';
+  if (!(await ask(question, 'Cancel newsletter', { no: 'Keep it' }))) return;
   const job = jobs.find(({ jobId }) => jobId === id);
   const { ok, error } = await kinhaven.relay
     .newsletterCancel(id)

@@ -1,4 +1,5 @@
 import { toast } from '../core/basics';
+import { openConfirm } from '../core/dialogs';
 import { call } from '../core/hooks';
 
 /** For an answer with `authLost`: nothing was sent, because the family's account no longer lets this computer in. */
@@ -6,5 +7,5 @@ export function _sendBlockedByLockout({ error }: { error?: string }): void {
   const words = error || 'This computer has lost access to your family account.';
   call('_setLockUi', true);
   toast(words);
-  if (confirm(`${words}\n\nReconnect now?`)) call('showReconnect');
+  openConfirm(`${words}\n\nReconnect now?`, () => call('showReconnect'), 'Reconnect');
 }

@@ -2,6 +2,7 @@
 
 import type { Child } from '../../shared/document';
 import { $, toast } from '../core/basics';
+import { dateField, datesAreWhole, dayIn } from '../core/date-field';
 import { titled } from '../core/dialog-title';
 import { openConfirm, type Dialog } from '../core/dialogs';
 import { call } from '../core/hooks';
@@ -10,7 +11,7 @@ import { mediaUrl } from '../core/media-url';
 import { state } from '../core/state';
 import { _shrinkDataUrl, readPicture } from '../photo-editor/canvas';
 import { addChild, changeChild, removeChild } from './children';
-import { isHalfWritten, openForm } from './typed';
+import { openForm } from './typed';
 
 /** The picture travels inside the record, to the phones too. */
 const LONGEST_SIDE = 512;
@@ -78,7 +79,7 @@ export async function saveChildFromModal(): Promise<void> {
   const asking = dialog;
   const fields = typed();
   if (!fields.name) return toast('Give the child a name');
-  if (isHalfWritten('childDob')) return;
+  if (!datesAreWhole(dialog?.card)) return;
   const isNewPhoto = _childEditorPhoto !== shown.photoData;
   const photoData = isNewPhoto ? await _shrinkDataUrl(_childEditorPhoto, LONGEST_SIDE, QUALITY) : '';
   // A second press came while the picture was made small.
@@ -121,7 +122,7 @@ function childOf(id: string | null): Child | undefined {
 
 function typed(): { name: string; dob: string; notes: string } {
   const valueOf = (id: string): string => $<HTMLInputElement>(id)?.value.trim() ?? '';
-  return { name: valueOf('childName'), dob: valueOf('childDob'), notes: valueOf('childNotes') };
+  return { name: valueOf('childName'), dob: dayIn('childDob'), notes: valueOf('childNotes') };
 }
 
 function readWhole(file: File): Promise<string> {
@@ -161,7 +162,7 @@ function frame(child: Child | undefined): Html {
         </label>
         <label class="labelled">
           <span>Date of birth (optional — powers age & birthdays)</span>
-          <input id="childDob" class="field" type="date" value="${child?.dob}" />
+          ${dateField({ id: 'childDob', value: child?.dob, isBirthday: true })}
         </label>
         <label class="labelled">
           <span>Notes (allergies, school, sizes…)</span>

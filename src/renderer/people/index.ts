@@ -2,8 +2,8 @@
 
 import { actions, withId } from '../core/actions';
 import { toast } from '../core/basics';
-import { askText } from '../core/dialogs';
 import { provide } from '../core/hooks';
+import { askText } from '../core/small-forms';
 import { view } from '../core/views';
 import * as child from './child-editor';
 import { messagePerson } from './messages';

@@ -4,6 +4,7 @@ import { birthdayLabel } from '../../shared/days';
 import type { Moment, Person } from '../../shared/document';
 import { $, toast } from '../core/basics';
 import { changedFields } from '../core/changed-fields';
+import { dateField, datesAreWhole, dayIn } from '../core/date-field';
 import { writeDate } from '../core/dates';
 import { openConfirm, type Dialog } from '../core/dialogs';
 import { call } from '../core/hooks';
@@ -24,7 +25,7 @@ import {
   tellAgain,
 } from './contacts';
 import { relationLabel } from './relations';
-import { isHalfWritten, openForm, relationOptions, takeTyped, toggle, type Typed } from './typed';
+import { openForm, relationOptions, takeTyped, toggle, type Typed } from './typed';
 
 const TILE_WORDS = 40;
 
@@ -72,7 +73,7 @@ function ppRenderPerms(): void {
 }
 
 export async function savePerson(): Promise<void> {
-  if (!profile || isHalfWritten('ppDob')) return;
+  if (!profile || !datesAreWhole(profile.dialog.card)) return;
   const { shown } = profile;
   const { dob, ...typed } = read();
   const person = personById(_personId);
@@ -108,7 +109,7 @@ function read(): Typed & { dob: string } {
   return {
     name: valueOf('ppNameInput'),
     relationship: valueOf('ppRel'),
-    dob: valueOf('ppDob'),
+    dob: dayIn('ppDob'),
     email: valueOf('ppEmail'),
     mobile: valueOf('ppMobile'),
     address: valueOf('ppAddress'),
@@ -136,7 +137,7 @@ function profileOf(person: Person): Html {
           ${relationOptions(relationship || 'other')}
         </select>`,
       )}
-      ${field('Birthday', html`<input id="ppDob" class="field" type="date" value="${personDob(person)}" />`)}
+      ${field('Birthday', dateField({ id: 'ppDob', value: personDob(person), isBirthday: true }))}
       ${field('Email', html`<input id="ppEmail" class="field" value="${email}" />`)}
       ${field('Mobile', html`<input id="ppMobile" class="field" value="${mobile}" />`)}
       ${field(

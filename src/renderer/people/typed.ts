@@ -1,7 +1,6 @@
 // What a parent types about a person, and what becomes of it when a dialog is left or another device was faster.
 
 import type { Person } from '../../shared/document';
-import { $, toast } from '../core/basics';
 import { changedFields } from '../core/changed-fields';
 import type { Dialog, DialogOptions } from '../core/dialogs';
 import { html, type Html } from '../core/markup';
@@ -30,13 +29,6 @@ export function takeTyped(person: Person, typed: Typed, shown: Partial<Typed> = 
   // Phones read their own field first.
   if (person.mobile !== (before.mobile ?? '')) person.phone = person.mobile;
   return (Object.keys(typed) as (keyof Typed)[]).some((field) => person[field] !== (before[field] ?? ''));
-}
-
-/** A date that is only half written reads as none, and would take the place of the one that is known. */
-export function isHalfWritten(dateField: string): boolean {
-  const isHalf = $<HTMLInputElement>(dateField)?.validity?.badInput === true;
-  if (isHalf) toast('Write the whole date of birth, or clear it');
-  return isHalf;
 }
 
 export function openForm(content: Html, options: DialogOptions & { read: () => unknown }): Dialog {

@@ -5,7 +5,6 @@ import { $, toast } from '../core/basics';
 import { keepDialog, showDialog, type Dialog } from '../core/dialogs';
 import { chip } from '../core/fields';
 import { html, render, update } from '../core/markup';
-import { askBeforeLoss } from '../core/writing-dialog';
 import { _peBakeFromImg, cropped, put, readPicture, turned } from './canvas';
 import { boxOf, cropOf, dragged, gripAt, type Box, type Grip } from './crop';
 import {
@@ -164,7 +163,13 @@ function build(): Dialog {
       </div>
       <div id="peValue"></div>
       <div id="peTools" role="toolbar" aria-label="Tools"></div>`,
-    { level: 450, className: 'photo-editor', mayClose, onClose: () => _peClose(null) },
+    {
+      level: 450,
+      className: 'photo-editor',
+      // Escape is also pressed to end a crop.
+      read: () => !!_pe && !_peUntouched(_pe.p),
+      onClose: () => _peClose(null),
+    },
   );
   const stage = $('peStage')!;
   stage.addEventListener('pointerdown', _pePD);
@@ -174,11 +179,6 @@ function build(): Dialog {
   stage.addEventListener('keydown', nudgeCrop);
   window.addEventListener('resize', _peSchedule);
   return built;
-}
-
-/** Escape is also pressed to end a crop. */
-function mayClose(): boolean {
-  return !_pe || _peUntouched(_pe.p) || askBeforeLoss(() => _peClose(null));
 }
 
 const cropHelp = 'What is kept. The arrow keys move it, with Shift they change its size.';

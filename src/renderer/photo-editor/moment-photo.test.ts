@@ -1,20 +1,21 @@
 // @vitest-environment happy-dom
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi, type Mock } from 'vitest';
 import type { Moment } from '../../shared/document';
+import { answerQuestions } from '../core/fake-answers';
 import { fakeBridge } from '../core/fake-bridge';
 import { state } from '../core/state';
 import { _peDefaults } from './params';
 import { editMomentPhoto, revertMomentPhoto } from './moment-photo';
 
 let disk: boolean;
-let confirmed: ReturnType<typeof vi.fn>;
+let confirmed: Mock<(question: string) => boolean>;
 let refreshed: string[];
 let saved: { dataUrl: string; name?: string }[];
 
 beforeEach(() => {
   document.body.innerHTML = '<i id="toast"></i>';
-  confirmed = vi.fn(() => true);
-  vi.stubGlobal('confirm', confirmed);
+  confirmed = vi.fn<(question: string) => boolean>(() => true);
+  answerQuestions(confirmed);
   vi.spyOn(Date, 'now').mockImplementation(() => 5000 + saved.length);
   disk = true;
   saved = [];

@@ -4,6 +4,7 @@
 import type { Moment, PhotoField } from '../../shared/document';
 import { editName } from '../../shared/media-objects';
 import { attempt, toast } from '../core/basics';
+import { ask } from '../core/dialogs';
 import { call } from '../core/hooks';
 import { _photoSrc } from '../core/outbox';
 import { momentById, redrawMoments } from '../moments/store';
@@ -27,13 +28,14 @@ export async function editMomentPhoto(id: string, edit = openPhotoEditor): Promi
 }
 
 export async function revertMomentPhoto(id: string): Promise<void> {
-  const moment = momentById(id);
-  const original = moment?.origPhoto;
+  const original = momentById(id)?.origPhoto;
   if (!original) return;
   if (!(await isHere(original))) return toast('The original isn’t on this computer, so the edit stays');
+  const question = 'Put back the original photo? The edited version is replaced everywhere it synced.';
+  if (!(await ask(question, 'Put back'))) return;
   // A second click, or another device, may have put it back in the meantime.
-  if (moment.origPhoto !== original) return;
-  if (!confirm('Put back the original photo? The edited version is replaced everywhere it synced.')) return;
+  const moment = momentById(id);
+  if (moment?.origPhoto !== original) return;
   delete moment.origPhoto;
   await change(moment, original, false);
 }

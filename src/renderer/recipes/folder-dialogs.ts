@@ -1,6 +1,7 @@
 // What is asked before a folder of recipes is made, renamed or deleted.
 
-import { openMiniForm } from '../core/dialogs';
+import { ask } from '../core/dialogs';
+import { openMiniForm } from '../core/small-forms';
 import {
   addRecipeFolder,
   recipeFolder,
@@ -48,5 +49,5 @@ export async function deleteRecipeList(id: string): Promise<void> {
   const count = recipesIn(id).length;
   const recipes = count ? ` and its ${count} ${count === 1 ? 'recipe' : 'recipes'}` : '';
   const name = folder ? `"${folder.name}"` : 'this folder';
-  if (confirm(`Delete ${name}${recipes}? This can't be undone.`)) await removeFolder(id);
+  if (await ask(`Delete ${name}${recipes}? This can't be undone.`, 'Delete')) await removeFolder(id);
 }

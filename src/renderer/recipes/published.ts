@@ -4,7 +4,7 @@ import type { SharedPage } from '../../shared/bridge/relay-rail';
 import { $, toast } from '../core/basics';
 import { writeDate } from '../core/dates';
 import { titled } from '../core/dialog-title';
-import { openDialog } from '../core/dialogs';
+import { ask, openDialog } from '../core/dialogs';
 import { html, render, type Html } from '../core/markup';
 import { _sendBlockedByLockout } from '../notices/blocked-send';
 
@@ -40,7 +40,7 @@ export async function _unshareLinkDesk(id: string): Promise<void> {
   const name = page.title ? `“${page.title}”` : 'this page';
   const what =
     'The link stops working straight away. Anyone you gave it to will see nothing. Your recipe itself is untouched.';
-  if (!confirm(`Take down ${name}?\n\n${what}`)) return;
+  if (!(await ask(`Take down ${name}?\n\n${what}`, 'Take down'))) return;
   const answer = await kinhaven.relay.shareRevoke(id).catch(() => null);
   if (answer?.ok !== true) return toast("Couldn't take that link down — check you're online and try again.");
   if (_shLinksDataDesk) _shLinksDataDesk.shares = _shLinksDataDesk.shares.filter((each) => each.id !== id);

@@ -4,6 +4,7 @@ import type { RelayAnswer, SharedPage } from '../../shared/bridge/relay-rail';
 import type { ListContainer, RecipeItem } from '../../shared/document';
 import { listenForActions } from '../core/actions';
 import { listenForDialogs } from '../core/dialogs';
+import { answerQuestions } from '../core/fake-answers';
 import { fakeBridge, type FakeBridge } from '../core/fake-bridge';
 import { ensureLists, state } from '../core/state';
 import { recipes as join } from './index';
@@ -22,7 +23,7 @@ const asked = vi.fn<(question: string) => boolean>(() => true);
 
 beforeEach(() => {
   vi.useFakeTimers();
-  vi.stubGlobal('confirm', asked);
+  answerQuestions(asked);
   asked.mockClear();
   document.body.innerHTML = '<section id="view-recipes"></section><i id="toast"></i>';
   disk = true;

@@ -3,6 +3,7 @@ import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { Config } from '../../shared/document';
 import { listenForActions } from '../core/actions';
 import { listenForDialogs } from '../core/dialogs';
+import { answerQuestions } from '../core/fake-answers';
 import { fakeBridge, type Answers, type FakeBridge } from '../core/fake-bridge';
 import { provide } from '../core/hooks';
 import { state } from '../core/state';
@@ -24,8 +25,7 @@ beforeAll(() => {
 });
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
-  vi.stubGlobal('confirm', confirm.mockReset().mockReturnValue(true));
-  vi.stubGlobal('alert', alert.mockReset());
+  answerQuestions(confirm.mockReset().mockReturnValue(true), alert.mockReset());
   openPhone.mockReset();
   document.body.innerHTML = '<section id="view-settings"></section><p id="toast"></p>';
   Object.assign(state, { view: 'settings', family: [], people: [], listOps: [] });
@@ -146,6 +146,7 @@ test('a new access code is asked for once, and a failure changes nothing', async
   await open({ cpKeyExposed: true }, { 'relay:rotate-token': () => answers.shift()! });
   confirm.mockReturnValueOnce(false);
   control('changeFamilyKey').click();
+  await vi.waitFor(() => expect(confirm).toHaveBeenCalledOnce());
   expect(answers).toHaveLength(2);
   for (const [says, exposed] of [
     ['Key change failed: offline — nothing changed, try again', true],

@@ -4,6 +4,7 @@ import type { UpdaterStatus } from '../../shared/bridge/updater';
 import type { Config } from '../../shared/document';
 import { listenForActions } from '../core/actions';
 import { listenForDialogs } from '../core/dialogs';
+import { answerQuestions } from '../core/fake-answers';
 import { fakeBridge, type Answers } from '../core/fake-bridge';
 import { provide } from '../core/hooks';
 import { state } from '../core/state';
@@ -29,7 +30,7 @@ beforeAll(() => {
   provide({ cloudBacklog: () => backlog });
 });
 beforeEach(() => {
-  vi.stubGlobal('alert', alert.mockReset());
+  answerQuestions(() => false, alert.mockReset());
   document.body.innerHTML = '<section id="view-settings"></section><p id="toast"></p>';
   const memory = { senderRules: {} };
   Object.assign(state, { view: 'settings', family: [], people: [], listOps: [], memory });

@@ -1,6 +1,7 @@
 // Taking the second parent's access away, and the one step that surely locks every other device out: a new access code.
 
 import { toast } from '../core/basics';
+import { ask } from '../core/dialogs';
 import { call } from '../core/hooks';
 import { isSecondPress } from '../core/second-press';
 import { saveConfig, state } from '../core/state';
@@ -55,7 +56,7 @@ export async function revokeCoParent(button: HTMLButtonElement): Promise<void> {
 }
 
 export async function changeFamilyKey(button?: HTMLButtonElement): Promise<void> {
-  if (!confirm(CHANGE_CODE)) return;
+  if (!(await ask(CHANGE_CODE, 'Change access code'))) return;
   if (button) {
     button.disabled = true;
     button.textContent = 'Changing…';
@@ -97,7 +98,7 @@ async function revoke(): Promise<void> {
 }
 
 async function lockOut(): Promise<void> {
-  if (!confirm(HOLDS_CODE))
+  if (!(await ask(HOLDS_CODE, 'Change access code')))
     return tell(
       'Heads up: their machine can still sync until you change the access code (run Remove access again when ready). New photos you add here stay private to you either way once they claim a fresh invite.',
       'warn',

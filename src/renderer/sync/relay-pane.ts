@@ -2,12 +2,12 @@
 
 import type { Result } from '../../shared/result';
 import { $, toast } from '../core/basics';
-import { askText } from '../core/dialogs';
+import { ask } from '../core/dialogs';
 import { OTHER_FAMILY, startAnew } from '../core/family-account';
 import { html, type Html } from '../core/markup';
+import { askText } from '../core/small-forms';
 import { _sync } from '../core/sync-state';
 import { isAdmins } from '../sharing/author';
-import { ask } from '../welcome/messages';
 import { askForCode, codePlaces, enterCode, offerCode, qrOf } from './pairing-codes';
 import { fillSheet } from './sheet-fields';
 import { refreshSyncStatus } from './status';

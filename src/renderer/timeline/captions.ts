@@ -3,8 +3,9 @@
 
 import { $, toast } from '../core/basics';
 import { titled } from '../core/dialog-title';
-import { askText, type Dialog } from '../core/dialogs';
+import { type Dialog } from '../core/dialogs';
 import { html } from '../core/markup';
+import { askText } from '../core/small-forms';
 import { openWriting } from '../core/writing-dialog';
 import { wordsOf } from '../moments/moment';
 import { DELETED_MEANWHILE, momentById, updateEventText } from '../moments/store';

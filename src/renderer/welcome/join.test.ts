@@ -101,7 +101,7 @@ test('stopping the newsletter is asked first, and a damaged address stops nothin
     expect(document.querySelector('.question')?.textContent).toContain('nana@example.com');
     document.querySelector<HTMLElement>(`.dialog ${button}`)?.click();
   };
-  answer('[data-do=closeDialog]');
+  answer('[data-no]');
   expect(opened).toEqual([]);
   answer('[data-ok]');
   expect(opened).toEqual(['nana@example.com false']);
@@ -129,7 +129,7 @@ test('a spent invite is kept whatever its list of children and folders holds, an
   await expect.poll(() => document.querySelector('.question')?.textContent).toMatch(/couldn’t save/);
   expect([$('toast')?.textContent, $<HTMLButtonElement>('joinSubmitBtn')?.disabled]).toEqual(['', true]);
   full = false;
-  document.querySelector<HTMLElement>('[data-yes]')?.click();
+  document.querySelector<HTMLElement>('[data-ok]')?.click();
   await joined;
   expect(saved.slice(0, 2)).toEqual(['config', 'family']);
   expect(state.family).toEqual([{ id: 'k1', name: 'Ava' }]);

@@ -6,13 +6,14 @@ import type { Child, CoParentAccess, Config } from '../../shared/document';
 import { asId, asText, isRecord, listIn, type Fields } from '../../shared/ops-reducer/foreign';
 import { $, attempt, toast } from '../core/basics';
 import { enterMain } from '../core/boot';
+import { ask, tell } from '../core/dialogs';
 import { ensureFolders } from '../core/ensure-folders';
 import { noteAccount, OTHER_FAMILY, startAnew } from '../core/family-account';
 import { call } from '../core/hooks';
 import { _saveFamilyToStorage, saveConfig, state } from '../core/state';
 import { JOIN_COPY, type Door } from './join-copy';
 import { _joinDoor, isJoining, setJoining, tellJoinProblem } from './join-screen';
-import { ask, reasonOf, surelySave, tell, typedWord } from './messages';
+import { reasonOf, surelySave, typedWord } from './messages';
 import { startTour } from './tour';
 
 const SWITCH =

@@ -1,25 +1,10 @@
-// What joining and starting a family ask and tell, and the two steps that both must get right: a save that really is on
+// What joining and starting a family ask, and the two steps that both must get right: a save that really is on
 // disk, and a backup that really is whole.
 
 import type { Result } from '../../shared/result';
 import { toast } from '../core/basics';
-import { askText, openDialog } from '../core/dialogs';
-import { html, lines, type Html } from '../core/markup';
-
-/** Tells something that a parent must have read; done once it was closed. */
-export function tell(message: string): Promise<void> {
-  return show(message, html`<button class="button gold" data-do="closeDialog">OK</button>`).then(
-    () => undefined,
-  );
-}
-
-export function ask(question: string, yes: string, no = 'Cancel'): Promise<boolean> {
-  return show(
-    question,
-    html`<button class="button bare" data-do="closeDialog">${no}</button
-      ><button class="button" data-yes>${yes}</button>`,
-  );
-}
+import { ask } from '../core/dialogs';
+import { askText } from '../core/small-forms';
 
 /** Asks for one word in capitals before something that can't be taken back. */
 export async function typedWord(question: string, word: string): Promise<boolean> {
@@ -35,7 +20,7 @@ export async function surelySave(save: () => Promise<boolean>): Promise<boolean>
   while (!(await save().catch(() => false))) {
     const question =
       'This computer couldn’t save that. Check that its disk isn’t full.\n\nUntil it is saved, it is forgotten when Kinhaven closes.';
-    if (!(await ask(question, 'Try again', 'Not now'))) return false;
+    if (!(await ask(question, 'Try again', { no: 'Not now', isMild: true }))) return false;
   }
   return true;
 }
@@ -66,19 +51,4 @@ export async function backUp(): Promise<'made' | 'canceled' | { failed: string }
 
 export function reasonOf(error: unknown): string {
   return error instanceof Error ? error.message : String(error);
-}
-
-function show(message: string, buttons: Html): Promise<boolean> {
-  return new Promise((resolve) => {
-    let answer = false;
-    const { card, close } = openDialog(
-      html`<p class="question">${lines(message)}</p>
-        <div class="end">${buttons}</div>`,
-      { width: 460, level: 460, onClose: () => resolve(answer) },
-    );
-    card.querySelector('[data-yes]')?.addEventListener('click', () => {
-      answer = true;
-      close();
-    });
-  });
 }

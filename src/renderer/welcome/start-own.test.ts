@@ -156,7 +156,7 @@ test('a removal that the disk refuses is tried again, not reported as done', asy
   const ended = create();
   await expect.poll(() => document.querySelector('.question')?.textContent).toMatch(/couldn’t save/);
   answers.clear();
-  document.querySelector<HTMLElement>('[data-yes]')!.click();
+  document.querySelector<HTMLElement>('[data-ok]')!.click();
   await ended;
   expect(done.filter((each) => each === 'save people')).toHaveLength(2);
 });

@@ -5,6 +5,7 @@ import type { Settling } from '../../shared/bridge/relay-account';
 import type { Lists, LettersCards } from '../../shared/document';
 import { $, attempt, showScreen, toast } from '../core/basics';
 import { enterMain } from '../core/boot';
+import { ask } from '../core/dialogs';
 import { ensureFolders } from '../core/ensure-folders';
 import { savesSettled } from '../core/saving';
 import { noteAccount } from '../core/family-account';
@@ -24,7 +25,7 @@ import {
 } from '../core/state';
 import { folderItemCount } from '../folders/rules';
 import { keptFolders, keptMoments, NOTHING, rowFolders, type Keeping } from './keeping';
-import { ask, backUp, canBackUp, reasonOf, surelySave, typedWord } from './messages';
+import { backUp, canBackUp, reasonOf, surelySave, typedWord } from './messages';
 
 type Mode = 'all' | 'pick' | 'fresh';
 
@@ -99,10 +100,10 @@ async function backedUp(): Promise<boolean> {
   // It can take hours. Whoever followed the link of a fresh invite meanwhile may be back in the family.
   if (end === 'made') return !!$('s-start-own')?.classList.contains('active');
   if (end === 'canceled')
-    return ask(
+    return !!(await ask(
       'No backup was made.\n\nWithout one, whatever you leave behind is permanently removed from this computer. Continue anyway?',
       'Continue without a backup',
-    );
+    ));
   tellProblem(`Backup failed: ${end.failed}`);
   return false;
 }

@@ -3,6 +3,7 @@
 import type { DayText } from '../../../shared/document';
 import { daysInMonth } from '../../../shared/recur';
 import { $ } from '../../core/basics';
+import { dateField } from '../../core/date-field';
 import { html, render } from '../../core/markup';
 import { _paintWhoNames } from '../owners';
 import { renderCalAgenda } from './agenda';
@@ -147,15 +148,10 @@ function open(section: HTMLElement): void {
           <button class="sign" data-do="calNavNext" title="Next" aria-label="Next">›</button>
         </div>
         <h2 id="calPeriodLabel" aria-live="polite"></h2>
-        <input
-          id="calendarDatePicker"
-          class="field"
-          type="date"
-          min="1900-01-01"
-          title="Jump to date"
-          aria-label="Jump to date"
-          data-on-change="pickCalDate"
-        />
+        ${dateField(
+          { id: 'calendarDatePicker' },
+          html`min="1900-01-01" title="Jump to date" aria-label="Jump to date" data-on-change="pickCalDate"`,
+        )}
       </div>
       <div id="calSearchResults" class="card" hidden></div>
       <div id="calScroller">

@@ -3,9 +3,9 @@
 import type { InboxItem, Suggestion } from '../../../shared/document';
 import { _senderEmail } from '../../../shared/mail-text';
 import { $ } from '../../core/basics';
-import { openMiniForm } from '../../core/dialogs';
 import { guessFolderIcon } from '../../core/folder-types';
 import { html, render, type Html } from '../../core/markup';
+import { openMiniForm } from '../../core/small-forms';
 import { state } from '../../core/state';
 import { busy } from './busy';
 import { childNamed, isForAll } from './children';

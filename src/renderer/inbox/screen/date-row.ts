@@ -2,6 +2,7 @@
 // calendar, and the fields in which the date is corrected before.
 
 import { $ } from '../../core/basics';
+import { dateField, datesAreWhole, dayIn } from '../../core/date-field';
 import { html, type Html } from '../../core/markup';
 
 export interface Ways {
@@ -59,13 +60,16 @@ export function dateEditor(
       data-on-enter="${save}"
     />`;
   return html`<div class="mail-edit" id="${id}" ${!isOpen && 'hidden'}>
-    ${above} ${field('title', 'text', 'Event title', title)} ${field('date', 'date', 'Date', date)}
+    ${above} ${field('title', 'text', 'Event title', title)}
+    ${dateField({ id: `${id}-date`, value: date }, html`aria-label="Date" data-on-enter="${save}"`)}
     ${field('time', 'time', 'Time', time)}
     <button class="button small" data-do="${save}">Save to calendar</button>
   </div>`;
 }
 
-export function typedDate(id: string): { title: string; date: string; time: string } {
+/** Null while its day is only half written; the parent has heard so. */
+export function typedDate(id: string): { title: string; date: string; time: string } | null {
+  if (!datesAreWhole($(id))) return null;
   const value = (part: string): string => $<HTMLInputElement>(`${id}-${part}`)?.value ?? '';
-  return { title: value('title').trim(), date: value('date'), time: value('time') };
+  return { title: value('title').trim(), date: dayIn(`${id}-date`), time: value('time') };
 }

@@ -2,6 +2,7 @@
 
 import type { InboxItem } from '../../../shared/document';
 import { toast } from '../../core/basics';
+import { ask } from '../../core/dialogs';
 import { state } from '../../core/state';
 import { NOT_SAVED } from '../../sharing/change';
 import { keepMail } from '../change';
@@ -33,7 +34,7 @@ export async function reopenInbox(id: string): Promise<void> {
 
 /** Answers whether it is gone for good. `skipConfirm`: the parent has said so already. */
 export async function deleteInboxItem(id: string, skipConfirm = false): Promise<boolean> {
-  if (!skipConfirm && !confirm('Delete this email?')) return false;
+  if (!skipConfirm && !(await ask('Delete this email?', 'Delete'))) return false;
   const item = itemById(id);
   const saved = await removeMail(item ? [item] : [], { draw: drawInbox });
   toast(saved ? 'Email deleted' : NOT_SAVED);

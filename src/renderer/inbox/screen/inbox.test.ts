@@ -3,6 +3,7 @@ import { afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } fr
 import type { CalendarEvent, EmailTriageOp, InboxItem, Proposal } from '../../../shared/document';
 import { listenForActions } from '../../core/actions';
 import { $ } from '../../core/basics';
+import { answerQuestions } from '../../core/fake-answers';
 import { fakeBridge } from '../../core/fake-bridge';
 import { provide } from '../../core/hooks';
 import { ensureLettersCards, ensureLists, state } from '../../core/state';
@@ -38,7 +39,7 @@ beforeAll(() => {
 beforeEach(() => {
   vi.useFakeTimers({ now, toFake: ['Date'] });
   asked.mockReset().mockReturnValue(true);
-  vi.stubGlobal('confirm', asked);
+  answerQuestions(asked);
   vi.stubGlobal('fetch', async (url: string, { method }: RequestInit) => {
     if (method === 'DELETE') dropped.push(url.split('/').at(-1) ?? '');
     return new Response('{}');

@@ -48,15 +48,17 @@ export async function approveProposal(
 
 /** With what stands in the row's fields. */
 export async function approveProposalEdited(id: string, i: number): Promise<void> {
-  const { title, date, time } = typedDate(`dedit-${id}-${i}`);
-  await approveProposal(id, i, { title, date, time: time || null });
+  const typed = typedDate(`dedit-${id}-${i}`);
+  if (typed) await approveProposal(id, i, { ...typed, time: typed.time || null });
 }
 
 export async function addSuggestionDateToCalendar(id: string, i: number, fromEditor: boolean): Promise<void> {
   const item = itemById(id);
   const date = item?.suggestion?.dates?.[i];
   if (!item || !date) return;
-  if (fromEditor) takeOver(date, typedDate(`sugEdit-${id}-${i}`));
+  const typed = fromEditor ? typedDate(`sugEdit-${id}-${i}`) : { title: '', date: '', time: '' };
+  if (!typed) return;
+  if (fromEditor) takeOver(date, typed);
   const about = date.relatedChild?.toLowerCase();
   const child = about && state.family.find(({ name }) => name?.toLowerCase() === about);
   const wanted = { ...date, title: date.title || item.subject || 'Event' };
@@ -101,14 +103,16 @@ export function _recurFieldsDesk({ recurring, byWeekday, recEvery, date }: Wante
   };
 }
 
-/** Answers what the parent hears of it. One that is there already isn't added unless they say so. */
+/** Answers what the parent hears of it, null when they left the question. One that is there already isn't added unless they say so. */
 async function add(
   wanted: Wanted,
   { kidId, notes }: { kidId: string | null; notes: string },
-): Promise<Pick<Change, 'say' | 'sync'>> {
+): Promise<Pick<Change, 'say' | 'sync'> | null> {
   const { title, date, time } = wanted;
   const match = _calMatchDesk({ title, date, time: time || null });
-  if (match && !_calDupConfirmDesk(match)) return { say: '✓ Already on your calendar' };
+  const isWanted = !match || (await _calDupConfirmDesk(match));
+  if (isWanted === null) return null;
+  if (!isWanted) return { say: '✓ Already on your calendar' };
   const event: Partial<CalendarEvent> = {
     title,
     date,
@@ -124,7 +128,10 @@ async function add(
   return { say: '✓ Saved to your calendar', sync: true };
 }
 
-function takeOver(date: SuggestionDate, { title, date: day, time }: ReturnType<typeof typedDate>): void {
+function takeOver(
+  date: SuggestionDate,
+  { title, date: day, time }: NonNullable<ReturnType<typeof typedDate>>,
+): void {
   if (title) date.title = title.slice(0, TITLE_LENGTH);
   if (day) date.date = day;
   if (time) date.time = time;

@@ -2,8 +2,9 @@
 // relay's to say.
 
 import { $, toast } from '../../core/basics';
-import { askText } from '../../core/dialogs';
+import { tell } from '../../core/dialogs';
 import { html, render, type Html } from '../../core/markup';
+import { askText } from '../../core/small-forms';
 import { state } from '../../core/state';
 import { _sync } from '../../core/sync-state';
 import { entry, type Card } from '../card';
@@ -66,9 +67,9 @@ export async function editAccountEmail(button: HTMLButtonElement): Promise<void>
   if (typed === null) return;
   const email = typed.trim().toLowerCase();
   if (!/^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(email) || email.length > LONGEST)
-    return alert("That doesn't look like an email address — check it and try again.");
+    return tell("That doesn't look like an email address — check it and try again.");
   const answer = await kinhaven.relay.setAccountEmail(email).catch(() => null);
-  if (!answer?.ok) return alert(answer?.error || 'Could not save that just now — try again in a moment.');
+  if (!answer?.ok) return tell(answer?.error || 'Could not save that just now — try again in a moment.');
   toast('Account email saved');
   await _renderAcctEmail();
 }

@@ -1,7 +1,8 @@
 // The last card, reached only past everything else.
 
-import { askText } from '../../core/dialogs';
+import { tell as tellAll } from '../../core/dialogs';
 import { html, type Html } from '../../core/markup';
+import { askText } from '../../core/small-forms';
 import { state } from '../../core/state';
 import { _sync } from '../../core/sync-state';
 import { refresh } from '../../core/views';
@@ -82,7 +83,7 @@ export async function deleteFamilyAccount(button: HTMLButtonElement): Promise<vo
     return tell(`${reason(answer.error, 'Something went wrong')} — nothing was deleted.`, 'bad');
   tell('');
   if (!answer.unlinkedOnly) deleted = account;
-  alert(outcome(answer).join('\n\n'));
+  await tellAll(outcome(answer).join('\n\n'));
   refresh('settings');
   // It finds the account gone, and the page stops speaking of one.
   syncPushSoon();

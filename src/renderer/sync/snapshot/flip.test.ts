@@ -6,6 +6,7 @@ import { rosterChannels } from '../../../host/relay/pull-roster';
 import { snapshotChannels } from '../../../host/relay/snapshot';
 import { testClient } from '../../../host/relay/test-computer';
 import type { CalendarEvent, Moment } from '../../../shared/document';
+import { answerQuestions } from '../../core/fake-answers';
 import { fakeBridge } from '../../core/fake-bridge';
 import { provide } from '../../core/hooks';
 import { ensureLettersCards, ensureLists, state } from '../../core/state';
@@ -32,8 +33,7 @@ beforeEach(async () => {
   asked = [];
   refusing = 'no question';
   damaged = [];
-  vi.stubGlobal('alert', (text: string) => void asked.push(text));
-  vi.stubGlobal('confirm', (text: string) => {
+  answerQuestions((text: string) => {
     asked.push(text);
     return !text.includes(refusing);
   });

@@ -4,6 +4,7 @@
 import type { Roster } from '../../../shared/bridge/relay-mailbox';
 import type { Result } from '../../../shared/result';
 import { toast } from '../../core/basics';
+import { ask, tell } from '../../core/dialogs';
 import { call } from '../../core/hooks';
 import { saveConfig, state } from '../../core/state';
 import { _sync } from '../../core/sync-state';
@@ -31,13 +32,11 @@ export async function runFlip(button?: Button): Promise<void> {
     label(button, 'Handing over…');
     // A snapshot on its way must not land over the last one.
     const answer = await inTurn(handOver).catch(failed);
-    if ('refusal' in answer) return alert(answer.refusal);
+    if ('refusal' in answer) return tell(answer.refusal);
     if (!answer.ok)
-      return alert(
-        paragraphs('The flip didn’t complete — nothing changed.', answer.error || 'unknown error'),
-      );
+      return tell(paragraphs('The flip didn’t complete — nothing changed.', answer.error || 'unknown error'));
     await setArchive(true);
-    alert(
+    await tell(
       paragraphs(
         'Done — the handover is published. ✓',
         'Now open Kinhaven on BOTH phones (yours first). Each phone picks the change up within seconds of opening; yours becomes the family’s copy and says so in Settings.',
@@ -53,10 +52,10 @@ export async function runFlipUndo(button?: Button): Promise<void> {
     'Undo the handover?',
     'This only works while no phone has taken over yet. If a phone has already adopted the family, the undo is refused and nothing changes.',
   );
-  if (!confirm(question)) return;
+  if (!(await ask(question, 'Undo the handover'))) return;
   await withButton(button, 'Undoing…', 'Undo the handover', async () => {
     const answer = await kinhaven.relay.flipUndo().catch(failed);
-    if (!answer.ok) return alert(answer.error || 'Couldn’t undo.');
+    if (!answer.ok) return tell(answer.error || 'Couldn’t undo.');
     await setArchive(false);
     // The next snapshot, without the stamp, takes the place of the last one.
     setSnapDirty(true);
@@ -72,15 +71,16 @@ async function isWanted(): Promise<boolean> {
     '⚠️ A phone on this account is missing or not on the flip-ready build (v318+). The flip will WAIT silently until the phones update.',
     'Continue anyway?',
   );
-  if (!ready && !confirm(warning)) return false;
-  return confirm(
+  if (!ready && !(await ask(warning, 'Continue'))) return false;
+  return !!(await ask(
     paragraphs(
       'Hand the family to the phones?',
       'Your phone becomes the family’s copy — photos and changes go phone-to-phone in seconds, with no computer in the middle. This computer becomes the family archive: it keeps bringing every photo home, but stops running the account.',
       `Phones on this account:\n${lines}`,
       'After your phone takes over, this cannot be undone from this computer.',
     ),
-  );
+    'Hand over',
+  ));
 }
 
 function phonesOf(roster: Result<Roster>): { ready: boolean; lines: string } {

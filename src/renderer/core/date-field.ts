@@ -1,0 +1,86 @@
+// The one field in which a parent writes a day. The browser's own takes "5/1/27" for a day of the year 27, so the year is
+// completed when the field is left or Enter is pressed, never while somebody is still typing it:
+//
+//   dateField({ id: 'calDate', value: event.date })        in the form's markup
+//   if (!datesAreWhole(dialog.card)) return;               before it is saved
+//   dayIn('calDate')                                       a real day, or a blank text
+
+import { getTodayStr } from '../../shared/days';
+import type { DayText } from '../../shared/document';
+import { $, toast } from './basics';
+import { html, type Html } from './markup';
+
+export interface DateField {
+  id?: string | undefined;
+  value?: string | null | undefined;
+  /** A day with a time, as `YYYY-MM-DDTHH:MM`. */
+  withTime?: boolean;
+  /** Nobody is born tomorrow: "85" is 1985, and "27" is 1927 until 2027 has come. */
+  isBirthday?: boolean;
+  className?: string;
+}
+
+/**
+ * `more` stands in the field's tag as it is: its label, its range, its actions. The language is its own, for a dialog is built
+ * before it joins the page, and the field would begin with the month in some of them.
+ */
+export function dateField(
+  { id, value, withTime, isBirthday, className = '' }: DateField,
+  more: Html | null = null,
+): Html {
+  return html`<input
+    ${id && html`id="${id}"`}
+    class="${`field ${className}`.trim()}"
+    type="${withTime ? 'datetime-local' : 'date'}"
+    max="${withTime ? '9999-12-31T23:59' : '9999-12-31'}"
+    value="${value}"
+    lang="en-AU"
+    ${isBirthday && 'data-birthday'}
+    ${more}
+  />`;
+}
+
+/** The day that a field holds, blank while it holds none. */
+export function dayIn(field: string | HTMLInputElement | null | undefined): DayText {
+  const found = typeof field === 'string' ? $<HTMLInputElement>(field) : field;
+  return found ? completed(found.value, 'birthday' in found.dataset) : '';
+}
+
+/** Half a date reads as none, and would take the place of the one that is known: then the parent is told. */
+export function datesAreWhole(form: Element | null | undefined): boolean {
+  const half = [...(form?.querySelectorAll<HTMLInputElement>(FIELDS) ?? [])].find(isHalfWritten);
+  half?.focus();
+  if (half) toast('Write the whole date, or clear it');
+  return !half;
+}
+
+/** Begins to complete short years; called once, when the page starts. */
+export function listenForDates(page: Document = document): void {
+  const complete = ({ target }: Event): void => {
+    if (!(target instanceof HTMLInputElement) || !target.matches(FIELDS)) return;
+    const day = dayIn(target);
+    if (!day || day === target.value) return;
+    target.value = day;
+    for (const kind of ['input', 'change']) target.dispatchEvent(new Event(kind, { bubbles: true }));
+  };
+  page.addEventListener('focusout', complete, true);
+  page.addEventListener('keydown', (event) => event.key === 'Enter' && complete(event), true);
+}
+
+const FIELDS = 'input[type="date"], input[type="datetime-local"]';
+
+function isHalfWritten(field: HTMLInputElement): boolean {
+  return field.validity.badInput || (!!field.value && !dayIn(field));
+}
+
+/** A short year becomes the nearest that ends so, or for a birthday the last. One of three digits is none. */
+export function completed(written: string, isBirthday = false, today = getTodayStr()): string {
+  const [, short, rest = ''] = /^00(\d\d)(-.+)/.exec(written) ?? [];
+  if (!short) return /^[1-9]\d{3}-/.test(written) ? written : '';
+  const thisYear = Number(today.slice(0, 4));
+  let year = thisYear - (thisYear % 100) + Number(short);
+  if (isBirthday) return `${year}${rest}` > today ? `${year - 100}${rest}` : `${year}${rest}`;
+  if (year - thisYear > 50) year -= 100;
+  if (thisYear - year >= 50) year += 100;
+  return `${year}${rest}`;
+}

@@ -1,0 +1,48 @@
+// What a parent has written and nobody has saved yet. Dialogs ask here before they close, and the page before it goes. A form
+// needn't do anything for it: whatever was typed into its fields counts.
+
+/** What somebody types into; the rest is chosen again in a moment. */
+const TYPED = [
+  'textarea',
+  ...['text', 'email', 'tel', 'url', 'password', 'number', 'date', 'time', 'datetime-local'].map(
+    (kind) => `input[type="${kind}"]`,
+  ),
+  'input:not([type])',
+].join();
+
+interface Writing {
+  place: HTMLElement;
+  isTouched: () => boolean;
+}
+
+const open = new Set<Writing>();
+
+/**
+ * Answers whether anything was written in a dialog since it opened. `read` answers with all that would be lost, for a form
+ * that holds more than its fields, such as photos: of a record, what the form says of it now; of a new one, only what was
+ * written and attached.
+ */
+export function watchWriting(place: HTMLElement, read: () => unknown = () => typedIn(place)): () => boolean {
+  const words = (): string => JSON.stringify(read());
+  const untouched = words();
+  const isTouched = (): boolean => words() !== untouched;
+  open.add({ place, isTouched });
+  return isTouched;
+}
+
+/** Whether anything would be lost with the page. */
+export function isWriting(page: Document = document): boolean {
+  for (const writing of open) if (!writing.place.isConnected) open.delete(writing);
+  if ([...open].some(({ isTouched }) => isTouched())) return true;
+  return [...page.querySelectorAll<HTMLElement>('.view')].some((view) => typedIn(view, SELF_KEPT).length > 0);
+}
+
+/** What listens to every letter or to the finished word keeps it itself, or only searches. */
+const SELF_KEPT = '[data-on-input], [data-on-change]';
+
+function typedIn(place: HTMLElement, except = '[readonly]'): string[] {
+  const fields = [...place.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>(TYPED)];
+  return fields
+    .filter((field) => field.value.trim() !== field.defaultValue.trim() && !field.matches(except))
+    .map(({ value }) => value.trim());
+}

@@ -1,0 +1,55 @@
+// What a parent writes into a form arrives as it was meant, and nothing of it goes unasked.
+
+import { expect, test } from 'vitest';
+import { launch } from './app';
+
+test('a year of two digits is completed in every form that takes a day', async () => {
+  const year = new Date().getFullYear() + 1;
+  const family = [{ id: 'ava', name: 'Ava', dob: '2019-03-02' }];
+  const people = [{ id: 'nan', name: 'Nana' }];
+  const { page } = await launch({ data: { config: { setupComplete: true }, family, people } });
+  const stored = (key: string) =>
+    page.evaluate(async (name) => JSON.stringify(await kinhaven.storage.get(name)), key);
+  /** As it is typed: the field goes on to the next part by itself, and the year is left unfinished. */
+  const write = async (field: string, day: string) => {
+    await page.locator(field).focus();
+    await page.keyboard.type(day);
+  };
+  const short = String(year).slice(2);
+
+  await page.click('#nav-calendar');
+  await page.getByText('+ Add event').click();
+  await page.locator('#calTitle').fill('Dentist');
+  await write('#calDate', `0501${short}`);
+  await page.getByText('Save', { exact: true }).click();
+  await expect
+    .poll(async () => JSON.stringify(await page.evaluate(() => kinhaven.calendar.get())))
+    .toContain(`"${year}-01-05"`);
+
+  await page.click('#nav-health');
+  await page.locator('[data-do="openHealthRecord"]').first().click();
+  await page.locator('#hrTitle').fill('MMR');
+  await write('#hrNext', `0601${short}`);
+  await page.getByText('Save record').click();
+  await expect.poll(() => stored('events')).toMatch(new RegExp(`"nextDue":"${year}-01-0[56]T`));
+
+  await page.click('#nav-lists');
+  await page.locator('#todoText').fill('Book the ferry');
+  await write('#todoDue', `0701${short}`);
+  await page.keyboard.press('Enter');
+  await expect.poll(() => stored('lists')).toContain(`"due":"${year}-01-07"`);
+
+  await page.locator('#sideKids').getByText('Ava').click();
+  await write('#childDob', '020319');
+  await page.getByRole('button', { name: 'Save', exact: true }).click();
+  await expect.poll(() => stored('family')).toContain('"2019-03-02"');
+
+  await page.click('#nav-family');
+  await page.locator('.fam-card', { hasText: 'Nana' }).getByText('View').click();
+  await write('#ppDob', '0203');
+  await page.getByRole('button', { name: 'Save', exact: true }).click();
+  await page.locator('#toast.show', { hasText: 'Write the whole date' }).waitFor();
+  await write('#ppDob', '020351');
+  await page.getByRole('button', { name: 'Save', exact: true }).click();
+  await expect.poll(() => stored('people')).toContain('"1951-03-02"');
+});
