@@ -9,8 +9,9 @@ import { createFamily, pairPhone } from '../../tools/phone';
 import { startRelay } from '../../tools/relay/server';
 import { samplePhoto } from '../../tools/sample-photos';
 import { launch, sure, type App } from './app';
-import { act } from './family';
+import { act, isLive, localRelay, phoneOf } from './family';
 
+const DAY = 86_400_000;
 const children = [{ id: 'k1', name: 'Ava', dob: '2019-03-02' }];
 
 test('a joined computer starts completely fresh after a backup, and the backup brings everything back', async () => {
@@ -123,6 +124,71 @@ test('on a new computer everything comes back with its pictures, and the family 
   await expect.poll(shown).toContain('Home again');
   expect(await shown()).not.toContain('Written twice');
 });
+
+test(
+  'a family that has moved to a new computer goes on there, however often the old one is opened again',
+  { timeout: 180_000 },
+  async () => {
+    let days = 0;
+    const relay = await localRelay({ now: () => Date.now() + days * DAY });
+    const drive = temporary('kh-drive-');
+    const choose = folderPicker(drive);
+    const people = [{ id: 'nana', name: 'Nana', email: 'nana@family.example', canReceive: true }];
+    const old = await launch({ relay, data: { config: { setupComplete: true }, family: children, people } });
+    await isLive(old);
+    const phone = await phoneOf(old, relay);
+    const made = await old.page.evaluate((dest) => kinhaven.backup.run({ dest }), drive);
+    await old.close();
+
+    const app = await launch({ relay, env: { PATH: `${choose.programs}:${process.env['PATH']}` } });
+    choose.next((made as { dest: string }).dest);
+    const port = portOf(app);
+    await app.page.getByText('Restore from a backup…').click();
+    await app.page.getByText('This computer needs linking up again').waitFor();
+    const page = await pageAfter(app, port);
+    await page.getByRole('dialog').getByRole('button', { name: 'Enter a code' }).click();
+    await page.getByLabel('Paste the pairing code', { exact: true }).fill(phone.pairingCode());
+    await page.getByText('Join this family').click();
+    const shown = async () => JSON.stringify((await phone.readSnapshot())?.timeline);
+    const write = async (words: string) => {
+      await act(page, 'openComposer');
+      await act(page, 'saveMoment', {}, { '.composer textarea': words });
+    };
+    const useOldOne = async () => {
+      await old.restart();
+      await isLive(old);
+      await act(old.page, 'syncNow');
+      await expect.poll(async () => JSON.stringify(stored(old, 'events'))).toContain('Moving day');
+      await old.close();
+    };
+    await write('Moving day');
+    await expect.poll(shown, { timeout: 30_000 }).toContain('Moving day');
+
+    days = 3;
+    await useOldOne();
+    // Within a day of that nobody can know that it is off for good.
+    const newsletter = { id: 'nl-1', title: 'Our news', items: [{ text: 'We have moved' }] };
+    const asked = { kind: 'newsletter-op', op: 'save', id: 'nl-1', ts: Date.now(), newsletter, send: true };
+    await phone.push([asked]);
+    await write('The first week');
+    await expect.poll(() => JSON.stringify(stored(app, 'newsletters'))).toContain('Our news');
+    expect(relay.account().sent).toEqual([]);
+
+    days = 4.1;
+    await act(page, 'syncNow');
+    await expect.poll(shown, { timeout: 30_000 }).toContain('The first week');
+    await expect.poll(() => relay.account().sent.length).toBe(1);
+    for (const week of [2, 3, 4]) {
+      days = 7 * week;
+      await useOldOne();
+      days++;
+      await write(`Week ${week}`);
+      await expect.poll(shown, { timeout: 30_000 }).toContain(`Week ${week}`);
+      expect(await shown()).toContain('Moving day');
+    }
+    expect(relay.account().sent).toHaveLength(1);
+  },
+);
 
 /** Plays the parent before the system's folder dialog. */
 function folderPicker(at: string) {
