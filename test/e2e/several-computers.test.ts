@@ -41,7 +41,7 @@ test(
 
     // The first one breaks. Its photos are nowhere else now, and what she kept to herself is on her phone only.
     await first.close();
-    days = 15;
+    days = 1.1;
     await add(second, 'written in its place');
     await act(second.page, 'syncNow');
     await expect.poll(async () => [...(await captions(phone))]).toContain('written in its place');
@@ -58,6 +58,25 @@ test(
       .toContain('written in its place');
     await add(again, 'written by the first');
     await expect.poll(async () => [...(await captions(phone))]).toContain('written by the first');
+
+    // From now on she works on one for some days, and then on the other.
+    const written = ['written in its place', 'written by the first'];
+    for (const away of [2, 1.1, 9, 3]) {
+      await again.close();
+      days += away;
+      written.push(`on the second after ${away}`, `on the first after ${away}`);
+      await add(second, written.at(-2)!);
+      await act(second.page, 'syncNow');
+      await expect
+        .poll(async () => [...(await captions(phone))], { timeout: 20_000 })
+        .toEqual(expect.arrayContaining(written.slice(0, -1)));
+      await again.restart();
+      await isLive(again);
+      await add(again, written.at(-1)!);
+      await expect
+        .poll(async () => [...(await captions(phone))], { timeout: 20_000 })
+        .toEqual(expect.arrayContaining(written));
+    }
     expect([...(await named(phone))]).toEqual(expect.arrayContaining([...rows]));
     expect(media(relay)).toEqual(expect.arrayContaining(stamps));
   },
@@ -113,6 +132,37 @@ test(
     await act(app.page, 'deleteEventConfirm', { id });
     await sure(app.page);
     await expect.poll(async () => (await named(phone)).has(id)).toBe(false);
+  },
+);
+
+test(
+  'her second computer and the other parent’s get back what their disks have lost, he nothing of hers',
+  { timeout: 180_000 },
+  async () => {
+    const relay = await localRelay();
+    const userData = mkdtempSync(join(tmpdir(), 'kh-family-'));
+    onTestFinished(() => rmSync(userData, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 }));
+    await writeFamilyWithSecrets(join(userData, 'kinhaven-data'));
+    const first = await launch({ relay, userData });
+    await isLive(first);
+    const phone = await phoneOf(first, relay);
+    const his = await joinedBy(first, relay);
+    const second = await pairedWith(phone, relay, first);
+    await settled(relay);
+    for (const app of [his, second]) {
+      const held = (await stored(app)).events.map(({ id }) => id);
+      await app.close();
+      writeFileSync(join(app.dataDir, 'events.json'), '[{');
+      await app.restart();
+      await app.page.getByText('Your moments aren’t here right now').waitFor();
+      await app.restart();
+      await expect.poll(async () => (await stored(app)).config._lostRecords).toBeUndefined();
+      // The first one looks every few minutes whether another needs a copy.
+      await act(first.page, 'syncNow');
+      const here = async () => (await stored(app)).events.map(({ id }) => id);
+      await expect.poll(here, { timeout: 40_000 }).toEqual(expect.arrayContaining(held));
+    }
+    expect(JSON.stringify(await stored(his))).not.toContain(SECRET);
   },
 );
 
