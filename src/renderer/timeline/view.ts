@@ -10,7 +10,6 @@ import { HOST, state } from '../core/state';
 import { switchView } from '../core/views';
 import { isNewsletterReady } from '../moments/readiness';
 import { momentById } from '../moments/store';
-import { activeTransport } from '../sharing/ask-for-pass';
 import { lacksMoments } from '../sharing/lacking';
 import { momentCard } from './card';
 import { listed, newestFirst, readyThisMonth } from './feed';
@@ -223,7 +222,6 @@ function nothingYet(): Html {
 
 /** The family has moments, and must not read that it has none. */
 function notHere(): Html {
-  const isWaiting = state.config._lostRecords === 'maybe';
   return html`<div class="empty">
     <h2>Your moments aren’t here right now</h2>
     <p>
@@ -232,12 +230,11 @@ function notHere(): Html {
     </p>
     <p>
       ${
-        activeTransport()
-          ? isWaiting
-            ? 'Quit Kinhaven and open it again. What is still missing then comes back from your family’s phones and other computers.'
-            : 'They come back by themselves from your family’s phones and other computers. That can take a few minutes.'
-          : 'Quit Kinhaven and open it again. What is still missing then is in your last backup.'
+        state.config._lostRecords === 'maybe'
+          ? 'Quit Kinhaven and open it again. What is still missing then comes back from your family’s phones and other computers, if you have any connected.'
+          : 'They come back by themselves from your family’s phones and other computers, a few minutes after these are on.'
       }
+      Your last backup has them too.
     </p>
     <button class="button gold" data-do="openComposer">+ Capture a moment</button>
   </div>`;
