@@ -99,7 +99,8 @@ async function fileByHand(moment: Moment, folderId: string): Promise<void> {
  * lets nobody look any more is told once the admin does.
  */
 function tellFiling(moment: Moment, folderId: string): void {
-  if (state.config.isCoParent && _folderIsAdminOnly(folderId)) tellOfMoment(moment, 'event-folder');
+  if (state.config.isCoParent && _folderIsAdminOnly(folderId))
+    tellOfMoment(moment, 'event-folder', 'folderId');
   else if (isShared(moment)) emitSyncOp({ kind: 'event-folder', eventId: moment.id, folderId });
 }
 

@@ -175,8 +175,10 @@ function isOutdated(at: number, known: number, winsTie = false): boolean {
   return known > 0 && (winsTie ? at < known : at <= known) && (known <= ahead || at > ahead);
 }
 
+/** What is told with a change, or only later, has an older time of its own. */
 function timeOf(op: Fields, place: string, at: number): number {
-  return isOfFullCopy(op) ? asTime(own(mapIn(op, '_at'), place)) : at;
+  const writtenAt = asTime(own(mapIn(op, '_at'), place));
+  return writtenAt || isOfFullCopy(op) ? writtenAt : at;
 }
 
 function knownAt(kind: Kind, about: About, place: string): number {

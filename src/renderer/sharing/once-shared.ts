@@ -1,12 +1,12 @@
 // What goes out when a moment becomes shared. Of what happened to it while it was hidden the other parent was told nothing,
 // so that is kept with the moment, and told as it is then.
 
-import type { DocumentOp, Moment } from '../../shared/document';
+import type { DocumentOp, Moment, Times } from '../../shared/document';
 import { asId, type Fields } from '../../shared/ops-reducer/foreign';
 import { emitSyncOp } from '../core/outbox';
 import { saveEvents, state } from '../core/state';
 import { heldMoment } from './about';
-import { asFarAsNew, stampChange } from './latest';
+import { asFarAsNew, stampChange, timesOf } from './latest';
 import { isSharedMoment, mayLeave } from './push-set';
 import { HEALTH_SCOPED, isShared } from './scopes';
 
@@ -69,9 +69,13 @@ export function asItIsNow(moment: Moment): Told[] {
   return kinds.map((kind) => CHANGES[kind](moment));
 }
 
-/** Tells of a change that was made to a moment here, now or once it is shared. Answers whether it is now. */
-export function tellOfMoment(moment: Moment, kind: Told['kind']): boolean {
+/**
+ * Tells of a change that was made to a moment here, now or once it is shared. Answers whether it is now. `changed`: the one
+ * part that was, where the change tells of more.
+ */
+export function tellOfMoment(moment: Moment, kind: Told['kind'], changed = ''): boolean {
   const op = CHANGES[kind](moment);
+  if (changed) op._at = writtenTimes(op, moment, changed);
   if (isShared(moment) && mayLeave(moment, 'both parents')) {
     emitSyncOp(op);
     return true;
@@ -100,11 +104,11 @@ export function noteHiddenChange({ kind, eventId, id }: Fields): void {
  */
 export function noteRefusedChange(op: Fields): boolean {
   const { kind, eventId } = op;
-  // Whatever it was about is told later than that. A shared folder brings it again at each pass.
+  // A shared folder brings it again at each pass.
   const isNew = asFarAsNew(op) !== null;
   const moment = heldMoment(asId(eventId));
   if (!isNew || !moment || !Object.hasOwn(CHANGES, asId(kind)) || kind === 'photo-edit') return false;
-  if (moment._untold?.includes(kind as Told['kind'])) return false;
+  stampChange(CHANGES[kind as Told['kind']](moment));
   noteUntold(moment, kind as Told['kind']);
   return true;
 }
@@ -122,7 +126,7 @@ export function tellWhatBecameShared(): Moment[] {
     const { _untold: untold } = moment;
     if (!untold || !mayLeave(moment, 'both parents')) continue;
     const changes = untold.filter((what) => what !== 'all');
-    for (const kind of changes) emitSyncOp(CHANGES[kind](moment));
+    for (const kind of changes) tellAsWritten(moment, kind);
     isTold ||= changes.length > 0;
     delete moment._untold;
     if (untold.length === changes.length) continue;
@@ -131,6 +135,19 @@ export function tellWhatBecameShared(): Moment[] {
   }
   if (isTold) void saveEvents();
   return whole;
+}
+
+/** What was written elsewhere since is later, whenever this is told. */
+function tellAsWritten(moment: Moment, kind: Told['kind']): void {
+  const op = CHANGES[kind](moment);
+  op._at = writtenTimes(op, moment);
+  emitSyncOp(op, Math.max(...Object.values(op._at), (kind === 'photo-edit' && moment.photoEditedAt) || 1));
+}
+
+/** When each part of a change was written, but for what is changed with it. What was never changed is as old as the moment. */
+function writtenTimes(op: Told, { addedAt }: Moment, changed = ''): Times {
+  const times = Object.entries(timesOf(op as object as Fields)).filter(([place]) => place !== changed);
+  return Object.fromEntries(times.map(([place, at]) => [place, at || addedAt || 1]));
 }
 
 /** To call once they are sent. What was changed meanwhile is still to be told. */

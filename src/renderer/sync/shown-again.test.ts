@@ -3,9 +3,10 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { openPage, type Op, type Page } from './fake-family';
 
 const SECOND = 1000;
+const MINUTE = 60 * SECOND;
 
 let now = 0;
-let [hers, his]: Page[] = [];
+let [hers, his, second]: Page[] = [];
 let all: Page[];
 let mail: Map<Page, Op[]>;
 
@@ -14,7 +15,7 @@ beforeEach(async () => {
   document.body.innerHTML = '<i id="toast"></i>';
   now = Date.UTC(2026, 4, 20, 10);
   all = [await openPage('admin', 0), await openPage('coparent', 0), await openPage('admin', 0)];
-  [hers, his] = all;
+  [hers, his, second] = all;
   mail = new Map(all.map((page) => [page, []]));
   for (const page of all) page.begin();
   return () => void vi.useRealTimers();
@@ -43,6 +44,38 @@ async function settle(): Promise<void> {
       await pull(page);
     }
 }
+
+async function familyFolder(name: string): Promise<string> {
+  const { id } = (await on(hers).folders.createCustomFolder(name))!;
+  await show(id, 'family');
+  return id;
+}
+
+const show = (id: string, visibility: 'family' | 'custom') =>
+  on(hers, MINUTE).folders.setFolderVisibility(id, { visibility });
+
+const moments = () => all.map(({ state }) => state.events.map(({ text }) => text));
+
+test('of what they write while a folder is hidden the latest stands, whoever tells it last', async () => {
+  const folderId = await familyFolder('Trip');
+  await hers!.moments.addEvent({ id: 'm', text: 'The see', folderId });
+  await settle();
+  await show(folderId, 'custom');
+  await settle();
+  for (const [page, text] of [
+    [hers, 'The sea'],
+    [his, 'The sea!'],
+    [second, 'The North Sea'],
+  ] as const)
+    await on(page).moments.updateEventText('m', text);
+  await show(folderId, 'family');
+  for (const page of [second, his, hers]) {
+    await pull(page);
+    push(page);
+  }
+  await settle();
+  expect(moments()).toEqual(Array(3).fill(['The North Sea']));
+});
 
 const inOrder = (words: readonly string[]) => words.toSorted((a, b) => a.localeCompare(b));
 const shopping = () =>
@@ -100,4 +133,19 @@ test('a wishlist that was private for a while has what each of them wrote on it'
   await on(hers).wishlist.toggleWishlistScope('wl-ava');
   await settle();
   expect(gifts()).toEqual(Array(3).fill(['Books ', 'Drum ', 'Skates ✓']));
+});
+
+test('who a moment is about is told without undoing a later move', async () => {
+  const [school, trip] = [await familyFolder('School'), await familyFolder('Trip')];
+  await on(hers).moments.addEvent({ id: 'm', text: '', folderId: school });
+  await settle();
+  const moved = his!.state.events[0]!;
+  await on(his).filing.fileMomentToFolder(moved, trip, { received: false });
+  his!.outbox.emitSyncOp({ kind: 'event-folder', eventId: 'm', folderId: trip });
+  on(hers).state.events[0]!.kidId = 'ava';
+  hers!.onceShared.tellOfMoment(hers!.state.events[0]!, 'event-folder', 'meta.kidId');
+  await settle();
+  expect(all.map(({ state }) => state.events.map(({ folderId, kidId }) => [folderId, kidId]))).toEqual(
+    Array(3).fill([[trip, 'ava']]),
+  );
 });

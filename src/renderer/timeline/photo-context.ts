@@ -141,7 +141,7 @@ async function keep({ eventId, path, ts }: Wordless, text: string): Promise<stri
   if (pc.kidId && pc.kidId !== moment.kidId) {
     moment.kidId = pc.kidId;
     // The only change that brings other devices whom a moment is about.
-    tellOfMoment(moment, 'event-folder');
+    tellOfMoment(moment, 'event-folder', 'meta.kidId');
   }
   stamp(moment);
   return (await keepCaption(moment, text)) ? '' : NOT_SAVED;

@@ -2,6 +2,7 @@
 // Ops that arrive are foreign data: these types help the code that makes them and the code that has checked them.
 
 import type { CalendarEvent } from './calendar';
+import type { Times } from './config';
 import type { Milliseconds, PhotoField, Role, Scope, SenderRole } from './common';
 import type { Child } from './family';
 import type { Folder } from './folder';
@@ -24,6 +25,8 @@ interface Op<Kind extends string> {
    * tells that once more: it was told in vain.
    */
   again?: Milliseconds;
+  /** When each part of it was written, where that wasn't when it was queued. */
+  _at?: Times;
   /** Stamped by the transport on delivery. Absent on an op that this device applies to itself. */
   _role?: SenderRole;
 }
