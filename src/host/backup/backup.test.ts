@@ -14,6 +14,7 @@ import { link } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { FinishedBackup } from '../../shared/bridge/backup';
+import { enter } from '../../shared/ops-reducer/times';
 import { testArchive, type TestArchive } from '../archive/test-archive';
 import { backupChannels } from './backup';
 import { CopyFailure, copyWhole } from '../core/copying';
@@ -151,8 +152,14 @@ test('what is left of a deleted moment, as a newsletter shows it, is no photo of
       removed: [],
       kept: [{ path, why: 'claimed' }],
     });
-  // Hundreds were deleted since, and their marks took the place of these. An older one was deleted before anybody noted it.
-  put('config.json', JSON.stringify({ deletedMoments: { marked: 1 } }));
+  // Hundreds more go, and their marks take the place of these. An older one went before anybody noted such a photo.
+  const deletedMoments = {};
+  for (const [now, id] of ['shown', 'again', ...Array(500).keys(), 'marked'].entries()) {
+    enter(deletedMoments, String(id), now, { now, cap: 400 });
+    await here.ask['media:purge-deleted']({ eventId: String(id), paths: [put('archive/more.jpg', 'more')] });
+  }
+  expect(deletedMoments).not.toHaveProperty('shown');
+  put('config.json', JSON.stringify({ deletedMoments }));
   // A phone brought that one back from its bin.
   put('events.json', JSON.stringify([{ id: 'again', photo: again, text: 'Back' }]));
   const { dest } = await made();

@@ -214,6 +214,7 @@ function planOf(dataDir: string, rows: readonly FileRow[], config: unknown): Pro
     events: read('events.json'),
     folders: isRecord(config) && config['folders'],
     people: read('family.json'),
+    parents: isRecord(config) && config['parentNames'],
     archiveIndex: read('archive-index.json'),
     letters: read('lettersCards.json'),
     leftovers: new Set([

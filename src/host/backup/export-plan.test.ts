@@ -161,6 +161,35 @@ test('of an edited photo the untouched one bears its words too, and what was rep
   });
 });
 
+test('what was written without a picture says who it is about, and what was measured', async () => {
+  const ts = new Date(noon(3)).toISOString();
+  const { notes, entries } = await buildPlan({
+    parents: { admin: 'Mia' },
+    people: [{ id: 'k', name: 'Ava' }],
+    events: [
+      { ts, type: 'medicine', kidId: 'adult:admin', text: 'Ibuprofen 400 mg given' },
+      { ts, title: 'Check-up', kidId: 'k', growth: { weight: '8.4', height: '71' }, nextDue: '2019-09-01' },
+      { ts, photo: 'pass.jpg', vaccine: 'MMR', text: 'At the doctor’s' },
+      { ts, text: 'For later', lcItemId: 'filed' },
+    ],
+    letters: {
+      items: {
+        a: { id: 'a', from: 'Nana', text: 'Dear Ava', kidId: 'k', createdAt: noon(4) },
+        b: { id: 'b', subject: 'Birthday', photo: 'card.jpg', createdAt: noon(5) },
+        filed: { id: 'filed', text: 'For later', createdAt: noon(6) },
+      },
+    },
+    files: ['pass.jpg', 'card.jpg'].map((name) => file(name)),
+  });
+  expect(notes.map(({ title, text, person }) => [title, text, person])).toEqual([
+    ['', 'Ibuprofen 400 mg given', 'Mia'],
+    ['Check-up', '8.4 kg · 71 cm · 📅 next: 2019-09-01', 'Ava'],
+    ['', 'For later', ''],
+    ['Letter from Nana', 'Dear Ava', 'Ava'],
+  ]);
+  expect(entries.map(({ caption }) => caption)).toEqual(['At the doctor’s\n💉 MMR', 'Birthday']);
+});
+
 test('the page holds the family’s words as text and links to every file', () => {
   const at = (year: number, day: number) => +new Date(year, 5, day, 12);
   const entry = { rel: '', person: 'Ava', folder: '', caption: '', name: 'a.jpg', dated: '2019/a #1?.jpg' };

@@ -1,14 +1,20 @@
 // What the family's records tell of the files in the archive, and the words that came without any. The records are read as they
 // stand on disk: nothing of their shape is taken for granted.
 
+import type { Moment } from '../../shared/document';
 import { pathIn } from '../../shared/document/files';
+import { healthFacts } from '../../shared/health-facts';
 import { asId, asText, isRecord, type Fields } from '../../shared/ops-reducer/foreign';
+import { wellFormed } from '../../shared/well-formed';
 import { relKey } from '../core/rel-key';
+import { stampParts } from './readable-names';
 
 export interface Records {
   events?: unknown;
   folders?: unknown;
   people?: unknown;
+  /** The names of the two parents, by their roles. */
+  parents?: unknown;
   archiveIndex?: unknown;
   letters?: unknown;
 }
@@ -43,6 +49,7 @@ export function readRecords(input: Records): { told: Map<string, Told>; notes: P
     `${asText(icon)} ${asText(name) || 'Folder'}`.trim(),
   );
   const people = byId(input.people, ({ name }) => asText(name));
+  for (const [role, name] of Object.entries(input.parents ?? {})) people.set(`adult:${role}`, asText(name));
   const told = new Map<string, Told>();
   const notes: PlanNote[] = [];
   const add = (path: string, words: Told) => path && !told.has(relKey(path)) && told.set(relKey(path), words);
@@ -52,7 +59,7 @@ export function readRecords(input: Records): { told: Map<string, Told>; notes: P
     words: {
       id: asId(moment['id']),
       takenMs: msOf(moment['ts']),
-      caption: asText(moment['text']),
+      caption: lines(asText(moment['text']), factsOf(moment)),
       person: people.get(moment['kidId']) ?? '',
       folder: folders.get(moment['folderId']) ?? '',
     },
@@ -85,23 +92,34 @@ export function readRecords(input: Records): { told: Map<string, Told>; notes: P
 
   const letters = isRecord(input.letters) ? input.letters : {};
   const letterFolders = byId(letters['folders'], ({ name }) => asText(name));
-  for (const { id, photo, createdAt, subject, from, kind, kidId, folderId } of records(letters['items'])) {
+  // The words of one that was filed from the timeline stand there too.
+  const filed = new Set(moments.map(({ moment, words }) => words.caption && moment['lcItemId']));
+  for (const letter of records(letters['items'])) {
+    const { id, photo, createdAt, subject, from, kind, kidId, folderId } = letter;
     const what = kind === 'card' ? 'Card' : 'Letter';
     const within = letterFolders.get(folderId);
-    add(pathIn(photo), {
-      id: asId(id),
-      takenMs: msOf(createdAt),
-      caption: asText(subject) || (asText(from) ? `${what} from ${asText(from)}` : what),
-      person: people.get(kidId) ?? '',
-      folder: `Letters & cards${within ? ` · ${within}` : ''}`,
-      kind: 'photo',
-    });
+    const caption = asText(subject) || (asText(from) ? `${what} from ${asText(from)}` : what);
+    const person = people.get(kidId) ?? '';
+    const folder = `Letters & cards${within ? ` · ${within}` : ''}`;
+    const [path, ts, text] = [pathIn(photo), msOf(createdAt), asText(letter['text'])];
+    add(path, { id: asId(id), takenMs: ts, caption, person, folder, kind: 'photo' });
+    if ((text || (!path && subject)) && !filed.has(id))
+      notes.push({ ts, title: caption, text, person, folder });
   }
 
   for (const { dest, ts } of records(input.archiveIndex))
     if (ts)
       add(asText(dest), { id: '', takenMs: msOf(ts), caption: '', person: '', folder: '', kind: 'photo' });
   return { told, notes: notes.sort((a, b) => a.ts - b.ts) };
+}
+
+/** What was measured, given and found stands beside the words of a health record. */
+function factsOf(moment: Fields): string {
+  return healthFacts(wellFormed(moment) as Partial<Moment>, (day) => stampParts(msOf(day)).date);
+}
+
+function lines(...parts: string[]): string {
+  return parts.filter(Boolean).join('\n');
 }
 
 function mediaOf(moment: Fields): { field: unknown; kind: Kind }[] {

@@ -2,6 +2,7 @@
 
 import { _ymdLocal, numberOfDay } from '../../shared/days';
 import type { Moment } from '../../shared/document';
+import { healthFacts } from '../../shared/health-facts';
 import { toDate, writeDate } from '../core/dates';
 import { state } from '../core/state';
 
@@ -88,17 +89,8 @@ export function latestDoses(personId = ''): Moment[] {
 }
 
 /** The facts of a record in one line. */
-export function _healthExtraSummary({ growth, vaccine, severity, nextDue }: Moment): string {
-  return [
-    growth?.weight && `${growth.weight} kg`,
-    growth?.height && `${growth.height} cm`,
-    growth?.head && `head ${growth.head} cm`,
-    vaccine && `💉 ${vaccine}`,
-    severity && `⚠️ ${severity} severity`,
-    nextDue && `📅 next: ${dateText(nextDue)}`,
-  ]
-    .filter(Boolean)
-    .join(' · ');
+export function _healthExtraSummary(record: Moment): string {
+  return healthFacts(record, dateText);
 }
 
 export function dateText(time: string): string {

@@ -94,6 +94,17 @@ export const APP_FAQ: readonly FaqRow[] = [
   },
   {
     cat: 'Your privacy & data',
+    q: 'How do I move to a new computer?',
+    a: html`Take a backup along. On the old computer plug in an external drive, open <b>Settings</b>, press
+      <b>Back up now ›</b> and click the drive. On the new one install Kinhaven, press
+      <b>Restore from a backup…</b> on its first screen and choose the folder <b>Kinhaven Backup</b> on the
+      drive. Everything is there again, and only your phones have to be linked anew: press
+      <b>Enter a code</b> and paste the code that your phone shows. From then on leave Kinhaven closed on the
+      old computer.`,
+    also: 'new laptop pc mac moving move switch switching transfer migrate replace old broken restore backup',
+  },
+  {
+    cat: 'Your privacy & data',
     q: 'What happens to our archive if something happens to me?',
     a: html`It stays with your family. The photos on this computer are ordinary files that open without
     Kinhaven, a backup drive opens on any computer, and your co-parent has their own copy of everything you
