@@ -50,19 +50,37 @@ export async function bringPages(...items: readonly InboxItem[]): Promise<boolea
   return true;
 }
 
-/** Gives a file to each e-mail whose long texts lie in the list. Answers whether the list is shorter by that. */
-export async function keepPages(inbox: readonly InboxItem[]): Promise<boolean> {
+/**
+ * Gives a file to each e-mail whose long texts lie in the list. Answers whether the list is shorter by that. `isDone`: nobody
+ * reads it now.
+ */
+export async function keepPages(
+  inbox: readonly InboxItem[],
+  isDone: (item: InboxItem) => boolean,
+): Promise<boolean> {
   let isShorter = false;
   for (const batch of batchesOf(inbox.filter(isWhole))) {
     await bringPages(...batch);
     const pages = new Map(batch.map((item) => [item.id, pageOf(item)]));
     const kept = new Set(await kinhaven.mailPages.keep(Object.fromEntries(pages)));
-    for (const item of batch) if (kept.has(item.id)) filed.set(item, pages.get(item.id)!);
+    for (const item of batch) {
+      if (!kept.has(item.id)) continue;
+      filed.set(item, pages.get(item.id)!);
+      if (isDone(item)) release(item);
+    }
     // The disk takes no more.
     if (!kept.size) break;
     isShorter = true;
   }
   return isShorter;
+}
+
+/** Leaves it as the next start finds it: thousands in memory would slow down the whole page. */
+function release(item: InboxItem): void {
+  const { apart = [] } = withoutPages([item])[0]!;
+  for (const field of apart) delete item[field];
+  item.apart = apart;
+  filed.delete(item);
 }
 
 function isWhole(item: InboxItem): boolean {

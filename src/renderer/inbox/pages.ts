@@ -1,5 +1,7 @@
 // When the long texts of the family's mail go into their own files, and when those go.
 
+import type { InboxItem } from '../../shared/document';
+import { call } from '../core/hooks';
 import { bringPages, keepPages } from '../core/mail-pages';
 import { saveInbox, state } from '../core/state';
 import { refresh } from '../core/views';
@@ -15,7 +17,8 @@ export function settlePages(): Promise<void> {
 }
 
 async function settle(): Promise<void> {
-  if (await keepPages(state.inbox)) await saveInbox();
+  const isDone = (item: InboxItem): boolean => _inboxHandled(item) && item !== call('openInboxItem');
+  if (await keepPages(state.inbox, isDone)) await saveInbox();
   await kinhaven.mailPages.keepOnly([...state.inbox, ...putAside].map(({ id }) => id));
 }
 
