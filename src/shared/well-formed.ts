@@ -75,7 +75,7 @@ const checks = new Map<string, Check>([
   ...of(number, 'updatedAt addedAt photoEditedAt _healthUpdatedAt doneAt sentAt recEvery bdayLead n x y'),
   ...of(picture, 'photo video poster origPhoto'),
   ...of(carried, 'photoData img'),
-  ...of(scalars, 'tags byWeekday recSkip doneDates ids publishedEventIds parentIds'),
+  ...of(scalars, 'apart tags byWeekday recSkip doneDates ids publishedEventIds parentIds'),
   ...of((value) => members(value, carried), 'imgs'),
   ...of(record, 'folder child newsletter meta growth med attachment photoPos'),
   ...of(rule, 'rule'),

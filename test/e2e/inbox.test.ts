@@ -1,6 +1,10 @@
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import type { InboxItem, MailPage } from '../../src/shared/document';
 import { _ymdLocal } from '../../src/shared/days';
 import { startRelay } from '../../tools/relay/server';
+import { usualMail } from '../../tools/usual-mail';
 import { launch } from './app';
 
 test('a school’s e-mail shows by itself, its date goes onto the calendar with one click, and then it is done', async () => {
@@ -47,4 +51,44 @@ test('a school’s e-mail shows by itself, its date goes onto the calendar with 
   await app.page.getByText('Filed & done').click();
   await app.page.getByText('Marked done — no longer in your active inbox').waitFor();
   expect(await app.page.evaluate(() => 'wasRun' in window)).toBe(false);
+});
+
+test('mail of the app’s first versions is taken over whole, although the power goes in the middle of it', async () => {
+  const mail = usualMail(600);
+  const app = await launch({
+    data: { config: { setupComplete: true }, family: [{ id: 'ava', name: 'Ava' }], inbox: mail },
+  });
+  const folder = join(app.dataDir, 'inbox');
+  const pages = () => (existsSync(folder) ? readdirSync(folder) : []);
+  const read = <T>(file: string) => JSON.parse(readFileSync(file, 'utf8')) as T;
+  const list = () => read<InboxItem[]>(join(app.dataDir, 'inbox.json'));
+  const look = async () => {
+    await app.page.click('#nav-inbox');
+    await app.page.getByRole('button', { name: 'Check mail' }).click();
+  };
+  await look();
+  await expect.poll(() => pages().length, { interval: 1 }).toBeGreaterThan(50);
+  await app.kill();
+  expect([pages().length < 600, list()[599]!.html]).toEqual([true, mail[599]!.html]);
+
+  await app.restart();
+  await look();
+  await expect.poll(() => list().some(({ html }) => html), { timeout: 30_000 }).toBe(false);
+  for (const item of list()) {
+    const { html, attText } = mail.find(({ id }) => id === item.id)!;
+    const page = read<MailPage>(join(folder, `${item.id}.json`));
+    expect({ attText: item.attText, ...page }).toEqual({ html, attText });
+  }
+
+  await app.restart();
+  const { page } = app;
+  await page.click('#nav-search');
+  await page.getByPlaceholder('Search everything').fill('week 599');
+  await page.getByText('News of week 599').first().click();
+  const layout = page.frameLocator('#emailViewHtml iframe');
+  await layout.getByText('what happens in week 599').first().waitFor();
+  await page.locator('[data-do=closeEmailModal]').click();
+  await page.click('#nav-inbox');
+  await page.getByRole('button', { name: 'Delete' }).first().click();
+  await expect.poll(() => pages().length).toBe(599);
 });
