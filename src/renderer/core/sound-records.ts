@@ -3,7 +3,7 @@
 
 import type { Config, LettersCards, Lists, Memory } from '../../shared/document';
 import { sharedLists } from '../../shared/ops-reducer/shared-records';
-import { isRecord, type Fields } from '../../shared/ops-reducer/foreign';
+import { isRecord, mapIn, type Fields } from '../../shared/ops-reducer/foreign';
 import { wellFormedList, wellFormedMap } from '../../shared/well-formed';
 
 export function soundLists(stored: unknown): Lists {
@@ -16,6 +16,8 @@ export function soundLists(stored: unknown): Lists {
   }
   const custom = wellFormedMap(lists['custom'] as Lists['custom']);
   for (const list of Object.values(custom)) list.items = wellFormedList(list.items, 'item');
+  const ofPhones: unknown = mapIn(lists, 'custom').items;
+  if (Array.isArray(ofPhones)) Object.assign(custom, { items: wellFormedList(ofPhones as Fields[], 'item') });
   return { ...(lists as unknown as Lists), custom };
 }
 

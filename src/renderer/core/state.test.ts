@@ -99,7 +99,11 @@ test('one bad record costs nothing of the others, and what phones wrote as null 
     lists: {
       notes: { items: [note, 5, { id: 'nt-2', text: null }] },
       shopping: 7,
-      custom: { 'custom-1': { name: 'Books', items: [null, { id: 'b', text: 'Emma' }] }, 'custom-2': null },
+      custom: {
+        'custom-1': { name: 'Books', items: [null, { id: 'b', text: 'Emma' }] },
+        'custom-2': null,
+        items: [null, { id: 'of a phone' }],
+      },
     },
     lettersCards: { folders: { a: null }, items: { l: { id: 'l', text: null, photo: 'https://x.example' } } },
     memory: { senderRules: { 'a@b.example': null, 'c@b.example': { email: 'c@b.example', child: 'Ava' } } },
@@ -113,7 +117,10 @@ test('one bad record costs nothing of the others, and what phones wrote as null 
   expect(state.lists).toMatchObject({
     notes: { items: [note, { id: 'nt-2', text: '' }] },
     shopping: { cats: [], items: [] },
-    custom: { 'custom-1': { name: 'Books', items: [{ id: 'b', text: 'Emma' }] } },
+    custom: {
+      'custom-1': { name: 'Books', items: [{ id: 'b', text: 'Emma' }] },
+      items: [{ id: 'of a phone' }],
+    },
   });
   expect(state.lettersCards).toEqual({ folders: {}, items: { l: { id: 'l', text: '' } } });
   expect(state.memory).toEqual({ senderRules: { 'c@b.example': { email: 'c@b.example', child: 'Ava' } } });

@@ -282,6 +282,8 @@ test('a note is written in place, and what arrives meanwhile takes no text from 
 });
 
 test('a list of one’s own tells nobody', async () => {
+  // A phone has told of one of its own.
+  Object.assign(state.lists.custom, { items: [{ id: 'ci-phone', text: 'Tent' }] });
   renderLists();
   told();
   for (const name of ['  ', ' Packing ']) {
@@ -297,7 +299,7 @@ test('a list of one’s own tells nobody', async () => {
   expect(rows()).toEqual(['Sunscreen']);
   disk = false;
   await press('Delete this list');
-  expect([state.lists.custom, state.listsTab, told()]).toEqual([{}, 'todo', []]);
+  expect([Object.keys(state.lists.custom), state.listsTab, told()]).toEqual([['items'], 'todo', []]);
   expect(at('toast').textContent).toContain('Couldn’t write to this computer’s disk');
 });
 

@@ -29,7 +29,10 @@ export function renderLists(): void {
 }
 
 export function renderCustomListsTabs(): void {
-  const custom = Object.keys(state.lists.custom).toSorted();
+  // Beside the lists stands what a phone tells of lists of its own: no list here shows it.
+  const custom = Object.keys(state.lists.custom)
+    .filter((id) => id.startsWith('custom-'))
+    .toSorted();
   update(
     $('listsTabs'),
     html`${Object.entries(TABS).map(([id, label]) => tab(id, label))}

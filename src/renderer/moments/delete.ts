@@ -67,7 +67,7 @@ async function remove(moment: Moment): Promise<boolean> {
   redrawMoments();
   if (await saveEvents()) {
     enter(deleted, moment.id, now, { now, cap: TOMBSTONES });
-    noteGone(moment.id);
+    noteGone(moment.id, now, { kind: 'event-del' });
     await saveConfig();
     return true;
   }

@@ -9,6 +9,8 @@ declare module '../../shared/document/config' {
   interface Config {
     /** By the records' ids. The lasting marks of folders, people and moments are the family's own. */
     _gone?: Times;
+    /** What each of them was (`whatGoes`). */
+    _goneAs?: { [id: string]: string };
   }
 }
 
@@ -18,11 +20,12 @@ const KEPT = 31 * DAY;
 
 let prunedAt = 0;
 
-/** The caller saves the settings. */
-export function noteGone(id: string, at = Date.now()): void {
+/** `by`: the change that deleted it. The caller saves the settings. */
+export function noteGone(id: string, at = Date.now(), by?: Fields): void {
   if (!id) return;
   const gone = (state.config._gone ??= {});
   put(gone, id, Math.max(at, goneAt(id)));
+  if (by) put((state.config._goneAs ??= {}), id, whatGoes(by));
   const now = Date.now();
   // Thousands can go at once.
   if (Math.abs(now - prunedAt) < DAY) return;
@@ -33,7 +36,16 @@ export function noteGone(id: string, at = Date.now()): void {
 /** A clock that is ahead would bring back what was deleted. The next save has it. */
 async function forgetOldest(gone: Times): Promise<void> {
   const now = (await kinhaven.relay.time().catch(() => null)) ?? 0;
-  for (const [id, since] of Object.entries(gone)) if (now - since > KEPT) delete gone[id];
+  for (const [id, since] of Object.entries(gone)) {
+    if (now - since <= KEPT) continue;
+    delete gone[id];
+    delete state.config._goneAs?.[id];
+  }
+}
+
+/** What a change deletes, in the words in which it is told again: `todo del`, `family-op`. */
+function whatGoes({ kind, domain, op }: Fields): string {
+  return kind === 'list-op' ? `${asId(domain)} ${asId(op)}` : asId(kind);
 }
 
 /** When the record was deleted last; 0 for never. It may have been written again since. */

@@ -73,7 +73,7 @@ export function noteChange(op: Fields): Store[] {
   if (isDeletion(op)) {
     const id = deletedBy(op);
     // What was only made private goes on here.
-    if (at !== shutAt(id)) noteGone(id, Number.isFinite(at) ? at : Date.now());
+    if (at !== shutAt(id)) noteGone(id, Number.isFinite(at) ? at : Date.now(), op);
     return ['config'];
   }
   const stores = new Set<Store>();

@@ -70,7 +70,7 @@ export function noteRefusedDeletion(op: Fields): boolean {
   if (!isHidden || !Number.isFinite(at)) return false;
   const id = deletedBy(op);
   if (id === listOf(op)?.id) noteShut(id, at);
-  else noteGone(id, at);
+  else noteGone(id, at, op);
   return true;
 }
 

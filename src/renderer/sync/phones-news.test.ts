@@ -177,6 +177,35 @@ test('a computer that a backup was put back on has what the family did since, an
   expect(await phonesNews()).toEqual([]);
 });
 
+test('what was deleted since the backup stays deleted, whatever device made it', async () => {
+  const made = { id: 'made on a phone', name: 'Made there' };
+  Object.assign(state, { family: [made], newsletters: [{ id: 'phone-issue' }], people: [] });
+  state.lists.todo.items = [{ id: 'phone-item', listId: 'tl-home', text: 'Bins', updatedAt: 5 }];
+  const backup = structuredClone({ ...state });
+  const deleted = [
+    { kind: 'family-op', id: 'd1', child: { id: made.id, _deleted: true } },
+    { kind: 'newsletter-op', op: 'delete', id: 'phone-issue' },
+    { kind: 'list-op', id: 'd2', domain: 'todo', op: 'del', itemId: 'phone-item' },
+    { kind: 'health-op', op: 'delete', id: 'h-0', updatedAt: since },
+  ];
+  for (const op of deleted) await fold({ ts: since, _role: 'admin', ...op });
+  for (const isNoted of [true, false]) {
+    // What was deleted before that was noted with its kind.
+    if (!isNoted) delete state.config._goneAs;
+    const told = await buildPhoneSnapshot(since + 1000);
+    expect(told.gone.map(({ ts }) => ts).filter((ts) => !Number.isInteger(ts))).toEqual([]);
+    copy = JSON.parse(JSON.stringify(told));
+    const later = structuredClone({ ...state });
+    Object.assign(state, structuredClone(backup));
+    await readPhonesCopy();
+    for (const op of await phonesNews()) await fold(op);
+    const held = idsOf([...state.family, ...state.events, ...state.newsletters, ...state.lists.todo.items]);
+    for (const id of [made.id, 'h-0', ...(isNoted ? ['phone-issue', 'phone-item'] : [])])
+      expect(held).not.toContain(id);
+    Object.assign(state, later);
+  }
+});
+
 test('the first whole copy of a moment brings what phones have no use for', async () => {
   await restore();
   const later = state.events.find(({ id }) => id === 'later')!;

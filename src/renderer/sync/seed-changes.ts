@@ -3,7 +3,7 @@
 
 import { sharedLists } from '../../shared/ops-reducer/shared-records';
 import type { Config, Moment } from '../../shared/document';
-import { asTime, type Fields } from '../../shared/ops-reducer/foreign';
+import { asTime, own, type Fields } from '../../shared/ops-reducer/foreign';
 import { state } from '../core/state';
 import { heldMoment } from '../sharing/about';
 import { heldInList } from '../sharing/about-lists';
@@ -11,55 +11,64 @@ import { asItIsNow } from '../sharing/once-shared';
 import { _triageForWireDesk, mayLeave } from '../sharing/push-set';
 import type { Op } from './seed-corpus';
 
-type Deletion = readonly [domain: string, op: string, id: string];
-
-/** By how their ids begin: what a deletion of it is called. */
-const LISTS: { readonly [prefix: string]: Deletion } = {
+/**
+ * What a deletion of it is called, by how the ids begin that this app gives. Of what was noted before deletions had a kind
+ * beside them nothing else tells.
+ */
+const LISTS: { readonly [prefix: string]: string } = {
   ...Object.fromEntries(
     sharedLists.flatMap(([domain, { ids }]) =>
-      ids.map((prefix = '', i): [string, Deletion] => [
-        prefix,
-        i ? [domain, 'delContainer', 'containerId'] : [domain, 'del', 'itemId'],
-      ]),
+      ids.map((prefix = '', i) => [prefix, `${domain} ${i ? 'delContainer' : 'del'}`]),
     ),
   ),
-  lc: ['letters', 'del', 'itemId'],
-  lcf: ['letters', 'delFolder', 'folderId'],
+  lc: 'letters del',
+  lcf: 'letters delFolder',
 };
 
-const RULE = ['memory', 'memdel', 'email'] as const;
+/** Where a deletion from a list, a drawer or the sender rules names what it deletes. */
+const NAMED_BY: { readonly [op: string]: string } = {
+  del: 'itemId',
+  delContainer: 'containerId',
+  delFolder: 'folderId',
+  memdel: 'email',
+};
 
 export function deletions(): Op[] {
   const { deletedMoments, deletedFolders, deletedPeople, _gone } = state.config;
   const told = { ...deletedMoments, ...deletedFolders, ...deletedPeople };
-  const each = (deleted: object | undefined, tell: (id: string, at: number) => Fields | null) =>
-    Object.entries(deleted ?? {}).flatMap(([id, at]) => {
-      const op = tell(id, asTime(at));
-      return op ? [{ id: `seed-del-${id}`, ts: asTime(at), ...op } as unknown as Op] : [];
+  const each = (deleted: object | undefined, tell: (id: string, at: number) => Fields[]) =>
+    Object.entries(deleted ?? {}).flatMap(([id, noted]) => {
+      // Phones read whole numbers. Rounded up it would take along what was written anew in the same moment.
+      const at = Math.floor(asTime(noted));
+      return tell(id, at).map((op) => ({ id: `seed-del-${id}`, ts: at, ...op }) as unknown as Op);
     });
   return [
-    ...each(deletedMoments, (eventId) => ({ kind: 'event-del', eventId })),
-    ...each(deletedFolders, (id) => ({ kind: 'folder-op', folder: { id, _deleted: true } })),
-    ...each(deletedPeople, (id, updatedAt) => ({
-      kind: 'people-op',
-      person: { id, _deleted: true, updatedAt },
-    })),
-    ...each(_gone, (id, at) => (Object.hasOwn(told, id) ? null : unmarked(id, at))),
+    ...each(deletedMoments, (eventId) => [{ kind: 'event-del', eventId }]),
+    ...each(deletedFolders, (id) => [{ kind: 'folder-op', folder: { id, _deleted: true } }]),
+    ...each(deletedPeople, (id, updatedAt) => [
+      { kind: 'people-op', person: { id, _deleted: true, updatedAt } },
+    ]),
+    ...each(_gone, (id, at) => (Object.hasOwn(told, id) ? [] : unmarked(id, at))),
   ];
 }
 
 /** What leaves no lasting mark when it is deleted, unless it was written again since. */
-function unmarked(id: string, updatedAt: number): Fields | null {
-  const prefix = id.split('-', 1)[0]!;
-  const [domain, op, place] = Object.hasOwn(LISTS, prefix) ? LISTS[prefix]! : id.includes('@') ? RULE : [];
-  if (domain) {
-    const deletion = { kind: 'list-op', domain, op, [place!]: id };
-    return heldInList(deletion) ? null : deletion;
+function unmarked(id: string, updatedAt: number): Fields[] {
+  const known = own(state.config._goneAs ?? {}, id) as string | undefined;
+  const what = known ?? own(LISTS, id.split('-', 1)[0]!) ?? (id.includes('@') ? 'memory memdel' : '');
+  const [domain, op] = (what as string).split(' ') as [string, string?];
+  if (op) {
+    const deletion = { kind: 'list-op', domain, op, [own(NAMED_BY, op) as string]: id };
+    return heldInList(deletion) ? [] : [deletion];
   }
-  if (state.family.some((child) => child.id === id) || heldMoment(id)) return null;
-  if (id.startsWith('kid-')) return { kind: 'family-op', child: { id, _deleted: true } };
+  if (what === 'newsletter-op')
+    return state.newsletters.some((issue) => issue.id === id) ? [] : [{ kind: what, op: 'delete', id }];
+  if (state.family.some((child) => child.id === id) || heldMoment(id)) return [];
+  const child = { kind: 'family-op', child: { id, _deleted: true } };
+  if (what === 'family-op' || id.startsWith('kid-')) return [child];
   // A health record, or one of so many moments that no device remembers them all.
-  return { kind: 'health-op', id, op: 'delete', updatedAt };
+  const record = { kind: 'health-op', id, op: 'delete', updatedAt };
+  return known ? [record] : [record, { ...child, id: `seed-del-child-${id}` }];
 }
 
 export function changesOfMoments(): Op[] {
