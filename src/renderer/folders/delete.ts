@@ -7,7 +7,7 @@ import { call } from '../core/hooks';
 import { state } from '../core/state';
 import { MEDIA_LOCK_MS } from '../../shared/ops-reducer/fold';
 import { NOT_SAVED } from '../sharing/change';
-import { folderById } from '../sharing/folders';
+import { _folderIsLocalOnly, folderById } from '../sharing/folders';
 import { deleteFolder } from './actions';
 
 export function deleteFolderRequest(folderId: string): Promise<void> {
@@ -25,9 +25,10 @@ async function request(folderId: string, whatStays: string): Promise<void> {
   if (!folder) return;
   const saved = await deleteFolder(folderId);
   call('folderRemoved', folderId);
+  const wasHere = _folderIsLocalOnly(folderId) ? ' — what was in it stays on this computer' : '';
   const said = staysElsewhere(folder)
     ? `Folder deleted here ✓ — ${_otherParentName()} keeps it`
-    : 'Folder deleted ✓';
+    : `Folder deleted ✓${wasHere}`;
   toast(saved ? said : NOT_SAVED);
 }
 

@@ -6,6 +6,7 @@ import { pictureOf } from '../moments/picture';
 import { momentById } from '../moments/store';
 import { _nlItems, _nlMeta, addressOf, type DraftItem, type DraftMeta } from './draft';
 import { labelOf, monthOf } from './issue';
+import { itemsThatMayGo } from './may-go';
 import { issueTable, RULE } from './page';
 import { ISSUE } from './page-styles';
 
@@ -37,7 +38,8 @@ export function drawBody(): void {
 
 /** The sheet stays open once it has gone out, and could be taken for one that hasn't. */
 function isSent(): boolean {
-  const moments = _nlItems!.flatMap(({ id }) => momentById(id ?? '') ?? []);
+  // What is kept back by now hasn't gone with the others.
+  const moments = itemsThatMayGo(_nlItems!).flatMap(({ id }) => momentById(id ?? '') ?? []);
   return moments.length > 0 && moments.every(({ newsletterPublished }) => newsletterPublished);
 }
 

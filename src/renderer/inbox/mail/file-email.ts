@@ -139,11 +139,11 @@ async function settle(
     },
   });
   const missing = landed.late.length ? lateWords(landed.late) : landed.lost.length && lostWords(landed.lost);
-  const place = `${icon || '📁'} ${folderName}`;
-  const where = isNew
-    ? `✓ Filed in the new folder ${place}. Both parents see it, with all you add there`
-    : `✓ Filed in ${place}`;
-  toast(saved ? (missing ? `${where}. ${missing}` : `${where} — find it under “Filed & done”`) : NOT_SAVED);
+  const where = `✓ Filed in ${icon || '📁'} ${folderName}`;
+  const more = [isNew && 'Both parents see this new folder and all that you put there.', missing]
+    .filter(Boolean)
+    .join(' ');
+  toast(saved ? (more ? `${where}. ${more}` : `${where} — find it under “Filed & done”`) : NOT_SAVED);
 }
 
 /** By this the family's other computer files it too. Its dates travel with the calendar. */

@@ -84,6 +84,28 @@ const moments = (on = home) => on.state.events.map(({ text, photo }) => photo ??
 const filings = () =>
   home.state.listOps.filter(({ kind }) => kind === 'file-email-op') as unknown as FileEmailOp[];
 
+test('a folder that is made for an e-mail is both parents’ from the start, and one that is there stays as it is', async () => {
+  const sees = ({ state }: typeof home, id: string) => state.config.folderVisibility?.[id]?.visibility;
+  home.state.config.folderVisibility = { f_school: { visibility: 'custom' } };
+  await fileIt(await arrives());
+  await fileIt(await arrives({ subject: 'Regatta' }), { folder: 'Rowing' });
+  expect(family.said.at(-1)).toBe(
+    '✓ Filed in 📁 Rowing. Both parents see this new folder and all that you put there.',
+  );
+  const { id } = home.state.config.folders!.find(({ name }) => name === 'Rowing')!;
+  expect([sees(home, id), sees(home, 'f_school')]).toEqual(['family', 'custom']);
+  expect(home.state.listOps).toContainEqual(
+    expect.objectContaining({
+      kind: 'folder-op',
+      folder: expect.objectContaining({ id, visibility: 'family' }),
+    }),
+  );
+  // Also on another computer of hers that hears of the e-mail first.
+  const second = await start({ records: {} });
+  await second.applyFileEmailOp(structuredClone(filings().at(-1)!));
+  expect(sees(second, id)).toBe('family');
+});
+
 test('both parents’ computers make the same moments of an e-mail, once each', async () => {
   const item = await arrives({ subject: 'Excursion', attachments: [slip, garden] });
   // A double click.

@@ -63,9 +63,7 @@ async function folderOf({ folderName, folderId }: FileEmailOp, relayId: string):
   const id = FOLDER_ID.test(told) ? told : `f_${relayId.replace(/\W/g, '')}`;
   const isDead = Object.hasOwn(state.config.deletedFolders ?? {}, id);
   const name = asText(folderName).trim() || 'Inbox notes';
-  return (
-    folderById(told) ?? createCustomFolder(name, '', undefined, { id: isDead ? '' : id, isShared: true })
-  );
+  return folderById(told) ?? createCustomFolder(name, '', undefined, isDead ? {} : { id, isShared: true });
 }
 
 /** The device that filed it has told everybody. Here the relay is told too, which a phone may have left to others. */
