@@ -169,6 +169,7 @@ test('the computer stays who it is: with its own id and role, and its token only
     familyName: 'Finch',
     isCoParent: true,
     _putBackAfter: 7,
+    _isPutBack: true,
   });
   expect(read(ben, '_secrets.enc')).toEqual(vault);
 

@@ -59,6 +59,9 @@ export function settleIn(
     if (credentials === 'kept') Object.assign(meta, pick(own, PLACE));
     else if (meta.relayUrl !== relayOf(dataDir, settings)) delete meta.relayUrl;
   });
+  change<Config>(restored, CONFIG, (config) => {
+    if (config.setupComplete) config._isPutBack = true;
+  });
   if (credentials !== 'kept') return;
   const settled = recordIn<Config>(dataDir, CONFIG);
   if (settled.setupComplete)

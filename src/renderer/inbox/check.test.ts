@@ -113,6 +113,28 @@ test('what another device dealt with goes, except a parent’s own record and wh
   expect(subjects()).toHaveLength(2);
 });
 
+test('what was done after a backup stands as done once that is put back, and what was deleted stays away', async () => {
+  for (const subject of ['Done', 'Deleted', 'Waits']) await arrives({ subject });
+  await home.checkEmail();
+  const backup = structuredClone(disk.records);
+  const named = (name: string) => home.state.inbox.find(({ subject }) => subject === name)!;
+  const deleted = named('Deleted').relayId!;
+  home.markDone(named('Done'));
+  await home.keepMail({ handled: [named('Done'), named('Deleted')] });
+  await vi.waitFor(() => expect(onRelay()).toEqual(['Waits']));
+
+  // The family's other devices have told it by then.
+  const config = { _isPutBack: true, emailTriage: { [deleted]: { d: Date.now() } } };
+  home = await startComputer(family, { records: { ...backup, config } });
+  await home.checkEmail();
+  expect([subjects(), home._inboxHandled(named('Done')), home._inboxHandled(named('Waits'))]).toEqual([
+    ['Done', 'Waits'],
+    true,
+    false,
+  ]);
+  expect(home.state.config).not.toHaveProperty('_isPutBack');
+});
+
 test('no full disk and no kill loses an e-mail: until all of it is saved, the relay keeps it', async () => {
   await arrives({ subject: 'Excursion' });
   disk.full = true;

@@ -101,17 +101,25 @@ async function familyMailbox(): Promise<MailboxAccess> {
 
 /** E-mails that another device dealt with. One that was brought back into the inbox since then stays. */
 function dropDealtWith({ deleted }: Listing): void {
+  // First: it knows more than the relay, which tells of what was deleted and what was done alike.
   _applyTriageToInboxDesk();
   const ids = new Set(deleted);
   const gone = state.inbox.filter(
     (item) => item.relayId && ids.has(item.relayId) && !_inboxHandled(item) && !item.reopenedAt,
   );
+  const { _isPutBack } = state.config;
+  if (_isPutBack) {
+    delete state.config._isPutBack;
+    void saveConfig();
+  }
   if (!gone.length) return;
   for (const item of gone) {
     dismissEmail(item);
-    putAside.add(item);
+    // On this very computer, as a rule, after the backup: the record of it is all that was lost.
+    if (_isPutBack) Object.assign(item, { status: 'actioned', read: true });
+    else putAside.add(item);
   }
-  state.inbox = state.inbox.filter((item) => !gone.includes(item));
+  state.inbox = state.inbox.filter((item) => !putAside.has(item));
   void saveInbox();
   refresh('inbox');
 }

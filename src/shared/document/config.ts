@@ -102,6 +102,8 @@ export interface Config {
   _toldPhonesAt?: Milliseconds;
   /** The same when an older backup was put back on this very computer: whoever does that wants it as it was then. */
   _putBackAfter?: Milliseconds;
+  /** These records came out of a backup, and the mailbox hasn't been looked at since. */
+  _isPutBack?: boolean;
   /**
    * Records couldn't be read. The disk may give them at the next start (`maybe`); what is missing then comes back from the
    * family's other devices (`gone`), and this stays until it is here.
