@@ -28,6 +28,11 @@ export function isAway(item: InboxItem): boolean {
   return !!item.apart?.length && !filed.has(item);
 }
 
+/** Whether its file was there once and can't be read now. */
+export function isLost(item: InboxItem): boolean {
+  return !isAway(item) && !!item.apart?.some((field) => item[field] === undefined);
+}
+
 /**
  * Whoever reads what an e-mail says waits for this first; answers whether anything came. Mail that still waits for the family
  * has its pages from the first drawing of the inbox on.
@@ -61,16 +66,18 @@ export async function keepPages(
   let isShorter = false;
   for (const batch of batchesOf(inbox.filter(isWhole))) {
     await bringPages(...batch);
-    const pages = new Map(batch.map((item) => [item.id, pageOf(item)]));
+    // The disk may give a lost one at the next start: nothing is written over it.
+    const whole = batch.filter((item) => !isLost(item));
+    const pages = new Map(whole.map((item) => [item.id, pageOf(item)]));
     const kept = new Set(await kinhaven.mailPages.keep(Object.fromEntries(pages)));
-    for (const item of batch) {
+    for (const item of whole) {
       if (!kept.has(item.id)) continue;
       filed.set(item, pages.get(item.id)!);
       if (isDone(item)) release(item);
     }
+    if (kept.size) isShorter = true;
     // The disk takes no more.
-    if (!kept.size) break;
-    isShorter = true;
+    else if (whole.length) break;
   }
   return isShorter;
 }

@@ -86,6 +86,18 @@ test('what becomes different later is kept, and the file goes with its e-mail', 
   expect(disk.pages).not.toHaveProperty('m1');
 });
 
+test('a file that the disk doesn’t give today is not written over', async () => {
+  await settlePages();
+  const { m8, ...others } = disk.pages;
+  disk.pages = others;
+  state.inbox = structuredClone(disk.list);
+  state.inbox[8]!.attText = 'Read at last. '.repeat(200);
+  await settlePages();
+  expect([m8!.html, disk.pages['m8']]).toEqual([expect.stringMatching('Layout 8'), undefined]);
+  await saveInbox();
+  expect(disk.list[8]!.attText).toMatch('Read at last.');
+});
+
 test('on a full disk the list goes on holding everything', async () => {
   disk.isFull = true;
   const before = structuredClone(state.inbox);

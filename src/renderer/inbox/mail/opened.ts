@@ -5,7 +5,7 @@ import { $, toast } from '../../core/basics';
 import { fmtWhen } from '../../core/dates';
 import { hideDialog, keepDialog, showDialog } from '../../core/dialogs';
 import { call } from '../../core/hooks';
-import { bringPages } from '../../core/mail-pages';
+import { bringPages, isLost } from '../../core/mail-pages';
 import { html, render } from '../../core/markup';
 import { getContactName } from '../screen/contacts';
 import { drawInbox, itemById, keepSilently } from '../screen/record';
@@ -15,6 +15,7 @@ import { showBody } from './body';
 import './mail.css';
 
 const VEIL = 'emailViewVeil';
+const LOST = 'The text of this email can’t be read from this computer’s disk.';
 /** The words are there first. */
 const PREVIEWS_AFTER_MS = 100;
 
@@ -64,7 +65,8 @@ function fill(item: InboxItem): void {
 }
 
 function showWords(item: InboxItem): void {
-  put('emailViewText', item.text?.trim() || '(no text body)');
+  const nothing = isLost(item) ? LOST : '(no text body)';
+  put('emailViewText', item.text?.trim() || nothing);
   showBody($('emailViewHtml')!, item);
 }
 
