@@ -18,7 +18,7 @@ import { people } from './people';
 import { photoEditor } from './photo-editor';
 import { recipes } from './recipes';
 import { search } from './search';
-import { settings, watchUpdates } from './settings';
+import { settings, watchNewCode, watchUpdates } from './settings';
 import { askForPass } from './sharing/ask-for-pass';
 import { sync } from './sync';
 import { mediaPublishing } from './sync/media';
@@ -53,5 +53,6 @@ export const features: readonly (() => void)[] = [
   help,
   settings,
   watchUpdates,
+  watchNewCode,
   welcome,
 ];

@@ -2,7 +2,15 @@
 
 import { spawn, type ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, lstatSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  readlinkSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -57,13 +65,11 @@ export async function launch(options: LaunchOptions = {}): Promise<App> {
   const end = async (signal: NodeJS.Signals): Promise<number | null> => {
     const { host, browser } = running;
     if (!host) {
-      // It was started by the app itself, and goes with its window.
-      const gone = new Promise((resolve) => browser.once('disconnected', resolve));
-      const session = await browser.newBrowserCDPSession().catch(() => null);
-      if (session) await Promise.all([gone, session.send('Browser.close').catch(() => undefined)]);
-      // The browser's own mark of its profile: a link that leads nowhere.
-      const mark = join(userData, 'window', 'SingletonLock');
-      while (lstatSync(mark, { throwIfNoEntry: false })) await wait(25);
+      // It was started by the app itself, and goes with its window. The browser's mark of its profile names its process.
+      const pid = Number(/\d+$/.exec(readlinkSync(join(userData, 'window', 'SingletonLock')))?.[0]);
+      const session = await browser.newBrowserCDPSession();
+      await session.send('Browser.close').catch(() => undefined);
+      while (existsSync(`/proc/${pid}`)) await wait(25);
       return null;
     }
     if (!hasEnded(host)) {

@@ -100,8 +100,10 @@ export function createAccount({
         // passed on to this one.
         delete meta.hubSnapTag;
         delete meta.arrival;
+        delete meta.deletion;
       }
       meta.unannounced = {};
+      delete meta.newCode;
       change?.(meta);
       meta.relayUrl = _base(url);
       meta.relayAccount = account;
@@ -189,7 +191,8 @@ export function accountChannels(
         vault._getMachineKey();
         const { relayUrl, relayAccount: account } = binding._syncMeta();
         // A second account would strand every phone that is paired to the first.
-        if (relayUrl && _base(relayUrl) === base && account && binding._relayToken())
+        const isInUse = !!account && !binding.isDeleted();
+        if (relayUrl && _base(relayUrl) === base && isInUse && binding._relayToken())
           return { ok: true, account, existing: true };
         const grant = await registerAt(base);
         if (typeof grant === 'string') return { ok: false, error: grant };

@@ -39,6 +39,8 @@ test('tells the page where this computer stands, before and after it joins', asy
     deviceId,
     defaultUrl: 'https://relay.example',
     paired: false,
+    deleted: false,
+    codeLost: false,
     coParent: false,
     archiveOnly: false,
     replaces: null,

@@ -52,6 +52,8 @@ export interface Binding extends SyncMetaFile, Pick<Adoption, 'adopt'> {
   _isCoParent(meta?: Readonly<SyncMeta>): boolean;
   _isArchiveOnly(meta?: Readonly<SyncMeta>): boolean;
   _isCoParentDevice(meta?: Readonly<SyncMeta>): boolean;
+  /** Whether a parent deleted the account from here. What let this computer into it is kept all the same. */
+  isDeleted(meta?: Readonly<SyncMeta>): boolean;
 }
 
 export interface BindingOptions extends Connecting {
@@ -124,6 +126,9 @@ export function createBinding(options: BindingOptions): Binding {
     _isCoParentDevice: (record = meta._syncMeta()) =>
       // Computers that joined before this was kept hold the secret unless they keep the archive.
       record.coParentDevice ?? (isCoParent(record) && !isArchiveOnly(record)),
+    // Where the answer was lost, the relay's refusals tell.
+    isDeleted: ({ deletion, relayAccount, relayAuthLost } = meta._syncMeta()) =>
+      !!deletion && deletion.account === relayAccount && (!deletion.at || !!relayAuthLost),
   };
 }
 
@@ -163,6 +168,7 @@ export function bindingChannels({
       await binding.ready();
       const deviceId = binding._deviceId();
       const meta = binding._syncMeta();
+      const isDeleted = binding.isDeleted(meta);
       return {
         ok: true,
         url: meta.relayUrl ?? '',
@@ -170,12 +176,14 @@ export function bindingChannels({
         deviceId,
         replaces: meta.replaces ?? null,
         defaultUrl: settings.defaultRelay,
-        paired: Boolean(meta.relayAccount && binding.link()?.key),
+        paired: Boolean(meta.relayAccount && !isDeleted && binding.link()?.key),
+        deleted: isDeleted,
+        codeLost: meta.newCode?.isLost === true && meta.newCode.account === meta.relayAccount,
         coParent: binding._isCoParent(meta),
         archiveOnly: binding._isArchiveOnly(meta),
         flippedAt: meta.flippedAt ?? null,
         // Not what the record says: a full disk may have refused the last change of it.
-        authLost: meta.relayUrl ? access._authLost() : null,
+        authLost: meta.relayUrl && !isDeleted ? access._authLost() : null,
         realtime: socket._relayWsState() === 'open',
         lastPush: meta.relayLastPush ?? null,
         lastPull: meta.relayLastPull ?? null,

@@ -17,16 +17,20 @@ import {
   _wrapInviteDesk,
   type WrappedInvite,
 } from './invite-code';
+import type { LostAccess } from './lost-access';
 import { _base, _isSecure } from './request';
 
 export interface JoiningOptions extends Pick<Host, 'dataDir' | 'settings'> {
   binding: Binding;
+  access: Pick<LostAccess, '_authLost'>;
   account: Account;
   print: (text: string) => void;
 }
 
 type Answered = 'relay:pair-generate' | 'relay:invite-generate' | 'relay:invite-accept';
 
+const NO_ACCESS =
+  'This computer has lost access to your family, so its code would let nobody in. Reconnect it first.';
 const SEAT_TAKEN =
   'A co-parent has already joined this family. Remove their access first, then send a fresh invite.';
 
@@ -34,6 +38,7 @@ export function joiningChannels({
   dataDir,
   settings,
   binding,
+  access,
   account: { join, inTurn },
   print,
 }: JoiningOptions): Pick<Handlers<typeof relayAccount>, Answered> {
@@ -50,7 +55,9 @@ export function joiningChannels({
       await binding.ready();
       if (binding._isArchiveOnly()) return _archiveRefusal('Add a new phone');
       const bundle = grant();
-      if (!bundle) return { ok: false, error: 'Connect to the relay first' };
+      if (!bundle || binding.isDeleted()) return { ok: false, error: 'Connect to the relay first' };
+      // It would lock out whoever takes it over, too.
+      if (access._authLost()) return { ok: false, error: NO_ACCESS };
       // Tells the phone to keep to a co-parent's rules for media; its role comes from the token.
       const cp = binding._isCoParent() ? { cp: 1 } : {};
       const packed = _b64url(Buffer.from(JSON.stringify({ ...bundle, ...cp }), 'utf8'));

@@ -9,12 +9,16 @@ import type { Binding } from './binding';
 import { JSON_TYPE } from './request';
 
 const STRIKES = 3;
+/** So long the relay may go on answering for an account that it was told to delete. */
+const DELETING = 5 * 60_000;
 
 export interface LostAccess {
   /** The ISO time since when; null while this computer has access. */
   _authLost(): string | null;
   /** Takes in the status of one of the watched calls. */
   readonly _noteRelayAuth: (status: number) => void;
+  /** For whoever knows without three refusals. */
+  declareLost(): void;
   /** Begins anew and reconnects. New credentials must be in the vault before. */
   _clearAuthLost(): void;
   /** Begins anew without reconnecting, for whoever gives the credentials up. */
@@ -49,20 +53,31 @@ export function createLostAccess({ meta, now, emit, reconnect }: LostAccessOptio
     reconnect();
   }
 
+  function declareLost(): void {
+    if (_authLost()) return;
+    const since = new Date(now()).toISOString();
+    meta.updateSyncMeta((record) => void (record.relayAuthLost = since));
+    _authLostMem = since;
+    // The page would go on saying that all is in step until its next regular pass.
+    emit('relay:poke');
+  }
+
   return {
     _authLost,
+    declareLost,
     _noteRelayAuth(status) {
-      if (status !== 401) {
-        _auth401s = 0;
-        if (_authLost()) _clearAuthLost();
+      if (status === 401) {
+        if (++_auth401s >= STRIKES) declareLost();
         return;
       }
-      if (++_auth401s < STRIKES || _authLost()) return;
-      const since = new Date(now()).toISOString();
-      meta.updateSyncMeta((record) => void (record.relayAuthLost = since));
-      _authLostMem = since;
-      // The page would go on saying that all is in step until its next regular pass.
-      emit('relay:poke');
+      _auth401s = 0;
+      if (_authLost()) _clearAuthLost();
+      // The account is there after all.
+      const { at = 0 } = meta._syncMeta().deletion ?? {};
+      if (at && now() - at > DELETING)
+        meta.updateSyncMeta((record) => {
+          delete record.deletion;
+        });
     },
     _clearAuthLost,
     forget,

@@ -114,6 +114,46 @@ test('a new access token locks out every other device and keeps this one in', as
   expect(binding._relayToken()).toBe('newest');
 });
 
+test('what the relay did though its answer was lost is known, or said not to be', async () => {
+  const { ask, binding, dir, access } = await adminComputer();
+  const lost = { cutAnswerAt: 0 };
+  relay.next('POST /v1/coparent/revoke', lost, 2);
+  expect(await ask['relay:coparent-revoke']()).toMatchObject({ ok: true });
+  relay.next('GET /v1/coparent/status', lost);
+  expect(await ask['relay:coparent-revoke']()).toMatchObject({ ok: false, isUnknown: true });
+
+  // The relay has made a new code, and the old one opens nothing any more.
+  relay.next('POST /v1/account/rotate', lost);
+  expect(await ask['relay:rotate-token']()).toMatchObject({ ok: false, isLost: true });
+  expect(access._authLost()).not.toBeNull();
+  expect(await ask['relay:status']()).toMatchObject({ codeLost: true });
+  expect(await ask['relay:pair-generate']()).toMatchObject({ ok: false });
+  expect(await ask['relay:start-own']({})).toMatchObject({ ok: true });
+  expect(await ask['relay:status']()).toMatchObject({ codeLost: false, authLost: null });
+
+  // The power is cut before the answer; the old code still opens, and the next start asks again.
+  binding.updateSyncMeta((meta) => void (meta.newCode = { account: meta.relayAccount!, at: 1 }));
+  const before = binding._relayToken();
+  const again = testClient(relay, { dir });
+  await again.open();
+  expect(again.events).toContainEqual(['relay:new-code']);
+  expect(again.binding._relayToken()).not.toBe(before);
+
+  for (const isToldWhy of [false, true]) {
+    relay.next('POST /v1/account/delete', lost);
+    if (!isToldWhy) relay.next('POST /v1/auth/why', lost);
+    const answer = await again.ask['relay:delete-account']();
+    expect(answer).toMatchObject(isToldWhy ? { ok: true } : { ok: false, isUnknown: true });
+    for (let i = 0; i < 3; i++) access._noteRelayAuth(401);
+    const after = testClient(relay, { dir });
+    expect(await after.ask['relay:status']()).toMatchObject({ deleted: true, paired: false, authLost: null });
+  }
+  const { account } = again.binding.link()!;
+  expect(await again.ask['relay:register']({})).toMatchObject({ ok: true });
+  expect(again.binding.link()!.account).not.toBe(account);
+  expect(await again.ask['relay:status']()).toMatchObject({ deleted: false, paired: true });
+});
+
 test('says that an account is deleted only when it is', async () => {
   const { ask, binding, socket, dir } = await adminComputer();
   const invite = await ask['relay:invite-generate']({ access: null });

@@ -30,7 +30,8 @@ export function createRelayFetch(binding: Binding, access: LostAccess): RelayFet
   return async <Fields extends object>(path: `/v1/${string}`, method: string, body?: object) => {
     const refused = (answer: RelayAnswer) => answer as RelayAnswer<Fields>;
     await binding.ready();
-    if (!binding.link()) return refused({ ok: false, error: 'Connect to the relay first (Family Sync)' });
+    if (!binding.link() || binding.isDeleted())
+      return refused({ ok: false, error: 'Connect to the relay first (Family Sync)' });
     if (method !== 'GET' && binding._isArchiveOnly() && !_archiveMayWrite(path))
       return refused(_archiveRefusal('Manage your family account'));
     // A large newsletter must not go up only to be refused.

@@ -10,7 +10,7 @@ import type { Vault } from '../core/vault';
 import { createFamilies } from '../sync/families';
 import type { SyncMetaFile } from '../sync/sync-meta';
 import { accountChannels, createAccount } from './account';
-import { accountControlChannels } from './account-control';
+import { createAccountControl } from './account-control';
 import { accountInfoChannels } from './account-info';
 import { bindingChannels, createBinding, type Binding } from './binding';
 import { joiningChannels } from './joining';
@@ -53,6 +53,7 @@ export function createRelay(options: RelayOptions): Relay {
   const account = createAccount({ binding, access, families: createFamilies(options, options.meta) });
   const _relayFetch = createRelayFetch(binding, access);
   const parts = { ...options, binding, access, socket, format, account, print, restart };
+  const control = createAccountControl(parts);
   return {
     binding,
     access,
@@ -67,12 +68,14 @@ export function createRelay(options: RelayOptions): Relay {
       ...joiningChannels(parts),
       ...railChannels(_relayFetch),
       ...senderChannels(binding),
-      ...accountControlChannels(parts),
+      ...control.channels,
     },
     async open() {
       await binding.ready();
+      if (binding.isDeleted()) return;
       socket._openRelaySocket();
       await account.announce();
+      await control.finish();
     },
   };
 }

@@ -45,6 +45,17 @@ export interface SyncMeta {
   arrival?: Arrival;
   /** The relay hasn't heard yet that this computer is in the account, nor which invite is spent. */
   unannounced?: { invite?: { url: string; id: string } };
+  /** The account was deleted from here: nobody took this computer's access away. */
+  deletion?: Asked;
+  /** A new access code was asked for. `isLost`: the relay made one, and no device has it. */
+  newCode?: Asked & { isLost?: true };
+}
+
+/** What a parent asked of the account from here and the relay may have done, though its answer never came. */
+export interface Asked {
+  account: string;
+  /** Milliseconds; 0 once it is known to be done. */
+  at: number;
 }
 
 export interface Arrival extends Settling {

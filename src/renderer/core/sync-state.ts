@@ -12,6 +12,10 @@ export interface RelayState {
   paired: boolean;
   url: string;
   account: string;
+  /** A parent deleted the account from here. */
+  deleted?: boolean;
+  /** A new access code was made and reached no device. */
+  codeLost?: boolean;
   /** ISO time since which the relay refuses this computer; null while all is well. */
   authLost?: string | null;
   /** Whether the relay can wake this computer. */

@@ -49,6 +49,7 @@ test('the screen doesn’t cover the invite that somebody is entering', () => {
 test.each([
   [{ reason: 'replaced', account: 'unknown', valid: false }, 'This computer needs the latest invite'],
   [{ reason: 'revoked' }, "This computer's access to the family account was removed"],
+  [{ reason: 'revoked', valid: false }, "This computer needs your family's new access code"],
   [{ account: 'unknown', valid: false }, "This family's account no longer exists"],
   [{ account: 'unknown' }, 'This computer is no longer connected to the family account'],
 ])('the relay’s verdict %j reads "%s"', async (verdict, title) => {

@@ -5,6 +5,7 @@ import { $, showScreen } from '../core/basics';
 import { html, render, type Html } from '../core/markup';
 import { _sync } from '../core/sync-state';
 import { refreshCurrentView } from '../core/views';
+import { isAdmins } from '../sharing/author';
 
 /** Whether the screen has been shown for the present loss. */
 let _disconnectedShown = false;
@@ -30,7 +31,7 @@ export async function maybeShowDisconnected(): Promise<void> {
   const status = await kinhaven.relay.status().catch(() => undefined);
   if (!status) return;
   // What the views say of the family's account must not wait for the next pass.
-  _sync.relay.authLost = status.authLost;
+  Object.assign(_sync.relay, { authLost: status.authLost, codeLost: status.codeLost });
   _setLockUi(!!status.authLost);
 }
 
@@ -50,8 +51,7 @@ export function dismissDisconnected(): void {
 /** Puts the relay's reason into the screen's words. Without a clear one they stay as they are. */
 export async function _tellDisconnectedWhy(): Promise<void> {
   const why = await kinhaven.relay.authWhy().catch(() => undefined);
-  if (!why?.ok) return;
-  const reason = reasons.find(({ holds }) => holds(why));
+  const reason = _sync.relay.codeLost ? codeLost : why?.ok && reasons.find(({ holds }) => holds(why));
   if (!reason) return;
   render($('discTitle'), reason.title);
   render($('discLead'), html`${reason.lead}`);
@@ -64,8 +64,28 @@ interface Verdict {
   account: string;
 }
 
+interface Reason {
+  title: Html;
+  lead: string;
+  hint: string;
+}
+
+/** The relay can't tell it: to it this computer holds an old code like any other. */
+const codeLost: Reason = {
+  title: html`No device has your family's <em>new access code</em>`,
+  lead: 'The access code was changed from here, and the new one was lost on its way to this computer. Everything already on this computer stays here and stays yours; nothing new can sync, because no device of yours has a code that works.',
+  hint: 'There\'s nobody who could send an invite. "Start my own Kinhaven" below keeps everything already here and gives it a fresh account; then pair your phone and invite your co-parent anew.',
+};
+
 /** The first that holds counts: a computer with an old invite may be told of an account that it can't see. */
-const reasons: readonly { holds: (why: Verdict) => boolean; title: Html; lead: string; hint: string }[] = [
+const reasons: readonly (Reason & { holds: (why: Verdict) => boolean })[] = [
+  {
+    // Nobody removes one of the admin's own: it has the access code from before.
+    holds: ({ account, valid }) => !valid && account !== 'unknown' && isAdmins(),
+    title: html`This computer needs your family's <em>new access code</em>`,
+    lead: 'The access code was changed from another device of yours, and that locks out every other one. Nobody has been removed and nothing has been deleted.',
+    hint: 'You need none for a computer of your own: enter a pairing code instead.',
+  },
   {
     holds: ({ reason }) => reason === 'replaced',
     title: html`This computer needs the <em>latest invite</em>`,
@@ -133,6 +153,16 @@ function disconnected(): Html {
         Ask your co-parent to send a fresh invite (takes them ten seconds), then enter it here.
       </p>
     </div>
+    ${
+      !_sync.relay.archiveOnly &&
+      html`<div>
+        <button class="button" data-do="enterFamilyCode">Enter a pairing code</button>
+        <p class="small quiet">
+          Does another computer or a phone of your own still sync? Then you need no invite: paste the code
+          that it shows.
+        </p>
+      </div>`
+    }
     <div>
       <button class="button" data-do="startOwnKinhaven">Continue on my own — start my own Kinhaven</button>
       <p class="small quiet">

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { RelayStatus } from '../../shared/bridge/relay-account';
 import type { Config } from '../../shared/document';
 import { listenForActions } from '../core/actions';
 import { listenForDialogs } from '../core/dialogs';
@@ -21,7 +22,14 @@ beforeAll(() => {
   listenForActions();
   listenForDialogs();
   settings();
-  provide({ openPhone });
+  provide({
+    openPhone,
+    async refreshSyncStatus() {
+      const { deleted } = await kinhaven.relay.status();
+      Object.assign(_sync.relay, { deleted });
+      return { active: null };
+    },
+  });
 });
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
@@ -83,6 +91,8 @@ test.each<{
   what: string;
   config?: Config;
   answer: object;
+  /** How the relay describes the place right before. */
+  seat?: object;
   rotate?: object;
   agrees?: boolean;
   exposed?: boolean;
@@ -116,27 +126,38 @@ test.each<{
     says: '✓ Access removed',
   },
   {
+    what: 'remembers who holds the family’s code before the place goes, and says what isn’t known',
+    answer: { ok: false, isUnknown: true },
+    seat: { ok: true, joined: true, hasSecret: false, joinedAt: null },
+    exposed: true,
+    says: 'it isn’t known whether their access was removed',
+  },
+  {
     what: 'says what did not happen',
     config: { onboard: { coparent: 'auto' } },
     answer: { ok: false, error: 'Relay not paired' },
     says: "Couldn't remove access: Relay not paired. Nothing changed — try again.",
   },
-])('removing access $what', async ({ config = {}, answer, rotate, agrees = true, exposed, phone, says }) => {
-  confirm.mockReturnValue(agrees);
-  await open(config, {
-    'relay:coparent-revoke': () => answer as typeof revoked,
-    ...(rotate && { 'relay:rotate-token': () => rotate as { ok: true; rotated: true } }),
-  });
-  await removeAccess();
-  expect(text('#toast') + text('#cpRevokeMsg')).toContain(says);
-  expect([state.config.cpKeyExposed, text('[data-do="armRevokeCoParent"]')]).toEqual([
-    exposed,
-    'Remove access…',
-  ]);
-  expect(state.config.onboard?.['coparent']).toBe('ok' in answer && answer.ok ? '' : 'auto');
-  vi.advanceTimersByTime(600);
-  expect(openPhone).toHaveBeenCalledTimes(phone ?? 0);
-});
+])(
+  'removing access $what',
+  async ({ config = {}, answer, seat, rotate, agrees = true, exposed, phone, says }) => {
+    confirm.mockReturnValue(agrees);
+    await open(config, {
+      'relay:coparent-revoke': () => answer as typeof revoked,
+      ...(seat && { 'relay:coparent-status': () => seat as never }),
+      ...(rotate && { 'relay:rotate-token': () => rotate as { ok: true; rotated: true } }),
+    });
+    await removeAccess();
+    expect(text('#toast') + text('#cpRevokeMsg')).toContain(says);
+    expect([state.config.cpKeyExposed, text('[data-do="armRevokeCoParent"]')]).toEqual([
+      exposed,
+      'Remove access…',
+    ]);
+    expect(state.config.onboard?.['coparent']).toBe('ok' in answer && answer.ok ? '' : 'auto');
+    vi.advanceTimersByTime(600);
+    expect(openPhone).toHaveBeenCalledTimes(phone ?? 0);
+  },
+);
 
 test('a new access code is asked for once, and a failure changes nothing', async () => {
   const answers = [
@@ -161,11 +182,23 @@ test('a new access code is asked for once, and a failure changes nothing', async
 test.each<[string | null, object, string, string]>([
   [null, {}, '', ''],
   ['DELET', {}, 'Not deleted — you need to type DELETE exactly.', ''],
+  [
+    'DELETE',
+    { ok: false, isUnknown: true, error: 'No answer.' },
+    'The relay’s answer was lost, so it isn’t known whether your account was deleted. This page says so once it is known; you can also ask again. The archive on this computer is untouched.',
+    '',
+  ],
   [' delete ', { ok: false, error: 'Relay not paired' }, 'Relay not paired — nothing was deleted.', ''],
   ['DELETE', { ok: true, unlinkedOnly: true }, '', 'Only this computer was disconnected'],
   ['DELETE', { ok: true, already: true }, '', 'had already been deleted — from another device'],
 ])('the family account and the answer %j', async (typed, answer, line, box) => {
-  await open({ accountId: `family ${typed}` }, { 'relay:delete-account': () => answer as { ok: true } });
+  await open(
+    { accountId: 'family' },
+    {
+      'relay:delete-account': () => answer as { ok: true },
+      'relay:status': () => ({ deleted: 'already' in answer }) as RelayStatus,
+    },
+  );
   control('deleteFamilyAccount').click();
   if (typed !== null) document.querySelector<HTMLInputElement>('.dialog input')!.value = typed;
   document.querySelector<HTMLElement>(typed === null ? '.dialog .bare' : '.dialog [data-ok]')!.click();

@@ -1,7 +1,7 @@
 // Taking the second parent's access away, and the one step that surely locks every other device out: a new access code.
 
 import { toast } from '../core/basics';
-import { ask } from '../core/dialogs';
+import { ask, tell as tellAll } from '../core/dialogs';
 import { call } from '../core/hooks';
 import { isSecondPress } from '../core/second-press';
 import { saveConfig, state } from '../core/state';
@@ -32,6 +32,13 @@ This is the certain lockout: every device except this computer loses access with
 • A co-parent would need a fresh invite to reconnect
 
 It changes who can REACH your archive from now on. It does not re-scramble what is already there, so anything they downloaded stays readable on their machine.`;
+
+const CODE_UNKNOWN = `Your family’s relay didn’t answer in time.
+
+It isn’t known yet whether the access code has changed. Kinhaven goes on asking, and says so here once it is known. Until then your other devices may have lost access. Everything on this computer is untouched.`;
+const CODE_LOST = `The access code has changed, but the new one was lost on its way to this computer.
+
+No device of yours has a code that works now, so nothing syncs. Everything on this computer is untouched: the next screen leads to a new account with all that is here.`;
 
 export async function armRevokeCoParent(button: HTMLButtonElement): Promise<void> {
   const isSure = isSecondPress(button, {
@@ -64,6 +71,8 @@ export async function changeFamilyKey(button?: HTMLButtonElement): Promise<void>
   try {
     const answer = await kinhaven.relay.rotateToken();
     if (answer.ok) await codeChanged('✓ Access code changed — old devices lose access within a few minutes');
+    else if ('isLost' in answer) await tellCodeLost();
+    else if ('isUnknown' in answer) await tellAll(CODE_UNKNOWN);
     else toast(`Key change failed: ${reason(answer.error, 'no connection')} — nothing changed, try again`);
   } catch (error) {
     toast(`Key change failed: ${(error as Error).message}`);
@@ -76,15 +85,29 @@ export async function changeFamilyKey(button?: HTMLButtonElement): Promise<void>
 }
 
 async function revoke(): Promise<void> {
+  const { config } = state;
+  const seat = await kinhaven.relay.coparentStatus();
+  // The relay forgets with the place that its holder has the family's own code: this computer must know before.
+  if (seat.ok && seat.joined && !seat.hasSecret && !config.cpKeyExposed) {
+    config.cpKeyExposed = true;
+    if (!(await saveConfig())) {
+      delete config.cpKeyExposed;
+      return tell(`Couldn't remove access: ${NOT_SAVED}`, 'bad');
+    }
+  }
   const answer = await kinhaven.relay.coparentRevoke();
+  if ('isLost' in answer) return tellCodeLost();
+  if ('isUnknown' in answer)
+    return tell(
+      `The relay’s answer was lost, so it isn’t known whether their access was removed. Try again once you are online: asking twice does no harm. Everything on this computer is untouched.`,
+      'warn',
+    );
   if (!answer.ok)
     return tell(
       `Couldn't remove access: ${reason(answer.error, 'no connection')}. Nothing changed — try again.`,
       'bad',
     );
-  const { config } = state;
   (config.onboard ??= {})['coparent'] = '';
-  // The relay forgets with the place that its holder has the family's own code: this computer must not.
   if (answer.rotated) config.cpKeyExposed = false;
   else if (answer.hadCpSecret === false && answer.seatWasTaken) config.cpKeyExposed = true;
   const isKept = await saveConfig();
@@ -105,10 +128,23 @@ async function lockOut(): Promise<void> {
     );
   const answer = await kinhaven.relay.rotateToken();
   if (answer.ok) return codeChanged('✓ Access code changed — their devices lose access within a few minutes');
+  if ('isLost' in answer) return tellCodeLost();
+  if ('isUnknown' in answer) return tellAll(CODE_UNKNOWN);
   tell(
     `Key change failed: ${reason(answer.error, 'no connection')}. Their machine can STILL sync — try Remove access again.`,
     'bad',
   );
+}
+
+async function tellCodeLost(): Promise<void> {
+  await tellAll(CODE_LOST);
+  await call('maybeShowDisconnected');
+}
+
+/** For a code that was asked for earlier and comes only now. */
+export function watchNewCode(): void {
+  const changed = '✓ The new access code has arrived — old devices lose access within a few minutes';
+  kinhaven.relay.onNewCode(() => void codeChanged(changed));
 }
 
 async function codeChanged(message: string): Promise<void> {

@@ -5,6 +5,7 @@ import { view } from '../core/views';
 import { cards, renderDesktopSettings } from './view';
 
 export { watchUpdates } from './cards/updates';
+export { watchNewCode } from './co-parent-access';
 
 export function settings(): void {
   view('settings', renderDesktopSettings);

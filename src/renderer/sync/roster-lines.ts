@@ -52,6 +52,12 @@ async function tellOfDevices(known: Roster | undefined): Promise<void> {
   );
 }
 
+/** Of a computer in no account there is nothing to say. */
+export function clearSeen(): void {
+  for (const line of ['syncPhone', 'syncMachine']) say(line, '');
+  $('syncResync')!.hidden = true;
+}
+
 export function updateMachineSeen(roster: Roster): void {
   const worries = Object.entries(roster.roster)
     .filter(([id, { kind }]) => id !== roster.self && !isPhone(id) && kind !== 'phone')

@@ -17,6 +17,8 @@ export function fillSheet(): void {
 function connection(): string {
   const active = activeTransport();
   if (!active) return 'Not connected yet.';
+  if (active === 'relay' && _sync.relay.authLost)
+    return 'This computer has lost access to your family. A pairing code of yours or a new invite lets it in again.';
   const { lastPull } = _sync[active];
   const how =
     active === 'folder' ? '' : _sync.relay.realtime ? '  · real-time ⚡' : '  · checking on a timer';

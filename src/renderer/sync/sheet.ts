@@ -9,7 +9,7 @@ import { _sync } from '../core/sync-state';
 import { folderPane } from './folder-pane';
 import { hideCodes } from './pairing-codes';
 import { relayPane, showRelayField } from './relay-pane';
-import { updatePhoneSeen } from './roster-lines';
+import { clearSeen, updatePhoneSeen } from './roster-lines';
 import './sheet.css';
 import { fillSheet } from './sheet-fields';
 import { refreshSyncStatus } from './status';
@@ -56,7 +56,7 @@ export async function openSync(): Promise<void> {
   showRelayField(false);
   hideCodes();
   fillSheet();
-  $('syncPhone')!.textContent = '';
+  clearSeen();
   if (relay.paired) void updatePhoneSeen();
   showDialog(SHEET);
 }
@@ -95,6 +95,7 @@ async function unpair(): Promise<void> {
   if (folder.paired) await kinhaven.sync.unpair();
   await refreshSyncStatus();
   hideCodes();
+  clearSeen();
   fillSheet();
   toast('Disconnected — sharing stopped');
 }

@@ -92,6 +92,6 @@ function lookOf(active: SyncStatus['active']): { isOn: boolean; label: string; t
       title:
         'Checking for changes on a timer (about every 30 seconds while this window is open). Nothing is lost — it just arrives a little later.',
     };
-  const isBegun = !!_sync.relay.url || _sync.folder.paired;
+  const isBegun = !_sync.relay.deleted && (!!_sync.relay.url || _sync.folder.paired);
   return { isOn: isBegun, label: isBegun ? 'finish pairing' : 'not synced', title: '' };
 }

@@ -13,6 +13,10 @@ export interface RelayStatus {
   /** Empty in a development build, which asks for an address. */
   defaultUrl: string;
   paired: boolean;
+  /** A parent deleted the account from here. */
+  deleted: boolean;
+  /** A new access code was made and reached no device. */
+  codeLost: boolean;
   /** Joined by an invite; true for a family's archive machine too. */
   coParent: boolean;
   archiveOnly: boolean;
@@ -138,6 +142,8 @@ export interface RelayAccountArea {
       }>
     | OtherFamily
   >;
+  /** A new access code was asked for earlier, and has come only now. */
+  onNewCode(callback: () => void): void;
   /** Another device changed something. */
   onPoke(callback: () => void): void;
   onWsState(callback: (state: { live?: boolean }) => void): void;
@@ -175,6 +181,7 @@ export const relayAccount = area<RelayAccountArea>()({
       { inviteId, code, leaves },
     ],
   ),
+  onNewCode: event('relay:new-code', () => []),
   onPoke: event('relay:poke', () => []),
   onWsState: event('relay:ws', (state: { live?: boolean } | null | undefined) => [state ?? {}]),
 });

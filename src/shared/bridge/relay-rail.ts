@@ -8,6 +8,11 @@ export interface ArchiveRefusal extends Failure {
   error: string;
 }
 
+/** The relay's answer was lost, and nobody can be asked whether it was done. */
+export interface Unknown extends Failure {
+  isUnknown: true;
+}
+
 /** What the relay said, as it said it, or why it wasn't asked. Only what was checked counts as there. */
 export type RelayAnswer<Fields extends object = object> = Partial<Fields> & {
   ok?: boolean;
@@ -59,25 +64,32 @@ export interface RelayRailArea {
   shareRevoke(id: string): Promise<RelayAnswer>;
   supportReport(report: Leaving<{ summary: string; log: string }>): Promise<RelayAnswer>;
   /** Every other device loses its access within minutes; phones have to be paired again. */
-  rotateToken(): Promise<Result<{ rotated: true }> | ArchiveRefusal>;
+  rotateToken(): Promise<
+    | Result<{ rotated: true }>
+    | ArchiveRefusal
+    | Unknown
+    | (Failure & { /** No device has a working one. */ isLost: true })
+  >;
   /** Nothing on this computer is erased. */
   deleteAccount(): Promise<
-    Result<{
-      deleting?: boolean;
-      /** The relay has only let this computer go. */
-      unlinkedOnly?: boolean;
-      /** It had been deleted before, from another device. */
-      already?: true;
-    }>
+    | Result<{
+        deleting?: boolean;
+        /** The relay has only let this computer go. */
+        unlinkedOnly?: boolean;
+        /** It had been deleted before, from another device. */
+        already?: true;
+      }>
+    | Unknown
   >;
   coparentRevoke(): Promise<
-    Result<{
-      /** False with the seat taken: this co-parent holds the admin's token, and only a new one locks them out. */
-      hadCpSecret?: boolean;
-      seatWasTaken?: boolean;
-      /** The relay couldn't remove the co-parent alone, so that the phones have to be paired again. */
-      rotated?: true;
-    }>
+    | Result<{
+        /** False with the seat taken: this co-parent holds the admin's token, and only a new one locks them out. */
+        hadCpSecret?: boolean;
+        seatWasTaken?: boolean;
+        /** The relay couldn't remove the co-parent alone, so that the phones have to be paired again. */
+        rotated?: true;
+      }>
+    | Unknown
   >;
 }
 

@@ -1,24 +1,24 @@
 // The last card, reached only past everything else.
 
 import { tell as tellAll } from '../../core/dialogs';
+import { call } from '../../core/hooks';
 import { html, type Html } from '../../core/markup';
 import { askText } from '../../core/small-forms';
 import { state } from '../../core/state';
 import { _sync } from '../../core/sync-state';
 import { refresh } from '../../core/views';
-import { syncPushSoon } from '../../sharing/ask-for-pass';
 import { entry, type Card } from '../card';
 import { reason, say } from '../message';
 
 const KEPT =
   'The archive on THIS computer has not been touched — those are your own files and they are still there. Kinhaven here has simply stopped syncing.';
 
-/** The account that was deleted from here. */
-let deleted = '';
+const IN_DOUBT =
+  'The relay’s answer was lost, so it isn’t known whether your account was deleted. This page says so once it is known; you can also ask again. The archive on this computer is untouched.';
 
-/** No card offers anything of it any more. */
+/** From here: no card offers anything of it any more. */
 export function isAccountDeleted(): boolean {
-  return deleted !== '' && deleted === state.config.accountId;
+  return !!_sync.relay.deleted;
 }
 
 export const leaving: Card = {
@@ -73,20 +73,19 @@ export async function deleteFamilyAccount(button: HTMLButtonElement): Promise<vo
   button.disabled = true;
   button.textContent = 'Deleting…';
   tell('Deleting…');
-  const account = state.config.accountId ?? '';
   const answer = await kinhaven.relay
     .deleteAccount()
     .catch((error: Error) => ({ ok: false as const, error: error.message }));
   button.disabled = false;
   button.textContent = usual;
+  if ('isUnknown' in answer) return tell(IN_DOUBT, 'accent');
   if (!answer.ok)
     return tell(`${reason(answer.error, 'Something went wrong')} — nothing was deleted.`, 'bad');
   tell('');
-  if (!answer.unlinkedOnly) deleted = account;
+  // From now on the page speaks of no account.
+  await call('refreshSyncStatus');
   await tellAll(outcome(answer).join('\n\n'));
   refresh('settings');
-  // It finds the account gone, and the page stops speaking of one.
-  syncPushSoon();
 }
 
 function outcome({ already, unlinkedOnly }: { already?: true; unlinkedOnly?: boolean }): string[] {
