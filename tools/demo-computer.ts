@@ -9,6 +9,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { chromium, type Browser, type BrowserContext, type Page } from 'playwright-core';
 import type {} from '../src/renderer/core/kinhaven';
 import type { LettersCards, Moment } from '../src/shared/document';
+import type { Settings } from '../src/shared/settings';
 import type { OwnRecords } from './demo-family';
 import type { DemoRelay } from './demo-relay';
 import type { NewInvite } from './phone';
@@ -19,6 +20,9 @@ export interface Computer {
   door: 'own' | 'archive' | 'coparent';
   /** Where its window begins, so that two don't hide each other. */
   place: string;
+  /** What its app is told beside the family's relay. */
+  settings?: Partial<Settings>;
+  env?: Record<string, string>;
 }
 
 export interface Joining {
@@ -43,12 +47,20 @@ const leash =
   "setInterval(() => isGone() && process.emit('SIGTERM'), 500).unref()";
 
 export function openComputer(
-  { userData, place }: Computer,
+  { userData, place, settings: own, env: more }: Computer,
   { url, file, spki }: DemoRelay,
   hidden = false,
 ): ChildProcess {
-  const { KINHAVEN_BROWSER_FLAGS = '', KINHAVEN_SETTINGS = '{}', ...env } = process.env;
-  const settings = { ...(JSON.parse(KINHAVEN_SETTINGS) as object), defaultRelay: url, shareHost: url };
+  const {
+    KINHAVEN_BROWSER_FLAGS = '',
+    KINHAVEN_SETTINGS = '{}',
+    ...env
+  } = {
+    ...process.env,
+    ...more,
+  };
+  const given = JSON.parse(KINHAVEN_SETTINGS) as Partial<Settings>;
+  const settings = { ...given, ...own, defaultRelay: url, shareHost: url };
   const flags = `${KINHAVEN_BROWSER_FLAGS} --window-position=${place} --ignore-certificate-errors-spki-list=${spki}`;
   const main = join(import.meta.dirname, '..', 'main.js');
   if (hidden) rmSync(portFile(userData), { force: true });
@@ -67,11 +79,7 @@ export function openComputer(
 
 /** Lets the computer join and waits until the whole family has arrived on it; `app` runs it out of sight. */
 export async function joinFamily(app: ChildProcess, computer: Computer, joining: Joining): Promise<void> {
-  const printed: string[] = [];
-  for (const stream of [app.stdout, app.stderr])
-    stream?.setEncoding('utf8').on('data', (text: string) => printed.push(text));
-  try {
-    const { browser, page } = await driveComputer(app, computer);
+  await outOfSight(app, computer, async (page) => {
     const { key, own } = joining;
     if (typeof key === 'string') await enterByCode(page, key, own);
     else await enterByDoor(page, computer.door, key, joining.name);
@@ -80,12 +88,27 @@ export async function joinFamily(app: ChildProcess, computer: Computer, joining:
     await page.reload();
     await arrival(page, joining.say);
     if (own) await addOwnRecords(page, own);
+  });
+}
+
+/** Does something on a computer that nobody sees, and ends its app as a person would. */
+export async function outOfSight(
+  app: ChildProcess,
+  computer: Computer,
+  act: (page: Page) => Promise<void>,
+): Promise<void> {
+  const printed: string[] = [];
+  for (const stream of [app.stdout, app.stderr])
+    stream?.setEncoding('utf8').on('data', (text: string) => printed.push(text));
+  try {
+    const { browser, page } = await driveComputer(app, computer);
+    await act(page);
     const session = await browser.newBrowserCDPSession();
     await Promise.all([once(app, 'exit'), session.send('Browser.close').catch(() => undefined)]);
   } catch (error) {
     app.kill();
     const last = printed.join('').trim().split('\n').slice(-20).join('\n');
-    throw new Error(`The computer could not join the family. The app printed:\n${last}`, { cause: error });
+    throw new Error(`${computer.userData} could not be set up. The app printed:\n${last}`, { cause: error });
   }
 }
 

@@ -5,8 +5,11 @@ import { once } from 'node:events';
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { joinFamily, openComputer, type Computer } from './demo-computer';
+import { handOver } from './demo-handover';
+import { exportIn, openDemoMemories, type Memories } from './demo-memories';
 import { createDemoFamily, inviteFrom, phoneOf, sendCopy, type DemoFamily } from './demo-family';
 import { openDemoRelay, type DemoRelay } from './demo-relay';
+import type { MemoriesService } from './memories-service/server';
 import type { Phone } from './phone';
 import { testCertificate } from './relay/certificate';
 
@@ -24,6 +27,7 @@ export class DemoHome {
   readonly #say: (words: string) => void;
   readonly #apps = new Set<ChildProcess>();
   relay?: DemoRelay;
+  #memories?: MemoriesService;
 
   constructor(dir: string, say: (words: string) => void) {
     this.dir = dir;
@@ -38,12 +42,29 @@ export class DemoHome {
     for (const name of names) await this.#letIn(name, family, this.relay);
   }
 
+  /** After that the phones lead the family, and Hannah's computer keeps its archive and brings its past in. */
+  async handOver(memories: Memories): Promise<void> {
+    this.#memories = await openDemoMemories(join(this.dir, 'memories'), memories);
+    const computer = this.computerOf('hannah');
+    const mark = join(computer.userData, 'handed-over');
+    if (existsSync(mark)) return;
+    this.#say('Hannah’s computer hands the family over to the phones, and brings in an export …');
+    const home = join(this.dir, 'home');
+    await exportIn(join(home, 'Downloads'), 'google', { photos: 12, parts: 1 });
+    const env = { HOME: home, USERPROFILE: home };
+    await handOver(this.open('hannah', true, env), computer);
+    writeFileSync(mark, '');
+  }
+
   computerOf(name: ComputerName): Computer {
     return { ...computers[name], userData: join(this.dir, name) };
   }
 
-  open(name: ComputerName, hidden = false): ChildProcess {
-    const app = openComputer(this.computerOf(name), this.relay!, hidden);
+  open(name: ComputerName, hidden = false, more: Record<string, string> = {}): ChildProcess {
+    // Nobody who tries the memories wants to wait for minutes between two of their parts.
+    const env = { KINHAVEN_SNAP_PRESS_GAP_MS: '3000', ...more };
+    const told = { settings: this.#memories?.settings, env };
+    const app = openComputer({ ...this.computerOf(name), ...told }, this.relay!, hidden);
     this.#apps.add(app);
     app.once('exit', () => this.#apps.delete(app));
     return app;
@@ -53,6 +74,7 @@ export class DemoHome {
     const ended = [...this.#apps].map((app) => once(app, 'exit'));
     for (const app of this.#apps) app.kill();
     await Promise.all(ended);
+    await this.#memories?.close();
     await this.relay?.close();
   }
 

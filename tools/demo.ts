@@ -3,6 +3,8 @@
 //
 //   --second           opens the other parent's computer too
 //   --archive          opens the computer that keeps the archive too
+//   --handed-over      opens another family, whose computer has handed it over to the phones and brings its past in
+//   --memories=KIND    how the memories are that wait there: see demo-memories.ts
 //   photo [caption]    opens nothing: the phone takes a picture
 
 import { spawnSync } from 'node:child_process';
@@ -12,9 +14,13 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { takePhoto } from './demo-events';
 import { DemoHome, phoneIn, type ComputerName } from './demo-home';
+import { memoriesNamed } from './demo-memories';
 import { watchPost } from './relay/post-folder';
 
-const dir = join(import.meta.dirname, '..', '..', '.demo');
+const flags = process.argv.slice(2).filter((word) => word.startsWith('--'));
+const isHandedOver = flags.includes('--handed-over');
+const demo = join(import.meta.dirname, '..', '..', '.demo');
+const dir = isHandedOver ? join(demo, 'handed-over') : demo;
 const post = join(dir, 'mail');
 const lock = join(dir, 'setting-up');
 const setUpMs = 10 * 60_000;
@@ -22,19 +28,27 @@ const setUpMs = 10 * 60_000;
 const home = new DemoHome(dir, console.log);
 let stopping: Promise<never> | undefined;
 
-const [first, ...words] = process.argv.slice(2).filter((word) => word !== '--');
+const [first, ...words] = process.argv.slice(2).filter((word) => !word.startsWith('--'));
 if (first === 'photo') process.exit(await letPhoneTake(words.join(' ')));
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void stop(0));
 endWithParents();
 mkdirSync(dir, { recursive: true });
 try {
   const names: ComputerName[] = ['hannah'];
-  if (process.argv.includes('--second')) names.push('ben');
-  if (process.argv.includes('--archive')) names.push('archive');
-  await alone(() => home.setUp(names));
+  if (flags.includes('--second')) names.push('ben');
+  if (flags.includes('--archive')) names.push('archive');
+  const memories = flags.find((flag) => flag.startsWith('--memories='))?.split('=')[1];
+  await alone(async () => {
+    await home.setUp(names);
+    if (isHandedOver) await home.handOver(memoriesNamed(memories));
+  });
   watchPost(post, () => home.relay?.own);
+  if (isHandedOver)
+    console.log(`In “Reclaim your data” (Settings)
+- Snapchat has an export for the family: any name and password sign in;
+- an import of photos waits to be sent to the phones.`);
   console.log(`Opening Kinhaven. Meanwhile
-- the phone takes a picture when you say, elsewhere: npm run demo -- photo [caption]
+- the phone takes a picture when you say, elsewhere: npm run demo -- photo [caption]${isHandedOver ? ' --handed-over' : ''}
 - a mail file (.eml) put into ${post} reaches the family; what it sends lies in ${join(post, 'sent')}.
 The family lives in ${dir}; remove that folder to begin again.`);
   await Promise.all(names.map((name) => once(home.open(name), 'exit')));

@@ -16,8 +16,9 @@
 //   shot:NAME                  takes the pictures; `end` is taken after the last step anyway
 //
 // It is Hannah's computer, which speaks for the family; with --second that of the other parent, with --archive the one that
-// keeps the archive. With --keep FOLDER the family lives on there, and the next look at it begins sooner. Each run has its
-// own build, family and ports, so any number can run side by side, but only one at a time on a kept family.
+// keeps the archive, and with --handed-over hers after she has handed the family over to the phones. With --keep FOLDER the
+// family lives on there, and the next look at it begins sooner. Each run has its own build, family and ports, so any number
+// can run side by side, but only one at a time on a kept family.
 
 import { copyFileSync, mkdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';

@@ -9,6 +9,7 @@ import type { Locator, Page } from 'playwright-core';
 import { driveComputer } from './demo-computer';
 import { receiveMail, takePhoto } from './demo-events';
 import { DemoHome, phoneIn } from './demo-home';
+import { memoriesNamed } from './demo-memories';
 
 type Step = (page: Page, words: string, home: DemoHome) => Promise<unknown>;
 
@@ -62,7 +63,13 @@ const steps: Record<string, Step> = {
 export async function look(args: string[]): Promise<void> {
   const { values, positionals } = parseArgs({
     args,
-    options: { second: { type: 'boolean' }, archive: { type: 'boolean' }, keep: { type: 'string' } },
+    options: {
+      second: { type: 'boolean' },
+      archive: { type: 'boolean' },
+      'handed-over': { type: 'boolean' },
+      memories: { type: 'string' },
+      keep: { type: 'string' },
+    },
     allowPositionals: true,
   });
   const [folder, ...said] = positionals;
@@ -80,6 +87,7 @@ export async function look(args: string[]): Promise<void> {
   try {
     const name = second ? 'ben' : archive ? 'archive' : 'hannah';
     await home.setUp([name]);
+    if (values['handed-over']) await home.handOver(memoriesNamed(values.memories));
     const app = home.open(name, true);
     for (const stream of [app.stdout, app.stderr]) stream?.pipe(process.stdout, { end: false });
     const { page } = await driveComputer(app, home.computerOf(name));

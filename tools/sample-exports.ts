@@ -28,11 +28,9 @@ const [FIRST_DAY, DAYS, DAY_MS] = [Date.UTC(2011, 0, 1), 15 * 365, 86_400_000];
 export async function writeSampleExport(
   folder: string,
   service: Service,
-  { photos = 60, parts = 0 } = {},
+  { photos = 60, parts = 0, size = { width: 160, height: 120 } } = {},
 ): Promise<SampleExport> {
-  const pictures = await Promise.all(
-    SCENES.map((scene, seed) => samplePhoto(scene, seed, { width: 160, height: 120 })),
-  );
+  const pictures = await Promise.all(SCENES.map((scene, seed) => samplePhoto(scene, seed, size)));
   const { files, found } = shapes[service](shotsOf(photos));
   mkdirSync(folder, { recursive: true });
   if (parts === 0) {
@@ -40,10 +38,10 @@ export async function writeSampleExport(
     for (const file of files) writeLoose(join(path, file.name), file, pictures);
     return { paths: [path], found };
   }
-  const size = Math.ceil(files.length / parts);
-  const paths = Array.from({ length: Math.ceil(files.length / size) }, (_, at) => {
+  const perPart = Math.ceil(files.length / parts);
+  const paths = Array.from({ length: Math.ceil(files.length / perPart) }, (_, at) => {
     const path = join(folder, `${nameOf(service, at + 1, parts)}.zip`);
-    writeZip(path, files.slice(at * size, (at + 1) * size), pictures);
+    writeZip(path, files.slice(at * perPart, (at + 1) * perPart), pictures);
     return path;
   });
   return { paths, found };

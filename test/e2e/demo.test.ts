@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { root } from '../../tools/build.mjs';
 
-test('the sample family opens on both parents’ computers, and what happens in it shows', async () => {
+test('the sample family opens on both parents’ computers and after its handover to the phones, and what happens in it shows', async () => {
   const shots = mkdtempSync(join(tmpdir(), 'kh-shots-'));
   onTestFinished(() => rmSync(shots, { recursive: true, force: true }));
   const look = async (...said: string[]) => {
@@ -21,7 +21,15 @@ test('the sample family opens on both parents’ computers, and what happens in 
   await Promise.all([
     look(join(shots, 'hannah'), 'folder-f_later', 'timeline', 'photo:A heron', 'wait:A heron'),
     look(join(shots, 'ben'), '--second', 'folder-f_beach'),
+    look(
+      join(shots, 'handed-over'),
+      '--handed-over',
+      'settings',
+      'click:#view-settings [data-view=data]',
+      'wait:Bring in Snapchat',
+      'wait:This import is',
+    ),
   ]);
-  for (const whose of ['hannah', 'ben'])
+  for (const whose of ['hannah', 'ben', 'handed-over'])
     expect(readdirSync(join(shots, whose))).toEqual(['end-1200.png', 'end-900.png']);
 });

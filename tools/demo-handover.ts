@@ -1,0 +1,53 @@
+// Hands the sample family over to its phones, as its computer does when it is asked to, and imports what lies among that
+// computer's downloads. Nobody watches.
+
+import type { ChildProcess } from 'node:child_process';
+import { setTimeout as wait } from 'node:timers/promises';
+import type { Page } from 'playwright-core';
+import type { Config } from '../src/shared/document';
+import { outOfSight, type Computer } from './demo-computer';
+
+const LOOK_MS = 500;
+
+export async function handOver(app: ChildProcess, computer: Computer): Promise<void> {
+  await outOfSight(app, computer, async (page) => {
+    await giveToPhones(page);
+    await page.reload();
+    await bringIn(page);
+  });
+}
+
+/** No screen shows the button, and it does nothing before this computer knows that it speaks for the family. */
+async function giveToPhones(page: Page): Promise<void> {
+  let isAsked = false;
+  page.on('dialog', (dialog) => {
+    isAsked = true;
+    void dialog.accept().catch(() => undefined);
+  });
+  const press = () => {
+    const button = document.createElement('button');
+    button.dataset['do'] = 'runFlip';
+    document.body.append(button);
+    button.click();
+    button.remove();
+  };
+  const isOver = async () => {
+    const config = (await page.evaluate(() => kinhaven.storage.get('config'))) as Partial<Config> | null;
+    return config?.archiveMachine === true;
+  };
+  for (; !(await isOver()); await wait(LOOK_MS)) if (!isAsked) await page.evaluate(press);
+}
+
+async function bringIn(page: Page): Promise<void> {
+  await page.locator('#nav-settings').click();
+  await page.locator('#view-settings [data-view=data]').click();
+  await page.locator('#view-data .way[data-id=google]').click();
+  await page.locator('#importScanBtn').click();
+  await page.getByText('Use this').click();
+  await page.locator('#importGoBtn').click();
+  // An earlier set-up may have ended right after it.
+  await page
+    .locator('#importProg')
+    .getByText(/brought in|already in your archive/)
+    .waitFor();
+}
