@@ -1,7 +1,7 @@
 // What other devices send and what a damaged file holds may have anything in any field. Here a record loses what isn't of
 // the kind that its field always is, so that everything behind this door can rely on the document's types.
 
-import { isRecord, type Fields } from './ops-reducer/foreign';
+import { asId, asText, isRecord, type Fields } from './ops-reducer/foreign';
 
 type Check = (value: unknown) => unknown;
 
@@ -103,7 +103,17 @@ export function wellFormed<T extends object>(whole: T): T {
   return sound as T;
 }
 
-const KINDS = { record, item, container, contact, rule };
+/** As they are stored. On its way to another device a child's name of null says that it stays. */
+const child = withBlanks(textsOf('name dob notes'));
+const issue = withBlanks({ items: [], publishedEventIds: [] });
+/** Its media go by its id, as a text. One that has lost it gets the same one each time that it is read. */
+const moment: Check = (value) => {
+  const kept = record(value) as Fields | undefined;
+  const id = asId(kept?.['id']) || `unnamed-${asText(kept?.['ts'])}`;
+  return !kept || kept['id'] === id ? kept : { ...kept, id };
+};
+
+const KINDS = { record, item, container, contact, rule, child, issue, moment };
 
 /** The members of a list that are records, each well formed; an empty list for anything else. */
 export function wellFormedList<T extends object>(

@@ -1,15 +1,23 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { chromium, type Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
-import type { Config } from '../../src/shared/document';
+import type { Config, LettersCards, Lists } from '../../src/shared/document';
 import { createFamily, pairPhone } from '../../tools/phone';
 import { startRelay } from '../../tools/relay/server';
 import { samplePhoto } from '../../tools/sample-photos';
 import { launch, sure, type App } from './app';
-import { act, isLive, localRelay, phoneOf } from './family';
+import { act, isLive, localRelay, phoneOf, writeFamilyWithSecrets } from './family';
 
 const DAY = 86_400_000;
 const children = [{ id: 'k1', name: 'Ava', dob: '2019-03-02' }];
@@ -189,6 +197,97 @@ test(
     expect(relay.account().sent).toHaveLength(1);
   },
 );
+
+test(
+  'a backup that others had in their hands brings back all that is the family’s, and nothing that they put there',
+  { timeout: 120_000 },
+  async () => {
+    const relay = await localRelay();
+    const userData = temporary('kh-user-');
+    await writeFamilyWithSecrets(join(userData, 'kinhaven-data'));
+    const choose = folderPicker(userData);
+    const env = { PATH: `${choose.programs}:${process.env['PATH']}` };
+    const app = await launch({ relay, userData, env });
+    await isLive(app);
+    const made = await app.page.evaluate((dest) => kinhaven.backup.run({ dest }), temporary('kh-drive-'));
+    const { dest } = made as { dest: string };
+    const inner = join(dest, 'kinhaven-data');
+    const change = <Kept>(key: string, act: (record: Kept) => void): Kept => {
+      const file = join(inner, `${key}.json`);
+      const record = JSON.parse(readFileSync(file, 'utf8')) as Kept;
+      const before = structuredClone(record);
+      act(record);
+      writeFileSync(file, JSON.stringify(record));
+      return before;
+    };
+    const spoil = (list: object[]) => void list.push(...spoilt(list));
+    const own = {
+      events: change('events', spoil),
+      people: change('people', spoil),
+      lists: change<Lists>('lists', ({ todo, shopping, notes, recipes, wishlist }) =>
+        [todo, shopping, notes, recipes, wishlist].flatMap(Object.values<object[]>).forEach(spoil),
+      ),
+      lettersCards: change<LettersCards>('lettersCards', ({ items }) => {
+        for (const [at, letter] of spoilt(Object.values(items)).entries())
+          items[`bad-${at}`] = letter as never;
+      }),
+    };
+    for (const key of ['family', 'newsletters', 'inbox']) change(key, spoil);
+    change<Config>('config', (config) => {
+      Object.assign(config, { parentNames: null, deletedMoments: null });
+      spoil(config.folders!);
+    });
+    symlinkSync(join(userData, 'instance.sock'), join(inner, 'archive', 'no-file.jpg'));
+    symlinkSync(join(userData, 'kinhaven-data', '_secrets.enc'), join(inner, 'archive', 'keys.jpg'));
+
+    choose.next(dest);
+    expect(await app.page.evaluate(() => kinhaven.backup.restore())).toMatchObject({
+      needsConfirm: 'incomplete',
+      error: expect.stringContaining('only a link to a file in') as string,
+    });
+    const port = portOf(app);
+    const restored = await app.page.evaluate(() => kinhaven.backup.restore({ acceptIncomplete: true }));
+    // The link, and the path that records name.
+    expect(restored).toMatchObject({ ok: true, leftOut: 2 });
+    const page = await pageAfter(app, port);
+    const failures: string[] = [];
+    page.on('pageerror', ({ stack = '' }) => failures.push(stack));
+    page.on('console', (line) => line.type() === 'error' && failures.push(line.text()));
+    await page.reload();
+    await page.locator('.moment').first().waitFor();
+    await page.getByText('synced · relay · live').waitFor();
+    const views =
+      'health today calendar gallery lists recipes wishlist letters inbox newsletter family settings search';
+    for (const view of views.split(' ')) {
+      await act(page, 'switchView', { view });
+      await page.locator(`#view-${view}`).waitFor();
+      if (view === 'search') await page.locator('#searchInput').fill('a');
+      if (view === 'search') await page.locator('#searchResults').getByText('Lists').first().waitFor();
+    }
+    expect([...new Set(failures)]).toEqual([]);
+
+    const now = await page.evaluate(async (keys) => {
+      const records = await Promise.all(keys.map(async (key) => [key, await kinhaven.storage.get(key)]));
+      return Object.fromEntries(records) as Record<string, unknown>;
+    }, Object.keys(own));
+    expect(now).toMatchObject({ lettersCards: own.lettersCards });
+    const listed = (lists: Lists) =>
+      Object.values(lists).flatMap((store: object) => Object.values(store).flat() as unknown[]);
+    expect(listed(now['lists'] as Lists)).toEqual(expect.arrayContaining(listed(own.lists)));
+    expect(JSON.stringify(now)).not.toContain(`"photo":"${OUTSIDE}`);
+  },
+);
+
+const OUTSIDE = '/etc/passwd';
+
+/** The first record of a list once with each wrong value in each of its fields. */
+function spoilt(list: readonly object[]): object[] {
+  const wrong = [null, 7, [], { a: null }, OUTSIDE];
+  const [record = {}] = list;
+  return Object.keys(record).flatMap((field, at) =>
+    wrong.map((value, i) => ({ ...record, id: `bad-${at}-${i}`, relayId: `bad-${at}-${i}`, [field]: value })),
+  );
+}
 
 /** Plays the parent before the system's folder dialog. */
 function folderPicker(at: string) {

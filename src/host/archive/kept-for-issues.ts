@@ -3,7 +3,8 @@
 
 import { join } from 'node:path';
 import { eachFile } from '../../shared/document/files';
-import { asId, isRecord, listIn, mapIn } from '../../shared/ops-reducer/foreign';
+import { isDeleted } from '../../shared/leaving';
+import { asId, isRecord, listIn } from '../../shared/ops-reducer/foreign';
 import { _atomicWriteSync } from '../core/atomic-write';
 import type { Host } from '../core/host';
 import { readText } from '../core/private-file';
@@ -26,12 +27,11 @@ export function keptForIssues(dataDir: string): Kept {
 
 /** Photos of the deletions that nobody noted, as far as the family's marks of them are left. */
 export function photosOfDeleted(issues: unknown, config: unknown): string[] {
-  const marks = isRecord(config) ? [mapIn(config, 'deletedMoments'), mapIn(config, '_gone')] : [];
   const photos: string[] = [];
   for (const issue of Array.isArray(issues) ? issues.filter(isRecord) : [])
     for (const item of listIn(issue, 'items').filter(isRecord)) {
       const id = asId(item['id']) || asId(item['eventId']);
-      if (marks.some((deleted) => Object.hasOwn(deleted, id)))
+      if (isRecord(config) && isDeleted(id, config))
         eachFile({ files: ['file'] }, item, (path) => void photos.push(relKey(path)));
     }
   return photos;

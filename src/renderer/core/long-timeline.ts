@@ -46,12 +46,12 @@ export function setFirstMoments(first: FirstMoments, file: Uint8Array): void {
   moments = [];
   unread = {
     ...first,
-    newest: wellFormedList(first.newest),
-    readyIfShown: wellFormedList(first.readyIfShown),
+    newest: wellFormedList(first.newest, 'moment'),
+    readyIfShown: wellFormedList(first.readyIfShown, 'moment'),
     next() {
       const { value } = groups.next();
       if (value) {
-        for (const moment of wellFormedList(value as Moment[])) moments.push(moment);
+        for (const moment of wellFormedList(value as Moment[], 'moment')) moments.push(moment);
         read += value.length;
         return true;
       }

@@ -31,9 +31,10 @@ export function soundMemory(stored: unknown): Memory {
   return { ...memory, senderRules: wellFormedMap(memory.senderRules, 'rule') };
 }
 
-/** Of the settings only the folders are records. */
+/** Of the settings only the folders are records. Null is no setting. */
 export function soundConfig(stored: Config | null): Config {
-  const config = isRecord(stored) ? (stored as Config) : {};
+  const config: Config & Fields = isRecord(stored) ? stored : {};
+  for (const name of Object.keys(config)) if (config[name] === null) delete config[name];
   if (config.folders !== undefined) config.folders = wellFormedList(config.folders);
   return config;
 }

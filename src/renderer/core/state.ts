@@ -125,11 +125,11 @@ export async function loadAll(): Promise<void> {
     read('memory'),
     ...retired,
   ]);
-  state.family = wellFormedList(family);
+  state.family = wellFormedList(family, 'child');
   state.people = wellFormedList(people, 'contact');
   state.inbox = wellFormedList(inbox, 'item');
   state.dismissedEmails = dismissedEmails ?? [];
-  state.newsletters = wellFormedList(newsletters);
+  state.newsletters = wellFormedList(newsletters, 'issue');
   state.calendar = calendar;
   state.lists = soundLists(lists);
   state.listOps = wellFormedList(listOps);
@@ -153,9 +153,9 @@ export async function loadAll(): Promise<void> {
 async function readMoments(): Promise<void> {
   const { storage } = kinhaven;
   const [first, file] = await Promise.all([storage.firstMoments(), storage.momentsFile()]);
-  if (!first || Array.isArray(first)) state.events = wellFormedList(first);
+  if (!first || Array.isArray(first)) state.events = wellFormedList(first, 'moment');
   else if (file) setFirstMoments(first, file);
-  else state.events = wellFormedList((await storage.get('events')) as Moment[] | null);
+  else state.events = wellFormedList((await storage.get('events')) as Moment[] | null, 'moment');
 }
 
 async function readCalendar(): Promise<CalendarStore> {
