@@ -4,11 +4,12 @@
 import { randomUUID } from 'node:crypto';
 import { lstatSync, mkdirSync, renameSync, rmSync } from 'node:fs';
 import { open } from 'node:fs/promises';
-import { basename, dirname, join, resolve, sep } from 'node:path';
+import { basename, dirname, join, relative, resolve, sep } from 'node:path';
 import type { Host } from '../core/host';
 import { ignoreUnable } from '../core/copying';
 import { removeStaleTwins } from '../core/store';
 import { safeSegment, safeStem } from '../core/win-names';
+import { FAMILIES } from '../sync/families';
 
 export interface Places {
   readonly ARCHIVE_DIR: string;
@@ -46,11 +47,7 @@ export function createPlaces({ dataDir, now }: Pick<Host, 'dataDir' | 'now'>): P
     PENDING_MEDIA_DIR: join(archive, 'videos', '.pending'),
     attachmentsDir: join(archive, 'photos', 'pending'),
     makeFolder,
-    insideData(path): path is string {
-      if (typeof path !== 'string' || !path || !isInside(dataDir, path)) return false;
-      // Directly in the data folder lie records and keys, never pictures.
-      return dirname(resolve(path)) !== resolve(dataDir);
-    },
+    insideData: (path) => isFamilysFile(dataDir, path),
     _uniqueArchivePath(name) {
       return freePath(makeFolder('photos', year()), photoStem(name), split(name)[1] || '.jpg');
     },
@@ -63,6 +60,14 @@ export function createPlaces({ dataDir, now }: Pick<Host, 'dataDir' | 'now'>): P
       return freePath(makeFolder(...names, year()), cleaned(stem, 60) || 'file', extension);
     },
   };
+}
+
+/** Whether a path that came from elsewhere names a file that the family has put into its data folder. */
+export function isFamilysFile(dataDir: string, path: unknown): path is string {
+  if (typeof path !== 'string' || !path || !isInside(dataDir, path)) return false;
+  const [folder, ...below] = relative(resolve(dataDir), resolve(path)).split(sep);
+  // Directly there lie records and keys, never pictures, and the families that this computer has left are no part of it.
+  return below.length > 0 && folder !== FAMILIES;
 }
 
 /** Whether a path lies below a folder, `..` and doubled slashes resolved. */

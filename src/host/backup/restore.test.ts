@@ -90,6 +90,7 @@ test('on another computer every record finds its files again, and nothing leads 
     'data:image/png;base64,AA',
     1,
     `${mia}/../../../../etc/passwd`,
+    `${mia}/families/another/_secrets.enc`,
   ];
   put(mia, 'events.json', [
     { id: 'a', photo: swim, origPhoto: original, text: swim, attachment: { path: letter } },
@@ -122,9 +123,9 @@ test('on another computer every record finds its files again, and nothing leads 
   expect(read(ben, 'events.json')).toEqual([
     { id: 'a', photo: here(swim), origPhoto: here(original), text: swim, attachment: { path: here(letter) } },
     { id: 'b', photo: here(swim) },
-    ...['', 'data:image/png;base64,AA', 1, ''].map((photo) => ({ photo })),
+    ...['', 'data:image/png;base64,AA', 1, '', ''].map((photo) => ({ photo })),
   ]);
-  expect(anyway).toMatchObject({ leftOut: 2 });
+  expect(anyway).toMatchObject({ leftOut: 3 });
   const named: string[] = [];
   for (const key of ['lettersCards', 'lists', 'family'] as const)
     eachFile(FILES.stored[key], read(ben, `${key}.json`), (path) => void named.push(path));

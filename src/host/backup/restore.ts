@@ -95,9 +95,10 @@ export async function prepareRestore(
       await clearIncoming(dataDir);
       return refuse('None of that backup’s files could be read. Nothing was changed on this computer.');
     }
+    const lacking = new Set(Array.from(leftOut, ({ rel }) => join(incoming, rel)));
     let elsewhere = 0;
     for (const family of familiesIn(incoming)) {
-      elsewhere += rewritePaths(family, dataDir);
+      elsewhere += rewritePaths(family, dataDir, lacking);
       restRuns(family, host);
     }
     // A power cut must not find the old archive set aside and the new one still in memory.

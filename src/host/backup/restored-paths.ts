@@ -6,7 +6,7 @@ import { join, resolve } from 'node:path';
 import { eachFile, FILES, type Places } from '../../shared/document/files';
 import { asText, isRecord, type Fields } from '../../shared/ops-reducer/foreign';
 import { textOf } from '../../shared/record-text';
-import { isInside } from '../archive/places';
+import { isFamilysFile } from '../archive/places';
 import { _atomicWriteSync } from '../core/atomic-write';
 import { readJson } from './preflight';
 import { relKey } from '../core/rel-key';
@@ -26,15 +26,15 @@ const BESIDE: readonly [name: string, places: readonly Places[]][] = [
 /**
  * Rewrites the records below `restored` as they are to be once that folder stands at `dataDir`. One that can't be read
  * stays as it is: the app sets it aside at its start, and says so. Throws when the disk refuses one. Answers how many files
- * they named that lie elsewhere.
+ * they named that lie elsewhere. `leftOut`: where files would stand that aren't brought in.
  */
-export function rewritePaths(restored: string, dataDir: string): number {
+export function rewritePaths(restored: string, dataDir: string, leftOut: ReadonlySet<string>): number {
   const elsewhere = new Set<string>();
   const family = Object.entries(FILES.stored).map(([key, places]) => [`${key}.json`, [places]] as const);
   for (const [name, tables] of [...family, ...BESIDE]) {
     const file = join(restored, name);
     const record = readJson(file, null);
-    let changed = name === LIBRARY && forgetAbsent(restored, record);
+    let changed = name === LIBRARY && forget(record, (dest) => leftOut.has(join(restored, relKey(dest))));
     for (const places of tables)
       eachFile(places, record, (path) => {
         const here = pathHere(dataDir, path);
@@ -51,17 +51,15 @@ export function rewritePaths(restored: string, dataDir: string): number {
 export function pathHere(dataDir: string, path: string): string {
   if (/^([\\/]|[a-z]:)/i.test(path) && !/[\\/]kinhaven-data[\\/]/.test(path)) return '';
   const here = resolve(dataDir, relKey(path));
-  return isInside(dataDir, here) ? here : '';
+  return isFamilysFile(dataDir, here) ? here : '';
 }
 
 /** What the library only linked to is taken in anew, where the family's photo folder is there. */
-function forgetAbsent(restored: string, library: unknown): boolean {
+function forget(library: unknown, isLeftOut: (dest: string) => boolean): boolean {
   const rows = isRecord(library) ? Object.entries(library) : [];
-  const absent = rows.filter(
-    ([, row]) => isRecord(row) && !existsSync(join(restored, relKey(asText(row['dest'])))),
-  );
-  for (const [key] of absent) delete (library as Fields)[key];
-  return absent.length > 0;
+  const left = rows.filter(([, row]) => isRecord(row) && isLeftOut(asText(row['dest'])));
+  for (const [key] of left) delete (library as Fields)[key];
+  return left.length > 0;
 }
 
 /** The folder itself, and those of the families that this computer has left: they take its place when it returns to them. */
