@@ -30,11 +30,13 @@ import {
   setAside,
   settleCard,
 } from './overtaken';
+import { tellOwnPicture, withOwnPicture } from './given-pictures';
 import { fillUp } from './phones-news';
 import { toSave } from './unsaved';
 
 /** `silent`: it tells of the past, and is no news. */
-export async function foldOp(received: Fields, arrivals: Arrivals, { silent = false } = {}): Promise<void> {
+export async function foldOp(delivered: Fields, arrivals: Arrivals, { silent = false } = {}): Promise<void> {
+  const received = await withOwnPicture(delivered);
   const { myRole, news } = arrivals;
   // What others made is told again in a full copy.
   const isSilent = silent || '_made' in received;
@@ -88,6 +90,7 @@ export async function foldOp(received: Fields, arrivals: Arrivals, { silent = fa
         : carryOut(effect, op, arrivals, isSilent),
     );
   if (noteMaker(op) || changed) await foldEarly();
+  if (changed && received !== delivered && !isSilent) tellOwnPicture(op);
 
   if (op.kind !== 'calendar' || !asId(op.id)) return;
   const isShown = await writeCalendarOp(op as Fields & CalendarOp);

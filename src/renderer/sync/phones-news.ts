@@ -188,12 +188,18 @@ function folder({ updatedAt: ts, ...changed }: Fields): Fields[] {
   ];
 }
 
-function contact({ subscribed, phone, ...person }: Fields): Fields {
+function contact({ subscribed, phone, photo, ...person }: Fields): Fields {
   // Phones have one number of each, whoever wrote it.
   const isPhones = state.people.some((held) => held.id === person.id && held.phone);
   return {
     kind: 'people-op',
-    person: { ...person, [isPhones ? 'phone' : 'mobile']: phone, canReceive: subscribed },
+    // A blank picture is one that had no room.
+    person: {
+      ...person,
+      ...(!!photo && { photo }),
+      [isPhones ? 'phone' : 'mobile']: phone,
+      canReceive: subscribed,
+    },
   };
 }
 
@@ -204,8 +210,8 @@ function date(changed: Fields): Fields {
 function listOp(domain: string, op: string, record: Fields): Fields {
   const told = { kind: 'list-op', domain, op, ts: record.updatedAt, [op]: record };
   const held = heldInList(told);
-  // The small picture of a letter is a copy of the one that is here.
-  const photo = held && domain === 'letters' && { photo: held.photo };
+  // The small picture of a letter is a copy of the one that is here. Where there was no room for one, nobody took it out.
+  const photo = held && (domain === 'letters' || !record.photo) && { photo: held.photo };
   return { ...told, [op]: { ...held, ...record, ...photo } };
 }
 

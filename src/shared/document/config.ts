@@ -97,7 +97,8 @@ export interface Config {
   /** Media that phones asked for. */
   mediaRequests?: Times;
   mvisRatchet?: Milliseconds;
-  _snapLast?: { at: Milliseconds; ok: boolean; error?: string; bytes?: number };
+  /** `failures`: so many in a row by now. */
+  _snapLast?: { at: Milliseconds; ok: boolean; error?: string; bytes?: number; failures?: number };
   /** `updatedAt` of the copy for the phones that this computer wrote last: whatever else they have brings news. */
   _toldPhonesAt?: Milliseconds;
   /** The same when an older backup was put back on this very computer: whoever does that wants it as it was then. */

@@ -14,11 +14,12 @@ import { _folderIsLocalOnly, folderVisibility } from '../../sharing/folders';
 import { withLacking } from '../../sharing/lacking';
 import { _triageForWireDesk, mayLeave, sharedCalendarForSync } from '../../sharing/push-set';
 import { deletions } from '../seed-changes';
-import { _snapFit } from './fit';
+import { _snapFit, SNAP_PLAIN_CAP } from './fit';
 import { doseRows, healthRows } from './health';
 import { snapshotLists } from './lists';
 import { indexRows, nameOf, newestFirst, timelineRows } from './moments';
 import { newsletterRows } from './newsletters';
+import { shrinkPictures } from './pictures';
 import { _thumbFor } from './thumbs';
 
 /** Phones show these by themselves. */
@@ -32,7 +33,7 @@ export async function buildPhoneSnapshot(now = Date.now()) {
   copy.newsletter = copy.newsletters.find(({ html }) => html) ?? null;
   let size = 0;
   await jsonInSlices(copy, (part) => (size += part.length));
-  return _snapFit(copy, size);
+  return _snapFit(copy, await shrinkPictures(copy, size, SNAP_PLAIN_CAP));
 }
 
 /** All that is here, in the form in which phones read it. */

@@ -2,6 +2,7 @@
 // has elsewhere, those that are missed least first.
 
 import { state } from '../../core/state';
+import { picturesToShed, type Pictured } from './pictures';
 
 /** The largest document that the relay stores. */
 export const SNAP_CIPHER_CAP = 30 * 1024 * 1024;
@@ -15,11 +16,11 @@ interface Page {
   html?: string;
 }
 
-interface Sheddable {
+interface Sheddable extends Pictured {
   /** One of `newsletters`, and so without its page once that has gone. */
   newsletter: Page | null;
   newsletters: Page[];
-  lists: { letters: { items: { photo: string }[] } };
+  lists: Pictured['lists'] & { letters: { items: { photo: string }[] } };
   health: { thumb: string }[];
 }
 
@@ -57,6 +58,7 @@ export function _snapFit<Snapshot extends Sheddable>(
     record.thumb = '';
     return thumb;
   });
+  shed('picture', picturesToShed(snapshot), (takeOut) => takeOut());
   console.warn(`[snapshot] over budget — shed ${JSON.stringify(counts)} → ${inKB(size)}`);
   state.config._snapShed = { at: Date.now(), counts, bytes: size };
   return snapshot;

@@ -6,7 +6,7 @@ import { ensureLists, state } from '../../core/state';
 import { _sync } from '../../core/sync-state';
 import { _snapDirty, activeTransport, setSnapDirty } from '../../sharing/ask-for-pass';
 import { beAuthor } from '../../sharing/fake-author';
-import { snapshotStep } from './push';
+import { arePhonesBehind, snapshotStep } from './push';
 
 type Visibility = { more?: boolean; err?: string; toReveal?: number } | null;
 
@@ -105,6 +105,7 @@ test('a parent is told once when the phones get nothing, and again after the nex
   };
   answer = async () => ({ ok: false, error: 'too large' });
   const heard = [];
+  const behind: boolean[] = [];
   for (let i = 0; i < 8; i++) {
     if (i === 4) {
       answer = async () => ({ ok: true, bytes: 1 });
@@ -114,10 +115,12 @@ test('a parent is told once when the phones get nothing, and again after the nex
     }
     await snapshotStep();
     heard.push(said());
+    behind.push(arePhonesBehind());
   }
   const words = (reason: string) =>
     `⚠️ Your phones aren’t receiving updates — this computer can’t write the phone copy (${reason})`;
   expect(heard).toEqual(['', '', words('too large'), '', '', '', words('gone'), '']);
+  expect(behind).toEqual([false, false, true, true, false, false, true, true]);
   expect([_snapDirty, state.config._snapLast]).toMatchObject([true, { ok: false, error: 'gone', bytes: 0 }]);
 });
 

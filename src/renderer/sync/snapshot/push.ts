@@ -7,6 +7,7 @@ import { call } from '../../core/hooks';
 import { saveConfig, state } from '../../core/state';
 import { _snapDirty, activeTransport, setSnapDirty } from '../../sharing/ask-for-pass';
 import { isAuthor, yieldToPhone } from '../../sharing/author';
+import { noteGiven } from '../given-pictures';
 import { buildPhoneSnapshot } from './build';
 import { forPhones } from './withheld';
 
@@ -76,6 +77,8 @@ async function step(): Promise<void> {
       async () => {
         const family = await buildPhoneSnapshot();
         madeAt = family.updatedAt;
+        // Before a phone can send any of it back.
+        if (noteGiven(family)) await saveConfig();
         return written(family);
       },
       () => _snapDirty,
@@ -112,9 +115,20 @@ async function reconcileMedia() {
   }
 }
 
+/** Whether the phones show the family as it was a while ago, also after a restart. */
+export function arePhonesBehind(): boolean {
+  return _snapFailN >= TOLD_AT || (isAuthor() && failedSoOften() >= TOLD_AT);
+}
+
+function failedSoOften(): number {
+  return state.config._snapLast?.failures ?? 0;
+}
+
 export async function _snapPushOk({ bytes = 0 }: { bytes?: number }): Promise<void> {
+  const wasBehind = arePhonesBehind();
   _snapFailN = 0;
   await remember({ ok: true, error: '', bytes });
+  if (wasBehind) void call('refreshSyncStatus');
 }
 
 export async function _snapPushFailed(error = 'unknown'): Promise<void> {
@@ -123,12 +137,13 @@ export async function _snapPushFailed(error = 'unknown'): Promise<void> {
   console.warn(`[snapshot] push failed (${_snapFailN}): ${error}`);
   if (_snapFailN === TOLD_AT)
     toast(`⚠️ Your phones aren’t receiving updates — this computer can’t write the phone copy (${error})`);
-  await remember({ ok: false, error, bytes: 0 });
+  await remember({ ok: false, error, bytes: 0 }, failedSoOften() + 1);
+  if (_snapFailN === TOLD_AT) void call('refreshSyncStatus');
 }
 
-async function remember(outcome: Omit<Outcome, 'at'> & { ok: boolean }): Promise<void> {
+async function remember(outcome: Omit<Outcome, 'at'> & { ok: boolean }, failures = 0): Promise<void> {
   const last = { at: Date.now(), ...outcome };
   _snapLast = last;
-  state.config._snapLast = { ...last };
+  state.config._snapLast = { ...last, ...(failures && { failures }) };
   await saveConfig();
 }

@@ -1,0 +1,94 @@
+// @vitest-environment happy-dom
+import { beforeEach, expect, test } from 'vitest';
+import { fakeBridge } from '../core/fake-bridge';
+import { provide } from '../core/hooks';
+import { ensureLettersCards, ensureLists, ensureMemory, state } from '../core/state';
+import { _sync } from '../core/sync-state';
+import { stampChange } from '../sharing/latest';
+import { noArrivals } from './arrivals';
+import { foldOp } from './fold';
+import { noteGiven } from './given-pictures';
+
+provide({ stampChange, _drainedItemPath: () => '' });
+
+const full = `data:full${'x'.repeat(5000)}`;
+const small = (max: number) => `data:small ${max}`;
+const now = Date.now();
+
+beforeEach(() => {
+  fakeBridge({
+    'storage:set': () => true,
+    'photo:thumb': ({ path, max }) =>
+      path === full ? { ok: true, dataUrl: small(max!) } : { ok: false, error: 'none' },
+  });
+  _sync.relay = { paired: true, url: '', account: 'a' };
+  Object.assign(state, { config: {}, events: [], newsletters: [], listOps: [] });
+  state.family = [{ id: 'ava', name: 'Ava', photoData: full }];
+  state.people = [{ id: 'nana', name: 'Nana', photo: full }];
+  ensureLists();
+  ensureLettersCards();
+  ensureMemory();
+  state.lists.recipes.lists = [{ id: 'rl-1', name: 'Cakes' }];
+  state.lists.recipes.items = [{ id: 'ri-1', listId: 'rl-1', text: 'Cake', photo: full, updatedAt: 5 }];
+  state.lists.notes.items = [{ id: 'nt-1', text: 'Sizes', photo: full, updatedAt: 5 }];
+  state.lettersCards.items = { 'lc-1': { id: 'lc-1', text: 'Dear Ava', photo: full, updatedAt: 5 } };
+});
+
+const listed = (domain: string, id: string) => (photo: unknown) => ({
+  kind: 'list-op',
+  domain,
+  op: 'item',
+  item: { id, listId: 'rl-1', text: 'corrected', photo, updatedAt: now },
+});
+const told: { [what: string]: (photo: unknown) => object } = {
+  recipe: listed('recipes', 'ri-1'),
+  note: listed('notes', 'nt-1'),
+  letter: listed('letters', 'lc-1'),
+  contact: (photo) => ({
+    kind: 'people-op',
+    person: { id: 'nana', name: 'corrected', photo, updatedAt: now },
+  }),
+  child: (photoData) => ({ kind: 'family-op', child: { id: 'ava', name: 'corrected', photoData } }),
+};
+/** What is here now, as words and picture. */
+const here = (what: string): unknown[] => {
+  const [ava, nana, { recipes, notes }] = [state.family[0]!, state.people[0]!, state.lists];
+  const { text, photo } =
+    { recipe: recipes.items[0]!, note: notes.items[0]!, letter: state.lettersCards.items['lc-1']! }[what] ??
+    (what === 'child'
+      ? { text: ava.name, photo: ava.photoData }
+      : { text: nana.name, photo: nana.photo as string });
+  return [text, photo];
+};
+const given = (photo: string) => ({
+  kids: [{ id: 'ava', photo }],
+  people: [{ id: 'nana', photo }],
+  lists: {
+    recipes: { items: [{ id: 'ri-1', photo }] },
+    notes: { items: [{ id: 'nt-1', photo }] },
+    letters: { items: [{ id: 'lc-1', photo }] },
+  },
+});
+
+test.each(Object.keys(told))('a word corrected on a phone costs no picture: %s', async (what) => {
+  const cases: [had: string, back: unknown, kept: unknown][] = [
+    ['data:odd', 'data:odd', full],
+    ['', '', full],
+    ['data:odd', 1, full],
+    // A backup was put back since.
+    ['', small(320), full],
+    ['data:odd', 'data:new', 'data:new'],
+    // It was shown there, and taken out. A child keeps one.
+    ['data:odd', '', what === 'child' ? full : ''],
+  ];
+  const before = structuredClone({ ...state });
+  for (const [had, back, kept] of cases) {
+    Object.assign(state, structuredClone(before));
+    expect([noteGiven(given(had)), noteGiven(given(had))]).toEqual([true, false]);
+    await foldOp({ id: 'op', ts: now, _role: 'admin', ...told[what]!(back) }, noArrivals('admin'));
+    expect(here(what)).toEqual(['corrected', kept]);
+    // The other parent’s computer has taken the small one.
+    const isTold = kept === full && what !== 'letter' && !(what === 'child' && !back);
+    expect(JSON.stringify(state.listOps).includes(full)).toBe(isTold);
+  }
+});

@@ -1,0 +1,122 @@
+// The pictures of letters, recipes, notes, contacts and children as the phones have them: small, or left out where there was
+// no room. A phone that changes a word sends the whole record back with what it was given, and that mustn't take the place of
+// the picture that is here.
+
+import type { Child } from '../../shared/document';
+import { asId, isRecord, listIn, mapIn, own, put, type Fields } from '../../shared/ops-reducer/foreign';
+import { _photoFlag, _photoSrc, emitListOp, emitSyncOp } from '../core/outbox';
+import { state } from '../core/state';
+import { markOf } from '../core/text-mark';
+import { heldInList } from '../sharing/about-lists';
+import { isAdmins } from '../sharing/author';
+import { SMALLER } from './snapshot/pictures';
+import { _thumbFor } from './snapshot/thumbs';
+
+declare module '../../shared/document/config' {
+  interface Config {
+    /** By the record's id the marks of what the phones were given last, the newest first; blank for a picture left out. */
+    _givenPictures?: { [recordId: string]: string[] };
+  }
+}
+
+/** Phones that were off for long may still have an older one. */
+const KEPT = 4;
+/** Of a picture that is long its middle and its end tell it from others. */
+const LOOKED_AT = 2000;
+
+/** To call before the phones get this copy. Answers whether the settings have to be saved. */
+export function noteGiven(copy: object): boolean {
+  const { kids, people, lists } = copy as Fields;
+  const rows = [
+    kids,
+    people,
+    ...['recipes', 'notes', 'letters'].map((name) => mapIn(mapIn({ lists }, 'lists'), name).items),
+  ];
+  const known = state.config._givenPictures ?? {};
+  const given: typeof known = {};
+  const { recipes, notes } = state.lists;
+  const here: { id: string }[] = [
+    ...state.family,
+    ...state.people,
+    ...recipes.items,
+    ...notes.items,
+    ...Object.values(state.lettersCards.items),
+  ];
+  const pictured = new Set(here.flatMap((record) => (pictureOf(record as never) ? record.id : [])));
+  for (const row of rows.flatMap((part) => listIn({ part }, 'part')).filter(isRecord)) {
+    const id = asId(row.id);
+    if (!pictured.has(id)) continue;
+    const before = (own(known, id) ?? []) as string[];
+    const mark = markOfPicture(row.photo);
+    put(given, id, [mark, ...before.filter((each) => each !== mark)].slice(0, KEPT));
+  }
+  const isNew = JSON.stringify(given) !== JSON.stringify(known);
+  state.config._givenPictures = given;
+  return isNew;
+}
+
+/** The change with the picture that is here, where it brings that back as the phones were given it. */
+export async function withOwnPicture(op: Fields): Promise<Fields> {
+  const [part, field] = placeOf(op) ?? [];
+  if (!part || !field) return op;
+  const record = mapIn(op, part);
+  const held = heldFor(op);
+  const picture = pictureOf(held);
+  if (!picture || record._photoRef || record._deleted || record[field] === picture) return op;
+  // A child's is only told when it was changed.
+  if (part === 'child' && !record[field]) return op;
+  if (!(await isAsGiven(asId(record.id), record[field], picture))) return op;
+  const { [field]: _small, ...rest } = record;
+  // Letters and children keep theirs when they are told of none.
+  const keeps = part === 'child' || op.domain === 'letters';
+  return { ...op, [part]: keeps ? rest : { ...rest, [field]: held![field] } };
+}
+
+/**
+ * The other parent's computer has heard the same change, and gave the phone nothing by which it could tell: it gets the record
+ * once more with its picture.
+ */
+export function tellOwnPicture({ kind, domain, ...op }: Fields): void {
+  if (!isAdmins()) return;
+  const held = heldFor({ kind, domain, ...op });
+  if (!held || domain === 'letters') return;
+  if (kind === 'list-op') emitListOp({ domain, op: 'item', item: held } as never);
+  else if (kind === 'people-op') emitSyncOp({ kind, person: held as never });
+  else if (held.photoData)
+    emitSyncOp({ kind: 'family-op', child: { id: held.id, photoData: held.photoData } as Child });
+}
+
+/** Where an op has the record, and that its picture. */
+function placeOf({ kind, op, domain }: Fields): [part: string, field: string] | null {
+  if (kind === 'people-op') return ['person', 'photo'];
+  if (kind === 'family-op') return ['child', 'photoData'];
+  const isPictured = ['recipes', 'notes', 'letters'].includes(asId(domain));
+  return kind === 'list-op' && op === 'item' && isPictured ? ['item', 'photo'] : null;
+}
+
+function heldFor(op: Fields): Fields | undefined {
+  if (op.kind === 'list-op') return heldInList(op);
+  const id = mapIn(op, op.kind === 'people-op' ? 'person' : 'child').id;
+  const records: { id: string }[] = op.kind === 'people-op' ? state.people : state.family;
+  return records.find((record) => record.id === id) as Fields | undefined;
+}
+
+function pictureOf(held: Fields | undefined): string {
+  return _photoSrc((held?.photoData || held?.photo) as string);
+}
+
+/** What came out of a backup doesn't know what was given since: the same picture made small in the same way tells it too. */
+async function isAsGiven(id: string, picture: unknown, full: string): Promise<boolean> {
+  if (_photoFlag(picture)) return true;
+  const known = (own(state.config._givenPictures ?? {}, id) ?? []) as string[];
+  if (known.includes(markOfPicture(picture))) return true;
+  for (const options of picture ? SMALLER : []) if ((await _thumbFor(full, options)) === picture) return true;
+  return false;
+}
+
+function markOfPicture(picture: unknown): string {
+  if (typeof picture !== 'string' || !picture) return '';
+  const middle = picture.length >> 1;
+  const part = picture.slice(middle, middle + LOOKED_AT) + picture.slice(-LOOKED_AT);
+  return `${markOf(part)}:${picture.length}`;
+}
