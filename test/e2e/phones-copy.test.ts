@@ -1,0 +1,99 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import sharp from 'sharp';
+import { expect, onTestFinished, test } from 'vitest';
+import type { Config, Lists, RecipeItem } from '../../src/shared/document';
+import { writeSampleFamily } from '../../tools/sample-family';
+import { launch, type App } from './app';
+import { act, isLive, joinedBy, localRelay, phoneOf } from './family';
+
+const RECIPES = 200;
+
+test(
+  'a phone that joins gets a well-filled recipe book, and a word corrected there costs no photo anywhere',
+  { timeout: 300_000 },
+  async () => {
+    const userData = mkdtempSync(join(tmpdir(), 'kh-family-'));
+    onTestFinished(() => rmSync(userData, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 }));
+    const dataDir = join(userData, 'kinhaven-data');
+    mkdirSync(dataDir, { recursive: true });
+    const { lists } = await writeSampleFamily(dataDir, new Date(), 400);
+    lists.recipes.items.push(...(await recipeBook(lists.recipes.lists[0]!.id)));
+    writeFileSync(join(dataDir, 'lists.json'), JSON.stringify(lists));
+
+    const relay = await localRelay();
+    const hers = await launch({ relay, userData });
+    await isLive(hers);
+    const phone = await phoneOf(hers, relay);
+    const shown = async () => {
+      const copy = (await phone.readSnapshot()) as { lists: Lists } | null;
+      return copy?.lists.recipes.items ?? [];
+    };
+    await expect
+      .poll(async () => (await shown()).length, { timeout: 120_000, interval: 1000 })
+      .toBe(lists.recipes.items.length);
+    const rows = await shown();
+    expect(rows.filter(({ id, photo }) => id.startsWith('ri-book') && photo)).toHaveLength(RECIPES);
+    await hers.page.getByText('synced · relay · live').waitFor();
+
+    const his = await joinedBy(hers, relay);
+    const find = ({ recipes }: Lists) => recipes.items.find(({ id }) => id === 'ri-book-7');
+    const { photo } = find(lists)!;
+    const recipe = async (app: App) => find(listsOf(app)) ?? null;
+    await expect.poll(() => recipe(his), { timeout: 60_000 }).toMatchObject({ photo });
+
+    const small = rows.find(({ id }) => id === 'ri-book-7')!;
+    expect(String(small.photo).length).toBeLessThan(String(photo).length / 4);
+    const before = readFileSync(join(dataDir, 'lists.json'));
+    const [text, updatedAt] = ['Corrected on the phone', Date.now()];
+    const item = { ...small, text, updatedAt };
+    await phone.push([
+      { kind: 'list-op', id: 'corrected', ts: updatedAt, domain: 'recipes', op: 'item', item },
+    ]);
+    for (const app of [hers, his]) await expect.poll(() => recipe(app)).toMatchObject({ text, photo });
+    await expect.poll(async () => JSON.stringify(await shown())).toContain(text);
+
+    // As after a backup from before that was put back.
+    await hers.close();
+    writeFileSync(join(dataDir, 'lists.json'), before);
+    const file = join(dataDir, 'config.json');
+    const { _toldPhonesAt, _givenPictures, ...config } = JSON.parse(readFileSync(file, 'utf8')) as Config;
+    expect([_toldPhonesAt, _givenPictures]).toEqual([expect.any(Number), expect.any(Object)]);
+    writeFileSync(file, JSON.stringify(config));
+    await hers.restart();
+    await isLive(hers);
+    await act(hers.page, 'syncNow');
+    await expect.poll(() => recipe(hers), { timeout: 60_000 }).toMatchObject({ text, photo });
+  },
+);
+
+/** Each with a photo of about 400 KB, as rich in detail as one from a kitchen. */
+async function recipeBook(listId: string): Promise<RecipeItem[]> {
+  const noise = { type: 'gaussian', mean: 128, sigma: 32 } as const;
+  const table = { width: 500, height: 375, channels: 3, background: '#864', noise } as const;
+  const photos = await Promise.all(
+    Array.from({ length: 10 }, async () => {
+      const picture = await sharp({ create: table }).png().toBuffer();
+      return sharp(picture).resize(1400).jpeg({ quality: 80 }).toBuffer();
+    }),
+  );
+  return Array.from({ length: RECIPES }, (_, i) => {
+    // No two are the same.
+    const photo = Buffer.concat([photos[i % 10]!, Buffer.from(`recipe ${i}`)]).toString('base64');
+    const at = Date.now() - i * 86_400_000;
+    return {
+      id: `ri-book-${i}`,
+      listId,
+      text: `Recipe ${i}`,
+      ingredients: 'Flour\nEggs',
+      photo: `data:image/jpeg;base64,${photo}`,
+      createdAt: at,
+      updatedAt: at,
+    };
+  });
+}
+
+function listsOf({ dataDir }: App): Lists {
+  return JSON.parse(readFileSync(join(dataDir, 'lists.json'), 'utf8')) as Lists;
+}
