@@ -115,6 +115,8 @@ test('on a new computer everything comes back with its pictures, and the family 
   await app.page.getByText('Restore from a backup…').click();
   await app.page.getByText('This computer needs linking up again').waitFor();
   const page = await pageAfter(app, port);
+  // There was nothing here before that anybody would want back.
+  expect(await page.evaluate(() => kinhaven.backup.setAside())).toEqual([]);
   const image = page.locator('.moment', { hasText: 'First day of school' }).locator('img');
   await expect.poll(() => image.evaluate(({ naturalWidth }: HTMLImageElement) => naturalWidth)).toBe(400);
 

@@ -1,6 +1,7 @@
 // What the page asks of a backup: where it can go, make one, show it, bring one back.
 
-import { resolve } from 'node:path';
+import { existsSync } from 'node:fs';
+import { join, resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { backup, RestoreResult } from '../../shared/bridge/backup';
 import type { Handlers } from '../../shared/bridge/table';
@@ -111,7 +112,11 @@ export function backupChannels(
         return bringIn(() => prepareRestore(resolve(picked), options ?? {}, host));
       }),
 
-    'backup:set-aside': () => setAsideOf(dataDir),
+    // On a new computer there was nothing yet that anybody would want back.
+    'backup:set-aside': () =>
+      setAsideOf(dataDir).filter(({ path }) =>
+        ['family.json', 'events.json'].some((name) => existsSync(join(path, name))),
+      ),
 
     'backup:take-back': (path) => alone(() => bringIn(() => prepareTakeBack(path, host))),
 

@@ -108,6 +108,9 @@ test('on another computer every record finds its files again, and nothing leads 
   const run = { runId: 'ic-1234567', state: 'running', sent: {}, items: [{ ...item, path: imported }] };
   put(mia, 'import-cloud/ic-1234567.json', run);
   put(mia, 'import-cloud/ic-1234567.log', '{"i":0,"p":{"poster":"/etc/passwd"}}\n');
+  const part = { kind: 'dir', path: '/home/mia/Downloads', st: 'queued' };
+  const memories = { kind: 'stream', runId: 'sr-1234567', state: 'running', items: [], parts: [part] };
+  put(mia, 'snap-run/sr-1234567.json', memories);
   const bundle = await backUp(mia);
   renameSync(dirname(mia), join(root, 'gone'));
 
@@ -144,6 +147,11 @@ test('on another computer every record finds its files again, and nothing leads 
     items: [{ path: here(imported), poster: '' }],
   });
   expect(readFileSync(join(ben, 'import-cloud/ic-1234567.log'), 'utf8')).toBe('');
+  expect(read(ben, 'snap-run/sr-1234567.json')).toMatchObject({
+    state: 'paused',
+    paused: true,
+    parts: [{ kind: 'missing' }],
+  });
   expect(readFileSync(join(ben, 'people.json'), 'utf8')).toBe('{ damaged');
   for (const path of [swim, original, card, cake, letter, avatar, imported])
     expect(existsSync(here(path))).toBe(true);

@@ -9,6 +9,7 @@ import type {
 import { fakeBridge, type FakeBridge } from '../core/fake-bridge';
 import { state } from '../core/state';
 import { joinHub } from './fake-hub';
+import { findAside } from './restore';
 import { openBackupSection } from './view';
 
 const GB = 2 ** 30;
@@ -131,6 +132,29 @@ test.each<[string, BackupResult, string]>([
   click('#bkDests [data-at="-1"]');
   await vi.waitFor(() => expect(document.querySelector('#bkDests[aria-busy=false]')).not.toBeNull());
   expect([text('#bkProg'), text('#bkLast')]).toEqual([words, 'Never backed up yet']);
+});
+
+test('what a restore has set aside comes back with two presses', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  try {
+    const path = '/home/mia/kinhaven-data.pre-restore-7';
+    bridge = fakeBridge({
+      'backup:destinations': () => ({ ok: true, destinations, archiveBytes }),
+      'backup:set-aside': () => [{ at: 7, path }],
+      'backup:take-back': () => ({ ok: false, error: 'That isn’t there any more.' }),
+    });
+    openBackupSection();
+    await findAside();
+    expect(text('#bkAside')).toContain(`lies in ${path}. Once you don’t need it any more`);
+    click('[data-do=takeBack]');
+    expect(text('#bkRestoreMsg')).toContain('What is here now is set aside in turn');
+    vi.setSystemTime(Date.now() + 1000);
+    click('[data-do=takeBack]');
+    await sees('#bkRestoreMsg', 'That isn’t there any more.');
+    expect(bridge.calls).toContainEqual({ channel: 'backup:take-back', args: [path] });
+  } finally {
+    vi.useRealTimers();
+  }
 });
 
 test('a restore takes two presses, and one more for a backup that isn’t whole', async () => {
