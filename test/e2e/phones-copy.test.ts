@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import sharp from 'sharp';
 import { expect, onTestFinished, test } from 'vitest';
 import type { Config, Lists, RecipeItem } from '../../src/shared/document';
+import type { Item } from '../../tools/phone';
 import { writeSampleFamily } from '../../tools/sample-family';
 import { launch, type App } from './app';
 import { act, isLive, joinedBy, localRelay, phoneOf } from './family';
@@ -67,6 +68,55 @@ test(
     await expect.poll(() => recipe(hers), { timeout: 60_000 }).toMatchObject({ text, photo });
   },
 );
+
+test('what a phone made and somebody deleted stays deleted, also after an older backup was put back', async () => {
+  const relay = await localRelay();
+  const todo = { lists: [{ id: 'tl-home', name: 'Home' }], items: [] };
+  const data = { config: { setupComplete: true }, family: [{ id: 'ava', name: 'Ava' }], lists: { todo } };
+  const app = await launch({ relay, data });
+  await isLive(app);
+  const phone = await phoneOf(app, relay);
+  const ts = Date.now();
+  const item = { id: '7f3a', listId: 'tl-home', text: 'Bins', updatedAt: ts };
+  const tent = { id: 'ci-1', text: 'Tent', updatedAt: ts };
+  await phone.push([
+    { kind: 'family-op', id: 'a', ts, child: { id: 'c0ffee', name: 'June', dob: '2024-01-02' } },
+    { kind: 'list-op', id: 'b', ts, domain: 'todo', op: 'item', item },
+    { kind: 'newsletter-op', op: 'save', id: 'issue-1', ts, newsletter: { id: 'issue-1', title: 'A draft' } },
+    { kind: 'list-op', id: 'c', ts, domain: 'custom', op: 'item', item: tent },
+  ]);
+  const records = ['family', 'lists', 'newsletters', 'config'].map((key) => join(app.dataDir, `${key}.json`));
+  const held = () => {
+    const text = records.slice(0, 3).map((file) => readFileSync(file, 'utf8'));
+    return ['c0ffee', '7f3a', 'issue-1', 'ci-1'].filter((id) => text.join().includes(id));
+  };
+  await expect.poll(held).toHaveLength(4);
+  // No list here shows the item of a phone's own.
+  await app.page.click('#nav-lists');
+  expect(await app.page.locator('#listsTabs button').count()).toBe(4);
+
+  await app.close();
+  const backup = records.map((file) => readFileSync(file, 'utf8'));
+  await app.restart();
+  await isLive(app);
+  const at = Date.now();
+  await phone.push([
+    { kind: 'family-op', id: 'd', ts: at, child: { id: 'c0ffee', _deleted: true } },
+    { kind: 'list-op', id: 'e', ts: at, domain: 'todo', op: 'del', itemId: '7f3a' },
+    { kind: 'newsletter-op', op: 'delete', id: 'issue-1', ts: at },
+  ]);
+  await expect.poll(held).toEqual(['ci-1']);
+  const told = async () => ((await phone.readSnapshot()) as { gone: Item[] }).gone;
+  await expect.poll(async () => (await told()).length).toBeGreaterThan(2);
+  for (const { ts: time, updatedAt = 0 } of await told())
+    expect([time, updatedAt].every(Number.isInteger)).toBe(true);
+
+  await app.close();
+  records.forEach((file, i) => writeFileSync(file, backup[i]!.replace(/"_toldPhonesAt": \d+,?/, '')));
+  await app.restart();
+  await isLive(app);
+  await expect.poll(held, { timeout: 20_000 }).toEqual(['ci-1']);
+});
 
 /** Each with a photo of about 400 KB, as rich in detail as one from a kitchen. */
 async function recipeBook(listId: string): Promise<RecipeItem[]> {

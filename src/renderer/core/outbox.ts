@@ -154,7 +154,8 @@ function isPrivate(record: { scope?: Scope } | null | undefined): boolean {
 
 /** The list that an item stands in; its scope decides for all its items. */
 function containerOf(op: ListChange & { op: 'item' }): ListContainer | undefined {
-  if (op.domain === 'letters' || !op.item) return undefined;
+  // A phone has lists of its own, and a later one may have more.
+  if (op.domain === 'letters' || !op.item || !Object.hasOwn(SHARED_LISTS, op.domain)) return undefined;
   const { itemField = 'listId' } = SHARED_LISTS[op.domain];
   const held = (op.item as { [field in typeof itemField]?: string })[itemField];
   return containersIn(state.lists[op.domain]).find(({ id }) => id === held);
