@@ -90,5 +90,6 @@ test('mail of the app’s first versions is taken over whole, although the power
   await page.locator('[data-do=closeEmailModal]').click();
   await page.click('#nav-inbox');
   await page.getByRole('button', { name: 'Delete' }).first().click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Delete' }).click();
   await expect.poll(() => pages().length).toBe(599);
 });
