@@ -63,7 +63,7 @@ test.each([
   if (answer === 1) await offer('darwin');
 
   const names = shell.calls.map(([name]) => name);
-  expect(names).toEqual(answer === 0 ? ['ask', 'relaunchAfterExit', 'quit'] : ['ask']);
+  expect(names).toEqual(answer === 0 ? ['ask', 'mayQuit', 'relaunchAfterExit', 'quit'] : ['ask']);
   const text = JSON.stringify(shell.calls[0]);
   expect(text.match(/your Downloads folder/g)?.length).toBe(installed ? 2 : 1);
   expect([existsSync(bundle), readdirSync(applications)]).toEqual([

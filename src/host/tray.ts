@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import type { Shell, Tray } from '../shell/index';
 
 export interface AppTrayOptions {
-  shell: Pick<Shell, 'createTray' | 'quit' | 'userDataDir'>;
+  shell: Pick<Shell, 'createTray' | 'mayQuit' | 'quit' | 'userDataDir'>;
   platform: NodeJS.Platform;
   /** Where the icons lie. */
   assetsDir: string;
@@ -30,6 +30,10 @@ export function createAppTray({
   let tray: Tray | null = null;
   const icon = platform === 'darwin' ? 'trayTemplate.png' : platform === 'win32' ? 'tray.ico' : 'icon.png';
 
+  const quit = async (): Promise<void> => {
+    if (await shell.mayQuit()) shell.quit();
+  };
+
   return {
     async createTray() {
       tray = await shell.createTray({
@@ -38,7 +42,7 @@ export function createAppTray({
         menu: [
           { label: 'Open Kinhaven', run: showMain },
           'separator',
-          { label: 'Quit', run: () => shell.quit() },
+          { label: 'Quit', run: () => void quit() },
         ],
         onDoubleClick: showMain,
       });

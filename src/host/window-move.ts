@@ -7,7 +7,7 @@ import { promisify } from 'node:util';
 import type { Shell } from '../shell/index';
 
 export interface MoveOfferOptions {
-  shell: Pick<Shell, 'ask' | 'packaged' | 'quit' | 'relaunchAfterExit' | 'userDataDir'>;
+  shell: Pick<Shell, 'ask' | 'mayQuit' | 'packaged' | 'quit' | 'relaunchAfterExit' | 'userDataDir'>;
   platform: NodeJS.Platform;
   executable?: string;
   applications?: string;
@@ -52,6 +52,7 @@ export async function offerMoveToApplications({
     }
     return;
   }
+  if (!(await shell.mayQuit())) return;
   try {
     if (!isInstalled) await move(bundle, installed);
     // Both copies use the same records, so the other one starts only once this one has ended.

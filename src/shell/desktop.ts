@@ -46,6 +46,7 @@ export function createDesktop({
   const userDataDir = userDataFolder(platform, env);
   const { opened, sessionEnds, activated, isQuitting, ...lifecycle } = createLifecycle(exit);
   let current: Browser | null = null;
+  let mainWindow: MainWindow | null = null;
   /** Settles once the browser of a closing window has ended, and the app with it when there is no other window. */
   let windowEnds: Promise<void> = Promise.resolve();
   let isOpening = false;
@@ -106,7 +107,7 @@ export function createDesktop({
       {
         ...options,
         onGone() {
-          if (current === browser) current = null;
+          if (current === browser) current = mainWindow = null;
           options.onGone();
           windowEnds = ended;
           // The browser can outlive its last window.
@@ -121,6 +122,7 @@ export function createDesktop({
       },
     );
     close = window.close;
+    mainWindow = window;
     return window;
   }
 
@@ -129,6 +131,7 @@ export function createDesktop({
     packaged: !existsSync(join(appDir, '..', 'src')),
     development: env.KINHAVEN_DEV === '1',
     ...lifecycle,
+    mayQuit: async () => (await mainWindow?.mayLeave()) ?? true,
     claimSingleInstance: (onSecond) =>
       claimSingleInstance(
         userDataDir,

@@ -53,6 +53,7 @@ export function fakeShell(answers: Answers = {}): FakeShell {
     onQuitBegin: listen('onQuitBegin'),
     onAllWindowsClosed: listen('onAllWindowsClosed'),
     quit: () => tell('onQuitBegin'),
+    mayQuit: () => Promise.resolve(true),
     openMainWindow(options) {
       const window: FakeWindow = { options, emitted: [], visible: true, loading: true };
       windows.push(window);
@@ -80,6 +81,7 @@ function handleOf(window: FakeWindow): MainWindow {
     isVisible: () => window.visible,
     isLoading: () => window.loading,
     openDevTools: () => Promise.resolve(),
+    mayLeave: () => Promise.resolve(true),
     close: () => Promise.resolve(window.options.onGone()),
   };
 }

@@ -45,6 +45,8 @@ export interface Shell {
   onQuitBegin(callback: () => void): void;
   onAllWindowsClosed(callback: () => void): void;
   quit(): void;
+  /** Whether nothing is lost when the app quits now; a parent is asked where something would be. */
+  mayQuit(): Promise<boolean>;
   /** Once this process has ended the app starts afresh, or `command` in its place. */
   relaunchAfterExit(command?: string[]): void;
 
@@ -125,7 +127,9 @@ export interface MainWindowOptions {
   onConsole: (level: string, text: string, source: string, line: number) => void;
   /** The window is never opened; the host may open the address outside the app. */
   onNewWindow: (url: string) => void;
-  /** Asked before a person's close goes through; null lets every close through. */
+  /** An expression of the page that answers false while it must stay: asked before a person's close or reload goes through. */
+  mayLeave: string;
+  /** Asked before a person's close goes through; null lets every close through that the page doesn't hold up. */
   onCloseRequest: (() => 'close' | 'hide') | null;
   onLoaded: () => void;
   onGone: () => void;
@@ -139,6 +143,7 @@ export interface MainWindow {
   /** True until the page and its scripts have loaded, and again while it reloads. */
   isLoading(): boolean;
   openDevTools(): Promise<void>;
+  readonly mayLeave: () => Promise<boolean>;
   /** Takes what the page has sent, then ends the window. */
   readonly close: () => Promise<void>;
 }

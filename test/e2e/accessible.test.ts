@@ -1,5 +1,6 @@
 // Whoever hears the page or has only a keyboard gets everywhere: an accessibility checker looks at every view and dialog, and
-// at the screens before them, on each computer of a family.
+// at the screens before them, on each computer of a family. On the way each form is written in and left again: it mustn't drop
+// a word unasked.
 
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
@@ -192,6 +193,8 @@ async function visitor(page: Page, whose: string, faults: string[]) {
       });
       await page.evaluate(quiet);
       await look(where);
+      const dropped = await page.evaluate(writeAndLeave);
+      faults.push(...dropped.map((how) => `${whose}, ${where}: what was written is lost by ${how}`));
     }
   }
 
@@ -227,6 +230,58 @@ function pressed(step: string): boolean {
   );
   control?.click();
   return !!control;
+}
+
+/**
+ * Writes into each field of the dialog in front and leaves by every way that closes it. Answers the ways that took the words
+ * along; whatever is asked, the dialog stays.
+ */
+async function writeAndLeave(): Promise<string[]> {
+  const samples: Record<string, string> = {
+    date: '2020-02-03',
+    'datetime-local': '2020-02-03T10:20',
+    time: '10:20',
+    number: '7',
+    email: 'nan@mail.example',
+    url: 'https://mail.example',
+  };
+  const veil = [...document.querySelectorAll<HTMLElement>('.modal-veil.show, .veil.show')].at(-1);
+  const ways: [string, () => unknown][] = [
+    ['Escape', () => document.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }))],
+    ['×', () => veil?.querySelector<HTMLElement>('[aria-label="Close"]')?.click()],
+    ['a click beside', () => veil?.click()],
+  ];
+  const fields = [
+    ...(veil?.querySelectorAll<HTMLInputElement>(
+      'textarea, input:not([type=checkbox], [type=radio], [type=file], [type=range], [type=search])',
+    ) ?? []),
+  ].filter(
+    (field) =>
+      field.checkVisibility() &&
+      !field.readOnly &&
+      !field.disabled &&
+      // It keeps its addresses and codes until it is opened again.
+      !field.closest('#syncSheet') &&
+      // A word that only confirms a deed.
+      !/^[A-Z]+$/.test(field.placeholder),
+  );
+  const write = (field: HTMLInputElement, value: string): void => {
+    field.value = value;
+    field.dispatchEvent(new Event('input', { bubbles: true }));
+  };
+  for (const field of fields) {
+    const before = field.value;
+    const words = samples[field.type] ?? 'Written and not saved';
+    write(field, words);
+    for (const [name, leave] of ways) {
+      leave();
+      await new Promise((resolve) => setTimeout(resolve, 20));
+      if (!field.isConnected || field.value !== words) return [`${name} (${field.id || field.placeholder})`];
+      [...document.querySelectorAll<HTMLElement>('.question ~ .end [data-no]')].at(-1)?.click();
+    }
+    write(field, before);
+  }
+  return [];
 }
 
 /** Settles once nothing on the page has changed for a moment. */

@@ -44,6 +44,7 @@ async function open() {
     },
     onConsole: () => undefined,
     onNewWindow: () => undefined,
+    mayLeave: 'globalThis.mayLeave?.()',
     onCloseRequest: null,
     onLoaded: () => undefined,
     onGone: () => undefined,

@@ -1,7 +1,7 @@
 // What a parent writes into a form arrives as it was meant, and nothing of it goes unasked.
 
 import { expect, test } from 'vitest';
-import { launch } from './app';
+import { launch, sure } from './app';
 
 test('a year of two digits is completed in every form that takes a day', async () => {
   const year = new Date().getFullYear() + 1;
@@ -52,4 +52,46 @@ test('a year of two digits is completed in every form that takes a day', async (
   await write('#ppDob', '020351');
   await page.getByRole('button', { name: 'Save', exact: true }).click();
   await expect.poll(() => stored('people')).toContain('"1951-03-02"');
+});
+
+test('neither a reload nor the closing of the window takes along what a parent is writing', async () => {
+  const events = [{ id: 'm', text: 'At the sea', ts: '2026-01-02T10:00:00.000Z' }];
+  const app = await launch({
+    data: { config: { setupComplete: true }, family: [{ id: 'ava', name: 'Ava' }], events },
+  });
+  const { page } = app;
+  const window = await page.context().newCDPSession(page);
+  const question = page.getByText('Close without saving?');
+  const leaves = (how: 'Page.reload' | 'Page.close') => window.send(how).catch(() => undefined);
+
+  // Another view brings it back as it was.
+  await page.click('#nav-lists');
+  await page.locator('#todoText').fill('Book the ferry');
+  await page.click('#nav-calendar');
+  await page.click('#nav-lists');
+  expect(await page.locator('#todoText').inputValue()).toBe('Book the ferry');
+  await page.locator('#todoText').press('Enter');
+
+  await page.click('#nav-timeline');
+  await page.getByText('+ Capture a moment').click();
+  await page.locator('#compText').fill('She rode to the end of the jetty and back.');
+  for (const how of ['Page.reload', 'Page.close'] as const) {
+    void leaves(how);
+    await question.waitFor();
+    await page.locator('.question ~ .end [data-no]').click();
+    expect(await page.locator('#compText').inputValue()).toContain('jetty');
+  }
+  const loaded = page.waitForEvent('load');
+  void leaves('Page.reload');
+  await sure(page);
+  await loaded;
+  expect(await page.locator('#compText').count()).toBe(0);
+
+  await page.getByText('+ Capture a moment').click();
+  await page.locator('#compText').fill('Once more');
+  void leaves('Page.close');
+  const closed = page.waitForEvent('close');
+  await sure(page);
+  await closed;
+  expect(app.logs.join()).not.toContain('Uncaught');
 });

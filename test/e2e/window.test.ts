@@ -50,6 +50,7 @@ async function open(
       },
       onConsole: (level, text) => void asked.lines.push(`${level}: ${text}`),
       onNewWindow: () => undefined,
+      mayLeave: 'globalThis.mayLeave?.()',
       onCloseRequest: holdsClose
         ? () => {
             asked.closes++;
@@ -97,7 +98,7 @@ test('a refused close hides the window and the page goes on; a reload is no clos
 
 test('a page that crashed comes back by itself, and hears what the host told meanwhile', async () => {
   const { browser, window, asked, evaluate } = await open((channel) =>
-    Promise.resolve(channel === 'storage:damaged' ? [] : null),
+    Promise.resolve(/damaged|aside/.test(channel) ? [] : null),
   );
   browser.page.send('Page.crash').catch(() => undefined);
   await expect.poll(() => window.isLoading()).toBe(true);
@@ -127,7 +128,7 @@ test.each(['reload', 'close', 'quit'])(
   async (how) => {
     const saved: number[] = [];
     const handle = (channel: string, args: Plain[]): Promise<Plain> => {
-      if (channel === 'storage:set') saved.push((args[1] as Plain[]).length);
+      if (channel === 'storage:set' && args[0] === 'events') saved.push((args[1] as Plain[]).length);
       return Promise.resolve(true);
     };
     const { browser, window, asked, evaluate } = await open(handle, undefined, false);

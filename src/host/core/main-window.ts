@@ -85,6 +85,7 @@ export function createAppWindow({
         if (/^(https?|mailto):/i.test(url))
           shell.openExternal(url).catch((error: Error) => print(error.message));
       },
+      mayLeave: 'mayLeave()',
       onCloseRequest: hidesOnClose ? onCloseRequest : null,
       onLoaded: flushLinks,
       onGone: () => void (mainWindow = null),

@@ -7,13 +7,20 @@ import { createUpdater } from './updater';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-function start({ packaged = true, smoke = '', answer = 1, client = {} as Partial<UpdateClient> } = {}) {
+function start({
+  packaged = true,
+  smoke = '',
+  answer = 1,
+  mayQuit = true,
+  client = {} as Partial<UpdateClient>,
+} = {}) {
   const told: unknown[] = [];
   const logged: unknown[] = [];
   const calls: string[] = [];
   const shell = fakeShell({
     packaged,
     ask: () => Promise.resolve(answer),
+    mayQuit: () => Promise.resolve(mayQuit),
     relaunchAfterExit: () => undefined,
   });
   let tell: (event: UpdateEvent) => void = () => undefined;
@@ -119,4 +126,9 @@ test('the restart is offered once; either way the new version takes its place wh
   now.tell({ kind: 'downloaded', version: '1.1.0' });
   await vi.advanceTimersByTimeAsync(0);
   expect(now.shell.calls.slice(-2)).toEqual([['relaunchAfterExit', ['/new/node', '/new/main.js']], ['quit']]);
+
+  const writing = start({ answer: 0, mayQuit: false });
+  writing.tell({ kind: 'downloaded', version: '1.1.0' });
+  await vi.advanceTimersByTimeAsync(0);
+  expect([writing.shell.calls.at(-1), writing.calls]).toEqual([['mayQuit'], ['made']]);
 });

@@ -106,7 +106,7 @@ export function createUpdater(
       default: 0,
       cancel: 1,
     });
-    if (pressed !== 0) return;
+    if (pressed !== 0 || !(await shell.mayQuit())) return;
     shell.relaunchAfterExit(install() ?? undefined);
     shell.quit();
   }

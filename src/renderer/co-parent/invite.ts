@@ -4,6 +4,7 @@
 import type { RelayAnswer } from '../../shared/bridge/relay-rail';
 import { $, toast } from '../core/basics';
 import { _copyText } from '../core/clipboard';
+import { titled } from '../core/dialog-title';
 import { openDialog, type Dialog } from '../core/dialogs';
 import { html, type Html } from '../core/markup';
 import { saveConfig, state } from '../core/state';
@@ -161,7 +162,7 @@ function title(): Html {
 }
 
 function compose(): Html {
-  return html`${title()}
+  return html`${titled('Invite your co-parent')}
     <fieldset id="cpCompose">
       <div class="columns">
         <div>
@@ -216,7 +217,7 @@ function compose(): Html {
         </div>
       </div>
       <div class="end">
-        <button class="button bare" data-do="closeCoParentInvite">Cancel</button>
+        <button class="button bare" data-do="closeDialog">Cancel</button>
         <button class="button gold" id="cpSend" data-do="sendCoParentInvite">Create secure invite</button>
       </div>
     </fieldset>`;

@@ -313,6 +313,16 @@ export type Store = keyof typeof savers;
 /** What the disk refused: a parent is told that it goes in with whatever is saved next. */
 const refused = new Map<string, () => Promise<boolean>>();
 
+export function isRefused(): boolean {
+  return refused.size > 0;
+}
+
+/** Tries once more; answers whether nothing is refused any longer. */
+export async function saveRefused(): Promise<boolean> {
+  await Promise.all(Array.from(refused.values(), (again) => again()));
+  return !isRefused();
+}
+
 async function save<K extends keyof StoredDocument>(
   key: K,
   read: () => StoredDocument[K] | null,

@@ -18,12 +18,11 @@ interface Writing {
 const open = new Set<Writing>();
 
 /**
- * Answers whether anything was written in a dialog since it opened. `read` answers with all that would be lost, for a form
- * that holds more than its fields, such as photos: of a record, what the form says of it now; of a new one, only what was
- * written and attached.
+ * Answers whether anything was written in a dialog since it opened. `read` adds what its fields don't say, such as photos and
+ * the choices for a record that is changed; in a new one a choice alone is made again in a moment.
  */
-export function watchWriting(place: HTMLElement, read: () => unknown = () => typedIn(place)): () => boolean {
-  const words = (): string => JSON.stringify(read());
+export function watchWriting(place: HTMLElement, read?: () => unknown): () => boolean {
+  const words = (): string => JSON.stringify([typedIn(place), read?.()]);
   const untouched = words();
   const isTouched = (): boolean => words() !== untouched;
   open.add({ place, isTouched });
@@ -43,6 +42,11 @@ const SELF_KEPT = '[data-on-input], [data-on-change]';
 function typedIn(place: HTMLElement, except = '[readonly]'): string[] {
   const fields = [...place.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>(TYPED)];
   return fields
-    .filter((field) => field.value.trim() !== field.defaultValue.trim() && !field.matches(except))
+    .filter(
+      (field) =>
+        field.value.trim() !== field.defaultValue.trim() &&
+        !field.matches(except) &&
+        !field.closest('[hidden]'),
+    )
     .map(({ value }) => value.trim());
 }

@@ -18,12 +18,12 @@ export interface WindowParts {
   onClosing?: () => void;
 }
 
-/** A navigation that asks whether the page may go has begun at most this long before. */
-const JUST_BEFORE = 1000;
 /** How often the window is led to the app's page. */
 const TRIES = 5;
 /** A page that crashes again this soon is left with the browser's own button to load it. */
 const STEADY = 60_000;
+/** A page that answers later than this is asking a parent, who must see the window. */
+const AT_ONCE = 300;
 /** How long a closing window waits for its page, and how many times as long while something is still on its way. */
 const PATIENCE = 5000;
 const ROUNDS = 6;
@@ -36,7 +36,9 @@ export async function openMainWindow(
   const { devtools, page, pageId } = browser;
   let visible = true;
   let isMaximized = false;
-  let leaving = { to: '', at: -Infinity };
+  /** Where the page is about to go, and whether everybody has agreed. */
+  let journey: string | null = null;
+  let isAgreed = false;
   let started = false;
   let loading = true;
   let gone = false;
@@ -56,32 +58,69 @@ export async function openMainWindow(
   });
   void devtools.closed.then(isGone);
 
-  // A reload asks the same question as a close; only the navigation that came just before tells them apart.
+  // A reload asks the same question as a close; only the navigation that has begun tells them apart. One that is refused never
+  // begins, and the page can take its time: a parent's whole timeline may be on its way.
   for (const event of ['Page.frameRequestedNavigation', 'Page.frameStartedNavigating'] as const)
     page.on(event, ({ frameId, url }) => {
-      if (frameId === pageId) leaving = { to: url, at: performance.now() };
+      if (frameId === pageId) journey = url;
+    });
+  for (const event of ['Page.frameStoppedLoading', 'Page.navigatedWithinDocument'] as const)
+    page.on(event, ({ frameId }) => {
+      if (frameId === pageId) journey = null;
     });
   page.on('Page.frameNavigated', ({ frame }) => {
     if (frame.id !== pageId) return;
-    leaving.at = -Infinity;
+    journey = null;
+    isAgreed = false;
     started ||= !isSameFile(frame.url, options.start);
   });
   page.on('Page.javascriptDialogOpening', ({ type, hasBrowserHandler }) => {
     const answer = (accept: boolean): void =>
       void page.send('Page.handleJavaScriptDialog', { accept }).catch(() => undefined);
     if (type !== 'beforeunload') return hasBrowserHandler ? undefined : answer(true);
-    const { to, at } = leaving;
-    if (performance.now() - at < JUST_BEFORE) {
-      answer(!bridge.isTaking());
-      if (bridge.isTaking())
-        settled()
-          .then(() => page.send('Page.navigate', { url: to }))
-          .catch(() => undefined);
+    const to = journey;
+    journey = null;
+    if (to !== null) {
+      answer(isAgreed);
+      if (!isAgreed) void travel(to).catch(() => undefined);
       return;
     }
     answer(false);
-    void (options.onCloseRequest?.() === 'hide' ? window.hide() : window.close());
+    const request = options.onCloseRequest?.();
+    if (request === 'hide') void window.hide();
+    // Whoever quits was asked before, and the end of a log-on waits for nobody.
+    else if (request === 'close') void window.close();
+    else void leave();
   });
+
+  async function leave(): Promise<void> {
+    if (await mayLeave()) await window.close();
+  }
+
+  async function travel(to: string): Promise<void> {
+    if (!(await mayLeave())) return;
+    await settled();
+    isAgreed = true;
+    await page.send('Page.navigate', { url: to });
+  }
+
+  let asked: Promise<boolean> | null = null;
+  const mayLeave = (): Promise<boolean> => (asked ??= askPage().finally(() => (asked = null)));
+
+  /** A page that is gone, or that answers nothing any more, holds nobody up. */
+  async function askPage(): Promise<boolean> {
+    const evaluate = (expression: string): Promise<unknown> =>
+      page.send('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true }).then(
+        ({ result }) => result.value,
+        () => undefined,
+      );
+    const answer = evaluate(options.mayLeave).then((value) => value !== false);
+    const within = (ms: number, what: Promise<unknown>): Promise<boolean> =>
+      Promise.race([what.then(() => true), wait(ms, false, { ref: false })]);
+    if (!(await within(AT_ONCE, answer)) && !visible) await window.show();
+    while (!(await within(PATIENCE, answer))) if (!(await within(PATIENCE, evaluate('0')))) return true;
+    return answer;
+  }
 
   const isThere = (): void => {
     loading = false;
@@ -177,6 +216,7 @@ export async function openMainWindow(
     async openDevTools() {
       await devtools.send('Target.openDevTools', { targetId: pageId });
     },
+    mayLeave,
     async close() {
       onClosing?.();
       await settled();

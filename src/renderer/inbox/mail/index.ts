@@ -62,7 +62,6 @@ export function openedMail(): void {
   });
   actions({
     copyEmail: setup.copyEmail,
-    closeEmailSetup: setup.closeEmailSetup,
     addTrustedSender: setup.addTrustedSender,
     removeTrustedSender: ({ dataset }) => setup.removeTrustedSender(dataset['email'] ?? ''),
   });

@@ -124,7 +124,8 @@ function dialog(): ReturnType<typeof keepDialog> {
         <h3>Kinhaven suggests:</h3>
         <div id="emailSuggestions" class="suggested"></div>
       </section>`,
-    { className: 'opened', onClose: closed },
+    // What a parent has corrected in a suggested date isn't there any more for the next e-mail.
+    { className: 'opened', read: () => '', onClose: closed },
   );
   return made;
 }

@@ -123,7 +123,7 @@ function show(address: string): void {
         Kinhaven reads them on your computer and asks you to confirm before adding to your calendar or filing
         them.
       </p>
-      <div class="end"><button class="button" data-do="closeEmailSetup">Done</button></div>`,
+      <div class="end"><button class="button" data-do="closeDialog">Done</button></div>`,
     { width: 620, className: 'mail-setup' },
   );
   veil.id = VEIL;

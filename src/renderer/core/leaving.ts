@@ -1,0 +1,27 @@
+// The page's last door. Reloading, closing the window, quitting and an update all ask here first, by the name `mayLeave`.
+
+import { ask } from './dialogs';
+import { isRefused, saveRefused } from './state';
+import { isWriting } from './unsaved';
+
+const NOT_ON_DISK =
+  'This computer’s disk takes nothing, so what you changed last is only on this screen. Make some room first: it is lost when Kinhaven closes.';
+
+/** Whether the page may go. Asks a parent where something would be lost. */
+export async function mayLeave(): Promise<boolean> {
+  const isSure =
+    (!isWriting() ||
+      (await ask('Close without saving? What you changed here would be lost.', 'Don’t save'))) &&
+    // There may be room by now.
+    ((await saveRefused()) || (await ask(NOT_ON_DISK, 'Close anyway')));
+  return !!isSure;
+}
+
+/** Begins to hold the page while something would be lost; called once, when the page starts. */
+export function watchLeaving(): void {
+  Object.assign(globalThis, { mayLeave });
+  // The host stops whatever would end the page then, and calls `mayLeave`.
+  addEventListener('beforeunload', (event) => {
+    if (isWriting() || isRefused()) event.preventDefault();
+  });
+}
