@@ -69,6 +69,27 @@ test(
   },
 );
 
+test('while the phones get nothing new the sidebar says so', async () => {
+  const relay = await localRelay();
+  const data = { config: { setupComplete: true }, family: [{ id: 'ava', name: 'Ava' }] };
+  const app = await launch({ relay, data });
+  await isLive(app);
+  relay.next('PUT /v1/snapshot', { status: 413 }, 100);
+  await act(app.page, 'openComposer');
+  await act(app.page, 'saveMoment', {}, { '.composer textarea': 'Nobody reads this yet' });
+  const behind = () => app.page.getByText('phones not up to date');
+  const look = async () => {
+    await act(app.page, 'syncNow');
+    return behind().count();
+  };
+  await expect.poll(look, { interval: 500, timeout: 20_000 }).toBe(1);
+  await app.restart();
+  await behind().waitFor();
+  relay.behave();
+  await act(app.page, 'syncNow');
+  await isLive(app);
+});
+
 test('what a phone made and somebody deleted stays deleted, also after an older backup was put back', async () => {
   const relay = await localRelay();
   const todo = { lists: [{ id: 'tl-home', name: 'Home' }], items: [] };

@@ -138,7 +138,7 @@ export async function _snapPushFailed(error = 'unknown'): Promise<void> {
   if (_snapFailN === TOLD_AT)
     toast(`⚠️ Your phones aren’t receiving updates — this computer can’t write the phone copy (${error})`);
   await remember({ ok: false, error, bytes: 0 }, failedSoOften() + 1);
-  if (_snapFailN === TOLD_AT) void call('refreshSyncStatus');
+  if (arePhonesBehind()) void call('refreshSyncStatus');
 }
 
 async function remember(outcome: Omit<Outcome, 'at'> & { ok: boolean }, failures = 0): Promise<void> {
