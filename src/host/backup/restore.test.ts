@@ -198,6 +198,28 @@ test('the computer stays who it is: with its own id and role, and its token only
   expect(read(ben, 'sync-meta.json')).toEqual(there);
 });
 
+test('the families that this computer has left stay on it, with their keys', async () => {
+  const left = (dir: string, name: string, text: string) => {
+    put(dir, `families/${name}/sync-meta.json`, { ...account, relayAccount: name });
+    put(dir, `families/${name}/_secrets.enc`, { 'relay-token': { username: name } });
+    put(dir, `families/${name}/events.json`, [text]);
+  };
+  put(mia, 'sync-meta.json', account);
+  left(mia, 'first', 'then');
+  const bundle = await backUp(mia);
+  left(mia, 'first', 'now');
+  left(mia, 'second', 'here');
+  expect(await restore(bundle, mia)).toMatchObject({ ok: true });
+  const held = ['first', 'second'].map((name) => [
+    read(mia, `families/${name}/events.json`),
+    existsSync(join(mia, 'families', name, '_secrets.enc')),
+  ]);
+  expect(held).toEqual([
+    [['then'], true],
+    [['here'], true],
+  ]);
+});
+
 test('a backup whose copy on another drive broke off says how much of it is there', async () => {
   const files = Array.from({ length: 5 }, (_, i) => put(mia, `archive/${i}.jpg`, `photo ${i}`));
   const bundle = await backUp(mia);

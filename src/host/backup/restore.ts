@@ -19,6 +19,7 @@ import { restRuns } from './restored-runs';
 import { clearIncoming, incomingOf, setAsideOf, takePlace } from './set-aside';
 import { isSystems } from './sidecars';
 import { compareAccounts, settleIn } from './this-computer';
+import { FAMILIES } from '../sync/families';
 import { whyUnfinished } from './unfinished';
 
 export interface Restored {
@@ -41,7 +42,7 @@ export async function prepareRestore(
   host: RestoreHost,
   disk = { copy: copyWhole, free: freeBytes },
 ): Promise<Restored> {
-  const { dataDir, settings, now } = host;
+  const { dataDir, settings } = host;
   const refuse = (error: string): Restored => ({ answer: { ok: false, error } });
   if (setAsideOf(dataDir).some(({ path }) => path === picked)) return prepareTakeBack(picked, host);
   const inner = join(picked, MIRROR);
@@ -109,7 +110,12 @@ export async function prepareRestore(
       answer: { ok: true, files, skipped, leftOut: leftOut.size + elsewhere, credentials },
       swap() {
         settleIn(dataDir, incoming, credentials, settings);
-        takePlace(dataDir, incoming, now());
+        // The families that this computer has left find their keys again too.
+        for (const after of familiesIn(incoming).slice(1)) {
+          const before = join(dataDir, FAMILIES, basename(after));
+          if (existsSync(before)) settleIn(before, after, compareAccounts(before, after, settings), settings);
+        }
+        takePlace(host, incoming);
       },
     };
   } catch (error) {
@@ -124,7 +130,7 @@ export async function prepareRestore(
  * so it stays as it was, with its links and its keys.
  */
 export async function prepareTakeBack(path: string, host: RestoreHost): Promise<Restored> {
-  const { dataDir, settings, now } = host;
+  const { dataDir, settings } = host;
   if (!setAsideOf(dataDir).some((aside) => aside.path === path))
     return { answer: { ok: false, error: `That isn’t there any more. ${UNTOUCHED}` } };
   const files = (await walkDir(path)).length;
@@ -134,7 +140,7 @@ export async function prepareTakeBack(path: string, host: RestoreHost): Promise<
     answer: { ok: true, files, skipped: 0, leftOut: 0, credentials: 'kept' },
     swap() {
       if (credentials === 'kept') settleIn(dataDir, path, credentials, settings);
-      takePlace(dataDir, path, now());
+      takePlace(host, path);
     },
   };
 }

@@ -5,7 +5,9 @@ import { existsSync, mkdirSync, readdirSync, renameSync, rmdirSync } from 'node:
 import { rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import type { SetAside } from '../../shared/bridge/backup';
+import type { Host } from '../core/host';
 import { quietly } from '../core/quietly';
+import { keepFamilies } from '../sync/families';
 
 /** What a restore copies, until it is whole. */
 export function incomingOf(dataDir: string): string {
@@ -33,10 +35,12 @@ export function setAsideOf(dataDir: string): SetAside[] {
     .sort((a, b) => b.at - a.at);
 }
 
-/** Puts a folder in the place of the family's data, which is set aside. Throws when it can't, with everything as it was. */
-export function takePlace(dataDir: string, from: string, now: number): void {
+/**
+ * Puts a folder in the place of the family's data, which is set aside. Throws when it can't, with everything as it was.
+ */
+export function takePlace({ dataDir, now, log }: Pick<Host, 'dataDir' | 'now' | 'log'>, from: string): void {
   const [last] = setAsideOf(dataDir);
-  const aside = asideOf(dataDir, Math.max(now, (last?.at ?? 0) + 1));
+  const aside = asideOf(dataDir, Math.max(now(), (last?.at ?? 0) + 1));
   const hadData = existsSync(dataDir);
   // Cut off in between, this tells the next start to put the data back.
   mkdirSync(incomingOf(dataDir), { recursive: true });
@@ -49,6 +53,12 @@ export function takePlace(dataDir: string, from: string, now: number): void {
   } finally {
     // One that holds a backup stays, to be cleared at the next start.
     quietly(() => rmdirSync(incomingOf(dataDir)));
+  }
+  try {
+    if (hadData) keepFamilies(aside, dataDir);
+  } catch (error) {
+    // They lie where they were, in what is set aside.
+    log('restore', error);
   }
 }
 

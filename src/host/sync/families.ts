@@ -116,6 +116,22 @@ export function changeFamily(dataDir: string): void {
   rmSync(noteOf(dataDir), { force: true });
 }
 
+/**
+ * After a restore: families that only the folder before this one knew stay on the computer. One that is in both stands as the
+ * backup brought it.
+ */
+export function keepFamilies(before: string, dataDir: string): void {
+  const [others, home] = [join(before, FAMILIES), join(dataDir, FAMILIES)];
+  if (!existsSync(others)) return;
+  const meta: unknown = JSON.parse(readText(join(dataDir, 'sync-meta.json')) ?? 'null');
+  const here = familyFolder(dataDir, isRecord(meta) ? asText(meta['relayAccount']) : '');
+  mkdirSync(home, { recursive: true });
+  for (const name of readdirSync(others)) {
+    const place = join(home, name);
+    if (place !== here && !existsSync(place)) renameSync(join(others, name), place);
+  }
+}
+
 /** Families without an account have no name of their own, and there may be two. */
 function freePlace(folder: string): string {
   for (let more = 1; ; more++) {
