@@ -79,7 +79,7 @@ export function _emitFolderVis(folderId: string): void {
   const isFamily = !isKeptToAdmin(folderId);
   emitSyncOp({ kind: 'folder-vis-op', folderId, visibility: isFamily ? 'family' : 'custom' });
   const folder = folderById(folderId);
-  if (isFamily && folder) tellFolder(folder);
+  if (isFamily && folder) tellFolder(folder, 1);
 }
 
 /** Says whether a folder's moments may leave this computer. The caller saves the settings. */
@@ -131,8 +131,9 @@ function buryFolder(folderId: string): void {
   emitSyncOp({ kind: 'folder-op', folder: { id: folderId, _deleted: true } });
 }
 
-function tellFolder({ id, name = '', icon }: Folder): void {
-  emitSyncOp({ kind: 'folder-op', folder: { id, name, icon: icon || '📁', visibility: 'family' } });
+function tellFolder({ id, name = '', icon }: Folder, again = 0): void {
+  const folder = { id, name, icon: icon || '📁', visibility: 'family' } as const;
+  emitSyncOp({ kind: 'folder-op', folder, ...(again && { again }) });
 }
 
 function newFolderId(): string {

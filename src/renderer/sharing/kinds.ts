@@ -23,7 +23,7 @@ import {
 } from './about';
 import { aboutList, heldInList } from './about-lists';
 import { isKeptToAdmin } from './folders';
-import { goneAt } from './gone';
+import { goneAt, shutAt } from './gone';
 import { _momentOpMayTravel, isSharedEvent, mayLeave } from './push-set';
 
 export interface Kind {
@@ -133,14 +133,18 @@ export function isDeletion({ kind, op, _deleted, child, person, folder }: Fields
   return [child, person, folder].some((record) => isRecord(record) && !!record._deleted);
 }
 
-/** Of what was deleted since, or its list, nobody needs to hear more than that: it may have been private at the end. */
+/**
+ * Of what was deleted since nobody needs to hear more than that: it may have been private at the end. With a list that was
+ * deleted elsewhere it is otherwise: it may only have been made private there, and goes on.
+ */
 function isOnList(op: Fields): boolean {
   const { at, deletedAt = 0, isHidden } = aboutList(op);
   if (isHidden) return false;
   // A full copy tells of what stands here, whatever was deleted before.
   if (isOfFullCopy(op) && heldInList(op)) return true;
   const { listId, catId } = mapIn(op, 'item');
-  const goneSince = Math.max(deletedAt, goneAt(asId(listId ?? catId)));
+  const list = asId(listId ?? catId);
+  const goneSince = Math.max(deletedAt, shutAt(list) && goneAt(list));
   return !goneSince || at > goneSince;
 }
 

@@ -60,6 +60,17 @@ export function asFarAsNew(op: Fields): Fields | null {
   return outdated.reduce((rest, place) => without(rest, place, about), op);
 }
 
+/** Whether anything that the op brings was changed here later. */
+export function isLaterHere(op: Fields): boolean {
+  const kind = kindOf(op);
+  if (!kind) return false;
+  const about = kind.about(op);
+  return placesIn(op, kind).some((place) => {
+    const [at, known] = [timeOf(op, place, about.at), knownAt(kind, about, place)];
+    return at < known && isOutdated(at, known);
+  });
+}
+
 /**
  * Remembers when a change was made, whether or not it brought anything new. To call for each that was folded and not
  * refused; answers the records that have to be saved for it.

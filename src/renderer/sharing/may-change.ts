@@ -21,7 +21,7 @@ export function asAllowed(received: Fields, myRole: string): Fields | null {
 
 function allowed(received: Fields, myRole: string): Fields | null {
   // What its sender still has to tell others is no concern of this computer's.
-  const { _untold, writtenAt: _written, ...given } = received;
+  const { _untold, _sentAt, writtenAt: _written, ...given } = received;
   let op: Fields = given;
   // A private list or letter is this computer's own: whoever changes it does so in an old copy.
   if (op.kind === 'list-op' && kindOf(op)!.about(op).isHidden) return isFromBefore(op) ? asPrivate(op) : null;
@@ -34,7 +34,7 @@ function allowed(received: Fields, myRole: string): Fields | null {
     op = { ...op, folder: named };
   }
   if (myRole !== 'admin') return op;
-  if (kindOf(op)?.about(op).isHidden) return null;
+  if (kindOf(op)?.about(op).isHidden) return isOfHisOwn(op) ? op : null;
   switch (op.kind) {
     case 'health-op':
       // By the shared rules it would turn any moment into a record, or delete what only she may delete.
@@ -83,6 +83,11 @@ function isHisOwn(op: Fields): boolean {
 function mayFile({ eventId, folderId }: Fields): boolean {
   const moment = heldMoment(asId(eventId));
   return !moment || !(isKeptToAdmin(asId(folderId)) || _folderIsLocalOnly(moment.folderId));
+}
+
+/** What he added is his to delete, wherever it lies by now. */
+function isOfHisOwn({ kind, eventId, targetId }: Fields): boolean {
+  return kind === 'event-del' && heldMoment(asId(eventId) || asId(targetId))?._role === 'coparent';
 }
 
 function isOrdinary(id: unknown): boolean {

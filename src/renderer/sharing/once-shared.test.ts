@@ -20,7 +20,7 @@ beforeEach(() => {
 });
 
 const show = () => (state.config.folderVisibility = { f: { visibility: 'family' } });
-const told = () => state.listOps.splice(0).map(({ id: _id, ts: _ts, _at, ...op }) => op);
+const told = () => state.listOps.splice(0).map(({ id: _id, ts: _ts, _at, again: _again, ...op }) => op);
 
 test('what changed about a moment while it was hidden is told once it is shown, as it is then', () => {
   const moment = { id: 'm', text: '', folderId: 'f', newsletterExclude: false };

@@ -6,7 +6,8 @@ import { asId, type Fields } from '../../shared/ops-reducer/foreign';
 import { emitSyncOp } from '../core/outbox';
 import { saveEvents, state } from '../core/state';
 import { heldMoment } from './about';
-import { asFarAsNew, stampChange, timesOf } from './latest';
+import { activeTransport, syncPushSoon } from './ask-for-pass';
+import { asFarAsNew, isLaterHere, stampChange, timesOf } from './latest';
 import { isSharedMoment, mayLeave } from './push-set';
 import { HEALTH_SCOPED, isShared } from './scopes';
 
@@ -99,8 +100,9 @@ export function noteHiddenChange({ kind, eventId, id }: Fields): void {
 }
 
 /**
- * The other parent changed a moment in vain, in an old copy or into a folder that is kept from him since. His becomes what it
- * is here, for a hidden one once it is shared. Answers whether that has to be saved.
+ * The other parent changed a moment in vain. Of a hidden one it is told once it is shared how it is here, and whoever has
+ * written something later then says so. Of any other, which was filed where he may not look any more, his becomes what it is
+ * here. Answers whether that has to be saved.
  */
 export function noteRefusedChange(op: Fields): boolean {
   const { kind, eventId } = op;
@@ -108,8 +110,22 @@ export function noteRefusedChange(op: Fields): boolean {
   const isNew = asFarAsNew(op) !== null;
   const moment = heldMoment(asId(eventId));
   if (!isNew || !moment || !Object.hasOwn(CHANGES, asId(kind)) || kind === 'photo-edit') return false;
-  stampChange(CHANGES[kind as Told['kind']](moment));
-  noteUntold(moment, kind as Told['kind']);
+  if (mayLeave(moment, 'both parents')) tellOfMoment(moment, kind as Told['kind'], 'folderId');
+  else noteUntold(moment, kind as Told['kind']);
+  return true;
+}
+
+/**
+ * Somebody tells of a moment that was hidden there until now. What was written here since was refused then, and is told once
+ * more. Answers whether that has to be saved.
+ */
+export function tellLaterWords(op: Fields): boolean {
+  const moment = op.again ? heldMoment(asId(op.eventId)) : undefined;
+  // A shared folder brings all of it again at each pass.
+  if (!moment || !isLaterHere(op) || activeTransport() === 'folder') return false;
+  if (mayLeave(moment, 'both parents')) tellAsWritten(moment, op.kind as Told['kind']);
+  else noteUntold(moment, op.kind as Told['kind']);
+  syncPushSoon();
   return true;
 }
 
@@ -126,7 +142,7 @@ export function tellWhatBecameShared(): Moment[] {
     const { _untold: untold } = moment;
     if (!untold || !mayLeave(moment, 'both parents')) continue;
     const changes = untold.filter((what) => what !== 'all');
-    for (const kind of changes) tellAsWritten(moment, kind);
+    for (const kind of changes) tellAsWritten(moment, kind, 1);
     isTold ||= changes.length > 0;
     delete moment._untold;
     if (untold.length === changes.length) continue;
@@ -138,8 +154,8 @@ export function tellWhatBecameShared(): Moment[] {
 }
 
 /** What was written elsewhere since is later, whenever this is told. */
-function tellAsWritten(moment: Moment, kind: Told['kind']): void {
-  const op = CHANGES[kind](moment);
+function tellAsWritten(moment: Moment, kind: Told['kind'], again = 0): void {
+  const op = { ...CHANGES[kind](moment), ...(again && { again }) };
   op._at = writtenTimes(op, moment);
   emitSyncOp(op, Math.max(...Object.values(op._at), (kind === 'photo-edit' && moment.photoEditedAt) || 1));
 }

@@ -246,7 +246,13 @@ test('the shared part of the family goes out with the outbox, whose ops count as
   await syncNow();
   expect(asked('relay:push')).toHaveLength(1);
   expect(asked('relay:push')[0]?.args).toEqual([
-    { events: [{ id: 'm1' }, op, expect.objectContaining({ kind: 'names-op', admin: '', coparent: 'Ben' })] },
+    {
+      events: [
+        { id: 'm1', _sentAt: expect.any(Number) },
+        op,
+        expect.objectContaining({ kind: 'names-op', admin: '', coparent: 'Ben' }),
+      ],
+    },
   ]);
 });
 

@@ -186,7 +186,9 @@ function whatIsShared(
 ): Leaving<readonly (Moment | CalendarOp | QueuedOp)[]> {
   const isNew = (each: Moment | CalendarOp | QueuedOp) => !sent.has(_pushKey(each));
   return forBothParents([
-    ...state.events.filter((moment) => isNew(moment) && !isFromPhones(moment)).map(withoutFilm),
+    ...state.events
+      .filter((moment) => isNew(moment) && !isFromPhones(moment))
+      .map((moment) => ({ ...withoutFilm(moment), _sentAt: Date.now() })),
     ...sharedCalendarForSync().filter(isNew),
     ...ops.filter(isNew),
   ]);

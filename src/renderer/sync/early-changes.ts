@@ -1,9 +1,9 @@
 // Changes that overtook what they are about, because its delivery broke off and comes again. They wait here for it, on disk
 // like everything that the relay no longer keeps, and are judged when it is here.
 
-import type { Folder } from '../../shared/document';
+import type { Folder, Milliseconds } from '../../shared/document';
 import { isFromCoParent } from '../../shared/ops-reducer/fold';
-import { asId, isRecord, mapIn, type Fields } from '../../shared/ops-reducer/foreign';
+import { asId, asTime, isRecord, mapIn, type Fields } from '../../shared/ops-reducer/foreign';
 import { state } from '../core/state';
 import { heldMoment } from '../sharing/about';
 import { folderById } from '../sharing/folders';
@@ -11,6 +11,12 @@ import { goneAt } from '../sharing/gone';
 import { kindOf } from '../sharing/kinds';
 import { toSave } from './unsaved';
 
+declare module '../../shared/document/moment' {
+  interface Moment {
+    /** On its way: when it left its computer. Nobody was shown it before. */
+    _sentAt?: Milliseconds;
+  }
+}
 declare module '../../shared/document/config' {
   interface Config {
     _earlyChanges?: object[];
@@ -29,6 +35,11 @@ export function waits(op: Fields): boolean {
     toSave('config');
   }
   return true;
+}
+
+/** Whether the other parent changed a moment that he hadn't been shown, and knew by its name alone. */
+export function isPresumed(early: Fields, moment: Fields): boolean {
+  return isFromCoParent(early) && asTime(early.ts) < asTime(moment._sentAt);
 }
 
 /**

@@ -156,7 +156,7 @@ export async function openPage(role: Role, skew: number) {
       onceShared.toldWhole(again);
       for (const { id } of again) sent.delete(id);
       const shared = door.forBothParents([
-        ...state.events,
+        ...state.events.map((moment) => ({ ...moment, _sentAt: Date.now() })),
         ...pushSet.sharedCalendarForSync(),
         ...state.listOps,
       ]) as readonly Op[];

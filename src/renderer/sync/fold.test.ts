@@ -246,7 +246,8 @@ test('changes that overtook their moment wait for it', async () => {
     _role: 'coparent',
   };
   await fold(filed, { id: 'his', folderId: null, _role: 'coparent' });
-  expect(state.events.at(-1)).toMatchObject({ id: 'his', folderId: null, _untold: ['event-folder'] });
+  expect(state.events.at(-1)).toMatchObject({ id: 'his', folderId: null });
+  expect(state.listOps.at(-1)).toMatchObject({ kind: 'event-folder', eventId: 'his', folderId: null });
 });
 
 test('a child that was deleted here and changed elsewhere comes back whole or not at all', async () => {

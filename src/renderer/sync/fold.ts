@@ -4,7 +4,7 @@
 import type { CalendarOp } from '../../shared/document';
 import { applyOp } from '../../shared/ops-reducer';
 import { isFromCoParent, isFromOtherParent } from '../../shared/ops-reducer/fold';
-import { asId, type Fields } from '../../shared/ops-reducer/foreign';
+import { asId, asTime, type Fields } from '../../shared/ops-reducer/foreign';
 import { attempt, uid } from '../core/basics';
 import { call } from '../core/hooks';
 import { state } from '../core/state';
@@ -12,14 +12,14 @@ import { _setFolderReach } from '../folders/actions';
 import { withOwnPhoto } from '../letters/received';
 import { _folderIsLocalOnly } from '../sharing/folders';
 import { takeRecord } from '../sharing/health-records';
-import { asFarAsNew, noteChange, recallOwnChanges } from '../sharing/latest';
+import { asFarAsNew, hear, noteChange, recallOwnChanges } from '../sharing/latest';
 import { asAllowed } from '../sharing/may-change';
-import { noteHiddenChange, noteRefusedChange } from '../sharing/once-shared';
+import { noteHiddenChange, noteRefusedChange, tellLaterWords } from '../sharing/once-shared';
 import { noteRefusedDeletion, tellBack } from '../sharing/whole-list';
 import type { Arrivals } from './arrivals';
 import { writeCalendarOp } from './calendar-writes';
 import { doomedBy, forgetMedia } from './deletions';
-import { changesOf, waits } from './early-changes';
+import { changesOf, isPresumed, waits } from './early-changes';
 import { carryOut, noteStore } from './effects';
 import {
   afterDeletions,
@@ -29,6 +29,7 @@ import {
   noteMaker,
   setAside,
   settleCard,
+  tellDeadFolder,
 } from './overtaken';
 import { tellOwnPicture, withOwnPicture } from './given-pictures';
 import { fillUp } from './phones-news';
@@ -42,6 +43,7 @@ export async function foldOp(delivered: Fields, arrivals: Arrivals, { silent = f
   const isSilent = silent || '_made' in received;
   const foldMore = (more: Fields) => foldOp(more, arrivals, { silent: true });
   recallOwnChanges();
+  hear(asTime(received._sentAt));
   const allowed = asAllowed(received, myRole);
   if (!allowed) {
     if (noteRefusedChange(received)) toSave('events');
@@ -53,10 +55,11 @@ export async function foldOp(delivered: Fields, arrivals: Arrivals, { silent = f
   if (waits(allowed)) return;
   const op = asFarAsNew(afterDeletions(allowed));
   const foldEarly = async () => {
-    for (const early of changesOf(allowed)) await foldOp(early, arrivals, { silent: isSilent });
+    for (const early of changesOf(allowed))
+      if (!isPresumed(early, received)) await foldOp(early, arrivals, { silent: isSilent });
   };
   if (!op) {
-    tellBack(allowed);
+    answer(allowed);
     keepChangedChild(allowed);
     return noteMaker(allowed) ? foldEarly() : undefined;
   }
@@ -79,7 +82,7 @@ export async function foldOp(delivered: Fields, arrivals: Arrivals, { silent = f
   // A co-parent's deletion of what isn't here yet is only judged when it arrives.
   const isRefused = !!doomed && !(changed && (doomed.held || !isFromCoParent(op)));
   if (!isRefused) toSave(...noteChange(op));
-  tellBack(op);
+  answer(op);
   if (doomed && !isRefused) forgetMedia(doomed);
   if (op._role === myRole) noteHiddenChange(op);
   if (changed && op.kind === 'email-triage-op') arrivals.triage = true;
@@ -95,6 +98,13 @@ export async function foldOp(delivered: Fields, arrivals: Arrivals, { silent = f
   if (op.kind !== 'calendar' || !asId(op.id)) return;
   const isShown = await writeCalendarOp(op as Fields & CalendarOp);
   if (!isShown && !isSilent && isFromOtherParent(op, myRole)) news.cal = Math.max(0, news.cal - 1);
+}
+
+/** Others may lack what was written here while something was hidden there. */
+function answer(op: Fields): void {
+  tellBack(op);
+  tellDeadFolder(op);
+  if (tellLaterWords(op)) toSave('events');
 }
 
 function setReach(op: Fields, arrivals: Arrivals): void {

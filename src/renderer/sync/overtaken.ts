@@ -17,7 +17,7 @@ import {
   isOfFullCopy,
 } from '../sharing/about';
 import { aboutList, itemsOnList } from '../sharing/about-lists';
-import { syncPushSoon } from '../sharing/ask-for-pass';
+import { activeTransport, syncPushSoon } from '../sharing/ask-for-pass';
 import { _folderIsLocalOnly, folderById, isHiding } from '../sharing/folders';
 import { goneAt, noteGone } from '../sharing/gone';
 import { noteChange } from '../sharing/latest';
@@ -46,6 +46,14 @@ export function buryUnknownFolder({ kind, folder }: Fields): boolean {
   freeMoments(id);
   _tombstoneFolder(id);
   return true;
+}
+
+/** A folder that was deleted here while it was hidden there, and is shared again: its deletion was refused then. */
+export function tellDeadFolder({ kind, folder, again }: Fields): void {
+  const id = kind === 'folder-op' && again && isRecord(folder) ? asId(folder.id) : '';
+  if (!id || !isDead(id) || activeTransport() === 'folder') return;
+  emitSyncOp({ kind: 'folder-op', folder: { id, _deleted: true } });
+  syncPushSoon();
 }
 
 /**

@@ -56,6 +56,24 @@ const show = (id: string, visibility: 'family' | 'custom') =>
 
 const moments = () => all.map(({ state }) => state.events.map(({ text }) => text));
 
+test.each(['hers is off', 'her other one is on', 'both are on'])(
+  'a caption that he corrects in a folder that she has just hidden stands once she shows it: %s',
+  async (how) => {
+    const folderId = await familyFolder('Trip');
+    await hers!.moments.addEvent({ id: 'm', text: 'Day at the see', folderId });
+    await settle();
+    await show(folderId, 'custom');
+    push(hers);
+    await on(his, MINUTE).moments.updateEventText('m', 'Day at the sea');
+    push(his);
+    if (how !== 'hers is off') await pull(second);
+    if (how === 'both are on') await pull(hers);
+    await show(folderId, 'family');
+    await settle();
+    expect(moments()).toEqual(Array(3).fill(['Day at the sea']));
+  },
+);
+
 test('of what they write while a folder is hidden the latest stands, whoever tells it last', async () => {
   const folderId = await familyFolder('Trip');
   await hers!.moments.addEvent({ id: 'm', text: 'The see', folderId });
@@ -75,6 +93,40 @@ test('of what they write while a folder is hidden the latest stands, whoever tel
   }
   await settle();
   expect(moments()).toEqual(Array(3).fill(['The North Sea']));
+});
+
+test('what he was never shown he can’t change beforehand', async () => {
+  const { id: folderId } = (await on(hers).folders.createCustomFolder('Diary'))!;
+  await hers!.moments.addEvent({ id: 'm', text: 'Dear diary', folderId });
+  const emptied = {
+    id: 'emptied',
+    kind: 'event-cap',
+    eventId: 'm',
+    text: '',
+    ts: now + MINUTE,
+    _role: 'coparent',
+  };
+  for (const page of [hers, second]) mail.get(page!)!.push(emptied);
+  now += 2 * MINUTE;
+  await settle();
+  await show(folderId, 'family');
+  await settle();
+  expect(moments()).toEqual(Array(3).fill(['Dear diary']));
+});
+
+test('a moment of his own that he deletes while her folder is hidden is gone', async () => {
+  const folderId = await familyFolder('Trip');
+  await settle();
+  await on(his).moments.addEvent({ id: 'own', text: 'Oops', folderId });
+  await settle();
+  await show(folderId, 'custom');
+  on(his).state.events = [];
+  (his!.state.config.deletedMoments ??= {})['own'] = Date.now();
+  his!.outbox.emitSyncOp({ kind: 'event-del', eventId: 'own' });
+  await settle();
+  await show(folderId, 'family');
+  await settle();
+  expect(moments()).toEqual([[], [], []]);
 });
 
 const inOrder = (words: readonly string[]) => words.toSorted((a, b) => a.localeCompare(b));
