@@ -52,7 +52,8 @@ test('reads what the phones have before another computer writes over it', async 
   const read = () => ask['relay:snapshot-read']();
   expect(await read()).toEqual({ ok: true, snapshot: null });
   await ask['relay:snapshot-push']({ snapshot: json({ timeline: [] }) });
-  expect(await read()).toEqual({ ok: true, snapshot: { timeline: [] } });
+  const written = expect.any(Number) as number;
+  expect(await read()).toEqual({ ok: true, snapshot: { timeline: [] }, writtenAt: written });
   relay.next('GET /v1/snapshot', { status: 500 });
   expect(await read()).toEqual({ ok: false, error: 'snapshot 500' });
   relay.next('GET /v1/snapshot', { status: 200, body: '<html>Welcome to our wireless network' });

@@ -61,11 +61,23 @@ export function snapshotChannels({
       throw new Error(NO_PROPER_ANSWER, { cause });
     }
     try {
-      return { ok: true as const, snapshot: unsealed(envelope, familyKey(link)) };
+      return {
+        ok: true as const,
+        snapshot: unsealed(envelope, familyKey(link)),
+        writtenAt: writtenAt(answer),
+      };
     } catch {
       // Sealed under another key: no phone of this family reads it either.
       return { ok: true as const, snapshot: null };
     }
+  }
+
+  /** The relay's clock and this computer's may be a day apart. Undefined from a relay that doesn't tell. */
+  function writtenAt({ headers }: Received): number | undefined {
+    const told = String(headers['x-updated-at'] ?? '');
+    const at = Number(told) || Date.parse(told);
+    const relayNow = binding.relayNow();
+    return at && relayNow ? now() - Math.max(0, relayNow - at) : undefined;
   }
 
   async function pushSnapshot(link: Link, snapshot: Uint8Array) {

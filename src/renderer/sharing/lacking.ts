@@ -37,7 +37,8 @@ export async function readPhonesCopy(): Promise<boolean> {
   // Two computers' clocks can't be compared, but this one knows its own copy again.
   const isOwn = at === _toldPhonesAt;
   if (!isOwn && keepHidden(copy)) await saveConfig();
-  if (at && (_lostRecords === 'gone' || !(isOwn || at === _putBackAfter))) unheard = { ...copy, gone };
+  if (at && (_lostRecords === 'gone' || !(isOwn || at === _putBackAfter)))
+    unheard = { ...copy, gone, writtenAt: answer.writtenAt ?? at };
   note(copy);
   return false;
 }

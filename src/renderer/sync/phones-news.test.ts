@@ -12,6 +12,9 @@ import { buildPhoneSnapshot } from './snapshot/build';
 const backedUp = Date.now() - 9_000_000;
 const since = backedUp + 1000;
 let copy: unknown;
+/** By this computer's clock. */
+let writtenAt: number | undefined;
+const DAY = 86_400_000;
 
 beforeEach(() => {
   fakeBridge({
@@ -20,8 +23,13 @@ beforeEach(() => {
     'calendar:upsert-event': (event) => event as never,
     'calendar:delete-event': (id, at = 0) => ({ ok: true, tombstone: { id, at } }),
     'media:purge-deleted': () => ({ ok: true, removed: [], kept: [] }),
-    'relay:snapshot-read': () => ({ ok: true, snapshot: copy as Record<string, unknown> }),
+    'relay:snapshot-read': () => ({
+      ok: true,
+      snapshot: copy as Record<string, unknown>,
+      writtenAt,
+    }),
   });
+  writtenAt = undefined;
   state.config = {
     folders: [{ id: 'f1', name: 'School' }],
     folderVisibility: { f1: { visibility: 'custom', parentIds: [] } },
@@ -203,6 +211,31 @@ test('what was deleted since the backup stays deleted, whatever device made it',
     for (const id of [made.id, 'h-0', ...(isNoted ? ['phone-issue', 'phone-item'] : [])])
       expect(held).not.toContain(id);
     Object.assign(state, later);
+  }
+});
+
+test('a computer that speaks for the first time takes over what was changed in private, and keeps what it changed since', async () => {
+  delete state.config._toldPhonesAt;
+  const known = { text: since - 500 };
+  state.events = [
+    { id: 'diary', text: 'Her first words', _at: known },
+    { id: 'beach', text: 'Written here since', _at: { text: since + 5000 } },
+  ];
+  const hers = [
+    { id: 'diary', text: 'Corrected in private' },
+    { id: 'beach', text: 'Before that' },
+  ];
+  // The other computer's clock is a day ahead, or a day behind.
+  for (const skew of [DAY, -DAY]) {
+    copy = JSON.parse(JSON.stringify({ ...(await withEvents(hers)), updatedAt: since + 1000 + skew }));
+    writtenAt = since + 1000;
+    const before = structuredClone(state.events);
+    await readPhonesCopy();
+    for (const op of await phonesNews()) await fold(op);
+    expect(state.events.map(({ text }) => text)).toEqual(
+      expect.arrayContaining(['Corrected in private', 'Written here since']),
+    );
+    state.events = before;
   }
 });
 

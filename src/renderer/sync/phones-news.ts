@@ -62,6 +62,8 @@ const OF_NEWSLETTERS = { sent: { published: true }, out: { exclude: true }, in: 
 
 /** Whether the pass under way brings what the phones have. */
 let isTaken = false;
+/** What has no time of its own counts as changed then. */
+let since = 0;
 
 /** Others have it, or may not: whoever made it has told them. */
 export function isFromPhones({ id }: Pick<Moment, 'id'>): boolean {
@@ -73,6 +75,10 @@ export async function phonesNews(): Promise<Fields[]> {
   const copy = takePhonesNews();
   if (!copy) return [];
   isTaken = true;
+  // What has no time of its own was changed after this computer wrote its last copy. Where it never did, the copy has all
+  // that was changed before it: what is known here came from the same computer.
+  const toldAt = asTime(state.config._toldPhonesAt);
+  since = toldAt ? toldAt + 1 : asTime(copy.writtenAt);
   // Whatever another computer has told them since is told anew with what is here.
   setSnapDirty(true);
   const here: Fields = await familyForPhones(asTime(copy.updatedAt));
@@ -95,7 +101,7 @@ export async function phonesNews(): Promise<Fields[]> {
     ...mailActs(copy),
     ...Object.entries(mapIn(copy, 'healthShare')).map(([kidKey, scope]) => ({
       kind: 'health-share-op',
-      ts: since(),
+      ts: since,
       kidKey,
       scope,
     })),
@@ -156,11 +162,6 @@ export function fillUp(op: Fields): void {
   toSave('events', 'config');
 }
 
-/** What has no time of its own was changed after this computer wrote its last copy. */
-function since(): number {
-  return asTime(state.config._toldPhonesAt) + 1;
-}
-
 /** The fields of a row that phones have otherwise, with its id and time; null when they are the same. */
 function changesOf(row: Fields, known: Fields = {}): Fields | null {
   const isOther = (name: string) =>
@@ -168,11 +169,11 @@ function changesOf(row: Fields, known: Fields = {}): Fields | null {
   const changed = Object.keys({ ...known, ...row }).filter(isOther);
   if (!changed.some((name) => name !== 'updatedAt')) return null;
   const fields = Object.fromEntries(changed.map((name) => [name, row[name]]));
-  return { ...fields, id: row.id, updatedAt: asTime(row.updatedAt) || since() };
+  return { ...fields, id: row.id, updatedAt: asTime(row.updatedAt) || since };
 }
 
 function names({ admin, coparent, familyName }: Fields): Fields {
-  return { kind: 'names-op', ts: since(), admin, coparent, ...(!!familyName && { familyName }) };
+  return { kind: 'names-op', ts: since, admin, coparent, ...(!!familyName && { familyName }) };
 }
 
 function child({ photo, updatedAt: ts, ...changed }: Fields): Fields {
@@ -221,7 +222,7 @@ function healthRecord({ hasPhoto, ...changed }: Fields): Fields {
     ...held,
     ...changed,
     kind: 'health-op',
-    updatedAt: Math.max(asTime(changed.updatedAt), since()),
+    updatedAt: Math.max(asTime(changed.updatedAt), since),
     photo: held?.photo || (hasPhoto ? 1 : undefined),
   };
 }
@@ -261,7 +262,7 @@ function inFull(row: Fields): Fields {
 function changesOfMoment(held: Moment, row: Fields, changed: Fields): Fields[] {
   const isChanged = (name: string) => Object.hasOwn(changed, name);
   const { folderId, kidId, caption, title } = row;
-  const op = { eventId: held.id, ts: since() };
+  const op = { eventId: held.id, ts: since };
   // Of an older moment with a title phones have no more than that.
   const isCaption = isChanged('caption') && (title !== undefined || !held.title);
   const ofNewsletters = own(OF_NEWSLETTERS, asText(changed.nl));

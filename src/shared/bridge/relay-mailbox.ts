@@ -86,8 +86,10 @@ export interface RelayMailboxArea {
   deviceSeeded(deviceId: string): Promise<Result | ArchiveRefusal>;
   /** Asks for a full copy for this computer. */
   seedRequest(): Promise<Result<{ pending: boolean }> | ArchiveRefusal>;
-  /** What the phones read now; null when there is nothing that they could. */
-  snapshotRead(): Promise<Result<{ snapshot: Record<string, unknown> | null }>>;
+  /** What the phones read now; null when there is nothing that they could. `writtenAt`: by this computer's clock. */
+  snapshotRead(): Promise<
+    Result<{ snapshot: Record<string, unknown> | null; writtenAt?: number | undefined }>
+  >;
   /** Replaces what the phones read. `snapshot`: the document as JSON, which can be long. */
   snapshotPush(snapshot: Leaving<Uint8Array>): Promise<Result<{ bytes?: number }>>;
   /** Hands the family over to the phones. Both documents carry the stamp `flipAt` in their field `flip`. */
