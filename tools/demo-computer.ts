@@ -51,14 +51,7 @@ export function openComputer(
   { url, file, spki }: DemoRelay,
   hidden = false,
 ): ChildProcess {
-  const {
-    KINHAVEN_BROWSER_FLAGS = '',
-    KINHAVEN_SETTINGS = '{}',
-    ...env
-  } = {
-    ...process.env,
-    ...more,
-  };
+  const { KINHAVEN_BROWSER_FLAGS = '', KINHAVEN_SETTINGS = '{}', ...env } = { ...process.env, ...more };
   const given = JSON.parse(KINHAVEN_SETTINGS) as Partial<Settings>;
   const settings = { ...given, ...own, defaultRelay: url, shareHost: url };
   const flags = `${KINHAVEN_BROWSER_FLAGS} --window-position=${place} --ignore-certificate-errors-spki-list=${spki}`;

@@ -16,7 +16,8 @@ export async function openDemoMemories(dir: string, kind: Memories): Promise<Mem
   const all = await exportIn(join(dir, kind), 'snapchat', { photos: 40, parts: kind === 'single' ? 1 : 4 });
   // Without its last part an export lacks some of what its list names.
   const service = await startMemoriesService({ parts: kind === 'lacking' ? all.slice(0, -1) : all });
-  if (kind === 'failing') service.next(2, { status: 404 }, Infinity);
+  if (kind === 'failing')
+    for (const how of [{}, { inWindow: true }] as const) service.next(2, { status: 404, ...how }, Infinity);
   return service;
 }
 

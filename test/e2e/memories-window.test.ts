@@ -59,6 +59,7 @@ async function scene(served = parts): Promise<Scene> {
     },
     autoListed: (_, rows) => void listed.splice(0, listed.length, ...rows.map(({ name }) => name)),
     autoPressed: () => undefined,
+    autoRefused: () => undefined,
     autoStopped: () => undefined,
     autoResumed: () => undefined,
   };
@@ -166,23 +167,21 @@ test.each(['in a new window', 'in a frame', 'mouse'] as const)(
   },
 );
 
-test('after an expired link, a lost sign-in and a check it carries on by itself once the parent is through', async () => {
+test('after a link that brings nothing, a lost sign-in and a check it carries on by itself once the parent is through', async () => {
   const { service, window, caught, news, person, signIn } = await scene();
   service.next(1, { status: 403, inWindow: true });
   await window.open(RUN);
   await signIn();
-  const expired = [{ n: 1, name: 'link', reason: 'expired-link' }];
-  await expect.poll(() => window.status().needsClick, soon).toEqual(expired);
-  await expect.poll(() => window.status().auto.stopped?.reason, soon).toBe('signed-out');
-
+  await expect.poll(() => window.status().auto.log[0]?.outcome, soon).toBe('refused');
   service.signOut();
   service.check = true;
+  await expect.poll(() => window.status().auto.stopped?.reason, soon).toBe('signed-out');
+
   person().load(`https://${service.settings.snapchat.accountHost}/v2/download-my-data`);
   await signIn();
   await expect.poll(() => person().run('document.title'), soon).toBe('One moment');
-  expect(caught).toEqual([]);
   await person().run('document.forms[0].submit()');
   await expect.poll(() => caught.length, soon).toBe(3);
   const types = news.map(({ type }) => type).filter((type) => type !== 'click');
-  expect(types).toEqual(['opened', 'needs-click', 'auto', 'auto']);
+  expect([types, window.status().needsClick]).toEqual([['opened', 'auto', 'auto'], []]);
 });

@@ -2,12 +2,14 @@
 // press next. A signed link stays in memory; no line of the journal or the log holds one.
 
 import type { Failure } from '../../shared/result';
+import { _srNeedsClick } from './asking';
 import { linkLifetime } from './link-lifetime';
 import { _srHostOf } from './links';
 import { _srMapOf } from './live-state';
 import { partLabel, partNumberOf } from './names';
 import { isStreamPart, type SnapRun, type StreamPart } from './records';
 import type { RunLoop } from './run-loop';
+import { isAllTried, noteDownload } from './stream/in-vain';
 import { _srHeadOf, _srNextPart, _srResumeRoom } from './stream/part-queue';
 import { SR_PRESS_TIMES, SR_RESUME_REASONS } from './tuning';
 import type { CaughtDownload, WantedPart } from './window/engine-side';
@@ -94,6 +96,17 @@ export function _srAutoPressed(loop: RunLoop, runId: string, label: string): voi
   const pressedAt = loop.now();
   const times = [...pressTimes, pressedAt].slice(-SR_PRESS_TIMES);
   loop._srWrite(run, { pt, pp: { presses: presses + 1, pressedAt, pressTimes: times } });
+}
+
+/** A press of the window led to a link that brings no part. */
+export function _srAutoRefused(loop: RunLoop, runId: string, label: string): void {
+  const run = loop._srLoad(runId);
+  const part = run && partOf(run, label);
+  if (!part) return;
+  noteDownload(loop, run, part, false);
+  _srNeedsClick(loop, run, part.pt, 'expired-link');
+  // Nothing else will come that the landed memories could wait for.
+  if (isAllTried(run)) loop._srKick(runId);
 }
 
 /** A part was clicked, by a parent or by the window. Of two clicks in one instant only one hears "starting". */

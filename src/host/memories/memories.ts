@@ -10,7 +10,7 @@ import type { Ocr } from '../documents/ocr';
 import { answering } from '../relay/failure';
 import { _srAutoResumed, _srAutoStopped } from './asking';
 import { _srCreate } from './create-run';
-import { _srAutoListed, _srAutoPressed, _srAutoWant, _srClick } from './download-requests';
+import { _srAutoListed, _srAutoPressed, _srAutoRefused, _srAutoWant, _srClick } from './download-requests';
 import { createEngine, type EngineOptions } from './engine';
 import { oneAtATime } from './read-caption';
 import { createRunLoop, NO_SUCH_RUN, NOT_ARCHIVE, type RunLoopOptions } from './run-loop';
@@ -53,6 +53,7 @@ export function memoriesChannels(
     autoWant: (runId) => _srAutoWant(loop, runId),
     autoListed: (...listed) => void _srAutoListed(loop, ...listed),
     autoPressed: (...pressed) => _srAutoPressed(loop, ...pressed),
+    autoRefused: (...refused) => _srAutoRefused(loop, ...refused),
     autoStopped: (...stopped) => _srAutoStopped(loop, ...stopped),
     autoResumed: (runId) => _srAutoResumed(loop, runId),
   };

@@ -9,7 +9,7 @@ export type AutoStopReason = 'signed-out' | 'challenge' | 'unknown-layout' | 'no
 export interface PressEntry {
   n: number | '?';
   how: 'click' | 'input' | 'click, then input';
-  outcome: 'will-download' | 'nothing' | 'signed-out' | 'no-row';
+  outcome: 'will-download' | 'refused' | 'nothing' | 'signed-out' | 'no-row';
   /** How long the download took to come. */
   ms: number | null;
   at: number;

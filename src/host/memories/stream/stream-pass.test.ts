@@ -23,43 +23,38 @@ const clickAll = (mac: StreamComputer, { parts }: TestExport) => {
 const lacks = (count: number) => expect.objectContaining({ count }) as SnapSummary['missing'];
 const fromOf = ({ requests }: MemoriesService) => requests.map(({ from }) => from);
 
-test.each<[what: string, ExportShape, failing: number | null, Partial<SnapSummary> & { arrived: number }]>([
-  ['is whole', { photos: 40, parts: 4 }, null, { state: 'done', arrived: 40 }],
+const WITHOUT_PART_2 = {
+  state: 'awaiting-parts',
+  missing: lacks(10),
+  head: expect.objectContaining({ n: 2, ask: true, autoStop: null }) as SnapSummary['head'],
+} as const;
+
+test.each<[what: string, ExportShape, Partial<SnapSummary>, gone?: 'file' | 'link']>([
+  ['is whole', { photos: 40, parts: 4 }, { state: 'done' }],
   [
     'lacks memories of its own list',
     { photos: 40, parts: 4, lacking: 2 },
-    null,
-    { state: 'done', missing: lacks(2), arrived: 40 },
+    { state: 'done', missing: lacks(2) },
   ],
   [
     'comes in one ZIP that lacks one',
     { photos: 10, parts: 1, lacking: 1 },
-    null,
-    { state: 'done', missing: lacks(1), arrived: 10 },
+    { state: 'done', missing: lacks(1) },
   ],
-  [
-    'has a part that fails for good',
-    { photos: 40, parts: 4, overlayEach: 100 },
-    2,
-    {
-      state: 'awaiting-parts',
-      missing: lacks(10),
-      head: expect.objectContaining({ n: 2, ask: true, autoStop: null }),
-      arrived: 30,
-    },
-  ],
+  ['has a part that fails for good', { photos: 40, parts: 4, overlayEach: 100 }, WITHOUT_PART_2, 'file'],
+  ['has a part without a link', { photos: 40, parts: 4, overlayEach: 100 }, WITHOUT_PART_2, 'link'],
 ])(
   'a parent signs in and leaves the rest alone: all that can be had of an export arrives once, whole and with its date, when it %s',
-  async (_, shape, failing, { arrived: count, ...end }) => {
+  async (_, shape, end, gone) => {
     const whole = await testExport(shape);
-    const { mac, service } = await scene(whole, { byHand: undefined });
-    if (failing) service.next(failing, { status: 404 }, Infinity);
-    await expect.poll(mac.status, { timeout: 30_000 }).toMatchObject(end);
-    const perPart = shape.photos / shape.parts;
-    const came = whole.memories.filter((_memory, i) => Math.floor(i / perPart) + 1 !== failing);
-    expect([await arrived(phone), came.length]).toEqual([digest(came), count]);
-    if (failing) return;
-    expect([fromOf(service), mac.held()]).toEqual([whole.parts.map(() => 0), 0]);
+    const { mac, service } = await scene(whole, { byHand: undefined, ...(gone === 'link' && { dead: 2 }) });
+    if (gone === 'file') service.next(2, { status: 404 }, Infinity);
+    const isGone = (i: number) => gone !== undefined && i >= 10 && i < 20;
+    const came = whole.memories.filter((_memory, i) => !isGone(i));
+    const sent = expect.objectContaining({ sent: came.length }) as SnapSummary['counts'];
+    await expect.poll(mac.status, { timeout: 30_000 }).toMatchObject({ ...end, counts: sent });
+    expect(await arrived(phone)).toEqual(digest(came));
+    if (!gone) expect([fromOf(service), mac.held()]).toEqual([whole.parts.map(() => 0), 0]);
   },
 );
 

@@ -28,6 +28,8 @@ export interface StartOptions {
   phone: Phone;
   /** The window leaves the pressing to the parent. */
   byHand?: true;
+  /** A part whose "Download" only leads to an error of the storage. */
+  dead?: number;
   env?: Record<string, string>;
   free?: () => number | null;
 }
@@ -46,7 +48,7 @@ export type StreamComputer = Awaited<ReturnType<typeof startComputer>>;
 
 /** With `dir`: the computer that was switched off, after it was switched on again. */
 export async function startComputer(
-  { service, relay, phone, byHand, env, free = () => null }: StartOptions,
+  { service, relay, phone, byHand, dead, env, free = () => null }: StartOptions,
   dir?: string,
 ) {
   const { ca } = globalAgent.options;
@@ -79,6 +81,7 @@ export async function startComputer(
         site = null;
       },
       forgetSignIn: () => void (cookie = ''),
+      load: () => undefined,
       request: (url, how) =>
         powered(async () => {
           const answer = await requestAs(url, how, identity);
@@ -126,6 +129,7 @@ export async function startComputer(
   function click(part: number): void {
     setImmediate(() => {
       const url = service.link(part);
+      if (part === dead) return site?.onTopResponse(url, 404);
       const name = decodeURIComponent(new URL(url).pathname.split('/').at(-1)!);
       if (isOn)
         site?.onDownload({

@@ -31,7 +31,7 @@ export interface AutoState {
   /** The last wait for a part's hour that was logged. */
   hourSaid: string;
   /** The press that waits for its download. */
-  pending: { label: string; end: (came: boolean) => void } | null;
+  pending: { label: string; end: (came: 'will-download' | 'refused' | null) => void } | null;
   busy: boolean;
   again: boolean;
   /** Since when the page has shown nothing that is known. */

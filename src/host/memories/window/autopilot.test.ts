@@ -36,6 +36,7 @@ function cockpit(env = {}) {
     autoWant: () => scene.want,
     autoListed: () => undefined,
     autoPressed: () => void scene.presses.push(Math.round((Date.now() - began) / MINUTE)),
+    autoRefused: () => undefined,
     autoStopped: (_, { reason, n }) => void scene.told.push(`${reason} ${n}`),
     autoResumed: () => void scene.told.push('resumed'),
   };

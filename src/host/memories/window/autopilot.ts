@@ -36,6 +36,8 @@ export interface Autopilot {
   readonly moved: () => void;
   /** A part's download came, and the run took it. */
   caught(name: string): void;
+  /** The storage refused a link. False when it was a parent who had pressed. */
+  refused(): boolean;
 }
 
 /** For a page that still changes. */
@@ -259,14 +261,22 @@ export function createAutopilot({
       clearInterval(poll);
       if (timer) clearTimeout(timer);
       timer = null;
-      state?.pending?.end(false);
+      state?.pending?.end(null);
     },
     moved: () => apSchedule(AGAIN_MS),
     caught(name) {
       const run = usable();
       if (!run) return;
-      if (run.pending?.label === partLabel(name)) run.pending.end(true);
+      if (run.pending?.label === partLabel(name)) run.pending.end('will-download');
       else if (run.stopped) apRearm(run, 'the person clicked Download');
+    },
+    refused() {
+      const run = usable();
+      const { pending } = run ?? {};
+      if (!run || !pending) return false;
+      pending.end('refused');
+      guarded(() => engine.autoRefused(run.runId, pending.label));
+      return true;
     },
   };
   return autopilot;

@@ -33,6 +33,8 @@ export interface WindowEngine {
   autoWant(runId: string): WantedPart | null;
   autoListed(runId: string, rows: { name: string; sizeText: string | null }[]): void;
   autoPressed(runId: string, label: string): void;
+  /** The storage had no part behind the press. */
+  autoRefused(runId: string, label: string): void;
   autoStopped(runId: string, stop: { reason: AutoStopReason; n: number | null }): void;
   autoResumed(runId: string): void;
 }

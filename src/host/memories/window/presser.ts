@@ -16,6 +16,7 @@ export interface PresserOptions {
 }
 
 type How = PressEntry['how'];
+type Came = Pick<PressEntry, 'outcome' | 'ms'>;
 
 /** Answers why a parent must be asked, or null. */
 export type ApPress = (run: AutoState, row: ListedRow, want: WantedPart) => Promise<AutoStopReason | null>;
@@ -27,23 +28,23 @@ export function createPresser({ engine, rate, now, say, script, click }: Presser
     part.presses++;
     part.times.push(now());
     guarded(() => engine.autoPressed(run.runId, want.label));
-    const got = (how: How, ms: number): null => {
-      apNote(run, want, { how, outcome: 'will-download', ms });
+    const isOver = (how: How, came: Came | null): boolean => {
+      if (!came) return false;
+      apNote(run, want, { how, ...came });
       part.fails = 0;
-      return null;
+      return true;
     };
 
     const first = apAwait(run, want.label);
     const pressed = await script(row, 'click');
     if (!pressed?.ok) {
-      run.pending?.end(false);
+      run.pending?.end(null);
       const isOut = pressed?.why === 'signed-out' || pressed?.why === 'off-host';
       const outcome = isOut ? 'signed-out' : 'no-row';
       apNote(run, want, { how: 'click', outcome });
       return outcome;
     }
-    const soon = await first;
-    if (soon !== null) return got('click', soon);
+    if (isOver('click', await first)) return null;
 
     // Some pages only take a press of the mouse itself.
     const place = await script(row, 'locate');
@@ -51,8 +52,7 @@ export function createPresser({ engine, rate, now, say, script, click }: Presser
     if (typeof x === 'number' && typeof y === 'number') {
       const second = apAwait(run, want.label);
       await click(x, y).catch(() => undefined);
-      const late = await second;
-      if (late !== null) return got('input', late);
+      if (isOver('input', await second)) return null;
     }
     part.fails++;
     const how = place?.ok ? 'click, then input' : 'click';
@@ -62,16 +62,16 @@ export function createPresser({ engine, rate, now, say, script, click }: Presser
     return null;
   };
 
-  /** How long the part's download took to come; null when it didn't. */
-  function apAwait(run: AutoState, label: string): Promise<number | null> {
+  /** Null when nothing came of the press. */
+  function apAwait(run: AutoState, label: string): Promise<Came | null> {
     const began = now();
     return new Promise((resolve) => {
-      const end = (came: boolean): void => {
+      const end: NonNullable<AutoState['pending']>['end'] = (outcome) => {
         clearTimeout(patience);
         run.pending = null;
-        resolve(came ? now() - began : null);
+        resolve(outcome && { outcome, ms: now() - began });
       };
-      const patience = setTimeout(end, rate.wait, false).unref();
+      const patience = setTimeout(end, rate.wait, null).unref();
       run.pending = { label, end };
     });
   }

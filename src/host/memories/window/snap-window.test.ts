@@ -35,6 +35,7 @@ function scene() {
     autoWant: () => null,
     autoListed: () => undefined,
     autoPressed: () => undefined,
+    autoRefused: () => undefined,
     autoStopped: () => undefined,
     autoResumed: () => undefined,
   };
@@ -55,6 +56,7 @@ function scene() {
         url: () => options.url,
         run: () => Promise.resolve(null),
         show: () => void heard.push(`show ${number}`),
+        load: (url) => void heard.push(`load ${url}`),
         close() {
           if (isOpen) options.onClosed();
           isOpen = false;

@@ -122,6 +122,10 @@ export function createSnapWindow(options: SnapWindowOptions): SnapWindow {
 
   function linkExpired(click: SnapClick, more?: { status: number }): void {
     const reason = 'expired-link';
+    if (autopilot.refused()) {
+      Object.assign(click, { st: 'error', reason });
+      return tell({ type: 'click', click: { ...click } });
+    }
     Object.assign(click, { st: 'needs-click', reason });
     snapWindow.show();
     tell({ type: 'needs-click', n: click.n, name: click.name, reason, ...more });
@@ -177,7 +181,10 @@ export function createSnapWindow(options: SnapWindowOptions): SnapWindow {
             allowNavigation,
             onDownload,
             onTopResponse(url, status) {
-              if (status >= 400 && isStorage(url)) linkExpired(clickLog.add({ name: 'link' }), { status });
+              if (status < 400 || !isStorage(url)) return;
+              linkExpired(clickLog.add({ name: 'link' }), { status });
+              // In its place stands an error that nobody can click on.
+              shown?.load(START_URL);
             },
             onLoad: autopilot.moved,
             onClosed,
