@@ -19,11 +19,8 @@ export async function handOver(app: ChildProcess, computer: Computer): Promise<v
 
 /** No screen shows the button, and it does nothing before this computer knows that it speaks for the family. */
 async function giveToPhones(page: Page): Promise<void> {
-  let isAsked = false;
-  page.on('dialog', (dialog) => {
-    isAsked = true;
-    void dialog.accept().catch(() => undefined);
-  });
+  const config = (await page.evaluate(() => kinhaven.storage.get('config'))) as Partial<Config> | null;
+  if (config?.archiveMachine) return;
   const press = () => {
     const button = document.createElement('button');
     button.dataset['do'] = 'runFlip';
@@ -31,11 +28,13 @@ async function giveToPhones(page: Page): Promise<void> {
     button.click();
     button.remove();
   };
-  const isOver = async () => {
-    const config = (await page.evaluate(() => kinhaven.storage.get('config'))) as Partial<Config> | null;
-    return config?.archiveMachine === true;
-  };
-  for (; !(await isOver()); await wait(LOOK_MS)) if (!isAsked) await page.evaluate(press);
+  const sure = page.getByRole('button', { name: 'Hand over' });
+  for (let tries = 0; tries < 60 && !(await sure.isVisible()); tries++) {
+    await page.evaluate(press);
+    await wait(LOOK_MS);
+  }
+  await sure.first().click();
+  await page.getByText('the handover is published').waitFor();
 }
 
 async function bringIn(page: Page): Promise<void> {
