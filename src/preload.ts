@@ -13,8 +13,9 @@ export interface PageValues {
   settings: Settings;
 }
 
-/** The family's records, which the page can't begin without. */
+/** The family's records, which the page can't begin without. Before them the host ends what was begun with them. */
 const FIRST: readonly Question[] = [
+  ['relay:arrival'],
   ['storage:first-moments'],
   ['storage:moments-file'],
   ...'config family people inbox dismissedEmails newsletters lists listOps lettersCards memory'

@@ -138,7 +138,19 @@ test('a joined computer starts a family of its own with everything that it holds
   await page.getByRole('button', { name: "I'm a co-parent" }).click();
   await accept(page, await phone.invite('coparent', [beach]));
   await page.getByText('Skip').click();
-  await page.getByRole('button', { name: 'Later' }).click();
+  await page.getByPlaceholder('Your first name').fill('Ben');
+  await page.keyboard.press('Enter');
+  await phone.push([
+    { id: 'names', kind: 'names-op', admin: 'Hannah', ts: Date.now() },
+    { id: 'm1', ts: '2026-02-03T08:00:00.000Z', type: 'moment', text: 'At the sea' },
+  ]);
+  await expect
+    .poll(() => stored<Config>(app, 'config').parentNames, { timeout: 20_000 })
+    .toEqual({
+      admin: 'Hannah',
+      coparent: 'Ben',
+    });
+  await expect.poll(() => stored(app, 'events')).toMatchObject([{ id: 'm1', _role: 'admin' }]);
 
   // The other parent takes this computer's access away: three refusals, and it says so by itself.
   await phone.call('POST', '/v1/coparent/revoke', {});
@@ -160,6 +172,9 @@ test('a joined computer starts a family of its own with everything that it holds
   await page.getByText("✓ This is your own Kinhaven now — you're the admin").waitFor();
   const config = stored<Config>(app, 'config');
   expect(config).toMatchObject({ isCoParent: false, archiveMachine: false, coParentAccess: null });
+  // He is the one who leads this family, in name too.
+  expect(config.parentNames).toEqual({ admin: 'Ben', coparent: 'Hannah' });
+  expect(stored(app, 'events')).toMatchObject([{ id: 'm1', _role: 'coparent' }]);
   expect(config.accountId).toBe(relay.account().id);
   expect(config.accountId).not.toBe(phone.account);
   expect(config.folders).toContainEqual(expect.objectContaining(beach));

@@ -252,6 +252,7 @@ export function accountChannels(
     'relay:arrival'() {
       const { arrival } = binding._syncMeta();
       if (!arrival) return null;
+      // In this very turn: the page has asked for the records already.
       changeSides(dataDir, binding);
       const { sides: _sides, ...settling } = arrival;
       return settling;

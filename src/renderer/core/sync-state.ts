@@ -6,6 +6,8 @@ export interface SyncState {
   mode: 'relay' | 'folder';
   folder: { paired: boolean; folder: string; lastPull?: string | null };
   relay: RelayState;
+  /** The account is about to change: what is here may be no business of the new one, and only the next page settles in. */
+  isHeld?: boolean;
 }
 
 export interface RelayState {

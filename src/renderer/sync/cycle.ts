@@ -50,8 +50,6 @@ interface Delivery {
 }
 
 let _syncing = false;
-/** The account is about to change: what is here may be no business of the new one. */
-let isHeld = false;
 let running: Promise<void> = Promise.resolve();
 /** Asked for while a pass was running: what it asks for may have come too late for that one. */
 let askedAgain: 'quiet' | 'loud' | null = null;
@@ -63,7 +61,7 @@ let offered = { keys: '', problem: '' };
 
 /** `loud`: a person asked for it and is told how it goes. Never rejects. */
 export async function syncNow(loud = false): Promise<void> {
-  if (isHeld) return;
+  if (_sync.isHeld) return;
   if (_syncing) {
     if (loud) toast('Syncing...');
     if (loud || !askedAgain) askedAgain = loud ? 'loud' : 'quiet';
@@ -84,7 +82,7 @@ export async function syncNow(loud = false): Promise<void> {
 }
 
 export async function holdSync(hold: boolean): Promise<void> {
-  isHeld = hold;
+  _sync.isHeld = hold;
   await running.catch(() => undefined);
 }
 

@@ -20,6 +20,7 @@ export let accountsSeen = 0;
 /** Asked before every pass: what may leave this computer depends on its place in the family. */
 export async function refreshSyncStatus(): Promise<SyncStatus> {
   const [folder, relay] = await Promise.all([kinhaven.sync.status(), kinhaven.relay.status()]);
+  if (_sync.isHeld) return { folder: _sync.folder, relay: _sync.relay, active: null };
   if (relay.account !== _sync.relay.account) {
     accountsSeen++;
     // Nothing of this family lies in the new account yet.

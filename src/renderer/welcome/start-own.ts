@@ -75,23 +75,26 @@ export async function doStartOwn(button: HTMLButtonElement): Promise<void> {
   form.disabled = true;
   tellProblem('');
   try {
-    button.textContent = keeping ? 'Backing up…' : 'Setting up…';
-    if (keeping && !(await backedUp())) return;
-    button.textContent = 'Setting up…';
-    // A sync pass in between would send to the new account what is left behind.
-    await call('holdSync', true);
-    const answer = await kinhaven.relay.startOwn(keeping && { ...keeping, rows: [...keeping.rows] });
-    if (!answer.ok) return tellProblem(`Couldn’t set up the new account: ${answer.error}`);
-    await savesSettled();
     // The records change sides while no page has them, and the new page goes on from there.
-    return location.reload();
+    if (await hasAccount(keeping, button)) return location.reload();
   } catch (error) {
     tellProblem(`Error: ${reasonOf(error)}`);
-  } finally {
-    void call('holdSync', false);
-    form.disabled = false;
-    button.textContent = CREATE;
   }
+  void call('holdSync', false);
+  form.disabled = false;
+  button.textContent = CREATE;
+}
+
+async function hasAccount(keeping: Keeping | null, button: HTMLButtonElement): Promise<boolean> {
+  button.textContent = keeping ? 'Backing up…' : 'Setting up…';
+  if (keeping && !(await backedUp())) return false;
+  button.textContent = 'Setting up…';
+  // A sync pass in between would send to the new account what is left behind.
+  await call('holdSync', true);
+  const answer = await kinhaven.relay.startOwn(keeping && { ...keeping, rows: [...keeping.rows] });
+  if (!answer.ok) tellProblem(`Couldn’t set up the new account: ${answer.error}`);
+  else await savesSettled();
+  return answer.ok;
 }
 
 async function backedUp(): Promise<boolean> {

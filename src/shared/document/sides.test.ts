@@ -7,7 +7,7 @@ test('every record that names a parent names the other one, and nothing else cha
     healthShare: { 'adult:coparent': 'private', k1: 'shared' },
     onboard: { coparent: 'auto' },
     emailTriage: { mail: { r: { coparent: 5 } } },
-    _at: { 'name adult:admin': 1, 'names admin': 2, heard: 3 },
+    _at: { 'health adult:admin': 1, 'admin’s name': 2, heard: 3 },
     events: [
       { id: 'm1', _role: 'admin', text: 'admin', kidId: 'adult:coparent' },
       { id: 'm2', _role: 'archive' },
@@ -19,7 +19,7 @@ test('every record that names a parent names the other one, and nothing else cha
     healthShare: { 'adult:admin': 'private', k1: 'shared' },
     onboard: { coparent: 'auto' },
     emailTriage: { mail: { r: { admin: 5 } } },
-    _at: { 'name adult:coparent': 1, 'names coparent': 2, heard: 3 },
+    _at: { 'health adult:coparent': 1, 'co-parent’s name': 2, heard: 3 },
     events: [
       { id: 'm1', _role: 'coparent', text: 'admin', kidId: 'adult:admin' },
       { id: 'm2', _role: 'archive' },

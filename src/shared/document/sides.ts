@@ -7,7 +7,7 @@ import { isRecord, mapIn, put, type Fields } from '../ops-reducer/foreign';
 const NAMES_A_PARENT = new Set(['_role', '_made', 'owner', 'who', 'by']);
 /** Maps whose keys are the parents' roles. */
 const BY_PARENT = new Set(['parentNames', 'r', 'ur']);
-/** Times of changes, by what was changed: `adult:admin` for one. */
+/** Times of changes, by what was changed: "admin’s name" for one, or something of `adult:admin`. */
 const TIMES = '_at';
 
 /** The record as the family of the former co-parent keeps it. */
@@ -29,13 +29,17 @@ function changed(value: unknown, field: string): unknown {
   for (const [name, inner] of Object.entries(value)) {
     const key =
       field === TIMES
-        ? name.replace(/\b(?:admin|coparent)\b/g, otherSide)
+        ? name.replace(/adult:\w+/, otherSide).replace(/^(?:admin|co-parent)(?=’s)/, otherWord)
         : isByParent || name.startsWith('adult:')
           ? otherSide(name)
           : name;
     put(turned, key, changed(inner, name));
   }
   return turned;
+}
+
+function otherWord(word: string): string {
+  return word === 'admin' ? 'co-parent' : 'admin';
 }
 
 function otherSide(role: string): string {
