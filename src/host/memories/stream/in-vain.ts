@@ -3,6 +3,7 @@
 
 import type { Engine } from '../engine';
 import { isStreamPart, type SnapRun, type StreamPart } from '../records';
+import { _srOrd } from '../room';
 import { PRESS_FAILS_MAX } from '../window/press-rate';
 
 /** Whether a part has been tried in vain: what is fetched, pressed, asked for and told of it follows from this. */
@@ -14,7 +15,7 @@ export function isInVain({ vain = 0 }: Pick<StreamPart, 'vain'>): boolean {
 export function firstOf(parts: readonly StreamPart[]): StreamPart | null {
   const rank = (part: StreamPart): number => (isInVain(part) ? part.vain! : 0);
   const isFirst = (one: StreamPart, other: StreamPart): boolean =>
-    rank(one) === rank(other) ? (one.num ?? Infinity) <= (other.num ?? Infinity) : rank(one) < rank(other);
+    rank(one) === rank(other) ? _srOrd(one) <= _srOrd(other) : rank(one) < rank(other);
   return parts.reduce<StreamPart | null>(
     (first, part) => (first && isFirst(first, part) ? first : part),
     null,

@@ -47,7 +47,8 @@ test.each<[what: string, ExportShape, Partial<SnapSummary>, gone?: 'file' | 'lin
   'a parent signs in and leaves the rest alone: all that can be had of an export arrives once, whole and with its date, when it %s',
   async (_, shape, end, gone) => {
     const whole = await testExport(shape);
-    const { mac, service } = await scene(whole, { byHand: undefined, ...(gone === 'link' && { dead: 2 }) });
+    const { mac, service } = await scene(whole, { byHand: undefined });
+    if (gone === 'link') mac.dead.part = 2;
     if (gone === 'file') service.next(2, { status: 404 }, Infinity);
     const isGone = (i: number) => gone !== undefined && i >= 10 && i < 20;
     const came = whole.memories.filter((_memory, i) => !isGone(i));
@@ -55,6 +56,12 @@ test.each<[what: string, ExportShape, Partial<SnapSummary>, gone?: 'file' | 'lin
     await expect.poll(mac.status, { timeout: 30_000 }).toMatchObject({ ...end, counts: sent });
     expect(await arrived(phone)).toEqual(digest(came));
     if (!gone) expect([fromOf(service), mac.held()]).toEqual([whole.parts.map(() => 0), 0]);
+    if (gone !== 'link') return;
+    // The parent comes back, and by now it works.
+    mac.dead.part = 0;
+    mac.click(2);
+    await mac.until('done');
+    expect(await arrived(phone)).toEqual(digest(whole.memories));
   },
 );
 

@@ -28,8 +28,6 @@ export interface StartOptions {
   phone: Phone;
   /** The window leaves the pressing to the parent. */
   byHand?: true;
-  /** A part whose "Download" only leads to an error of the storage. */
-  dead?: number;
   env?: Record<string, string>;
   free?: () => number | null;
 }
@@ -48,7 +46,7 @@ export type StreamComputer = Awaited<ReturnType<typeof startComputer>>;
 
 /** With `dir`: the computer that was switched off, after it was switched on again. */
 export async function startComputer(
-  { service, relay, phone, byHand, dead, env, free = () => null }: StartOptions,
+  { service, relay, phone, byHand, env, free = () => null }: StartOptions,
   dir?: string,
 ) {
   const { ca } = globalAgent.options;
@@ -105,6 +103,8 @@ export async function startComputer(
 
   /** Clicks what they are asked for. */
   const parent = { isThere: Boolean(byHand) };
+  /** A part whose "Download" only leads to an error of the storage. */
+  const dead = { part: 0 };
   const events: unknown[] = [];
   const computer = await archiveOf(relay, phone, {
     dir,
@@ -129,7 +129,7 @@ export async function startComputer(
   function click(part: number): void {
     setImmediate(() => {
       const url = service.link(part);
-      if (part === dead) return site?.onTopResponse(url, 404);
+      if (part === dead.part) return site?.onTopResponse(url, 404);
       const name = decodeURIComponent(new URL(url).pathname.split('/').at(-1)!);
       if (isOn)
         site?.onDownload({
@@ -150,6 +150,7 @@ export async function startComputer(
   return {
     ...computer,
     parent,
+    dead,
     events,
     click,
     signInAgain,
