@@ -107,6 +107,7 @@ test('on another computer every record finds its files again, and nothing leads 
   const item = { id: 'i', st: 'queued', tiers: {}, kind: 'photo' };
   const run = { runId: 'ic-1234567', state: 'running', sent: {}, items: [{ ...item, path: imported }] };
   put(mia, 'import-cloud/ic-1234567.json', run);
+  put(mia, 'import-cloud/ic-damaged.json', { runId: 'ic-damaged', items: [null] });
   put(mia, 'import-cloud/ic-1234567.log', '{"i":0,"p":{"poster":"/etc/passwd"}}\n');
   const part = { kind: 'dir', path: '/home/mia/Downloads', st: 'queued' };
   const memories = { kind: 'stream', runId: 'sr-1234567', state: 'running', items: [], parts: [part] };

@@ -9,6 +9,7 @@ import type {
   Reservation,
   RunReason,
 } from '../../shared/bridge/import-cloud';
+import { isRecord } from '../../shared/ops-reducer/foreign';
 import { tierKeys } from '../runs/tier-keys';
 
 export interface RunRecord {
@@ -96,7 +97,7 @@ export function apply(run: ImportRun, { r, i = [], t, p, s }: RunChange): void {
 
 export function decode(record: unknown): ImportRun | null {
   const { items, sent, ...more } = (record ?? {}) as RunRecord & { items?: RunItem[]; sent?: unknown };
-  if (!Array.isArray(items)) return null;
+  if (!Array.isArray(items) || !items.every((item) => isRecord(item) && isRecord(item.tiers))) return null;
   const ledger = typeof sent === 'object' && sent !== null ? (sent as Record<string, number>) : {};
   return { ...more, items, sent: new Map(Object.entries(ledger)), at: indexOf(items) };
 }

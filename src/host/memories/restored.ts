@@ -11,7 +11,7 @@ import { readTuning } from './tuning';
 export function restMemories(host: Pick<Host, 'dataDir' | 'now'>): void {
   const journals = createSnapJournals(host, createLiveState(readTuning()));
   for (const run of journals._srLoadAll()) {
-    for (const part of run.parts) if (!isStreamPart(part)) part.kind = 'missing';
+    for (const part of run.parts) if (part && !isStreamPart(part)) part.kind = 'missing';
     if (!['new', 'held', 'done'].includes(run.state))
       Object.assign(run, { state: 'paused', paused: true, autoPaused: null });
     journals._srCompact(run);
