@@ -64,11 +64,13 @@ test('neither a reload nor the closing of the window takes along what a parent i
   const question = page.getByText('Close without saving?');
   const leaves = (how: 'Page.reload' | 'Page.close') => window.send(how).catch(() => undefined);
 
-  // Another view brings it back as it was.
+  // Another view or list brings it back as it was.
   await page.click('#nav-lists');
   await page.locator('#todoText').fill('Book the ferry');
   await page.click('#nav-calendar');
   await page.click('#nav-lists');
+  await page.click('#ltab-notes');
+  await page.click('#ltab-todo');
   expect(await page.locator('#todoText').inputValue()).toBe('Book the ferry');
   await page.locator('#todoText').press('Enter');
 

@@ -10,6 +10,8 @@ const TYPED = [
   'input:not([type])',
 ].join();
 
+type Field = HTMLInputElement | HTMLTextAreaElement;
+
 interface Writing {
   place: HTMLElement;
   isTouched: () => boolean;
@@ -29,24 +31,52 @@ export function watchWriting(place: HTMLElement, read?: () => unknown): () => bo
   return isTouched;
 }
 
+/** What was typed into fields that gave way to others, until they show again. */
+const waiting = new Map<string, string>();
+
+/** Draws a place that shows one list at a time: half a line for one is still there when a parent comes back to it. */
+export function keepingTyped(place: Element | null, redraw: () => void): void {
+  const nameOf = (field: Element): string => {
+    const names = [field.id];
+    for (let at: Element | null = field; at && at !== place; at = at.parentElement)
+      names.push(at.getAttribute('data-key') ?? '');
+    return names.join('/');
+  };
+  const typed = touchedIn(place, SELF_KEPT).map((field) => [nameOf(field), field] as const);
+  redraw();
+  for (const [name, field] of typed) if (!field.isConnected) waiting.set(name, field.value);
+  if (waiting.size)
+    for (const field of fieldsIn(place)) {
+      const words = waiting.get(nameOf(field));
+      if (words === undefined) continue;
+      waiting.delete(nameOf(field));
+      field.value ||= words;
+    }
+}
+
 /** Whether anything would be lost with the page. */
 export function isWriting(page: Document = document): boolean {
   for (const writing of open) if (!writing.place.isConnected) open.delete(writing);
-  if ([...open].some(({ isTouched }) => isTouched())) return true;
+  if (waiting.size || [...open].some(({ isTouched }) => isTouched())) return true;
   return [...page.querySelectorAll<HTMLElement>('.view')].some((view) => typedIn(view, SELF_KEPT).length > 0);
 }
 
 /** What listens to every letter or to the finished word keeps it itself, or only searches. */
 const SELF_KEPT = '[data-on-input], [data-on-change]';
 
-function typedIn(place: HTMLElement, except = '[readonly]'): string[] {
-  const fields = [...place.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>(TYPED)];
-  return fields
-    .filter(
-      (field) =>
-        field.value.trim() !== field.defaultValue.trim() &&
-        !field.matches(except) &&
-        !field.closest('[hidden]'),
-    )
-    .map(({ value }) => value.trim());
+function typedIn(place: HTMLElement, except?: string): string[] {
+  return touchedIn(place, except).map(({ value }) => value.trim());
+}
+
+function touchedIn(place: Element | null, except = '[readonly]'): Field[] {
+  return fieldsIn(place).filter(
+    (field) =>
+      field.value.trim() !== field.defaultValue.trim() &&
+      !field.matches(except) &&
+      !field.closest('[hidden]'),
+  );
+}
+
+function fieldsIn(place: Element | null): Field[] {
+  return [...(place?.querySelectorAll<Field>(TYPED) ?? [])];
 }

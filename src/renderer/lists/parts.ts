@@ -2,6 +2,7 @@
 
 import type { ListContainer } from '../../shared/document';
 import { html, update, type Html, type Value } from '../core/markup';
+import { keepingTyped } from '../core/unsaved';
 import { isShared } from '../sharing/scopes';
 import { sharedWords } from '../sharing/stays-here';
 
@@ -100,7 +101,7 @@ export function drawLists(element: Element | null, content: Html): void {
   const part = row?.parentElement?.closest('section');
   const at = part ? rowsOf(part).indexOf(row!) : -1;
   const name = control?.className ?? '';
-  update(element, content);
+  keepingTyped(element, () => update(element, content));
   if (!row || !part || control?.isConnected || control instanceof HTMLButtonElement) return;
   const rows = rowsOf(part);
   const next = rows.find((each) => keyOf(each) === keyOf(row)) ?? rows[Math.min(at, rows.length - 1)];

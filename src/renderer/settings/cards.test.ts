@@ -101,14 +101,15 @@ test.each<{ what: string; config: Config; typed: Record<string, string>; kept: C
   expect(op).toEqual({ kind: 'names-op', ...told });
 });
 
-test('a name that was typed but not saved outlives a sync pass, and not the way out of the settings', () => {
+test('a name that was typed but not saved outlives a sync pass, and is asked about when a parent comes back', async () => {
   open({ parentNames });
   $('#pnMine').value = 'Hanna';
   state.config.parentNames = { ...parentNames, coparent: 'Benno' };
   renderDesktopSettings();
   expect([$('#pnMine').value, $('#pnTheirs').value]).toEqual(['Hanna', 'Benno']);
   renderDesktopSettings(true);
-  expect($('#pnMine').value).toBe('Hannah');
+  expect($('#pnMine').value).toBe('Hanna');
+  await vi.waitFor(() => expect($('#pnMine').value).toBe('Hannah'));
 });
 
 test('nothing counts as saved that the disk refused', async () => {

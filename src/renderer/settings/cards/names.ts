@@ -1,4 +1,5 @@
 import { $ } from '../../core/basics';
+import { ask } from '../../core/dialogs';
 import { html, type Html } from '../../core/markup';
 import { emitSyncOp } from '../../core/outbox';
 import { state } from '../../core/state';
@@ -37,8 +38,7 @@ export const names: Card = {
         </p>`,
     );
   },
-  // What was typed and never saved would look as if it were.
-  open: showKept,
+  open: settle,
   actions: { saveParentNames },
 };
 
@@ -103,6 +103,20 @@ function takeFamilyName(): { familyName?: string } {
 
 function typed(id: string): string {
   return $<HTMLInputElement>(id)?.value.trim() ?? '';
+}
+
+/** A parent comes back to what was typed and never saved: it would look as if it were. */
+async function settle(): Promise<void> {
+  const fields = ['pnMine', 'pnTheirs', 'pnFamily'].map((id) => $<HTMLInputElement>(id));
+  if (fields.some((field) => field && field.value.trim() !== field.defaultValue.trim())) {
+    const isWanted = await ask('The names that you wrote here aren’t saved yet.', 'Save them', {
+      no: 'Forget them',
+      isMild: true,
+    });
+    if (isWanted) return saveParentNames();
+    if (isWanted === null) return;
+  }
+  showKept();
 }
 
 /** One word of two, sixty letters of a long name, and the old name where the field was cleared. */
