@@ -4,6 +4,7 @@ import type { Config, Lists } from '../../src/shared/document';
 import { pairPhone } from '../../tools/phone';
 import { startRelay } from '../../tools/relay/server';
 import { launch, sure, type App } from './app';
+import { act } from './family';
 
 /** Stands in what must stay on her computer. */
 const SECRET = 'SECRET';
@@ -58,6 +59,34 @@ test('two parents and a phone keep one set of lists, and what is private stays w
   await him.getByLabel('Book the hall', { exact: true }).check();
   await her.getByText('All done here 🎉').waitFor();
   await expect.poll(async () => [await datesOf(hers), await datesOf(his)]).toEqual([[], []]);
+
+  // He deletes what she is writing in: her words go on in a new note and a new to-do.
+  await add(her, 'Add a to-do…', 'Call the school');
+  await him.getByText('Call the school').waitFor();
+  const [{ id = '', listId: list = '' } = {}] = (await listsOf(hers)).todo.items.filter(({ done }) => !done);
+  await act(her, 'editFocusTodo', { id, list });
+  await her.getByLabel('On the list').fill('Call the school about Friday');
+  await him.getByLabel('Delete Call the school').click();
+  await her.locator('.view.on').getByText('Call the school').waitFor({ state: 'detached' });
+  await her.getByText('Save', { exact: true }).click();
+  await him.getByText('Call the school about Friday').waitFor();
+  for (const page of [her, him]) await page.click('#ltab-notes');
+  await her.getByPlaceholder('Jot something down…').fill('Plans');
+  await her.getByText('Add note').click();
+  await him.locator('.note-card').getByLabel('Note').waitFor();
+  await her.locator('.note-card').getByLabel('Note').click();
+  await her.keyboard.press('End');
+  await her.keyboard.type(' for the summer');
+  await him.locator('.note-card').getByLabel('Delete').click();
+  const noteIds = async () => (await listsOf(hers)).notes.items.map(({ id }) => id);
+  const [gone] = await noteIds();
+  await expect.poll(noteIds).not.toContain(gone);
+  await her.keyboard.type(': the sea');
+  const notes = () =>
+    him
+      .locator('.note-card textarea')
+      .evaluateAll((all) => all.map((each) => (each as HTMLTextAreaElement).value));
+  await expect.poll(notes).toEqual(['Plans for the summer: the sea']);
 
   // She deletes a wishlist while he gives it another name: it stays, with all that is on it.
   await her.click('#nav-wishlist');

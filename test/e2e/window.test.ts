@@ -87,7 +87,10 @@ test('a refused close hides the window and the page goes on; a reload is no clos
   await window.show();
   expect(window.isVisible()).toBe(true);
 
-  await evaluate('location.reload()');
+  // A long timeline that is being saved takes a slow computer its time.
+  await evaluate(`
+    addEventListener('beforeunload', () => { for (const end = Date.now() + 1500; Date.now() < end; ); }, { once: true });
+    location.reload()`);
   await expect.poll(() => asked.loads).toBe(2);
   expect([asked.closes, await evaluate('document.title')]).toEqual([1, 'Kinhaven']);
 

@@ -167,8 +167,9 @@ export async function bumpCalFromModal(): Promise<void> {
 
 export async function deleteCalFromModal(): Promise<void> {
   const id = edited?.id;
-  closeCalendarModal();
-  if (id && (await removeCalEvent(id))) toast('Event deleted');
+  if (!id || !(await removeCalEvent(id))) return;
+  if (edited?.id === id) closeCalendarModal();
+  toast('Event deleted');
 }
 
 /** Answers null when there is nothing to save: a revision that says nothing new would undo what another device says. */

@@ -3,7 +3,7 @@
 
 import type { CalendarEvent, Milliseconds } from '../../shared/document';
 import { toast } from '../core/basics';
-import { openConfirm } from '../core/dialogs';
+import { ask } from '../core/dialogs';
 import { state } from '../core/state';
 import { refreshCurrentView } from '../core/views';
 import { syncPushSoon } from '../sharing/ask-for-pass';
@@ -110,8 +110,14 @@ export function shareCalEvent(event: Pick<CalendarEvent, 'scope'>): void {
   if (isShared(event)) syncPushSoon();
 }
 
-/** Deletes an event for a parent: on the screen, on disk and on the other devices. */
-export async function removeCalEvent(id: string): Promise<boolean> {
+/**
+ * Deletes an event for a parent: on the screen, on disk and on the other devices. A series goes with all its days, so it asks
+ * first; `asks` makes it ask about any other too.
+ */
+export async function removeCalEvent(id: string, asks = false): Promise<boolean> {
+  const repeats = !!state.calendar.events.find((event) => event.id === id)?.recurring;
+  const question = `Delete this event?${repeats ? ' It repeats: all its dates go.' : ''}`;
+  if ((asks || repeats) && !(await ask(question, 'Delete'))) return false;
   try {
     await deleteCalendarEvent(id);
   } catch (error) {
@@ -125,11 +131,8 @@ export async function removeCalEvent(id: string): Promise<boolean> {
 }
 
 /** The delete button of the events in "Today's Focus". */
-export function dashDeleteCalEvent(id: string): void {
-  const repeats = state.calendar.events.find((event) => event.id === id)?.recurring;
-  openConfirm(`Delete this event?${repeats ? ' It repeats: all its dates go.' : ''}`, () =>
-    removeCalEvent(id),
-  );
+export async function dashDeleteCalEvent(id: string): Promise<void> {
+  await removeCalEvent(id, true);
 }
 
 /** One day, one time, one title. */

@@ -313,6 +313,16 @@ export type Store = keyof typeof savers;
 /** What the disk refused: a parent is told that it goes in with whatever is saved next. */
 const refused = new Map<string, () => Promise<boolean>>();
 
+/** What else the disk didn't take goes in with the next save, too. `write` answers whether it did. */
+export function writeLater(name: string, write: () => Promise<boolean>): void {
+  refused.set(name, async () => {
+    refused.delete(name);
+    const isWritten = await write().catch(() => false);
+    if (!isWritten) writeLater(name, write);
+    return isWritten;
+  });
+}
+
 export function isRefused(): boolean {
   return refused.size > 0;
 }

@@ -24,7 +24,8 @@ import { _healthDefaultScope } from '../sharing/scopes';
 import { HERE_ONLY, sharedWords, staysHere } from '../sharing/stays-here';
 import { copyLeftBehind } from './actions';
 import { HKINDS } from './kinds';
-import { _healthKid, _healthMembers, memberOptions } from './people';
+import { _healthKid, _healthMembers, memberOptions, personName } from './people';
+import { withPoint } from './records';
 
 interface Form {
   dialog: Dialog;
@@ -187,7 +188,7 @@ export async function deleteHealthRecord(): Promise<void> {
 }
 
 async function add(fields: Partial<Moment>): Promise<string> {
-  return saidOf(await addEvent(fields), 'Health record saved ✓');
+  return saidOf(await addEvent(fields), savedFor(fields.kidId));
 }
 
 async function change(record: Moment, fields: Partial<Moment>, shown: Partial<Moment>): Promise<string> {
@@ -198,7 +199,12 @@ async function change(record: Moment, fields: Partial<Moment>, shown: Partial<Mo
   };
   changeRecord(record, { ...fields, ...growth });
   const saved = await keepChange('events', { draw: redrawMoments });
-  return saved ? `Health record saved ✓${copy}` : NOT_SAVED;
+  return saved ? `${savedFor(record.kidId)}${copy}` : NOT_SAVED;
+}
+
+/** The form begins with the first parent: who meant a child sees it here. */
+function savedFor(person: string | null | undefined): string {
+  return `Health record saved ✓ for ${personName(person)}`;
 }
 
 /** What a parent has changed. The rest may have become something else on another device, and stays. */
@@ -231,7 +237,7 @@ function readForm({ kind, scope, photo, attachment }: Form): Partial<Moment> {
     newsletterExclude: true,
     scope,
     ...(kind === 'growth' && {
-      growth: { weight: valueOf('hrWeight'), height: valueOf('hrHeight'), head: valueOf('hrHead') },
+      growth: { weight: numberOf('hrWeight'), height: numberOf('hrHeight'), head: numberOf('hrHead') },
     }),
     ...(kind === 'immunisation' && { vaccine: valueOf('hrVaccine') }),
     ...(nextDue && { nextDue: toDate(nextDue).toISOString() }),
@@ -319,9 +325,8 @@ export function renderHrExtra(): void {
 
 const EXTRAS: { [kind: string]: (record: Partial<Moment>) => Html } = {
   growth: ({ growth }) =>
-    html`${number('hrWeight', 'Weight (kg)', '0.01', growth?.weight)}
-    ${number('hrHeight', 'Height (cm)', '0.1', growth?.height)}
-    ${number('hrHead', 'Head (cm)', '0.1', growth?.head)}`,
+    html`${measure('hrWeight', 'Weight (kg)', growth?.weight)}
+    ${measure('hrHeight', 'Height (cm)', growth?.height)} ${measure('hrHead', 'Head (cm)', growth?.head)}`,
 
   immunisation: ({ vaccine, nextDue }) =>
     html`<label class="labelled">
@@ -347,12 +352,11 @@ const EXTRAS: { [kind: string]: (record: Partial<Moment>) => Html } = {
     html`<p class="quiet wide">Attach the letter / report below — a photo of it or the PDF.</p>`,
 };
 
-function number(id: string, label: string, step: string, value = ''): Html {
-  // A field for numbers would throw away what a phone has written with its unit.
-  const type = Number.isNaN(Number(value)) ? 'text' : 'number';
+/** Not the browser's field for numbers: it makes 246 of "24,6", and drops what a phone has written with its unit. */
+function measure(id: string, label: string, value = ''): Html {
   return html`<label class="labelled">
     <span>${label}</span>
-    <input id="${id}" class="field" type="${type}" min="0" step="${step}" value="${value}" />
+    <input id="${id}" class="field" inputmode="decimal" value="${value}" />
   </label>`;
 }
 
@@ -391,6 +395,8 @@ async function showPhoto(shownIn: Form, photo: string): Promise<void> {
     answer.ok ? pictureOf(answer.dataUrl, 'Attached photo') : html`📷 This picture can’t be shown.`,
   );
 }
+
+const numberOf = (id: string): string => withPoint(valueOf(id));
 
 function valueOf(id: string): string {
   return $<HTMLInputElement>(id)?.value.trim() ?? '';

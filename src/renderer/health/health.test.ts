@@ -117,7 +117,7 @@ test('a record is written, changed into another kind, and read back', async () =
   const { id, addedAt } = kept!;
   expect(state.events).toEqual([{ ...written, id, addedAt, vaccine: 'MMR', nextDue: noon(16) }]);
   expect([toast(), text('.health-row .facts')]).toEqual([
-    'Health record saved ✓',
+    'Health record saved ✓ for Ava',
     ['💉 MMR · 📅 next: 1 July 2026'],
   ]);
 
@@ -129,7 +129,7 @@ test('a record is written, changed into another kind, and read back', async () =
   ]);
   kept!.growth = { height: '58 cm' };
   press('Growth');
-  at('hrWeight').value = '4.3';
+  at('hrWeight').value = '4,3';
   disk = false;
   press('Save record');
   await settled();

@@ -61,6 +61,11 @@ export function dueRecords(items: readonly Moment[], now = new Date()): Due[] {
     .map(({ record, days }) => ({ record, when: whenText(record, days), isOverdue: days < 0 }));
 }
 
+/** "24,6" as "24.6", with whatever stands behind it. */
+export function withPoint(number: string): string {
+  return number.replace(/^(\d*),(?=\d)/, '$1.');
+}
+
 /** The curves of one person; null when nothing was ever measured. */
 export function growthOf(items: readonly Moment[]): Metric[] | null {
   const measured = items
@@ -72,7 +77,7 @@ export function growthOf(items: readonly Moment[]): Metric[] | null {
   return METRICS.map(({ key, ...metric }) => ({
     ...metric,
     points: measured
-      .map(({ at, growth }): [number, number] => [at, Number.parseFloat(growth?.[key] ?? '')])
+      .map(({ at, growth }): [number, number] => [at, Number.parseFloat(withPoint(growth?.[key] ?? ''))])
       .filter(([, value]) => !Number.isNaN(value)),
   })).filter(({ points }) => points.length);
 }

@@ -165,6 +165,29 @@ test('a to-do with a date stands in the calendar until it is done', async () => 
   ]);
 });
 
+test('a to-do’s date waits for a full disk to have room, and a new name moves it nowhere', async () => {
+  renderLists();
+  calendar = disk = false;
+  at('todoDue').value = '2026-06-20';
+  await type('todoText', 'Dentist');
+  expect([at('toast').textContent, state.calendar.events]).toEqual([
+    expect.stringContaining('all goes in'),
+    [],
+  ]);
+  calendar = disk = true;
+  await type('todoText', 'Bread');
+  await vi.advanceTimersByTimeAsync(10);
+  expect([todos()[0]!.calEventId, saved?.todo.items[0]?.calEventId]).toEqual(['cal-1', 'cal-1']);
+
+  // A parent has bumped it in the calendar.
+  state.calendar.events[0]!.date = '2026-06-22';
+  const { id, listId } = todos()[0]!;
+  call('editTodoItem', listId!, id);
+  (all('.dialog input')[0] as HTMLInputElement).value = 'Dentist for Ava';
+  await press('Save');
+  expect(state.calendar.events).toMatchObject([{ title: 'Dentist for Ava', date: '2026-06-22' }]);
+});
+
 test('the to-dos of all lists stand together, and each list keeps its latest fifty', async () => {
   const done = (id: string, listId: string, doneAt: number) => ({ id, listId, text: id, done: true, doneAt });
   const open: TodoItem[] = [

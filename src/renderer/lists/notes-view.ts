@@ -8,7 +8,7 @@ import { _photoSrc } from '../core/outbox';
 import { state } from '../core/state';
 import { isShared } from '../sharing/scopes';
 import { sharedWords, staysHere } from '../sharing/stays-here';
-import { editNote, writeNote } from './notes';
+import { editNote, noteById, writeNote } from './notes';
 import { drawLists } from './parts';
 
 const PAUSE_MS = 2000;
@@ -16,6 +16,7 @@ let pause: ReturnType<typeof setTimeout> | undefined;
 let written: HTMLTextAreaElement | undefined;
 
 export function renderNotes(): void {
+  const caret = written && !noteById(written.dataset['id'] ?? '') ? goOnInNewNote(written) : null;
   const notes = state.lists.notes.items.toSorted((a, b) => (b.createdAt ?? 0) - (a.createdAt ?? 0));
   drawLists(
     $('listsBody'),
@@ -42,6 +43,29 @@ export function renderNotes(): void {
       }
     </div>`,
   );
+  caret?.();
+}
+
+/**
+ * The other parent deleted or hid the note in which somebody is writing. The words go on in a new one, and so does the
+ * keyboard: what this function answers puts it there once the notes are drawn.
+ */
+function goOnInNewNote(field: HTMLTextAreaElement): (() => void) | null {
+  const { value, selectionStart, selectionEnd } = field;
+  const isHere = field === document.activeElement;
+  stopWriting();
+  field.defaultValue = value;
+  if (!value.trim()) return null;
+  void writeNote(value.trim());
+  const id = state.lists.notes.items.at(-1)!.id;
+  return () => {
+    const next = document.querySelector<HTMLTextAreaElement>(
+      `.note-card textarea[data-id="${CSS.escape(id)}"]`,
+    );
+    if (!next || !isHere) return;
+    next.focus();
+    next.setSelectionRange(selectionStart, selectionEnd);
+  };
 }
 
 export function addNote(): void {
@@ -74,9 +98,16 @@ export function keepWritten(): boolean {
 
 /** The parent left a note's text. */
 export async function noteLeft(field: HTMLTextAreaElement): Promise<void> {
+  // Before anything else: the next click may delete the note, and then it stays deleted.
+  stopWriting();
   // What another device wrote meanwhile shows now.
   if (field.value === field.defaultValue) return renderNotes();
   await keepTyped(field);
+}
+
+function stopWriting(): void {
+  clearTimeout(pause);
+  written = undefined;
 }
 
 async function keepTyped(field: HTMLTextAreaElement): Promise<void> {

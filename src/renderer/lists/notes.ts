@@ -21,10 +21,11 @@ export async function writeNote(text: string): Promise<void> {
   await listsChanged();
 }
 
-/** An emptied note is a deleted one. */
+/** An emptied note is a deleted one. One that was deleted elsewhere while a parent wrote in it becomes a new one. */
 export async function editNote(id: string, typed: string): Promise<void> {
   const note = noteById(id);
   const text = typed.trim();
+  if (!note && text) return writeNote(text);
   if (!note || text === note.text?.trim()) return;
   if (!text) return deleteNote(id);
   note.text = text;
@@ -70,7 +71,8 @@ export function noteToCalendar(id: string): void {
           scope: isShared(note) ? 'shared' : 'private',
         });
       } catch (error) {
-        toast(`Could not add: ${(error as Error).message}`);
+        console.error('A note’s date in the calendar:', error);
+        toast('⚠️ Couldn’t write to this computer’s disk. Make some room, then add the note once more.');
         return;
       }
       toast('📅 Added to calendar');
@@ -79,6 +81,6 @@ export function noteToCalendar(id: string): void {
   });
 }
 
-function noteById(id: string): NoteItem | undefined {
+export function noteById(id: string): NoteItem | undefined {
   return state.lists.notes.items.find((note) => note.id === id);
 }

@@ -1,13 +1,13 @@
 // The family's to-dos. They stand in lists, which the phones show one by one; here they are one. A to-do with a date has an
 // entry in the calendar until it is done.
 
-import type { ListContainer, TodoItem } from '../../shared/document';
-import { addCalendarEvent, changeCalEvent, deleteCalendarEvent } from '../calendar/store';
+import type { CalendarEvent, ListContainer, TodoItem } from '../../shared/document';
+import { addCalendarEvent, deleteCalendarEvent, reviseCalEvent } from '../calendar/store';
 import { changedFields } from '../core/changed-fields';
 import { writeDate } from '../core/dates';
 import { _lid, emitListOp } from '../core/outbox';
 import { openMiniForm } from '../core/small-forms';
-import { ensureLists, state } from '../core/state';
+import { ensureLists, state, writeLater } from '../core/state';
 import { refresh } from '../core/views';
 import { keepChange, stamp } from '../sharing/change';
 import { isShared } from '../sharing/scopes';
@@ -68,7 +68,7 @@ export function _ensureTodoList(): ListContainer {
 
 export type NewTodo = Required<Pick<TodoItem, 'text' | 'due' | 'time' | 'who' | 'color'>>;
 
-/** Without its date in the calendar when the calendar can't take it. */
+/** Without its date in the calendar until the calendar can take it. */
 export async function addTodo(todo: NewTodo): Promise<void> {
   const list = _ensureTodoList();
   const now = Date.now();
@@ -82,7 +82,7 @@ export async function addTodo(todo: NewTodo): Promise<void> {
     createdAt: now,
     updatedAt: now,
   };
-  if (todo.due) item.calEventId = await addDate(todo, list);
+  if (todo.due) await calendarTakes(item, addDate);
   state.lists.todo.items.push(item);
   emitListOp({ domain: 'todo', op: 'item', item });
   await listsChanged();
@@ -140,7 +140,7 @@ export function editTodoItem(listId: string, id: string): void {
   const todo = todoById(id);
   if (todo?.listId !== listId) return;
   state.todoListId = listId;
-  const { text = '', due = '', time = '' } = todo;
+  const { text = '', due = '', time = '', who = '', color = TODO_COLORS.at(-1)!.id } = todo;
   const shown = { text, due, time };
   openMiniForm({
     title: 'Edit to-do',
@@ -149,8 +149,14 @@ export function editTodoItem(listId: string, id: string): void {
       { key: 'due', label: 'Due date (optional)', type: 'date', value: due },
       { key: 'time', label: 'Time (optional)', type: 'time', value: time },
     ],
-    onSave: ({ text: words = '', due: day = '', time: clock = '' }) =>
-      changeTodo(id, changedFields({ text: words, due: day, time: clock.slice(0, 5) }, shown)),
+    async onSave({ text: words = '', due: day = '', time: clock = '' }) {
+      const fields = { text: words, due: day, time: clock.slice(0, 5) };
+      const changed = changedFields(fields, shown);
+      if (!Object.keys(changed).length) return;
+      // The other parent deleted or hid it meanwhile: what was written here isn't lost.
+      if (todoById(id)) await changeTodo(id, changed, shown);
+      else await addTodo({ ...fields, who, color });
+    },
   });
 }
 
@@ -158,44 +164,61 @@ function todoById(id: string): TodoItem | undefined {
   return state.lists.todo.items.find((item) => item.id === id);
 }
 
-/** Its entry in the calendar says the same. */
-async function changeTodo(
-  id: string,
-  fields: Partial<Pick<NewTodo, 'text' | 'due' | 'time'>>,
-): Promise<void> {
+type Words = Pick<NewTodo, 'text' | 'due' | 'time'>;
+
+/** Its entry in the calendar learns only what is new since `shown`: a parent may have moved it to another day there. */
+async function changeTodo(id: string, fields: Partial<Words>, shown: Words): Promise<void> {
   const item = todoById(id);
-  if (!item || !Object.keys(fields).length) return;
-  const { text = '', due = '', time = '' } = Object.assign(stamp(item), fields);
-  const list = state.lists.todo.lists.find((each) => each.id === item.listId);
+  if (!item) return;
+  const { text = '', due = '', time = '', calEventId, done } = Object.assign(stamp(item), fields);
+  const news = changedFields({ text, due, time }, shown);
   if (!due) await dropDate(item);
-  else if (item.calEventId) await changeCalEvent(item.calEventId, () => ({ title: text, date: due, time }));
-  else if (!item.done && list)
-    item.calEventId = await addDate({ text, due, time, who: item.who ?? '' }, list);
+  else if (calEventId) await calendarTakes(item, () => reviseCalEvent(calEventId, () => inCalendar(news)));
+  else if (!done) await calendarTakes(item, addDate);
   if (todoById(id) === item) emitListOp({ domain: 'todo', op: 'item', item });
   // It is edited from the timeline.
   refresh('timeline');
   await listsChanged();
 }
 
-async function addDate(
-  { text, due, time, who }: Omit<NewTodo, 'color'>,
-  list: ListContainer,
-): Promise<string | null> {
+function inCalendar({ text, due, time }: Partial<Words>): Partial<CalendarEvent> {
+  return {
+    ...(text !== undefined && { title: text }),
+    ...(due !== undefined && { date: due }),
+    ...(time !== undefined && { time }),
+  };
+}
+
+/** On a full disk it goes in with the next save, if the to-do still wants it then. */
+async function calendarTakes(item: TodoItem, write: (item: TodoItem) => Promise<unknown>): Promise<void> {
   try {
-    const event = await addCalendarEvent({
-      title: text,
-      date: due,
-      time,
-      type: 'todo',
-      notes: `To-do · ${list.name}`,
-      scope: isShared(list) ? 'shared' : 'private',
-      ...(who && { who }),
-    });
-    return event.id;
+    await write(item);
   } catch (error) {
     console.error('A to-do’s date in the calendar:', error);
-    return null;
+    writeLater(`the date of ${item.id}`, async () => {
+      if (todoById(item.id) !== item || item.done || !item.due) return true;
+      await write(item);
+      emitListOp({ domain: 'todo', op: 'item', item: stamp(item) });
+      await listsChanged();
+      return true;
+    });
   }
+}
+
+async function addDate(item: TodoItem): Promise<void> {
+  const { text = '', due = '', time = '', who, listId } = item;
+  const list = state.lists.todo.lists.find(({ id }) => id === listId);
+  if (!list || item.calEventId) return;
+  const event = await addCalendarEvent({
+    title: text,
+    date: due,
+    time,
+    type: 'todo',
+    notes: `To-do · ${list.name}`,
+    scope: isShared(list) ? 'shared' : 'private',
+    ...(who && { who }),
+  });
+  item.calEventId = event.id;
 }
 
 async function remove(item: TodoItem): Promise<void> {
@@ -206,11 +229,13 @@ async function remove(item: TodoItem): Promise<void> {
 }
 
 async function dropDate(item: TodoItem): Promise<void> {
-  if (!item.calEventId) return;
+  const id = item.calEventId;
+  if (!id) return;
+  item.calEventId = null;
   try {
-    await deleteCalendarEvent(item.calEventId);
+    await deleteCalendarEvent(id);
   } catch (error) {
     console.error('A done to-do’s date in the calendar:', error);
+    writeLater(`the old date of ${item.id}`, async () => (await deleteCalendarEvent(id), true));
   }
-  item.calEventId = null;
 }

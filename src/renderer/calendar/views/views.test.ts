@@ -156,6 +156,8 @@ test('the agenda lists two months either side, with what can be done to each ent
     13,
   ]);
   page('[data-do="deleteCalRow"]')[0]!.click();
+  expect(words('.question')).toEqual(['Delete this event? It repeats: all its dates go.']);
+  page('.question ~ .end [data-ok]')[0]!.click();
   await vi.advanceTimersByTimeAsync(0);
   expect([words('#toast'), page('.cal-row').length]).toEqual([['Event deleted'], 3]);
 

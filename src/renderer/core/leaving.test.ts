@@ -1,0 +1,33 @@
+// @vitest-environment happy-dom
+import { expect, test, vi } from 'vitest';
+import { answerQuestions } from './fake-answers';
+import { fakeBridge } from './fake-bridge';
+import { mayLeave, watchLeaving } from './leaving';
+import { ensureLists, saveLists, state } from './state';
+
+test('the page goes only when a parent agrees to lose what they are writing, or what a full disk refused', async () => {
+  let hasRoom = false;
+  fakeBridge({ 'storage:set': () => hasRoom });
+  const answer = vi.fn<(question: string) => boolean | null>(() => null);
+  answerQuestions(answer);
+  watchLeaving();
+  const isHeld = () => !dispatchEvent(new Event('beforeunload', { cancelable: true }));
+  document.body.innerHTML = '<section class="view"><textarea>Nan’s jam</textarea></section>';
+  expect([isHeld(), await mayLeave(), answer.mock.calls]).toEqual([false, true, []]);
+
+  document.querySelector('textarea')!.value = 'Nan’s quince jam';
+  expect([isHeld(), await mayLeave()]).toEqual([true, false]);
+  answer.mockReturnValue(true);
+  expect(await mayLeave()).toBe(true);
+  expect(answer).toHaveBeenLastCalledWith(expect.stringContaining('Close without saving?'));
+  document.querySelector('textarea')!.value = 'Nan’s jam';
+
+  ensureLists();
+  state.lists.notes.items = [{ id: 'n', text: 'Only in memory' }];
+  await saveLists();
+  answer.mockReset().mockReturnValue(false);
+  expect([isHeld(), await mayLeave()]).toEqual([true, false]);
+  expect(answer).toHaveBeenLastCalledWith(expect.stringContaining('disk takes nothing'));
+  hasRoom = true;
+  expect([await mayLeave(), isHeld(), answer.mock.calls.length]).toEqual([true, false, 1]);
+});
