@@ -63,8 +63,8 @@ test('two parents and a phone keep one set of lists, and what is private stays w
   // He deletes what she is writing in: her words go on in a new note and a new to-do.
   await add(her, 'Add a to-do…', 'Call the school');
   await him.getByText('Call the school').waitFor();
-  const [{ id = '', listId: list = '' } = {}] = (await listsOf(hers)).todo.items.filter(({ done }) => !done);
-  await act(her, 'editFocusTodo', { id, list });
+  const { id, listId = '' } = (await listsOf(hers)).todo.items.find(({ done }) => !done)!;
+  await act(her, 'editFocusTodo', { id, list: listId });
   await her.getByLabel('On the list').fill('Call the school about Friday');
   await him.getByLabel('Delete Call the school').click();
   await her.locator('.view.on').getByText('Call the school').waitFor({ state: 'detached' });

@@ -38,7 +38,7 @@ export const names: Card = {
         </p>`,
     );
   },
-  open: settle,
+  open: () => void settle(),
   actions: { saveParentNames },
 };
 
