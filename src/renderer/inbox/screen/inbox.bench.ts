@@ -2,7 +2,7 @@
 // was filed or done long ago: beside an inbox that holds nothing else than what still waits.
 
 import { inBrowser } from '../../../../tools/page-bench';
-import { usualMail, WAITING } from '../../../../tools/usual-mail';
+import { WAITING, type usualMail } from '../../../../tools/usual-mail';
 import type { InboxItem } from '../../../shared/document';
 
 const ALL = 5000;
@@ -14,7 +14,8 @@ const page = `
 import { listenForActions } from './src/renderer/core/actions';
 import { switchView } from './src/renderer/core/views';
 import { inbox } from './src/renderer/inbox/index';
-Object.assign(window, { switchView });
+import { usualMail } from './tools/usual-mail';
+Object.assign(window, { switchView, usualMail });
 listenForActions();
 inbox();`;
 
@@ -22,7 +23,7 @@ export default async function bench(): Promise<{ name: string; value: string }[]
   const view = '<section class="view" id="view-inbox"></section>';
   return await inBrowser(page, view, async (inTab) => {
     const measured = (count: number) =>
-      inTab((tab) => tab.evaluate(inPage, { mail: usualMail(count), rounds: ROUNDS, warmUp: WARM_UP }));
+      inTab((tab) => tab.evaluate(inPage, { count, rounds: ROUNDS, warmUp: WARM_UP }));
     const [small, big] = [await measured(WAITING), await measured(ALL)];
     return (['drawing', 'typing'] as const).flatMap((what) => [
       { name: `${what}, ${WAITING} emails`, value: `${small[what].toFixed(2)} ms` },
@@ -41,11 +42,16 @@ export default async function bench(): Promise<{ name: string; value: string }[]
 interface Tab {
   state: { config: object; memory: object; inbox: InboxItem[] };
   switchView: (name: string) => void;
+  usualMail: typeof usualMail;
 }
 
 /** Runs in the page; answers the medians. */
-function inPage({ mail, rounds, warmUp }: { mail: InboxItem[]; rounds: number; warmUp: number }) {
-  const { state, switchView } = globalThis as unknown as Tab;
+function inPage({ count, rounds, warmUp }: { count: number; rounds: number; warmUp: number }) {
+  const { state, switchView, usualMail: mailOf } = globalThis as unknown as Tab;
+  // What is long in mail that was dealt with lies on disk.
+  const mail = mailOf(count).map(({ html, attText, ...item }) =>
+    item.status ? item : { ...item, html, attText },
+  );
   Object.assign(state, { config: { folders: [] }, memory: { senderRules: {} }, inbox: mail });
   const median = (run: (i: number) => void): number => {
     const times = Array.from({ length: warmUp + rounds }, (_, i) => {
