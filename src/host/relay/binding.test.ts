@@ -62,6 +62,16 @@ test('tells the page where this computer stands, before and after it joins', asy
   expect(await ask['relay:status']()).toMatchObject({ paired: true });
 });
 
+test('knows the relay’s time once it has answered', async () => {
+  const computer = await boundComputer();
+  const { binding } = computer;
+  const access = { _authLost: () => null };
+  const ask = bindingChannels({ ...computer, access, socket: { _relayWsState: () => 'idle' } });
+  expect(binding.relayNow()).toBeNull();
+  const now = Date.now();
+  expect(Math.abs((await ask['relay:time']())! - now)).toBeLessThan(60_000);
+});
+
 test('tells the kinds of computers apart, older records included', () => {
   const binding = createBinding(testComputer());
   const kinds = [
