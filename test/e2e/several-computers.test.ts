@@ -59,7 +59,13 @@ test(
     await add(again, 'written by the first');
     await expect.poll(async () => [...(await captions(phone))]).toContain('written by the first');
 
-    // From now on she works on one for some days, and then on the other.
+    // From now on she works on one for some days, and then on the other, also in her diary. The second one's clock is a day
+    // behind.
+    await second.page.evaluate((day) => {
+      const now = Date.now.bind(Date);
+      Date.now = () => now() - day;
+    }, DAY);
+    const diary = (await stored(again)).events.find(({ folderId }) => folderId === 'f_later')!;
     const written = ['written in its place', 'written by the first'];
     for (const away of [2, 1.1, 9, 3]) {
       await again.close();
@@ -67,15 +73,17 @@ test(
       written.push(`on the second after ${away}`, `on the first after ${away}`);
       await add(second, written.at(-2)!);
       await act(second.page, 'syncNow');
-      await expect
-        .poll(async () => [...(await captions(phone))], { timeout: 20_000 })
-        .toEqual(expect.arrayContaining(written.slice(0, -1)));
+      const told = async () => [...(await captions(phone))];
+      await expect.poll(told, { timeout: 20_000 }).toEqual(expect.arrayContaining(written.slice(0, -1)));
+      await correct(second, diary.id, `diary, second after ${away}`);
+      await expect.poll(told, { timeout: 20_000 }).toContain(`diary, second after ${away}`);
       await again.restart();
       await isLive(again);
       await add(again, written.at(-1)!);
-      await expect
-        .poll(async () => [...(await captions(phone))], { timeout: 20_000 })
-        .toEqual(expect.arrayContaining(written));
+      await expect.poll(told, { timeout: 20_000 }).toEqual(expect.arrayContaining(written));
+      expect(await told()).toContain(`diary, second after ${away}`);
+      await correct(again, diary.id, `diary, first after ${away}`);
+      await expect.poll(told, { timeout: 20_000 }).toContain(`diary, first after ${away}`);
     }
     expect([...(await named(phone))]).toEqual(expect.arrayContaining([...rows]));
     expect(media(relay)).toEqual(expect.arrayContaining(stamps));
@@ -191,6 +199,11 @@ async function pairedWith(phone: Phone, relay: LocalRelay, first: App): Promise<
 async function add({ page }: App, words: string): Promise<void> {
   await act(page, 'openComposer');
   await act(page, 'saveMoment', {}, { '.composer textarea': words });
+}
+
+async function correct({ page }: App, id: string, words: string): Promise<void> {
+  await act(page, 'editEvent', { id });
+  await act(page, 'saveEventEdit', {}, { '#eventText': words });
 }
 
 /** What the relay holds, each with who may see it. */
