@@ -37,15 +37,17 @@ export async function unreadableRecords(): Promise<string[]> {
   if (belongsToFamily) localStorage.removeItem(LOST_MARK);
   else if (IDENTITY.some((key) => damaged.includes(key))) localStorage.setItem(LOST_MARK, '1');
   if (!belongsToFamily) return localStorage.getItem(LOST_MARK) ? IDENTITY : [];
-  await noteLost(damaged.some((key) => !OWN.has(key)));
+  await noteLost(damaged.filter((key) => !OWN.has(key)));
   return damaged;
 }
 
-async function noteLost(isDamaged: boolean): Promise<void> {
-  const { _lostRecords: known } = state.config;
-  const lost = known ? 'gone' : isDamaged ? 'maybe' : undefined;
-  if (!lost || lost === known) return;
-  state.config._lostRecords = lost;
+async function noteLost(damaged: readonly string[]): Promise<void> {
+  const { config } = state;
+  const known = config._lostRecords;
+  const lost = known ? 'gone' : damaged.length ? 'maybe' : undefined;
+  if (!lost || (lost === known && !damaged.length)) return;
+  config._lostRecords = lost;
+  if (damaged.includes('events')) config._lostMoments = true;
   await saveConfig();
 }
 

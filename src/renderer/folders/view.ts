@@ -6,6 +6,7 @@ import { $, _otherParentName } from '../core/basics';
 import { html, render, update, type Html } from '../core/markup';
 import { state } from '../core/state';
 import { switchView } from '../core/views';
+import { notHere } from '../moments/not-here';
 import { momentById } from '../moments/store';
 import { folderById, isKeptToAdmin } from '../sharing/folders';
 import { appendCards, drawCards } from './cards';
@@ -109,6 +110,8 @@ function headOf({ id, icon, name }: Folder, isEmpty: boolean): Html {
 }
 
 function emptyFolder({ id, icon, name }: Folder): Html {
+  const missing = notHere();
+  if (missing) return missing;
   return html`<span class="folder-sign">${icon || '📁'}</span>
     <p class="caption">${name} is empty</p>
     <p>Add a photo, document, or a quick note to start filling it.</p>

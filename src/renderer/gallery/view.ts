@@ -9,6 +9,7 @@ import { _photoSrc } from '../core/outbox';
 import { state } from '../core/state';
 import { galleryFolders } from '../folders/rules';
 import { wordsOf } from '../moments/moment';
+import { notHere } from '../moments/not-here';
 import { pictureOf } from '../moments/picture';
 import { galleryEvents, galleryTab } from './rules';
 
@@ -72,6 +73,8 @@ function tileOf(moment: Moment): Html {
 }
 
 function emptyTab(tab: string, collection: Folder | undefined): Html {
+  const missing = notHere();
+  if (missing) return html`<div class="empty">${missing}</div>`;
   if (collection) {
     const { name } = collection;
     return html`<div class="empty">

@@ -8,6 +8,7 @@ import { html, lines, update, type Html } from '../core/markup';
 import { _photoFlag, _photoSrc } from '../core/outbox';
 import './health.css';
 import { whenOf } from '../moments/moment';
+import { notHere } from '../moments/not-here';
 import { _healthDefaultScope } from '../sharing/scopes';
 import { sharedWords } from '../sharing/stays-here';
 import { _hkind } from './kinds';
@@ -169,6 +170,8 @@ function recentDoses(now = Date.now()): Html | null {
 
 function renderHealthList(items: readonly Moment[]): Html {
   if (!items.length) {
+    const missing = notHere();
+    if (missing) return html`<div class="empty" id="healthEmpty">${missing}</div>`;
     const who = _healthKid && ` for ${selectedName('', 'this child')}`;
     return html`<div class="empty" id="healthEmpty">
       <p class="caption">

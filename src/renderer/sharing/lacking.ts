@@ -75,7 +75,7 @@ export function lacksAnything(): boolean {
 /** Whether moments of the family should be here and aren't: an empty timeline is no new one then. */
 export function lacksMoments(): boolean {
   noteAgain();
-  return !!state.config._lostRecords || [...rowsIn([lacking.timeline, lacking.index])].length > 0;
+  return !!state.config._lostMoments || [...rowsIn([lacking.timeline, lacking.index])].length > 0;
 }
 
 /** Whether a newcomer would get a family with holes in it, and count as supplied. */

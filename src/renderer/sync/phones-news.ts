@@ -141,6 +141,7 @@ export async function askForCopy(): Promise<void> {
 
 async function lostIsFound(): Promise<void> {
   delete state.config._lostRecords;
+  delete state.config._lostMoments;
   await saveConfig();
 }
 

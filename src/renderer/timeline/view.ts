@@ -6,11 +6,11 @@ import { $ } from '../core/basics';
 import { chip } from '../core/fields';
 import { firstMoments } from '../core/long-timeline';
 import { html, render, update, type Html } from '../core/markup';
-import { HOST, state } from '../core/state';
+import { state } from '../core/state';
 import { switchView } from '../core/views';
+import { notHere } from '../moments/not-here';
 import { isNewsletterReady } from '../moments/readiness';
 import { momentById } from '../moments/store';
-import { lacksMoments } from '../sharing/lacking';
 import { momentCard } from './card';
 import { listed, newestFirst, readyThisMonth } from './feed';
 import { focusPanel } from './focus';
@@ -200,7 +200,8 @@ function chips(): Html {
 
 function nothingYet(): Html {
   const { isCoParent, archiveMachine } = state.config;
-  if (lacksMoments()) return notHere();
+  const missing = notHere(true);
+  if (missing) return html`<div class="empty">${missing}</div>`;
   return html`<div class="empty">
     <h2>The archive starts here</h2>
     ${
@@ -217,25 +218,5 @@ function nothingYet(): Html {
       <li>what he said in the car, just before he fell asleep</li>
     </ul>
     <button class="button gold" data-do="openComposer">+ Capture the first moment</button>
-  </div>`;
-}
-
-/** The family has moments, and must not read that it has none. */
-function notHere(): Html {
-  return html`<div class="empty">
-    <h2>Your moments aren’t here right now</h2>
-    <p>
-      This ${HOST} couldn’t read them. Nothing was deleted: the damaged file is kept, and your photos and
-      videos are where they were.
-    </p>
-    <p>
-      ${
-        state.config._lostRecords === 'maybe'
-          ? 'Quit Kinhaven and open it again. What is still missing then comes back from your family’s phones and other computers, if you have any connected.'
-          : 'They come back by themselves from your family’s phones and other computers, a few minutes after these are on.'
-      }
-      Your last backup has them too.
-    </p>
-    <button class="button gold" data-do="openComposer">+ Capture a moment</button>
   </div>`;
 }
