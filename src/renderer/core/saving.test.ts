@@ -56,6 +56,13 @@ test('a long list goes in pieces, and the saves asked for meanwhile follow as on
   ]);
 });
 
+test('a few members go in pieces too when they are large', async () => {
+  let pieces = 0;
+  diskTakes = () => !!++pieces;
+  state.people = [1, 2, 3].map((id) => ({ id: `p${id}`, photo: 'x'.repeat(200_000) }));
+  expect([await savePeople(), pieces, kept]).toEqual([true, 2, [['people', 3, 'p3']]]);
+});
+
 test('a refused piece is a failed save, and the next one begins anew', async () => {
   diskTakes = ({ at }) => at < 2;
   const saved = saveEvents();
