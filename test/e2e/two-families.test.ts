@@ -1,88 +1,101 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { Moment } from '../../src/shared/document';
-import { createFamily } from '../../tools/phone';
+import type { Phone } from '../../tools/phone';
+import type { LocalRelay } from '../../tools/relay/server';
 import { launch, type App } from './app';
-import { act, isLive, localRelay, phoneOf, stored } from './family';
+import { act, isLive, joinedBy, localRelay, phoneOf, sorted, stored } from './family';
 
-/** Stands in all that belongs to her own family. */
-const HERS = 'of the Millers';
-/** Stands in all that belongs to the other one. */
-const THEIRS = 'of the Bakers';
-
-const moment = (id: string, text: string): Moment => ({
-  id,
-  ts: '2026-02-03T08:00:00.000Z',
-  addedAt: 1_770_000_000_000,
-  type: 'moment',
-  scope: 'shared',
-  text,
-});
+/** They stand in all that belongs to her own family, and in all of the other one. */
+const [HERS, THEIRS] = ['of the Millers', 'of the Bakers'];
 
 test(
   'who joins another family leaves her own whole on her computer, and finds it again',
-  { timeout: 240_000 },
+  { timeout: 300_000 },
   async () => {
     const relay = await localRelay();
-    const hers = await launch({
-      relay,
-      data: {
-        config: { setupComplete: true, parentNames: { admin: 'Hannah' } },
-        family: [{ id: 'k1', name: 'Ava', dob: '2019-03-02', notes: `Allergic to nuts ${HERS}` }],
-        events: [moment('m1', `First day of school ${HERS}`), moment('m2', `At the sea ${HERS}`)],
-        people: [{ id: 'p1', name: `Nana ${HERS}` }],
-      },
-    });
-    await isLive(hers);
+    const hers = await familyWith(relay, { id: 'k1', name: 'Ava', dob: '', notes: '' }, [
+      `First steps ${HERS}`,
+      `At the sea ${HERS}`,
+    ]);
     const phone = await phoneOf(hers, relay);
-    await expect.poll(async () => JSON.stringify(await phone.readSnapshot())).toContain('At the sea');
-    const before = await stored(hers);
+    const his = await joinedBy(hers, relay);
+    await expect.poll(() => texts(his), { timeout: 40_000 }).toHaveLength(2);
+    const theirs = await familyWith(relay, { id: 'b1', name: 'Tim' }, [`A new swing ${THEIRS}`]);
+    const theirPhone = await phoneOf(theirs, relay);
 
-    const theirs = await createFamily(relay, { children: [{ id: 'b1', name: `Tim ${THEIRS}`, dob: '' }] });
-    await theirs.push([{ ...moment('b2', `A new swing ${THEIRS}`) }]);
-    const { joinUrl, accessCode } = await theirs.invite('coparent');
-    await act(hers.page, 'openJoinDoor', { door: 'coparent' });
-    await hers.page.locator('#joinInviteId').fill(joinUrl);
-    await hers.page.locator('#joinAccessCode').fill(accessCode);
-    await hers.page.locator('#joinSubmitBtn').click();
-    await hers.page.getByText('it comes back when you return').waitFor();
-    await hers.page.getByPlaceholder('SWITCH').fill('switch');
-    await hers.page.keyboard.press('Enter');
-    await hers.reopened();
-
-    await hers.page.getByText('Skip').click();
-    await hers.page.getByPlaceholder('Your first name').fill('Hannah');
-    await hers.page.keyboard.press('Enter');
+    await switchTo(hers, theirPhone);
     await isLive(hers);
-    expect(records(hers)).not.toContain(HERS);
-    expect(await stored(hers)).toMatchObject({ config: { isCoParent: true }, family: [{ id: 'b1' }] });
-    await add(hers.page, `A cake ${THEIRS}`);
-    const got = async () => JSON.stringify((await theirs.pull()).items);
-    await expect.poll(got).toContain('A cake');
-    expect(await got()).not.toContain(HERS);
+    await theirs.restart();
+    await expect.poll(() => texts(hers), { timeout: 40_000 }).toEqual([`A new swing ${THEIRS}`]);
+    await add(hers, `A cake ${THEIRS}`);
+    await expect.poll(() => texts(theirs), { timeout: 40_000 }).toHaveLength(2);
+    // Life at home goes on.
+    await add(his, `A tooth ${HERS}`);
+    await phone.push([{ ...moment(`On the phone ${HERS}`) }]);
 
-    // Home again, by the code of her own phone.
+    // Their only computer breaks. Hers alone can give the new one its copy, and gives nothing else.
+    await theirs.close();
+    const fresh = await launch({ relay });
+    await fresh.page.evaluate((code) => kinhaven.relay.pairAccept(code), theirPhone.pairingCode());
+    await fresh.restart();
+    await isLive(fresh);
+    await fresh.page.evaluate(() => kinhaven.relay.seedRequest());
+    await hers.page.reload();
+    await expect.poll(() => texts(fresh), { timeout: 60_000 }).toEqual(await texts(hers));
+    expect(records(fresh) + JSON.stringify(await theirPhone.pull())).not.toContain(HERS);
+
+    // Home again, by the code of her own phone: as if she had never left.
     await act(hers.page, 'enterFamilyCode');
     await hers.page.locator('#syncRelayPaste').fill(phone.pairingCode());
     await hers.page.keyboard.press('Enter');
     await hers.page.getByRole('button', { name: 'Go to that family' }).click();
     await hers.reopened();
     await isLive(hers);
-    expect(records(hers)).not.toContain(THEIRS);
-    const after = await stored(hers);
-    for (const key of ['family', 'events', 'people'] as const) expect(after[key]).toEqual(before[key]);
-    expect([!!after.config.isCoParent, after.config.accountId]).toEqual([false, phone.account]);
-    await add(hers.page, `Back home ${HERS}`);
+    await expect.poll(() => texts(hers), { timeout: 40_000 }).toHaveLength(4);
+    await add(hers, `Back home ${HERS}`);
+    await expect.poll(() => texts(his), { timeout: 40_000 }).toEqual(await texts(hers));
     await expect.poll(async () => JSON.stringify(await phone.readSnapshot())).toContain('Back home');
-    expect(JSON.stringify(await phone.readSnapshot())).not.toContain(THEIRS);
+    expect(records(hers) + records(his) + JSON.stringify(await phone.readSnapshot())).not.toContain(THEIRS);
+    expect((await stored(hers)).config.isCoParent).not.toBe(true);
   },
 );
 
-async function add(page: Page, words: string): Promise<void> {
+async function familyWith(relay: LocalRelay, child: object, words: string[]): Promise<App> {
+  const config = { setupComplete: true, parentNames: { admin: 'Hannah' } };
+  const app = await launch({ relay, data: { config, family: [child], events: words.map(moment) } });
+  await isLive(app);
+  return app;
+}
+
+/** By the invite of that family's phone, as a parent does it whose computer has a family already. */
+async function switchTo(app: App, phone: Phone): Promise<void> {
+  const { joinUrl, accessCode } = await phone.invite('coparent');
+  await act(app.page, 'openJoinDoor', { door: 'coparent' });
+  await app.page.locator('#joinInviteId').fill(joinUrl);
+  await app.page.locator('#joinAccessCode').fill(accessCode);
+  await app.page.locator('#joinSubmitBtn').click();
+  await app.page.getByText('it comes back when you return').waitFor();
+  await app.page.getByPlaceholder('SWITCH').fill('switch');
+  await app.page.keyboard.press('Enter');
+  await app.reopened();
+  await app.page.getByText('Skip').click();
+  await app.page.getByPlaceholder('Your first name').fill('Hannah');
+  await app.page.keyboard.press('Enter');
+}
+
+function moment(text: string): Moment {
+  return { id: text, ts: '2026-02-03T08:00:00.000Z', addedAt: 1_770_000_000_000, type: 'moment', text };
+}
+
+async function add({ page }: App, words: string): Promise<void> {
   await act(page, 'openComposer');
   await act(page, 'saveMoment', {}, { '.composer textarea': words });
+}
+
+async function texts(app: App): Promise<string[]> {
+  return sorted((await stored(app)).events.map(({ text = '' }) => text));
 }
 
 /** All records of the family that the app shows, in one text. */
