@@ -132,6 +132,16 @@ test('a handover that fails anywhere leaves the family as it was', async () => {
     expect(await ask['relay:flip'](handover)).toMatchObject({ ok: false });
     expect(await phone.readState()).toMatchObject({ flipCancelled: true });
   }
+  // The power goes before this computer has noted how it ended: what the phones can read decides.
+  for (const isOut of [false, true]) {
+    await ask['relay:snapshot-push']({ snapshot: json(isOut ? handover.snapshot : {}) });
+    meta.updateSyncMeta((record) => void (record.flipping = flipAt));
+    expect(await ask['relay:snapshot-read']()).toMatchObject({ ok: true });
+    const { archiveOnly, flipping } = meta._syncMeta();
+    expect([archiveOnly, flipping]).toEqual([isOut || undefined, undefined]);
+  }
+  expect(await ask['relay:flip-undo']()).toEqual({ ok: true });
+
   await phone.writeSnapshot({});
   expect(await ask['relay:flip'](handover)).toMatchObject({
     error: expect.stringContaining('so this PC can’t') as string,

@@ -4,6 +4,7 @@
 import type { relayMailbox } from '../../shared/bridge/relay-mailbox';
 import type { Handlers } from '../../shared/bridge/table';
 import { hostWord, type Host } from '../core/host';
+import type { SyncMeta } from '../sync/sync-meta';
 import type { Binding, Link } from './binding';
 import {
   envelopeIn,
@@ -18,7 +19,7 @@ import {
 } from './push-sealed';
 import type { Received } from './request';
 
-export interface SnapshotOptions extends Pick<Host, 'log' | 'now' | 'platform'> {
+export interface SnapshotOptions extends Pick<Host, 'emit' | 'log' | 'now' | 'platform'> {
   binding: Binding;
 }
 
@@ -34,6 +35,7 @@ const NOT_SAVED = 'This computer couldn’t save that. Check that its disk isn�
 
 export function snapshotChannels({
   binding,
+  emit,
   log,
   now,
   platform,
@@ -61,11 +63,8 @@ export function snapshotChannels({
       throw new Error(NO_PROPER_ANSWER, { cause });
     }
     try {
-      return {
-        ok: true as const,
-        snapshot: unsealed(envelope, familyKey(link)),
-        writtenAt: writtenAt(answer),
-      };
+      const snapshot = unsealed(envelope, familyKey(link));
+      return { ok: true as const, snapshot, writtenAt: writtenAt(answer) };
     } catch {
       // Sealed under another key: no phone of this family reads it either.
       return { ok: true as const, snapshot: null };
@@ -102,10 +101,12 @@ export function snapshotChannels({
       throw new Error(
         `Family document too large to hand over (${state.length} bytes) — tell the developers.`,
       );
-    // Asked before anything leaves: once the phones have taken over, it is too late for a full disk.
-    if (!binding.updateSyncMeta(() => undefined)) throw new Error(NOT_SAVED);
+    // Before anything leaves: once the phones have taken over, it is too late for a full disk or a power cut.
+    if (!binding.updateSyncMeta((meta) => void (meta.flipping = flipAt))) throw new Error(NOT_SAVED);
 
-    accept(await write('state', state), 'Handover document refused');
+    const first = await write('state', state);
+    if (!first.ok) binding.updateSyncMeta(forgetFlipping);
+    accept(first, 'Handover document refused');
     try {
       // Only now: a phone that sees the stamp must find the document.
       const stamped = sealed(snapshot, key);
@@ -114,11 +115,15 @@ export function snapshotChannels({
       const isNoted = binding.updateSyncMeta((meta) => {
         meta.archiveOnly = true;
         meta.flippedAt = flipAt;
+        delete meta.flipping;
       });
       if (!isNoted) throw new Error(NOT_SAVED);
     } catch (error) {
       // The stamped snapshot may be there although this computer goes on as before.
-      await cancel(link).catch((failure: unknown) => log('flip', failure));
+      await cancel(link).then(
+        () => binding.updateSyncMeta(forgetFlipping),
+        (failure: unknown) => log('flip', failure),
+      );
       throw error;
     }
     return { ok: true as const, flippedAt: flipAt };
@@ -131,6 +136,20 @@ export function snapshotChannels({
       log('flip', `${document} PUT done ${answer.status} (${now() - began}ms)`);
       return answer;
     }
+  }
+
+  /** Ends a handover that was cut off: what the phones may have read holds, and nothing else does. */
+  async function endHandover(link: Link, snapshot: Record<string, unknown> | null): Promise<void> {
+    const { flipping } = binding._syncMeta();
+    if (!flipping) return;
+    const isOut = snapshot?.flip === flipping || snapshot?.cp === 1;
+    if (!isOut && !(await cancel(link).catch(() => null))) return;
+    binding.updateSyncMeta((meta) => {
+      forgetFlipping(meta);
+      if (isOut) Object.assign(meta, { archiveOnly: true, flippedAt: flipping });
+    });
+    // The page learns what this computer is now.
+    if (isOut) emit('relay:poke');
   }
 
   async function undo(link: Link) {
@@ -162,7 +181,12 @@ export function snapshotChannels({
   }
 
   return {
-    'relay:snapshot-read': () => linked(binding, currentSnapshot),
+    'relay:snapshot-read': () =>
+      linked(binding, async (link) => {
+        const current = await currentSnapshot(link);
+        await endHandover(link, current.snapshot);
+        return current;
+      }),
     'relay:snapshot-push': ({ snapshot }) =>
       inTurn(async () =>
         binding._isArchiveOnly()
@@ -173,6 +197,10 @@ export function snapshotChannels({
       inTurn(() => linked(binding, (link) => flip(link, statePayload, snapshot, flipAt))),
     'relay:flip-undo': () => inTurn(() => linked(binding, undo)),
   };
+}
+
+function forgetFlipping(meta: SyncMeta): void {
+  delete meta.flipping;
 }
 
 /** It can be large, so it may take its time as long as it moves. */

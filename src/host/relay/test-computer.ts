@@ -35,16 +35,17 @@ export function testClient(
 ) {
   const computer = testComputer({ defaultRelay: relay.url, ...settings }, dir);
   const events: [channel: string, payload?: unknown][] = [];
+  const emit: RelayOptions['emit'] = (...event) => void events.push(event);
   const client = createRelay({
     ...computer,
     ca: relay.certificate,
-    emit: (...event) => void events.push(event),
+    emit,
     print: (text) => void computer.logged.push(text),
     restart: () => void events.push(['restart']),
     ...more,
   });
   onTestFinished(client.socket._closeRelaySocket);
-  return { ...computer, ...client, ask: client.channels, events };
+  return { ...computer, ...client, ask: client.channels, emit, events };
 }
 
 export function writeRecord(dataDir: string, key: string, value: unknown): void {

@@ -38,6 +38,8 @@ export interface SyncMeta {
   archiveOnly?: boolean;
   /** The stamp under which this computer handed the family over to the phones. */
   flippedAt?: string | number;
+  /** The same while it isn't known whether the phones have it. */
+  flipping?: string | number;
   /** The last projection of the phones that the page has taken in. */
   hubSnapTag?: string;
 
