@@ -260,9 +260,11 @@ test('nothing is called verified when the drive gives back something else, or a 
     if (from.endsWith(name)) throw new CopyFailure('from', Object.assign(new Error(), { code: 'EIO' }));
     return copyWhole(from, to);
   };
+  put('inbox/m1.json', '{}');
   for (const [name, verified] of [
     ['a.jpg', true],
     ['events.json', false],
+    ['inbox/m1.json', false],
   ] as const) {
     clock += 1000;
     expect(await made({ drive: { copy: unreadable(name), link } })).toMatchObject({

@@ -283,6 +283,8 @@ function madeBy({ appVersion, now }: Run) {
 }
 
 /** A photo that was moved away long ago is no fault of the backup; a record of the family's own, or a whole folder, is. */
-function isLoss({ rel, isFolder }: UnreadableRow): boolean {
-  return !!isFolder || isRecordFile(rel);
+function isLoss({ rel, isFolder, why }: UnreadableRow): boolean {
+  // The file of an e-mail goes when that is deleted, also while a backup is made.
+  const isMail = rel.startsWith('inbox/') && why !== 'ENOENT';
+  return !!isFolder || isMail || isRecordFile(rel);
 }
