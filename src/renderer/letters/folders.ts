@@ -7,8 +7,9 @@ import { askText } from '../core/small-forms';
 import { lettersFolderId, state } from '../core/state';
 import { stamp } from '../sharing/change';
 import { isShared } from '../sharing/scopes';
-import { deleteLetters, keepLetters, scopeSaid, tellOfItem } from './store';
-import { _lcFolders, _lcItems, foldersWithin, itemsWithin, lettersFolder } from './tree';
+import { toggleScope } from '../sharing/whole-list';
+import { deleteLetters, keepLetters, scopeSaid } from './store';
+import { foldersWithin, itemsWithin, lettersFolder } from './tree';
 
 export async function lcNewFolder(): Promise<void> {
   const name = (await askText('Name this folder', 'e.g. Nan, Birthdays, From school'))?.trim();
@@ -50,22 +51,12 @@ export async function lcDeleteFolder(id: string): Promise<void> {
   await deleteLetters(itemsWithin(folders), [...folders]);
 }
 
-/** Made private it goes on here; what the others have of it stays with them. */
 export async function lcToggleFolderScope(id: string): Promise<void> {
   const folder = lettersFolder(id);
   if (!folder) return;
-  folder.scope = isShared(folder) ? 'private' : 'shared';
-  stamp(folder);
-  await keepLetters({ tell: () => tellWithin(folder), ...scopeSaid(folder.scope, folder.parentId) });
-}
-
-/** While a folder was private nobody heard of what lies in it. */
-function tellWithin(folder: LettersFolder, above = new Set<string>()): void {
-  if (!isShared(folder) || above.has(folder.id)) return;
-  above.add(folder.id);
-  tellOfFolder(folder);
-  for (const item of _lcItems(folder.id)) tellOfItem(item);
-  for (const below of _lcFolders(folder.id)) tellWithin(below, above);
+  const scope = isShared(folder) ? 'private' : 'shared';
+  const tell = () => toggleScope({ domain: 'letters', op: 'folder', folder });
+  await keepLetters({ tell, ...scopeSaid(scope, folder.parentId) });
 }
 
 function tellOfFolder(folder: LettersFolder): void {

@@ -7,8 +7,10 @@ import { _lcFolderPrivate, _lcWireItem, _lid, emitListOp } from '../core/outbox'
 import { state, type Store } from '../core/state';
 import { refresh } from '../core/views';
 import { keepChange, NOT_SAVED, stamp, type Change } from '../sharing/change';
+import { shutAt } from '../sharing/gone';
 import { isShared } from '../sharing/scopes';
 import { privateFromNow } from '../sharing/stays-here';
+import { toggleScope } from '../sharing/whole-list';
 import { choosePhoto } from './photo';
 import { lettersFolder, lettersItem } from './tree';
 
@@ -55,7 +57,8 @@ export async function lcToggleItemScope(id: string): Promise<void> {
   const item = lettersItem(id);
   if (!item) return;
   const scope = isShared(item) ? 'private' : 'shared';
-  await changeLettersItem(item, { scope }, scopeSaid(scope, item.folderId));
+  const tell = () => toggleScope({ domain: 'letters', op: 'item', item });
+  await keepLetters({ tell, ...scopeSaid(scope, item.folderId) });
 }
 
 /** Moves a letter into a folder, or to the top. A card that was made of a moment moves with that. */
@@ -90,7 +93,9 @@ export async function deleteLetters(
       delete items[id];
     }
     for (const folderId of folderIds) {
-      emitListOp({ domain: 'letters', op: 'delFolder', folderId });
+      // Of a private one others may hold letters that were refused here.
+      const again = shutAt(folderId);
+      emitListOp({ domain: 'letters', op: 'delFolder', folderId, ...(again && { again }) });
       delete folders[folderId];
     }
   };

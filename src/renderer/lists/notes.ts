@@ -10,7 +10,7 @@ import { state } from '../core/state';
 import { syncPushSoon } from '../sharing/ask-for-pass';
 import { stamp } from '../sharing/change';
 import { isShared } from '../sharing/scopes';
-import { toggleNoteScope as toggleScope } from '../sharing/whole-list';
+import { toggleScope } from '../sharing/whole-list';
 import { changedInPlace, listsChanged } from './changed';
 
 export async function writeNote(text: string): Promise<void> {
@@ -44,7 +44,7 @@ export async function deleteNote(id: string): Promise<void> {
 export async function toggleNoteScope(id: string): Promise<void> {
   const item = noteById(id);
   if (!item) return;
-  toggleScope(item);
+  toggleScope({ domain: 'notes', op: 'item', item });
   await listsChanged();
 }
 

@@ -8,6 +8,7 @@ import { state } from '../core/state';
 import { heldMoment, isOfFullCopy, timeIn, type About } from './about';
 import { isOfFirstList } from './first-lists';
 import { goneAt } from './gone';
+import { isShared } from './scopes';
 
 type Part = 'item' | 'container' | 'folder' | 'rule';
 
@@ -62,12 +63,25 @@ export function heldInList(op: Fields): Fields | undefined {
   return find(listIn(store, part === 'item' ? 'items' : domain === 'shopping' ? 'cats' : 'lists'), id);
 }
 
-/** The list that the op changes something on, where that is one of its own: a note is, a letter isn't. */
+/** What the op changes something on, and is shared or private as a whole: a list, a note, a letter or the folder that keeps it. */
 export function listOf(op: Fields): Fields | undefined {
   const held = heldInList(op);
+  if (op.domain === 'letters') return keptBy(held ?? recordIn(op)) ?? held;
   if (op.domain === 'notes' || op.op === 'container' || op.op === 'delContainer') return held;
   const { listId, catId = listId } = (op.op === 'item' ? recordIn(op) : held) ?? {};
   return asId(catId) ? heldInList({ ...op, op: 'container', container: { id: catId } }) : undefined;
+}
+
+/** A letter itself, or the nearest folder above it, that is private. */
+function keptBy(letter: Fields | undefined): Fields | undefined {
+  const { folders } = state.lettersCards;
+  let each = letter;
+  for (const above = new Set<Fields>(); each && !above.has(each);) {
+    if (!isShared(each)) return each;
+    above.add(each);
+    each = own(folders, asId(each.folderId ?? each.parentId)) as Fields | undefined;
+  }
+  return undefined;
 }
 
 /** What is on the list that the op deletes. */

@@ -4,7 +4,7 @@
 import { isFromCoParent } from '../../shared/ops-reducer/fold';
 import { asId, isRecord, listIn, mapIn, type Fields } from '../../shared/ops-reducer/foreign';
 import { heldMoment, isHiddenMoment, isOfFullCopy } from './about';
-import { aboutList, listOf } from './about-lists';
+import { aboutList, heldInList, listOf } from './about-lists';
 import { _folderIsLocalOnly, isKeptToAdmin } from './folders';
 import { shutAt } from './gone';
 import { kindOf } from './kinds';
@@ -55,16 +55,16 @@ function allowed(received: Fields, myRole: string): Fields | null {
   }
 }
 
-/** What was put on a list before it was made private is on it all the same. A note goes on here, whoever had deleted it. */
+/** What was put on a list before it was made private is on it all the same. A note or letter goes on here, whoever had deleted it. */
 function isFromBefore(op: Fields): boolean {
-  const isOfList = op.op === 'item' || (op.op === 'del' && op.domain !== 'notes');
+  const isOfList = op.op === 'item' || (op.op === 'del' && !['notes', 'letters'].includes(asId(op.domain)));
   return isOfList && aboutList(op).at <= shutAt(asId(listOf(op)?.id));
 }
 
-/** Whoever changed a note before knew it as a shared one. */
+/** Whoever changed a note or letter before knew it as a shared one. */
 function asPrivate(op: Fields): Fields {
-  const isNote = op.domain === 'notes' && op.op === 'item';
-  return isNote ? { ...op, item: { ...mapIn(op, 'item'), scope: 'private' } } : op;
+  const { scope } = (op.op === 'item' && heldInList(op)) || {};
+  return scope ? { ...op, item: { ...mapIn(op, 'item'), scope } } : op;
 }
 
 /** On his computer: what he has made private, and what the admin says of him in a full copy. */

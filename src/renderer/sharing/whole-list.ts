@@ -1,14 +1,15 @@
-// A list with all that is on it: a wishlist, a folder of recipes, a shopping list. A note is a list by itself.
+// A list with all that is on it: a wishlist, a folder of recipes, a shopping list, a folder of letters. A note and a letter are
+// one by themselves.
 //
 // One that is made private goes on here. The others lose a shopping list or a note, and keep their copy of any other. Once it
 // is shared again the latest word of each thing on it counts, whoever wrote it.
 
-import type { ListChange, NoteItem } from '../../shared/document';
+import type { LettersItem, ListChange } from '../../shared/document';
 import { asId, asTime, isRecord, type Fields } from '../../shared/ops-reducer/foreign';
 import { containersIn } from '../../shared/ops-reducer/shared-records';
-import { emitListOp } from '../core/outbox';
+import { _lcWireItem, emitListOp } from '../core/outbox';
 import { state } from '../core/state';
-import { aboutList, heldInList, itemsOnList, listOf } from './about-lists';
+import { aboutList, heldInList, itemsOnList, listOf, recordIn } from './about-lists';
 import { activeTransport, syncPushSoon } from './ask-for-pass';
 import { deletedBy, goneAt, noteGone, noteShut, shutAt } from './gone';
 import { isDeletion } from './kinds';
@@ -37,27 +38,57 @@ export function deleteWholeList(domain: Domain, id: string): void {
 export function toggleListScope(domain: Domain, id: string): string | undefined {
   const container = containersIn(state.lists[domain]).find((list) => list.id === id);
   if (!container) return undefined;
-  const items = itemsOnList({ domain, containerId: id });
-  container.scope = isShared(container) ? 'private' : 'shared';
-  if (isShared(container)) {
-    emitListOp({ domain, op: 'container', container, again: shutAt(id) || 1 });
-    for (const item of items) tellOfItem({ domain, op: 'item', item });
-    return undefined;
+  toggleScope({ domain, op: 'container', container });
+  return isShared(container) || domain === 'shopping' ? undefined : `🔒 ${privateFromNow()}`;
+}
+
+/** The same for a note, a letter or a folder of letters too, each in the change that tells of it. */
+export function toggleScope(told: ListChange): void {
+  const op = told as object as Fields;
+  const record = recordIn(op)!;
+  const id = asId(record.id);
+  const inside = whatIsOn(op);
+  record.scope = isShared(record) ? 'private' : 'shared';
+  if (!isShared(record)) {
+    const at = shut(id, [op, ...inside].map(recordIn));
+    if (op.domain === 'notes') emitListOp({ domain: 'notes', op: 'del', itemId: id }, at);
+    if (op.domain === 'shopping') emitListOp({ domain: 'shopping', op: 'delContainer', containerId: id }, at);
+    return;
   }
-  const at = shut(id, items);
-  if (domain !== 'shopping') return `🔒 ${privateFromNow()}`;
-  emitListOp({ domain, op: 'delContainer', containerId: id }, at);
-  return undefined;
+  const again = shutAt(id) || 1;
+  if (op.op === 'item') return tellAsWritten({ ...op, again });
+  // With a new time: somebody may have deleted an own copy meanwhile.
+  emitListOp({ ...told, again });
+  for (const each of inside) tellInside(each, again);
 }
 
-export function toggleNoteScope(note: NoteItem): void {
-  note.scope = isShared(note) ? 'private' : 'shared';
-  if (isShared(note)) tellOfItem({ domain: 'notes', op: 'item', item: note, again: shutAt(note.id) || 1 });
-  else emitListOp({ domain: 'notes', op: 'del', itemId: note.id }, shut(note.id, [note]));
+function tellInside(op: Fields, again: number): void {
+  if (op.op === 'item') return tellAsWritten(op);
+  if (!isShared(recordIn(op)!)) return;
+  tellAsWritten({ ...op, again });
+  for (const each of whatIsOn(op)) tellInside(each, again);
 }
 
-function shut(id: string, changed: readonly { updatedAt?: unknown }[]): number {
-  const at = changeTime(...changed.map(({ updatedAt }) => updatedAt));
+/** Of a list its items, of a folder of letters what lies in it: each in the change that tells of it. */
+function whatIsOn(op: Fields): Fields[] {
+  const { domain } = op;
+  const id = op.op === 'item' ? '' : asId(recordIn(op)?.id) || deletedBy(op);
+  if (!id) return [];
+  if (domain !== 'letters')
+    return itemsOnList({ domain, containerId: id }).map((item) => ({ domain, op: 'item', item }));
+  const { items, folders } = state.lettersCards;
+  return [
+    ...Object.values(items)
+      .filter(({ folderId }) => folderId === id)
+      .map((item) => ({ domain, op: 'item', item })),
+    ...Object.values(folders)
+      .filter(({ parentId }) => parentId === id)
+      .map((folder) => ({ domain, op: 'folder', folder })),
+  ];
+}
+
+function shut(id: string, changed: readonly (Fields | undefined)[]): number {
+  const at = changeTime(...changed.map((each) => each?.updatedAt));
   noteShut(id, at);
   settingsChanged();
   return at;
@@ -65,7 +96,7 @@ function shut(id: string, changed: readonly { updatedAt?: unknown }[]): number {
 
 /** Somebody deleted an own copy of what goes on here in private. Once it is shared again it is later than that. */
 export function noteRefusedDeletion(op: Fields): boolean {
-  if (op.kind !== 'list-op' || !isDeletion(op) || op.domain === 'letters') return false;
+  if (op.kind !== 'list-op' || !isDeletion(op)) return false;
   const { at, isHidden } = aboutList(op);
   if (!isHidden || !Number.isFinite(at)) return false;
   const id = deletedBy(op);
@@ -94,37 +125,36 @@ export function asWrittenSince(op: Fields): Fields {
 export function tellBack(op: Fields): void {
   if (op.kind !== 'list-op') return;
   const { domain, writtenAt } = op;
-  const lacked = writtenAt ? [heldInList(op)!] : writtenInVain(op);
-  for (const item of lacked) tellOfItem({ domain, op: 'item', item, ...(!!writtenAt && { writtenAt }) });
+  const lacked = writtenAt ? [{ domain, op: 'item', item: heldInList(op)!, writtenAt }] : writtenInVain(op);
+  lacked.forEach(tellAsWritten);
   if (lacked.length) syncPushSoon();
 }
 
-/** What was written here about a list or note while it was kept from this computer. */
+/** What was written here about a list, a note or a letter while that was kept from this computer. */
 function writtenInVain(op: Fields): Fields[] {
-  const held = heldInList(op);
   // A shared folder has all of it, and brings the same changes at each pass.
-  if (!op.again || !held || activeTransport() === 'folder') return [];
-  const isList = op.op === 'container';
-  const since = isList ? asTime(op.again) : aboutList(op).at;
-  const items = isList ? itemsOnList({ domain: op.domain, containerId: held.id }) : [held];
-  return items.filter(({ updatedAt }) => asTime(updatedAt) > since);
+  if (!op.again || activeTransport() === 'folder') return [];
+  const isItem = op.op === 'item';
+  const since = isItem ? aboutList(op).at : asTime(op.again);
+  const item = isItem && heldInList(op);
+  const here = item ? [{ domain: op.domain, op: 'item', item }] : whatIsOn(op);
+  return here.filter((each) => asTime(recordIn(each)!.updatedAt) > since);
 }
 
-/** Tells of what is on a list as it was written last, yet later than the deletion that others heard of. */
-function tellOfItem(op: Fields): void {
-  const item = op.item as Fields;
-  const updatedAt = Math.max(
-    asTime(item.updatedAt),
-    shutAt(asId(listOf(op)?.id)) + 1,
-    goneAt(asId(item.id)) + 1,
-  );
-  const told = { writtenAt: writtenAt(item), ...op };
-  item.updatedAt = updatedAt;
-  emitListOp(told as object as ListChange, updatedAt);
+/** Tells of something as it was written last, yet later than the deletion that others heard of. */
+function tellAsWritten(op: Fields): void {
+  const record = recordIn(op)!;
+  const deletedAt = Math.max(shutAt(asId(listOf(op)?.id)), goneAt(asId(record.id)));
+  const updatedAt = Math.max(asTime(record.updatedAt), deletedAt + 1);
+  const told = { writtenAt: writtenAt(record), ...op };
+  record.updatedAt = updatedAt;
+  const isLetter = op.domain === 'letters' && op.op === 'item';
+  const wire = isLetter && { item: _lcWireItem(record as object as LettersItem) };
+  emitListOp({ ...told, ...wire } as object as ListChange, updatedAt);
 }
 
-/** When the words of an item were written, which may have been told as later ones. */
+/** When the words of a record were written, which may have been told as later ones. */
 function writtenAt({ id, updatedAt }: Fields): number {
-  const told = state.listOps.findLast((op) => 'item' in op && op.item.id === id) as Fields | undefined;
+  const told = (state.listOps as object[] as Fields[]).findLast((op) => recordIn(op)?.id === id);
   return asTime(told?.ts === updatedAt && told?.writtenAt) || asTime(updatedAt);
 }

@@ -211,8 +211,8 @@ export function deedsOn(page: Page, name: string, upTo: Draw): Deed[][] {
     () => drawer && letters({ op: 'folder', folder: stamp(Object.assign(drawer, { name })) }),
     () => {
       if (!drawer) return;
-      letters({ op: 'delFolder', folderId: drawer.id });
-      delete state.lettersCards.folders[drawer.id];
+      const within = Object.values(state.lettersCards.items).filter(({ folderId }) => folderId === drawer.id);
+      return page.letters.deleteLetters(within, [drawer.id]);
     },
     () => {
       const item = stamp({ id: `lc-letter-${name}`, text: name, folderId: drawer?.id ?? null });

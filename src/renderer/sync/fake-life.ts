@@ -1,0 +1,210 @@
+// Random histories of a family: what its computers and her phone do, when each hears of it, and what all of them end with.
+
+import { vi } from 'vitest';
+import { randomFrom } from '../../../tools/sample-photos';
+import { CHILD_FIELDS, SHARED_LISTS } from '../../shared/ops-reducer/shared-records';
+import { deedsOfPhone, deedsOn, LISTS, type Deed, type Draw } from './fake-deeds';
+import type { Witness } from './fake-words';
+import { phoneThatHeard, stampOf, type Op, type Page } from './fake-family';
+
+/** More by hand: `KH_HISTORIES=5000 npx vitest run src/renderer/sync/histories.test.ts`; `KH_SEED` begins elsewhere. */
+export const HISTORIES = Number(process.env['KH_HISTORIES'] ?? 300);
+export const FIRST = Number(process.env['KH_SEED'] ?? 1);
+export const STEPS = 60;
+export const START = Date.UTC(2026, 4, 20, 10);
+
+/** What differs though two tell the same. */
+const SAID_ANYWAY = new Set(['from', 'owner', '_role', '_at', '_sentAt', 'again', 'writtenAt']);
+
+export interface Life {
+  steps?: number;
+  /** The last of the computers is off from this step on. */
+  offFrom?: number;
+  /** What is done beside the deeds of every day. */
+  more?: (page: Page, upTo: Draw) => Deed[][];
+  /** Sees what each deed changes. */
+  witness?: Witness;
+  /** Sees what leaves a computer. */
+  sent?: (page: Page, ops: readonly Op[]) => void;
+  /** Before all that is on its way arrives. */
+  end?: (page: Page) => unknown;
+}
+
+/** Answers all that was sent. */
+export async function live(seed: number, all: readonly Page[], life: Life = {}): Promise<Op[]> {
+  const { steps = STEPS, offFrom = Infinity, more, witness, sent, end } = life;
+  let pages = all;
+  const random = randomFrom(seed);
+  const upTo = (limit: number) => Math.floor(random() * limit);
+  vi.spyOn(Math, 'random').mockImplementation(randomFrom(seed + 0.5));
+  const heard: Op[] = [];
+  const waiting = new Map(pages.map((page) => [page, [] as Op[]]));
+  const pace = random();
+  let now = START;
+
+  const send = (ops: Op[], from?: Page): void => {
+    heard.push(...ops.map((op) => ({ ...op, from: from && all.indexOf(from) })));
+    if (from) sent?.(from, ops);
+    for (const page of pages) if (page !== from) waiting.get(page)!.push(...ops);
+  };
+  const deliver = async (page: Page, isGoingOn: () => boolean): Promise<void> => {
+    const ops = waiting.get(page)!;
+    while (ops.length && isGoingOn()) {
+      const [op] = ops.splice(upTo(ops.length), 1);
+      page.use(now);
+      await page.take(op!);
+      if (random() < 0.1) ops.push(op!);
+    }
+  };
+  const act = async (page: Page, name: string): Promise<void> => {
+    page.use(now);
+    const areas = more && !upTo(4) ? more(page, upTo) : deedsOn(page, name, upTo);
+    // Most of a history is about one thing, so that both change the same.
+    const deeds = areas[random() < 0.7 ? seed % areas.length : upTo(areas.length)]!;
+    witness?.before(page);
+    await deeds[upTo(deeds.length)]?.();
+    witness?.after(page, name);
+    if (random() < 0.6) send(page.leaving(), page);
+  };
+  const actOnPhone = (step: number): void => {
+    const ts = Math.max(now, ...heard.map(stampOf)) + 1 + upTo(99);
+    const deeds = deedsOfPhone(phoneThatHeard(heard), `${seed}.${step}`, ts, upTo);
+    const op = deeds[upTo(deeds.length)]!() as Op | undefined;
+    if (!op) return;
+    const told = { id: `phone ${step}`, ...(op.kind && { ts }), ...op, _role: 'admin' };
+    witness?.ofPhone(told);
+    send([told]);
+  };
+
+  for (const page of pages) page.begin();
+  for (let step = 0; step < steps; step++) {
+    if (step === offFrom) {
+      send(pages.at(-1)!.leaving(), pages.at(-1));
+      pages = pages.slice(0, -1);
+    }
+    now += 1 + upTo(random() < 0.2 ? 60_000 : 3_000);
+    if (upTo(5)) await act(pages[upTo(pages.length)]!, `${seed}.${step}`);
+    else actOnPhone(step);
+    for (const page of pages) await deliver(page, () => random() < pace);
+  }
+  for (const page of end ? pages : []) {
+    page.use((now += 1000));
+    await end!(page);
+  }
+  // What arrives can be answered, as for a list that was changed here later than it was deleted there.
+  for (let round = 0; round < 5; round++) {
+    for (const page of pages) {
+      page.use((now += 1000));
+      send(page.leaving(), page);
+    }
+    for (const page of pages) await deliver(page, () => true);
+  }
+  return heard;
+}
+
+export function drawFrom(seed: number): Draw {
+  const random = randomFrom(seed);
+  return (limit) => Math.floor(random() * limit);
+}
+
+/** Of two changes to one thing in the same millisecond a phone keeps the one that arrives last. */
+export function isTied(heard: readonly Op[]): boolean {
+  const changes = new Map<string, { from: unknown; said: string }>();
+  return heard.some((op) => {
+    const record =
+      op['item'] ?? op['container'] ?? op['folder'] ?? op['rule'] ?? op['person'] ?? op['child'] ?? op;
+    const { eventId, itemId, containerId, folderId, email, id } = record;
+    const at = op['person']?.updatedAt ?? stampOf(op);
+    const change = `${at} ${eventId ?? itemId ?? containerId ?? folderId ?? email ?? id}`;
+    const { from } = op;
+    const said = JSON.stringify(op, (name, value) =>
+      name && !SAID_ANYWAY.has(name) ? value : name ? undefined : { ...value, id: '' },
+    );
+    const first = changes.get(change) ?? { from, said };
+    changes.set(change, first);
+    // Two may tell the same.
+    return at > 0 && first.from !== from && first.said !== said;
+  });
+}
+
+/** What the family sees of a document. */
+export function seen(document: Op): Op {
+  const { config, events, family, people, lists = {}, lettersCards = {}, memory = {}, calendar } = document;
+  const folders: Op[] = (config.folders ?? []).filter(({ isSystem }: Op) => !isSystem);
+  const homes = new Set([...folders.map(({ id }) => id), 'health', 'gallery', 'letters', 'timeline']);
+  const by = (records: Op[], ...fields: string[]) =>
+    Object.fromEntries(
+      records
+        .toSorted((a, b) => (a.id < b.id ? -1 : 1))
+        .map((record) => [record.id, fields.map((field) => record[field] || null).join(' | ')]),
+    );
+  const ofLists = LISTS.map((domain) => {
+    const { lists: containers, cats, items = [] } = lists[domain] ?? {};
+    const named: Op[] = containers ?? cats ?? [];
+    const isThere = ({ listId, catId }: Op) =>
+      !SHARED_LISTS[domain].containers || named.some(({ id }) => id === (listId ?? catId));
+    return [by(named, 'name'), by(items.filter(isThere), 'text', 'done')];
+  });
+  const records = events.filter(({ type }: Op) => type === 'health-record');
+  const cards: Op[] = Object.values(lettersCards.items ?? {});
+  return {
+    // Phones make no cards of moments, and get a health record of a computer's once.
+    ofComputers: [
+      by(records, 'title', 'severity'),
+      by(
+        cards.filter(({ id }) => !/^lc-(letter-|h)/.test(id)),
+        'text',
+      ),
+    ],
+    moments: by(
+      events.map((each: Op) => ({ ...each, home: homes.has(each.folderId) && each.folderId })),
+      'text',
+      'newsletterExclude',
+      'newsletterPublished',
+      'home',
+      'kidId',
+      'type',
+    ),
+    folders: by(folders, 'name', 'icon'),
+    visible: folders
+      .filter(({ id }) => config.folderVisibility?.[id]?.visibility !== 'family')
+      .map(({ id }) => id),
+    names: [
+      config.parentNames?.admin || '',
+      config.parentNames?.coparent || '',
+      config.familyName,
+      config.holidayRegion,
+    ],
+    healthShare: config.healthShare,
+    mail: mailIn(config.emailTriage ?? {}),
+    family: by(family, ...CHILD_FIELDS),
+    people: by(
+      // For an address that it doesn't know each device makes a contact of its own.
+      people.filter(({ id }: Op) => id.startsWith('p ')),
+      'name',
+      'mobile',
+      'canReceive',
+    ),
+    lists: ofLists,
+    letters: [
+      by(
+        cards.filter(({ id }) => id.startsWith('lc-letter-')),
+        'text',
+      ),
+      by(Object.values(lettersCards.folders ?? {}), 'name'),
+    ],
+    rules: by(
+      Object.values(memory.senderRules ?? {}).map((rule: any) => ({ id: rule.email, ...rule })),
+      'folderName',
+    ),
+    calendar: by(calendar.events ?? [], 'title'),
+  };
+}
+
+function mailIn(triage: Op): Op {
+  const mail = Object.entries(triage).map(([id, { f, d, r = {} }]) => [
+    id,
+    [f?.n, !!d, !!r.admin, !!r.coparent],
+  ]);
+  return Object.fromEntries(mail);
+}
