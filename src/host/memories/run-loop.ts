@@ -19,7 +19,7 @@ import type { Passing, PauseReason } from './pass-tools';
 import type { SnapRun } from './records';
 import { createReporting, type ReportingOptions, type Reports } from './reporting';
 import { createStayingAwake, type Rest } from './staying-awake';
-import { isLeft } from './stream/stream-flush';
+import { isExportGone, isLeft } from './stream/stream-flush';
 import { _srStreamPass } from './stream/stream-pass';
 import { isDiskFull } from './upload-failure';
 
@@ -255,7 +255,9 @@ export function createRunLoop(options: RunLoopOptions): RunLoop {
         const isCutOff = run.state === 'interrupted' && (run.mode === 'stream' || canGoOn(run));
         // What waited for a part that nobody will fetch any more.
         const isOwed =
-          run.state === 'needs-click' && run.mode === 'stream' && run.rows && isLeft(engine, run);
+          run.state === 'needs-click' &&
+          run.mode === 'stream' &&
+          (run.rows ? isLeft(engine, run) : isExportGone(engine, run));
         const hasOwed = isOwed && run.items.some(({ st }) => st === 'media');
         if (run.state === 'running' || isCutOff || isRested || hasOwed) answers.push(await _srRun(run.runId));
       }

@@ -9,7 +9,7 @@ import { _srAutoFinishReady } from './auto-finish';
 import { isAllTried } from './in-vain';
 import type { Pass } from './pass-state';
 import { memoryKey } from './pass-items';
-import { _srStreamFlush } from './stream-flush';
+import { _srStreamFlush, isExportGone } from './stream-flush';
 
 /** `posting`: its moments wait while the relay is busy, and go out once. */
 export async function endPass(pass: Pass, posting: Passing): Promise<void> {
@@ -29,12 +29,11 @@ export async function endPass(pass: Pass, posting: Passing): Promise<void> {
     );
   const autoFinish = !stop && run.windowOpen ? _srAutoFinishReady(run) : null;
   if (autoFinish) {
-    // An export without a list of its memories still has their files' times.
-    _srWrite(run, {
-      r: { windowOpen: false, autoFinishedAt: now(), autoFinish, ...(!run.rows && { rows: [] }) },
-    });
+    _srWrite(run, { r: { windowOpen: false, autoFinishedAt: now(), autoFinish } });
     _srLog(`auto-finish (${autoFinish}): ${run.parts.filter(isStreamPart).length} parts done`);
   }
+  // The list with the dates won't come any more. The files' own are better than never to arrive.
+  if (!run.rows && (autoFinish || isExportGone(passing, run))) _srWrite(run, { r: { rows: [] } });
   if (!stop || stop === 'paused' || stop === 'no-disk-space') {
     const refused = await _srStreamFlush(posting, run, {
       final: !run.windowOpen || isAllTried(run),

@@ -60,11 +60,15 @@ function lastRead({ parts, items }: SnapRun): Set<SnapItem> {
 }
 
 /** A parent has ended the run, or hasn't come back for so long that its export is gone. */
-export function isLeft(
+export function isLeft(options: Pick<Passing, 'tuning' | 'now'>, run: SnapRun): boolean {
+  return Boolean(run.signInEndedAt) || isExportGone(options, run);
+}
+
+export function isExportGone(
   { tuning, now }: Pick<Passing, 'tuning' | 'now'>,
-  { signInEndedAt, createdAt }: SnapRun,
+  { createdAt }: SnapRun,
 ): boolean {
-  return Boolean(signInEndedAt) || now() - createdAt >= tuning.SR_SIGNIN_MAX_MS;
+  return now() - createdAt >= tuning.SR_SIGNIN_MAX_MS;
 }
 
 /** Gives every memory its time anew, now that more of them are known; not those that the family has. */

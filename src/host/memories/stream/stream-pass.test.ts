@@ -163,17 +163,21 @@ test('while nothing gets through to the family the run says so, and then goes on
   expect(await mac.until('done')).toMatchObject({ cutOff: false, counts: { sent: 6 } });
 });
 
-test('what waits for a part that nobody comes back for arrives in the end', async () => {
+test.each([
+  ['a part', 2, { sent: 7, media: 1 }],
+  ['the part with the dates', 1, { sent: 0, media: 8 }],
+])('what waits for %s that nobody comes back for arrives in the end', async (_, lost, counts) => {
   const whole = await testExport({ photos: 12, parts: 3, overlayEach: 100 });
   const { mac, service, options } = await scene(whole);
   mac.parent.isThere = false;
-  service.next(2, { status: 404 }, 100);
+  service.next(lost, { status: 404 }, Infinity);
   clickAll(mac, whole);
   const done = async () => (await mac.status()).queue!.map(({ st }) => st);
-  await expect.poll(done, { timeout: 20_000 }).toEqual(['done', 'needs-click', 'done']);
+  const ends = whole.parts.map((_part, at) => (at + 1 === lost ? 'needs-click' : 'done'));
+  await expect.poll(done, { timeout: 20_000 }).toEqual(ends);
   const next = await startComputer(options, mac.switchOff());
   await next.channels['snap:run-resume']();
-  expect(await next.status()).toMatchObject({ state: 'needs-click', counts: { sent: 7, media: 1 } });
+  expect(await next.status()).toMatchObject({ state: 'needs-click', counts });
 
   const env = { KINHAVEN_SNAP_SIGNIN_MAX_MS: '1' };
   const weeksLater = await startComputer({ ...options, env }, next.switchOff());
