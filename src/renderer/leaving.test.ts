@@ -3,6 +3,7 @@ import { expect, test, vi } from 'vitest';
 import { areas, type Kinhaven } from '../shared/bridge/index';
 import type { Moment, Newsletter } from '../shared/document';
 import type { Leaving } from '../shared/leaving';
+import { answerQuestions } from './core/fake-answers';
 import { fakeBridge } from './core/fake-bridge';
 import { ensureLettersCards, ensureLists, ensureMemory, state } from './core/state';
 import { _sync } from './core/sync-state';
@@ -106,7 +107,7 @@ function textOf(sent: unknown): string {
 
 /** All five could go once. Then one of each kind was hidden or deleted, as a parent does it. */
 async function family() {
-  vi.stubGlobal('confirm', () => true);
+  answerQuestions(() => true);
   vi.stubGlobal('alert', () => undefined);
   document.body.innerHTML = '<i id="toast"></i>';
   const ok = { ok: true } as const;

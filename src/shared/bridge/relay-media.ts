@@ -12,6 +12,8 @@ export interface PublishEntry {
   video?: boolean;
   /** Absent: the relay keeps the stamp that it has. */
   priv?: VisibilityDeclaration;
+  /** Of its moment. Others are sent for minutes before it, and the host asks once more whether the folder still lets it go. */
+  folderId?: string | null | undefined;
 }
 
 export interface Withdrawn {

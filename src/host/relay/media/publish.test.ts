@@ -4,6 +4,7 @@ import { expect, test } from 'vitest';
 import { joinFamily, pairPhone } from '../../../../tools/phone';
 import type { PublishEntry } from '../../../shared/bridge/relay-media';
 import { MEDIA_CHUNK } from '../../../shared/media-objects';
+import { writeRecord } from '../test-computer';
 import { phone, relay } from '../test-relay';
 import { mediaComputer, underWay } from './test-media';
 import { _putObject } from './upload';
@@ -125,6 +126,22 @@ test('a pass that starts while a clip is still on its way doesn’t send it agai
   );
   const second = await ask['relay:media-sync']({ ...nothing, desired: [clip, fresh] });
   expect([second, await end]).toMatchObject([{ done: ['m1'] }, { done: ['clip'] }]);
+});
+
+test('a folder that is kept to this computer while others are on their way stays', async () => {
+  const { ask, photo, dataDir } = await mediaComputer(relay, phone);
+  const desired = ['m1', 'm2', 'm3', 'm4'].map((eventId) => ({
+    eventId,
+    path: photo(eventId),
+    folderId: eventId === 'm2' ? 'f1' : null,
+  }));
+  relay.next('PUT /v1/media/m1/0', { delay: 100 });
+  const { end } = await underWay(relay, '/v1/media/m1/0', () =>
+    ask['relay:media-sync']({ ...nothing, desired }),
+  );
+  writeRecord(dataDir, 'config', { folderReach: { f1: 'local' }, deletedMoments: { m3: 1 } });
+  expect(await end).toMatchObject({ done: ['m1', 'm4'], failed: [] });
+  expect(await listed()).toEqual(['m1', 'm4']);
 });
 
 test('a clip that changes on its way is published by a later pass, and whole', async () => {

@@ -4,15 +4,18 @@
 import { access, constants, stat } from 'node:fs/promises';
 import type { PublishEntry, relayMedia, Withdrawn } from '../../../shared/bridge/relay-media';
 import type { Handlers } from '../../../shared/bridge/table';
-import { mediaKey, type MediaEntry } from '../../../shared/media-objects';
+import { isDeleted, mayLeave } from '../../../shared/leaving';
+import { mediaBaseId, mediaKey, type MediaEntry } from '../../../shared/media-objects';
 import type { Result } from '../../../shared/result';
 import type { Places } from '../../archive/places';
+import type { Host } from '../../core/host';
+import { readHousehold } from '../../core/household';
 import type { Binding } from '../binding';
 import { answering } from '../failure';
 import { AccountLeft, mediaAsk, type ArchiveRelayCtx, type MediaAsk, type MediaContext } from './context';
 import { _putObject, deleteObject, mimeOf, putThumb, UnreadableFile, visibility } from './upload';
 
-export interface PublishingOptions {
+export interface PublishingOptions extends Pick<Host, 'dataDir'> {
   binding: Binding;
   archive: Pick<Places, 'insideData'>;
   _archiveRelayCtx: ArchiveRelayCtx;
@@ -32,7 +35,7 @@ const BUDGET = 500 * 1024 * 1024;
 const ARCHIVE_ONLY = { ok: false, error: 'archive-only device' } as const;
 
 export function publishingChannels(options: PublishingOptions): Pick<Handlers<typeof relayMedia>, Answered> {
-  const { binding, archive, _archiveRelayCtx, budget = BUDGET } = options;
+  const { binding, archive, dataDir, _archiveRelayCtx, budget = BUDGET } = options;
 
   /** The length of a file that may be sent; 0 for any other. */
   async function sizeOf(path: unknown): Promise<number> {
@@ -47,6 +50,16 @@ export function publishingChannels(options: PublishingOptions): Pick<Handlers<ty
     }
   }
 
+  /** By now: a parent may have deleted the moment, or kept its folder to this computer, while the files before it went. */
+  function isKeptBy(eventId: string, folderId: PublishEntry['folderId']): boolean {
+    const id = mediaBaseId(eventId);
+    const household = readHousehold(dataDir);
+    return (
+      isDeleted(id, household.config) ||
+      !mayLeave({ id, folderId: folderId ?? null }, 'own devices', household)
+    );
+  }
+
   async function publish(
     ctx: MediaContext,
     entries: readonly PublishEntry[],
@@ -54,7 +67,7 @@ export function publishingChannels(options: PublishingOptions): Pick<Handlers<ty
   ): Promise<{ done: string[]; failed: string[] }> {
     const [done, failed]: string[][] = [[], []];
     let used = 0;
-    for (const { eventId, path, video, priv } of entries) {
+    for (const { eventId, path, video, priv, folderId } of entries) {
       if (used >= budget) break;
       const size = await sizeOf(path);
       const isThere = published.has(eventId);
@@ -66,6 +79,7 @@ export function publishingChannels(options: PublishingOptions): Pick<Handlers<ty
       // Another pass may be sending it.
       if (isThere || ctx.isBusy(eventId)) continue;
       if (used > budget) break;
+      if (isKeptBy(eventId, folderId)) continue;
       try {
         await _putObject(ctx, eventId, { path }, mimeOf(path, video), visibility(priv));
         done!.push(eventId);

@@ -35,7 +35,7 @@ export function originalsOf(
   const entry = (eventId: string, field: Moment['photo'], isClip = false): PublishEntry | null => {
     const path = fileIn(field);
     const isFullSize = path && !keyOfFile(path, id, ledger).endsWith('-px');
-    return isFullSize ? { eventId, path, video: isClip } : null;
+    return isFullSize ? { eventId, path, video: isClip, folderId: moment.folderId } : null;
   };
   if (video) return { original: entry(id, video, true), edit: null };
   // The photo is a picture from the clip.
