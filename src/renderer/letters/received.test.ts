@@ -16,7 +16,13 @@ const file = '/a.jpg';
 test.each<[string, Partial<LettersItem> | null, Partial<LettersItem>, Partial<LettersItem>]>([
   ['new, picked there', null, { photoChosen: hers }, { photo: '', photoChosen: hers }],
   ['new words there', { photo: file, photoChosen: hers }, { photo: '', photoChosen: hers }, { photo: file }],
-  ['another one there', { photo: file, photoChosen: hers }, { photoChosen: { at: 6 } }, { photo: '' }],
+  [
+    'another one there',
+    { photo: file, photoChosen: hers },
+    { photoChosen: { ...his, at: 6 } },
+    { photo: file, photoChosen: { ...his, at: 6 } },
+  ],
+  ['taken out there', { photo: file, photoChosen: hers }, { photoChosen: { at: 6 } }, { photo: '' }],
   ['an older one there', { photo: file, photoChosen: hers }, { photoChosen: { at: 4 } }, { photo: file }],
   ['there still a phone’s', { photo: file, photoChosen: hers }, { photo: 1 }, { photo: file }],
   ['a phone’s, and here already', { photo: file }, { photo: 1 }, { photo: file }],

@@ -7,8 +7,8 @@ import { state } from '../core/state';
 import { lettersItem } from './tree';
 
 /**
- * A letter from another device names no file that counts here. The one that this computer has stays until a parent chooses
- * another elsewhere, or takes it out.
+ * A letter from another device names no file that counts here. The one that this computer has stays until another one comes,
+ * or a parent takes it out.
  */
 export function withOwnPhoto(op: Fields): Fields {
   if (op.domain !== 'letters' || !isRecord(op.item)) return op;
@@ -16,7 +16,9 @@ export function withOwnPhoto(op: Fields): Fields {
   if (item._photoRef || isInline(item.photo)) return op;
   const { photo, photoChosen } = lettersItem(asId(item.id)) ?? {};
   const { photoChosen: chosen } = item;
-  if (asTime(chosen?.at) > asTime(photoChosen?.at)) return { ...op, item: { ...item, photo: '' } };
+  // One that was picked elsewhere stays there: the older one from here is shown, unless it was taken out.
+  if (asTime(chosen?.at) > asTime(photoChosen?.at))
+    return { ...op, item: { ...item, photo: (chosen?.by && photo) || '' } };
   // A phone took it out, unless the co-parent picked it: phones are never shown that one.
   if (!chosen && item.photo === '' && photoChosen?.by !== 'coparent') return op;
   if (photoChosen) return { ...op, item: { ...item, photo: photo || '', photoChosen } };
