@@ -158,7 +158,9 @@ export function aboutContact(op: Fields): About {
 export function aboutSubscriber(op: Fields): About {
   const email = asId(op.email).toLowerCase();
   const person = state.people.find((each) => each.email?.toLowerCase() === email);
-  return { at: timeIn(op, op.ts), changedAt: asTime(person?.updatedAt) };
+  // Of a switch and a change of the contact in the same millisecond the switch counts.
+  const changedAt = Math.max(asTime(person?._at?.['canReceive']), asTime(person?.updatedAt) - 1);
+  return { at: timeIn(op, op.ts), changedAt };
 }
 
 export function aboutEvent(op: Fields): About {

@@ -461,9 +461,12 @@ test('a caption from a clock that is a day ahead silences nobody, and is correct
   expect(texts()).toEqual(['Second']);
 });
 
-test('a contact keeps what was changed before a phone turned the newsletter on, in either order', async () => {
+test.each([
+  ['before', 6],
+  ['in the same millisecond as', 7],
+])('a contact keeps what was changed %s a phone turned the newsletter on, in either order', async (_, ts) => {
   const person = { id: 'nan', name: 'Nan', email: 'nan@mail.example', canReceive: false };
-  const edit = { kind: 'people-op', id: 'p2', ts: 6, person: { ...person, mobile: '1', updatedAt: 6 } };
+  const edit = { kind: 'people-op', id: 'p2', ts, person: { ...person, mobile: '1', updatedAt: ts } };
   const turnOn = { kind: 'people-nl-op', id: 'nl', ts: 7, email: 'Nan@mail.example', subscribed: true };
   for (const ops of [
     [edit, turnOn],

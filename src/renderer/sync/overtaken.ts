@@ -215,14 +215,14 @@ function subscription(op: Fields): () => void {
     };
   if (!person || _deleted) return nothing;
   if (!isSwitch) person.id = asId(id);
-  const { at, changedAt = 0 } = isSwitch ? aboutSubscriber(op) : aboutContact(op);
-  const rest = person._at?.['rest'] ?? changedAt;
+  const { at } = isSwitch ? aboutSubscriber(op) : aboutContact(op);
+  const rest = person._at?.['rest'] ?? asTime(person.updatedAt);
   if (isSwitch) return () => void (person._at = { rest, canReceive: at });
   const { canReceive } = person;
   const switchedAt = asTime(person._at?.['canReceive']);
-  person.updatedAt = changedAt;
+  person.updatedAt = rest;
   delete person._at;
-  if (switchedAt <= at) return nothing;
+  if (switchedAt < at) return nothing;
   return () =>
     void Object.assign(person, {
       canReceive,
