@@ -24,18 +24,27 @@ import { maybeSeedCoParents } from './sync/seeding';
 import { runFlip } from './sync/snapshot/flip';
 import { snapshotStep } from './sync/snapshot/push';
 
-type Asks<Method> = Method extends (...args: infer Args) => unknown
-  ? Extract<Args[number], Leaving<unknown>>
-  : never;
-type WaysOf<Area> = { [M in keyof Area]: [Asks<Area[M]>] extends [never] ? never : M }[keyof Area];
-/** Every call of the bridge that takes something of the family out. One that is missing below doesn't compile. */
+type Args<Method> = Method extends (...args: infer Given) => unknown ? Given[number] : never;
+/** What can hold no record of the family. */
+type Plain =
+  | (string | number | boolean | null | undefined | readonly string[])
+  | ((...args: never[]) => unknown);
+/** The calls of the bridge that take something of the family out, and in the areas that reach others all that could. */
+type WaysOf<A extends keyof typeof areas> = {
+  [M in keyof Kinhaven[A]]: [Extract<Args<Kinhaven[A][M]>, Leaving<unknown>>] extends [never]
+    ? A extends 'relay' | 'sync' | 'newsletter' | 'email'
+      ? [Exclude<Args<Kinhaven[A][M]>, Plain>] extends [never]
+        ? never
+        : M
+      : never
+    : M;
+}[keyof Kinhaven[A]];
+/** One that is missing below doesn't compile. */
 type Ways = {
-  [A in keyof typeof areas as [WaysOf<Kinhaven[A]>] extends [never] ? never : A]: {
-    [M in WaysOf<Kinhaven[A]> & string]: Way;
-  };
+  [A in keyof typeof areas as [WaysOf<A>] extends [never] ? never : A]: { [M in WaysOf<A> & string]: Way };
 };
-/** Who gets it, and what a parent or a pass does that sends it; `by hand` where no moment can be in it. */
-type Way = ['own devices' | 'both parents' | 'relatives', ...(() => unknown)[]] | 'by hand';
+/** Who gets it, and what a parent or a pass does that sends it; or why no moment can be in it. */
+type Way = ['own devices' | 'both parents' | 'relatives', ...(() => unknown)[]] | string;
 
 /** What stands in the words, the picture and the file name of each moment. */
 const MARKS = {
@@ -59,6 +68,12 @@ const publish = async (when: string) => {
 };
 
 const WAYS: Ways = {
+  email: {
+    check: 'the parent’s own mailbox',
+    saveConfig: 'the parent’s own mailbox',
+    smtpSettings: 'the parent’s own address',
+    send: 'written by hand',
+  },
   sync: {
     push: ['both parents', () => Object.assign(_sync.relay, { paired: false }), () => syncNow()],
   },
@@ -71,8 +86,13 @@ const WAYS: Ways = {
     thumbPut: ['own devices', () => publishRequestedThumbs(ids)],
     newsletterSend: ['relatives', () => publish('now'), () => sendArchivedNewsletter(issue)],
     newsletterSchedule: ['relatives', () => publish('later')],
-    shareCreate: 'by hand',
-    supportReport: 'by hand',
+    archiveMomentEnqueue: 'the host asks when it goes',
+    mediaDrain: 'names of what is here already',
+    startOwn: 'what stays on this computer',
+    hubSnapshot: 'whether to look again',
+    inviteGenerate: 'names of shared folders',
+    shareCreate: 'a recipe, sent by hand',
+    supportReport: 'the error log, sent by hand',
   },
   newsletter: {
     export: ['relatives', () => exportNewsletter('pdf')],
@@ -83,7 +103,7 @@ const WAYS: Ways = {
 test.each(
   Object.entries(WAYS).flatMap(([area, methods]) =>
     Object.entries(methods).flatMap(([method, way]: [string, Way]) =>
-      way === 'by hand' ? [] : [[`${area}.${method}`, way] as const],
+      typeof way === 'string' ? [] : [[`${area}.${method}`, way] as const],
     ),
   ),
 )('by %s goes only what may', async (name, [to, ...steps]) => {

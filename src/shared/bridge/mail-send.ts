@@ -1,3 +1,4 @@
+import type { Leaving } from '../leaving';
 import type { Result } from '../result';
 import { area, request } from './table';
 
@@ -24,7 +25,7 @@ export interface MailAttachment {
 }
 
 export interface MailSendArea {
-  send(mail: MailToSend): Promise<Result<{ messageId: string; response: string }>>;
+  send(mail: Leaving<MailToSend>): Promise<Result<{ messageId: string; response: string }>>;
   /** Where the provider of an address takes outgoing mail. */
   smtpSettings(of: { email: string }): Promise<{ host: string; port: number }>;
 }
