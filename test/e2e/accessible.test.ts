@@ -95,79 +95,89 @@ const everywhere: Ways = {
   ],
 };
 
-test('nothing that a parent can open keeps anybody out', { timeout: 300_000 }, async () => {
-  const relay = await localRelay();
-  const userData = mkdtempSync(join(tmpdir(), 'kh-everywhere-'));
-  onTestFinished(() => rmSync(userData, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 }));
-  await writeSampleFamily(join(userData, 'kinhaven-data'));
-  const hers = await launch({ relay, userData });
-  await isLive(hers);
-  const phone = await phoneOf(hers, relay);
-  const archive = await joinedBy(hers, relay, await phone.invite('archive'), { archiveMachine: true });
-  const bytes = await samplePhoto('garden', 1, { width: 300, height: 200 });
-  const attachments = [{ name: 'garden.jpg', type: 'image/jpeg', bytes }];
-  const text = 'The garden is open again. '.repeat(60);
-  await relay.receive({ from: 'office@school.example', subject: 'Garden', text, attachments, trusted: true });
-  await relay.receive({ from: 'gran@new.example', subject: 'My new address', text: 'Write to me here.' });
-  await hers.page.locator('#nav-inbox').click();
-  await hers.page.locator('#checkMailBtn').click();
-  await hers.page.getByText(text.slice(0, 24)).waitFor();
+test(
+  'nothing that a parent can open keeps anybody out, or drops what was written',
+  { timeout: 300_000 },
+  async () => {
+    const relay = await localRelay();
+    const userData = mkdtempSync(join(tmpdir(), 'kh-everywhere-'));
+    onTestFinished(() => rmSync(userData, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 }));
+    await writeSampleFamily(join(userData, 'kinhaven-data'));
+    const hers = await launch({ relay, userData });
+    await isLive(hers);
+    const phone = await phoneOf(hers, relay);
+    const archive = await joinedBy(hers, relay, await phone.invite('archive'), { archiveMachine: true });
+    const bytes = await samplePhoto('garden', 1, { width: 300, height: 200 });
+    const attachments = [{ name: 'garden.jpg', type: 'image/jpeg', bytes }];
+    const text = 'The garden is open again. '.repeat(60);
+    await relay.receive({
+      from: 'office@school.example',
+      subject: 'Garden',
+      text,
+      attachments,
+      trusted: true,
+    });
+    await relay.receive({ from: 'gran@new.example', subject: 'My new address', text: 'Write to me here.' });
+    await hers.page.locator('#nav-inbox').click();
+    await hers.page.locator('#checkMailBtn').click();
+    await hers.page.getByText(text.slice(0, 24)).waitFor();
 
-  const faults: string[] = [];
-  const hersIs = await visitor(hers.page, 'hers', faults);
-  const archiveIs = await visitor(archive.page, 'the archive', faults);
-  await Promise.all([
-    hersIs.walk(everywhere),
-    archiveIs.walk({ timeline: ['openPhone'], settings: ['switchView=data openImportSource=snapchat'] }),
-  ]);
+    const faults: string[] = [];
+    const hersIs = await visitor(hers.page, 'hers', faults);
+    const archiveIs = await visitor(archive.page, 'the archive', faults);
+    await Promise.all([
+      hersIs.walk(everywhere),
+      archiveIs.walk({ timeline: ['openPhone'], settings: ['switchView=data openImportSource=snapchat'] }),
+    ]);
 
-  await act(hers.page, 'switchView', { view: 'search' });
-  await hers.page.locator('#searchInput').fill('How do I back up?');
-  await hersIs.follow('gotoSearchResult');
-  await hers.page.evaluate(closeDialogs);
-  spawnHost(hers.userData, { args: ['kinhaven://reply-newsletter/2026-11/k-ava'] });
-  await hers.page.locator('#replyText').waitFor();
-  await hersIs.look('reply');
+    await act(hers.page, 'switchView', { view: 'search' });
+    await hers.page.locator('#searchInput').fill('How do I back up?');
+    await hersIs.follow('gotoSearchResult');
+    await hers.page.evaluate(closeDialogs);
+    spawnHost(hers.userData, { args: ['kinhaven://reply-newsletter/2026-11/k-ava'] });
+    await hers.page.locator('#replyText').waitFor();
+    await hersIs.look('reply');
 
-  const { page } = await launch({ relay });
-  const { look, follow, walk } = await visitor(page, 'his', faults);
-  await look('welcome');
-  await follow('openJoinDoor=archive joinBack openJoinDoor=coparent');
-  const { joinUrl, accessCode } = await phone.invite('coparent');
-  await page.locator('#joinInviteId').fill(joinUrl);
-  await page.locator('#joinAccessCode').fill(accessCode);
-  await page.locator('#joinSubmitBtn').click();
-  await follow('tourStep=1 tourStep=1 tourStep=1 endTour closeDialog');
-  await walk({ settings: ['switchView=data'] });
-  await phone.call('POST', '/v1/coparent/revoke', {});
-  await page.evaluate(async () => {
-    for (let i = 0; i < 3; i++) await kinhaven.relay.pull();
-  });
-  await act(page, 'showReconnect');
-  await look('disconnected');
-  await follow('startOwnKinhaven doStartOwn');
+    const { page } = await launch({ relay });
+    const { look, follow, walk } = await visitor(page, 'his', faults);
+    await look('welcome');
+    await follow('openJoinDoor=archive joinBack openJoinDoor=coparent');
+    const { joinUrl, accessCode } = await phone.invite('coparent');
+    await page.locator('#joinInviteId').fill(joinUrl);
+    await page.locator('#joinAccessCode').fill(accessCode);
+    await page.locator('#joinSubmitBtn').click();
+    await follow('tourStep=1 tourStep=1 tourStep=1 endTour closeDialog');
+    await walk({ settings: ['switchView=data'] });
+    await phone.call('POST', '/v1/coparent/revoke', {});
+    await page.evaluate(async () => {
+      for (let i = 0; i < 3; i++) await kinhaven.relay.pull();
+    });
+    await act(page, 'showReconnect');
+    await look('disconnected');
+    await follow('startOwnKinhaven doStartOwn');
 
-  await handOver(hers);
-  const hersThen = await visitor(hers.page, 'hers as the archive', faults);
-  await hersThen.follow('switchView=settings switchView=data snapOpenIntro');
+    await handOver(hers);
+    const hersThen = await visitor(hers.page, 'hers as the archive', faults);
+    await hersThen.follow('switchView=settings switchView=data snapOpenIntro');
 
-  // What only an accident brings. The last one takes the place of the whole app.
-  const damage = (name: string) => () => writeFileSync(join(hers.dataDir, `${name}.json`), '{');
-  for (const [accident, happens] of [
-    ['out of a backup', () => rmSync(join(hers.dataDir, '_secrets.enc'))],
-    ['damaged contacts', damage('people')],
-    ['damaged pairing', damage('sync-meta')],
-    ['damaged family', damage('config')],
-  ] as const) {
-    await hers.close();
-    happens();
-    await hers.restart();
-    const after = await visitor(hers.page, accident, faults);
-    await hers.page.locator('.modal-veil.show, #welcome .empty').waitFor();
-    await after.look('at the start');
-  }
-  expect(faults).toEqual([]);
-});
+    // What only an accident brings. The last one takes the place of the whole app.
+    const damage = (name: string) => () => writeFileSync(join(hers.dataDir, `${name}.json`), '{');
+    for (const [accident, happens] of [
+      ['out of a backup', () => rmSync(join(hers.dataDir, '_secrets.enc'))],
+      ['damaged contacts', damage('people')],
+      ['damaged pairing', damage('sync-meta')],
+      ['damaged family', damage('config')],
+    ] as const) {
+      await hers.close();
+      happens();
+      await hers.restart();
+      const after = await visitor(hers.page, accident, faults);
+      await hers.page.locator('.modal-veil.show, #welcome .empty').waitFor();
+      await after.look('at the start');
+    }
+    expect(faults).toEqual([]);
+  },
+);
 
 async function visitor(page: Page, whose: string, faults: string[]) {
   await page.emulateMedia({ reducedMotion: 'reduce' });
@@ -234,9 +244,9 @@ function pressed(step: string): boolean {
 
 /**
  * Writes into each field of the dialog in front and leaves by every way that closes it. Answers the ways that took the words
- * along; whatever is asked, the dialog stays.
+ * along; whatever is asked, the dialog stays. What was only opened holds nobody up.
  */
-async function writeAndLeave(): Promise<string[]> {
+function writeAndLeave(): string[] {
   const samples: Record<string, string> = {
     date: '2020-02-03',
     'datetime-local': '2020-02-03T10:20',
@@ -269,15 +279,22 @@ async function writeAndLeave(): Promise<string[]> {
     field.value = value;
     field.dispatchEvent(new Event('input', { bubbles: true }));
   };
+  const stay = (): boolean => {
+    const no = [...document.querySelectorAll<HTMLElement>('.question ~ .end [data-no]')].at(-1);
+    no?.click();
+    return !!no;
+  };
+  const isAsking = !!document.querySelector('.question');
+  void (globalThis as unknown as { mayLeave: () => Promise<boolean> }).mayLeave();
+  if (!isAsking && stay()) return ['nothing, and the page stays all the same'];
   for (const field of fields) {
     const before = field.value;
     const words = samples[field.type] ?? 'Written and not saved';
     write(field, words);
     for (const [name, leave] of ways) {
       leave();
-      await new Promise((resolve) => setTimeout(resolve, 20));
       if (!field.isConnected || field.value !== words) return [`${name} (${field.id || field.placeholder})`];
-      [...document.querySelectorAll<HTMLElement>('.question ~ .end [data-no]')].at(-1)?.click();
+      stay();
     }
     write(field, before);
   }

@@ -94,6 +94,11 @@ test('a refused close hides the window and the page goes on; a reload is no clos
   await expect.poll(() => asked.loads).toBe(2);
   expect([asked.closes, await evaluate('document.title')]).toEqual([1, 'Kinhaven']);
 
+  // Who quits from the tray sees what the page asks.
+  await window.hide();
+  await evaluate('globalThis.mayLeave = () => new Promise((answer) => setTimeout(answer, 600, false))');
+  expect([await window.mayLeave(), window.isVisible()]).toEqual([false, true]);
+
   asked.answer = 'close';
   await browser.page.send('Page.close');
   await expect.poll(() => [asked.closes, asked.gone]).toEqual([2, 1]);
