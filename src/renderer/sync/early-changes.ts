@@ -26,15 +26,11 @@ declare module '../../shared/document/config' {
 /** What some of them are about will never come. */
 const MOST = 2000;
 
-/** Answers whether the change has to wait. */
-export function waits(op: Fields): boolean {
-  if (!isMissing(op)) return false;
+export function letWait(op: Fields): void {
   const waiting = (state.config._earlyChanges ?? []) as Fields[];
-  if (!waiting.some((each) => each.id === op.id && each.ts === op.ts)) {
-    state.config._earlyChanges = [...waiting, op].slice(-MOST);
-    toSave('config');
-  }
-  return true;
+  if (waiting.some((each) => each.id === op.id && each.ts === op.ts)) return;
+  state.config._earlyChanges = [...waiting, op].slice(-MOST);
+  toSave('config');
 }
 
 /** Whether the other parent changed a moment that he hadn't been shown, and knew by its name alone. */
@@ -61,7 +57,8 @@ export function changesOf(op: Fields): Fields[] {
   return isMoment ? [...found, ...own.filter((each) => kindOf(each)?.waits && isOfIt(each))] : found;
 }
 
-function isMissing(op: Fields): boolean {
+/** Whether a change overtook what it is about. */
+export function isEarly(op: Fields): boolean {
   const { kind, folder } = op;
   const { config } = state;
   const id = subjectOf(op);

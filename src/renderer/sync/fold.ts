@@ -12,17 +12,16 @@ import { _setFolderReach } from '../folders/actions';
 import { withOwnPhoto } from '../letters/received';
 import { _folderIsLocalOnly } from '../sharing/folders';
 import { takeRecord } from '../sharing/health-records';
-import { asFarAsNew, hear, noteChange, recallOwnChanges } from '../sharing/latest';
-import { asAllowed } from '../sharing/may-change';
+import { hear, noteChange, recallOwnChanges } from '../sharing/latest';
 import { noteHiddenChange, noteRefusedChange, tellLaterWords } from '../sharing/once-shared';
 import { noteRefusedDeletion, tellBack } from '../sharing/whole-list';
 import type { Arrivals } from './arrivals';
 import { writeCalendarOp } from './calendar-writes';
 import { doomedBy, forgetMedia } from './deletions';
-import { changesOf, isPresumed, waits } from './early-changes';
+import { changesOf, isPresumed, letWait } from './early-changes';
 import { carryOut, noteStore } from './effects';
+import { judge } from './judge';
 import {
-  afterDeletions,
   buryUnknownFolder,
   emptyDeletedList,
   keepChangedChild,
@@ -44,24 +43,23 @@ export async function foldOp(delivered: Fields, arrivals: Arrivals, { silent = f
   const foldMore = (more: Fields) => foldOp(more, arrivals, { silent: true });
   recallOwnChanges();
   hear(asTime(received._sentAt));
-  const allowed = asAllowed(received, myRole);
-  if (!allowed) {
-    if (noteRefusedChange(received)) toSave('events');
-    if (noteRefusedDeletion(received)) toSave('config');
+  const { what, op } = judge(received, myRole);
+  if (what === 'refuse') {
+    if (noteRefusedChange(op)) toSave('events');
+    if (noteRefusedDeletion(op)) toSave('config');
     return;
   }
-  fillUp(allowed);
-  if (emptyDeletedList(allowed) || settleCard(allowed)) noteStore('lists', arrivals);
-  if (waits(allowed)) return;
-  const op = asFarAsNew(afterDeletions(allowed));
+  fillUp(op);
+  if (emptyDeletedList(op) || settleCard(op)) noteStore('lists', arrivals);
+  if (what === 'wait') return letWait(op);
   const foldEarly = async () => {
-    for (const early of changesOf(allowed))
+    for (const early of changesOf(op))
       if (!isPresumed(early, received)) await foldOp(early, arrivals, { silent: isSilent });
   };
-  if (!op) {
-    answer(allowed);
-    keepChangedChild(allowed);
-    return noteMaker(allowed) ? foldEarly() : undefined;
+  if (what === 'old') {
+    answer(op);
+    keepChangedChild(op);
+    return noteMaker(op) ? foldEarly() : undefined;
   }
   if (op.kind === 'folder-reach-op' && asId(op.folderId)) return setReach(op, arrivals);
   if (buryUnknownFolder(op)) {
