@@ -323,4 +323,10 @@ test('a birthday card shows the newest moment that its receiver was part of and 
     /Happy Birthday, Nana & Co! 67 today · with love from Ava "Hats <3" Made with/,
   );
   expect(page.querySelector('img')!.getAttribute('src')).toBe(`${jpeg}b`);
+
+  // It was made before this, and would leave only now.
+  state.events[1]!.folderId = 'presents';
+  const asked = bridge.calls.length;
+  await press('🖼 Save image to post');
+  expect([toast(), bridge.calls.length]).toEqual([expect.stringContaining('make the card anew'), asked]);
 });
