@@ -6,7 +6,8 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { BackupDestination, BackupDestinations } from '../../shared/bridge/backup';
 import { hostWord, type Host } from '../core/host';
-import { bytesOf, freeBytes, isWithin, walkDir } from './preflight';
+import { freeBytes } from '../core/room';
+import { bytesOf, isWithin, walkDir } from './preflight';
 import { createWinDrives, type WinDrives } from './windows-drives';
 
 export interface Destinations {

@@ -22,6 +22,7 @@ import {
 } from './bundle-parts';
 import { hashFile } from '../core/copying';
 import { relKey } from '../core/rel-key';
+import { freeBytes } from '../core/room';
 import { FAMILIES } from '../sync/families';
 import { anyDrive, type Drive, type Tell } from './drive';
 import { indexHtml } from './export-index';
@@ -33,7 +34,6 @@ import {
   codeOf,
   existingBackups,
   explainFailure,
-  freeBytes,
   isWithin,
   probeWritable,
   readJson,

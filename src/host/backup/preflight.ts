@@ -11,7 +11,6 @@ import {
   writeFileSync,
   type Dirent,
 } from 'node:fs';
-import { statfs } from 'node:fs/promises';
 import { dirname, join, resolve, sep } from 'node:path';
 import { setImmediate as breathe } from 'node:timers/promises';
 import type { ReadableMode } from '../../shared/bridge/backup';
@@ -117,16 +116,6 @@ export function readJson<Fallback>(file: string, fallback: Fallback): unknown {
     return JSON.parse(readFileSync(file, 'utf8')) as unknown;
   } catch {
     return fallback;
-  }
-}
-
-/** Null when the system can't tell: then nothing speaks against trying. */
-export async function freeBytes(dir: string): Promise<number | null> {
-  try {
-    const { blocks, bavail, bsize } = await statfs(dir);
-    return blocks ? bavail * bsize : null;
-  } catch {
-    return null;
   }
 }
 

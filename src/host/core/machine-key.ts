@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import type { Shell } from '../../shell/index';
 import { _blobKeyId, _decBlob, _encBlob } from './envelope';
 import type { Host } from './host';
-import { _chmod600, _quarantine, _writePrivate, exclusively, readText, type SetAside } from './private-file';
+import { _chmod600, _quarantine, _writePrivate, readText, type SetAside } from './private-file';
 import { ensureDataDir } from './store';
 import { quietly } from './quietly';
 
@@ -24,7 +24,6 @@ export interface MachineKeyOptions extends Pick<Host, 'dataDir'>, SetAside {
 }
 
 export const VAULT_FILE = '_secrets.enc';
-export const VAULT_LOCK = '_secrets.lock';
 
 export function createMachineKey(options: MachineKeyOptions): MachineKey {
   const { dataDir, log, keystore } = options;
@@ -35,13 +34,8 @@ export function createMachineKey(options: MachineKeyOptions): MachineKey {
   let held: Buffer | null = null;
 
   function _getMachineKey(): Buffer {
-    held ??= openWrapped() ?? alone(() => openWrapped() ?? findOrMake());
+    held ??= openWrapped() ?? findOrMake();
     return held;
-  }
-
-  function alone<T>(act: () => T): T {
-    ensureDataDir(dataDir);
-    return exclusively(join(dataDir, VAULT_LOCK), act);
   }
 
   /** Null when there is no wrapped key or it can never be opened again. */
@@ -74,6 +68,7 @@ export function createMachineKey(options: MachineKeyOptions): MachineKey {
       setVaultAside('its key is unusable');
     }
     setVaultAside('no machine key exists for it');
+    ensureDataDir(dataDir);
     const key = randomBytes(32);
     if (_keychainReady()) wrap(key);
     else {
@@ -128,16 +123,13 @@ export function createMachineKey(options: MachineKeyOptions): MachineKey {
 
   async function opened(): Promise<void> {
     if (held && wrapping.state() !== 'waiting') return;
-    // A second turn where another copy of the app has just made the key, under a key of the keystore new to this one.
-    for (let turn = 0; turn < 2; turn++) {
-      await wrapping.reach();
-      if (!_keychainReady()) continue;
-      const key = held;
-      // The keystore's new key is of use only once a file names it, and a plain one moves as early as it can.
-      if (!key) quietly(_getMachineKey);
-      else if (existsSync(plainFile)) quietly(() => alone(() => _migrateMachineKey(key)));
-      if (held) return;
-    }
+    await wrapping.reach();
+    // The question that was under way may be older than a parent's unlocking.
+    if (!_keychainReady()) await wrapping.reach();
+    if (!_keychainReady()) return;
+    // The keystore's new key is of use only once a file names it, and a plain one moves as early as it can.
+    if (!held) quietly(_getMachineKey);
+    else if (existsSync(plainFile)) _migrateMachineKey(held);
   }
 
   return { _getMachineKey, _keychainReady, opened };

@@ -1,7 +1,7 @@
 // The long texts of the family's mail, `inbox/<id>.json`: what changes in one e-mail must not write all of them again.
 
 import { readdirSync, statSync } from 'node:fs';
-import { mkdir, readFile, rm, stat, statfs } from 'node:fs/promises';
+import { mkdir, readFile, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setImmediate as turn } from 'node:timers/promises';
 import type { mailPages } from '../../shared/bridge/mail-pages';
@@ -10,6 +10,7 @@ import type { MailPage } from '../../shared/document';
 import { isRecord } from '../../shared/ops-reducer/foreign';
 import { _atomicWriteSync } from './atomic-write';
 import type { Host } from './host';
+import { freeBytes } from './room';
 import { keyToFile, type Store } from './store';
 
 /** Where a disk tells capitals from small letters and another doesn't, one file could stand for two e-mails. */
@@ -36,14 +37,11 @@ export function mailPagesChannels(
 
   /** The list has to be written once more before it is shorter by what lies here. */
   async function hasRoom(bytes: number): Promise<boolean> {
-    const [size, disk] = await Promise.all([
-      stat(list).then(
-        (found) => found.size,
-        () => 0,
-      ),
-      statfs(dataDir).catch(() => null),
-    ]);
-    return !disk || disk.bavail * disk.bsize > size + bytes;
+    const size = await stat(list).then(
+      (found) => found.size,
+      () => 0,
+    );
+    return ((await freeBytes(dataDir)) ?? Infinity) > size + bytes;
   }
 
   return {

@@ -1,7 +1,7 @@
-// The files that hold this computer's secrets: readable for their owner only, changed by one process at a time, and
-// moved to another name, never overwritten, when they can't be read.
+// The files that hold this computer's secrets: readable for their owner only, and moved to another name, never overwritten,
+// when they can't be read. Nothing guards them against a second copy of the app, because the shell lets only one run.
 
-import { chmodSync, existsSync, renameSync, rmSync, statSync, readFileSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, readFileSync, renameSync } from 'node:fs';
 import { basename } from 'node:path';
 import { _atomicWriteSync } from './atomic-write';
 import type { Host } from './host';
@@ -49,46 +49,6 @@ export function _quarantine(file: string, why: string, { log, now, tellDamaged }
 export function asideName(file: string, at: number): string {
   while (existsSync(`${file}.unreadable-${at}`)) at++;
   return `${file}.unreadable-${at}`;
-}
-
-/** What is done under the lock takes milliseconds, so an older lock was left by a process that died. */
-const ABANDONED_AFTER = 10_000;
-const nap = new Int32Array(new SharedArrayBuffer(4));
-
-/**
- * Runs `act` while no other process of this app does the same with the same lock file. Two copies can meet on one data
- * folder: while one quits and the next starts, or by hand. Must not be nested.
- */
-export function exclusively<T>(lock: string, act: () => T): T {
-  for (const start = Date.now(); !taken(lock); Atomics.wait(nap, 0, 0, 5)) {
-    if (isAbandoned(lock)) rmSync(lock, { force: true });
-    else if (Date.now() - start > ABANDONED_AFTER * 2) throw new Error('Another copy of Kinhaven is busy.');
-  }
-  try {
-    return act();
-  } finally {
-    rmSync(lock, { force: true });
-  }
-}
-
-function taken(lock: string): boolean {
-  try {
-    writeFileSync(lock, String(process.pid), { flag: 'wx', mode: 0o600 });
-    return true;
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'EEXIST') return false;
-    throw error;
-  }
-}
-
-function isAbandoned(lock: string): boolean {
-  try {
-    const owner = Number(readFileSync(lock, 'utf8'));
-    if (owner && !isRunning(owner)) return true;
-    return Date.now() - statSync(lock).mtimeMs > ABANDONED_AFTER;
-  } catch {
-    return false;
-  }
 }
 
 export function isRunning(pid: number): boolean {

@@ -23,6 +23,7 @@ import { _atomicWriteSync, beginWrite, type WholeWrite } from './atomic-write';
 import type { Host } from './host';
 import { openTimeline } from './long-timeline';
 import { asideName, isRunning } from './private-file';
+import { diskTrouble } from './room';
 
 const LARGE = 64 * 1024;
 /** What a record of the family begins with. One that begins otherwise isn't that record, whatever it is. */
@@ -206,6 +207,7 @@ export function storageChannels(
     'storage:clear-all': () => store.clearAll(),
     'storage:data-path': () => dataDir,
     'storage:damaged': () => store.damaged(),
+    'storage:trouble': () => diskTrouble(dataDir),
   };
 }
 

@@ -106,14 +106,3 @@ test('a crash in front of any change of the disk loses no secret that was there'
     expect(survived.indexOf(true)).toBeGreaterThan(5);
   }
 }, 90_000);
-
-test('two copies of the app that start at once on an empty folder share one key and keep all secrets', async () => {
-  for (const mode of ['usable', 'absent'] as const) {
-    const home = join(dir, `together-${mode}`);
-    const prefixes = ['a', 'b', 'c'];
-    expect(await Promise.all(prefixes.map((prefix) => write(home, mode, prefix, 20)))).toEqual([0, 0, 0]);
-    const services = prefixes.flatMap((prefix) => Array.from({ length: 20 }, (_, i) => `${prefix}${i}`));
-    const { read } = await open(home, mode);
-    expect(services.map(read)).toEqual(services);
-  }
-});

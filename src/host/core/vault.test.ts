@@ -24,6 +24,7 @@ let time: number;
 beforeEach(() => {
   dir = mkdtempSync(join(tmpdir(), 'kh-vault-'));
   dataDir = join(dir, 'kinhaven-data');
+  mkdirSync(dataDir);
   keystore = createFakeKeystore(join(dir, 'keystore'));
   time = 1_000_000;
   log.mockClear();

@@ -7,14 +7,8 @@ import { basename, join } from 'node:path';
 import type { SecretEntry, secrets } from '../../shared/bridge/secrets';
 import type { Handlers } from '../../shared/bridge/table';
 import { TAG_LENGTH } from './envelope';
-import {
-  createMachineKey,
-  VAULT_FILE,
-  VAULT_LOCK,
-  type MachineKey,
-  type MachineKeyOptions,
-} from './machine-key';
-import { _chmod600, _quarantine, _writePrivate, asideName, exclusively, readText } from './private-file';
+import { createMachineKey, VAULT_FILE, type MachineKey, type MachineKeyOptions } from './machine-key';
+import { _chmod600, _quarantine, _writePrivate, asideName, readText } from './private-file';
 import { ensureDataDir } from './store';
 
 /** AES-256-GCM under the machine key, all three in lower-case hex. */
@@ -87,8 +81,7 @@ export function createVault(options: MachineKeyOptions): Vault {
 
   /** Changes the vault as it is on disk at that moment. */
   function update(change: (all: Secrets) => Secrets): void {
-    ensureDataDir(dataDir);
-    exclusively(join(dataDir, VAULT_LOCK), () => _saveSecrets(change(_loadSecrets())));
+    _saveSecrets(change(_loadSecrets()));
   }
 
   function openEntry(entry: VaultEntry): string | null {

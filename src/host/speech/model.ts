@@ -4,9 +4,10 @@
 import { createHash } from 'node:crypto';
 import { createReadStream, createWriteStream, mkdirSync } from 'node:fs';
 import { rename, rm } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import type { Download, Settings } from '../../shared/settings';
+import { hasRoomFor } from '../core/room';
 import { removeStaleTwins } from '../core/store';
 
 export interface VoiceModel {
@@ -60,6 +61,8 @@ async function download({ url, sha256 }: Download, path: string): Promise<void> 
   try {
     const response = await fetch(url, { signal: stalled.signal });
     if (!response.ok || !response.body) throw new Error(`${url} answers ${response.status}.`);
+    if (!(await hasRoomFor(dirname(path), Number(response.headers.get('content-length')))))
+      throw Object.assign(new Error(), { code: 'ENOSPC', syscall: 'write' });
     await pipeline(
       response.body,
       async function* (chunks: AsyncIterable<Uint8Array>) {

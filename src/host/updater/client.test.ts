@@ -45,6 +45,8 @@ async function world() {
   mkdirSync(offered);
   const root = writeVersion(join(dir, 'home'), '1.0.0');
 
+  /** What the disk has left beyond what the family needs. */
+  const disk = { left: Infinity };
   /** Where each transfer of the archive began, and how many of its bytes leave before the line goes dead or breaks. */
   const line = { from: [] as number[], passes: Infinity, breaks: true };
   const { certificate, key } = await testCertificate();
@@ -87,6 +89,7 @@ async function world() {
       installation,
       tell: (event) => void events.push(event),
       fetch: trustingFetch(certificate),
+      hasRoom: (_, bytes = 0) => Promise.resolve(disk.left >= bytes),
     });
     const kinds = () => events.map(({ kind }) => kind).filter((kind) => kind !== 'progress');
     const settled = () => expect.poll(() => kinds().at(-1), PATIENT).toMatch(/downloaded|error|none/);
@@ -97,7 +100,8 @@ async function world() {
     starts: readFileSync(join(root, 'current'), 'utf8').trim(),
     versions: readdirSync(join(root, 'versions')).toSorted(),
   });
-  return { release, start, installed, line, feedFile: join(offered, 'feed.json') };
+  const downloads = () => (existsSync(join(root, 'downloads')) ? readdirSync(join(root, 'downloads')) : []);
+  return { release, start, installed, downloads, disk, line, feedFile: join(offered, 'feed.json') };
 }
 
 test('a newer build comes home while the app runs, takes its place at the quit, and then clears away the old one', async () => {
@@ -172,7 +176,26 @@ test('whatever is wrong with an update, the working copy stays as it was', NINE_
   await client.check();
   await settled();
   expect(events.at(-1)).toMatchObject({ error: { message: 'This computer can’t run the new version' } });
-  expect([client.install(), installed().starts]).toEqual([null, '1.0.0']);
+  expect([client.install(), installed()]).toEqual([null, { starts: '1.0.0', versions: ['1.0.0'] }]);
+});
+
+test('an update never takes the room that the family needs, nor keeps it', async () => {
+  const { release, start, downloads, disk, line } = await world();
+  await release('2.0.0');
+  line.passes = 1_000_000;
+  const { client, events } = start();
+  await client.check();
+  await expect.poll(() => events.at(-1), PATIENT).toMatchObject({ kind: 'error' });
+  expect(downloads()).toHaveLength(1);
+
+  disk.left = 4_000_000;
+  await expect(client.download()).rejects.toThrow('isn’t enough room');
+  expect([line.from, downloads().length]).toEqual([[0], 1]);
+
+  // Somebody else has filled it meanwhile.
+  disk.left = -1;
+  await expect(client.download()).rejects.toThrow('isn’t enough room');
+  expect(downloads()).toEqual([]);
 });
 
 test('a broken download goes on where it broke, and one that hangs is begun again', async () => {

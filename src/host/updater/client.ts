@@ -1,11 +1,12 @@
 // Finds newer builds on the update feed, brings them home, and puts them in place when the app quits. Nothing is unpacked
 // that the makers of this build haven't signed.
 
-import { mkdir, readdir, rm } from 'node:fs/promises';
+import { mkdir, readdir, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Settings } from '../../shared/settings';
 import { inWords } from '../core/failures';
 import { readAll } from '../core/read-all';
+import { hasRoomFor } from '../core/room';
 import { _cmp3, _semver3 } from '../relay/account-info';
 import { download } from './download';
 import type { Installation } from './installation';
@@ -38,6 +39,7 @@ export interface UpdateClientOptions {
   target?: string;
   fetch?: typeof fetch;
   now?: () => number;
+  hasRoom?: typeof hasRoomFor;
 }
 
 interface Running {
@@ -50,6 +52,8 @@ interface Running {
 
 const FEED_MAX = 1024 * 1024;
 const FEED_TIME = 30_000;
+/** How many times the size of its archive a version takes on the disk, at most. */
+const UNPACKED = 4;
 
 export function createUpdateClient({
   settings,
@@ -59,6 +63,7 @@ export function createUpdateClient({
   target = `${process.platform}-${process.arch}`,
   fetch = globalThis.fetch,
   now = Date.now,
+  hasRoom = hasRoomFor,
 }: UpdateClientOptions): UpdateClient {
   let newer: Release | null = null;
   let running: Running | null = null;
@@ -118,16 +123,33 @@ export function createUpdateClient({
     await mkdir(installation.downloads, { recursive: true });
     for (const other of await readdir(installation.downloads))
       if (other !== name) await rm(join(installation.downloads, other), { recursive: true, force: true });
-    await download({ ...release, url: new URL(release.file, settings.feed) }, archive, {
-      fetch,
-      now,
-      abort,
-      onProgress: (percent, bps) => tell({ kind: 'progress', percent, bps }),
-    });
-    // Unpacking has a limit of its own, and a slow disk isn't a stalled download.
+    try {
+      await needRoom(release, archive);
+      await download({ ...release, url: new URL(release.file, settings.feed) }, archive, {
+        fetch,
+        now,
+        abort,
+        onProgress: (percent, bps) => tell({ kind: 'progress', percent, bps }),
+      });
+      await unpack(release, archive);
+    } catch (error) {
+      // What has arrived waits for the next try only where the family doesn't need the room.
+      if (!(await hasRoom(installation.downloads))) await rm(archive, { force: true });
+      throw error;
+    }
+  }
+
+  async function needRoom({ size }: Release, archive: string): Promise<void> {
+    const held = (await stat(archive).catch(() => null))?.size ?? 0;
+    if (!(await hasRoom(installation.downloads, size - held + UNPACKED * size)))
+      throw new Error('There isn’t enough room on this computer’s disk for the update');
+  }
+
+  async function unpack({ version: fresh }: Release, archive: string): Promise<void> {
+    // It has a limit of its own, and a slow disk isn't a stalled download.
     const alive = setInterval(() => tell({ kind: 'progress', percent: 100, bps: 0 }), 20_000);
     try {
-      await installation.add(archive, release.version);
+      await installation.add(archive, fresh);
     } finally {
       clearInterval(alive);
     }

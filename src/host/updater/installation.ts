@@ -51,13 +51,16 @@ export function findInstallation(
       if ([own, next()].includes(version)) throw new Error(`Kinhaven ${version} is in use`);
       await rm(unpacked, { recursive: true, force: true });
       await mkdir(unpacked);
-      await unpack(archive, unpacked, platform);
-      const fresh = join(unpacked, rootInArchive(platform), 'versions', version);
-      await tryRuntime(join(fresh, runtimeName(platform)));
-      await flush(fresh, platform);
-      await rm(join(versions, version), { recursive: true, force: true });
-      await rename(fresh, join(versions, version));
-      await rm(unpacked, { recursive: true, force: true });
+      try {
+        await unpack(archive, unpacked, platform);
+        const fresh = join(unpacked, rootInArchive(platform), 'versions', version);
+        await tryRuntime(join(fresh, runtimeName(platform)));
+        await flush(fresh, platform);
+        await rm(join(versions, version), { recursive: true, force: true });
+        await rename(fresh, join(versions, version));
+      } finally {
+        await rm(unpacked, { recursive: true, force: true });
+      }
     },
 
     async tidy() {

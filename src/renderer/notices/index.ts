@@ -4,6 +4,7 @@ import { actions } from '../core/actions';
 import { provide } from '../core/hooks';
 import { updateBgWorkBanner } from './background-work';
 import { showWakeUpNudge } from './briefing';
+import { watchDisk } from './disk-notice';
 import * as access from './lost-access';
 import { dismissNudge, followNudge } from './nudge-bar';
 import { watchRelayNotice } from './relay-notice';
@@ -27,6 +28,7 @@ export function notices(): void {
     followNudge,
     dismissNudge,
   });
+  watchDisk();
   watchRelayNotice();
   watchRoom();
 }

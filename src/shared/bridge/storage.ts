@@ -31,6 +31,8 @@ export interface StorageArea {
    * than what the family has: tell the parent, and publish nothing that stands for the whole.
    */
   damaged(): Promise<string[]>;
+  /** Why this computer's disk takes nothing more, or soon won't, and what to do; null while all is well. */
+  trouble(): Promise<string | null>;
 }
 
 export const storage = area<StorageArea>()({
@@ -43,4 +45,5 @@ export const storage = area<StorageArea>()({
   clearAll: request('storage:clear-all'),
   dataPath: request('storage:data-path'),
   damaged: request('storage:damaged'),
+  trouble: request('storage:trouble'),
 });

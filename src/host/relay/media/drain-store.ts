@@ -1,6 +1,6 @@
 // Fetches one object of the relay's media store into the archive. A clip of gigabytes goes to disk chunk by chunk.
 
-import { open, readdir, rm, stat, statfs } from 'node:fs/promises';
+import { open, readdir, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { MEDIA_CHUNK, type MediaManifest } from '../../../shared/media-objects';
 import type { Archive } from '../../archive/archive';
@@ -8,6 +8,7 @@ import { _EXT_FOR_MIME } from '../../archive/media-types';
 import { photoStem, storeWhole, videoStem, writePieces } from '../../archive/places';
 import { _drainTwin, _sha256File } from '../../archive/twins';
 import { _decMediaChunk } from '../../core/envelope';
+import { hasRoomFor } from '../../core/room';
 import type { MediaContext } from './context';
 
 export type DrainArchive = Pick<
@@ -93,9 +94,7 @@ export async function hasRoom(
   kind: 'photos' | 'videos',
   chunks = 1,
 ): Promise<boolean> {
-  // Some network drives don't say.
-  const disk = await statfs(archive.makeFolder(kind)).catch(() => null);
-  return !disk?.blocks || disk.bavail * disk.bsize >= chunks * MEDIA_CHUNK;
+  return hasRoomFor(archive.makeFolder(kind), chunks * MEDIA_CHUNK);
 }
 
 /** Puts the names of new files on disk: the relay may let go of its copies once this computer vouches for them. */
