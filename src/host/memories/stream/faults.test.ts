@@ -67,6 +67,7 @@ test.each([1, 2, 3, 4])('whatever goes wrong, the family gets the same (%i)', as
     lostAnswer: () => relay.next(oneOf([PUT, 'POST /v1/push']), { cutAnswerAt: 0 }),
     noReservation: () => relay.next('POST /v1/import/plan', { status: 503 }),
     refused: () => relay.next(PUT, { status: oneOf([401, 403, 507]), body: {} }),
+    deadLink: () => void (mac.dead.part = below(4)),
     pause: async () => mac.channels['snap:run-pause']({ runId: (await mac.status()).runId }),
     async fullDisk() {
       free = 1000;
@@ -88,6 +89,7 @@ test.each([1, 2, 3, 4])('whatever goes wrong, the family gets the same (%i)', as
     expect(mac.held()).toBeLessThanOrEqual(cap);
   }
   relay.behave();
+  mac.dead.part = 0;
   await finished;
 
   expect(await arrived(phone), story.join()).toEqual(digest(memories));
