@@ -6,9 +6,9 @@ import { addCalendarEvent } from '../calendar/store';
 import { toast } from '../core/basics';
 import { _lid, emitListOp } from '../core/outbox';
 import { openMiniForm } from '../core/small-forms';
-import { state } from '../core/state';
+import { state, writeLater } from '../core/state';
 import { syncPushSoon } from '../sharing/ask-for-pass';
-import { stamp } from '../sharing/change';
+import { NOT_SAVED, stamp } from '../sharing/change';
 import { isShared } from '../sharing/scopes';
 import { toggleScope } from '../sharing/whole-list';
 import { changedInPlace, listsChanged } from './changed';
@@ -61,7 +61,7 @@ export function noteToCalendar(id: string): void {
     okLabel: 'Add to calendar',
     async onSave({ title, date, time = '' }) {
       if (!title || !date) return;
-      try {
+      const add = async (): Promise<true> => {
         await addCalendarEvent({
           title,
           date,
@@ -70,13 +70,17 @@ export function noteToCalendar(id: string): void {
           notes: 'From Notes',
           scope: isShared(note) ? 'shared' : 'private',
         });
+        syncPushSoon();
+        return true;
+      };
+      try {
+        await add();
+        toast('📅 Added to calendar');
       } catch (error) {
         console.error('A note’s date in the calendar:', error);
-        toast('⚠️ Couldn’t write to this computer’s disk. Make some room, then add the note once more.');
-        return;
+        writeLater(`${title} on ${date}`, add);
+        toast(NOT_SAVED);
       }
-      toast('📅 Added to calendar');
-      syncPushSoon();
     },
   });
 }

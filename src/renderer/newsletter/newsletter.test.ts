@@ -25,7 +25,7 @@ let disk: boolean;
 let gone: string[];
 let relay: RelayAnswer<{ sent: number; failed: number }>;
 let jobs: ScheduledEmail[];
-const asked = vi.fn<(question: string) => boolean>();
+const asked = vi.fn<(question: string) => boolean | null>();
 
 beforeEach(() => {
   vi.useFakeTimers({ now: new Date(2026, 5, 20, 14, 59) });
@@ -168,6 +168,10 @@ test('a draft is kept with its words, and taken up again with the photos that ar
   for (const each of state.events) each.newsletterPublished = true;
   gone = ['/sun.jpg'];
   switchView('newsletter');
+  // A click beside the question neither restores nor starts afresh.
+  asked.mockReturnValue(null);
+  await generate();
+  expect(captions()).toEqual(['old']);
   asked.mockReturnValue(false);
   await generate();
   expect(toast()).toBe('What was ready that month has already gone out in a newsletter');
@@ -214,6 +218,9 @@ test('each address that wants it gets one mail, however often the button is pres
     'Already in the list',
     expect.objectContaining({ name: 'Lena', email: 'lena@mail.example', canReceive: true }),
   ]);
+  asked.mockReturnValue(null);
+  await press('📤 Publish now');
+  expect(mails()).toHaveLength(1);
   asked.mockReturnValue(false);
   relay = { ok: true, sent: 1, failed: 2 };
   await press('📤 Publish now');

@@ -101,7 +101,8 @@ export async function openMainWindow(
     if (!(await mayLeave())) return;
     await settled();
     isAgreed = true;
-    await page.send('Page.navigate', { url: to });
+    // With the place in the page that a link led to, it would only scroll there.
+    await page.send('Page.navigate', { url: to.replace(/#.*/, '') });
   }
 
   let asked: Promise<boolean> | null = null;
