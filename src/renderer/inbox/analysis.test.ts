@@ -76,7 +76,7 @@ test('an e-mail gets its dates, its folder and the details that a parent looks f
     learn: [],
     keepWorthwhile: true,
     safeToDelete: false,
-    _v: 12,
+    _v: 13,
   });
   expect(it.suggestion?.dates?.[0]).not.toHaveProperty('recurring');
 });
@@ -97,6 +97,22 @@ test.each<[string, Partial<InboxItem>, object]>([
   ['a letter from a contact', { from: 'nana@mail.example', text: 'Hello there' }, { safeToDelete: false }],
   ['a recipe', { text: RECIPE }, { safeToDelete: false }],
   ['a question', { text: 'RSVP to Priya' }, { rsvp: 'RSVP to Priya', safeToDelete: false }],
+  [
+    'a day in another language',
+    { text: 'Donnerstag, den 14. Januar ist Elternabend' },
+    { safeToDelete: false },
+  ],
+  [
+    'a request',
+    { text: 'Theo is unwell.', html: '<p>Theo is unwell. Please collect him' },
+    { safeToDelete: false },
+  ],
+  ['a request in French', { text: 'Veuillez venir le chercher.' }, { safeToDelete: false }],
+  [
+    'numbers that nobody needs',
+    { text: 'All good here.\nhttps://news.example/?id=42\n© 2026 Hillview' },
+    { safeToDelete: true },
+  ],
 ])('an e-mail with %s', async (_, fields, suggestion) => {
   const it = mail(fields);
   expect(await analyzeEmail(it)).toMatchObject(suggestion);
@@ -133,7 +149,7 @@ test('where such mail was filed before decides, while that folder exists; a reci
 
 test('a new reading keeps what a parent did with a date, as long as its day and time are the same', async () => {
   const it = excursion();
-  it.suggestion = { _v: 11, dates: [{ date: '2026-06-19', time: '09:00', title: 'Zoo', added: true }] };
+  it.suggestion = { _v: 12, dates: [{ date: '2026-06-19', time: '09:00', title: 'Zoo', added: true }] };
   expect(needsAnalysis(it)).toBe(true);
   expect((await analyzeEmail(it)).dates).toMatchObject([{ added: true }]);
   it.suggestion.dates![0]!.time = '10:00';

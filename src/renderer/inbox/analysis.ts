@@ -4,6 +4,7 @@
 import type { InboxItem, Suggestion, SuggestionDate } from '../../shared/document';
 import {
   _khDeskIsRecipe,
+  _khDeskText,
   _senderEmail,
   categorizeEmail,
   cleanEmailContent,
@@ -12,6 +13,7 @@ import {
   extractLocation,
   extractOriginalSender,
   extractRsvp,
+  mayWantSomething,
   wordsOfMail,
 } from '../../shared/mail-text';
 import { ensureFolders } from '../core/ensure-folders';
@@ -23,7 +25,7 @@ import { _isReplyInboxItem } from './item';
 import { datesIn, seriesOf, slotOf } from './proposals';
 
 /** A suggestion of another version is worked out again. */
-const VERSION = 12;
+const VERSION = 13;
 const TITLE_LENGTH = 60;
 const OWN_RECIPES = 'rl-seed-your';
 
@@ -65,7 +67,8 @@ function suggestionFor(it: InboxItem): Suggestion {
     origSender: extractOriginalSender(wordsOfMail(it)),
     learn: [],
     keepWorthwhile,
-    safeToDelete: !keepWorthwhile && !rsvp && !isRecipe(it) && !isLetter(it),
+    safeToDelete:
+      !keepWorthwhile && !rsvp && !isRecipe(it) && !isLetter(it) && !mayWantSomething(_khDeskText(it)),
     analyzedAt: Date.now(),
     _v: VERSION,
   };

@@ -65,10 +65,16 @@ type Read = (match: RegExpExecArray, reference: Reference) => Statement | null;
 const LEAD = `(?:${WEEKDAY}(?:\\s*,)?\\s+)?`;
 const NAMED_LEAD = `(?:(${WEEKDAY})(?:\\s*,)?\\s+)?`;
 const DAY = '(\\d{1,2})(?:st|nd|rd|th)?';
-const DAY_MONTH = `${DAY}\\s+(?:of\\s+)?(${MONTH})`;
-const MONTH_DAY = `(${MONTH})\\s+${DAY}`;
-const YEAR = '(?:,?\\s+(\\d{4}))?';
 const TO = '\\s*(?:-|–|—|to|until|till|through|thru)\\s*';
+const HOURS = "\\s*(?:[ap]m\\b|[ap]\\.m\\b|noon\\b|o\\s*['’]?\\s*clock\\b)";
+/**
+ * What makes a clock time of the number before it: there is no fourteenth in `5 March 14:30`, and no tenth in
+ * `7 March 10-11 am`. But `March 10 - 11 am` begins with a day.
+ */
+const CLOCK = `[:.]\\d\\d|${HOURS}|(?<=\\d(?:st|nd|rd|th)?\\s+(?:of\\s+)?${MONTH}\\s+\\d+)${TO}\\d{1,2}(?:[:.]\\d\\d|${HOURS})`;
+const DAY_MONTH = `(?<!\\d:)${DAY}\\s+(?:of\\s+)?(${MONTH})`;
+const MONTH_DAY = `(${MONTH})\\s+${DAY}\\b(?!${CLOCK})`;
+const YEAR = '(?:,?\\s+(\\d{4}))?';
 const HALF = `${LEAD}(?:${DAY_MONTH}|${MONTH_DAY})${YEAR}`;
 
 /** The forms of a date in the order in which they are looked for, which decides between equals. */

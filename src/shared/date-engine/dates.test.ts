@@ -60,7 +60,10 @@ test.each([
   ['2026-3-5', '2026-03-05 +88'],
   ['05-03-2026', '2026-03-05 +86'],
   ['5.3.26 at 9.30', '2026-03-05 09:30 +86'],
-  ['7 March 10 am', '2026-03-10 10:00 +90'],
+  ['7 March 10 am\n5 March 14:30', '2026-03-07 10:00 +90, 2026-03-05 14:30 +90'],
+  ['7 March 10-11 am', '2026-03-07 10:00-11:00 +90'],
+  ['March 10 - 11 am', '2026-03-10 10:00-11:00 +90'],
+  ['14:30 March 5', '2026-03-05 14:30 +90'],
   ['17 March 10 am', '2026-03-17 10:00 +90'],
   ['Sent: Monday, 2 March 2026 9:14 AM', ''],
   ['the last Friday and the first Friday', ''],
@@ -132,6 +135,7 @@ test.each([
   ['Lessons begin on Monday 16 March. They run each Monday at 3:30pm.', '2026-03-16 15:30 +75 every 1 on 1'],
   ['we missed the last few Mondays', ''],
   ['two Mondays ago', ''],
+  ['swimming for six Mondays', ''],
   ['every Tuesday until March', ''],
 ])('reads the series "%s"', (text, expected) => expect(dates(text)).toBe(expected));
 

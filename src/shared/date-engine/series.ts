@@ -40,7 +40,10 @@ const EVERY = new RegExp(
   'gi',
 );
 const PLURAL = new RegExp(`\\b(${FULL_WEEKDAY})s\\b`, 'gi');
-const LOOKS_BACK = /(?:\b(?:few|last|past|previous|several|couple\s+of)|\d)\s*$/i;
+const LOOKS_BACK = new RegExp(
+  `(?:\\b(?:few|last|past|previous|several|couple\\s+of|${WORDNUM.join('|')})|\\d)\\s*$`,
+  'i',
+);
 const COUNT_TAIL = new RegExp(
   `^[^]{0,${TAIL_REACH}}?\\bfor\\s+(?:the\\s+(?:next|first)\\s+)?(\\d{1,2}|${WORDNUM.join('|')})\\s+(?:consecutive\\s+)?(?:(weeks?)|sessions?|times|${FULL_WEEKDAY}s)\\b`,
   'i',

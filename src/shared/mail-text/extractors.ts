@@ -7,8 +7,10 @@ import type { DayText, TimeText } from '../document';
 
 const NOTE_LENGTH = 100;
 const PLACE_LENGTH = 140;
-const RSVP_LENGTH = 90;
 const SUMMARY_LENGTH = 140;
+
+/** A sentence ends with its line, or at a mark that a blank follows: there is none in `$2.50` nor in `office@hillview.example`. */
+const END = '(?:[.!?](?=\\s|$)|\\n)';
 
 /** The sender in the first `From:` line of a forwarded e-mail; its envelope names whoever forwarded it. */
 export function extractOriginalSender(text: string): { name: string; email: string } | null {
@@ -34,7 +36,10 @@ function withoutBrackets(text: string): string {
 
 const PLACE_WORDS =
   /\d|\bst\b|street|road|rd\b|ave|lane|drive|court|place|hall|park|centre|center|club|library|oval|church|school|hotel|cafe|room/i;
-const LABELLED_PLACE = /\b(?:address|venue|location)\b\s*(?:(?:is\b|at\b|[:=])\s*)?([^\s.!?;][^.!?;\n]*)/i;
+const LABELLED_PLACE = new RegExp(
+  `\\b(?:address|venue|location)\\b\\s*(?:(?:is\\b|at\\b|[:=])\\s*)?([^\\s.!?;](?:(?!${END})[^;])*)`,
+  'i',
+);
 const STREET =
   '(?:street|st|road|rd|avenue|ave|lane|ln|drive|dr|court|ct|place|pl|way|crescent|cres|parade|pde|boulevard|blvd|highway|hwy|terrace|tce|close|cl)\\b';
 /**
@@ -67,7 +72,10 @@ export function _cleanLoc(s: string): string {
 }
 
 const BRING = /\b(?:please\s+)?(?:bring|wear|don'?t\s+forget|remember\s+to\s+bring|remember\s+your)\s+/gi;
-const BRING_END = /[.;!?\n]|(?<=\s)(?:and|&|,)\s+(?:bring|wear|please|don'?t|remember)\b|$/gi;
+const BRING_END = new RegExp(
+  `${END}|;|(?<=\\s)(?:and|&|,)\\s+(?:bring|wear|please|don'?t|remember)\\b|$`,
+  'gi',
+);
 
 /** What to bring or wear: `Bring a hat · Bring sports shoes`. */
 export function extractEventNotes(text: string): string {
@@ -98,14 +106,18 @@ export function extractCost(text: string): string {
   return new RegExp(AMOUNT).exec(text)?.[0] ?? '';
 }
 
+/** Of whole words: half an address would be somebody else's. */
+const SHORT_LINE = /^.{0,90}(?!\S)/;
+
 /** The line that says by when to answer. */
 export function extractRsvp(text: string): string {
-  const sentences = text.split(/[.!?\n]/);
+  const sentences = text.split(new RegExp(END));
   const rsvp = sentences.map((sentence) => from(sentence, /\brsvp\b/i)).find(Boolean);
   const request = sentences
     .map((sentence) => from(sentence, /\b(?:let\s+(?:us|me)\s+know|reply|respond|confirm)\b/i))
     .find((words) => /\bby\b[^]/i.test(words));
-  return oneLine(rsvp ? `RSVP${rsvp.slice(4)}` : (request ?? '')).slice(0, RSVP_LENGTH);
+  const line = oneLine(rsvp ? `RSVP${rsvp.slice(4)}` : (request ?? ''));
+  return SHORT_LINE.exec(line)?.[0] ?? '';
 }
 
 /** The text from the first match on, or nothing. */

@@ -34,4 +34,5 @@ export {
   _khDeskRecipeRes,
   type ParsedRecipe,
 } from './recipe';
+export { mayWantSomething } from './requests';
 export { _senderEmail } from './sender';

@@ -127,6 +127,7 @@ test('what to bring', () => {
   expect(
     extractEventNotes('Please bring a hat and wear sports shoes.\nDon’t worry. Remember your lunch'),
   ).toBe('Bring a hat · Bring sports shoes · Bring lunch');
+  expect(extractEventNotes('Bring $2.50 for a sausage.')).toBe('Bring $2.50 for a sausage');
   expect(extractEventNotes('On the day please bring\na hat. What to wear?')).toBe('Bring a hat');
 });
 
@@ -143,6 +144,11 @@ test.each([
   ['Please RSVP to the office by Friday 12 June.', 'RSVP to the office by Friday 12 June'],
   ['Reply soon. Let us know by Friday if you can help. rsvp: Jo', 'RSVP: Jo'],
   ['Reply soon. Let us know by Friday if you can help.', 'Let us know by Friday if you can help'],
+  ['RSVP by 22 January to office@hillview.example. Thanks!', 'RSVP by 22 January to office@hillview.example'],
+  [
+    `RSVP ${'to the office '.repeat(5)}or to office@hillview.example`,
+    `RSVP ${'to the office '.repeat(5)}or to`,
+  ],
   ['Reply soon.', ''],
 ])('when to answer "%s"', (text, line) => expect(extractRsvp(text)).toBe(line));
 

@@ -23,7 +23,7 @@ const mail = (id: string, more: Partial<InboxItem> = {}): InboxItem => ({
   text: 'Come!',
   ...more,
 });
-const suggestion = { _v: 12, tldr: 'The fair', relatedTo: 'ava' };
+const suggestion = { _v: 13, tldr: 'The fair', relatedTo: 'ava' };
 
 beforeEach(() => {
   fakeBridge({ 'storage:set': () => true });

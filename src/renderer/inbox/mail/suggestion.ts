@@ -61,8 +61,7 @@ async function fill(panel: HTMLElement, item: InboxItem): Promise<void> {
 }
 
 export async function safeDeleteEmail(id: string): Promise<void> {
-  closeEmailModal();
-  await deleteInboxItem(id, true);
+  if (await deleteInboxItem(id)) closeEmailModal();
 }
 
 /** Draws the panel anew. What was open or chosen in it starts again from the suggestion. */

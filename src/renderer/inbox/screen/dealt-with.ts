@@ -32,9 +32,9 @@ export async function reopenInbox(id: string): Promise<void> {
   });
 }
 
-/** Answers whether it is gone for good. `skipConfirm`: the parent has said so already. */
-export async function deleteInboxItem(id: string, skipConfirm = false): Promise<boolean> {
-  if (!skipConfirm && !(await ask('Delete this email?', 'Delete'))) return false;
+/** Answers whether it is gone for good. */
+export async function deleteInboxItem(id: string): Promise<boolean> {
+  if (!(await ask('Delete this email?', 'Delete'))) return false;
   const item = itemById(id);
   const saved = await removeMail(item ? [item] : [], { draw: drawInbox });
   toast(saved ? 'Email deleted' : NOT_SAVED);

@@ -92,7 +92,7 @@ function mail(item: Partial<InboxItem>): InboxItem {
   const known = {
     kind: 'email',
     from: 'office@school.example',
-    _propsV: 9,
+    _propsV: 10,
     date: new Date(now - count).toISOString(),
   };
   state.inbox.push({ id, relayId: `r-${id}`, ...known, ...item });
@@ -428,7 +428,7 @@ test('dates are read again with a newer reading, and those on the calendar stay 
   const item = mail({ text, proposals, _propsV: 8 });
   const reply = mail({ text, isReply: true, _propsV: 8 });
   renderInbox();
-  expect(item._propsV).toBe(9);
+  expect(item._propsV).toBe(10);
   expect(item.proposals?.map(({ date, time, added }) => [date, time, !!added])).toEqual([
     ['2026-07-03', null, true],
     ['2026-07-04', '09:00', false],

@@ -33,7 +33,7 @@ export function inboxScreen(): void {
     toggleRead: withId(toggleRead),
     dismissInbox: withId(dismissInbox),
     reopenInbox: withId(reopenInbox),
-    deleteInboxItem: withId((id) => deleteInboxItem(id)),
+    deleteInboxItem: withId(deleteInboxItem),
     saveInboxReplyAsLetter: withId(saveInboxReplyAsLetter),
     dismissCalendarBanner: withId(dismissCalendarBanner),
     fileEmailToFolder: ({ dataset: { id = '', folder = '' } }) => fileEmailToFolder(id, folder),

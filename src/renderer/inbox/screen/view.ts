@@ -19,7 +19,7 @@ import { _inboxHousekeep } from './housekeeping';
 import './inbox.css';
 
 /** The reading of dates that an e-mail's proposals come from. */
-const PROPOSALS = 9;
+const PROPOSALS = 10;
 
 const CHIPS: [Filter, string][] = [
   ['inbox', 'Inbox'],
