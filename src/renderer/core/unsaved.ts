@@ -58,7 +58,9 @@ export function keepingTyped(place: Element | null, redraw: () => void): void {
 export function isWriting(page: Document = document): boolean {
   for (const writing of open) if (!writing.place.isConnected) open.delete(writing);
   if (waiting.size || [...open].some(({ isTouched }) => isTouched())) return true;
-  return [...page.querySelectorAll<HTMLElement>('.view')].some((view) => typedIn(view, SELF_KEPT).length > 0);
+  return [...page.querySelectorAll<HTMLElement>('.view:not(.screen:not(.active) *)')].some(
+    (view) => typedIn(view, SELF_KEPT).length > 0,
+  );
 }
 
 /** What listens to every letter or to the finished word keeps it itself, or only searches. */
