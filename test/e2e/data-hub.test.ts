@@ -1,10 +1,20 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import type { LibraryRow } from '../../src/host/archive/library-index';
 import type { Config, Moment } from '../../src/shared/document';
 import { SERVICES, writeSampleExport } from '../../tools/sample-exports';
+import { samplePhoto } from '../../tools/sample-photos';
 import { launch, type App } from './app';
 import { isLive, joinedBy, localRelay, phoneOf } from './family';
 
@@ -125,6 +135,54 @@ test('the archive is backed up twice side by side, from the settings', async () 
     // A backup is named by its second.
     await wait(1000);
   }
+});
+
+test('an imported photo folder can be tidied away, also where an earlier version had only linked it', async () => {
+  const home = someHome();
+  const pictures = join(home, 'Pictures');
+  mkdirSync(pictures);
+  const photos = await Promise.all(
+    [1, 2, 3].map((seed) => samplePhoto('sea', seed, { width: 300, height: 200 })),
+  );
+  for (const [at, photo] of photos.entries()) writeFileSync(join(pictures, `${at}.jpg`), photo);
+  writeFileSync(join(home, 'zenity'), `#!/bin/sh\necho '${pictures}'\n`, { mode: 0o755 });
+  const app = await launch({ data: records, env: { HOME: home, PATH: `${home}:${process.env['PATH']}` } });
+  await app.page.click('#nav-settings');
+  await app.page.getByText('Choose folder…').click();
+  const safe = () =>
+    app.page.locator('#archiveStatus', { hasText: '3 photos safe in your archive' }).waitFor();
+  await safe();
+
+  const index = stored<Record<string, LibraryRow>>(app, 'archive-index');
+  const [linked] = Object.values(index);
+  rmSync(linked!.dest);
+  symlinkSync(linked!.src, linked!.dest);
+  linked!.linked = true;
+  writeFileSync(join(app.dataDir, 'archive-index.json'), JSON.stringify(index));
+  await app.restart();
+  await safe();
+  rmSync(pictures, { recursive: true });
+
+  await app.restart();
+  const { page } = app;
+  await page.getByText('Add context').click();
+  for (const at of [1, 2, 3]) {
+    await page.getByText(`${at} of 3`).waitFor();
+    const width = () =>
+      page.locator('#pcPhoto img').evaluate((img) => (img as HTMLImageElement).naturalWidth);
+    await expect.poll(width).toBeGreaterThan(0);
+    await page.locator('[data-do=pcSkip]').click();
+  }
+  await page.click('#nav-settings');
+  await page.getByText('Back up now').click();
+  await page.locator('#bkDests .way', { hasText: 'Documents on this' }).click();
+  await page.locator('#bkProg', { hasText: '✅ Backed up' }).waitFor();
+  const backup = join(home, 'Documents');
+  const files = readdirSync(backup, { recursive: true, encoding: 'utf8' }).filter((name) =>
+    name.endsWith('.jpg'),
+  );
+  const kept = files.map((name) => readFileSync(join(backup, name)));
+  expect(photos.every((photo) => kept.some((each) => each.equals(photo)))).toBe(true);
 });
 
 function someHome(): string {

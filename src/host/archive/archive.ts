@@ -9,7 +9,7 @@ import type { Handlers } from '../../shared/bridge/table';
 import type { Host } from '../core/host';
 import { attachmentChannels, type AttachmentChannels } from './attachments';
 import { mediaChannels, type MediaChannels } from './channels';
-import { createLibrary, linkFile, type Library, type Link } from './library';
+import { createLibrary, type Disk, type Library } from './library';
 import { runProgram, type Run } from './mac-tools';
 import { createMedia, type Media } from './media';
 import { createPhoneClips, type PhoneClips } from './phone-clips';
@@ -25,22 +25,21 @@ export interface Archive extends Places, Pictures, Media, PhoneClips, Library {
     Handlers<typeof relayPurge>;
 }
 
-/** What tests replace: macOS' programs, links, and the folder in which documents are shown. */
-export interface System {
+/** What tests replace: macOS' programs, the disk, and the folder in which documents are shown. */
+export interface System extends Disk {
   run?: Run;
-  link?: Link;
   previews?: string;
 }
 
 export function createArchive(
   host: Host,
-  { run = runProgram, link = linkFile, previews = join(tmpdir(), 'kinhaven-view') }: System = {},
+  { run = runProgram, previews = join(tmpdir(), 'kinhaven-view'), ...disk }: System = {},
 ): Archive {
   const places = createPlaces(host);
   const pictures = createPictures(host, run);
   const media = createMedia(host, places, pictures, run);
   const clips = createPhoneClips(host, places, media);
-  const { library, channels } = createLibrary(host, places, media, link);
+  const { library, channels } = createLibrary(host, places, media, disk);
   return {
     ...places,
     ...pictures,

@@ -8,11 +8,11 @@ import { asideName, readText } from '../core/private-file';
 
 export interface LibraryRow {
   src: string;
-  /** The link or the copy in the archive. */
+  /** Where it lies in the archive. */
   dest: string;
   /** When the photo was taken, in milliseconds. */
   ts: number;
-  /** False for a copy. */
+  /** Only a link to `src` lies there, for want of room. Earlier versions made a link of every photo. */
   linked: boolean;
 }
 

@@ -3,13 +3,13 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
-  readlinkSync,
+  renameSync,
   rmSync,
   symlinkSync,
   utimesSync,
   writeFileSync,
 } from 'node:fs';
-import { join, relative } from 'node:path';
+import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { testArchive, type TestArchive } from './test-archive';
 import { jpegBytes } from './testing/media-files';
@@ -42,7 +42,7 @@ const imported = () => {
   return files.filter((file) => file.includes('.')).toSorted();
 };
 
-test('links each photo of the chosen folder once, by the year in which it was taken', async () => {
+test('brings in each photo of the chosen folder once, by the year in which it was taken', async () => {
   const { ask, archive, outside, events, host } = computer;
   const beach = photo('beach.jpg');
   photo('2015/beach.jpg', 2014);
@@ -58,8 +58,8 @@ test('links each photo of the chosen folder once, by the year in which it was ta
     ['archive:progress', { phase: 'done', total: 3, copied: 3, skipped: 0 }],
   ]);
   expect(imported().filter((file) => file.endsWith('.jpg'))).toEqual(['2014/beach-1.jpg', '2014/beach.jpg']);
-  const links = imported().map((file) => readlinkSync(join(archive.ARCHIVE_DIR, 'imported', file)));
-  expect(links).toContain(beach);
+  const inodes = imported().map((file) => lstatSync(join(archive.ARCHIVE_DIR, 'imported', file)).ino);
+  expect(inodes).toContain(lstatSync(beach).ino);
   expect(await run()).toEqual([0, 3, 3]);
 
   utimesSync(beach, 5, 5);
@@ -68,7 +68,7 @@ test('links each photo of the chosen folder once, by the year in which it was ta
     [2, 2, 5],
     ['2014/beach-1.jpg', '2014/beach-2.jpg', '2014/beach.jpg'],
   ]);
-  expect(await ask['archive:count']()).toEqual({ ok: true, count: 5 });
+  expect(await ask['archive:count']()).toEqual({ ok: true, count: 5, linked: 0 });
   const list = await ask['archive:list']({ limit: 4 });
   const times = list.ok ? list.photos.map(({ ts }) => ts) : [];
   expect([times.length, times]).toEqual([4, times.toSorted((a, b) => b - a)]);
@@ -83,9 +83,42 @@ test('links each photo of the chosen folder once, by the year in which it was ta
       src: beach,
       dest: expect.stringContaining(host.dataDir) as string,
       ts: +new Date(2014, 2, 1, 12),
-      linked: true,
+      linked: false,
     },
   ]);
+});
+
+test('photos stay when their folder is tidied away, those too that were only linked', async () => {
+  const root = join(computer.host.userDataDir, '..');
+  const otherDrive = { root, link: () => Promise.reject(new Error('EXDEV')) };
+  const [beach, lake] = [photo('beach.jpg'), photo('lake.jpg')];
+  const bytes = readFileSync(beach);
+  // A phone's folder may hold links of its own.
+  symlinkSync(lake, join(computer.outside, 'again.jpg'));
+
+  computer = testArchive({ ...otherDrive, hasRoom: async () => false });
+  await run();
+  expect(await computer.ask['archive:count']()).toEqual({ ok: true, count: 3, linked: 3 });
+  expect(computer.events.at(-1)).toEqual([
+    'archive:progress',
+    { phase: 'done', total: 3, copied: 0, skipped: 0 },
+  ]);
+  const moved = join(root, 'moved');
+  renameSync(lake, moved);
+
+  // Room for one photo, while the other's drive isn't there.
+  computer = testArchive(otherDrive);
+  expect(await run()).toEqual([0, 1, 3]);
+  expect(await computer.ask['archive:count']()).toEqual({ ok: true, count: 3, linked: 2 });
+  renameSync(moved, lake);
+  computer = testArchive({ root });
+  expect(await run()).toEqual([0, 3, 3]);
+  expect(await computer.ask['archive:count']()).toEqual({ ok: true, count: 3, linked: 0 });
+
+  rmSync(computer.outside, { recursive: true });
+  const files = imported().map((file) => join(computer.archive.ARCHIVE_DIR, 'imported', file));
+  expect(files.map((file) => lstatSync(file).isFile())).toEqual([true, true, true]);
+  expect(files.map((file) => readFileSync(file))).toContainEqual(bytes);
 });
 
 test('a library larger than one run comes in over several', async () => {
@@ -116,7 +149,7 @@ test('photos that were taken in before their record was lost are known again', a
   // The drive takes no links from now on.
   const other = photo('other.jpg');
   const root = join(computer.host.userDataDir, '..');
-  computer = testArchive({ root, link: () => false });
+  computer = testArchive({ root, link: () => Promise.reject(new Error('EPERM')) });
   expect(await run()).toEqual([1, 2, 3]);
   const copy = join(computer.archive.ARCHIVE_DIR, 'imported', '2014', 'other.jpg');
   expect([lstatSync(copy).isFile(), readFileSync(copy)]).toEqual([true, readFileSync(other)]);
@@ -127,12 +160,6 @@ test('photos that were taken in before their record was lost are known again', a
   }
   const aside = readdirSync(computer.host.dataDir).filter((name) => name.includes('.unreadable-'));
   expect([aside.length, computer.log.length]).toEqual([3, 3]);
-  const rows = Object.values(
-    JSON.parse(readFileSync(index, 'utf8')) as Record<string, { src: string; linked: boolean }>,
-  );
-  expect(rows.filter(({ linked }) => !linked).map(({ src }) => relative(computer.outside, src))).toEqual([
-    'other.jpg',
-  ]);
 });
 
 test('the archive below the chosen folder isn’t taken into itself', async () => {

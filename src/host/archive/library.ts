@@ -1,8 +1,8 @@
-// Brings the family's photo folder into the archive: a link for each photo, so that a library of many gigabytes isn't
-// kept twice.
+// Brings the family's photo folder into the archive. Each photo gets a second name there, so that a library of many gigabytes
+// isn't kept twice and yet stays when the old folder is tidied away. From another drive it's copied.
 
-import { linkSync, lstatSync, readFileSync, readlinkSync, symlinkSync, type Stats } from 'node:fs';
-import { readdir, stat } from 'node:fs/promises';
+import { lstatSync, readFileSync, readlinkSync, symlinkSync, type Stats } from 'node:fs';
+import { link as linkFile, lstat, readdir, readlink, realpath, stat } from 'node:fs/promises';
 import { join, parse, resolve } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import type { archive } from '../../shared/bridge/archive';
@@ -10,10 +10,11 @@ import type { Handlers } from '../../shared/bridge/table';
 import { _atomicWriteSync } from '../core/atomic-write';
 import type { Host } from '../core/host';
 import { attempt } from '../core/failures';
+import { hasRoomFor } from '../core/room';
 import { createLibraryIndex, type LibraryIndex, type LibraryRow } from './library-index';
 import type { Media } from './media';
 import { extensionOf, IMAGE_EXTS } from './media-types';
-import { freePath, isInside, type Places } from './places';
+import { freePath, isInside, storeWhole, type Places } from './places';
 import { takenMs } from './taken-date';
 import { _sha256File } from './twins';
 
@@ -24,8 +25,12 @@ export interface Library {
 
 type LibraryHost = Pick<Host, 'dataDir' | 'userDataDir' | 'now' | 'log' | 'emit'>;
 
-/** False when the drive or the system refuses. */
-export type Link = (source: string, path: string) => boolean;
+/** What tests replace. */
+export interface Disk {
+  /** Gives a file a second name. Rejects on another drive, and where the system refuses. */
+  link?: (source: string, path: string) => Promise<void>;
+  hasRoom?: typeof hasRoomFor;
+}
 
 interface Found {
   src: string;
@@ -43,7 +48,7 @@ export function createLibrary(
   host: LibraryHost,
   places: Places,
   media: Pick<Media, 'copyIn'>,
-  link: Link,
+  { link = linkFile, hasRoom = hasRoomFor }: Disk = {},
 ): { library: Library; channels: Handlers<typeof archive> } {
   const { dataDir, userDataDir, now, log, emit } = host;
   const chosenFile = join(userDataDir, 'photo-folders.json');
@@ -66,6 +71,7 @@ export function createLibrary(
 
   async function indexFolder(folder: string, batchCap: number) {
     const index = indexFile.read();
+    await replaceLinks(index);
     const { fresh, known } = await search(folder, index, batchCap);
     const taken = new Set(Object.values(index).map((row) => row?.dest));
     const counts = { total: known + fresh.length, copied: 0, skipped: known };
@@ -80,7 +86,7 @@ export function createLibrary(
         const row = await takeIn(src, taken);
         index[key] = row;
         taken.add(row.dest);
-        counts.copied++;
+        if (!row.linked) counts.copied++;
       } catch (error) {
         failure ??= error;
       }
@@ -88,7 +94,7 @@ export function createLibrary(
       save();
       emit('archive:progress', { phase: 'progress', done: known + at + 1, ...counts });
     }
-    if (counts.copied) indexFile.save(index);
+    if (fresh.length) indexFile.save(index);
     if (failure) log('archive', failure);
     emit('archive:progress', { phase: 'done', ...counts });
     return { ...counts, archived: Object.keys(index).length };
@@ -138,9 +144,55 @@ export function createLibrary(
     if (earlier) return { src, ts, ...earlier };
 
     const choosePath = () => freePath(folder, name, ext);
+    const own = await keep(src, choosePath);
+    if (own) return { src, dest: own, ts, linked: false };
     const dest = choosePath();
-    const linked = link(src, dest);
-    return { src, dest: linked ? dest : await media.copyIn(src, choosePath), ts, linked };
+    symlinkSync(src, dest);
+    return { src, dest, ts, linked: true };
+  }
+
+  /**
+   * Puts the photo itself into the archive, and answers where. Null while a copy would take the room that the family needs:
+   * the folder on another drive may be larger than this disk.
+   */
+  async function keep(src: string, choosePath: () => string): Promise<string | null> {
+    // Of a link only the link would get the second name.
+    const photo = await realpath(src);
+    try {
+      return await storeWhole(choosePath, (path) => link(photo, path));
+    } catch {
+      const { size } = await stat(photo);
+      return (await hasRoom(dataDir, size)) ? media.copyIn(photo, choosePath) : null;
+    }
+  }
+
+  /** What the archive only points to is lost with the old folder. The photo takes the link's place once it's there whole. */
+  async function replaceLinks(index: LibraryIndex): Promise<void> {
+    const links = Object.values(index).filter((row) => row?.linked && places.insideData(row.dest));
+    const save = thrifty(() => indexFile.save(index), now);
+    if (links.length) emit('archive:progress', { phase: 'start', total: links.length });
+    const counts = { total: links.length, copied: 0, skipped: 0 };
+    for (const [at, row] of links.entries()) {
+      await setImmediate();
+      if (await isOwnNow(row.dest)) {
+        row.linked = false;
+        counts.copied++;
+      }
+      if (at % SAVE_EVERY > 0) continue;
+      save();
+      emit('archive:progress', { phase: 'progress', done: at + 1, ...counts });
+    }
+    if (counts.copied) indexFile.save(index);
+  }
+
+  /** False while the photo isn't there or there is no room for it. */
+  async function isOwnNow(dest: string): Promise<boolean> {
+    try {
+      if (!(await lstat(dest)).isSymbolicLink()) return true;
+      return (await keep(resolve(dest, '..', await readlink(dest)), () => dest)) !== null;
+    } catch {
+      return false;
+    }
   }
 
   return {
@@ -161,7 +213,11 @@ export function createLibrary(
           isRunning = false;
         }
       },
-      'archive:count': () => attempt(() => ({ count: Object.keys(indexFile.read()).length })),
+      'archive:count': () =>
+        attempt(() => {
+          const rows = Object.values(indexFile.read());
+          return { count: rows.length, linked: rows.filter((row) => row?.linked).length };
+        }),
       'archive:list': ({ limit = 500 }) =>
         attempt(() => {
           const rows = Object.values(indexFile.read()).filter((row) => row?.dest);
@@ -173,7 +229,7 @@ export function createLibrary(
 }
 
 /**
- * A link or a copy that an earlier run made and had no time to write down. `start` is the path without extension and
+ * What an earlier run put there and had no time to write down. `start` is the path without extension and
  * number.
  */
 async function findEarlier(
@@ -189,29 +245,19 @@ async function findEarlier(
     if (!found) return null;
     if (found.isSymbolicLink()) {
       if (readlinkSync(dest) === src) return { dest, linked: true };
-    } else if (await isSameFile(dest, found, src)) return { dest, linked: found.nlink > 1 };
+    } else if (await isSameFile(dest, found, src)) return { dest, linked: false };
   }
 }
 
 async function isSameFile(dest: string, found: Stats, src: string): Promise<boolean> {
-  if (!found.isFile() || (await statOf(src))?.size !== found.size) return false;
+  const other = await statOf(src);
+  if (!found.isFile() || other?.size !== found.size) return false;
+  if (other.ino === found.ino && other.dev === found.dev) return true;
   return (await _sha256File(dest)) === (await _sha256File(src));
 }
 
 function statOf(path: string): Promise<Stats | null> {
   return stat(path).catch(() => null);
-}
-
-/** Most users of Windows may make no symbolic links, and some drives know neither kind. */
-export function linkFile(source: string, path: string): boolean {
-  for (const make of [symlinkSync, linkSync])
-    try {
-      make(source, path);
-      return true;
-    } catch {
-      // The next kind, then a copy.
-    }
-  return false;
 }
 
 /** The index is written whole. With a large one that takes long, so it happens at most a tenth of the time. */

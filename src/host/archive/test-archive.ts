@@ -7,7 +7,7 @@ import { fakeShell, type Answers } from '../../shell/fake';
 import { defaultSettings } from '../../shared/settings';
 import type { Host } from '../core/host';
 import { createArchive, type Archive } from './archive';
-import type { Link } from './library';
+import type { Disk } from './library';
 import type { Run } from './mac-tools';
 
 export interface TestArchive {
@@ -22,10 +22,9 @@ export interface TestArchive {
   readonly remove: () => void;
 }
 
-export interface TestOptions extends Partial<Pick<Host, 'platform' | 'now'>> {
+export interface TestOptions extends Partial<Pick<Host, 'platform' | 'now'>>, Disk {
   shell?: Answers;
   run?: Run;
-  link?: Link;
   /** The folder of an earlier one, as after a restart. */
   root?: string;
 }

@@ -1,4 +1,4 @@
-// The sidebar's line about the archive, and the run that copies the family's photo folder into it.
+// The sidebar's line about the archive, and the run that brings the family's photo folder into it.
 
 import type { ArchiveProgress } from '../../shared/bridge/archive';
 import { $ } from './basics';
@@ -9,9 +9,9 @@ let subscribed = false;
 
 export async function startArchiver(): Promise<void> {
   const folder = state.config.photoFolder;
-  const held = await count();
   if (!folder) {
-    if (held) show(html`${photos(held)} in your archive`);
+    const { count } = await counts();
+    if (count) show(html`${photos(count)} in your archive`);
     return;
   }
   if (!subscribed) {
@@ -24,13 +24,17 @@ export async function startArchiver(): Promise<void> {
   await kinhaven.archive.indexFolder(folder);
 }
 
-async function count(): Promise<number> {
+async function counts(): Promise<{ count: number; linked?: number }> {
   const answer = await kinhaven.archive.count();
-  return answer.ok ? answer.count : 0;
+  return answer.ok ? answer : { count: 0 };
 }
 
+/** A parent who reads that photos are safe may delete the folder that they came from. */
 async function tellCount(): Promise<void> {
-  show(html`${photos(await count())} safe in your archive`);
+  const { count, linked = 0 } = await counts();
+  const links = `${written(linked)} more ${linked === 1 ? 'is only a link' : 'are only links'}`;
+  const keep = linked > 0 && `. ${links}: keep the folder with the photos themselves`;
+  show(html`${photos(count - linked)} safe in your archive${keep}`);
 }
 
 function lineOf(progress: ArchiveProgress): Html {

@@ -239,7 +239,7 @@ test('the archive’s line tells how far the photo folder is', async () => {
   const { boot, emit, sent } = await page(
     { config: { setupComplete: true, photoFolder: '/photos' }, family },
     {
-      'archive:count': () => ({ ok: true, count: 12480 }),
+      'archive:count': () => ({ ok: true, count: 12482, linked: 2 }),
       'archive:index-folder': () => ({ ok: true, total: 0, copied: 0, skipped: 0, archived: 0 }),
     },
   );
@@ -263,6 +263,6 @@ test('the archive’s line tells how far the photo folder is', async () => {
     'archiving 25 / 0 --part: 0%',
     'archiving 1,250 / 2,000 --part: 63%',
     'archived 3 new photos ✓',
-    '12,480 photos safe in your archive',
+    '12,480 photos safe in your archive. 2 more are only links: keep the folder with the photos themselves',
   ]);
 });

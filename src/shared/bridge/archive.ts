@@ -5,13 +5,14 @@ export type ArchiveProgress =
   | { phase: 'start'; total: number }
   | { phase: 'progress' | 'done'; total: number; done?: number; copied: number; skipped: number };
 
-/** The family's photo folder, whose photos are linked into the archive. */
+/** The family's photo folder, whose photos come into the archive. */
 export interface ArchiveArea {
   /** Takes in what is new in the folder that the family chose. */
   indexFolder(
     folder: string,
   ): Promise<Result<{ total: number; copied: number; skipped: number; archived: number }>>;
-  count(): Promise<Result<{ count: number }>>;
+  /** `linked`: those of them that still lie in the photo folder only. */
+  count(): Promise<Result<{ count: number; linked?: number }>>;
   /** The newest photos first. */
   list(options?: { limit?: number }): Promise<Result<{ photos: { path: string; ts: number }[] }>>;
   onProgress(callback: (progress: ArchiveProgress) => void): void;
