@@ -59,6 +59,14 @@ test(
     await expect.poll(async () => JSON.stringify(await phone.readSnapshot())).toContain('Back home');
     expect(records(hers) + records(his) + JSON.stringify(await phone.readSnapshot())).not.toContain(THEIRS);
     expect((await stored(hers)).config.isCoParent).not.toBe(true);
+
+    // Either family is one press away, also where no phone shows a code.
+    await hers.page.locator('#nav-settings').click();
+    await hers.page.getByRole('button', { name: 'Return to the family of Tim' }).click();
+    await hers.page.getByRole('button', { name: 'Return', exact: true }).click();
+    await hers.reopened();
+    await isLive(hers);
+    expect(await texts(hers)).toEqual([`A cake ${THEIRS}`, `A new swing ${THEIRS}`]);
   },
 );
 

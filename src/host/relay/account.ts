@@ -22,6 +22,7 @@ export interface AccountOptions extends Pick<Host, 'settings' | 'dataDir'> {
   binding: Binding;
   access: LostAccess;
   socket: WakeSocket;
+  families: Families;
   restart: () => void;
 }
 
@@ -65,7 +66,7 @@ export function createAccount({
   binding,
   access,
   families,
-}: Pick<AccountOptions, 'binding' | 'access'> & { families: Families }): Account {
+}: Pick<AccountOptions, 'binding' | 'access' | 'families'>): Account {
   let last: Promise<unknown> = Promise.resolve();
 
   async function _relayRegisterDevice(): Promise<void> {
@@ -166,13 +167,15 @@ type Answered =
   | 'relay:unpair'
   | 'relay:start-own'
   | 'relay:arrival'
+  | 'relay:left-families'
+  | 'relay:return-to'
   | 'relay:start-anew';
 
 export function accountChannels(
   options: AccountOptions,
   { enter, join, inTurn }: Account,
 ): Pick<Handlers<typeof relayAccount>, Answered> {
-  const { vault, binding, access, socket, settings, dataDir, restart } = options;
+  const { vault, binding, access, socket, settings, dataDir, families, restart } = options;
 
   /** A new family account on that relay, of which this computer knows nothing yet. */
   async function registerAt(url: string): Promise<Grant | string> {
@@ -257,6 +260,16 @@ export function accountChannels(
       const { sides: _sides, ...settling } = arrival;
       return settling;
     },
+
+    'relay:left-families': () => families.left(),
+
+    'relay:return-to': ({ account }) =>
+      inTurn(async () => {
+        if (!families.left().some((family) => family.account === account))
+          return { ok: false, error: 'That family isn’t on this computer any more.' };
+        families.moveTo(account);
+        return { ok: true };
+      }),
 
     // The page gets its answer first.
     'relay:start-anew': () => void setTimeout(restart),

@@ -50,9 +50,10 @@ export function createRelay(options: RelayOptions): Relay {
   const binding = createBinding({ ...options, heard: access._noteRelayAuth });
   const socket = createWakeSocket({ ...options, binding, access, print });
   const format = createMediaFormat();
-  const account = createAccount({ binding, access, families: createFamilies(options, options.meta) });
+  const families = createFamilies(options, options.meta);
+  const account = createAccount({ binding, access, families });
   const _relayFetch = createRelayFetch(binding, access);
-  const parts = { ...options, binding, access, socket, format, account, print, restart };
+  const parts = { ...options, binding, access, socket, format, account, families, print, restart };
   const control = createAccountControl(parts);
   return {
     binding,

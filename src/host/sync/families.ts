@@ -4,6 +4,7 @@
 
 import { existsSync, mkdirSync, readdirSync, renameSync, rmdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+import type { LeftFamily } from '../../shared/bridge/relay-account';
 import type { Config } from '../../shared/document/index';
 import { asText, isRecord, type Fields } from '../../shared/ops-reducer/foreign';
 import type { Shell } from '../../shell/index';
@@ -36,6 +37,8 @@ export interface Families {
   isOther(joining: Joining): boolean;
   /** The place of that account's family, whose folder is made when there is none. */
   placeOf(account: string): Promise<Place>;
+  /** Those that were left here. */
+  left(): LeftFamily[];
   /** From the next start on that account's family has the data folder. Throws when the disk refuses. */
   moveTo(account: string): void;
 }
@@ -50,7 +53,7 @@ export function createFamilies(
   meta: SyncMetaFile,
 ): Families {
   const { dataDir } = host;
-  const read = (key: string): unknown => JSON.parse(readText(keyToFile(dataDir, key)) ?? 'null');
+  const read = (key: string): unknown => readJson(keyToFile(dataDir, key));
   const config = () => (read('config') ?? {}) as Config;
   const ownAccount = () => meta._syncMeta().relayAccount || config().accountId || '';
 
@@ -77,10 +80,35 @@ export function createFamilies(
       return place;
     },
 
+    left() {
+      const place = join(dataDir, FAMILIES);
+      if (!existsSync(place)) return [];
+      return readdirSync(place).flatMap((name) => {
+        const account = decodeURIComponent(name);
+        const folder = familyFolder(dataDir, account);
+        if (!existsSync(join(folder, 'config.json'))) return [];
+        const children = readJson(keyToFile(folder, 'family'));
+        const names = (Array.isArray(children) ? children : [])
+          .filter(isRecord)
+          .map((child) => asText(child['name']));
+        return [{ account, children: names.filter(Boolean) }];
+      });
+    },
+
     moveTo(account) {
       _atomicWriteSync(noteOf(dataDir), JSON.stringify({ from: ownAccount(), to: account }));
     },
   };
+}
+
+/** Null when there is none, or it is damaged. Throws when the disk doesn't give it. */
+function readJson(file: string): unknown {
+  const text = readText(file);
+  try {
+    return text === null ? null : (JSON.parse(text) as unknown);
+  } catch {
+    return null;
+  }
 }
 
 /** Where a family lies, or will lie, that isn't the one in the data folder. */
@@ -145,7 +173,6 @@ function noteOf(dataDir: string): string {
 }
 
 function readNote(dataDir: string): { from: string; to: string } | null {
-  const text = readText(noteOf(dataDir));
-  const note: unknown = text === null ? null : JSON.parse(text);
+  const note = readJson(noteOf(dataDir));
   return isRecord(note) ? { from: asText(note['from']), to: asText(note['to']) } : null;
 }

@@ -11,7 +11,7 @@ export const OTHER_FAMILY =
 
 /** Ends the app and opens it again with the family that this computer has moved to. */
 export async function startAnew(): Promise<void> {
-  toast('Joined the family ✓ — Kinhaven opens again in a moment…');
+  toast('Kinhaven opens again in a moment, with the other family…');
   await savesSettled();
   await kinhaven.relay.startAnew();
 }

@@ -7,6 +7,7 @@ import { _sync } from '../core/sync-state';
 import { _setLockUi, dismissDisconnected, maybeShowDisconnected } from './lost-access';
 
 const why = { ok: true, reason: 'unknown', seat: '', valid: true, account: 'a1' } as const;
+const none = { 'relay:left-families': () => [] };
 const shown = () => [
   document.querySelector('.active')?.id,
   !$('lockBanner')?.hidden,
@@ -21,7 +22,7 @@ beforeEach(() => {
 });
 
 test('the whole screen comes up once for each loss; pill and banner stay until access is back', () => {
-  fakeBridge({ 'relay:auth-why': () => why });
+  fakeBridge({ ...none, 'relay:auth-why': () => why });
   _setLockUi(true);
   expect([shown(), $('syncPill')?.textContent, $('syncPill')?.dataset['do']]).toEqual([
     ['s-disconnected', true, 'pill lost'],
@@ -40,7 +41,7 @@ test('the whole screen comes up once for each loss; pill and banner stay until a
 });
 
 test('the screen doesn’t cover the invite that somebody is entering', () => {
-  fakeBridge({ 'relay:auth-why': () => why });
+  fakeBridge({ ...none, 'relay:auth-why': () => why });
   showScreen('s-join-family');
   _setLockUi(true);
   expect(shown()).toEqual(['s-join-family', true, 'pill lost']);
@@ -53,7 +54,7 @@ test.each([
   [{ account: 'unknown', valid: false }, "This family's account no longer exists"],
   [{ account: 'unknown' }, 'This computer is no longer connected to the family account'],
 ])('the relay’s verdict %j reads "%s"', async (verdict, title) => {
-  fakeBridge({ 'relay:auth-why': () => ({ ...why, ...verdict }) });
+  fakeBridge({ ...none, 'relay:auth-why': () => ({ ...why, ...verdict }) });
   _setLockUi(true);
   await new Promise((resolve) => setTimeout(resolve));
   expect($('discTitle')?.textContent).toBe(title);
@@ -61,7 +62,7 @@ test.each([
 
 test('only the host says that access is lost', async () => {
   let answer: () => Partial<RelayStatus> = () => ({ authLost: null });
-  fakeBridge({ 'relay:status': () => answer() as RelayStatus, 'relay:auth-why': () => why });
+  fakeBridge({ ...none, 'relay:status': () => answer() as RelayStatus, 'relay:auth-why': () => why });
   await maybeShowDisconnected();
   answer = () => {
     throw new Error('busy');

@@ -1,7 +1,8 @@
 // What a parent sees when the family's account no longer lets this computer in: a pill, a banner and, once for each
 // loss, a whole screen that says why and leads back. The host alone decides that access is lost.
 
-import { $, showScreen } from '../core/basics';
+import { $, attempt, showScreen } from '../core/basics';
+import { findLeftFamilies, leftFamilies, wayBack } from '../core/left-families';
 import { html, render, type Html } from '../core/markup';
 import { _sync } from '../core/sync-state';
 import { refreshCurrentView } from '../core/views';
@@ -40,6 +41,10 @@ export function showReconnect(): void {
   const screen = $('s-disconnected');
   if (!screen?.childElementCount) render(screen, disconnected());
   showScreen('s-disconnected');
+  void attempt('Families left here', async () => {
+    await findLeftFamilies();
+    render($('discLeft'), html`${leftFamilies.map(wayBack)}`);
+  });
 }
 
 /** Local work goes on; syncing tries again by itself. */
@@ -171,6 +176,7 @@ function disconnected(): Html {
         phone paired to it.
       </p>
     </div>
+    <div id="discLeft"></div>
     <button class="button bare" data-do="dismissDisconnected">Not now — just look at what's here</button>
   </div>`;
 }

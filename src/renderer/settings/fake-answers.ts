@@ -19,6 +19,7 @@ export const diagInfo = {
 export const answers: Answers = {
   'storage:set': () => true,
   'relay:coparent-status': () => offline,
+  'relay:left-families': () => [],
   'relay:account-email': () => offline,
   'relay:devices': () => offline,
   'diag:info': () => diagInfo,

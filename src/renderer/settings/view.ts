@@ -16,6 +16,7 @@ import { folderSharing } from './cards/folder-sharing';
 import { help } from './cards/help';
 import { learned } from './cards/learned';
 import { leaving } from './cards/leaving';
+import { otherFamilies } from './cards/left-families';
 import { names } from './cards/names';
 import { newsletter } from './cards/newsletter';
 import { notifications } from './cards/notifications';
@@ -40,7 +41,7 @@ const sheets: readonly Sheet[] = [
   { title: 'How the app runs', cards: [photos, learned, phone, notifications] },
   { title: 'Your own copies', cards: [backup, reclaim] },
   { title: 'Updates & help', cards: [updates, help, diagnostics, terms] },
-  { title: '', cards: [leaving] },
+  { title: '', cards: [otherFamilies, leaving] },
 ];
 
 export const cards: readonly Card[] = sheets.flatMap((sheet) => sheet.cards);

@@ -4,6 +4,7 @@
 import { actions } from '../core/actions';
 import { $, showScreen } from '../core/basics';
 import { provide } from '../core/hooks';
+import { returnToFamily } from '../core/left-families';
 import { joinExistingFamily, settleIn } from './join';
 import { _fmtAccessCode, _joinDoorForThisMachine, joinBack, openJoinDoor } from './join-screen';
 import { followLinkSoon } from './links';
@@ -32,6 +33,7 @@ export function welcome(): void {
     _fmtAccessCode: (field) => _fmtAccessCode(field as HTMLInputElement),
     joinExistingFamily,
     joinBack,
+    returnToFamily,
     startOwnKinhaven,
     _soPick: (radio) => _soPick((radio as HTMLInputElement).value as 'all'),
     doStartOwn: (button) => doStartOwn(button as HTMLButtonElement),

@@ -19,6 +19,10 @@ import { startTour } from './tour';
 const SWITCH =
   'Switch this computer to the invited family? It stops being the home of its OWN account — a device belongs to one family at a time. Everything already here is set aside in your files: while you are with them it isn’t shown and nobody there gets any of it, and it comes back when you return. A phone paired to this computer would need re-pairing. Type SWITCH to confirm.';
 
+/** Mostly it comes back to its own family, and is asked anew when it doesn't. */
+const SWITCH_ARCHIVE =
+  'Switch this computer to the invited family? It stops being the home of its OWN account — a device belongs to one family at a time. Everything already here stays in your files; a phone paired to it would need re-pairing. Type SWITCH to confirm.';
+
 const RECONNECTED: { readonly [kind in Door]: string } = {
   archive: "Reconnected ✓ — this computer is your family's archive again.",
   // An archive machine never shows a pairing code, so only a co-parent has a phone to move.
@@ -33,13 +37,14 @@ export async function joinExistingFamily(): Promise<void> {
   tellJoinProblem('');
   if (!inviteId) return tellJoinProblem('Paste the invite link from your email');
   if (!code) return tellJoinProblem('Enter the access code your co-parent gave you');
-  const leavesOwn = state.config.setupComplete === true && state.config.isCoParent !== true;
-  if (leavesOwn && !(await typedWord(SWITCH, 'SWITCH'))) return;
+  const { setupComplete, isCoParent, archiveMachine } = state.config;
+  const leavesOwn = setupComplete === true && isCoParent !== true;
+  if (leavesOwn && !(await typedWord(archiveMachine ? SWITCH_ARCHIVE : SWITCH, 'SWITCH'))) return;
 
   const door = _joinDoor;
   setJoining(true);
   try {
-    let answer = await kinhaven.relay.inviteAccept(inviteId, code, leavesOwn);
+    let answer = await kinhaven.relay.inviteAccept(inviteId, code, leavesOwn && !archiveMachine);
     if ('needsConfirm' in answer) {
       if (!(await ask(OTHER_FAMILY, 'Go to that family'))) return;
       answer = await kinhaven.relay.inviteAccept(inviteId, code, true);

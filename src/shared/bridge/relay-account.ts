@@ -57,6 +57,12 @@ export interface Keeping {
   people: boolean;
 }
 
+/** A family that this computer has left for another. It lies whole in the data folder. */
+export interface LeftFamily {
+  account: string;
+  children: string[];
+}
+
 /** Another family's records are here: the parent is asked before they make way. */
 export interface OtherFamily extends Failure {
   needsConfirm: 'other-family';
@@ -80,6 +86,9 @@ export interface RelayAccountArea {
   startOwn(keeping: Keeping | null): Promise<Result<{ account: string }>>;
   /** To ask before anything reads the records; null on a computer that hasn't changed its family. */
   arrival(): Promise<Settling | null>;
+  leftFamilies(): Promise<LeftFamily[]>;
+  /** From the next start on that family is open again, as it was left. */
+  returnTo(account: string): Promise<Result>;
   /** Ends the app and starts it again, with the family that it has moved to. */
   startAnew(): Promise<void>;
   accountEmail(): Promise<
@@ -159,6 +168,8 @@ export const relayAccount = area<RelayAccountArea>()({
     { keeping },
   ]),
   arrival: request('relay:arrival'),
+  leftFamilies: request('relay:left-families'),
+  returnTo: request('relay:return-to', (account: string) => [{ account }]),
   startAnew: request('relay:start-anew'),
   accountEmail: request('relay:account-email', () => []),
   setAccountEmail: request('relay:account-email', (email: string) => [{ email }]),

@@ -1,0 +1,31 @@
+// The families that this computer has left for another one: each lies whole on it, and opens again as it was.
+
+import type { LeftFamily } from '../../shared/bridge/relay-account';
+import { toast } from './basics';
+import { ask } from './dialogs';
+import { startAnew } from './family-account';
+import { html, type Html } from './markup';
+
+export let leftFamilies: readonly LeftFamily[] = [];
+
+/** Answers whether there are others than were known. */
+export async function findLeftFamilies(): Promise<boolean> {
+  const before = JSON.stringify(leftFamilies);
+  leftFamilies = await kinhaven.relay.leftFamilies();
+  return JSON.stringify(leftFamilies) !== before;
+}
+
+export function wayBack({ account, children }: LeftFamily): Html {
+  const names = children.join(', ') || 'a family without children';
+  return html`<button class="button" data-do="returnToFamily" data-account="${account}" data-names="${names}">
+    Return to the family of ${names}
+  </button>`;
+}
+
+export async function returnToFamily({ dataset }: HTMLElement): Promise<void> {
+  const question = `Return to the family of ${dataset['names']}?\n\nIt opens as it was left. What is open now is set aside on this computer in the same way. Kinhaven closes for a moment and opens again.`;
+  if (!(await ask(question, 'Return'))) return;
+  const answer = await kinhaven.relay.returnTo(dataset['account'] ?? '');
+  if (answer.ok) await startAnew();
+  else toast(answer.error ?? 'That didn’t work. Please try again.');
+}

@@ -1,0 +1,24 @@
+// Shows on a computer that went from one family to another.
+
+import { findLeftFamilies, leftFamilies, wayBack } from '../../core/left-families';
+import { html } from '../../core/markup';
+import { refresh } from '../../core/views';
+import { entry, type Card } from '../card';
+
+export const otherFamilies: Card = {
+  draw: () =>
+    leftFamilies.length
+      ? entry(
+          '🏡',
+          'Also on this computer',
+          html`<p>
+              This computer was with another family before. All of it is kept here, nobody else gets any of
+              it, and backups hold it too.
+            </p>
+            <div class="top">${leftFamilies.map(wayBack)}</div>`,
+        )
+      : null,
+  async fill() {
+    if (await findLeftFamilies()) refresh('settings');
+  },
+};
