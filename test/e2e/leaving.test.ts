@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { samplePhoto } from '../../tools/sample-photos';
-import { launch, type App } from './app';
+import { launch, sure, type App } from './app';
 import { act, isLive, joinedBy, localRelay, phoneOf, SECRET, stored } from './family';
 
 const timeout = 180_000;
@@ -73,7 +73,8 @@ test(
     await hers.page.locator('.sidebar').getByText('Scans').click();
     await hers.page.locator('.folder-card', { hasText: SECRET }).first().waitFor();
     await hers.page.locator('#mainview').getByRole('button', { name: 'Delete', exact: true }).last().click();
-    await said('Folder deleted ✓');
+    await sure(hers.page);
+    await said('Folder deleted ✓ — what was in it stays on this computer');
     await phone.push([
       { id: 'gone', kind: 'folder-op', ts: Date.now(), folder: { id: 'f_papers', _deleted: true } },
     ]);
