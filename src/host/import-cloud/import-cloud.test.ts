@@ -267,6 +267,8 @@ test('what a parent deletes, moves or hides during a run stays here or goes from
     counts: { sent: 2 },
     orphans: ['uploading', 'posting'].flatMap((id) => [id, `${id}-px`, `t-${id}`]),
   });
+  const { eventIds } = await phone.listMedia();
+  expect(['moved', 'hidden'].filter((id) => eventIds.includes(id))).toEqual([]);
   await mac.ask['archive:moment-flush']();
   const items = await arrived();
   expect(items.map(({ id }) => id).slice(1)).toEqual(['posting', 'stays', 'filed', 'archdel-posting']);

@@ -2,9 +2,11 @@
 
 import type { HoldReason } from '../../shared/bridge/import-cloud';
 import { IC_BATCH_MAX_EVENTS } from '../runs/post-moments';
+import { readerOf } from './folder-plan';
 import { isQueued, isWaiting, type ImportRun, type KnownItem } from './run-record';
 import type { ImportCloudRuns } from './runs';
 import { _icSendMoments, type Posting } from './send-moments';
+import { _icEvidence, keepsOf } from './timeline';
 import { _icUploadItem, type Uploading } from './upload-item';
 
 /** Why a run ended before its time. A hold: a parent has to see to something first. */
@@ -23,8 +25,9 @@ export async function sendAll(sending: Sending, ended?: Ended): Promise<Ended | 
   const queue = ended ? [] : run.items.filter(isQueued);
   for (const [at, item] of queue.entries()) {
     if (isPausing()) ended = { stop: 'paused' };
-    // It may have been deleted since.
-    else if (isQueued(item)) ended = await _icUploadItem(sending, item, queue[at + 1]);
+    // It may have been deleted, moved or hidden since.
+    else if (isQueued(item) && !holdUnfit(sending, item))
+      ended = await _icUploadItem(sending, item, queue[at + 1]);
     if (ended) break;
     if (hasLanded(item)) batch.push(item);
     if (batch.length < IC_BATCH_MAX_EVENTS) continue;
@@ -41,6 +44,12 @@ export async function sendAll(sending: Sending, ended?: Ended): Promise<Ended | 
     if (stop) ended ??= { stop };
   }
   return ended;
+}
+
+function holdUnfit({ run, runs, dataDir, ctx, timeline }: Sending, item: KnownItem): boolean {
+  const reason = _icEvidence(runs, run, item, timeline(), keepsOf(dataDir, readerOf(ctx)));
+  if (reason) runs._icHold(run, item, reason);
+  return !!reason;
 }
 
 /** Writes down how a run ended. */
