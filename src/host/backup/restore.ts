@@ -111,10 +111,10 @@ export async function prepareRestore(
       answer: { ok: true, files, skipped, leftOut: leftOut.size + elsewhere, credentials },
       swap() {
         settleIn(dataDir, incoming, credentials, settings);
-        // The families that this computer has left find their keys again too.
+        // The families that this computer has left find their keys again too. On another one each begins as a new computer.
         for (const after of familiesIn(incoming).slice(1)) {
           const before = join(dataDir, FAMILIES, basename(after));
-          if (existsSync(before)) settleIn(before, after, compareAccounts(before, after, settings), settings);
+          settleIn(before, after, compareAccounts(before, after, settings), settings);
         }
         takePlace(host, incoming);
       },

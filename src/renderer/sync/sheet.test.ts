@@ -158,6 +158,7 @@ test('leaving the family asks first, then forgets relay and key', async () => {
   relay = { paired: true, url: 'https://r' };
   folder.paired = true;
   await openSync();
+  $('syncMachine').textContent = '🟢 Healthy';
   $('syncUnpair').click();
   expect(asked).toEqual([]);
   relay = {};
@@ -165,6 +166,7 @@ test('leaving the family asks first, then forgets relay and key', async () => {
   document.querySelector<HTMLElement>('.veil [data-ok]')!.click();
   await vi.waitFor(() => expect($('toast').textContent).toBe('Disconnected — sharing stopped'));
   expect([asked, pill(), $('syncUnpair').hidden]).toEqual([['relay', 'key'], ['not synced', false], true]);
+  expect([$('syncStatus').textContent, $('syncMachine').textContent]).toEqual(['Not connected yet.', '']);
 });
 
 test('without a built-in relay, turning sync on asks for an address', async () => {
