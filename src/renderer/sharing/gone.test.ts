@@ -9,7 +9,9 @@ test('a deletion is remembered for a month by the relay’s clock, whatever this
   const now = Date.now();
   let relayTime: number | null = null;
   fakeBridge({ 'relay:time': () => relayTime });
-  state.config = { _gone: { young: now - 5 * DAY, old: now - 32 * DAY } };
+  // An issue may be sent again after years, and then goes without it.
+  state.newsletters = [{ id: 'nl', items: [{ id: 'shown' }] }];
+  state.config = { _gone: { young: now - 5 * DAY, old: now - 32 * DAY, shown: now - 400 * DAY } };
   const known = () => Object.keys(state.config._gone!).toSorted();
   const remove = async (id: string, days: number) => {
     vi.useFakeTimers({ toFake: ['Date'], now: now + days * DAY });
@@ -18,8 +20,8 @@ test('a deletion is remembered for a month by the relay’s clock, whatever this
     await new Promise((done) => setTimeout(done));
   };
   await remove('a', 0);
-  expect(known()).toEqual(['a', 'old', 'young']);
+  expect(known()).toEqual(['a', 'old', 'shown', 'young']);
   relayTime = now;
   await remove('b', 365);
-  expect(known()).toEqual(['a', 'b', 'young']);
+  expect(known()).toEqual(['a', 'b', 'shown', 'young']);
 });

@@ -33,11 +33,17 @@ export function noteGone(id: string, at = Date.now(), by?: Fields): void {
   if (Object.values(gone).some((since) => now - since > KEPT)) void forgetOldest(gone);
 }
 
-/** A clock that is ahead would bring back what was deleted. The next save has it. */
+/**
+ * A clock that is ahead would bring back what was deleted. What a newsletter shows is remembered for good: the issue can be
+ * sent again after years. The next save has it.
+ */
 async function forgetOldest(gone: Times): Promise<void> {
   const now = (await kinhaven.relay.time().catch(() => null)) ?? 0;
+  const shown = new Set(
+    state.newsletters.flatMap(({ items = [] }) => items.map(({ id, eventId }) => eventId ?? id)),
+  );
   for (const [id, since] of Object.entries(gone)) {
-    if (now - since <= KEPT) continue;
+    if (now - since <= KEPT || shown.has(id)) continue;
     delete gone[id];
     delete state.config._goneAs?.[id];
   }
