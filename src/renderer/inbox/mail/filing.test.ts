@@ -100,10 +100,17 @@ test('a folder that is made for an e-mail is both parents’ from the start, and
       folder: expect.objectContaining({ id, visibility: 'family' }),
     }),
   );
-  // Also on another computer of hers that hears of the e-mail first.
+  // Another computer of hers has never heard of the folder that she keeps to herself. A phone names none by its id.
+  const [kept, { folderId: _id, ...phones }] = structuredClone(filings()) as [FileEmailOp, FileEmailOp];
   const second = await start({ records: {} });
-  await second.applyFileEmailOp(structuredClone(filings().at(-1)!));
-  expect(sees(second, id)).toBe('family');
+  await second.applyFileEmailOp(kept);
+  await second.applyFileEmailOp({ ...phones, relayId: 'another' });
+  const { folders, folderVisibility } = second.state.config;
+  const seen = folders!.flatMap((each) => [[each.name, folderVisibility?.[each.id]?.visibility]]).slice(4);
+  expect(seen).toEqual([
+    ['School', 'custom'],
+    ['Rowing', 'family'],
+  ]);
 });
 
 test('both parents’ computers make the same moments of an e-mail, once each', async () => {

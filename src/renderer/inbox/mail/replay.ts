@@ -56,14 +56,19 @@ export async function applyFileEmailOp(op: FileEmailOp): Promise<void> {
 
 /**
  * The family has it once: a new one gets the id that it has where the e-mail was filed, or else one that every device makes of
- * the e-mail.
+ * the e-mail, for both parents. A computer tells of a folder that both see before it files anything there: one that isn't here
+ * is kept to the admin, and stays so on all computers of hers.
  */
 async function folderOf({ folderName, folderId }: FileEmailOp, relayId: string): Promise<Folder | null> {
   const told = asId(folderId);
-  const id = FOLDER_ID.test(told) ? told : `f_${relayId.replace(/\W/g, '')}`;
+  const isTold = FOLDER_ID.test(told);
+  const id = isTold ? told : `f_${relayId.replace(/\W/g, '')}`;
   const isDead = Object.hasOwn(state.config.deletedFolders ?? {}, id);
   const name = asText(folderName).trim() || 'Inbox notes';
-  return folderById(told) ?? createCustomFolder(name, '', undefined, isDead ? {} : { id, isShared: true });
+  return (
+    folderById(told) ??
+    createCustomFolder(name, '', undefined, isDead ? {} : { id, ...(!isTold && { isShared: true }) })
+  );
 }
 
 /** The device that filed it has told everybody. Here the relay is told too, which a phone may have left to others. */
