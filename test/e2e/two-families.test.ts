@@ -2,7 +2,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { Moment } from '../../src/shared/document';
-import type { Phone } from '../../tools/phone';
+import { createFamily, type NewInvite, type Phone } from '../../tools/phone';
 import type { LocalRelay } from '../../tools/relay/server';
 import { launch, type App } from './app';
 import { act, isLive, joinedBy, localRelay, phoneOf, sorted, stored } from './family';
@@ -70,6 +70,38 @@ test(
   },
 );
 
+test(
+  'who is invited to the new account of the same family brings along what was written meanwhile',
+  { timeout: 180_000 },
+  async () => {
+    const relay = await localRelay();
+    const hers = await familyWith(relay, { id: 'k1', name: 'Ava', dob: '', notes: '' }, ['At the sea']);
+    const his = await joinedBy(hers, relay);
+    await expect.poll(() => texts(his), { timeout: 40_000 }).toEqual(['At the sea']);
+    await hers.page.evaluate(() => kinhaven.relay.deleteAccount());
+    await his.page.getByText('Not now').click({ timeout: 60_000 });
+    await add(his, 'While he was shut out');
+    await hers.page.evaluate(() => kinhaven.relay.register());
+    await hers.restart();
+    await isLive(hers);
+
+    const invite = await hers.page.evaluate(() => kinhaven.relay.inviteGenerate(null));
+    if (!invite.ok) throw new Error(invite.error);
+    await enterInvite(his, invite);
+    await his.page.getByText('Reconnected ✓').waitFor();
+    await his.page.getByRole('button', { name: 'OK', exact: true }).click();
+    await expect
+      .poll(() => texts(hers), { timeout: 60_000 })
+      .toEqual(['At the sea', 'While he was shut out']);
+
+    // Another family's invite names no child of his: he is asked before anything makes way.
+    await enterInvite(his, await (await createFamily(relay)).invite('coparent'));
+    await his.page.getByText('another family than the one that is open here').waitFor();
+    await his.page.getByRole('button', { name: 'Cancel' }).click();
+    expect(await texts(his)).toHaveLength(2);
+  },
+);
+
 async function familyWith(relay: LocalRelay, child: object, words: string[]): Promise<App> {
   const config = { setupComplete: true, parentNames: { admin: 'Hannah' } };
   const app = await launch({ relay, data: { config, family: [child], events: words.map(moment) } });
@@ -79,11 +111,7 @@ async function familyWith(relay: LocalRelay, child: object, words: string[]): Pr
 
 /** By the invite of that family's phone, as a parent does it whose computer has a family already. */
 async function switchTo(app: App, phone: Phone): Promise<void> {
-  const { joinUrl, accessCode } = await phone.invite('coparent');
-  await act(app.page, 'openJoinDoor', { door: 'coparent' });
-  await app.page.locator('#joinInviteId').fill(joinUrl);
-  await app.page.locator('#joinAccessCode').fill(accessCode);
-  await app.page.locator('#joinSubmitBtn').click();
+  await enterInvite(app, await phone.invite('coparent'));
   await app.page.getByText('it comes back when you return').waitFor();
   await app.page.getByPlaceholder('SWITCH').fill('switch');
   await app.page.keyboard.press('Enter');
@@ -91,6 +119,13 @@ async function switchTo(app: App, phone: Phone): Promise<void> {
   await app.page.getByText('Skip').click();
   await app.page.getByPlaceholder('Your first name').fill('Hannah');
   await app.page.keyboard.press('Enter');
+}
+
+async function enterInvite({ page }: App, invite: Pick<NewInvite, 'joinUrl' | 'accessCode'>): Promise<void> {
+  await act(page, 'openJoinDoor', { door: 'coparent' });
+  await page.locator('#joinInviteId').fill(invite.joinUrl);
+  await page.locator('#joinAccessCode').fill(invite.accessCode);
+  await page.locator('#joinSubmitBtn').click();
 }
 
 function moment(text: string): Moment {

@@ -212,3 +212,22 @@ test("an invite carries this computer's own token only where the relay knows no 
   const old = good(await admin.ask['relay:invite-generate']({ access: null }));
   expect((await joinFamily(relay, old)).token).toBe(admin.binding._relayToken());
 });
+
+test.each(['GET /v1/invite/*', 'GET /v1/coparent/status', 'POST /v1/device', 'POST /v1/invite/*/claimed'])(
+  'a join whose answer to %s is lost ends whole, if need be at the next start',
+  async (call) => {
+    const phone = await createFamily(relay, { children: [anna] });
+    const { inviteId, accessCode: code } = await phone.invite('coparent');
+    const { ask, dir } = testClient(relay);
+    relay.next(call, { cutAnswerAt: 0 });
+    const first = await ask['relay:invite-accept']({ inviteId, code });
+    if (!first.ok) good(await ask['relay:invite-accept']({ inviteId, code }));
+    const { open, binding } = testClient(relay, { dir });
+    await open();
+    expect(binding._syncMeta()).toMatchObject({ arrival: { kids: [anna], by: 'invite' } });
+    expect(binding._syncMeta()).not.toHaveProperty('unannounced');
+    expect(await testClient(relay).ask['relay:invite-accept']({ inviteId, code })).toMatchObject({
+      error: 'This invite has expired or was already used',
+    });
+  },
+);
