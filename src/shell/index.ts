@@ -105,10 +105,16 @@ export interface Shell {
   };
   readonly keystore: {
     available(): Promise<boolean>;
+    /** Both may ask a parent for a password, and reject with `QuestionClosed` once they have closed that question. */
     get(name: string): Promise<string | null>;
     set(name: string, value: string): Promise<void>;
+    /** The question may come again: the parent has pressed something that needs it. */
+    askAgain(): void;
   };
 }
+
+/** The parent was asked for the password of the system's keystore, and gave none. */
+export class QuestionClosed extends Error {}
 
 export interface MainWindowOptions {
   /** The address of the app's own page, and of an empty one in its colour that shows until it paints. */

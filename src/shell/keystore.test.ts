@@ -4,6 +4,7 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { QuestionClosed } from './index';
 import { createKeystore, type Command, type Outcome } from './keystore';
 
 let dir: string;
@@ -13,12 +14,10 @@ afterEach(() => rmSync(dir, { recursive: true, force: true }));
 /** A system's programs as a list of answers; what was asked of them stands in `asked`. */
 function recorded(platform: NodeJS.Platform, ...answers: (Partial<Outcome> | Error)[]) {
   const asked: Command[] = [];
-  let time = 0;
   const keystore = createKeystore({
     userDataDir: dir,
     platform,
     env: { DBUS_SESSION_BUS_ADDRESS: 'unix:path=/bus' },
-    now: () => time,
     run: (command) => {
       asked.push(command);
       const answer = answers.shift() ?? {};
@@ -27,7 +26,7 @@ function recorded(platform: NodeJS.Platform, ...answers: (Partial<Outcome> | Err
         : Promise.resolve({ code: 0, stdout: '', stderr: '', ...answer });
     },
   });
-  return { keystore, asked, wait: (milliseconds: number) => void (time += milliseconds) };
+  return { keystore, asked };
 }
 
 test('a value never stands on a command line', async () => {
@@ -69,16 +68,15 @@ test("tells a missing key from one that can't be had now", async () => {
   expect(await createKeystore({ userDataDir: dir, platform: 'linux', env: {} }).available()).toBe(false);
 });
 
-test("a parent who closed the keyring's question is left in peace for a while", async () => {
+test("a parent who closed the keyring's question hears it again only when they press something", async () => {
   for (const [platform, refused] of [
     ['linux', { code: 1 }],
     ['darwin', { code: 128 }],
   ] as const) {
-    const { keystore, asked, wait } = recorded(platform, refused, {});
-    await expect(keystore.set('k', 'v')).rejects.toThrow();
-    await expect(keystore.set('k', 'v')).rejects.toThrow('locked');
+    const { keystore, asked } = recorded(platform, refused, {});
+    for (let turn = 0; turn < 2; turn++) await expect(keystore.set('k', 'v')).rejects.toThrow(QuestionClosed);
     expect(asked.length).toBe(1);
-    wait(5 * 60_000);
+    keystore.askAgain();
     await keystore.set('k', 'v');
     expect(asked.length).toBe(2);
   }
@@ -129,6 +127,7 @@ test.skipIf(!hasKeyring)(
         const seen = [];
         unlock();
         let vault = await launch();
+        await vault.unlock();
         vault._setSyncKey(Buffer.alloc(32, 5));
         seen.push(vault._keychainReady(), (await launch())._syncKey()?.length);
         execSync('dbus-send --session --print-reply --dest=org.freedesktop.secrets /org/freedesktop/secrets ' +

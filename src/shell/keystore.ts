@@ -5,7 +5,7 @@
 import { spawn } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Shell } from './index';
+import { QuestionClosed, type Shell } from './index';
 import { endWithApp } from './run';
 
 export type Keystore = Shell['keystore'];
@@ -31,15 +31,12 @@ export interface KeystoreOptions {
   platform?: NodeJS.Platform;
   env?: Readonly<Record<string, string | undefined>>;
   run?: Run;
-  now?: () => number;
 }
 
 const APPLICATION = 'kinhaven';
 const QUICK = 15_000;
 /** Long enough for a parent to find and type the password of a keyring. */
 const WITH_QUESTION = 120_000;
-/** A parent who closed the keyring's question isn't asked again for this long. */
-const QUESTION_PAUSE = 5 * 60_000;
 
 /**
  * `available` answers false only where the system has no keystore at all. `get` answers null only when the keystore
@@ -50,20 +47,15 @@ export function createKeystore({
   platform = process.platform,
   env = process.env,
   run = runProgram,
-  now = Date.now,
 }: KeystoreOptions): Keystore {
-  if (platform === 'darwin') return keychain(run, now);
+  if (platform === 'darwin') return keychain(run);
   if (platform === 'win32') return dataProtection(run, join(userDataDir, 'keystore'));
-  return secretService(run, env, now);
+  return secretService(run, env);
 }
 
 /** Linux: whichever keyring answers on the session bus, through `secret-tool`. */
-function secretService(
-  run: Run,
-  env: Readonly<Record<string, string | undefined>>,
-  now: () => number,
-): Keystore {
-  let refusedAt = -Infinity;
+function secretService(run: Run, env: Readonly<Record<string, string | undefined>>): Keystore {
+  let isRefused = false;
   const entry = (name: string) => ['application', APPLICATION, 'name', name];
 
   /** Never opens a question: it lists what is there, and the secret only when the keyring is unlocked. */
@@ -72,11 +64,11 @@ function secretService(
 
   /** For commands on which the keyring may ask for its password. */
   async function withQuestion(args: string[], input?: string): Promise<Outcome> {
-    if (now() - refusedAt < QUESTION_PAUSE) throw new Error('The keyring is locked.');
+    if (isRefused) throw new QuestionClosed('The keyring is locked.');
     const outcome = await run({ file: 'secret-tool', args, input, limit: WITH_QUESTION });
     if (outcome.code === 0) return outcome;
-    refusedAt = now();
-    throw failure('The keyring stayed locked', outcome);
+    isRefused = true;
+    throw new QuestionClosed(sentence('The keyring stayed locked', outcome));
   }
 
   return {
@@ -100,6 +92,7 @@ function secretService(
     async set(name, value) {
       await withQuestion(['store', '--label=Kinhaven', ...entry(name)], value);
     },
+    askAgain: () => void (isRefused = false),
   };
 }
 
@@ -108,12 +101,13 @@ const NOT_FOUND = 44;
 const CANCELED = 128;
 
 /** macOS: the login keychain, through `security`. */
-function keychain(run: Run, now: () => number): Keystore {
-  let refusedAt = -Infinity;
+function keychain(run: Run): Keystore {
+  let isRefused = false;
   async function security(args: string[], input?: string): Promise<Outcome> {
-    if (now() - refusedAt < QUESTION_PAUSE) throw new Error('The keychain is locked.');
+    if (isRefused) throw new QuestionClosed('The keychain is locked.');
     const outcome = await run({ file: '/usr/bin/security', args, input, limit: WITH_QUESTION });
-    if (outcome.code === CANCELED || outcome.code === null) refusedAt = now();
+    isRefused = outcome.code === CANCELED || outcome.code === null;
+    if (isRefused) throw new QuestionClosed(sentence('The keychain stayed locked', outcome));
     return outcome;
   }
 
@@ -132,6 +126,7 @@ function keychain(run: Run, now: () => number): Keystore {
       const kept = await security(['-i'], input);
       if (kept.code !== 0 || kept.stderr.trim()) throw failure('The keychain did not take the key', kept);
     },
+    askAgain: () => void (isRefused = false),
   };
 }
 
@@ -166,6 +161,8 @@ function dataProtection(run: Run, folder: string): Keystore {
       writeFileSync(twin, sealed.stdout, { flush: true });
       renameSync(twin, fileOf(name));
     },
+    // Whoever is logged in can open it.
+    askAgain: () => undefined,
   };
 }
 
@@ -181,9 +178,13 @@ function protectionScript(method: 'Protect' | 'Unprotect'): string {
   ].join('; ');
 }
 
-/** What the program said goes into the error; it never repeats the secret that it was handed. */
-function failure(what: string, { code, stderr }: Outcome): Error {
-  return new Error(`${what} (${stderr.trim() || (code === null ? 'no answer in time' : `code ${code}`)}).`);
+function failure(what: string, outcome: Outcome): Error {
+  return new Error(sentence(what, outcome));
+}
+
+/** With what the program said: it never repeats the secret that it was handed. */
+function sentence(what: string, { code, stderr }: Outcome): string {
+  return `${what} (${stderr.trim() || (code === null ? 'no answer in time' : `code ${code}`)}).`;
 }
 
 function runProgram({ file, args, input, limit }: Command): Promise<Outcome> {

@@ -4,7 +4,8 @@
 import { randomBytes, timingSafeEqual } from 'node:crypto';
 import { existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Shell } from '../../shell/index';
+import type { KeystoreTrouble } from '../../shared/bridge/secrets';
+import { QuestionClosed, type Shell } from '../../shell/index';
 import { _blobKeyId, _decBlob, _encBlob } from './envelope';
 import type { Host } from './host';
 import { _chmod600, _quarantine, _writePrivate, readText, type SetAside } from './private-file';
@@ -15,8 +16,15 @@ export interface MachineKey {
   /** Throws "VAULT_LOCKED" while the keystore can't be used; nothing on disk changes then. */
   _getMachineKey(): Buffer;
   _keychainReady(): boolean;
-  /** Settled once the keystore has answered, or has had its time. Never rejects. */
+  /** Before a secret is read. Settled once the keystore has answered, or has had its time. Never rejects. */
   opened(): Promise<void>;
+  /**
+   * Before a parent's press keeps a secret: asks them for the keystore's password, however often they have closed that
+   * question. Throws in words. Where a computer `isPairedAnew`, a key that only another computer's keystore opens gives way.
+   */
+  unlock(isPairedAnew?: boolean): Promise<void>;
+  /** Why the key that is here can't be had now; null when it can, and when there is none. */
+  trouble(): KeystoreTrouble | null;
 }
 
 export interface MachineKeyOptions extends Pick<Host, 'dataDir'>, SetAside {
@@ -24,6 +32,14 @@ export interface MachineKeyOptions extends Pick<Host, 'dataDir'>, SetAside {
 }
 
 export const VAULT_FILE = '_secrets.enc';
+
+/** What a parent is told who wanted a secret kept. */
+export const NOT_OPEN: Record<KeystoreTrouble, string> = {
+  locked: 'This computer’s keychain is locked. Unlock it and try again.',
+  refused:
+    'Kinhaven keeps the key to your family in this computer’s keychain, and got no password for it. Try again and type it in.',
+  none: 'The key to your family is in a keychain that this computer doesn’t have. Enter a code from a phone or another computer of your family.',
+};
 
 export function createMachineKey(options: MachineKeyOptions): MachineKey {
   const { dataDir, log, keystore } = options;
@@ -62,7 +78,7 @@ export function createMachineKey(options: MachineKeyOptions): MachineKey {
       _migrateMachineKey(plain);
       return plain;
     }
-    if (wrapping.state() === 'waiting') throw new Error('VAULT_LOCKED');
+    if (!['none', 'ready'].includes(wrapping.state())) throw new Error('VAULT_LOCKED');
     if (existsSync(plainFile)) {
       _quarantine(plainFile, 'it is not a 32-byte key', options);
       setVaultAside('its key is unusable');
@@ -123,26 +139,76 @@ export function createMachineKey(options: MachineKeyOptions): MachineKey {
 
   async function opened(): Promise<void> {
     if (held && wrapping.state() !== 'waiting') return;
+    // A family without secrets isn't asked for a password before there is one to keep.
+    if (![wrappedFile, plainFile, vault].some((file) => existsSync(file))) return;
     await wrapping.reach();
-    // The question that was under way may be older than a parent's unlocking.
-    if (!_keychainReady()) await wrapping.reach();
     if (!_keychainReady()) return;
     // The keystore's new key is of use only once a file names it, and a plain one moves as early as it can.
     if (!held) quietly(_getMachineKey);
     else if (existsSync(plainFile)) _migrateMachineKey(held);
   }
 
-  return { _getMachineKey, _keychainReady, opened };
+  async function unlock(isPairedAnew = false): Promise<void> {
+    if (canOpen()) return;
+    keystore.askAgain();
+    await wrapping.reachNow();
+    if (isPairedAnew && wrapping.state() === 'none') letGo();
+    if (!canOpen()) throw new Error(NOT_OPEN[closedBy()]);
+  }
+
+  /** Throws when the disk refuses a key. */
+  function canOpen(): boolean {
+    try {
+      return _getMachineKey().length > 0;
+    } catch (error) {
+      if ((error as Error).message !== 'VAULT_LOCKED') throw error;
+      return false;
+    }
+  }
+
+  /**
+   * A parent pairs this computer, which can't know whether the keystore is only away: it looks the same where the app was
+   * started outside the desktop. Whatever the old key opens stays beside the new one.
+   */
+  function letGo(): void {
+    if (!existsSync(wrappedFile)) return;
+    const { tellDamaged: _itIsBeingPaired, ...quiet } = options;
+    const isKept = plainKey() !== null;
+    // First: a disk that refuses this leaves everything as it was.
+    if (!isKept) _writePrivate(plainFile, randomBytes(32).toString('hex'));
+    _quarantine(wrappedFile, 'this computer has no keystore', quiet);
+    if (!isKept && existsSync(vault)) _quarantine(vault, 'its key is gone', quiet);
+  }
+
+  function closedBy(): KeystoreTrouble {
+    const state = wrapping.state();
+    return state === 'none' || state === 'refused' ? state : 'locked';
+  }
+
+  return {
+    _getMachineKey,
+    _keychainReady,
+    opened,
+    unlock,
+    trouble: () => (held || !existsSync(wrappedFile) ? null : closedBy()),
+  };
 }
 
+/**
+ * "none": this system has no keystore. "waiting": it has one that can't be used now, or hasn't answered yet. "refused": a
+ * parent was asked to open it, and didn't.
+ */
+type KeystoreState = 'none' | 'waiting' | 'refused' | 'ready';
+
 interface Wrapping {
-  /** "none": this system has no keystore. "waiting": it has one that can't be used now, or hasn't answered yet. */
-  state(): 'none' | 'waiting' | 'ready';
+  state(): KeystoreState;
   /**
    * Asks the keystore, once at a time and not again right after an answer. Settled when it has answered, or has had its
    * time: it may be waiting for a parent to type a password. Never rejects.
    */
   reach(): Promise<void>;
+  /** The same for a parent who has just pressed something: settled once they have answered. */
+  reachNow(): Promise<void>;
   seal(text: string): string;
   /** Null when the keystore no longer holds the key, or the bytes are damaged. Throws while that can't be told. */
   open(sealed: string): string | null;
@@ -164,8 +230,9 @@ function createWrapping(
 ): Wrapping {
   const keys = new Map<string, Buffer | null>();
   let current = '';
-  let state: 'none' | 'waiting' | 'ready' = 'waiting';
-  let reaching: Promise<void> | null = null;
+  let state: KeystoreState = 'waiting';
+  let answered: Promise<void> | null = null;
+  let reaching: Promise<void> = Promise.resolve();
   let reachedAt = -Infinity;
   let lastFailure = '';
 
@@ -196,25 +263,37 @@ function createWrapping(
   }
 
   function reach(): Promise<void> {
-    if (reaching) return reaching;
+    if (answered) return reaching;
     if (now() - reachedAt < REACH_PAUSE) return Promise.resolve();
-    const answered = ask()
+    answered = ask()
       .catch((error: unknown) => {
+        if (state !== 'ready') state = error instanceof QuestionClosed ? 'refused' : 'waiting';
         const { message } = error as Error;
         if (message !== lastFailure) log('vault', `The keystore can't be used now: ${message}`);
         lastFailure = message;
       })
       .finally(() => {
-        reaching = null;
+        answered = null;
         reachedAt = now();
       });
     reaching = Promise.race([answered, pause(REACH_LIMIT)]);
     return reaching;
   }
 
+  async function reachNow(): Promise<void> {
+    // A question that is on the screen already is the one that they answer.
+    const isAsked = answered;
+    await isAsked;
+    if (state === 'ready' || (isAsked && state === 'refused')) return;
+    reachedAt = -Infinity;
+    void reach();
+    await answered;
+  }
+
   return {
     state: () => state,
     reach,
+    reachNow,
     seal: (text) => JSON.stringify(_encBlob(text, keys.get(current)!, current)),
     open(sealed) {
       const name = nameIn(sealed);

@@ -40,6 +40,7 @@ beforeAll(async () => {
         syncBuiltinESMExports();
         const vault = createVault({ dataDir: home + '/data', log: () => {}, now: Date.now, keystore });
         await vault.opened();
+        await vault.unlock();
         for (let i = 0; i < Number(count); i++)
           vault.writeSecret(prefix + i, { username: 'u', password: prefix + i });`,
     },
@@ -64,7 +65,7 @@ async function write(home: string, mode: FakeKeystore['mode'], prefix: string, c
 async function open(home: string, mode: FakeKeystore['mode']) {
   const keystore = createFakeKeystore(join(home, 'keystore'), mode);
   const vault = createVault({ dataDir: join(home, 'data'), log: () => undefined, now: Date.now, keystore });
-  await vault.opened();
+  await vault.unlock();
   const read = (service: string) => vault.readSecret(service)?.password ?? null;
   return { vault, read };
 }

@@ -41,6 +41,12 @@ async function launch(): Promise<Vault> {
   await vault.opened();
   return vault;
 }
+/** Launched, and asked to keep a secret. */
+async function unlocked(): Promise<Vault> {
+  const vault = await launch();
+  await vault.unlock();
+  return vault;
+}
 const files = () => readdirSync(dataDir).filter((name) => name !== 'logs');
 const contents = () =>
   Object.fromEntries(files().map((name) => [name, readFileSync(join(dataDir, name), 'latin1')]));
@@ -51,7 +57,7 @@ const aside = () =>
     .map((name) => name.replace(/\d+$/, ''));
 
 test('keeps secrets for their owner only; a copy of the data folder opens nothing', async () => {
-  const vault = await launch();
+  const vault = await unlocked();
   vault._setSyncKey(KEY);
   writeFileSync(join(dataDir, '_secrets.enc'), readFileSync(join(dataDir, '_secrets.enc')), { mode: 0o644 });
   vault.writeSecret('relay-token', { username: 'acc', password: 'tökén' });
@@ -86,7 +92,7 @@ test('the page sets, lists and deletes entries, and sees a password only when it
 
 test('without a keystore the key lies in a file, and moves into the keystore that comes later', async () => {
   keystore.mode = 'absent';
-  (await launch())._setSyncKey(KEY);
+  (await unlocked())._setSyncKey(KEY);
   expect([files(), modes()]).toEqual([
     ['_machine.key', '_secrets.enc'],
     ['600', '600'],
@@ -108,11 +114,12 @@ test("a keystore that can't be used now changes nothing on disk, and is asked ag
     'VAULT_LOCKED',
   );
   const empty = await launch();
+  await expect(empty.unlock()).rejects.toThrow('keychain is locked');
   expect(() => empty._setSyncKey(KEY)).toThrow('VAULT_LOCKED');
-  expect(files()).toEqual([]);
+  expect([empty.trouble(), files()]).toEqual([null, []]);
 
   keystore.mode = 'usable';
-  (await launch())._setSyncKey(KEY);
+  (await unlocked())._setSyncKey(KEY);
   const before = contents();
   for (const mode of ['locked', 'absent'] as const) {
     keystore.mode = mode;
@@ -125,7 +132,7 @@ test("a keystore that can't be used now changes nothing on disk, and is asked ag
     expect(() => vault._setSyncKey(Buffer.alloc(32))).toThrow('VAULT_LOCKED');
     expect(contents()).toEqual(before);
     keystore.mode = 'usable';
-    await vault.opened();
+    await vault.unlock();
     expect(vault._syncKey()).toEqual(KEY);
   }
   // Its silence counts only once it has shown that it works.
@@ -134,8 +141,42 @@ test("a keystore that can't be used now changes nothing on disk, and is asked ag
   expect(contents()).toEqual(before);
 });
 
+test('a parent is asked for the keystore’s password before the first secret, and again when they press something', async () => {
+  const asked = vi.spyOn(keystore, 'set');
+  await launch();
+  expect(asked).not.toHaveBeenCalled();
+  keystore.mode = 'refused';
+  await expect((await launch()).unlock()).rejects.toThrow('got no password');
+  expect(files()).toEqual([]);
+  keystore.mode = 'usable';
+
+  (await unlocked())._setSyncKey(KEY);
+  keystore.mode = 'refused';
+  const vault = await launch();
+  expect([vault._syncKey(), vault.trouble(), keystore.pressed]).toEqual([null, 'refused', 2]);
+  await expect(vault.unlock()).rejects.toThrow('got no password');
+  keystore.mode = 'usable';
+  await vault.unlock();
+  expect([vault._syncKey(), vault.trouble(), keystore.pressed]).toEqual([KEY, null, 4]);
+});
+
+test('a key in a keystore that isn’t here gives way only to a parent who pairs the computer anew', async () => {
+  (await unlocked())._setSyncKey(KEY);
+  const before = contents();
+  keystore.mode = 'absent';
+  const vault = await launch();
+  await expect(vault.unlock()).rejects.toThrow('Enter a code');
+  expect([vault.trouble(), contents()]).toEqual(['none', before]);
+
+  await vault.unlock(true);
+  vault._setSyncKey(Buffer.alloc(32, 6));
+  expect([vault.trouble(), (await launch())._syncKey()]).toEqual([null, Buffer.alloc(32, 6)]);
+  expect(aside()).toEqual(['_machine.key.enc.unreadable-', '_secrets.enc.unreadable-']);
+  expect(Object.values(contents())).toEqual(expect.arrayContaining(Object.values(before)));
+});
+
 test('a key that is gone leaves the vault under another name, readable again if the key returns', async () => {
-  (await launch())._setSyncKey(KEY);
+  (await unlocked())._setSyncKey(KEY);
   const before = contents();
   cpSync(join(dir, 'keystore'), join(dir, 'kept'), { recursive: true });
   rmSync(join(dir, 'keystore'), { recursive: true });
@@ -172,7 +213,7 @@ test('damaged files are set aside whole and never written over', async () => {
   ];
   for (const { damage, moved } of cases) {
     rmSync(dataDir, { recursive: true, force: true });
-    (await launch())._setSyncKey(KEY);
+    (await unlocked())._setSyncKey(KEY);
     if (!(vault in damage)) rmSync(join(dataDir, wrapped));
     for (const [name, content] of Object.entries(damage)) writeFileSync(join(dataDir, name), content);
     const before = contents();
@@ -186,10 +227,10 @@ test('damaged files are set aside whole and never written over', async () => {
 });
 
 test('an entry of another key stays in a copy when it is replaced', async () => {
-  (await launch())._setSyncKey(KEY);
+  (await unlocked())._setSyncKey(KEY);
   const foreign = readFileSync(join(dataDir, '_secrets.enc'), 'utf8');
   rmSync(dataDir, { recursive: true });
-  const vault = await launch();
+  const vault = await unlocked();
   writeFileSync(join(dataDir, '_secrets.enc'), foreign);
   expect(vault._syncKey()).toBeNull();
   vault._setSyncKey(Buffer.alloc(32, 6));

@@ -7,6 +7,7 @@ import { basename, join } from 'node:path';
 import type { SecretEntry, secrets } from '../../shared/bridge/secrets';
 import type { Handlers } from '../../shared/bridge/table';
 import { TAG_LENGTH } from './envelope';
+import { attempt } from './failures';
 import { createMachineKey, VAULT_FILE, type MachineKey, type MachineKeyOptions } from './machine-key';
 import { _chmod600, _quarantine, _writePrivate, asideName, readText } from './private-file';
 import { ensureDataDir } from './store';
@@ -27,7 +28,7 @@ export type Secrets = Record<string, VaultEntry>;
 
 /**
  * Readers answer null for a secret that can't be opened now, as if there were none; writers throw ("VAULT_LOCKED" while
- * the keystore can't be used). A request awaits `opened` before it touches a secret.
+ * the keystore can't be used). A request awaits `opened` before it reads a secret, and `unlock` before it keeps one.
  */
 export interface Vault extends MachineKey {
   _encryptSecret(text: string): SealedSecret;
@@ -158,8 +159,13 @@ export function createVault(options: MachineKeyOptions): Vault {
 
 export function secretsChannels(vault: Vault): Handlers<typeof secrets> {
   return {
+    'secrets:unlock': () =>
+      attempt(async () => {
+        await vault.unlock();
+        return {};
+      }),
     'secrets:set': async ({ service, ...secret }) => {
-      await vault.opened();
+      await vault.unlock();
       vault.writeSecret(service, secret);
       return { ok: true };
     },

@@ -58,9 +58,11 @@ export function emailChannels(options: EmailOptions): Handlers<typeof email> {
         return {};
       });
       if (!saved.ok || !password) return saved;
-      await vault.opened();
-      vault.writeSecret(PASSWORD, { label: 'Email (IMAP)', username: settings.user, password });
-      return saved;
+      return attempt(async () => {
+        await vault.unlock();
+        vault.writeSecret(PASSWORD, { label: 'Email (IMAP)', username: settings.user, password });
+        return {};
+      });
     },
 
     async 'email:check'({ max = 30 }) {

@@ -94,6 +94,21 @@ test('makes no account while the keystore is locked, nor without a secure relay'
   expect(relay.calls.slice(calls).filter(({ path }) => path === '/v1/register')).toHaveLength(1);
 });
 
+test('a folder from a computer whose keystore isn’t here is connected again by a code', async () => {
+  const first = testClient(relay);
+  await first.ask['relay:pair-accept']({ code: phone.pairingCode() });
+  const { ask, keystore } = testClient(relay, { dir: first.dir });
+  keystore.mode = 'absent';
+  expect(await ask['relay:status']()).toMatchObject({
+    account: phone.account,
+    paired: false,
+    keystore: 'none',
+  });
+  expect(await ask['relay:register']({})).toMatchObject({ error: expect.stringContaining('code') as string });
+  expect(await ask['relay:pair-accept']({ code: phone.pairingCode() })).toEqual({ ok: true });
+  expect(await ask['relay:status']()).toMatchObject({ account: phone.account, paired: true, keystore: null });
+});
+
 test("keeps the account's e-mail address, which only the admin sees", async () => {
   const admin = testClient(relay);
   expect(await admin.ask['relay:account-email']()).toEqual({

@@ -137,6 +137,7 @@ export function createAccount({
         meta.arrival = { account, kids, ...how };
       };
       if (!isOther) {
+        await binding.unlock(true);
         enter(url, grant, settle);
         return { ok: true };
       }
@@ -186,12 +187,12 @@ export function accountChannels(
   }
 
   return {
-    'relay:register': ({ url }) =>
+    'relay:register': ({ url, isAnew }) =>
       inTurn(async () => {
         const base = _base(url?.trim() || settings.defaultRelay);
         if (!_isSecure(base)) return { ok: false, error: 'No relay configured yet' };
         // While the keystore is locked a token that is there looks like none.
-        vault._getMachineKey();
+        await vault.unlock(isAnew);
         const { relayUrl, relayAccount: account } = binding._syncMeta();
         // A second account would strand every phone that is paired to the first.
         const isInUse = !!account && !binding.isDeleted();
@@ -236,7 +237,7 @@ export function accountChannels(
       inTurn(async () => {
         const base = _base(binding._syncMeta().relayUrl || settings.defaultRelay);
         if (!_isSecure(base)) return { ok: false, error: 'No relay configured' };
-        vault._getMachineKey();
+        await vault.unlock(true);
         const grant = await registerAt(base);
         if (typeof grant === 'string') return { ok: false, error: grant };
         // With a new key the former family can't read what this computer sends from now on.

@@ -47,7 +47,7 @@ test.each([true, false])(
     const ends: string[] = [];
     for (let failsAt = 0; ; failsAt++) {
       const first = open();
-      await first.binding.ready();
+      await first.binding.unlock();
       first.join(old);
       const broken = open(first.dir, failsAt, forGood);
       await broken.binding.ready();
@@ -78,7 +78,7 @@ test.each([true, false])(
 
 test('a locked keystore makes no secret look lost', async () => {
   const first = open();
-  await first.binding.ready();
+  await first.binding.unlock();
   first.join(grants[0]);
   const locked = testComputer({}, first.dir);
   locked.keystore.mode = 'locked';

@@ -16,7 +16,7 @@ async function boundComputer(after: After = later) {
     after,
     heard: (status) => void heard.push(status),
   });
-  await binding.ready();
+  await binding.unlock();
   binding.updateSyncMeta((meta) => Object.assign(meta, { relayUrl: relay.url, relayAccount: phone.account }));
   binding._setRelayToken(phone.token, phone.account);
   return { ...computer, phone, binding, heard };
@@ -39,6 +39,7 @@ test('tells the page where this computer stands, before and after it joins', asy
     deviceId,
     defaultUrl: 'https://relay.example',
     paired: false,
+    keystore: null,
     deleted: false,
     codeLost: false,
     coParent: false,
@@ -53,6 +54,7 @@ test('tells the page where this computer stands, before and after it joins', asy
   expect(await ask['relay:status']()).toEqual(unbound);
   expect(JSON.parse(readFileSync(join(computer.dataDir, 'sync-meta.json'), 'utf8'))).toEqual({ deviceId });
 
+  await binding.unlock();
   binding.updateSyncMeta((meta) => Object.assign(meta, { relayUrl: 'https://r', relayAccount: 'a1' }));
   binding._setRelayToken('secret', 'a1');
   const bound = { ok: true, url: 'https://r', account: 'a1', token: 'secret', paired: true };

@@ -34,7 +34,7 @@ export interface Asking extends Sending {
   watched?: boolean;
 }
 
-export interface Binding extends SyncMetaFile, Pick<Adoption, 'adopt'> {
+export interface Binding extends SyncMetaFile, Pick<Adoption, 'adopt'>, Pick<Vault, 'unlock' | 'trouble'> {
   /** To be awaited before anything here is asked: the keystore may take a moment after the start. */
   ready(): Promise<void>;
   /** Null while this computer is in no account. */
@@ -99,6 +99,8 @@ export function createBinding(options: BindingOptions): Binding {
   return {
     ...meta,
     adopt,
+    unlock: (isPairedAnew) => vault.unlock(isPairedAnew),
+    trouble: () => vault.trouble(),
     ready,
     link,
     async ask(call, { at, tells = [], headers, watched, ...sending }) {
@@ -177,6 +179,7 @@ export function bindingChannels({
         replaces: meta.replaces ?? null,
         defaultUrl: settings.defaultRelay,
         paired: Boolean(meta.relayAccount && !isDeleted && binding.link()?.key),
+        keystore: binding.trouble(),
         deleted: isDeleted,
         codeLost: meta.newCode?.isLost === true && meta.newCode.account === meta.relayAccount,
         coParent: binding._isCoParent(meta),

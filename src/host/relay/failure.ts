@@ -1,5 +1,6 @@
 import type { Failure } from '../../shared/result';
 import { inWords } from '../core/failures';
+import { NOT_OPEN } from '../core/machine-key';
 import type { Binding } from './binding';
 
 /** Answers what `act` answers; what it throws becomes a sentence that a parent can act on. */
@@ -17,6 +18,11 @@ export async function answering<T>(
 
 export function failureOf(error: unknown): Failure {
   const text = error instanceof Error ? inWords(error) : String(error);
-  const locked = 'This computer’s keychain is locked. Unlock it and try again.';
-  return { ok: false, error: text === 'VAULT_LOCKED' ? locked : text };
+  return { ok: false, error: text === 'VAULT_LOCKED' ? NOT_OPEN.locked : text };
+}
+
+/** Why this computer isn't linked: a family whose keystore is closed has nothing to turn on. */
+export function notLinked(binding: Pick<Binding, 'trouble'>, otherwise: string): Failure {
+  const trouble = binding.trouble();
+  return { ok: false, error: trouble ? NOT_OPEN[trouble] : otherwise };
 }

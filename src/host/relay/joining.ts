@@ -10,6 +10,7 @@ import { _b64url } from '../sync/pairing';
 import { PAIRING_PREFIX, type Account } from './account';
 import { readGrant } from './adoption';
 import { _archiveRefusal, type Binding } from './binding';
+import { notLinked } from './failure';
 import {
   _accessCode,
   _normCode,
@@ -55,7 +56,7 @@ export function joiningChannels({
       await binding.ready();
       if (binding._isArchiveOnly()) return _archiveRefusal('Add a new phone');
       const bundle = grant();
-      if (!bundle || binding.isDeleted()) return { ok: false, error: 'Connect to the relay first' };
+      if (!bundle || binding.isDeleted()) return notLinked(binding, 'Connect to the relay first');
       // It would lock out whoever takes it over, too.
       if (access._authLost()) return { ok: false, error: NO_ACCESS };
       // Tells the phone to keep to a co-parent's rules for media; its role comes from the token.
@@ -75,7 +76,7 @@ export function joiningChannels({
       inTurn(async () => {
         if (binding._isArchiveOnly()) return _archiveRefusal('Invite a co-parent');
         const own = grant();
-        if (!own) return { ok: false, error: 'Turn on Family Sync first' };
+        if (!own) return notLinked(binding, 'Turn on Family Sync first');
 
         const minted = await binding.ask('POST /v1/coparent/token', { limit: 15_000 });
         const { token, error } = minted.json<{ token: string; error: string }>();

@@ -3,7 +3,7 @@
 import type { relayRail, RelayAnswer } from '../../shared/bridge/relay-rail';
 import type { Handlers } from '../../shared/bridge/table';
 import { _archiveRefusal, type Binding } from './binding';
-import { failureOf } from './failure';
+import { failureOf, notLinked } from './failure';
 import type { LostAccess } from './lost-access';
 import { JSON_TYPE, NoAnswer } from './request';
 
@@ -31,7 +31,7 @@ export function createRelayFetch(binding: Binding, access: LostAccess): RelayFet
     const refused = (answer: RelayAnswer) => answer as RelayAnswer<Fields>;
     await binding.ready();
     if (!binding.link() || binding.isDeleted())
-      return refused({ ok: false, error: 'Connect to the relay first (Family Sync)' });
+      return refused(notLinked(binding, 'Connect to the relay first (Family Sync)'));
     if (method !== 'GET' && binding._isArchiveOnly() && !_archiveMayWrite(path))
       return refused(_archiveRefusal('Manage your family account'));
     // A large newsletter must not go up only to be refused.

@@ -186,7 +186,9 @@ test('pairing never costs a family its key', async () => {
 
   const locked = computer('locked');
   locked.keystore.mode = 'locked';
-  expect(await locked.ask['sync:pair-accept']({ code })).toEqual({ ok: false, error: 'VAULT_LOCKED' });
+  expect(await locked.ask['sync:pair-accept']({ code })).toMatchObject({
+    error: expect.stringContaining('Unlock it') as string,
+  });
 });
 
 test('only files of the archive leave with an item', () => {

@@ -73,7 +73,7 @@ export function createFamilies(
       const there = { ...host, dataDir: familyFolder(dataDir, account) };
       ensureDataDir(there.dataDir);
       const place = { vault: createVault(there), meta: createSyncMeta(there) };
-      await place.vault.opened();
+      await place.vault.unlock(true);
       const deviceId = meta._deviceId();
       if (!place.meta.updateSyncMeta((record) => void (record.deviceId ??= deviceId)))
         throw new Error('This computer couldn’t save that. Check that its disk isn’t full.');

@@ -23,7 +23,8 @@ export async function generatePairingCode(
   if (!key) {
     if (inAccount(meta))
       return { ok: false, error: "This computer can't read its family key at the moment." };
-    key = randomBytes(32);
+    await vault.unlock();
+    key = vault._syncKey() ?? randomBytes(32);
     vault._setSyncKey(key);
   }
   const code = _b64url(key);
@@ -33,12 +34,12 @@ export async function generatePairingCode(
   return { ok: true, code, qr };
 }
 
-export function acceptPairingCode(entered: string, vault: Vault, meta: SyncMetaFile): Result {
+export async function acceptPairingCode(entered: string, vault: Vault, meta: SyncMetaFile): Promise<Result> {
   const text = entered.trim();
   const key = _unb64url((text.startsWith(PREFIX) ? text.slice(PREFIX.length) : text).trim());
   if (key.length !== 32) return { ok: false, error: "That code doesn't look right (wrong length)." };
-  // Fails while the vault is locked, which would make a held key look like none.
-  vault._getMachineKey();
+  // While the vault is locked a key that is there looks like none. That of an account isn't this code's to replace.
+  await vault.unlock(!inAccount(meta));
   if (vault._syncKey()?.equals(key)) return { ok: true };
   // Everything that the family has on the relay is sealed under the key of its account.
   if (inAccount(meta))

@@ -3,6 +3,7 @@
 
 import { attempt } from './basics';
 import { call } from './hooks';
+import { _sync } from './sync-state';
 
 const HB_LIVE = 30_000;
 const HB_IDLE = 300_000;
@@ -31,7 +32,7 @@ export function startHeartbeat(): void {
     if (!setWsLive(live === true)) return;
     // What the socket would have announced is already late.
     if (!_wsLive) syncQuietly();
-    void attempt('Sync status', () => call('refreshSyncStatus'));
+    void attempt('Sync status', lookAgain);
   });
   kinhaven.relay.onPoke(() => {
     if (poke || !call('activeTransport')) return;
@@ -66,4 +67,13 @@ function isVisible(): boolean {
 
 function syncQuietly(): void {
   if (call('activeTransport')) void attempt('Sync', () => call('syncNow', false));
+  // A keystore opens without a word to anybody.
+  else if (_sync.relay.keystore) void attempt('Sync status', lookAgain);
+}
+
+/** What was written while this computer couldn't sync goes out as soon as it can. */
+async function lookAgain(): Promise<void> {
+  const hadNone = !call('activeTransport');
+  await call('refreshSyncStatus');
+  if (hadNone && call('activeTransport')) await call('syncNow', false);
 }

@@ -1,6 +1,8 @@
 // What the page last heard from the host about syncing. The sync engine writes it, and the notice of a lost access writes
 // that loss; everybody may read it.
 
+import type { KeystoreTrouble } from '../../shared/bridge/secrets';
+
 export interface SyncState {
   /** The pane that the sync sheet shows. */
   mode: 'relay' | 'folder';
@@ -14,6 +16,8 @@ export interface RelayState {
   paired: boolean;
   url: string;
   account: string;
+  /** Why this computer can't open what let it into its family. */
+  keystore?: KeystoreTrouble | null;
   /** A parent deleted the account from here. */
   deleted?: boolean;
   /** A new access code was made and reached no device. */

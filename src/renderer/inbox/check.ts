@@ -7,6 +7,7 @@ import { noteAccount } from '../core/family-account';
 import { call } from '../core/hooks';
 import { bringPages } from '../core/mail-pages';
 import { saveConfig, saveInbox, state } from '../core/state';
+import { _sync } from '../core/sync-state';
 import { refresh, suggestAgain } from '../core/views';
 import { NOT_SAVED } from '../sharing/change';
 import { readAttachments } from './attachment-text';
@@ -25,6 +26,8 @@ const LISTED = 50;
 /** How long the relay keeps an e-mail. */
 const RELAY_KEEPS_MS = 30 * 24 * 60 * 60 * 1000;
 const TURN_ON = 'Click the line at the bottom of the menu → Turn on Sync';
+const LOCKED =
+  'Your mail waits: Kinhaven can’t open this computer’s keychain. Click the line at the bottom of the menu';
 
 /** What the last check found; blank before the first. */
 export let _inboxSigDesk = '';
@@ -90,7 +93,8 @@ async function familyMailbox(): Promise<MailboxAccess> {
   });
   if (!ok) throw new ListingError('Email sync error — check settings');
   if (!url || !account) throw new ListingError(`Email sync not configured. ${TURN_ON}`);
-  if (!token) throw new ListingError(`Email sync needs to be re-enabled. ${TURN_ON}`);
+  if (!token)
+    throw new ListingError(_sync.relay.keystore ? LOCKED : `Email sync needs to be re-enabled. ${TURN_ON}`);
   // Mail to the address of another account would never be listed here.
   if (account.length > 8 && account !== state.config.accountId) {
     noteAccount(account);

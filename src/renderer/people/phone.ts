@@ -36,7 +36,7 @@ export async function openPhone(): Promise<void> {
     if (dialog !== own) return;
     if (!_sync.relay.paired) {
       closePhone();
-      toast('Turn on Sync first — then show the code');
+      if (!_sync.relay.keystore) toast('Turn on Sync first — then show the code');
       return void call('openSync');
     }
     const answer = await kinhaven.relay.pairGenerate();

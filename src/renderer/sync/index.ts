@@ -9,7 +9,7 @@ import { askToLinkUp, enterFamilyCode } from './link-up';
 import * as relay from './relay-pane';
 import { resyncNowDesk } from './roster-lines';
 import { cpResendFullCopy } from './seeding';
-import { closeSync, makeSyncSheet, openSync, syncSetMode, syncUnpair } from './sheet';
+import { closeSync, makeSyncSheet, openSync, syncSetMode, syncUnpair, unlockKeystore } from './sheet';
 import { refreshSyncStatus } from './status';
 
 export function sync(): void {
@@ -21,12 +21,13 @@ export function sync(): void {
     syncSetMode: ({ dataset }) => syncSetMode(dataset['mode'] === 'folder' ? 'folder' : 'relay'),
     syncNow: () => syncNow(true),
     syncUnpair,
+    openKeystore: async () => (await askToLinkUp()) || unlockKeystore(),
     resyncNowDesk,
     cpResendFullCopy: (button) => cpResendFullCopy(button as HTMLButtonElement),
     relayEnable: async () => (await askToLinkUp()) || relay.relayEnable(),
     syncAnew: async () => {
       await openSync();
-      await relay.relayEnable();
+      await relay.relayEnable(true);
     },
     enterFamilyCode,
     relayConnect: relay.relayConnect,

@@ -13,10 +13,13 @@ import { closeSync, openSync } from './sheet';
  * backup is asked: whoever unpaired theirs knows it.
  */
 export async function askToLinkUp(isStart = false): Promise<boolean> {
-  const { paired, account, authLost, coParent, archiveOnly, replaces } = await kinhaven.relay.status();
+  const { paired, account, authLost, coParent, archiveOnly, replaces, keystore } =
+    await kinhaven.relay.status();
   if (paired || authLost || !(account || (!isStart && isRegistered(state.config.accountId)))) return false;
-  // One that has its keys, and only can't open them now, is in the family.
-  if ((await kinhaven.secrets.list()).some(({ service }) => service === 'relay-token')) return false;
+  // One that has its keys, and only can't open them now, is in the family. Whether the keystore that they need is another
+  // computer's, or was only not started, a parent knows.
+  const isHere = (await kinhaven.secrets.list()).some(({ service }) => service === 'relay-token');
+  if (isHere && (isStart || keystore !== 'none')) return false;
   closeSync();
   const { card, close } = openDialog(
     html`<h2>Your archive is all here. Now link this ${HOST} up again</h2>

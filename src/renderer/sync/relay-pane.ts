@@ -57,7 +57,8 @@ export function relayPane(): Html {
   </div>`;
 }
 
-export async function relayEnable(): Promise<void> {
+/** `isAnew`: whatever this computer was in before, which it can't open any more. */
+export async function relayEnable(isAnew = false): Promise<void> {
   if (!_sync.relay.defaultUrl) {
     showRelayField(true);
     const field = $<HTMLInputElement>('syncRelayUrl')!;
@@ -67,7 +68,7 @@ export async function relayEnable(): Promise<void> {
     return;
   }
   toast('Turning on Sync...');
-  const answer = await kinhaven.relay.register();
+  const answer = await kinhaven.relay.register(undefined, isAnew);
   if (!answer.ok) return toast(`Sync: ${answer.error}`);
   await begin('Sync is on ✓ — show a code to add your phone/partner');
 }

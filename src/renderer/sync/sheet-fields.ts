@@ -4,6 +4,7 @@ import { $ } from '../core/basics';
 import { fmtWhen } from '../core/dates';
 import { _sync } from '../core/sync-state';
 import { activeTransport } from '../sharing/ask-for-pass';
+import { drawKeystore } from './keystore-line';
 import { sayStatus } from './status';
 
 export function fillSheet(): void {
@@ -11,12 +12,13 @@ export function fillSheet(): void {
   $('syncFolderPath')!.textContent = folder.folder || 'none chosen';
   $<HTMLInputElement>('syncRelayUrl')!.value = relay.url;
   $('syncUnpair')!.hidden = !folder.paired && !relay.paired;
+  drawKeystore();
   sayStatus(connection());
 }
 
 function connection(): string {
   const active = activeTransport();
-  if (!active) return 'Not connected yet.';
+  if (!active) return _sync.relay.keystore ? '' : 'Not connected yet.';
   if (active === 'relay' && _sync.relay.authLost)
     return 'This computer has lost access to your family. A pairing code of yours or a new invite lets it in again.';
   const { lastPull } = _sync[active];

@@ -85,6 +85,25 @@ test.each([
   expect($('syncFolderPane').hidden).toBe(!('paired' in ownFolder) || 'url' in ownRelay);
 });
 
+test('a family whose keystore is closed is offered the one thing that opens it, and nothing to begin', async () => {
+  for (const [keystore, why, button] of [
+    ['locked', 'is locked', 'Unlock it'],
+    ['refused', 'stayed locked', 'Ask me again'],
+    ['none', 'has no keychain', 'Link it up again'],
+  ]) {
+    relay = { url: 'https://r', keystore };
+    await openSync();
+    expect([$('syncKeystore').textContent, $('syncKeystore').querySelector('button')!.textContent]).toEqual([
+      expect.stringContaining(why!),
+      button,
+    ]);
+    expect([$('syncTitle').textContent, $('syncStatus').textContent]).toEqual(['Sync is waiting', '']);
+  }
+  relay = { paired: true, url: 'https://r' };
+  await openSync();
+  expect([$('syncKeystore').hidden, $('syncTitle').textContent]).toEqual([true, 'Turn on Sync']);
+});
+
 test('the family’s mail follows the account that is in use', async () => {
   relay = { paired: true, url: 'https://r', account: 'abcdef0123' };
   await refreshSyncStatus();

@@ -3,6 +3,7 @@
 
 import { $, toast } from '../core/basics';
 import { hideDialog, keepDialog, openConfirm, showDialog } from '../core/dialogs';
+import { call } from '../core/hooks';
 import { html } from '../core/markup';
 import { HOST } from '../core/state';
 import { _sync } from '../core/sync-state';
@@ -20,7 +21,8 @@ const SHEET = 'syncSheet';
 export function makeSyncSheet(): void {
   keepDialog(
     SHEET,
-    html`<h2>Turn on Sync</h2>
+    html`<h2 id="syncTitle">Turn on Sync</h2>
+      <section id="syncKeystore" hidden></section>
       <p class="quiet">
         So you can <b>capture moments from your phone on the go</b>, and
         <b>share the medical log, schedule and milestones with your partner's computer</b>. Always end-to-end
@@ -59,6 +61,15 @@ export async function openSync(): Promise<void> {
   clearSeen();
   if (relay.paired) void updatePhoneSeen();
   showDialog(SHEET);
+}
+
+/** Asks the parent for the password that the keystore waits for. */
+export async function unlockKeystore(): Promise<void> {
+  const answer = await kinhaven.secrets.unlock();
+  await refreshSyncStatus();
+  fillSheet();
+  if (!answer.ok) return toast(answer.error || 'That didn’t work. Please try again.');
+  await call('syncNow', true);
 }
 
 export function closeSync(): void {

@@ -1,5 +1,6 @@
 import type { Failure, Result } from '../result';
 import type { ArchiveRefusal } from './relay-rail';
+import type { KeystoreTrouble } from './secrets';
 import { area, event, request } from './table';
 
 export interface RelayStatus {
@@ -13,6 +14,8 @@ export interface RelayStatus {
   /** Empty in a development build, which asks for an address. */
   defaultUrl: string;
   paired: boolean;
+  /** Why this computer can't open what let it into its family; null when it can, or when nothing did. */
+  keystore: KeystoreTrouble | null;
   /** A parent deleted the account from here. */
   deleted: boolean;
   /** A new access code was made and reached no device. */
@@ -78,8 +81,11 @@ export interface RelayAccountArea {
   getMetadata(): Promise<{ ok: true; url: string; account: string; token: string; paired: boolean }>;
   /** Now, by the relay's clock: for what is dropped by its age. Null while nobody knows. */
   time(): Promise<number | null>;
-  /** Without an address: the build's relay. `existing` when this computer is in an account there already. */
-  register(url?: string): Promise<Result<{ account: string; existing?: true }>>;
+  /**
+   * Without an address: the build's relay. `existing` when this computer is in an account there already; `isAnew`: also where
+   * that can't be told, because a keystore that isn't here has the key.
+   */
+  register(url?: string, isAnew?: boolean): Promise<Result<{ account: string; existing?: true }>>;
   /** Leaves the family's account; what is on this computer stays. */
   unpair(): Promise<Result>;
   /** Makes this computer the owner of an account of its own, with a new family key. The page then loads anew. */
@@ -162,7 +168,10 @@ export const relayAccount = area<RelayAccountArea>()({
   status: request('relay:status'),
   getMetadata: request('relay:get-metadata'),
   time: request('relay:time'),
-  register: request('relay:register', (url?: string): [{ url?: string }] => [{ url }]),
+  register: request(
+    'relay:register',
+    (url?: string, isAnew?: boolean): [{ url?: string; isAnew?: boolean }] => [{ url, isAnew }],
+  ),
   unpair: request('relay:unpair'),
   startOwn: request('relay:start-own', (keeping: Keeping | null): [{ keeping?: Keeping | null }] => [
     { keeping },

@@ -17,7 +17,6 @@ export interface SyncArea {
   }>;
   /** The code of the family key, made when there is none. */
   pairGenerate(): Promise<Result<{ code: string; qr: string | null }>>;
-  /** The error is "VAULT_LOCKED" while the system's keystore can't be used. */
   pairAccept(code: string): Promise<Result>;
   unpair(): Promise<{ ok: true }>;
   pickFolder(): Promise<Result<{ folder: string }>>;
