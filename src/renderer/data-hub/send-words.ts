@@ -28,6 +28,7 @@ export function _icHeldWords(reason: string, count: number, { max }: VideoLimits
     case 'video-not-yet':
       return `${videos} from before videos could be sent — send again to include ${isOne ? 'it' : 'them'}`;
   }
+  if (reason === 'refused-401') return `${items} that your family hasn’t got yet`;
   if (reason.startsWith('refused-')) return `${items} your family’s server refused`;
   return `${items} ${HELD.get(reason) ?? 'held here'}`;
 }
@@ -75,6 +76,10 @@ const STOPS = new Map([
   ['admin-only-folder', 'Its folder is admin-only.'],
   ['existing-folder', 'Its folder is already on your phones.'],
   ['folder-not-on-phones', 'Its folder isn’t on your phones.'],
+  [
+    'refused-401',
+    'This computer has lost access to your family. Everything is safe here: reconnect it, then try the held ones again.',
+  ],
   ['interrupted', 'The connection dropped — it carries on by itself when this computer is back online.'],
   [
     'plan-unreachable',

@@ -163,8 +163,11 @@ test('sizes and what stays here, in words', () => {
     '2 GB',
     '150 GB',
   ]);
-  const words = ['refused-403', 'video-not-yet', 'unknown'].map((reason) => _icHeldWords(reason, 2, limits));
+  const words = ['refused-401', 'refused-403', 'video-not-yet', 'unknown'].map((reason) =>
+    _icHeldWords(reason, 2, limits),
+  );
   expect(words).toEqual([
+    '2 items that your family hasn’t got yet',
     '2 items your family’s server refused',
     '2 videos from before videos could be sent — send again to include them',
     '2 items held here',
