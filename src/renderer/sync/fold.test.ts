@@ -15,6 +15,7 @@ import { removeChild } from '../people/children';
 import { tellOfFirstList } from '../sharing/first-lists';
 import { isKeptToAdmin } from '../sharing/folders';
 import { stampChange } from '../sharing/latest';
+import { mayLeave } from '../sharing/push-set';
 import { noArrivals, type Arrivals } from './arrivals';
 import { purgeDeleted } from './deletions';
 import { foldOp } from './fold';
@@ -403,6 +404,28 @@ test('a hidden folder stays hidden, however late its sharing arrives and however
   expect([isKeptToAdmin('diary'), state.config.folders?.map(({ name }) => name)]).toEqual([true, ['Diary']]);
   await fold({ ...hide, id: 'show', ts: now - 1, visibility: 'family' });
   expect(isKeptToAdmin('diary')).toBe(false);
+});
+
+test('what a folder keeps back stays in it when a phone deletes the folder, or writes the health record anew', async () => {
+  state.config.folders = ['here', 'hers', 'ours'].map((id) => ({ id, name: id }));
+  state.config.folderReach = { here: 'local' };
+  state.config.folderVisibility = { hers: { visibility: 'custom' } };
+  const record = { type: 'health-record', scope: 'shared' } as const;
+  state.events = ['here', 'hers', 'ours'].map((id) => ({ id, folderId: id, ...record }));
+  const ids = state.events.map(({ id }) => id);
+  await fold(...ids.map((id) => ({ kind: 'health-op', id, text: 'Rash', scope: 'shared', updatedAt: 5 })));
+  expect(state.events.map(({ text, folderId }) => `${text} ${folderId}`)).toEqual([
+    'Rash here',
+    'Rash hers',
+    'Rash health',
+  ]);
+  state.events[2]!.folderId = 'ours';
+  await fold(
+    ...ids.map((id) => ({ kind: 'folder-op', id: `gone ${id}`, ts: 9, folder: { id, _deleted: true } })),
+  );
+  expect(state.config.folders.map(({ id }) => id)).toEqual([]);
+  expect(state.events.map(({ folderId }) => folderId)).toEqual(['here', 'hers', null]);
+  expect(state.events.map((moment) => mayLeave(moment, 'both parents'))).toEqual([false, false, true]);
 });
 
 test('a co-parent’s deletion of a folder that isn’t here yet is judged when it is', async () => {

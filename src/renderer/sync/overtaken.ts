@@ -194,6 +194,9 @@ function newerFields(op: Fields): () => void {
     };
   const newer = Object.entries(home?._at ?? {}).filter(([, changedAt]) => changedAt > at);
   const kept = newer.map(([field]) => [field, (home as Fields)[field]]);
+  // Phones put each record into the health folder, and would show it to whoever it is kept from.
+  const folderId = asId((home as Fields | undefined)?.folderId);
+  if (folderId && isHiding(folderId)) kept.push(['folderId', folderId]);
   return () => void Object.assign(home ?? {}, Object.fromEntries(kept));
 }
 
