@@ -16,7 +16,7 @@ import type { Config, Moment } from '../../src/shared/document';
 import { SERVICES, writeSampleExport } from '../../tools/sample-exports';
 import { samplePhoto } from '../../tools/sample-photos';
 import { launch, type App } from './app';
-import { isLive, joinedBy, localRelay, phoneOf } from './family';
+import { isLive, joinedBy, localRelay, phoneOf, stored as kept } from './family';
 
 const records = { config: { setupComplete: true }, family: [{ id: 'k1', name: 'Mia', dob: '2019-04-02' }] };
 
@@ -69,53 +69,59 @@ test.each(SERVICES)(
 );
 
 test(
-  'an import on the family’s archive computer stays there until its folder is open to both parents and somebody sends it',
-  { timeout: 120_000 },
+  'an export in two parts goes from the family’s archive computer to both parents, after one question',
+  { timeout: 180_000 },
   async () => {
     const home = someHome();
-    await writeSampleExport(join(home, 'Downloads'), 'google', { photos: 8, parts: 1 });
+    const { found } = await writeSampleExport(join(home, 'Downloads'), 'google', { photos: 105, parts: 2 });
+    const photos = Object.keys(found).filter((name) => !name.endsWith('.mp4')).length;
     vi.stubEnv('HOME', home);
     onTestFinished(() => void vi.unstubAllEnvs());
     const relay = await localRelay();
     const hers = await launch({ relay, data: records });
     await isLive(hers);
     const phone = await phoneOf(hers, relay);
-    const invite = await phone.invite('archive');
-    const archive = await joinedBy(hers, relay, invite, { archiveMachine: true });
+    const his = await joinedBy(hers, relay);
+    const archive = await joinedBy(hers, relay, await phone.invite('archive'), { archiveMachine: true });
     const { page } = archive;
+    const news = new Map<string, Record<string, unknown>>();
+    const arrived = async () => {
+      for (const item of (await phone.pull()).items)
+        if (item['_role'] === 'archive') news.set(String(item['id']), item);
+      return news.size;
+    };
 
     await page.click('#nav-settings');
     await page.locator('#view-settings [data-view=data]').click();
     await page.locator('#view-data .way[data-id=google]').click();
     await page.click('#importScanBtn');
-    await page.getByText('Use this').click();
+    await page.getByText('Use this').first().click();
+    await page.getByText('unless, afterwards, you choose ☁️ Send to your family').waitFor();
     await page.click('#importGoBtn');
-    await page.getByText('nothing has been uploaded, and they won’t appear on your phones').waitFor();
-    const send = page.getByRole('button', { name: '☁️ Send to your family' });
-    await page.getByText('This computer can’t send it as it is').waitFor();
-    expect(await send.isDisabled()).toBe(true);
-    const { id: folderId } = stored<Config>(archive, 'config').folders!.at(-1)!;
-    await phone.push([{ kind: 'folder-vis-op', id: 'open', ts: Date.now(), folderId, visibility: 'family' }]);
-    const seenBy = () => stored<Config>(archive, 'config').folderVisibility?.[folderId]?.visibility;
-    await expect.poll(seenBy).toBe('family');
-    await page.click('#nav-settings');
-    await page.locator('#view-settings [data-view=data]').click();
+    await page.getByText('nothing has been uploaded yet').waitFor();
     await page.getByText('👪 both parents will see it').waitFor();
-    const unsent = page.getByText('nothing has been uploaded yet');
-    expect(await unsent.isVisible()).toBe(true);
-    const news = async () => (await phone.pull()).items.filter(({ _role }) => _role === 'archive');
-    expect(await news()).toEqual([]);
-
+    const send = page.locator('#importPickResult').getByRole('button', { name: '☁️ Send to your family' });
     await send.click();
+    await page.getByText(/^Both parents will see 📁 Google Photos with \d+ photos/).waitFor();
+    expect(await arrived()).toBe(0);
+    // The answer counts once somebody can have read the question.
+    await wait(600);
+    await page.getByRole('button', { name: 'Send', exact: true }).click();
     await page.getByText('✅ Sent to your family').waitFor();
-    expect(await unsent.isVisible()).toBe(false);
-    const [folder, ...moments] = await news();
-    expect([folder, moments.length]).toMatchObject([{ folder: { visibility: 'family' } }, 8]);
-    await hers.page.locator('nav', { hasText: 'Google Photos' }).first().waitFor();
+    await page.getByText('👪 both parents will see it').waitFor();
+    for (const denial of ['nothing has been uploaded', 'won’t appear on your phones', 'only you (the admin)'])
+      expect(await page.getByText(denial).filter({ visible: true }).count()).toBe(0);
+
+    await page.getByText('📥 Bring in the next part').click();
+    await expect.poll(arrived, { timeout: 60_000 }).toBe(photos + 1);
+    await page.locator('#importPickResult').getByText('✅ Sent to your family').waitFor();
+    expect([...news.values()][0]).toMatchObject({ folder: { visibility: 'family' } });
     // The files went up closed. Her computer opens them as soon as it has their moments.
-    const closed = () =>
-      [...relay.account().media].flatMap(([key, { vis }]) => (vis === 'private' ? key : []));
-    await expect.poll(closed, { timeout: 20_000 }).toEqual([]);
+    const closed = () => [...relay.account().media.values()].filter(({ vis }) => vis === 'private').length;
+    await expect.poll(closed, { timeout: 30_000 }).toBe(0);
+    await his.page.locator('nav', { hasText: 'Google Photos' }).first().waitFor();
+    const seen = async () => (await kept(his)).events.filter(({ source }) => source === 'import').length;
+    await expect.poll(seen, { timeout: 30_000 }).toBe(photos);
   },
 );
 

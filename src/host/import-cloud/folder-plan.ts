@@ -22,6 +22,8 @@ export interface FolderPlan {
   vis: FolderVis;
   lane: Lane;
   hold: HoldReason | null;
+  /** Only until the phones show the folder, of which they were told. */
+  waits: boolean;
   folderOrigin: FolderOrigin;
 }
 
@@ -51,7 +53,8 @@ export async function _icFolderPlan(
   else if (!isSeat && !minted && !hubShows && vis !== 'family') hold = 'folder-not-on-phones';
 
   const folderOrigin = createNow ? 'new' : isOurs ? 'this-run' : minted ? 'earlier-run' : 'existing';
-  return { vis, lane: { create: isOurs, priv: !isSeat, vis }, hold, folderOrigin };
+  const waits = hold === 'existing-folder' && minted && onPhones === undefined;
+  return { vis, lane: { create: isOurs, priv: !isSeat, vis }, hold, waits, folderOrigin };
 }
 
 /**

@@ -319,6 +319,26 @@ test('a folder that is closed to the other parent during a run takes nothing mor
   expect(await mac.send(runId, true)).toMatchObject({ state: 'done', counts: { sent: 1 } });
 });
 
+test('an export’s next part goes by itself once the phones show its folder to both parents, and not if the admin closed it', async () => {
+  const mac = await archiveComputer(relay, phone);
+  mac.openFolder();
+  await mac.send(await mac.add(['a.jpg']));
+  const next = await mac.add(['b.jpg']);
+  expect(await mac.size(next)).toMatchObject({ hold: 'existing-folder', waits: true });
+  const waiting = { state: 'interrupted', reason: 'folder-coming', held: {} };
+  expect(await mac.send(next)).toMatchObject(waiting);
+  expect(await mac.resume()).toMatchObject({ runs: [waiting] });
+  await phone.writeSnapshot({ folders: [{ id: 'f1', visibility: 'family' }] });
+  expect(await mac.resume()).toMatchObject({ runs: [{ state: 'done', counts: { sent: 1 } }] });
+
+  const last = await mac.add(['c.jpg']);
+  await phone.writeSnapshot({ folders: [{ id: 'f1', visibility: 'custom' }] });
+  expect(await mac.send(last)).toMatchObject({ state: 'held', reason: 'existing-folder', retryable: 1 });
+  mac.openFolder('custom');
+  expect(await mac.send(last, true)).toMatchObject({ state: 'held', reason: 'admin-only-folder' });
+  expect((await arrived()).map(({ id }) => id).slice(1)).toEqual(['a', 'b']);
+});
+
 test('an envelope that is too large goes in halves, and only the moment that fits nowhere stays', async () => {
   const mac = await archiveComputer(relay, phone);
   mac.openFolder();

@@ -42,7 +42,12 @@ export function importCloudChannels(options: RunOptions): Handlers<typeof import
     const { bytes, count, photos, videos, bigVideos, held } = await _icMeasure(ctx, archive, fit, timeline);
     for (const [reason, n = 0] of Object.entries(held) as [keyof typeof held, number?][])
       wouldHold[reason] = (wouldHold[reason] ?? 0) + n;
-    const { vis, folderOrigin, hold, lane } = await _icFolderPlan(ctx, dataDir, run, runs._icLoadAll());
+    const { vis, folderOrigin, hold, waits, lane } = await _icFolderPlan(
+      ctx,
+      dataDir,
+      run,
+      runs._icLoadAll(),
+    );
     return {
       ok: true,
       runId: run.runId,
@@ -56,6 +61,7 @@ export function importCloudChannels(options: RunOptions): Handlers<typeof import
       folderVis: vis,
       folderOrigin,
       hold,
+      waits,
       privateLane: lane.priv,
       usage: await _icUsage(ctx),
       limits: IC_VIDEO_LIMITS,

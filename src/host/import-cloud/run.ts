@@ -94,8 +94,15 @@ export function createRunner(options: RunOptions): Runner {
   async function send(call: Call): Promise<{ ok: false; error: string } | undefined> {
     const { ctx, run, retryHeld, timeline } = call;
     holdUnfit(run, timeline(), keepsOf(dataDir, readerOf(ctx)));
-    const { vis, folderOrigin, hold, lane } = await _icFolderPlan(ctx, dataDir, run, runs._icLoadAll());
+    const { vis, folderOrigin, hold, waits, lane } = await _icFolderPlan(
+      ctx,
+      dataDir,
+      run,
+      runs._icLoadAll(),
+    );
     runs._icWrite(run, { r: { folderVis: vis, folderOrigin } });
+    if (waits) runs._icWrite(run, { r: { state: 'interrupted', reason: 'folder-coming' } });
+    if (waits) return undefined;
     if (hold) return endRun({ ctx, run, runs }, { stop: hold });
 
     const measured = await _icMeasure(ctx, archive, run.items, timeline(), {

@@ -10,6 +10,7 @@ import { keepChange } from '../sharing/change';
 import { folderById } from '../sharing/folders';
 import { _onboard } from '../today/onboard';
 import { _showImportChoice, landingFolder } from './choice';
+import { nextPart, partCameIn } from './export-parts';
 import {
   _pendingImport,
   importBox,
@@ -35,7 +36,7 @@ import {
   type Landed,
 } from './import-lines';
 import { addMoments, fillCaptions, fillDates } from './import-moments';
-import { renderIcSheet } from './send-sheet';
+import { icSend, loadImportRuns, renderIcSheet } from './send-sheet';
 import type { SourceGuide } from './sources';
 import { grouped, pluralOf, reasonOf } from './words';
 
@@ -43,9 +44,6 @@ import { grouped, pluralOf, reasonOf } from './words';
 let unsaved: { pending: PendingImport; landed: Landed } | null = null;
 /** The disk refused moments of an import, this one or an earlier one. */
 let isBehind = false;
-
-/** The next ZIP of the export of which one came in last. */
-let nextPart: string | undefined;
 
 let _importListenerBound = false;
 let _captionRereadStarted = false;
@@ -73,8 +71,9 @@ export async function runPendingImport(): Promise<void> {
 
 export async function bringInNextPart(): Promise<void> {
   const box = importBox();
-  if (!nextPart || !box || isImporting()) return;
-  await _showImportChoice(await kinhaven.importData.inspect(nextPart), box.guide);
+  const next = nextPart();
+  if (!next || !box || isImporting()) return;
+  await _showImportChoice(await kinhaven.importData.inspect(next), box.guide);
   await runPendingImport();
 }
 
@@ -134,11 +133,12 @@ async function tellResult(landed: Landed, pending: PendingImport): Promise<void>
   if (_pendingImport === pending) setPendingImport(null);
   // Whoever reads that a download is in may delete it.
   if (!failed && !answer.capped && !answer.leftOut) markBroughtIn(pending.path);
-  [nextPart] = partsLeft(answer);
+  const runId = (added && runOf(answer)) || '';
+  const goesToo = partCameIn(pending.path, runId, partsLeft(answer));
+  if (runId) await loadImportRuns();
   end(() => (added ? successLine(landed, pending) : allThereLine(landed)));
   toast(added ? `Imported ${grouped(added)} ${pluralOf(added, 'item')} ✓` : 'Already in your archive ✓');
-  const runId = added && runOf(answer);
-  if (runId) void renderIcSheet(runId, { size: true });
+  if (runId) void (goesToo ? icSend(runId, false) : renderIcSheet(runId, { size: true }));
   if (_onboard()['import']) return;
   _onboard()['import'] = true;
   await keepChange('config');

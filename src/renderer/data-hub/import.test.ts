@@ -25,13 +25,15 @@ const others: FoundImport[] = [
 let bridge: FakeBridge;
 let diskTakes: boolean;
 let found: FoundImport[];
+/** Imports that a parent may have sent to the family. */
+let sent: object[];
 let ingest: () => IngestResult | Promise<IngestResult>;
 
 beforeAll(joinHub);
 beforeEach(async () => {
   document.body.innerHTML =
     '<main id="mainview"><section id="view-data" class="view"></section></main><p id="toast"></p>';
-  [diskTakes, found] = [true, [takeout]];
+  [diskTakes, found, sent] = [true, [takeout], []];
   bridge = fakeBridge({
     'storage:set': () => diskTakes,
     'import:scan-downloads': () => ({ ok: true, items: found }),
@@ -45,7 +47,7 @@ beforeEach(async () => {
       stoppedEarly: false,
       captionFilled: [{ path: '/a/1.jpg', caption: 'Read later', captionFrom: 'ocr' }],
     }),
-    'import:cloud-status': ({ runId }) => ({ ok: !runId, runs: [] }) as never,
+    'import:cloud-status': ({ runId }) => ({ ok: !runId, runs: sent }) as never,
     'backup:destinations': () => ({ ok: true, destinations: [], archiveBytes: 0 }),
   });
   Object.assign(state, { view: 'data', config: { onboard: {} }, events: [], listOps: [] });
@@ -297,8 +299,15 @@ test('an archive computer files nothing into what the phones hold, and may send 
   expect(state.config.folderVisibility![folderId]!.visibility).toBe('custom');
 });
 
-test('a computer that joined as the archive promises no way to the phones for what the admin keeps', async () => {
+test('a computer that joined as the archive promises no way to the phones for what the admin closed there', async () => {
   Object.assign(_sync.relay, { archiveOnly: true, coParent: true });
+  await choose();
+  expect(text('#importPickResult')).toContain('unless, afterwards, you choose ☁️ Send to your family.');
+  const [folder] = state.config.folders!;
+  sent = [{ folder: { ...folder, minted: true }, ledger: 7, state: 'done' }];
+  ingest = () => ({ ...brought([photo(1)]), cloud: { runId: 'ic-0' } });
+  click('#importGoBtn');
+  await sees('#importProg', '1 brought in');
   await choose();
   expect(text('#importPickResult')).toContain('it won’t appear on your phones. ');
   ingest = () => ({ ...brought([photo(1)]), cloud: { runId: 'ic-1' } });

@@ -8,12 +8,14 @@ import { html, update, type Html } from '../core/markup';
 import { HOST } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { _folderIsAdminOnly, folderById } from '../sharing/folders';
+import { _pendingImport } from './import-box';
+import { holdOf, letBothSee, opensFolder } from './open-folder';
 import { _icGB, _icHeldLines, _icHeldWords, _icStopWords, some, STATE_WORDS, whyNotSent } from './send-words';
 import { grouped, reasonOf } from './words';
 
 const POLL_MS = 1500;
 const SHOWN = 5;
-/** From a computer that can’t send an import whole. */
+/** Where the admin keeps the folder to themselves. */
 const HOW_TO_SHARE = html`To have a photo on your phones, press <b>📁 Move to…</b> below it and choose a
   folder that both parents see.`;
 
@@ -72,16 +74,21 @@ export function _icImportLine(): Html {
     return html`<b>👻 Snapchat</b> goes straight to your family’s cloud — none of it is kept on this computer.
       <b>Everything else</b> lands on this computer and uploads nothing until you choose
       <b>☁️ Send to your family</b>; “Back up everything” below copies it too.`;
-  return html`<b>Imports land on this computer</b> — importing uploads nothing. ${HOW_TO_SHARE} They’re part
-    of this computer’s archive, so “Back up everything” below copies them too.`;
+  return html`<b>Imports land on this computer</b> — importing uploads nothing. After an import you can choose
+    <b>☁️ Send to your family</b>. Only what you send reaches your phones and uses your family’s cloud
+    storage; everything else stays on this computer and uses none of it. They’re part of this computer’s
+    archive, so “Back up everything” below copies them too.`;
 }
 
 /**
- * Whether an import into that folder can go to the family as things stand. What a computer sends that joined as the archive
- * reaches both parents, so nothing of the admin's leaves it.
+ * Whether a press on Send can bring an import into that folder to the family. What a computer sends that joined as the
+ * archive reaches both parents: a folder that the admin has closed on a phone stays closed.
  */
 export function mayGo(folderId: string): boolean {
-  return !_sync.relay.coParent || !_folderIsAdminOnly(folderId);
+  if (!_sync.relay.coParent || !_folderIsAdminOnly(folderId)) return true;
+  const own = runs.filter(({ folder }) => folder.id === folderId);
+  const isMadeNow = _pendingImport?.folderId === folderId && _pendingImport.folderCreated;
+  return own.every(({ ledger }) => !ledger) && (isMadeNow || own.some(({ folder }) => folder.minted));
 }
 
 /** No parent has pressed Send for it. */
@@ -117,6 +124,13 @@ export async function renderIcSheet(runId: string, { size = false } = {}): Promi
 export async function icSend(runId: string, retryHeld: boolean): Promise<void> {
   if (sending.has(runId)) return;
   sending.add(runId);
+  const size = sizes.get(runId);
+  if (size && opensFolder(size)) {
+    void renderIcSheet(runId);
+    const isOpen = await letBothSee(runId);
+    if (!isOpen) sending.delete(runId);
+    if (!isOpen) return renderIcSheet(runId);
+  }
   poll(runId);
   setTimeout(() => void renderIcSheet(runId), 300);
   try {
@@ -144,7 +158,11 @@ export function _icSheetHtml(run: ImportRunSummary, size?: ImportSize): Html {
     return html`<h3>☁️ Send to your family</h3>
       <p>We couldn’t work out what would be sent. Open this page again in a moment.</p>
       ${buttonOf(run)}`;
-  const origin = size?.folderOrigin ?? run.folderOrigin;
+  // What was measured before the press holds until the run has looked by itself.
+  const known = isNew || !run.folderVis ? size : undefined;
+  const origin = known?.folderOrigin ?? run.folderOrigin;
+  const vis = known && opensFolder(known) ? 'family' : (known?.folderVis ?? run.folderVis);
+  const hold = isNew && size ? holdOf(size) : null;
   const stays = [
     ..._icHeldLines(held, bigVideos, limits),
     ...(isNew && size
@@ -156,7 +174,7 @@ export function _icSheetHtml(run: ImportRunSummary, size?: ImportSize): Html {
     : state === 'done'
       ? 100
       : 0;
-  const staysHere = (isNew ? size?.hold : reason) === 'admin-only-folder';
+  const staysHere = (isNew ? hold : reason) === 'admin-only-folder';
   const stopped = state === 'held' || state === 'interrupted' ? _icStopWords(reason) : '';
   return html`<h3>☁️ Send to your family</h3>
     <div class="lines">
@@ -171,15 +189,15 @@ export function _icSheetHtml(run: ImportRunSummary, size?: ImportSize): Html {
           It lands in <b>📁 ${folder.name || size?.folder.name || 'its folder'}</b>${
             origin === 'new' && ' — a new folder on your phones'
           }
-          · ${whoSees(origin, size?.folderVis ?? run.folderVis)}.
+          · ${whoSees(origin, vis)}.
         </p>`
       }
       ${
-        isNew &&
-        size?.hold &&
+        size &&
+        hold &&
         html`<p class="bad">
-          This computer can’t send it as it is: ${_icStopWords(size.hold)}
-          ${_icHeldWords(size.hold, size.count, size.limits)}.
+          This computer can’t send it as it is: ${_icStopWords(hold)}
+          ${_icHeldWords(hold, size.count, size.limits)}.
         </p>`
       }
       ${staysHere && html`<p>${HOW_TO_SHARE}</p>`}
@@ -243,7 +261,7 @@ function buttonOf(
     </div>`;
   switch (state) {
     case 'new':
-      return button('☁️ Send to your family', 'icSend', sending.has(runId) || !size?.count || !!size.hold);
+      return button('☁️ Send to your family', 'icSend', sending.has(runId) || !size?.count || !!holdOf(size));
     case 'running':
       return button(pausing ? '⏸ Pausing…' : '⏸ Pause', 'icPause', pausing);
     case 'paused':

@@ -80,6 +80,7 @@ const STOPS = new Map([
     'refused-401',
     'This computer has lost access to your family. Everything is safe here: reconnect it, then try the held ones again.',
   ],
+  ['folder-coming', 'It goes by itself as soon as your phones show its folder.'],
   ['interrupted', 'The connection dropped — it carries on by itself when this computer is back online.'],
   [
     'plan-unreachable',

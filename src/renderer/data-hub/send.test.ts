@@ -50,6 +50,7 @@ const size: ImportSize = {
   folderVis: 'family',
   folderOrigin: 'new',
   hold: null,
+  waits: false,
   privateLane: false,
   usage: { ok: true, cap: 1e11, used: 0, reserved: 0, free: 1.5e9 },
   limits,
@@ -67,6 +68,7 @@ beforeEach(() => {
   [run, measured] = [fresh, size];
   bridge = fakeBridge({
     'import:cloud-status': ({ runId }) => (runId ? run : { ok: true, runs: [run] }) as never,
+    'storage:set': () => true,
     'import:cloud-size': () => measured,
     'import:cloud-run': () => send(),
     'import:cloud-pause': () => ({ ok: true, pausing: true }),
@@ -133,7 +135,8 @@ test('a run that was cut off is seen going on by itself', async () => {
 
 test('what can’t go says why', async () => {
   run = { ...fresh, runId: 'ic-2' };
-  measured = { ...size, hold: 'admin-only-folder', folderVis: 'custom', wouldHold: {} };
+  const closed = { hold: 'admin-only-folder', folderVis: 'custom', folderOrigin: 'earlier-run' } as const;
+  measured = { ...size, ...closed, wouldHold: {} };
   backToDataHub();
   await sees(
     'This computer can’t send it as it is: Its folder is admin-only. 3 items going into an admin-only folder',
@@ -152,6 +155,45 @@ test('what can’t go says why', async () => {
   state.config.folders = [];
   backToDataHub();
   await vi.waitFor(() => expect(sheet()).toBe(''));
+});
+
+test('a computer that joined as the archive asks before both parents see an import, and once for its folder', async () => {
+  _sync.relay.coParent = true;
+  state.config = { folders: [folder], folderVisibility: { f1: { visibility: 'custom' } } };
+  run = { ...fresh, runId: 'ic-4' };
+  measured = { ...size, runId: 'ic-4', hold: 'admin-only-folder', folderVis: 'custom' };
+  send = async () => (run = { ...run, state: 'done', folderVis: 'family', folderOrigin: 'new' });
+  backToDataHub();
+  await sees('👪 both parents will see it.');
+  expect(sheet()).not.toContain('can’t send');
+
+  const question = 'Both parents will see 📁 Facebook with 2 photos and 1 video. Send them?';
+  const answer = async (which: '[data-ok]' | '[data-no]') => {
+    button().click();
+    const asked = () =>
+      document.querySelector<HTMLElement>(`.veil.show [data-asks="${question}"]`)!.parentElement!;
+    await vi.waitFor(() => asked().querySelector<HTMLElement>(which)!.click());
+  };
+  const runs = () => bridge.calls.filter(({ channel }) => channel === 'import:cloud-run').length;
+  await answer('[data-no]');
+  await vi.waitFor(() => expect(button().disabled).toBe(false));
+  expect([runs(), state.config.folderVisibility!['f1']!.visibility]).toEqual([0, 'custom']);
+
+  await answer('[data-ok]');
+  await sees('✅ Sent to your family');
+  expect([runs(), state.config.folderVisibility!['f1']!.visibility]).toEqual([1, 'family']);
+  expect(sheet()).toContain('👪 both parents will see it.');
+  expect(state.listOps).toEqual([]);
+
+  // What was measured of the export's next part is old by now. It only has to wait for the phones.
+  run = { ...fresh, runId: 'ic-5' };
+  backToDataHub();
+  await sees('This import is');
+  measured = { ...size, runId: 'ic-5', hold: 'existing-folder', waits: true, folderOrigin: 'earlier-run' };
+  send = async () => (run = { ...run, state: 'interrupted', reason: 'folder-coming' });
+  button().click();
+  await sees('It goes by itself as soon as your phones show its folder.');
+  expect(runs()).toBe(2);
 });
 
 test('sizes and what stays here, in words', () => {

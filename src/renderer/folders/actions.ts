@@ -67,10 +67,14 @@ export async function createCustomFolder(
   return folder;
 }
 
-/** Answers whether the disk took it. */
-export async function setFolderVisibility(folderId: string, visibility: FolderVisibility): Promise<boolean> {
+/** Answers whether the disk took it. Unless `isTold` is false, the other devices hear of it by itself. */
+export async function setFolderVisibility(
+  folderId: string,
+  visibility: FolderVisibility,
+  { isTold = true }: { isTold?: boolean } = {},
+): Promise<boolean> {
   (state.config.folderVisibility ??= {})[folderId] = visibility;
-  return keepChange('config', { tell: () => _emitFolderVis(folderId) });
+  return keepChange('config', isTold ? { tell: () => _emitFolderVis(folderId) } : {});
 }
 
 /** Tells the other computer who sees a folder; and what the folder is, for it may never have heard of it. */

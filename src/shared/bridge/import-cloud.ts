@@ -26,6 +26,8 @@ export type HoldReason =
 
 export type RunReason =
   | HoldReason
+  /** An earlier import told the phones of the folder, and they don't show it yet. */
+  | 'folder-coming'
   | 'interrupted'
   | 'paused'
   | 'plan-unreachable'
@@ -125,6 +127,8 @@ export interface ImportSize {
   folderOrigin: FolderOrigin;
   /** Why the run couldn't go at all. */
   hold: HoldReason | null;
+  /** It would go by itself once the phones show the folder that an earlier import told them of. */
+  waits: boolean;
   /** Whether its moments go to the admin's devices only. */
   privateLane: boolean;
   usage: StorageUsage;
