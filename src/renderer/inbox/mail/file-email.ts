@@ -12,7 +12,7 @@ import { state } from '../../core/state';
 import { refresh } from '../../core/views';
 import { createCustomFolder } from '../../folders/actions';
 import { NOT_SAVED } from '../../sharing/change';
-import { _folderIsLocalOnly } from '../../sharing/folders';
+import { _folderIsLocalOnly, isKeptToAdmin } from '../../sharing/folders';
 import { analyzeEmail, needsAnalysis } from '../analysis';
 import { keepMail } from '../change';
 import { markFiled } from '../item';
@@ -74,8 +74,8 @@ async function file(item: InboxItem): Promise<void> {
   try {
     await bringPages(item);
     const known = new Set(state.config.folders);
-    // The other parent's computer files the e-mail too, and makes the same folder for it.
-    const folder = await createCustomFolder(wanted, '', undefined, { isShared: true });
+    // The other parent's computer files an e-mail of the relay's too, and makes the same folder for it.
+    const folder = await createCustomFolder(wanted, '', undefined, item.relayId ? { isShared: true } : {});
     if (!folder) throw new Error(DISK_FULL);
     const name = choices.child ?? item.suggestion?.relatedTo ?? '';
     const kid = childNamed(name);
@@ -84,7 +84,11 @@ async function file(item: InboxItem): Promise<void> {
     if (!landed.count) await fileNote(filing, noteOf(item, filing.summary, landed));
     await addDates(item, filing.kidId);
     if (!(await isOnDisk(folder.id)) || !(await noteLate(filing, landed.late))) throw new Error(DISK_FULL);
-    await settle(item, folder, filing, { childName: kid?.name ?? '', landed, isNew: !known.has(folder) });
+    await settle(item, folder, filing, {
+      childName: kid?.name ?? '',
+      landed,
+      isNew: !known.has(folder) && !isKeptToAdmin(folder.id),
+    });
     if (choices.remember) learnSenderFolder(item.from ?? '', folder.id, folder.name ?? '', kid?.name);
   } catch (error) {
     putBack();
