@@ -28,10 +28,12 @@ test('what an attachment is, and where it lies', () => {
 test('a picture without an address on the web gets one, and the frame grows with what it shows', () => {
   const markup = `<img src='cid:logo'><img src="data:x"><IMG SRC = "HTTPS://a"><img data-src="b">`;
   expect(rebased(markup)).toBe(markup.replace('cid:', 'https://cid:'));
-  const heights = [
-    [10_000, 0],
-    [40, 0],
-    [40, 1],
-  ].map(([length, pictures]) => frameHeight('x'.repeat(length!), '<img>'.repeat(pictures!), 900));
-  expect(heights).toEqual([540, 140, 356]);
+  const line = '<p>Dear families,</p>';
+  const layouts = [
+    line,
+    line.repeat(9),
+    `${line.repeat(9)}<img src="a"><img src="b" width="1">`,
+    line.repeat(9999),
+  ];
+  expect(layouts.map(frameHeight)).toEqual([140, 476, 696, 12_000]);
 });

@@ -1,6 +1,7 @@
 // The body of an e-mail as its sender laid it out, in a frame where nothing runs and from where nothing leads into the app.
 
 import type { InboxItem } from '../../../shared/document';
+import { wordsOfMail } from '../../../shared/mail-text';
 import { replaceBetween } from '../../../shared/mail-text/markup';
 import { drawWithPictures } from './pictures';
 
@@ -16,10 +17,16 @@ x-iframe, object, embed { display: none }`;
 /** Some programs send an empty page beside their words. */
 const PICTURED = /<(?:img|svg|table|hr)|url\(/i;
 
-const [LOWEST, HIGHEST] = [140, 0.6];
+// In pixels; a line in characters.
+const [LOWEST, HIGHEST] = [140, 12_000];
+const [EDGES, LINE_HEIGHT, GAP, PICTURE] = [80, 24, 20, 220];
+const LINE = 60;
+const SET_APART = /<\/(?:p|h[1-6]|tr|ul|ol)\b/gi;
+/** What counts readers has the size of a point. */
+const SEEN = /<img\b(?![^>]*\b(?:width|height)\s*=\s*["']?[01]\b)/gi;
 
 /** Shows the body in `place`; a blank one leaves no frame behind. */
-export function showBody(place: HTMLElement, { html = '', text = '' }: InboxItem): void {
+export function showBody(place: HTMLElement, { html = '' }: InboxItem): void {
   place.replaceChildren();
   const markup = rebased(html);
   place.hidden = !wordsOf(markup) && !PICTURED.test(markup);
@@ -28,8 +35,7 @@ export function showBody(place: HTMLElement, { html = '', text = '' }: InboxItem
   frame.title = 'The email as it was laid out';
   frame.setAttribute('sandbox', 'allow-popups allow-popups-to-escape-sandbox');
   frame.referrerPolicy = 'no-referrer';
-  const room = window.innerHeight || document.documentElement.clientHeight || 720;
-  frame.style.height = `${frameHeight(text, markup, room)}px`;
+  frame.style.height = `${frameHeight(markup)}px`;
   place.append(frame);
   const draw = (layout: string): void => void (frame.srcdoc = page(layout));
   void drawWithPictures(markup, draw, () => frame.isConnected);
@@ -50,10 +56,10 @@ function wordsOf(markup: string): string {
   return replaceBetween(markup, '<', '>', '').replaceAll('&nbsp;', '').trim();
 }
 
-/** A guess: the frame's content can't be measured from outside. A longer e-mail scrolls. */
-export function frameHeight(text: string, markup: string, room: number): number {
-  const words = text.trim() || replaceBetween(markup, '<', '>', ' ');
-  const pictures = markup.match(/<img/gi)?.length ?? 0;
-  const wanted = 120 + 0.4 * words.length + 220 * pictures;
-  return Math.round(Math.max(LOWEST, Math.min(wanted, HIGHEST * room)));
+/** A guess, and a generous one: the frame's content can't be measured from outside, and what is longer scrolls in it. */
+export function frameHeight(markup: string): number {
+  const lines = wordsOfMail({ html: markup }).split('\n').filter(Boolean);
+  const words = lines.reduce((sum, { length }) => sum + Math.ceil(length / LINE) * LINE_HEIGHT, EDGES);
+  const count = (what: RegExp): number => markup.match(what)?.length ?? 0;
+  return Math.max(LOWEST, Math.min(words + GAP * count(SET_APART) + PICTURE * count(SEEN), HIGHEST));
 }

@@ -110,7 +110,7 @@ function dialog(): ReturnType<typeof keepDialog> {
       </header>
       <button class="sign" data-do="closeEmailModal" aria-label="Close">×</button>
       <div class="words" tabindex="0">
-        <div id="emailViewText" tabindex="0"></div>
+        <div id="emailViewText"></div>
         <div id="emailViewHtml" hidden></div>
         <div id="emailViewAtts"></div>
       </div>
