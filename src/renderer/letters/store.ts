@@ -26,11 +26,14 @@ export interface LetterFields extends Partial<Words> {
 
 type Told = Pick<Change, 'say' | 'sync'>;
 
-/** Adds a letter or card, at the top unless it names a folder. Answers whether it is on disk. */
-export function addLettersItem(fields: LetterFields, told?: Told): Promise<boolean> {
+/**
+ * Adds a letter or card, at the top unless it names a folder. Answers whether it is on disk. `id`: for one that is to be known
+ * again on each of the family's computers.
+ */
+export function addLettersItem(fields: LetterFields, told?: Told, id = _lid('lc')): Promise<boolean> {
   const now = Date.now();
   const item: LettersItem = {
-    id: _lid('lc', now),
+    id,
     kind: 'letter',
     folderId: null,
     from: '',

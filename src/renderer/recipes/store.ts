@@ -82,9 +82,10 @@ export function addRecipeFolder(name: string): ListContainer {
   return folder;
 }
 
-export function addRecipe(fields: RecipeFields & { listId: string }): RecipeItem {
+/** `id`: for one that is to be known again on each of the family's computers. */
+export function addRecipe(fields: RecipeFields & { listId: string; id?: string }): RecipeItem {
   const now = Date.now();
-  const item: RecipeItem = { ...fields, id: _lid('ri'), createdAt: now, updatedAt: now };
+  const item: RecipeItem = { id: _lid('ri'), ...fields, createdAt: now, updatedAt: now };
   state.lists.recipes.items.push(item);
   tellOfRecipe(item);
   return item;

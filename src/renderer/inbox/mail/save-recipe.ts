@@ -13,7 +13,14 @@ import { html, type Html } from '../../core/markup';
 import { bringPages } from '../../core/mail-pages';
 import { state } from '../../core/state';
 import { readPicture, turned } from '../../photo-editor/canvas';
-import { addRecipe, changeRecipe, folderForRecipe, recipesChanged } from '../../recipes/store';
+import {
+  addRecipe,
+  changeRecipe,
+  folderForRecipe,
+  recipeById,
+  recipesChanged,
+  type RecipeFields,
+} from '../../recipes/store';
 import { NOT_SAVED } from '../../sharing/change';
 import { fetchAttachmentBytes } from '../attachment-bytes';
 import { keepMail } from '../change';
@@ -21,6 +28,7 @@ import { markFiled } from '../item';
 import { once } from '../once';
 import { drawInbox, itemById } from '../screen/record';
 import { _emitTriageDesk } from '../triage';
+import { emailEventId } from './filed-moments';
 import { _currentEmailId, closeEmailModal } from './opened';
 import { _fetchShareTextDesk, askShareHost, shareIdIn, type Fetched } from './share-pages';
 
@@ -78,9 +86,6 @@ export function saveFromBanner(button: HTMLElement): Promise<void> {
   return khDeskSaveRecipe(button.dataset['id'] ?? '', picker?.value);
 }
 
-/** What the disk refused. Saved once more, it isn't made a second time. */
-const unsaved = new WeakMap<InboxItem, string>();
-
 export async function khDeskSaveRecipe(emailId: string, destListId?: string): Promise<void> {
   const item = itemById(emailId);
   if (!item) return;
@@ -90,22 +95,15 @@ export async function khDeskSaveRecipe(emailId: string, destListId?: string): Pr
 
 async function save(item: InboxItem, listId: string | undefined): Promise<void> {
   await bringPages(item);
-  const fetched = await fetchSharedPage(item);
-  const { title, ingredients, method } = _khDeskParseRecipe(item);
-  const isFound = ingredients || method;
-  // A link is never saved as if it were the recipe.
-  if (!isFound && fetched === 'gone') return toast('That shared recipe page is no longer available');
-  if (!isFound && fetched === 'fail')
-    return toast('Couldn’t fetch the shared recipe — check the connection and try again');
-  const whole = isFound ? method : _khDeskText(item).slice(0, WHOLE_TEXT).trim();
+  // The same on all of the family's computers: taken back and saved once more, it keeps the words and the photo that it has by now.
+  const id = `ri-${emailEventId(item.relayId || item.id, 'recipe')}`;
+  const words = recipeById(id) ? {} : await wordsOf(item);
+  if (!words) return;
   const { id: folderId, name: folderName = '' } = folderForRecipe(listId);
-  const recipe =
-    changeRecipe(unsaved.get(item) ?? '', { listId: folderId }) ??
-    addRecipe({ listId: folderId, text: title, ingredients, method: whole });
-  unsaved.set(item, recipe.id);
+  const held = changeRecipe(id, recipeById(id)?.listId === folderId ? {} : { listId: folderId });
+  const recipe = held ?? addRecipe({ ...words, id, listId: folderId });
   // On disk first: nothing else has the recipe once the relay has let go of the e-mail.
   if (!(await recipesChanged())) return;
-  unsaved.delete(item);
   markFiled(item, { folderName });
   const saved = await keepMail({
     handled: [item],
@@ -116,8 +114,26 @@ async function save(item: InboxItem, listId: string | undefined): Promise<void> 
       call('updateInboxBadge');
     },
   });
-  toast(saved ? `🍳 Saved “${title}” to ${folderName}` : NOT_SAVED);
-  await addPhoto(item, recipe.id);
+  toast(saved ? `🍳 Saved “${recipe.text}” to ${folderName}` : NOT_SAVED);
+  if (!held || !item.reopenedAt) await addPhoto(item, recipe.id);
+}
+
+/** Null when it can't be had; the parent has heard why. */
+async function wordsOf(item: InboxItem): Promise<RecipeFields | null> {
+  const fetched = await fetchSharedPage(item);
+  const { title, ingredients, method } = _khDeskParseRecipe(item);
+  const isFound = ingredients || method;
+  // A link is never saved as if it were the recipe.
+  if (!isFound && (fetched === 'gone' || fetched === 'fail')) {
+    toast(
+      fetched === 'gone'
+        ? 'That shared recipe page is no longer available'
+        : 'Couldn’t fetch the shared recipe — check the connection and try again',
+    );
+    return null;
+  }
+  const whole = isFound ? method : _khDeskText(item).slice(0, WHOLE_TEXT).trim();
+  return { text: title, ingredients, method: whole };
 }
 
 async function fetchSharedPage(item: InboxItem): Promise<Fetched> {

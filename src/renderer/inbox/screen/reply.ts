@@ -1,12 +1,14 @@
 // Replies: what relatives write back to the family. Each is a letter in the making.
 
-import type { InboxItem } from '../../../shared/document';
+import type { InboxItem, LettersItem } from '../../../shared/document';
 import { wordsOfMail } from '../../../shared/mail-text';
 import { $ } from '../../core/basics';
 import { bringPages } from '../../core/mail-pages';
-import { addLettersItem, keepLetters, type LetterFields } from '../../letters/store';
+import { addLettersItem, changeLettersItem, type LetterFields } from '../../letters/store';
+import { lettersItem } from '../../letters/tree';
 import { keepMail } from '../change';
 import { markFiled, REPLY } from '../item';
+import { emailEventId } from '../mail/filed-moments';
 import { once } from '../once';
 import { _emitTriageDesk } from '../triage';
 import { getContactName } from './contacts';
@@ -14,8 +16,10 @@ import { drawInbox, itemById } from './record';
 
 const LETTERS = 'Letters & Cards';
 
-/** Whose letters the disk refused. Saved once more, none is made a second time. */
-const unsaved = new WeakSet<InboxItem>();
+/** The letter that was made of it on any of the family's computers, with the words that it has by now. */
+export function letterOf({ relayId, id }: InboxItem): LettersItem | undefined {
+  return lettersItem(letterIdOf({ relayId, id }));
+}
 
 /** Keeps it among the family's letters, for the child that its card names. */
 export async function saveInboxReplyAsLetter(id: string): Promise<void> {
@@ -26,10 +30,12 @@ export async function saveInboxReplyAsLetter(id: string): Promise<void> {
 async function save(item: InboxItem): Promise<void> {
   await bringPages(item);
   // On disk first: nothing else has the letter once the relay has let go of the e-mail.
-  if (!(await (unsaved.has(item) ? keepLetters({}) : addLettersItem(letterOf(item))))) {
-    unsaved.add(item);
-    return;
-  }
+  const kidId = $<HTMLSelectElement>(`replyKid-${item.id}`)?.value || null;
+  const held = letterOf(item);
+  const saved = held
+    ? changeLettersItem(held, { kidId })
+    : addLettersItem({ ...wordsOf(item), kidId }, undefined, letterIdOf(item));
+  if (!(await saved)) return;
   markFiled(item, { folderName: LETTERS });
   await keepMail({
     handled: [item],
@@ -40,11 +46,14 @@ async function save(item: InboxItem): Promise<void> {
   });
 }
 
-function letterOf(item: InboxItem): LetterFields {
-  const { id, from, subject = '' } = item;
+function letterIdOf({ relayId, id }: Pick<InboxItem, 'relayId' | 'id'>): string {
+  return `lc-${emailEventId(relayId || id, 'letter')}`;
+}
+
+function wordsOf(item: InboxItem): LetterFields {
+  const { from, subject = '' } = item;
   return {
     from: getContactName(from),
-    kidId: $<HTMLSelectElement>(`replyKid-${id}`)?.value || null,
     subject: subject.replace(REPLY, ''),
     text: wordsOfMail(item),
   };
