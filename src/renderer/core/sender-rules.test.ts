@@ -18,11 +18,11 @@ beforeEach(() => {
 
 test('a sender gets stronger in one folder and starts again in another', () => {
   for (let i = 0; i < 3; i++) learnSenderFolder(from, 'f_school', 'School', 'EVERYONE');
-  const school = matchSenderRule(sender);
+  const school = matchSenderRule(sender)?.rule;
   expect(school).toMatchObject({ email: sender, folderId: 'f_school', hitCount: 3, child: null });
 
   learnSenderFolder(from, 'f_sport', 'Sport', 'Alma');
-  expect(matchSenderRule(from)).toMatchObject({
+  expect(matchSenderRule(from)?.rule).toMatchObject({
     id: school?.id,
     createdAt: school?.createdAt,
     folderId: 'f_sport',

@@ -1,7 +1,7 @@
 // Where the family files mail: one rule for each sender, learned when a parent files an e-mail, stronger each time the
 // same sender goes into the same folder, and forgotten with one tap.
 
-import type { InboxItem, SenderRule } from '../../shared/document';
+import type { Folder, InboxItem, SenderRule } from '../../shared/document';
 import { _senderEmail } from '../../shared/mail-text';
 import { toast } from './basics';
 import { call } from './hooks';
@@ -62,8 +62,12 @@ export async function forgetSenderRule(email: string): Promise<boolean> {
   return saving;
 }
 
-/** The sender's rule, while its folder exists. A rule outlives its folder and matches again when that comes back. */
-export function matchSenderRule(from: string): SenderRule | null {
+/**
+ * The sender's rule with its folder as that is now, while it exists. A rule outlives its folder and matches again when that
+ * comes back.
+ */
+export function matchSenderRule(from: string): { rule: SenderRule; folder: Folder } | null {
   const rule = state.memory?.senderRules?.[_senderEmail(from)];
-  return rule && state.config.folders?.some((folder) => folder.id === rule.folderId) ? rule : null;
+  const folder = rule && state.config.folders?.find(({ id }) => id === rule.folderId);
+  return folder ? { rule, folder } : null;
 }

@@ -140,8 +140,12 @@ test('where such mail was filed before decides, while that folder exists; a reci
   });
   state.lists.recipes.lists.pop();
   expect(await analyzeEmail(recipe)).toMatchObject({ folder: 'rcp:cakes' });
+  const waiting = mail({ text: 'Hello there' });
+  await analyzeEmail(waiting);
+  expect(needsAnalysis(waiting)).toBe(false);
   state.config.folders = [];
-  expect(await analyzeEmail(mail({ text: 'Hello there' }))).toMatchObject({
+  expect(needsAnalysis(waiting)).toBe(true);
+  expect(await analyzeEmail(waiting)).toMatchObject({
     folderReason: '',
     relatedTo: 'family',
   });

@@ -21,6 +21,7 @@ import { bringPages } from '../core/mail-pages';
 import { matchSenderRule } from '../core/sender-rules';
 import { saveMemory, state } from '../core/state';
 import { peopleWithEmail } from '../people/contacts';
+import { folderById } from '../sharing/folders';
 import { _isReplyInboxItem } from './item';
 import { datesIn, seriesOf, slotOf } from './proposals';
 
@@ -29,10 +30,15 @@ const VERSION = 13;
 const TITLE_LENGTH = 60;
 const OWN_RECIPES = 'rl-seed-your';
 
-/** Whether its suggestion is missing or of another version. An e-mail that had nothing to read is not read again. */
+/**
+ * Whether its suggestion is missing, of another version, or names a folder that was deleted since. An e-mail that had nothing to
+ * read is not read again.
+ */
 export function needsAnalysis({ text, html, apart, attachments, suggestion }: InboxItem): boolean {
   if (!text && !html && !apart?.length && !attachments?.length) return false;
-  return !suggestion || (!suggestion.empty && suggestion._v !== VERSION);
+  if (!suggestion) return true;
+  const { empty, _v, folderId } = suggestion;
+  return !empty && (_v !== VERSION || (!!folderId && !folderById(folderId)));
 }
 
 /** Reads the e-mail for what to do with it. The caller saves the inbox. */
@@ -49,7 +55,7 @@ function suggestionFor(it: InboxItem): Suggestion {
   ensureFolders(state.config);
   const { subject = '', text = '' } = it;
   const dates = guarded('date extraction', [], () => suggestedDates(it));
-  const { folder, folderReason, child } = folderFor(it, content);
+  const { folder, folderId, folderReason, child } = folderFor(it, content);
   const words = content || text;
   const location = extractLocation(words);
   const rsvp = extractRsvp(words);
@@ -59,6 +65,7 @@ function suggestionFor(it: InboxItem): Suggestion {
     dates,
     relatedTo: child || 'family',
     folder,
+    folderId,
     folderReason,
     location,
     cost: extractCost(words),
@@ -106,6 +113,7 @@ function suggestedDates(it: InboxItem): SuggestionDate[] {
 
 interface Choice {
   folder: string;
+  folderId?: string;
   folderReason: string;
   /** Known only from where a parent filed such mail before. */
   child: string | null;
@@ -114,14 +122,15 @@ interface Choice {
 /** The words of an e-mail tell its folder, better still where its sender's mail went before, and a recipe is a recipe. */
 function folderFor(it: InboxItem, content: string): Choice {
   const choice: Choice = {
-    folder: guarded('categorizeEmail', '', () => folderByWords(it, content)),
+    ...guarded('categorizeEmail', { folder: '' }, () => folderByWords(it, content)),
     folderReason: '',
     child: null,
   };
   guarded('senderRule', undefined, () => {
-    const rule = matchSenderRule(it.from ?? '');
-    if (!rule) return;
-    choice.folder = rule.folderName;
+    const match = matchSenderRule(it.from ?? '');
+    if (!match) return;
+    const { rule, folder } = match;
+    Object.assign(choice, { folder: folder.name || rule.folderName, folderId: folder.id });
     choice.folderReason = `you've filed mail from ${_senderEmail(it.from)} here before`;
     choice.child = rule.child ?? null;
     rule.lastUsed = Date.now();
@@ -129,15 +138,20 @@ function folderFor(it: InboxItem, content: string): Choice {
   });
   const recipes = state.lists.recipes.lists;
   const list = recipes.find(({ id }) => id === OWN_RECIPES) ?? recipes[0];
-  return list && isRecipe(it) ? { ...choice, folder: `rcp:${list.id}`, folderReason: '' } : choice;
+  return list && isRecipe(it)
+    ? { ...choice, folder: `rcp:${list.id}`, folderId: undefined, folderReason: '' }
+    : choice;
 }
 
 /** The family's own folder where one is clearly meant, or the name of a new one. */
-export function folderByWords({ subject = '' }: InboxItem, content: string): string {
+export function folderByWords(
+  { subject = '' }: InboxItem,
+  content: string,
+): Pick<Choice, 'folder' | 'folderId'> {
   const folders = (state.config.folders ?? []).map(({ id, name }) => ({ id, name }));
   const { folderName, matchedExistingId, confidence } = categorizeEmail(subject, content, folders);
   const own = confidence > 0 && folders.find(({ id }) => id === matchedExistingId);
-  return (own && own.name) || folderName;
+  return own && own.name ? { folder: own.name, folderId: own.id } : { folder: folderName };
 }
 
 /** A part that fails leaves the others of the suggestion as they are. */

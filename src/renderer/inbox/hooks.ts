@@ -13,6 +13,8 @@ declare module '../core/hooks' {
     // What an e-mail's card leads to.
     /** Opens an e-mail together with what is suggested for it. */
     allowKinhavenSuggest(id: string): void | Promise<void>;
+    /** Files an e-mail by its suggestion, or as a parent has chosen beside it. */
+    fileEmailInKinhaven(id: string): void | Promise<void>;
     /** Files an e-mail at once, where its sender's mail usually goes. */
     quickFile(id: string): void | Promise<void>;
     /** Offers to keep the recipe that an e-mail holds; nothing for any other e-mail. */

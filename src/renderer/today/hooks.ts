@@ -5,8 +5,6 @@ import type { InboxItem } from '../../shared/document';
 declare module '../core/hooks' {
   interface Hooks {
     openEmailModal(id: string): void | Promise<void>;
-    /** Files an e-mail by its suggestion. */
-    fileEmailInKinhaven(id: string): void | Promise<void>;
     /** Deletes an e-mail that its suggestion calls safe to delete. */
     safeDeleteEmail(id: string): void | Promise<void>;
     /** Who an address belongs to, as the family knows them. */

@@ -8,7 +8,7 @@ import { forgetDetection } from './onboard';
 import './today.css';
 import { renderToday } from './view';
 
-type MailDeed = 'openEmailModal' | 'safeDeleteEmail' | 'fileEmailInKinhaven';
+type MailDeed = 'openEmailModal' | 'safeDeleteEmail' | 'quickFile';
 
 export function today(): void {
   view('today', renderToday);

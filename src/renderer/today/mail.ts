@@ -42,12 +42,7 @@ function cardOf(item: InboxItem): Html {
           ? html`<button class="button small" data-do="todayMail" data-deed="safeDeleteEmail" data-id="${id}">
               🗑️ Delete
             </button>`
-          : html`<button
-              class="button small"
-              data-do="todayMail"
-              data-deed="fileEmailInKinhaven"
-              data-id="${id}"
-            >
+          : html`<button class="button small" data-do="todayMail" data-deed="quickFile" data-id="${id}">
               📥 File
             </button>`)
       }

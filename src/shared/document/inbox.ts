@@ -21,7 +21,6 @@ export interface InboxItem {
   _propsV?: number;
   /** The provider's Message-ID; may be blank. */
   messageId?: string;
-  kidId?: string | null;
   isReply?: boolean;
   /** Text read out of the attachments, and 1 once reading them came to a verdict. */
   attText?: string;
@@ -90,6 +89,8 @@ export interface Suggestion {
   relatedTo?: string;
   /** A folder's name, `rcp:` and a recipe folder's id, or blank. */
   folder?: string;
+  /** Of the family's own folder that this was. It may be called otherwise by now, or be gone. */
+  folderId?: string;
   folderReason?: string;
   location?: string;
   cost?: string;

@@ -7,8 +7,9 @@ import { guessFolderIcon } from '../../core/folder-types';
 import { html, render, type Html } from '../../core/markup';
 import { openMiniForm } from '../../core/small-forms';
 import { state } from '../../core/state';
+import { folderById } from '../../sharing/folders';
 import { busy } from './busy';
-import { childNamed, isForAll } from './children';
+import { childNamed, isForAll } from '../children';
 import { _currentEmailId } from './opened';
 
 const NEW_FOLDER = '__newfolder__';
@@ -75,7 +76,7 @@ function folderPicker(wanted: string): Html {
   const isNew = !wanted.startsWith('rcp:') && !folders.some(({ name }) => isWanted(name));
   return html`<select class="field" id="fileFolderSelect" data-on-change="fileFolderChanged">
     ${isNew && option(wanted, `${guessFolderIcon(wanted)} ${wanted} (new)`, true)}
-    ${folders.map(({ name, icon }) => option(name, `${icon || '📁'} ${name}`, isWanted(name)))}
+    ${folders.map(({ id, name, icon }) => option(name, `${icon || '📁'} ${name}`, isWanted(name), id))}
     ${
       lists.length > 0 &&
       html`<optgroup label="🍳 Recipe folders">
@@ -90,26 +91,37 @@ function folderPicker(wanted: string): Html {
   </select>`;
 }
 
-function option(value: string | undefined, label: string | undefined, isChosen: boolean): Html {
-  return html`<option value="${value}" ${isChosen && 'selected'}>${label}</option>`;
+function option(value: string | undefined, label: string | undefined, isChosen: boolean, id = ''): Html {
+  return html`<option value="${value}" ${id && html`data-id="${id}"`} ${isChosen && 'selected'}>
+    ${label}
+  </option>`;
 }
 
 /** None while another e-mail is open, or no suggestion was asked for. */
 export function choicesFor(id: string): Choices {
   if (_currentEmailId !== id) return { remember: true };
+  const picker = $<HTMLSelectElement>('fileFolderSelect');
+  // Another device may have renamed it since the picker was drawn.
+  const held = folderById(picker?.selectedOptions[0]?.dataset['id']);
   return {
     child: $<HTMLSelectElement>('fileChildSelect')?.value,
-    folder: $<HTMLSelectElement>('fileFolderSelect')?.value,
+    folder: held?.name ?? picker?.value,
     remember: $<HTMLInputElement>('fileRemember')?.checked ?? true,
   };
 }
 
 /** The name of a folder, or `rcp:` and the id of a folder for recipes. */
 export function folderWanted(by: string | Suggestion | null | undefined, otherwise = 'Inbox notes'): string {
-  const wanted = typeof by === 'string' ? by : by?.folder || by?.category || '';
+  const wanted = typeof by === 'string' ? by : nameOf(by);
   const isAsItStands = wanted.startsWith('rcp:') || state.config.folders?.some(({ name }) => name === wanted);
   // A folder "School/Term 3" is called "Term 3".
   return (isAsItStands ? wanted : wanted.split('/').at(-1)!.trim()) || otherwise;
+}
+
+/** The folder that was suggested may have got another name since. */
+function nameOf(suggestion: Suggestion | null | undefined): string {
+  const { folder, folderId, category } = suggestion ?? {};
+  return folderById(folderId)?.name || folder || category || '';
 }
 
 /** Shows in place of the suggestions that the e-mail is being filed. Answers what puts them back, choices included. */

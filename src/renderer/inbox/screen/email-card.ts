@@ -4,7 +4,6 @@ import type { InboxItem } from '../../../shared/document';
 import { call, type Hooks } from '../../core/hooks';
 import { html, type Html } from '../../core/markup';
 import { matchSenderRule } from '../../core/sender-rules';
-import { state } from '../../core/state';
 import { calendarBanner } from './calendar-banner';
 import { bin, deed, startOf, unreadDot, whoLine } from './card-parts';
 import { proposalRows } from './proposal-rows';
@@ -42,9 +41,9 @@ export function emailCard(item: InboxItem, sender: Html, time: string, isRead: b
 }
 
 function quickFileButton({ id, from = '' }: InboxItem): Html | null {
-  const rule = matchSenderRule(from);
-  const folder = rule && state.config.folders?.find((each) => each.id === rule.folderId);
-  if (!folder || (rule.hitCount ?? 0) < HABIT) return null;
+  const match = matchSenderRule(from);
+  if (!match || (match.rule.hitCount ?? 0) < HABIT) return null;
+  const { folder } = match;
   return leadTo('quickFile', id, `📥 File in ${folder.icon || '📁'} ${folder.name}`, {
     look: 'good',
     hint: 'You usually file mail from this sender here',

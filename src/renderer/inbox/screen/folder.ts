@@ -11,7 +11,8 @@ const OTHERWISE = 'Letters & Cards';
 /** Where its sender's mail went before, or else where its words point. */
 export function suggestFolderForEmail(item: InboxItem): string {
   try {
-    return matchSenderRule(item.from ?? '')?.folderName || folderByWords(item, item.text ?? '') || OTHERWISE;
+    const known = matchSenderRule(item.from ?? '')?.folder.name;
+    return known || folderByWords(item, item.text ?? '').folder || OTHERWISE;
   } catch (error) {
     console.warn('No folder could be suggested for an e-mail:', error);
     return OTHERWISE;
@@ -22,7 +23,7 @@ export function suggestFolderForEmail(item: InboxItem): string {
 export async function fileEmailToFolder(id: string, folder: string): Promise<void> {
   const item = itemById(id);
   if (!item) return;
-  item.suggestion = { ...item.suggestion, folder, dates: [] };
+  item.suggestion = { ...item.suggestion, folder, folderId: undefined, dates: [] };
   await call('fileEmailInKinhaven', id);
 }
 
