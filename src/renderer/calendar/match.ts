@@ -4,11 +4,12 @@ import { calendarMatch, type CalendarMatch, type Proposed } from '../../shared/m
 import { _niceDate } from '../core/dates';
 import { ask } from '../core/dialogs';
 import { state } from '../core/state';
+import { areSiblings } from './owners';
 
-/** A check that fails finds nothing: it never keeps a parent from adding a date. */
-export function _calMatchDesk(p: Proposed | null | undefined): CalendarMatch | null {
+/** A check that fails finds nothing: it never keeps a parent from adding a date. `kidId`: whose the date would be. */
+export function _calMatchDesk(p: Proposed | null | undefined, kidId?: string | null): CalendarMatch | null {
   try {
-    return calendarMatch(p, state.calendar.events);
+    return calendarMatch(p, state.calendar.events, (event) => !areSiblings(event, { kidId }));
   } catch (error) {
     console.warn('Could not look for an e-mail date on the calendar:', error);
     return null;

@@ -7,7 +7,7 @@ import { toDate } from '../core/dates';
 import { state } from '../core/state';
 import { birthdayCalendarEvents } from '../people/birthdays';
 import { holidayCalendarEvents } from './holidays';
-import { childOf } from './owners';
+import { areSiblings, childOf } from './owners';
 import { titleKey } from './store';
 
 /**
@@ -36,7 +36,7 @@ export function expandCalEvents(
     const key = `${entry.date}T${entry.time || ''} ${title}`;
     const twin = found.get(key);
     if (!twin) found.set(key, entry);
-    else if (areSiblings(twin, entry)) {
+    else if (isStored(twin) && isStored(entry) && areSiblings(twin, entry)) {
       const own = `${key} ${childOf(entry)}`;
       if (!found.has(own)) found.set(own, entry);
     }
@@ -57,11 +57,6 @@ export function expandCalEvents(
   return [...found.values()].toSorted(
     (a, b) => compare(a.date, b.date) || compare(a.time || '00:00', b.time || '00:00'),
   );
-}
-
-function areSiblings(one: Occurrence, other: Occurrence): boolean {
-  const [child, sibling] = [one, other].map((entry) => isStored(entry) && childOf(entry));
-  return !!child && !!sibling && child !== sibling;
 }
 
 /** One event on each of its days between two moments. */

@@ -81,6 +81,15 @@ export function childOf({ who, kidId }: Pick<CalendarEvent, 'who' | 'kidId'>): s
   return state.family.find(({ id }) => id === kidId)?.id ?? null;
 }
 
+/** Two children may go to one training: those are two events. One that is nobody's is the same as any child's. */
+export function areSiblings(
+  one: Pick<CalendarEvent, 'who' | 'kidId'>,
+  other: Pick<CalendarEvent, 'who' | 'kidId'>,
+): boolean {
+  const [child, sibling] = [childOf(one), childOf(other)];
+  return !!child && !!sibling && child !== sibling;
+}
+
 export function _evKidColor(event: Pick<CalendarEvent, 'who' | 'kidId'>): string | null {
   return _kidColor(childOf(event));
 }

@@ -9,6 +9,7 @@ import { refreshCurrentView } from '../core/views';
 import { syncPushSoon } from '../sharing/ask-for-pass';
 import { changeTime } from '../sharing/latest';
 import { isShared } from '../sharing/scopes';
+import { areSiblings } from './owners';
 
 type Change = (event: Readonly<CalendarEvent>) => Partial<CalendarEvent> | null;
 
@@ -22,7 +23,8 @@ export async function addCalendarEvent(
   { again = false } = {},
 ): Promise<CalendarEvent> {
   const isFromMail = event.source === 'email' && !again;
-  const held = isFromMail && state.calendar.events.find((each) => _sameCalEvent(each, event));
+  const isHeld = (each: CalendarEvent): boolean => _sameCalEvent(each, event) && !areSiblings(each, event);
+  const held = isFromMail && state.calendar.events.find(isHeld);
   if (held) {
     console.warn('Already on the calendar, not added again:', held.id);
     return held;

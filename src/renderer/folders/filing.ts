@@ -1,10 +1,13 @@
 // Filing a moment into a folder: one rule, for a parent's move here and for one that another device made.
 
-import type { LettersItem, Moment } from '../../shared/document';
+import type { FilingMeta, LettersItem, Moment } from '../../shared/document';
 import { asTime } from '../../shared/ops-reducer/foreign';
-import { _lcWireItem, _opIsPrivate, _photoSrc, emitListOp } from '../core/outbox';
+import { _lcWireItem, _opIsPrivate, _photoSrc, emitListOp, emitSyncOp } from '../core/outbox';
 import { ensureLettersCards, saveLetttersCards, state } from '../core/state';
 import { _addedAt, wordsOf } from '../moments/moment';
+import { _folderIsAdminOnly } from '../sharing/folders';
+import { tellOfMoment } from '../sharing/once-shared';
+import { isShared } from '../sharing/scopes';
 
 const SUBJECT_LENGTH = 60;
 
@@ -23,6 +26,17 @@ export async function fileMomentToFolder(
   moment.folderId = folderId || null;
   moment.updatedAt = Date.now();
   return cards;
+}
+
+/**
+ * Told even of a folder that the co-parent never sees: it is how the moment leaves her view. What she files where the admin
+ * lets nobody look any more is told once the admin does. `meta`: what a parent changed about it with that.
+ */
+export function tellFiling(moment: Moment, folderId: string | null, meta?: FilingMeta): void {
+  if (state.config.isCoParent && _folderIsAdminOnly(folderId))
+    tellOfMoment(moment, 'event-folder', meta ? '' : 'folderId');
+  else if (isShared(moment))
+    emitSyncOp({ kind: 'event-folder', eventId: moment.id, folderId, ...(meta && { meta }) });
 }
 
 async function fileAsCard(moment: Moment, received: boolean): Promise<boolean> {

@@ -8,7 +8,6 @@ import { ensureFolders } from '../core/ensure-folders';
 import { guessFolderIcon } from '../core/folder-types';
 import { call } from '../core/hooks';
 import { html } from '../core/markup';
-import { emitSyncOp } from '../core/outbox';
 import { openMiniForm } from '../core/small-forms';
 import { state } from '../core/state';
 import { refresh } from '../core/views';
@@ -16,11 +15,9 @@ import { _archiveOfferMoment } from '../moments/archive-offer';
 import { isNewsletterReady } from '../moments/readiness';
 import { momentById, redrawMoments, saidOf } from '../moments/store';
 import { keepChange, NOT_SAVED } from '../sharing/change';
-import { _folderIsAdminOnly, folderById } from '../sharing/folders';
-import { tellOfMoment } from '../sharing/once-shared';
-import { isShared } from '../sharing/scopes';
+import { folderById } from '../sharing/folders';
 import { createCustomFolder } from './actions';
-import { fileMomentToFolder } from './filing';
+import { fileMomentToFolder, tellFiling } from './filing';
 
 let filing: { id: string; dialog: Dialog } | null = null;
 
@@ -92,16 +89,6 @@ async function fileByHand(moment: Moment, folderId: string): Promise<void> {
   if (moment.source === 'import' && folderId !== 'letters')
     void _archiveOfferMoment(moment, { moved: true }).catch(() => undefined);
   toast(events && (await cards) ? filedWords(moment, folderId) : NOT_SAVED);
-}
-
-/**
- * Told even of a folder that the co-parent never sees: it is how the moment leaves her view. What she files where the admin
- * lets nobody look any more is told once the admin does.
- */
-function tellFiling(moment: Moment, folderId: string): void {
-  if (state.config.isCoParent && _folderIsAdminOnly(folderId))
-    tellOfMoment(moment, 'event-folder', 'folderId');
-  else if (isShared(moment)) emitSyncOp({ kind: 'event-folder', eventId: moment.id, folderId });
 }
 
 function draw(): void {

@@ -186,7 +186,6 @@ function itemOf(entry: ListedEmail): InboxItem {
     attachments,
     proposals: [],
     messageId,
-    kidId: state.family[0]?.id ?? null,
     isReply,
     attText: '',
   };

@@ -37,17 +37,22 @@ export function _applyTriageToInboxDesk(): void {
 }
 
 function file(item: InboxItem, { f }: TriageEntry): boolean {
-  if (!f || _inboxHandled(item) || !isLater(f.t, item)) return false;
+  if (!f || (_inboxHandled(item) && !isElsewhere(item, f)) || !isLater(f.t, item)) return false;
   const folder = state.config.folders?.find(({ name }) => name === f.n);
   item.filed = true;
   item.status = 'filed';
   item.folderName = f.n || item.folderName || 'a folder';
-  if (folder) item.folderId = folder.id;
+  item.folderId = folder?.id;
   item.filedAt = f.t || Date.now();
   // Whoever filed it says when the relay may let go of it: its files may still be on their way there.
   item.keepOnRelay = true;
   dismissEmail(item);
   return true;
+}
+
+/** Taken back and filed once more, before any of it was heard here. */
+function isElsewhere({ filed, filedAt, folderName }: InboxItem, f: NonNullable<TriageEntry['f']>): boolean {
+  return !!filed && f.t > asTime(filedAt) && !!f.n && f.n !== folderName;
 }
 
 function reopen(item: InboxItem, { f, ft }: TriageEntry): boolean {

@@ -35,11 +35,21 @@ export function filedInto(folderId?: string | null): { folderId: string | null; 
   return { folderId: folderId || null, folderOnly: !!folderId };
 }
 
-/** Whether a moment that lives only in its folder has lost it, and must show on the timeline. */
-export function _folderOnlyHomeless({ folderId }: Pick<Moment, 'folderId'>): boolean {
+/**
+ * Whether a moment that lives only in its folder has lost it, or isn't shown there, and must show on the timeline: the gallery
+ * and its collections show pictures alone.
+ */
+export function _folderOnlyHomeless({
+  folderId,
+  type,
+  photo,
+}: Pick<Moment, 'folderId' | 'photo'> & Partial<Pick<Moment, 'type'>>): boolean {
   if (!folderId) return true;
-  if (BUILT_IN_PLACES.has(folderId)) return false;
   const { deletedFolders, folders, isCoParent } = state.config;
+  const isGallery =
+    folderId === 'gallery' || folders?.some(({ id, kind }) => id === folderId && kind === 'gallery');
+  if (isGallery && (!photo || type === 'document')) return true;
+  if (BUILT_IN_PLACES.has(folderId)) return false;
   if (deletedFolders && Object.hasOwn(deletedFolders, folderId)) return true;
   // A folder unknown here may be one that the admin keeps to herself, and its moments with it.
   if (isCoParent) return false;

@@ -112,6 +112,19 @@ test('a moment shows on the timeline once its only folder is gone', () => {
     state.config = config;
     expect([folderId, config, _folderOnlyHomeless({ folderId })]).toEqual([folderId, config, homeless]);
   }
+  state.config = { folders: [{ id: 'f1', kind: 'gallery' }] };
+  // The gallery and its collections show pictures alone.
+  const inGallery = [
+    { photo: '/a.jpg', type: 'photo' },
+    { photo: '/a.pdf', type: 'document' },
+    { type: 'note' },
+  ];
+  for (const folderId of ['gallery', 'f1'])
+    expect(inGallery.map((moment) => _folderOnlyHomeless({ folderId, ...moment }))).toEqual([
+      false,
+      true,
+      true,
+    ]);
   expect([filedInto('f1'), filedInto('')]).toEqual([
     { folderId: 'f1', folderOnly: true },
     { folderId: null, folderOnly: false },

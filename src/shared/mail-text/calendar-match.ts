@@ -21,6 +21,7 @@ type MaybeDeleted = CalendarEvent & { _deleted?: boolean; deleted?: boolean };
 export function calendarMatch(
   proposal: Proposed | null | undefined,
   events: readonly (MaybeDeleted | null | undefined)[] | null | undefined,
+  mayBe: (event: CalendarEvent) => boolean = () => true,
 ): CalendarMatch | null {
   const title = normalised(proposal?.title);
   if (!proposal?.date || !title) return null;
@@ -28,7 +29,7 @@ export function calendarMatch(
   for (const event of events ?? []) {
     if (!event || event._deleted || event.deleted || event.date !== proposal.date) continue;
     const other = normalised(event.title);
-    if (!other) continue;
+    if (!other || !mayBe(event)) continue;
     if (other === title && slot(event.time) === slot(proposal.time)) return { event, confidence: 'same' };
     const isSimilar =
       other.includes(title) ||

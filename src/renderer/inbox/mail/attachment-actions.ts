@@ -4,14 +4,13 @@ import type { InboxItem, Moment } from '../../../shared/document';
 import { $, toast } from '../../core/basics';
 import { call } from '../../core/hooks';
 import { html, render, type Html } from '../../core/markup';
-import { state } from '../../core/state';
 import { createCustomFolder } from '../../folders/actions';
 import { saidOf } from '../../moments/store';
 import { NOT_SAVED } from '../../sharing/change';
 import { fetchAttachmentBytes } from '../attachment-bytes';
 import { archive, bytesOf, isPicture, relayIdOf, type Attached } from './attachment';
 import { busy } from './busy';
-import { childNamed } from './children';
+import { childMeant } from '../children';
 import { folderWanted } from './filing-controls';
 import { categoryOf, putInto } from './into-folder';
 import { canShow, openImageLightbox } from './image-lightbox';
@@ -77,7 +76,7 @@ export async function addAttachmentToTimeline(item: InboxItem, each: Attached): 
     const photo = await archive(each, await bytesOf(relayIdOf(item), each));
     const moment = await putInto(null, {
       ...momentOf(item, each),
-      kidId: childNamed(item.suggestion?.relatedTo)?.id ?? null,
+      kidId: childMeant(item)?.id ?? null,
       text: subject?.trim() || `From ${fromName || from || 'email'}`,
       photo,
     });
@@ -89,16 +88,16 @@ export async function addAttachmentToTimeline(item: InboxItem, each: Attached): 
 /** Files it where the suggestion would have the e-mail. */
 export async function quickSaveAttachment(item: InboxItem, each: Attached): Promise<void> {
   const { suggestion, subject } = item;
-  const wanted = suggestion?.folder?.startsWith('rcp:') ? '' : suggestion?.folder;
+  const isRecipe = suggestion?.folder?.startsWith('rcp:');
   await instead(each, 'Saving…', 'Save failed', async () => {
     // First of all: a file that can't be had leaves no empty folder behind.
     const bytes = await bytesOf(relayIdOf(item), each);
-    const folder = await createCustomFolder(folderWanted(wanted ?? '', OTHERWISE));
+    const folder = await createCustomFolder(folderWanted(isRecipe ? '' : suggestion, OTHERWISE));
     if (!folder) throw new Error(NOT_SAVED);
     const photo = await archive(each, bytes, categoryOf(folder.id));
     const moment = await putInto(folder.id, {
       ...momentOf(item, each),
-      kidId: (childNamed(suggestion?.relatedTo) ?? state.family[0])?.id ?? null,
+      kidId: childMeant(item)?.id ?? null,
       text: `${subject || 'From email'} (${each.name})`,
       photo,
     });
@@ -106,7 +105,12 @@ export async function quickSaveAttachment(item: InboxItem, each: Attached): Prom
     const place = `${folder.icon || '📁'} ${folder.name}`;
     toast(saidOf(moment, `✓ Saved to ${place} in Kinhaven`), { sync: true });
     return html`✓ Saved to ${place}
-      <button class="button small" data-do="openMailFolder" data-view="folder-${folder.id}">
+      <button
+        class="button small"
+        data-do="openMailFolder"
+        data-folder="${folder.id}"
+        data-moment="${moment.id}"
+      >
         Open folder
       </button>`;
   });

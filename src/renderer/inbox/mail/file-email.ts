@@ -19,13 +19,14 @@ import { markFiled } from '../item';
 import { eventNotesFrom } from '../screen/event-notes';
 import { drawInbox, itemById } from '../screen/record';
 import { _emitTriageDesk } from '../triage';
-import { childNamed, isForAll } from './children';
+import { childNamed, isForAll, onlyChild } from '../children';
 import { addDates } from './filed-dates';
 import { fileAttachments, fileNote, type Filing, type Landed } from './filed-moments';
 import { choicesFor, folderWanted, showFiling } from './filing-controls';
 import { isOnDisk } from './into-folder';
 import { lateWords, lostWords, noteLate } from './late-files';
 import { _currentEmailId, closeEmailModal } from './opened';
+import { moveAlong } from './refiled';
 import { khDeskSaveRecipe } from './save-recipe';
 
 const DISK_FULL = 'this computer’s disk takes nothing. Make some room and try again.';
@@ -79,10 +80,11 @@ async function file(item: InboxItem): Promise<void> {
     if (!folder) throw new Error(DISK_FULL);
     const name = choices.child ?? item.suggestion?.relatedTo ?? '';
     const kid = childNamed(name);
-    const filing = filingOf(item, folder, kid ?? (isForAll(name) ? state.family[0] : undefined));
+    const filing = filingOf(item, folder, kid ?? (isForAll(name) ? onlyChild() : undefined));
+    const before = await moveAlong(filing);
     const landed = await fileAttachments(filing, item.attachments ?? []);
     if (!landed.count) await fileNote(filing, noteOf(item, filing.summary, landed));
-    await addDates(item, filing.kidId);
+    await addDates(item, filing.kidId, before);
     if (!(await isOnDisk(folder.id)) || !(await noteLate(filing, landed.late))) throw new Error(DISK_FULL);
     await settle(item, folder, filing, {
       childName: kid?.name ?? '',

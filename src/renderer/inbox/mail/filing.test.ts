@@ -38,6 +38,7 @@ async function start(on: Disk) {
       return { ok: true, path: `/archive/${category}/${name}` };
     },
     'calendar:add-event': (event) => ({ id: `e${archive.length}-${event.title}`, ...event }) as never,
+    'calendar:upsert-event': (event) => event as never,
   });
   const { state } = computer;
   const { events = [] } = structuredClone(on.records);
@@ -160,6 +161,39 @@ test('both parents’ computers make the same moments of an e-mail, once each', 
   expect(moments()).toEqual(['/archive/folders/f_school/slip.pdf', '/archive/folders/f_school/garden.jpg']);
 });
 
+test('an e-mail that was taken back and is filed elsewhere takes along what it has left, also on the calendar', async () => {
+  const item = await arrives({ subject: 'Swimming', attachments: [slip] });
+  const lesson = { date: '2099-06-12', time: '16:00', title: 'Lesson' };
+  const dates = [lesson, { date: '2099-06-13', title: 'Carnival' }];
+  await fileIt(item, { relatedTo: 'Ava', dates });
+  const { events, calendar, config } = home.state;
+  events[0]!.text = 'The slip';
+  const [first, carnival] = calendar.events;
+  Object.assign(first!, { title: 'Swimming, lane 2' });
+  // A parent has given this one to both.
+  Object.assign(carnival!, { kidId: null, who: 'both' });
+
+  home.markReopened(item);
+  home.state.listOps = [];
+  await fileIt(item, { folder: 'Sport', relatedTo: 'Theo', dates });
+  const sport = config.folders!.find(({ name }) => name === 'Sport')!.id;
+  expect(home.state.events).toMatchObject([{ text: 'The slip', folderId: sport, kidId: 'theo' }]);
+  expect(calendar.events).toMatchObject([
+    { title: 'Swimming, lane 2', kidId: 'theo' },
+    { title: 'Carnival', kidId: null },
+  ]);
+  expect(home.state.listOps).toContainEqual(
+    expect.objectContaining({ kind: 'event-folder', folderId: sport, meta: { kidId: 'theo' } }),
+  );
+
+  // The same lesson, by another e-mail, for her sister.
+  await fileIt(await arrives({ subject: 'Swimming' }), {
+    relatedTo: 'Ava',
+    dates: [{ ...lesson, title: 'Swimming, lane 2' }],
+  });
+  expect(calendar.events.map(({ kidId }) => kidId)).toEqual(['theo', null, 'ava']);
+});
+
 test('a file that can’t be fetched holds the relay’s copy until it is here; one that is gone is told', async () => {
   const item = await arrives({
     subject: 'Excursion',
@@ -216,10 +250,10 @@ test('where an e-mail without files shows, and which of its dates go onto the ca
     { date: '2099-06-15', title: 'There', added: true },
   ];
   await fileIt(item, { folder: 'School/Term 3', dates });
-  expect(home.state.events).toMatchObject([{ type: 'note', text: 'Fair\n\nBring a hat.', kidId: 'ava' }]);
+  expect(home.state.events).toMatchObject([{ type: 'note', text: 'Fair\n\nBring a hat.', kidId: null }]);
   expect(home.state.config.folders?.at(-1)?.name).toBe('Term 3');
   expect(home.state.calendar.events).toMatchObject([
-    { title: 'Fair', time: '08:00', type: 'school', kidId: 'ava', notes: 'Bring a hat' },
+    { title: 'Fair', time: '08:00', type: 'school', kidId: null, notes: 'Bring a hat' },
     { title: 'Fair', time: '10:00', type: 'appointment', kidId: 'theo' },
   ]);
 

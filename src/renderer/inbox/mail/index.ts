@@ -3,9 +3,9 @@
 import { actions, withId, type Action } from '../../core/actions';
 import { provide } from '../../core/hooks';
 import { forgetSenderRule } from '../../core/sender-rules';
-import { switchView } from '../../core/views';
 import { rememberChildFact } from '../child-facts';
 import { reanalyzeCurrentEmail } from '../queue';
+import { openFolder } from '../where-filed';
 import type { InboxItem } from '../../../shared/document';
 import { attachedTo, type Attached } from './attachment';
 import * as files from './attachment-actions';
@@ -55,9 +55,9 @@ export function openedMail(): void {
     addAttachmentToTimeline: withFile(files.addAttachmentToTimeline),
     quickSaveAttachment: withFile(files.quickSaveAttachment),
     enlargePreview: (button) => openImageLightbox(button.querySelector('img')?.src ?? ''),
-    openMailFolder: ({ dataset }) => {
+    openMailFolder: ({ dataset: { folder = '', moment } }) => {
       closeEmailModal();
-      switchView(dataset['view'] ?? '');
+      openFolder(folder, moment);
     },
   });
   actions({

@@ -4,7 +4,7 @@ import type { Moment } from '../../../shared/document';
 import { uid } from '../../core/basics';
 import { saveEvents, saveLetttersCards } from '../../core/state';
 import { fileMomentToFolder } from '../../folders/filing';
-import { filedInto } from '../../moments/moment';
+import { _folderOnlyHomeless, filedInto } from '../../moments/moment';
 import { addEvent } from '../../moments/store';
 
 /** Where the archive keeps the folder's files; the timeline's lie with the photos of the year. */
@@ -38,9 +38,8 @@ export async function isOnDisk(folderId: string): Promise<boolean> {
   return saved.every(Boolean);
 }
 
-function placeIn(folderId: string | null, { type }: Partial<Moment>): ReturnType<typeof filedInto> {
-  if (folderId === 'timeline') return filedInto(null);
-  // It shows pictures alone: anything else shows on the timeline too.
-  if (folderId === 'gallery' && type !== 'photo') return { folderId, folderOnly: false };
-  return filedInto(folderId);
+/** Where it shows. */
+export function placeIn(folderId: string | null, moment: Partial<Moment>): ReturnType<typeof filedInto> {
+  const place = filedInto(folderId === 'timeline' ? null : folderId);
+  return { ...place, folderOnly: !_folderOnlyHomeless({ ...moment, ...place }) };
 }

@@ -54,11 +54,12 @@ async function fetchFilesOf({ files, ...filing }: LateFiling): Promise<void> {
 }
 
 export function lateWords(late: readonly EmailAttachment[]): string {
-  return `${named(late.map(({ name }) => name || 'attachment'))} couldn’t be fetched yet and will follow by itself.`;
+  const itself = late.length > 1 ? 'themselves' : 'itself';
+  return `${named(late.map(({ name }) => name || 'attachment'))} couldn’t be fetched yet and will follow by ${itself}.`;
 }
 
 export function lostWords(lost: readonly string[]): string {
-  return `${named(lost)} can’t be had any more — re-forward the email if you need it.`;
+  return `${named(lost)} can’t be had any more — re-forward the email if you need ${lost.length > 1 ? 'them' : 'it'}.`;
 }
 
 function named(names: readonly string[]): string {

@@ -11,7 +11,7 @@ import { folderById } from '../../sharing/folders';
 import { keepMail } from '../change';
 import { markFiled } from '../item';
 import { drawInbox } from '../screen/record';
-import { childNamed } from './children';
+import { childNamed, onlyChild } from '../children';
 import { isBeingFiled } from './file-email';
 import { addDate } from './filed-dates';
 import { emailEventId, fileAttachments, fileNote, type Filing, type Landed } from './filed-moments';
@@ -34,7 +34,7 @@ export async function applyFileEmailOp(op: FileEmailOp): Promise<void> {
   const filing: Filing = {
     relayId,
     folderId: folder.id,
-    kidId: child?.id ?? null,
+    kidId: (child ?? (op.childName ? undefined : onlyChild()))?.id ?? null,
     summary: summary || subject || 'Filed from email',
     from: senderName || senderEmail || '',
     ts: new Date().toISOString(),

@@ -1,31 +1,32 @@
 // The dates of the open e-mail, a row each. What their buttons do is the inbox's: a row names the e-mail and its place.
 
-import type { SuggestionDate } from '../../../shared/document';
+import type { InboxItem, SuggestionDate } from '../../../shared/document';
 import { _calMatchDesk } from '../../calendar/match';
 import { _niceDate } from '../../core/dates';
 import { html, type Html } from '../../core/markup';
 import { dateEditor, waysOntoCalendar } from '../screen/date-row';
-import { isForAll } from './children';
+import { isForAll, whoseDate } from '../children';
 
-export function suggestedDates(id: string, dates: readonly SuggestionDate[] = []): Html | null {
+export function suggestedDates(item: InboxItem, dates: readonly SuggestionDate[] = []): Html | null {
   if (!dates.length) return null;
   const dismissed = dates.filter((date) => date.dismissed).length;
   return html`<section>
     <h4>📅 Dates found</h4>
-    <div class="mail-dates">${dates.map((date, i) => !date.dismissed && rowOf(id, date, i))}</div>
+    <div class="mail-dates">${dates.map((date, i) => !date.dismissed && rowOf(item, date, i))}</div>
     ${
       dismissed > 0 &&
       html`<p class="small quiet">
         ${dismissed} ${dismissed === 1 ? 'suggestion' : 'suggestions'} dismissed ·
-        <button class="link" data-do="restoreSuggestionDates" data-id="${id}">restore</button>
+        <button class="link" data-do="restoreSuggestionDates" data-id="${item.id}">restore</button>
       </p>`
     }
   </section>`;
 }
 
-function rowOf(id: string, date: SuggestionDate, i: number): Html {
+function rowOf(item: InboxItem, date: SuggestionDate, i: number): Html {
+  const { id } = item;
   const { date: day, time, title, ctx, relatedChild, added } = date;
-  const match = added ? null : _calMatchDesk({ title, date: day, time: time || null });
+  const match = added ? null : _calMatchDesk({ title, date: day, time: time || null }, whoseDate(item, date));
   const name = title || 'event';
   return html`<div
     class="mail-date"

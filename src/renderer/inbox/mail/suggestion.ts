@@ -12,7 +12,7 @@ import { getContactName } from '../screen/contacts';
 import { deleteInboxItem } from '../screen/dealt-with';
 import { drawInbox } from '../screen/record';
 import { busy } from './busy';
-import { childNamed } from './children';
+import { childNamed } from '../children';
 import { filingControls } from './filing-controls';
 import { closeEmailModal, openEmailModal, openInboxItem } from './opened';
 import { _khDeskRecipeBanner } from './save-recipe';
@@ -75,7 +75,7 @@ function panelOf(item: InboxItem, suggestion: Suggestion): Html {
   const words = suggestion.tldr || suggestion.reasoning;
   const mayGo = suggestion.safeToDelete && !item.attachments?.length && !suggestion.dates?.length;
   return html`<p>${words || html`Couldn't summarise this one — ${again('try again')}`}</p>
-    ${_khDeskRecipeBanner(item)} ${suggestedDates(item.id, suggestion.dates)} ${details(item, suggestion)}
+    ${_khDeskRecipeBanner(item)} ${suggestedDates(item, suggestion.dates)} ${details(item, suggestion)}
     ${facts(suggestion)} ${mayGo ? nothingToKeep(item.id) : filingControls(item, suggestion)}`;
 }
 

@@ -2,13 +2,16 @@
 
 import type { InboxItem } from '../../../shared/document';
 import { html, type Html } from '../../core/markup';
-import { state } from '../../core/state';
+import { folderById } from '../../sharing/folders';
+import { filedMoment } from '../where-filed';
 import { bin, deed, whoLine } from './card-parts';
 
 export function renderHandledCard(item: InboxItem, sender: Html, time: string): Html {
   const { id, subject, folderId, folderName } = item;
   const isFiled = item.filed === true || item.status === 'filed';
-  const folder = isFiled && folderId ? state.config.folders?.find((each) => each.id === folderId) : undefined;
+  const moment = isFiled && folderId ? filedMoment(item) : undefined;
+  const folder =
+    isFiled && folderId ? folderById(moment ? moment.folderId || 'timeline' : folderId) : undefined;
   const place = folder ? `${folder.icon || '📁'} ${folder.name}` : folderName || 'a folder';
   return html`<article class="card mail handled ${isFiled && 'filed'}" data-key="${id}" tabindex="-1">
     ${whoLine(html`${isFiled ? '✓ filed' : '✓ done'}`, sender, time)}
@@ -21,7 +24,12 @@ export function renderHandledCard(item: InboxItem, sender: Html, time: string): 
     <div class="row">
       ${
         folder &&
-        html`<button class="button small" data-do="switchView" data-view="folder-${folder.id}">
+        html`<button
+          class="button small"
+          data-do="openMailFolder"
+          data-folder="${folder.id}"
+          data-moment="${moment?.id}"
+        >
           📂 Open folder
         </button>`
       }

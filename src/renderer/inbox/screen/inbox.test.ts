@@ -238,7 +238,7 @@ test.each<[string, Partial<Proposal>, Parameters<typeof approveProposal>[2], Par
   ],
 ])('a date %s goes onto the calendar, and the e-mail stays new', async (_, found, corrected, event) => {
   const proposal = { date: '2026-07-01', title: 'Swim', ...found };
-  const item = mail({ proposals: [proposal], kidId: 'ava', text: 'Bring a hat.' });
+  const item = mail({ proposals: [proposal], text: 'Bring a hat.' });
   const before = { ...proposal };
   // A double click.
   await Promise.all([approveProposal(item.id, 0, corrected), approveProposal(item.id, 0, corrected)]);

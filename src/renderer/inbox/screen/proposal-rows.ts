@@ -4,6 +4,7 @@ import type { InboxItem, Proposal } from '../../../shared/document';
 import { $ } from '../../core/basics';
 import { html, type Html } from '../../core/markup';
 import { _calMatchDesk } from '../../calendar/match';
+import { whoseDate } from '../children';
 import { _isPastDateDesk, _mismatchNoteDesk, _rangeLabelDesk, _recurLabelDesk } from './date-words';
 import { dateEditor, waysOntoCalendar } from './date-row';
 
@@ -12,9 +13,10 @@ export interface Row {
   row: Html;
 }
 
-export function proposalRows({ id, proposals = [] }: InboxItem): Html {
+export function proposalRows(item: InboxItem): Html {
+  const { id, proposals = [] } = item;
   return _foldPastRowsDesk(
-    proposals.map((proposal, i) => ({ isPast: _isPastDateDesk(proposal), row: rowOf(id, proposal, i) })),
+    proposals.map((proposal, i) => ({ isPast: _isPastDateDesk(proposal), row: rowOf(item, proposal, i) })),
     id,
   );
 }
@@ -52,7 +54,8 @@ export function toggleProposalEdit(id: string, i: number): void {
   }
 }
 
-function rowOf(id: string, p: Proposal, i: number): Html {
+function rowOf(item: InboxItem, p: Proposal, i: number): Html {
+  const { id } = item;
   const { title, ctx, added } = p;
   const mismatch = _mismatchNoteDesk(p);
   return html`<div
@@ -67,7 +70,7 @@ function rowOf(id: string, p: Proposal, i: number): Html {
       <b>${title}</b>
       ${mismatch && html`<span class="warn" title="${mismatch}">⚠️ weekday</span>`}
     </span>
-    ${added ? html`<span class="good">✓ On calendar</span>` : html`${ways(p)} ${editorOf(`dedit-${id}-${i}`, p)}`}
+    ${added ? html`<span class="good">✓ On calendar</span>` : html`${ways(item, p)} ${editorOf(`dedit-${id}-${i}`, p)}`}
   </div>`;
 }
 
@@ -79,8 +82,9 @@ function whenOf(p: Proposal): Html {
     >${_rangeLabelDesk(p)}${hours}`;
 }
 
-function ways({ title, date, time }: Proposal): Html {
-  const confidence = _calMatchDesk({ title, date, time: time || null })?.confidence;
+function ways(item: InboxItem, p: Proposal): Html {
+  const { title, date, time } = p;
+  const confidence = _calMatchDesk({ title, date, time: time || null }, whoseDate(item, p))?.confidence;
   return waysOntoCalendar({
     name: title,
     isOnCalendar: confidence === 'same',

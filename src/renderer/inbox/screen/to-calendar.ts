@@ -4,12 +4,13 @@ import type { CalendarEvent, InboxItem, Proposal, SuggestionDate } from '../../.
 import { $ } from '../../core/basics';
 import { writeDate } from '../../core/dates';
 import { bringPages } from '../../core/mail-pages';
-import { state } from '../../core/state';
 import { refreshCurrentView } from '../../core/views';
 import { _calDupConfirmDesk, _calMatchDesk } from '../../calendar/match';
 import { addCalendarEvent } from '../../calendar/store';
 import type { Change } from '../../sharing/change';
 import { keepMail } from '../change';
+import { whoseDate } from '../children';
+import { entryOf, newEntryId } from '../entries';
 import { once } from '../once';
 import { _rangeNoteDesk } from './date-words';
 import { typedDate } from './date-row';
@@ -39,7 +40,7 @@ export async function approveProposal(
   }
   await bringPages(item);
   const notes = [eventNotesFrom(item), _rangeNoteDesk(wanted)].filter(Boolean).join(' · ');
-  const told = await once(proposal, () => add(wanted, { kidId: item.kidId ?? null, notes }));
+  const told = await once(proposal, () => add(wanted, { item, found: proposal, notes }));
   if (!told) return;
   proposal.added = true;
   item.calendarAdded = true;
@@ -58,14 +59,11 @@ export async function addSuggestionDateToCalendar(id: string, i: number, fromEdi
   if (!item || !date) return;
   const typed = fromEditor ? typedDate(`sugEdit-${id}-${i}`) : { title: '', date: '', time: '' };
   if (!typed) return;
+  const found = { ...date };
   if (fromEditor) takeOver(date, typed);
-  const about = date.relatedChild?.toLowerCase();
-  const child = about && state.family.find(({ name }) => name?.toLowerCase() === about);
   const wanted = { ...date, title: date.title || item.subject || 'Event' };
   await bringPages(item);
-  const told = await once(date, () =>
-    add(wanted, { kidId: (child && child.id) || null, notes: eventNotesFrom(item) }),
-  );
+  const told = await once(date, () => add(wanted, { item, found, notes: eventNotesFrom(item) }));
   if (!told) return;
   date.added = true;
   await keepMail({ draw: () => drawBoth(item), ...told });
@@ -103,13 +101,20 @@ export function _recurFieldsDesk({ recurring, byWeekday, recEvery, date }: Wante
   };
 }
 
-/** Answers what the parent hears of it, null when they left the question. One that is there already isn't added unless they say so. */
+/**
+ * Answers what the parent hears of it, null when they left the question. One that is there already isn't added unless they say
+ * so. `found`: the date as the e-mail has it.
+ */
 async function add(
   wanted: Wanted,
-  { kidId, notes }: { kidId: string | null; notes: string },
+  { item, found, notes }: { item: InboxItem; found: Proposal | SuggestionDate; notes: string },
 ): Promise<Pick<Change, 'say' | 'sync'> | null> {
   const { title, date, time } = wanted;
-  const match = _calMatchDesk({ title, date, time: time || null });
+  const kidId = whoseDate(item, found);
+  const held = entryOf(item, found);
+  const match = held
+    ? ({ event: held, confidence: 'same' } as const)
+    : _calMatchDesk({ title, date, time: time || null }, kidId);
   const isWanted = !match || (await _calDupConfirmDesk(match));
   if (isWanted === null) return null;
   if (!isWanted) return { say: '✓ Already on your calendar' };
@@ -122,6 +127,7 @@ async function add(
     source: 'email',
     scope: 'shared',
     ..._recurFieldsDesk(wanted),
+    ...(!match && newEntryId(item, found)),
   };
   if (notes) event.notes = notes;
   await addCalendarEvent(event, { again: !!match });
