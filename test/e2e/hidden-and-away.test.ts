@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { Config } from '../../src/shared/document';
 import { launch, type App } from './app';
-import { act, isLive, joinedBy, localRelay, phoneOf, stored } from './family';
+import { act, isLive, joinedBy, localRelay, phoneOf, sorted, stored } from './family';
 
 const DAY = 86_400_000;
 const timeout = 240_000;
@@ -48,6 +48,68 @@ test(
     await act(hers.page, 'setFolderVisModal', { id: 'family' });
     await act(hers.page, 'saveFolderVisModal');
     await expect.poll(() => texts(his)).toEqual(expect.arrayContaining(['My own words', 'Written at night']));
+  },
+);
+
+test(
+  'what he writes before he hears that she keeps it to herself stands once she shares it',
+  { timeout },
+  async () => {
+    const relay = await localRelay();
+    const trip = { id: 'f_trip', name: 'Trip', type: 'custom', icon: '🧭' };
+    const photo = { id: 'm', type: 'moment', scope: 'shared', text: 'Day at the see', folderId: trip.id };
+    const lists = {
+      shopping: {
+        cats: [{ id: 'sc-1', name: 'Groceries' }],
+        items: [{ id: 'sh-1', catId: 'sc-1', text: 'Milk', createdAt: 1, updatedAt: 1 }],
+      },
+      notes: { items: [{ id: 'nt-1', text: 'Party', createdAt: 1, updatedAt: 1 }] },
+    };
+    const family = { visibility: 'family' } as const;
+    const shown: Config = { setupComplete: true, folders: [trip], folderVisibility: { [trip.id]: family } };
+    const hers = await launch({ relay, data: { config: shown, family: [ava], events: [photo], lists } });
+    await isLive(hers);
+    const his = await joinedBy(hers, relay);
+    const words = async (app: App) => {
+      const { events, lists: held } = await stored(app);
+      const { shopping, notes } = held;
+      return sorted([...events, ...shopping.items, ...notes.items].map(({ text = '' }) => text));
+    };
+    await expect.poll(() => words(his), { timeout: 30_000 }).toEqual(['Day at the see', 'Milk', 'Party']);
+    const share = async (visibility: 'custom' | 'family') => {
+      await act(hers.page, 'editFolderVisibility', { folder: trip.id });
+      await act(hers.page, 'setFolderVisModal', { id: visibility });
+      await act(hers.page, 'saveFolderVisModal');
+      await act(hers.page, 'toggleShopCatScope', { id: 'sc-1' });
+      await act(hers.page, 'toggleNoteScope', { id: 'nt-1' });
+    };
+
+    // Nothing reaches either of them for a minute.
+    relay.next('GET /v1/pull*', { status: 503 }, Infinity);
+    const him = his.page;
+    await him.locator('#nav-lists').click();
+    await act(him, 'setListsTab', { id: 'notes' });
+    await him.getByText('Party').fill('Party on Sunday');
+    await him.keyboard.press('Tab');
+    await share('custom');
+    await act(him, 'setListsTab', { id: 'shopping' });
+    await him.getByLabel('Add to Groceries').fill('Nappies');
+    await him.keyboard.press('Enter');
+    await act(him, 'editEvent', { id: 'm' });
+    await him.getByRole('textbox', { name: 'Description' }).fill('Day at the sea');
+    await him.getByRole('button', { name: 'Save' }).click();
+    await him.getByText('Context added ✓').waitFor();
+    await expect.poll(() => words(his)).toEqual(['Day at the sea', 'Milk', 'Nappies', 'Party on Sunday']);
+    await act(him, 'syncNow');
+    relay.behave();
+    for (const { page } of [hers, his, hers]) await act(page, 'syncNow');
+    await expect.poll(() => words(his), { timeout: 20_000 }).not.toContain('Milk');
+    await expect.poll(() => words(hers), { timeout: 20_000 }).toContain('Party on Sunday');
+    expect(await words(hers)).toContain('Day at the see');
+
+    await share('family');
+    const all = ['Day at the sea', 'Milk', 'Nappies', 'Party on Sunday'];
+    for (const app of [hers, his]) await expect.poll(() => words(app), { timeout: 30_000 }).toEqual(all);
   },
 );
 

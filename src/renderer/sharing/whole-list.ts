@@ -57,7 +57,8 @@ export function toggleScope(told: ListChange): void {
   }
   const again = shutAt(id) || 1;
   if (op.op === 'item') return tellAsWritten({ ...op, again });
-  // With a new time: somebody may have deleted an own copy meanwhile.
+  // With a new time: somebody may have deleted an own copy meanwhile. Later than its own deletion too, if a clock is behind.
+  record.updatedAt = Math.max(asTime(record.updatedAt), again);
   emitListOp({ ...told, again });
   for (const each of inside) tellInside(each, again);
 }
@@ -116,16 +117,17 @@ export function asWrittenSince(op: Fields): Fields {
   const sharedSince = asId(list?.id) && isShared(list!) ? shutAt(asId(list!.id)) : 0;
   if (at > sharedSince || deletedAt >= at) return op;
   const held = heldInList(op);
-  if (held && writtenAt(held) >= at) return op;
+  const written = asTime(op.writtenAt) || at;
+  if (held && writtenAt(held) >= written) return op;
   const updatedAt = Math.max(sharedSince, asTime(held?.updatedAt)) + 1;
-  return { ...op, ts: updatedAt, writtenAt: at, item: { ...(item as Fields), updatedAt } };
+  return { ...op, ts: updatedAt, writtenAt: written, isLate: true, item: { ...(item as Fields), updatedAt } };
 }
 
 /** To call once a change of a list is folded: tells others what they lack of what is here. */
 export function tellBack(op: Fields): void {
   if (op.kind !== 'list-op') return;
-  const { domain, writtenAt } = op;
-  const lacked = writtenAt ? [{ domain, op: 'item', item: heldInList(op)!, writtenAt }] : writtenInVain(op);
+  const { domain, writtenAt, isLate } = op;
+  const lacked = isLate ? [{ domain, op: 'item', item: heldInList(op)!, writtenAt }] : writtenInVain(op);
   lacked.forEach(tellAsWritten);
   if (lacked.length) syncPushSoon();
 }
