@@ -86,9 +86,10 @@ export async function saveChildFromModal(): Promise<void> {
   if (!asking || dialog !== asking) return;
   const id = _editingChildId;
   const child = childOf(id);
+  // What was written stays in sight.
+  if (id && !child) return toast('This child was removed on another device, so nothing was saved');
   closeChildEditor();
   if (child) await changeChild(child, { ...fields, photoData }, shown);
-  else if (id) toast('This child was removed on another device, so nothing was saved');
   else await addChild({ ...fields, photoData });
 }
 

@@ -77,8 +77,9 @@ export async function savePerson(): Promise<void> {
   const { shown } = profile;
   const { dob, ...typed } = read();
   const person = personById(_personId);
-  closePerson();
+  // What was written stays in sight.
   if (!person) return toast('This contact was deleted on another device, so nothing was saved');
+  closePerson();
   const isNewBirthday = dob !== shown.dob;
   const isChanged =
     takeTyped(person, { ...typed, name: typed.name || person.name || '' }, shown) || isNewBirthday;
