@@ -64,14 +64,11 @@ export function closeCalendarModal(): void {
   form?.close();
 }
 
-/** Writes the chosen day in words below its field. */
+/** Writes the chosen day in words below its field, once its year is written. */
 export function updateCalSelected(): void {
-  const words = writeDate(dayIn('calDate'), {
-    weekday: 'long',
-    day: 'numeric',
-    month: 'long',
-    year: 'numeric',
-  });
+  const day = dayIn('calDate');
+  const form = { weekday: 'long', day: 'numeric', month: 'long', year: 'numeric' } as const;
+  const words = day === valueOf('calDate') ? writeDate(day, form) : '';
   const line = $('calSelected');
   if (line) line.textContent = words && `📅 ${words}`;
 }
