@@ -2,7 +2,7 @@
 // changes nothing. The shared rules see to that for records that carry a time of their own; for everything else the time of
 // the latest change is kept beside it, in the same record.
 
-import type { Milliseconds, Times } from '../../shared/document';
+import type { Milliseconds, Moment, Times } from '../../shared/document';
 import { asId, asTime, isRecord, mapIn, own, put, type Fields } from '../../shared/ops-reducer/foreign';
 import { state, type Store } from '../core/state';
 import { isOfFullCopy, type About } from './about';
@@ -65,6 +65,8 @@ export function isLaterHere(op: Fields): boolean {
   const kind = kindOf(op);
   if (!kind) return false;
   const about = kind.about(op);
+  const { photoEditedAt = 0 } = op.kind === 'photo-edit' ? ((about.home as Moment | undefined) ?? {}) : {};
+  if (photoEditedAt > asTime(op.editedAt)) return true;
   return placesIn(op, kind).some((place) => {
     const [at, known] = [timeOf(op, place, about.at), knownAt(kind, about, place)];
     return at < known && isOutdated(at, known);

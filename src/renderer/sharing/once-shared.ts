@@ -109,7 +109,8 @@ export function noteRefusedChange(op: Fields): boolean {
   // A shared folder brings it again at each pass.
   const isNew = asFarAsNew(op) !== null;
   const moment = heldMoment(asId(eventId));
-  if (!isNew || !moment || !Object.hasOwn(CHANGES, asId(kind)) || kind === 'photo-edit') return false;
+  if (!isNew || !moment || !Object.hasOwn(CHANGES, asId(kind))) return false;
+  if (moment._untold?.includes(kind as Told['kind'])) return false;
   if (mayLeave(moment, 'both parents')) tellOfMoment(moment, kind as Told['kind'], 'folderId');
   else noteUntold(moment, kind as Told['kind']);
   return true;
@@ -157,6 +158,8 @@ export function tellWhatBecameShared(): Moment[] {
 function tellAsWritten(moment: Moment, kind: Told['kind'], again = 0): void {
   const op = { ...CHANGES[kind](moment), ...(again && { again }) };
   op._at = writtenTimes(op, moment);
+  // Everybody has the picture that nobody edited here.
+  if (op.kind === 'photo-edit' && !moment.photoEditedAt) delete op.photo;
   emitSyncOp(op, Math.max(...Object.values(op._at), (kind === 'photo-edit' && moment.photoEditedAt) || 1));
 }
 

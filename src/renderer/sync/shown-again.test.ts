@@ -95,6 +95,21 @@ test('of what they write while a folder is hidden the latest stands, whoever tel
   expect(moments()).toEqual(Array(3).fill(['The North Sea']));
 });
 
+test('a photo that he rotates in a folder that she has just hidden is rotated once she shows it', async () => {
+  const folderId = await familyFolder('Trip');
+  await hers!.moments.addEvent({ id: 'm', photo: '/p.jpg', folderId });
+  await settle();
+  await show(folderId, 'custom');
+  const photo = on(his).state.events[0]!;
+  Object.assign(photo, { photo: '/rotated.jpg', photoEdited: true, photoEditedAt: Date.now() });
+  his!.onceShared.tellOfMoment(photo, 'photo-edit');
+  await settle();
+  expect(hers!.state.events[0]!.photo).toBe('/p.jpg');
+  await show(folderId, 'family');
+  await settle();
+  expect(all.map(({ state }) => state.events[0]!.photo)).toEqual(Array(3).fill('/rotated.jpg'));
+});
+
 test('what he was never shown he can’t change beforehand', async () => {
   const { id: folderId } = (await on(hers).folders.createCustomFolder('Diary'))!;
   await hers!.moments.addEvent({ id: 'm', text: 'Dear diary', folderId });
