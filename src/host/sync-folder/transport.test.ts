@@ -84,7 +84,13 @@ test('what one computer shares arrives at the other, its photos once however oft
   const [mum, dad] = [computer('mum'), computer('dad')];
   expect(await mum.ask['sync:push']({ events: [] })).toEqual({ ok: false, error: 'Not paired' });
   await pair(mum, dad);
-  expect(await dad.ask['sync:pull']()).toEqual({ ok: true, events: [], peers: 0, undecryptable: 0 });
+  expect(await dad.ask['sync:pull']()).toEqual({
+    ok: true,
+    events: [],
+    peers: 0,
+    undecryptable: 0,
+    marks: [],
+  });
 
   writeFileSync(join(mum.photos, 'beach.jpg'), 'sand and sea');
   const moments = [
@@ -95,8 +101,13 @@ test('what one computer shares arrives at the other, its photos once however oft
   expect(readFileSync(join(shared, readdirSync(shared)[0]!), 'utf8')).not.toMatch(/beach/i);
   const stored = join(dad.photos, 'beach.jpg');
   const arrived: object[] = [{ ...moments[0], photo: stored }, moments[1]!];
-  const answer = { ok: true, events: arrived, peers: 1, undecryptable: 0 };
+  const marks = [expect.any(String) as string];
+  const answer = { ok: true, events: arrived, peers: 1, undecryptable: 0, marks };
   for (let pass = 0; pass < 2; pass++) expect(await dad.ask['sync:pull']()).toEqual(answer);
+  // The page has all of it on disk.
+  const read = await dad.ask['sync:pull']();
+  const seen = read.ok ? read.marks! : [];
+  expect(await dad.ask['sync:pull']({ seen })).toEqual({ ...answer, events: [] });
   // Read anew: after a change, and after a restart.
   await mum.ask['sync:push']({ events: [...moments, { id: 'm3', text: '', photo: null }] });
   answer.events.push({ id: 'm3', text: '', photo: null });
@@ -149,6 +160,7 @@ test("reads past outboxes that are cut short, half written or another family's",
     events: [{ id: 'm1' }],
     peers: 3,
     undecryptable: 1,
+    marks: [expect.any(String)],
   });
 });
 

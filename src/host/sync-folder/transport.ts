@@ -22,7 +22,7 @@ import {
   type MediaStore,
   type SyncItem,
 } from '../sync/packing';
-import { _b64url, acceptPairingCode, generatePairingCode } from '../sync/pairing';
+import { acceptPairingCode, generatePairingCode } from '../sync/pairing';
 import type { SyncMetaFile } from '../sync/sync-meta';
 
 export interface FolderSyncOptions extends Pick<Host, 'dataDir' | 'log' | 'now'> {
@@ -81,7 +81,7 @@ export function syncChannels(options: FolderSyncOptions): Handlers<typeof sync> 
     return { ok: true, count: events.length };
   }
 
-  async function pull(): Promise<Result<{ events: SyncItem[]; peers: number; undecryptable: number }>> {
+  async function pull(seen: readonly string[]) {
     const key = vault._syncKey();
     if (!key) return failed('Not paired');
     const { folder } = meta._syncMeta();
@@ -90,13 +90,18 @@ export function syncChannels(options: FolderSyncOptions): Handlers<typeof sync> 
     const others = readdirSync(folder).filter((name) => /^outbox-.+\.khbox$/.test(name) && name !== own);
 
     const shared: SyncItem[][] = [];
+    const marks: string[] = [];
     let undecryptable = 0;
     for (const name of others) {
       const file = join(folder, name);
-      const mark = `${_b64url(key)} ${markOf(file)}`;
+      const mark = createHash('sha256')
+        .update(key)
+        .update(`${name} ${markOf(file)}`)
+        .digest('hex');
       const known = read.get(file);
       if (known?.mark === mark) {
-        shared.push(known.items);
+        marks.push(mark);
+        if (!seen.includes(mark)) shared.push(known.items);
         continue;
       }
       const envelope = await readJson(file);
@@ -107,11 +112,14 @@ export function syncChannels(options: FolderSyncOptions): Handlers<typeof sync> 
         continue;
       }
       const items = await unpack(sent);
-      if (items.length === sent.length) read.set(file, { mark, items });
+      if (items.length === sent.length) {
+        read.set(file, { mark, items });
+        marks.push(mark);
+      }
       shared.push(items);
     }
     meta.updateSyncMeta((record) => void (record.lastPull = time()));
-    return { ok: true, events: shared.flat(), peers: others.length, undecryptable };
+    return { ok: true as const, events: shared.flat(), peers: others.length, undecryptable, marks };
   }
 
   /** An item whose photo the disk refuses stays out: once the page knows its id, the photo would never come again. */
@@ -167,7 +175,7 @@ export function syncChannels(options: FolderSyncOptions): Handlers<typeof sync> 
     },
     'sync:pick-folder': () => answer(pickFolder),
     'sync:push': ({ events }) => answer(() => push(events ?? [])),
-    'sync:pull': () => answer(pull),
+    'sync:pull': (asked) => answer(() => pull(asked?.seen ?? [])),
   };
 }
 

@@ -30,7 +30,7 @@ import { rememberPull } from './pull-record';
 import { publish } from './after-pass';
 import { redraw } from './redraw';
 import { knownNames, withoutFilm } from './seed-corpus';
-import { forSharedFolder, fromSharedFolder } from './shared-folder';
+import { folderSaved, pullFromFolder, pushToFolder } from './shared-folder';
 import { accountsSeen, refreshSyncStatus, sayStatus } from './status';
 import { saveArrived, toSave } from './unsaved';
 
@@ -121,6 +121,7 @@ async function pass(loud: boolean): Promise<void> {
   if (isSaved) {
     purgeDeleted();
     if (isRelay) letGo(delivery);
+    else folderSaved();
   }
   await attempt('Notifications', () => _composeSyncNotifications(arrivals.news));
   void attempt('Clips of the phones', () => call('_drainPendingVideos'));
@@ -155,20 +156,21 @@ async function push(isRelay: boolean): Promise<string> {
     if (!answer.ok) return problemOf(answer);
   }
   if (again.length) toldWhole(again);
+  if (!isRelay) return pushAll();
   // The relay takes each id once, and each revision of a calendar event. A large family takes seconds to hand over, so
   // only the rest is.
-  const sent = isRelay ? await sentBefore() : new Set<string | null>();
+  const sent = await sentBefore();
   await breathe();
   // Judged only now: while this waited, a parent may have hidden some of it.
   const handed = [...state.listOps];
-  const shared = isRelay ? whatIsShared(handed, sent) : await forSharedFolder(handed);
-  const place = isRelay ? had.place : '';
-  const keys = isRelay ? [place, ...shared.map(_pushKey)].join() : '';
-  if (keys && keys === offered.keys) return offered.problem;
-  const answer = await (isRelay ? kinhaven.relay : kinhaven.sync).push(shared).catch(failure);
+  const shared = whatIsShared(handed, sent);
+  const { place } = had;
+  const keys = [place, ...shared.map(_pushKey)].join();
+  if (keys === offered.keys) return offered.problem;
+  const answer = await kinhaven.relay.push(shared).catch(failure);
   if (!answer.ok) return problemOf(answer);
   outboxTaken(handed);
-  if ('tooLarge' in answer && answer.tooLarge) {
+  if (answer.tooLarge) {
     // Not known as sent, so that the parent hears of it for as long as it is here.
     offered = { keys, problem: TOO_LARGE };
   } else {
@@ -176,6 +178,15 @@ async function push(isRelay: boolean): Promise<string> {
     offered = { keys: place, problem: '' };
   }
   return offered.problem;
+}
+
+/** A shared folder takes everything as it is now. */
+async function pushAll(): Promise<string> {
+  const handed = [...state.listOps];
+  const answer = await pushToFolder(handed).catch(failure);
+  if (!answer.ok) return problemOf(answer);
+  outboxTaken(handed);
+  return '';
 }
 
 function whatIsShared(
@@ -218,10 +229,10 @@ function problemOf({ error }: Failure): string {
 async function pull(isRelay: boolean, loud: boolean): Promise<Delivery | null> {
   // Else the relay would deliver the last ones again.
   await acknowledged;
-  const answer = isRelay ? await kinhaven.relay.pull() : await kinhaven.sync.pull();
+  const answer = isRelay ? await kinhaven.relay.pull() : await pullFromFolder();
   if (answer.ok) {
     if (isRelay) call('_setLockUi', false);
-    return isRelay ? answer : { ...answer, events: fromSharedFolder(answer.events) };
+    return answer;
   }
   const error = answer.error ?? 'failed';
   if (isRelay && error.includes('401')) void call('maybeShowDisconnected');

@@ -28,10 +28,18 @@ beforeEach(() => {
 async function pass(own: Computer, other: Computer, now: number): Promise<boolean> {
   own.page.use(now);
   const { state, role } = own.page;
-  own.outbox = JSON.parse(JSON.stringify(await own.shared.forSharedFolder(state.listOps))) as Op[];
+  const sync = {
+    push: async (events: readonly object[]) => {
+      own.outbox = JSON.parse(JSON.stringify(events)) as Op[];
+      return { ok: true, count: events.length };
+    },
+    pull: async () => ({ ok: true, events: structuredClone(other.outbox), peers: 1, undecryptable: 0 }),
+  };
+  Object.assign(globalThis, { kinhaven: { ...kinhaven, sync } });
+  await own.shared.pushToFolder(state.listOps);
+  const answer = await own.shared.pullFromFolder();
   const arrived = own.arrivals.noArrivals(role);
-  for (const op of own.shared.fromSharedFolder(structuredClone(other.outbox)))
-    await own.fold.foldOp(op, arrived);
+  for (const op of answer.ok ? answer.events : []) await own.fold.foldOp(op, arrived);
   return own.arrivals.hasChanges(arrived);
 }
 

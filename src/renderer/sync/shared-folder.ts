@@ -2,40 +2,72 @@
 // time it holds the whole family as a newcomer gets it, behind the latest changes.
 
 import type { QueuedOp } from '../../shared/document';
-import type { Leaving } from '../../shared/leaving';
 import { asId, asTime, mapIn, type Fields } from '../../shared/ops-reducer/foreign';
+import type { Result } from '../../shared/result';
 import { myRole } from '../core/basics';
+import { _sync } from '../core/sync-state';
 import { markOf } from '../core/text-mark';
 import { isOfFullCopy } from '../sharing/about';
 import { forBothParents } from '../sharing/door';
 import { buildSeedCorpus } from './seed-corpus';
 
-/** No relay stamps whose it is, so the sender says. */
-export async function forSharedFolder(changes: readonly QueuedOp[]): Promise<Leaving<readonly Fields[]>> {
+/** The drive may lose the file, so what it has already is offered again after so long. */
+const OFFERED_EVERY = 300_000;
+/** Longer texts are pictures, which tell by their end. */
+const LONG = 2000;
+
+let offered = { mark: '', at: 0 };
+/** What was read of the folder before. */
+const known = new Set<string>();
+/** Files of the others that are all here and saved. */
+let seen: string[] = [];
+let arrived: string[] = [];
+
+/** No relay stamps whose it is, so the sender says. Answers as the host does. */
+export async function pushToFolder(changes: readonly QueuedOp[]): Promise<Result<{ count: number }>> {
   const copy = await buildSeedCorpus();
   const latest = changes as readonly object[] as readonly Fields[];
-  return forBothParents([...latest, ...copy].map((op) => ({ ...op, _role: myRole() })));
+  const shared = forBothParents([...latest, ...copy].map((op) => ({ ...op, _role: myRole() })));
+  // A pass comes every half minute, and a recipe book with its photos takes a second to hand over.
+  const mark = `${_sync.folder.folder} ${markOf(inShort(shared))}`;
+  if (mark === offered.mark && Math.abs(Date.now() - offered.at) < OFFERED_EVERY)
+    return { ok: true, count: 0 };
+  const answer = await kinhaven.sync.push(shared);
+  if (answer.ok) offered = { mark, at: Date.now() };
+  return answer;
 }
-
-/** What was read of it before. */
-const known = new Set<string>();
 
 /**
  * What is new in it. Both sides tell everything, and a setting that nobody ever changed has no time by which the later one
  * would stand: there the admin's counts, and where both began a family of their own each keeps theirs.
  */
-export function fromSharedFolder(events: readonly Fields[]): Fields[] {
-  return events
+export async function pullFromFolder() {
+  const answer = await kinhaven.sync.pull(seen);
+  if (!answer.ok) return answer;
+  arrived = answer.marks ?? [];
+  const events = answer.events
     .filter(isNew)
     .map(asSettled)
     .filter((op): op is Fields => op !== null);
+  return { ...answer, events };
+}
+
+/** To call once all of it is saved. */
+export function folderSaved(): void {
+  seen = arrived;
 }
 
 function isNew(op: Fields): boolean {
-  const mark = `${asId(op.id)} ${markOf(JSON.stringify(op))}`;
+  const mark = `${asId(op.id)} ${markOf(inShort(op))}`;
   const isKnown = known.has(mark);
   known.add(mark);
   return !isKnown;
+}
+
+function inShort(told: object): string {
+  return JSON.stringify(told, (_, value: unknown) =>
+    typeof value === 'string' && value.length > LONG ? `${value.length} ${value.slice(-LONG / 10)}` : value,
+  );
 }
 
 function asSettled(op: Fields): Fields | null {

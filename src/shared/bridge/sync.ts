@@ -22,8 +22,18 @@ export interface SyncArea {
   pickFolder(): Promise<Result<{ folder: string }>>;
   /** Everything that this computer shares. */
   push(events: Leaving<readonly object[]>): Promise<Result<{ count: number }>>;
-  /** Everything that the other computers share, every time. */
-  pull(): Promise<Result<{ events: Record<string, unknown>[]; peers: number; undecryptable: number }>>;
+  /**
+   * Everything that the other computers share, but for what hasn't changed since it was `seen`: by the marks that came with
+   * it, once it was saved.
+   */
+  pull(seen?: readonly string[]): Promise<Result<FolderDelivery>>;
+}
+
+interface FolderDelivery {
+  events: Record<string, unknown>[];
+  peers: number;
+  undecryptable: number;
+  marks?: string[];
 }
 
 export const sync = area<SyncArea>()({
@@ -33,5 +43,7 @@ export const sync = area<SyncArea>()({
   unpair: request('sync:unpair'),
   pickFolder: request('sync:pick-folder'),
   push: request('sync:push', (events: readonly object[]) => [{ events }]),
-  pull: request('sync:pull'),
+  pull: request('sync:pull', (seen: readonly string[] = []): [asked?: { seen: readonly string[] }] => [
+    { seen },
+  ]),
 });
