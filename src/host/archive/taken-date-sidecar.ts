@@ -1,10 +1,10 @@
 // The records that photo services export beside each photo, with its time and its words, and the ways in which they are
 // named.
 
-import { readFileSync, statSync } from 'node:fs';
+import { readdirSync, readFileSync, statSync } from 'node:fs';
 import { basename, dirname, join, parse } from 'node:path';
 import { VIDEO_EXTS } from './media-types';
-import { clamp } from './taken-date-bounds';
+import { clamp, epochMs } from './taken-date-bounds';
 
 export interface Sidecar {
   takenMs: number | null;
@@ -30,8 +30,38 @@ const ORIGINALS = ['.HEIC', '.heic', '.JPG', '.jpg', '.jpeg'];
 
 /** What the record beside a photo or video says. */
 export function sidecarMeta(path: string, now: Clock = Date.now): Sidecar {
-  const folder = dirname(path);
-  return findSidecar(basename(path), (name) => readRecord(join(folder, name)), now);
+  const [folder, photo] = [dirname(path), basename(path)];
+  const found = findSidecar(photo, (name) => readRecord(join(folder, name)), now);
+  const isPlain = /^[ -~]*$/.test(photo);
+  if (found.takenMs !== null || found.caption || isPlain) return found;
+  const records = recordsIn(folder);
+  const read = (name: string) => {
+    const there = records.get(plainName(name));
+    return there === undefined ? null : readRecord(join(folder, there));
+  };
+  return findSidecar(photo, read, now);
+}
+
+/** By which the names of a photo and its record are compared: two programs may have spelled an "ä" in two ways. */
+export function plainName(name: string): string {
+  return name.normalize('NFC').toLowerCase();
+}
+
+/** Photos come folder by folder, and one may hold tens of thousands. */
+let listed = { key: '', records: new Map<string, string>() };
+
+/** The records of a folder by their plain names. */
+function recordsIn(folder: string): ReadonlyMap<string, string> {
+  try {
+    const key = `${folder} ${statSync(folder).mtimeMs}`;
+    if (listed.key !== key) {
+      const names = readdirSync(folder).filter((name) => /\.json$/i.test(name));
+      listed = { key, records: new Map(names.map((name) => [plainName(name), name])) };
+    }
+    return listed.records;
+  } catch {
+    return new Map();
+  }
 }
 
 /** What the first record says that tells a time or words of the photo with this name. */
@@ -62,15 +92,20 @@ function* recordsOf(photo: string, read: ReadRecord): Records {
   yield* renamedRecords(photo, read);
 
   // An edited copy has no record, and of a moving photo only the still has one.
-  const edited = /^(.+)-\p{L}+(\(\d+\))?$/u.exec(stem);
-  const original = edited ? edited[1]! + (edited[2] ?? '') : stem;
+  const original = editedFrom(stem);
   const isVideo = VIDEO_EXTS.has(ext.toLowerCase());
-  for (const ending of new Set([...(edited ? [ext] : []), ...(edited || isVideo ? ORIGINALS : [])])) {
-    const name = original + ending;
+  for (const ending of new Set([...(original ? [ext] : []), ...(original || isVideo ? ORIGINALS : [])])) {
+    const name = (original ?? stem) + ending;
     yield read(`${name}${ENDING}.json`);
     yield read(`${name}.json`);
     yield* renamedRecords(name, read);
   }
+}
+
+/** Both without extension: services put a word of the family's language behind the name of an edited copy. */
+export function editedFrom(stem: string): string | null {
+  const edited = /^(.+)-\p{L}+(\(\d+\))?$/u.exec(stem);
+  return edited && edited[1]! + (edited[2] ?? '');
 }
 
 /** The number of a photo's namesake stands at the end of its record's name, and a long name is cut. */
@@ -111,9 +146,7 @@ function timeOf(record: SidecarRecord, now: Clock): number | null {
   const [stamp] = [record.photoTakenTime, record.creationTime]
     .map((time) => (isRecord(time) ? time.timestamp : null))
     .filter(Boolean);
-  const count = typeof stamp === 'string' || typeof stamp === 'number' ? Number(stamp) : 0;
-  // So large a count of seconds lies three thousand years ahead: it counts milliseconds.
-  const stamped = count > 0 ? clamp(count > 1e11 ? count : count * 1000, now) : null;
+  const stamped = epochMs(stamp, now);
   if (stamped !== null || typeof record.date !== 'string') return stamped;
   const day = record.date.trim();
   // Without a time it's a day of the family's own calendar, not midnight in Greenwich.

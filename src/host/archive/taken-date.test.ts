@@ -110,7 +110,8 @@ test('a sidecar is found under each of its names and read with care', () => {
     +new Date(2020, 4, 6, 12),
     '',
   ]);
-  for (const useless of [Buffer.from('{"date'), [1], time(1.6e15), time({ valueOf: 1 }), time(0)])
+  expect(read('IMG_1.jpg.json', time('-239328000'))).toEqual([Date.UTC(1962, 5, 2), '']);
+  for (const useless of [Buffer.from('{"date'), [1], time(1.6e15), time({ valueOf: 1 }), time(0), time('-1')])
     expect(read('IMG_1.json', useless)).toEqual([null, '']);
 
   // One that can't be read hides none of the others.
@@ -134,6 +135,9 @@ test('a record is found however the service cut and numbered its name', () => {
     'IMG_7.MP4': ['IMG_7.HEIC.supplemental-metadata.json'],
     'IMG_7-bearbeitet.jpg': ['IMG_7.HEIC.supplemental-metadata.json'],
     [`${long}-edited.png`]: [`${long}.png.suppl.json`],
+    // "ä" as one character, and as an "a" with its dots.
+    ['Bär.jpg'.normalize('NFD')]: ['Bär.jpg.supplemental-metadata.json'.normalize('NFC')],
+    ['Äpfel.jpg'.normalize('NFC')]: ['Äpfel.jpg.json'.normalize('NFD')],
   };
   const records = [...new Set(Object.values(photos).map(([name]) => name))];
   for (const [name, title = 'IMG.jpg'] of Object.values(photos))

@@ -7,7 +7,7 @@ import { clamp } from './taken-date-bounds';
 import { exifDates, heicDates, mp4TakenMs } from './taken-date-embedded';
 import { sidecarMeta } from './taken-date-sidecar';
 
-export { clamp, FLOOR_MS } from './taken-date-bounds';
+export { clamp, epochMs, FLOOR_MS } from './taken-date-bounds';
 export { boxes, exifDates, heicDates, mp4TakenMs, tiffDateAt } from './taken-date-embedded';
 export type { ExifDates } from './taken-date-embedded';
 export { sidecarMeta } from './taken-date-sidecar';

@@ -352,7 +352,11 @@ describe.each(['UTC', 'Australia/Sydney', 'America/Los_Angeles'])(
       expect(
         wrong.flatMap((value) => [snapDateMs(value), isoUtcMs(value)]).filter((ms) => ms !== null),
       ).toEqual([]);
-      expect([0, -1, 9e15, 'soon', [5], null].map((count) => epochMs(count))).toEqual(Array(6).fill(null));
+      // A wedding of 1962, in seconds and in milliseconds.
+      const wedding = Date.UTC(1962, 5, 2);
+      expect([`${wedding / 1000}`, wedding].map((count) => epochMs(count))).toEqual([wedding, wedding]);
+      const none = [0, -1, '-1', 9e15, -9e15, 'soon', [5], null];
+      expect(none.map((count) => epochMs(count)).filter((ms) => ms !== null)).toEqual([]);
 
       // A photo without dates of its own is filed by the list.
       put('posts_1.json', [{ uri: 'media/a.jpg', taken_at: '2019-07-04T12:34:56', title: 'Beach' }]);

@@ -13,7 +13,8 @@ import { jsonPieces } from './json-pieces';
 import { createSnapTimes, snapFile } from './snap-files';
 
 export type { ExportSource } from './export-rows';
-export { epochMs, fixMojibake, isoUtcMs, rowTimeMs, snapDateMs, snapMediaType } from './export-rows';
+export { epochMs } from '../archive/taken-date';
+export { fixMojibake, isoUtcMs, rowTimeMs, snapDateMs, snapMediaType } from './export-rows';
 
 export type ExportAnswer = ListedMedia;
 

@@ -1,7 +1,7 @@
 // What the lists in the exports of Snapchat, Facebook and Instagram say of each photo: its time, its words and its name.
 // Only keys that are known to tell when a photo was taken or posted are read.
 
-import { clamp } from '../archive/taken-date';
+import { clamp, epochMs } from '../archive/taken-date';
 
 export type ExportSource = 'snapchat' | 'facebook' | 'instagram';
 export type MediaType = 'image' | 'video';
@@ -120,12 +120,6 @@ export function isoUtcMs(value: unknown, now: Clock = Date.now): number | null {
   const written = text(value).trim();
   if (!/^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d/.test(written)) return null;
   return clamp(Date.parse(/(?:Z|[+-]\d\d:?\d\d)$/.test(written) ? written : `${written}Z`), now);
-}
-
-/** Seconds since 1970, or milliseconds when the number is too large for seconds. */
-export function epochMs(value: unknown, now: Clock = Date.now): number | null {
-  const count = typeof value === 'number' || typeof value === 'string' ? Number(value) : 0;
-  return count > 0 ? clamp(count > 1e11 ? count : count * 1000, now) : null;
 }
 
 export function snapMediaType(value: unknown): MediaType | null {

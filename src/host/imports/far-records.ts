@@ -5,7 +5,7 @@ import { basename, dirname, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import type { Sidecar } from '../archive/taken-date';
 import type { SidecarRecord } from '../archive/taken-date-sidecar';
-import { findSidecar, readRecord } from '../archive/taken-date-sidecar';
+import { findSidecar, plainName as plain, readRecord } from '../archive/taken-date-sidecar';
 
 export interface FarRecords {
   /** Notes a folder in which records lie. */
@@ -67,8 +67,4 @@ export function createFarRecords(
 /** The last two folders: what lies above them depends on where the part was unpacked to. */
 function albumOf(folder: string): string {
   return plain(folder.split(/[/\\]/).slice(-2).join('/'));
-}
-
-function plain(name: string): string {
-  return name.normalize('NFC').toLowerCase();
 }

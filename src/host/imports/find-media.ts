@@ -15,9 +15,9 @@ export interface FoundMedia extends WalkedMedia {
 }
 
 const LEVELS = 12;
-/** What cameras, scanners and old phones make besides, and the archive doesn't take. */
+/** What cameras, scanners and phones make besides, and the archive doesn't take. `.mp` is the clip of a moving photo. */
 const OTHER_KINDS = new Set(
-  '.tif .jfif .dng .cr2 .cr3 .nef .arw .orf .raf .rw2 .3gp .3g2 .mpg .mpeg .wmv .mts .m2ts .flv .vob .dv'.split(
+  '.tif .jfif .dng .cr2 .cr3 .nef .arw .orf .raf .rw2 .mp .3gp .3g2 .mpg .mpeg .wmv .mts .m2ts .flv .vob .dv'.split(
     ' ',
   ),
 );

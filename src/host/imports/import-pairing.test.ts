@@ -35,6 +35,8 @@ test('an overlay is set aside for its photo or video', async () => {
     [`a/2020-01-02_ffff2c3d-1111-2222-3333-444455556666-overlay.png`]: pngBytes('clear palette'),
     'b/20200102030405~overlay.png': overlay,
     'b/20200102030405.jpg': photo,
+    [`c/2020-01-02_${id}.jpg`]: photo,
+    [`c/2020-01-02_${id}-overlay.webp`]: overlay,
     // In two parts of one export.
     'part-1/2020-01-02_eeee2c3d-1111-2222-3333-444455556666-main.jpg': photo,
     'part-2/2020-01-02_eeee2c3d-1111-2222-3333-444455556666-overlay.png': overlay,
@@ -44,6 +46,7 @@ test('an overlay is set aside for its photo or video', async () => {
     '2020-01-02_ffff2c3d-1111-2222-3333-444455556666-overlay.png':
       '2020-01-02_ffff2c3d-1111-2222-3333-444455556666-main.mp4',
     '20200102030405~overlay.png': '20200102030405.jpg',
+    [`2020-01-02_${id}-overlay.webp`]: `2020-01-02_${id}.jpg`,
     '2020-01-02_eeee2c3d-1111-2222-3333-444455556666-overlay.png':
       '2020-01-02_eeee2c3d-1111-2222-3333-444455556666-main.jpg',
   });
@@ -58,6 +61,12 @@ test('every doubt keeps a file as a photo', async () => {
     { [`${id}-1.jpg`]: photo, [`${id}-2.gif`]: Buffer.from('GIF89a with a clear colour') },
     { [`${id}-1.jpg`]: Buffer.alloc(15), [`${id}-2.png`]: overlay },
     { [`a/${id}-1.jpg`]: photo, [`b/${id}-2.png`]: overlay },
+    // A transparent picture and its edited copy.
+    { 'Screenshot_20240301-143022.png': overlay, 'Screenshot_20240301-143022-edited.jpg': photo },
+    {
+      'Screenshot_20240301-143023(1).png': overlay,
+      'Screenshot_20240301-143023-bearbeitet(1).png': pngBytes('rgb'),
+    },
   ];
   for (const files of doubts) expect(await overlaysOf(files)).toEqual({});
 });

@@ -1,11 +1,12 @@
 // Tells the photos of an export from the transparent pictures that hold only the caption, sticker or drawing which lay over
 // one. Names nominate a pair; only an alpha channel decides, and every doubt keeps a file as a photo.
 
-import { basename, dirname } from 'node:path';
+import { basename, dirname, parse } from 'node:path';
 import { setImmediate as breathe } from 'node:timers/promises';
 import type { OpenFile } from '../archive/media-head';
 import { mediaExtension, readPieces } from '../archive/media-head';
 import { IMAGE_EXTS, VIDEO_EXTS } from '../archive/media-types';
+import { editedFrom } from '../archive/taken-date-sidecar';
 import { chatSets } from './chat-media';
 import { overlaidId, snapFile } from './snap-files';
 
@@ -139,11 +140,17 @@ function twosomes<Media extends WalkedMedia>(folder: Media[]): [Media, Media][] 
   for (let at = 1; at < files.length; at++) {
     const [one, other] = [files[at - 1]!, files[at]!];
     const stem = sharedStem(one.name, other.name);
-    if (!isOpaqueToken(stem)) continue;
+    if (!isOpaqueToken(stem) || isEdited(one.name, other.name) || isEdited(other.name, one.name)) continue;
     const isCrowd = [files[at - 2], files[at + 1]].some((next) => next?.name.startsWith(stem));
     if (!isCrowd) found.push([one.item, other.item]);
   }
   return found;
+}
+
+/** Whether a photo is the other's edited copy. What lay over one may be named in the same way. */
+function isEdited(copy: string, other: string): boolean {
+  const stem = parse(copy).name;
+  return editedFrom(stem) === parse(other).name && !/-overlay$/i.test(stem);
 }
 
 /** A picture with a table of colours is transparent when a chunk before the pixels says so. */
