@@ -339,6 +339,19 @@ test('an export’s next part goes by itself once the phones show its folder to 
   expect((await arrived()).map(({ id }) => id).slice(1)).toEqual(['a', 'b']);
 });
 
+test('two parts of an export that are sent at once tell the phones of their folder once', async () => {
+  const mac = await archiveComputer(relay, phone);
+  mac.openFolder();
+  const parts = [await mac.add(['a.jpg']), await mac.add(['b.jpg'])];
+  relay.next('POST /v1/archive/moment', { delay: 200 });
+  expect(await Promise.all(parts.map((part) => mac.send(part)))).toMatchObject([
+    { state: 'done' },
+    { state: 'done' },
+  ]);
+  const [folder, ...moments] = await arrived();
+  expect([folder!['kind'], moments.map(({ id }) => id).toSorted()]).toEqual(['folder-op', ['a', 'b']]);
+});
+
 test('an envelope that is too large goes in halves, and only the moment that fits nowhere stays', async () => {
   const mac = await archiveComputer(relay, phone);
   mac.openFolder();

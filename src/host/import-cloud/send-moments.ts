@@ -31,16 +31,29 @@ export async function _icSendMoments(
   const ready = batch.filter(hasLanded);
   if (!ready.length) return undefined;
   if (wasClosed(posting)) return 'admin-only-folder';
-  if (lane.create && !run.folderSent) {
-    const stop = await postOps(ctx, [folderCreate(posting)], lane.priv);
-    if (stop) return stop === 'too-large' ? 'interrupted' : stop;
-    runs._icWrite(run, { r: { folderSent: ctx.now() } });
-  }
+  // Several imports into it may go at once. A second word of it would undo what the admin says of it meanwhile.
+  const stop = lane.create && (await ctx.inTurn(`folder ${run.folder.id}`, () => tellFolder(posting)));
+  if (stop) return stop;
   return inEnvelopes(
     ready,
     (group) => sendGroup(posting, group),
     (item) => runs._icHold(run, item, 'too-large'),
   );
+}
+
+async function tellFolder(posting: Posting): Promise<Stop | undefined> {
+  const { ctx, run, runs, lane } = posting;
+  const isTold = runs
+    ._icLoadAll()
+    .some(
+      ({ folder, folderSent, account }) =>
+        folder.id === run.folder.id && folderSent && account === run.account,
+    );
+  if (isTold) return undefined;
+  const stop = await postOps(ctx, [folderCreate(posting)], lane.priv);
+  if (stop) return stop === 'too-large' ? 'interrupted' : stop;
+  runs._icWrite(run, { r: { folderSent: ctx.now() } });
+  return undefined;
 }
 
 async function sendGroup(
