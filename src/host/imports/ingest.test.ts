@@ -282,12 +282,13 @@ test('a photo that can’t be read is passed over, a drive that is pulled out st
   fill('one');
   const empty = put('empty.jpg', '');
   put('clip.3gp', 'of an old phone');
+  put('PXL_20230714_091533120.MP', 'what moves in a photo');
   const photos = () => readdirSync(source).filter((name) => name.endsWith('.jpg'));
   happen = () => photos().forEach((name, at) => at % 2 && rmSync(join(source, name)));
   const first = done(await bringIn(source));
   expect(first.added + first.failed).toBe(101);
   expect(first.failed).toBeGreaterThan(15);
-  expect(first.leftOut).toEqual({ count: 1, kinds: ['.3gp'] });
+  expect(first.leftOut).toEqual({ count: 2, kinds: ['.3gp', '.mp'] });
 
   rmSync(empty, { force: true });
   fill('two');
@@ -378,6 +379,33 @@ test('what can’t come in is refused before anything is copied', async () => {
     /^“damaged.zip” couldn’t be unpacked \(.*\)\. Download/,
   );
   expect([stored(), readdirSync(outside)]).toEqual([[], ['export']]);
+});
+
+test('an export that holds more than it lists stops at the room that was found, whoever unpacks it', async () => {
+  let free = 4e6;
+  const tools: string[] = [];
+  const unpacking: ImportTestOptions['unpacking'] = {
+    free: async () => free,
+    run: (program, _args, _timeout, stop) =>
+      new Promise((_, reject) => {
+        tools.push(program);
+        free = 1e6;
+        stop.addEventListener('abort', () => reject(new Error('killed')));
+      }),
+  };
+  const data = Buffer.alloc(5e6);
+  const bomb = zipBytes([{ name: 'a.jpg', data, descriptor: 'short', claims: { size: 9 } }]);
+  for (const platform of ['linux', 'win32', 'darwin'] as const) {
+    const { bringIn, put, outside } = computer({ platform, unpacking });
+    expect(await bringIn(put('bomb.zip', bomb))).toMatchObject({
+      ok: false,
+      error: expect.stringContaining(
+        'ran out of room while it unpacked the export. Nothing has been copied.',
+      ),
+    });
+    expect(readdirSync(outside)).toEqual(['export']);
+  }
+  expect(tools).toEqual(['ditto']);
 });
 
 test('an import that once ran out of room needs only room for the rest', async () => {

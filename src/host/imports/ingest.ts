@@ -98,7 +98,10 @@ async function ingest(request: Request, options: IngestOptions): Promise<IngestR
     const packed = unpacked ? await findMedia(unpacked.folder, { isUnpacked: true }, leftOut) : [];
     const single = isFolder || isZip ? null : walkedMedia(srcPath);
     if (single) loose.push({ ...single, size: source.size, isUnpacked: false });
-    if (unpacked) packed.push(...(await unpackOthers(others, unpacked.folder, platform === 'win32', packed)));
+    if (unpacked) {
+      const { folder, room } = unpacked;
+      packed.push(...(await unpackOthers(others, folder, platform === 'win32', packed, room)));
+    }
     const roots = [...(isFolder ? [srcPath] : []), ...(unpacked ? [unpacked.folder] : [])];
     const unreadable = unpacked?.unreadable ?? 0;
     return await bringIn(

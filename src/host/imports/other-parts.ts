@@ -17,7 +17,7 @@ import { _guessImportSource, zipsIn } from './sources';
 import type { DirectoryEntry } from './zip/directory';
 import { eachEntry, listEntries } from './zip/directory';
 import { extractEntry } from './zip/entry-extract';
-import { setTimes, targetOf } from './zip/zip-extract';
+import { outOfRoom, setTimes, targetOf } from './zip/zip-extract';
 
 /** Longer lists aren't read. */
 const LIST_BYTES = 256 * 1024 * 1024;
@@ -41,6 +41,7 @@ export async function unpackOthers(
   folder: string,
   win: boolean,
   own: readonly FoundMedia[],
+  room: number,
 ): Promise<FoundMedia[]> {
   const memories = new Set(own.map(({ full }) => snapFile(full)?.id));
   const overlaid = new Set(own.map(({ full }) => overlaidId(full)));
@@ -56,6 +57,8 @@ export async function unpackOthers(
       for (const entry of entries) {
         const isHalf = isOtherHalf(entry.name);
         if (!isHalf && !isRecord(entry, media)) continue;
+        room -= entry.uncompressedSize;
+        if (room < 0) throw outOfRoom();
         const path = await unpack(zip, entry, join(folder, `other-${at + 1}`), win);
         const half = isHalf && path ? walkedMedia(path) : null;
         if (half) halves.push({ ...half, size: entry.uncompressedSize, isUnpacked: true });

@@ -5,16 +5,17 @@ import { mkdir, mkdtemp, readdir, rm, statfs, unlink } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { fmtBytes } from '../../shared/bytes';
+import { codeOf } from '../backup/preflight';
 import type { Host } from '../core/host';
 import { isRunning } from '../core/private-file';
 import { freeBytes } from '../core/room';
 import { whyNotUnpacked } from './disk-failure';
 import { statOf } from './sources';
 import { validatePart } from './zip/directory';
-import { extractZip, unpackedBytes } from './zip/zip-extract';
+import { extractZip, outOfRoom, unpackedBytes } from './zip/zip-extract';
 
-/** Runs a program to its end. Rejects when it fails or takes longer than `timeout` ms. */
-export type RunTool = (program: string, args: string[], timeout: number) => Promise<void>;
+/** Runs a program to its end. Rejects when it fails, takes longer than `timeout` ms or is told to stop. */
+export type RunTool = (program: string, args: string[], timeout: number, stop: AbortSignal) => Promise<void>;
 
 /** What tests replace. */
 export interface UnpackOptions {
@@ -28,6 +29,8 @@ export interface Unpacked {
   folder: string;
   /** Files that are locked or packed in a way that nobody here can read. */
   unreadable: number;
+  /** How many bytes more may be unpacked. */
+  room: number;
 }
 
 export interface Unpacker {
@@ -40,6 +43,7 @@ export interface Unpacker {
 
 const PREFIX = 'kh-import-';
 const TOOL_MS = 1_800_000;
+const LOOK_MS = 500;
 /** Work never takes the last of a disk. */
 export const ROOM = 0.95;
 /** So many files are removed together. */
@@ -62,8 +66,8 @@ export function createUnpacker(
     }
   }
 
-  /** The words that refuse the export; null when there is room. */
-  async function _roomToUnpack(zips: readonly string[], temp: string): Promise<string | null> {
+  /** How much may be unpacked. Throws, in words for a parent, when the export lists more. */
+  async function _roomToUnpack(zips: readonly string[], temp: string): Promise<number> {
     let total = 0;
     for (const zip of zips) total += await _unpackedBytes(zip);
     const [tempDisk, dataDisk] = [await diskOf(temp), await diskOf(dataDir)];
@@ -71,26 +75,58 @@ export function createUnpacker(
     const peak = isSameDisk ? total * 2 : total;
     const tempFree = await free(temp);
     if (tempFree !== null && peak > tempFree * ROOM)
-      return `This export unpacks to about ${fmtBytes(total)}, and bringing it in needs about ${fmtBytes(peak)} free on this computer while it works (it is unpacked first, then filed into your archive). There is only ${fmtBytes(tempFree)} free. Nothing has been copied. Free up some space — or import a smaller part of it — and try again.`;
+      throw new Error(
+        `This export unpacks to about ${fmtBytes(total)}, and bringing it in needs about ${fmtBytes(peak)} free on this computer while it works (it is unpacked first, then filed into your archive). There is only ${fmtBytes(tempFree)} free. Nothing has been copied. Free up some space — or import a smaller part of it — and try again.`,
+      );
     const dataFree = isSameDisk ? null : await free(dataDir);
     if (dataFree !== null && total > dataFree * ROOM)
-      return `This would need about ${fmtBytes(total)} and there is only ${fmtBytes(dataFree)} free where your archive lives. Nothing has been copied. Free up some space — or import a smaller part of it — and try again.`;
-    return null;
+      throw new Error(
+        `This would need about ${fmtBytes(total)} and there is only ${fmtBytes(dataFree)} free where your archive lives. Nothing has been copied. Free up some space — or import a smaller part of it — and try again.`,
+      );
+    const room = Math.min((tempFree ?? Infinity) / (isSameDisk ? 2 : 1), dataFree ?? Infinity);
+    return room * ROOM;
   }
 
-  /** Answers how many files were left out. */
-  async function _unzipOne(zip: string, folder: string): Promise<number> {
+  async function _unzipOne(zip: string, folder: string, unpacked: Unpacked): Promise<void> {
     const ownWay = async () => {
-      const { skipped } = await extractZip(zip, folder, { win: platform === 'win32' });
-      return skipped.encrypted + skipped.unsupported;
+      const options = { win: platform === 'win32', room: unpacked.room };
+      const { bytes, skipped } = await extractZip(zip, folder, options);
+      unpacked.room -= bytes;
+      unpacked.unreadable += skipped.encrypted + skipped.unsupported;
     };
-    const withTool = (program: string, ...args: string[]) => run(program, args, TOOL_MS).then(() => 0);
+    const withTool = (program: string, ...args: string[]) => runWithin(unpacked, program, args);
+    const unlessFull = (next: () => Promise<void>) => (error: unknown) => {
+      if (codeOf(error) === 'ENOSPC') throw error;
+      return next();
+    };
     if (platform === 'darwin')
-      return withTool('ditto', '-x', '-k', zip, folder).catch(() =>
-        withTool('unzip', '-qq', '-o', zip, '-d', folder),
+      return withTool('ditto', '-x', '-k', zip, folder).catch(
+        unlessFull(() => withTool('unzip', '-qq', '-o', zip, '-d', folder)),
       );
-    if (platform === 'win32') return ownWay().catch(() => withTool('tar', '-xf', zip, '-C', folder));
-    return ownWay();
+    if (platform !== 'win32') return ownWay();
+    return ownWay().catch(unlessFull(() => withTool('tar', '-xf', zip, '-C', folder)));
+  }
+
+  /** A system's own program can't be told how much it may write: it's stopped when the disk has lost that much. */
+  async function runWithin(unpacked: Unpacked, program: string, args: string[]): Promise<void> {
+    const before = await free(unpacked.folder);
+    const taken = async () => {
+      const now = await free(unpacked.folder);
+      return before === null || now === null ? 0 : before - now;
+    };
+    const stop = new AbortController();
+    const watch = setInterval(
+      () => void taken().then((bytes) => bytes > unpacked.room && stop.abort(outOfRoom())),
+      LOOK_MS,
+    );
+    try {
+      await run(program, args, TOOL_MS, stop.signal);
+      unpacked.room -= Math.max(0, await taken());
+    } catch (error) {
+      throw stop.signal.aborted ? stop.signal.reason : error;
+    } finally {
+      clearInterval(watch);
+    }
   }
 
   return {
@@ -100,16 +136,16 @@ export function createUnpacker(
       for (const zip of zips) refuseUnfinished(zip);
       await removeStale();
       const temp = await place();
-      const refusal = await _roomToUnpack(zips, temp);
-      if (refusal) throw new Error(refusal);
-      const unpacked = { folder: await mkdtemp(join(temp, `${PREFIX}${process.pid}-`)), unreadable: 0 };
+      const room = await _roomToUnpack(zips, temp);
+      const folder = await mkdtemp(join(temp, `${PREFIX}${process.pid}-`));
+      const unpacked = { folder, unreadable: 0, room };
       try {
         for (const [at, zip] of zips.entries()) {
           onPart(at + 1);
           // The parts of one export hold the same names.
-          const folder = join(unpacked.folder, `part-${at + 1}`);
-          await mkdir(folder);
-          unpacked.unreadable += await _unzipOne(zip, folder).catch((error: unknown) => {
+          const part = join(folder, `part-${at + 1}`);
+          await mkdir(part);
+          await _unzipOne(zip, part, unpacked).catch((error: unknown) => {
             throw new Error(whyNotUnpacked(zip, error), { cause: error });
           });
         }
@@ -179,11 +215,12 @@ async function emptyFolder(folder: string): Promise<void> {
   await Promise.all(Array.from({ length: AT_ONCE }, removeNext));
 }
 
-function runTool(program: string, args: string[], timeout: number): Promise<void> {
+function runTool(program: string, args: string[], timeout: number, signal: AbortSignal): Promise<void> {
   return new Promise((resolve, reject) => {
     const child = spawn(program, args, {
       stdio: 'ignore',
       timeout,
+      signal,
       killSignal: 'SIGKILL',
       windowsHide: true,
     });

@@ -26,6 +26,8 @@ export interface ExtractResult {
 export interface ExtractOptions {
   /** Makes every name fit for Windows. */
   win?: boolean;
+  /** So many bytes may be written: a ZIP can hold more than it lists. */
+  room?: number;
   /** Hears of each file that has been written. */
   onEntry?: (entry: { name: string; bytes: number }) => void;
 }
@@ -37,7 +39,7 @@ const BUSY_MS = 20;
 export async function extractZip(
   zip: string,
   destination: string,
-  { win = process.platform === 'win32', onEntry }: ExtractOptions = {},
+  { win = process.platform === 'win32', room = Infinity, onEntry }: ExtractOptions = {},
 ): Promise<ExtractResult> {
   const result: ExtractResult = {
     files: 0,
@@ -64,7 +66,7 @@ export async function extractZip(
   async function write(entry: StreamEntry, name: string, target: string): Promise<void> {
     makeFolder(dirname(target));
     const path = freePath(target, name);
-    await writeEntry(path, entry.chunks());
+    await writeEntry(path, within(room - result.bytes, entry.chunks()));
     const { bytes } = entry.result!;
     setTimes(path, entry.dosWallMs);
     result.files++;
@@ -104,6 +106,20 @@ export async function extractZip(
     closeSync(file);
   }
   return result;
+}
+
+/** Throws what a full disk throws, before the disk is full. */
+async function* within(room: number, chunks: AsyncIterable<Buffer>): AsyncGenerator<Buffer, void> {
+  let left = room;
+  for await (const chunk of chunks) {
+    left -= chunk.length;
+    if (left < 0) throw outOfRoom();
+    yield chunk;
+  }
+}
+
+export function outOfRoom(): Error {
+  return Object.assign(new Error('There is no room for all that the ZIP holds.'), { code: 'ENOSPC' });
 }
 
 /** The first entry from `end` on that the directory lists. */
