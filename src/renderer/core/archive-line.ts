@@ -32,9 +32,10 @@ async function counts(): Promise<{ count: number; linked?: number }> {
 /** A parent who reads that photos are safe may delete the folder that they came from. */
 async function tellCount(): Promise<void> {
   const { count, linked = 0 } = await counts();
-  const links = `${written(linked)} more ${linked === 1 ? 'is only a link' : 'are only links'}`;
-  const keep = linked > 0 && `. ${links}: keep the folder with the photos themselves`;
-  show(html`${photos(count - linked)} safe in your archive${keep}`);
+  const safe = (count > linked || !linked) && `${photos(count - linked)} safe in your archive`;
+  const where = linked === 1 ? 'it is' : 'they are';
+  const links = linked > 0 && `${photos(linked)} only linked: keep the folder that ${where} in`;
+  show(html`${[safe, links].filter(Boolean).join('. ')}`);
 }
 
 function lineOf(progress: ArchiveProgress): Html {

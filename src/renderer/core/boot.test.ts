@@ -263,6 +263,6 @@ test('the archive’s line tells how far the photo folder is', async () => {
     'archiving 25 / 0 --part: 0%',
     'archiving 1,250 / 2,000 --part: 63%',
     'archived 3 new photos ✓',
-    '12,480 photos safe in your archive. 2 more are only links: keep the folder with the photos themselves',
+    '12,480 photos safe in your archive. 2 photos only linked: keep the folder that they are in',
   ]);
 });
