@@ -344,12 +344,12 @@ test('two parts of an export that are sent at once tell the phones of their fold
   mac.openFolder();
   const parts = [await mac.add(['a.jpg']), await mac.add(['b.jpg'])];
   relay.next('POST /v1/archive/moment', { delay: 200 });
-  expect(await Promise.all(parts.map((part) => mac.send(part)))).toMatchObject([
+  expect(await Promise.all(parts.map(async (part) => mac.send(part)))).toMatchObject([
     { state: 'done' },
     { state: 'done' },
   ]);
   const [folder, ...moments] = await arrived();
-  expect([folder!['kind'], moments.map(({ id }) => id).toSorted()]).toEqual(['folder-op', ['a', 'b']]);
+  expect([folder!['kind'], new Set(moments.map(({ id }) => id))]).toEqual(['folder-op', new Set(['a', 'b'])]);
 });
 
 test('an envelope that is too large goes in halves, and only the moment that fits nowhere stays', async () => {
