@@ -49,11 +49,14 @@ const item = withBlanks(textsOf('text note ingredients method subject from occas
 /** A list keeps its name: nobody can take it away. */
 const container = withBlanks({ name: undefined, icon: undefined });
 const contact = withBlanks({ ...textsOf('name relationship email mobile phone address birthday'), kids: [] });
-/** Where a sender's mail is filed: here `child` is a name. */
+/** Where a sender's mail is filed: here `child` is a name, or null for everybody. */
 const rule: Check = (value) => {
   if (!isRecord(value)) return undefined;
   const { child, ...more } = value;
-  return { ...wellFormed(more), ...(typeof child === 'string' && { child: text(child) }) };
+  return {
+    ...wellFormed(more),
+    ...((child === null || typeof child === 'string') && { child: child && text(child) }),
+  };
 };
 /** When what happened, by its name. */
 const times: Check = (value) => {
