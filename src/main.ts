@@ -12,6 +12,7 @@ import { createDispatch } from './host/dispatch';
 import { features } from './host/features';
 import { changeFamily } from './host/sync/families';
 import { createAppTray } from './host/tray';
+import { successorOf } from './host/updater/installation';
 import { offerMoveToApplications } from './host/window-move';
 import { startTrouble } from './host/window-trouble';
 import { readSettings } from './shared/settings';
@@ -36,6 +37,7 @@ const window = createAppWindow({
   settings,
   appDir,
   preload,
+  log: errors._logMainError,
   onHidden: () => tray._trayHintOnce(),
 });
 const tray = createAppTray({
@@ -72,6 +74,11 @@ try {
 }
 
 async function start(): Promise<void> {
+  const successor = successorOf(appDir);
+  if (successor) {
+    shell.relaunchAfterExit([...successor, ...process.argv.slice(2)]);
+    return shell.quit();
+  }
   if (!(await shell.claimSingleInstance((argv) => window._deliverLink(_linkFromArgv(argv)))))
     return shell.quit();
   window._deliverLink(_linkFromArgv(process.argv));

@@ -72,7 +72,6 @@ async function copyStill(outdir) {
   await mkdir(home, { recursive: true });
   await Promise.all([
     cp(join(source, 'index.html'), join(home, 'index.html')),
-    cp(join(source, 'start.html'), join(home, 'start.html')),
     cp(join(root, 'assets'), join(root, outdir, 'assets'), { recursive: true }),
   ]);
 }

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { MainWindow, MainWindowOptions, NoticeOptions, Shell, Tray, TrayOptions } from './index';
 import { findBrowser } from './browser/find';
-import { launchBrowser, type Browser } from './browser/launch';
+import { emptyPage, launchBrowser, type Browser } from './browser/launch';
 import { openMainWindow } from './browser/main-window';
 import { createPrinter } from './browser/print';
 import { openSiteWindow } from './browser/site-window';
@@ -91,7 +91,7 @@ export function createDesktop({
       // The browser keeps no secret of the app's page, and would ask for the keyring's password all the same.
       moreFlags: ['--password-store=basic', ...moreFlags],
       profileDir: join(userDataDir, 'window'),
-      start: options.start,
+      start: emptyPage('Kinhaven'),
       width: options.width,
       height: options.height,
       headless,

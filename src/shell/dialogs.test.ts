@@ -36,6 +36,17 @@ test.each(['linux', 'darwin', 'win32'] as const)(
   },
 );
 
+test('a Linux without a character set still shows a dialog’s every sign, and one with its own keeps it', async () => {
+  for (const [env, signs] of [
+    [{ LANG: 'C' }, 'C.UTF-8'],
+    [{ LANG: 'de_DE.utf8' }, undefined],
+  ] as const) {
+    const { run, calls } = recorded();
+    await createDialogs('linux', run, undefined, env).alert('Kinhaven can’t start');
+    expect(calls[0]![2]?.['LC_ALL']).toBe(signs);
+  }
+});
+
 test('closing a dialog is an answer, a dialog that can’t be shown an error in words', async () => {
   const theme = 'Gtk-WARNING **: Theme parsing error: gtk.css:68:35: The style property is deprecated';
   const closed = [

@@ -11,9 +11,12 @@ type Command = [program: string, args: string[], env?: Record<string, string>];
 
 export function createDialogs(
   platform: NodeJS.Platform = process.platform,
-  run: Run = runProgram,
+  runIt: Run = runProgram,
   exists: (path: string) => boolean = existsSync,
+  env: Readonly<Record<string, string | undefined>> = process.env,
 ): Dialogs {
+  const run: Run = (program, args, more) => runIt(program, args, { ...signsOf(platform, env), ...more });
+
   /** What the dialog answered; null when the person closed it. */
   async function answerOf(command: Command): Promise<string | null> {
     const done = await run(...command).catch(() => {
@@ -65,6 +68,15 @@ export async function pickFileOrFolder(
   const answer = await ask({ message, buttons, default: 0, cancel: 2 });
   if (answer === 0) return (await pickFiles({ accept }))[0] ?? null;
   return answer === 1 ? pickFolder(message) : null;
+}
+
+/** Without a character set the dialogs of Linux show every sign beyond the English ones as numbers. */
+function signsOf(
+  platform: NodeJS.Platform,
+  { LC_ALL, LC_CTYPE, LANG }: Readonly<Record<string, string | undefined>>,
+): Record<string, string> {
+  const isSet = /utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || '');
+  return platform === 'linux' && !isSet ? { LC_ALL: 'C.UTF-8' } : {};
 }
 
 /** Closing a dialog is an answer. On Windows it is an empty one, and on Linux the program may grumble about its theme. */

@@ -117,9 +117,8 @@ export interface Shell {
 export class QuestionClosed extends Error {}
 
 export interface MainWindowOptions {
-  /** The address of the app's own page, and of an empty one in its colour that shows until it paints. */
+  /** The address of the app's own page. */
   page: string;
-  start: string;
   width: number;
   height: number;
   minWidth: number;
@@ -131,6 +130,8 @@ export interface MainWindowOptions {
     handle: (channel: string, args: Plain[]) => Promise<Plain | Written>;
   };
   onConsole: (level: string, text: string, source: string, line: number) => void;
+  /** The page has crashed. It comes back by itself. */
+  onCrashed: () => void;
   /** The window is never opened; the host may open the address outside the app. */
   onNewWindow: (url: string) => void;
   /** An expression of the page that answers false while it must stay: asked before a person's close or reload goes through. */

@@ -32,7 +32,6 @@ async function open() {
   const pageOf = (name: string) => pathToFileURL(join(root, 'dist', 'renderer', name)).href;
   void shell.openMainWindow({
     page: pageOf('index.html'),
-    start: pageOf('start.html'),
     width: 1200,
     height: 800,
     minWidth: 900,
@@ -43,6 +42,7 @@ async function open() {
       handle: () => Promise.resolve(null),
     },
     onConsole: () => undefined,
+    onCrashed: () => undefined,
     onNewWindow: () => undefined,
     mayLeave: 'globalThis.mayLeave?.()',
     onCloseRequest: null,

@@ -15,13 +15,13 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { rootInArchive } from '../../src/host/updater/installation';
+import { rootInArchive, runtimeName } from '../../src/host/updater/installation';
 import type { Kinhaven } from '../../src/shared/bridge/index';
 import { layOut, pack } from '../../tools/package-folder';
 import { root } from '../../tools/build.mjs';
 import { enter, publicHalf } from '../../tools/release-feed';
 import { testCertificate } from '../../tools/relay/certificate';
-import { launch } from './app';
+import { launch, spawnHost } from './app';
 
 declare const kinhaven: Kinhaven;
 
@@ -54,11 +54,11 @@ test('the installed app runs outside the project, and is the newer version after
   });
 
   const feed = `https://localhost:${(server.address() as AddressInfo).port}/feed.json`;
-  const app = await launch({
-    program: [launcher],
+  const updating = {
     env: { NODE_EXTRA_CA_CERTS: file },
     settings: { updates: { feed, publicKey: publicHalf(privateKey) } },
-  });
+  };
+  const app = await launch({ program: [launcher], ...updating });
   const ready = app.page.evaluate(
     () =>
       new Promise((resolve) =>
@@ -71,7 +71,16 @@ test('the installed app runs outside the project, and is the newer version after
   ]);
   expect(await ready).toEqual({ state: 'ready', version: '1.1.0' });
 
-  await app.restart();
+  await app.close();
+  // A link still names the version before.
+  const old = join(versions, '1.0.0');
+  spawnHost(app.userData, {
+    ...updating,
+    program: [join(old, runtimeName(process.platform)), join(old, 'app', 'main.js')],
+    args: ['kinhaven://join?invite=0123456789abcdef'],
+  });
+  await app.reopened();
   expect(await app.page.evaluate(() => kinhaven.version)).toBe('1.1.0');
+  await expect.poll(() => app.page.locator('#joinInviteId').inputValue()).toBe('0123456789abcdef');
   await expect.poll(() => readdirSync(versions), { timeout: 20_000 }).toEqual(['1.1.0']);
 });

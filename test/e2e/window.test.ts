@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { expect, onTestFinished, test } from 'vitest';
 import { findBrowser } from '../../src/shell/browser/find';
-import { launchBrowser } from '../../src/shell/browser/launch';
+import { emptyPage, launchBrowser } from '../../src/shell/browser/launch';
 import { openMainWindow } from '../../src/shell/browser/main-window';
 import { defaultSettings } from '../../src/shared/settings';
 import type { Plain } from '../../src/shell/index';
@@ -21,7 +21,7 @@ async function open(
   const browser = await launchBrowser({
     program,
     profileDir: join(dir, 'window'),
-    start: pageOf('start.html'),
+    start: emptyPage('Kinhaven'),
     width: 1200,
     height: 800,
     platform: process.platform,
@@ -33,12 +33,18 @@ async function open(
     await browser.end();
     rmSync(dir, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 });
   });
-  const asked = { loads: 0, closes: 0, gone: 0, lines: [] as string[], answer: 'hide' as 'hide' | 'close' };
+  const asked = {
+    loads: 0,
+    crashes: 0,
+    closes: 0,
+    gone: 0,
+    lines: [] as string[],
+    answer: 'hide' as 'hide' | 'close',
+  };
   const window = await openMainWindow(
     browser,
     {
       page: pageOf('index.html'),
-      start: pageOf('start.html'),
       width: 1200,
       height: 800,
       minWidth: 900,
@@ -49,6 +55,9 @@ async function open(
         handle,
       },
       onConsole: (level, text) => void asked.lines.push(`${level}: ${text}`),
+      onCrashed: () => {
+        asked.crashes++;
+      },
       onNewWindow: () => undefined,
       mayLeave: 'globalThis.mayLeave?.()',
       onCloseRequest: holdsClose
@@ -116,7 +125,10 @@ test('a page that crashed comes back by itself, and hears what the host told mea
   // A jump to a place in the page loads nothing, and keeps nothing from it.
   await evaluate("location.hash = 'top'");
   expect(window.isLoading()).toBe(false);
-  expect([asked.gone, asked.lines]).toEqual([0, expect.arrayContaining(['error: The page crashed.'])]);
+  // One that crashes again at once isn't left with the browser's own page about it.
+  browser.page.send('Page.crash').catch(() => undefined);
+  await expect.poll(() => asked.loads).toBe(3);
+  expect([asked.gone, asked.crashes]).toEqual([0, 2]);
 });
 
 test('no browser opens beside the app, as its own keys would have it', async () => {

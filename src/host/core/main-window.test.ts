@@ -14,6 +14,7 @@ async function open(platform: NodeJS.Platform) {
     settings: defaultSettings,
     appDir: '/app',
     preload: '',
+    log: () => undefined,
     print: (line) => void printed.push(line),
     onHidden,
   });

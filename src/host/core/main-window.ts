@@ -22,6 +22,7 @@ export interface AppWindowOptions extends Pick<Host, 'platform' | 'version' | 's
   appDir: string;
   /** The built bridge script. */
   preload: string;
+  log: Host['log'];
   print?: (line: string) => void;
   /** Called when closing the window has only hidden it. */
   onHidden?: () => void;
@@ -34,6 +35,7 @@ export function createAppWindow({
   settings,
   appDir,
   preload,
+  log,
   print = console.log,
   onHidden = () => undefined,
 }: AppWindowOptions): AppWindow {
@@ -70,7 +72,6 @@ export function createAppWindow({
   async function createWindow(handle: Dispatch): Promise<void> {
     const window = await shell.openMainWindow({
       page: pathToFileURL(join(appDir, 'renderer', 'index.html')).href,
-      start: pathToFileURL(join(appDir, 'renderer', 'start.html')).href,
       width: 1200,
       height: 800,
       minWidth: 900,
@@ -81,6 +82,7 @@ export function createAppWindow({
         handle: (channel, args) => handle(channel, args) as Promise<Plain | Written>,
       },
       onConsole: (level, text, source, line) => print(`[RENDERER ${level}] ${text} (${source}:${line})`),
+      onCrashed: () => log('renderer', 'The page crashed, and is loaded anew.'),
       onNewWindow(url) {
         if (/^(https?|mailto):/i.test(url))
           shell.openExternal(url).catch((error: Error) => print(error.message));

@@ -71,6 +71,17 @@ export function findInstallation(
   };
 }
 
+/**
+ * The command for the version that an update has put in this one's place; null where there is none. A link, or a sign on the
+ * desktop, can still name the one before it.
+ */
+export function successorOf(appDir: string): string[] | null {
+  const installation = findInstallation(appDir);
+  if (!installation || installation.next() === basename(dirname(appDir))) return null;
+  const command = installation.commandOf(installation.next());
+  return command.every((file) => existsSync(file)) ? command : null;
+}
+
 /** The folder that holds `current` and `versions` in an archive of the app. */
 export function rootInArchive(platform: NodeJS.Platform): string {
   return platform === 'darwin' ? join('Kinhaven.app', 'Contents', 'Resources') : 'Kinhaven';

@@ -82,9 +82,11 @@ export function agoText(time: string | number, now = Date.now()): string {
 
 /** From now on stray failures of the page reach the host's error log. They still show on the console. */
 export function captureErrors(page: Window = window): void {
-  page.addEventListener('error', ({ message, filename, lineno }) =>
-    _diagCapture('renderer', `${message || 'error'} @ ${filename || '?'}:${lineno || 0}`),
-  );
+  page.addEventListener('error', ({ message, filename, lineno }) => {
+    // What follows a size that changes again at once is done with the next picture: nothing has failed.
+    if (message?.startsWith('ResizeObserver loop')) return;
+    _diagCapture('renderer', `${message || 'error'} @ ${filename || '?'}:${lineno || 0}`);
+  });
   page.addEventListener('unhandledrejection', ({ reason }) =>
     _diagCapture('renderer-promise', reasonText(reason)),
   );

@@ -23,6 +23,14 @@ export interface LaunchOptions {
   moreFlags: string[];
 }
 
+/**
+ * What a window begins with. Until its own page is there the browser names it after this part of the address, and of a file it
+ * would show the whole path.
+ */
+export function emptyPage(title: string): string {
+  return `data:${encodeURIComponent(title)}?,`;
+}
+
 export interface Browser {
   readonly devtools: DevTools;
   readonly page: Session;
@@ -43,6 +51,11 @@ export async function launchBrowser(options: LaunchOptions): Promise<Browser> {
   for (let left = TRIES; ; left--) {
     const browser = await tryLaunch(options);
     if (browser) return browser;
+    const { DISPLAY, WAYLAND_DISPLAY } = process.env;
+    if (options.platform === 'linux' && !options.headless && !DISPLAY && !WAYLAND_DISPLAY)
+      throw new Error(
+        'There is no screen to open Kinhaven’s window on. Open it on the computer’s own desktop.',
+      );
     if (left <= 1)
       throw new Error(
         `The browser that shows Kinhaven’s window ended at once (${options.program}). Restart the computer and try again. If that doesn’t help, install Google Chrome anew: Kinhaven uses it before any other.`,

@@ -18,10 +18,13 @@ export interface WindowParts {
   onClosing?: () => void;
 }
 
+/** The window's colour until its page is there. */
+const DARK = { r: 10, g: 11, b: 12 };
 /** How often the window is led to the app's page. */
 const TRIES = 5;
-/** A page that crashes again this soon is left with the browser's own button to load it. */
+/** A page that crashes again this soon is loaded after a pause, which grows each time: it may do so whenever it loads. */
 const STEADY = 60_000;
+const CRASH_PAUSE = 2_000;
 /** A page that answers later than this is asking a parent, who must see the window. */
 const AT_ONCE = 300;
 /** How long a closing window waits for its page, and how many times as long while something is still on its way. */
@@ -72,7 +75,7 @@ export async function openMainWindow(
     if (frame.id !== pageId) return;
     journey = null;
     isAgreed = false;
-    started ||= !isSameFile(frame.url, options.start);
+    started ||= isSameFile(frame.url, options.page);
   });
   page.on('Page.javascriptDialogOpening', ({ type, hasBrowserHandler }) => {
     const answer = (accept: boolean): void =>
@@ -147,13 +150,21 @@ export async function openMainWindow(
 
   // Sync and imports run in the page: out of sight, nobody would see that they stopped.
   let crashedAt = -Infinity;
+  let pause = 0;
   page.on('Inspector.targetCrashed', () => {
-    options.onConsole('error', 'The page crashed.', options.page, 0);
-    const isSteady = performance.now() - crashedAt > STEADY;
+    options.onCrashed();
+    const isSteady = performance.now() - crashedAt > STEADY + pause;
     crashedAt = performance.now();
+    pause = isSteady ? 0 : Math.min(pause * 2 || CRASH_PAUSE, STEADY);
     loading = true;
-    if (isSteady) page.send('Page.navigate', { url: options.page }).catch(() => undefined);
+    void comeBack();
   });
+
+  async function comeBack(): Promise<void> {
+    if (pause) await wait(pause, null, { ref: false });
+    // A parent may have pressed the browser's own button meanwhile.
+    if (loading && !gone) await page.send('Page.navigate', { url: options.page }).catch(() => undefined);
+  }
 
   // A check follows every change, also one that comes while the last is still being looked at.
   let waiting = false;
@@ -226,6 +237,7 @@ export async function openMainWindow(
   };
 
   await Promise.all([
+    page.send('Emulation.setDefaultBackgroundColorOverride', { color: DARK }),
     page.send('Page.enable'),
     page.send('Runtime.enable'),
     page.send('Inspector.enable'),
