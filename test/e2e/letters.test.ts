@@ -33,7 +33,8 @@ test('a child’s letter is photographed, written down, shared with the other pa
   await her.getByRole('button', { name: 'Save' }).click();
   await said(her, '✉ Letter saved');
 
-  // The phone shows it, and he has its words and hears where the photo is. What he corrects leaves her photo as it is.
+  // The phone shows it, and he has its words and hears where the photo is. What he corrects leaves her photo as it is, and so
+  // does a photo that he takes for himself.
   const letters = async () => ((await phone.readSnapshot()) as { lists: { letters: object } }).lists.letters;
   const photo = expect.stringMatching(/^data:image/) as string;
   await expect.poll(letters, { timeout: 20_000 }).toMatchObject({ items: [{ subject: 'Sorry', photo }] });
@@ -41,6 +42,9 @@ test('a child’s letter is photographed, written down, shared with the other pa
   await card(him, 'Sorry').getByText('’s computer').waitFor();
   await card(him, 'Sorry').getByText('Edit').click();
   await him.getByLabel('Subject').fill('Sorry, Mum');
+  await choosesFile(him, await sampleDrawing('rainbow', 2, { width: 400, height: 300 }));
+  await him.getByTitle('Choose a photo').click();
+  await him.getByAltText('Photo of the letter').waitFor();
   await him.getByRole('button', { name: 'Save' }).click();
   await card(her, 'Sorry, Mum').waitFor();
 
