@@ -7,7 +7,7 @@ import { asId, asTime, isRecord, mapIn, own, put, type Fields } from '../../shar
 import { state, type Store } from '../core/state';
 import { isOfFullCopy, type About } from './about';
 import { heldInList, itemsOnList, recordIn } from './about-lists';
-import { deletedBy, noteGone, shutAt } from './gone';
+import { deletedBy, noteGone, noteShut, shutAt } from './gone';
 import { isDeletion, kindOf, type Kind } from './kinds';
 
 /** What is stamped further ahead comes from a clock that is wrong, and says nothing about what is later. */
@@ -160,7 +160,12 @@ export function recallOwnChanges(): void {
   const { config, listOps } = state;
   if (recalled === config) return;
   recalled = config;
-  for (const op of listOps) noteChange(op as unknown as Fields);
+  for (const change of listOps as object[]) {
+    const op = change as Fields;
+    const held = op.kind === 'list-op' && isDeletion(op) ? heldInList(op) : undefined;
+    if (held?.scope === 'private') noteShut(deletedBy(op), asTime(op.ts));
+    else noteChange(op);
+  }
 }
 
 /** What is changed here from now on is later. */

@@ -101,6 +101,8 @@ export function noteRefusedDeletion(op: Fields): boolean {
   const { at, isHidden } = aboutList(op);
   if (!isHidden || !Number.isFinite(at)) return false;
   const id = deletedBy(op);
+  // A shared folder brings it again at each pass.
+  if (at <= Math.max(shutAt(id), goneAt(id))) return false;
   if (id === listOf(op)?.id) noteShut(id, at);
   else noteGone(id, at, op);
   return true;

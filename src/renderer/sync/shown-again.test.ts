@@ -150,6 +150,7 @@ const shopping = () =>
 
 test.each([
   ['before she makes it private', ['Milk', 'Nappies']],
+  ['before she makes it private and her app ends at once', ['Milk', 'Nappies']],
   ['in the minute after', ['Milk']],
 ])('what he adds to a shopping list %s is on it', async (when, meanwhile) => {
   await on(hers).shopping.addShopCat('Groceries');
@@ -157,9 +158,12 @@ test.each([
   await hers!.shopping.addToShopCat(id, 'Milk');
   await settle();
   const isBefore = when.startsWith('before');
+  const saved = structuredClone(hers!.state.config);
   if (!isBefore) await on(hers).shopping.toggleShopCatScope(id);
   await on(his).shopping.addToShopCat(id, 'Nappies');
   if (isBefore) await on(hers).shopping.toggleShopCatScope(id);
+  // Her settings weren't saved any more.
+  if (when.endsWith('at once')) hers!.state.config = structuredClone(saved);
   push(his);
   await settle();
   expect(shopping()[0], 'on hers alone').toEqual(meanwhile);
