@@ -56,6 +56,16 @@ test(
     for (let pass = 0; pass < 3; pass++) for (const { page } of [hers, his]) await act(page, 'syncNow');
     for (const app of [hers, his])
       expect((await stored(app)).lists.shopping.items.map(({ text }) => text)).toContain('Nappies');
+
+    // His disk loses the moments, and the folder has them.
+    const held = (await stored(his)).events.map(({ id }) => id);
+    await his.close();
+    writeFileSync(join(his.dataDir, 'events.json'), '[{');
+    await his.restart();
+    await expect
+      .poll(async () => (await stored(his)).events.map(({ id }) => id), { timeout: 20_000 })
+      .toEqual(expect.arrayContaining(held));
+    await expect.poll(async () => (await stored(his)).config._lostRecords).toBeUndefined();
   },
 );
 

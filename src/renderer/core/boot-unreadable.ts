@@ -47,7 +47,7 @@ async function noteLost(damaged: readonly string[]): Promise<void> {
   const lost = known ? 'gone' : damaged.length ? 'maybe' : undefined;
   if (!lost || (lost === known && !damaged.length)) return;
   config._lostRecords = lost;
-  if (damaged.includes('events')) config._lostMoments = true;
+  if (damaged.includes('events')) config._lostMoments = Date.now();
   await saveConfig();
 }
 

@@ -25,7 +25,7 @@ import { foldOp } from './fold';
 import { _hubCatchUp, hubCatchUpSaved } from './hub-catch-up';
 import { _composeSyncNotifications } from './notifications';
 import { mailForPhones } from './newsletter-work';
-import { isFromPhones, phonesNews, phonesNewsSaved } from './phones-news';
+import { isFromPhones, lostIsFound, phonesNews, phonesNewsSaved } from './phones-news';
 import { rememberPull } from './pull-record';
 import { publish } from './after-pass';
 import { redraw } from './redraw';
@@ -121,7 +121,7 @@ async function pass(loud: boolean): Promise<void> {
   if (isSaved) {
     purgeDeleted();
     if (isRelay) letGo(delivery);
-    else folderSaved();
+    else if (folderSaved()) await lostIsFound();
   }
   await attempt('Notifications', () => _composeSyncNotifications(arrivals.news));
   void attempt('Clips of the phones', () => call('_drainPendingVideos'));

@@ -139,7 +139,8 @@ export async function askForCopy(): Promise<void> {
   if (hasLost && answer?.ok && !hasPhonesNews()) await lostIsFound();
 }
 
-async function lostIsFound(): Promise<void> {
+/** What could come back has come. */
+export async function lostIsFound(): Promise<void> {
   delete state.config._lostRecords;
   delete state.config._lostMoments;
   await saveConfig();

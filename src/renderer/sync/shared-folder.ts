@@ -5,6 +5,7 @@ import type { QueuedOp } from '../../shared/document';
 import { asId, asTime, mapIn, type Fields } from '../../shared/ops-reducer/foreign';
 import type { Result } from '../../shared/result';
 import { myRole } from '../core/basics';
+import { state } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { markOf } from '../core/text-mark';
 import { isOfFullCopy } from '../sharing/about';
@@ -52,9 +53,10 @@ export async function pullFromFolder() {
   return { ...answer, events };
 }
 
-/** To call once all of it is saved. */
-export function folderSaved(): void {
+/** To call once all of it is saved. Answers whether that brought back what was lost here: it holds the whole family. */
+export function folderSaved(): boolean {
   seen = arrived;
+  return !!state.config._lostRecords && seen.length > 0;
 }
 
 function isNew(op: Fields): boolean {

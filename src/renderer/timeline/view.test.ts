@@ -88,7 +88,7 @@ test('a redraw touches only what changed, and an empty timeline invites', () => 
   state.config.isCoParent = true;
   renderTimeline();
   expect(document.getElementById('tlEmpty')?.textContent).toContain('comes here by itself');
-  state.config._lostMoments = true;
+  state.config._lostMoments = Date.now();
   renderTimeline();
   expect(document.getElementById('tlEmpty')?.textContent).toContain('aren’t here right now');
   state.events = Array.from({ length: 30 }, (_, i) => ({ id: `m${i}`, addedAt: i + 1, text: `${i}` }));

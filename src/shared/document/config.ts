@@ -110,8 +110,8 @@ export interface Config {
    * family's other devices (`gone`), and this stays until it is here.
    */
   _lostRecords?: 'maybe' | 'gone';
-  /** The moments are among them. */
-  _lostMoments?: true;
+  /** Since when the moments are among them. */
+  _lostMoments?: Milliseconds;
   _snapShed?: { at: Milliseconds; counts: { [what: string]: number }; bytes: number };
   _namesOpV?: number;
   /** The last five pulls that brought something. */
