@@ -106,7 +106,8 @@ export interface Shell {
   readonly keystore: {
     available(): Promise<boolean>;
     /** Both may ask a parent for a password, and reject with `QuestionClosed` once they have closed that question. */
-    get(name: string): Promise<string | null>;
+    /** `asking` hears at once where the answer waits for a parent, as far as the system tells. */
+    get(name: string, asking?: () => void): Promise<string | null>;
     set(name: string, value: string): Promise<void>;
     /** The question may come again: the parent has pressed something that needs it. */
     askAgain(): void;

@@ -135,8 +135,8 @@ test.skipIf(!hasKeyring)(
         vault = await launch();
         seen.push(vault._keychainReady(), vault._syncKey());
         unlock();
-        await vault.opened();
-        seen.push(vault._syncKey()?.length);
+        while (!vault._syncKey()) await new Promise((done) => setTimeout(done, 50));
+        seen.push(vault._syncKey().length);
         console.log(JSON.stringify(seen));
         process.exit(0);`,
       },

@@ -82,12 +82,14 @@ function secretService(run: Run, env: Readonly<Record<string, string | undefined
         throw error;
       }
     },
-    async get(name) {
+    async get(name, asking) {
       const found = await search(name);
       if (found.code !== 0) throw failure('The keyring did not answer', found);
       if (!found.stdout.trim()) return null;
       const secret = /^secret = (.*)$/m.exec(found.stdout)?.[1];
-      return secret ?? (await withQuestion(['lookup', ...entry(name)])).stdout;
+      if (secret !== undefined) return secret;
+      asking?.();
+      return (await withQuestion(['lookup', ...entry(name)])).stdout;
     },
     async set(name, value) {
       await withQuestion(['store', '--label=Kinhaven', ...entry(name)], value);

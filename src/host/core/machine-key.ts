@@ -233,11 +233,12 @@ function createWrapping(
   let state: KeystoreState = 'waiting';
   let answered: Promise<void> | null = null;
   let reaching: Promise<void> = Promise.resolve();
+  let stopWaiting = (): void => undefined;
   let reachedAt = -Infinity;
   let lastFailure = '';
 
   async function fetch(name: string): Promise<boolean> {
-    const value = await keystore.get(name);
+    const value = await keystore.get(name, () => stopWaiting());
     keys.set(name, value === null ? null : Buffer.from(value, 'base64'));
     if (value !== null) current = name;
     return value !== null;
@@ -276,7 +277,8 @@ function createWrapping(
         answered = null;
         reachedAt = now();
       });
-    reaching = Promise.race([answered, pause(REACH_LIMIT)]);
+    const isAsking = new Promise<void>((done) => void (stopWaiting = done));
+    reaching = Promise.race([answered, isAsking, pause(REACH_LIMIT)]);
     return reaching;
   }
 

@@ -14,7 +14,7 @@ bus busy but by byte bytes calendar call can can't Can't can’t Can’t cancell
 carrying catch Catching Caused CD_COUNT CD_TOO_LARGE central CERT_HAS_EXPIRED certificate change changed changes
 check Check choose Choose Chrome Chromium chunk circular class click Click clicked Client clip clipboard clips
 Clips cloned close closed code column comes complete completed compression computer config configured connect
-connection Connection constant constructor Converting cool-down copied copy copyfile could Could couldn’t CRC
+connection Connection constant constructor Converting cool-down copied copy copyfile could Could couldn’t crashed CRC
 CRC_MISMATCH cross-device current cut damaged data DataCloneError days declared decrypt deeply defined delete
 DELETE deleted denied DEPTH_ZERO_SELF_SIGNED_CERT desktop dev developers device devices dialog dictation
 Dictation did didn’t digest dir directory disagree disconnected disk distance do document documents doesn’t
@@ -34,7 +34,7 @@ initialization input inside install Install installed instead internet interrupt
 InvalidStateError invite invite-joined is IS_DIR isn’t it It item iterable its job jobs joined json JSON keep
 keeping keeps kept key keychain Keychain keyring keystore kill kind Kinhaven KINHAVEN_SMOKE Kinhaven’s knows
 laptop large last leads left length lettersCards limit line link Link linked links linux list listen listOps
-lists lives Loading local locator locked long looked loop lost lstat machine made mail mailbox main makers makes
+lists lives loaded Loading local locator locked long looked loop lost lstat machine made mail mailbox main makers makes
 manifest Map match Maximum meanwhile media mediaId memories memory message method Microsoft middle minute
 mismatch missed missing Missing mkdir model module moment moments more Morning move moved Moved ms must name
 namespace NaN need needs needsConfirm nested network Network NetworkError new newsletters next no No NO_SESSION

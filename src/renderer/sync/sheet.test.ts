@@ -99,6 +99,11 @@ test('a family whose keystore is closed is offered the one thing that opens it, 
     ]);
     expect([$('syncTitle').textContent, $('syncStatus').textContent]).toEqual(['Sync is waiting', '']);
   }
+  // One that only shares a folder has no account to be linked with.
+  $('syncKeystore').querySelector('button')!.click();
+  await vi.waitFor(() =>
+    expect([$('syncFolderPane').hidden, $('syncFolderEnter').hidden]).toEqual([false, false]),
+  );
   relay = { paired: true, url: 'https://r' };
   await openSync();
   expect([$('syncKeystore').hidden, $('syncTitle').textContent]).toEqual([true, 'Turn on Sync']);

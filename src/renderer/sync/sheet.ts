@@ -8,7 +8,7 @@ import { html } from '../core/markup';
 import { HOST } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { folderPane } from './folder-pane';
-import { hideCodes } from './pairing-codes';
+import { askForCode, hideCodes } from './pairing-codes';
 import { relayPane, showRelayField } from './relay-pane';
 import { clearSeen, updatePhoneSeen } from './roster-lines';
 import './sheet.css';
@@ -65,6 +65,11 @@ export async function openSync(): Promise<void> {
 
 /** Asks the parent for the password that the keystore waits for. */
 export async function unlockKeystore(): Promise<void> {
+  if (_sync.relay.keystore === 'none') {
+    // Nobody but the other parent's computer has the key of a family that only shares a folder.
+    syncSetMode('folder');
+    return askForCode('Folder');
+  }
   const answer = await kinhaven.secrets.unlock();
   await refreshSyncStatus();
   fillSheet();
