@@ -100,7 +100,7 @@ async function pass(loud: boolean): Promise<void> {
   // Also what an earlier pass brought and the disk refused.
   await saveArrived();
   if (isRelay) await tellNamesOnce();
-  const unsent = await push(isRelay);
+  const unsent = await push(isRelay, loud);
   if (loud && unsent) toast(unsent);
   const delivery = await pull(isRelay, loud);
   if (!delivery) return;
@@ -149,14 +149,14 @@ async function tellNamesOnce(): Promise<void> {
 }
 
 /** Answers why not all of it went out; blank when it did. What others sent is fetched all the same. */
-async function push(isRelay: boolean): Promise<string> {
+async function push(isRelay: boolean, isAsked: boolean): Promise<string> {
   const again = _sync.relay.archiveOnly ? [] : tellWhatBecameShared();
   if (again.length && isRelay) {
     const answer = await kinhaven.relay.pushFull(forBothParents(again.map(withoutFilm))).catch(failure);
     if (!answer.ok) return problemOf(answer);
   }
   if (again.length) toldWhole(again);
-  if (!isRelay) return pushAll();
+  if (!isRelay) return pushAll(isAsked);
   // The relay takes each id once, and each revision of a calendar event. A large family takes seconds to hand over, so
   // only the rest is.
   const sent = await sentBefore();
@@ -181,9 +181,9 @@ async function push(isRelay: boolean): Promise<string> {
 }
 
 /** A shared folder takes everything as it is now. */
-async function pushAll(): Promise<string> {
+async function pushAll(isAsked: boolean): Promise<string> {
   const handed = [...state.listOps];
-  const answer = await pushToFolder(handed).catch(failure);
+  const answer = await pushToFolder(handed, isAsked).catch(failure);
   if (!answer.ok) return problemOf(answer);
   outboxTaken(handed);
   return '';

@@ -36,7 +36,7 @@ async function pass(own: Computer, other: Computer, now: number): Promise<boolea
     pull: async () => ({ ok: true, events: structuredClone(other.outbox), peers: 1, undecryptable: 0 }),
   };
   Object.assign(globalThis, { kinhaven: { ...kinhaven, sync } });
-  await own.shared.pushToFolder(state.listOps);
+  await own.shared.pushToFolder(state.listOps, false);
   const answer = await own.shared.pullFromFolder();
   const arrived = own.arrivals.noArrivals(role);
   for (const op of answer.ok ? answer.events : []) await own.fold.foldOp(op, arrived);

@@ -24,15 +24,21 @@ const known = new Set<string>();
 let seen: string[] = [];
 let arrived: string[] = [];
 
-/** No relay stamps whose it is, so the sender says. Answers as the host does. */
-export async function pushToFolder(changes: readonly QueuedOp[]): Promise<Result<{ count: number }>> {
+/**
+ * No relay stamps whose it is, so the sender says. `isAsked`: a parent wants it, who may just have paired with another family.
+ * Answers as the host does.
+ */
+export async function pushToFolder(
+  changes: readonly QueuedOp[],
+  isAsked: boolean,
+): Promise<Result<{ count: number }>> {
   const copy = await buildSeedCorpus();
   const latest = changes as readonly object[] as readonly Fields[];
   const shared = forBothParents([...latest, ...copy].map((op) => ({ ...op, _role: myRole() })));
   // A pass comes every half minute, and a recipe book with its photos takes a second to hand over.
   const mark = `${_sync.folder.folder} ${markOf(inShort(shared))}`;
-  if (mark === offered.mark && Math.abs(Date.now() - offered.at) < OFFERED_EVERY)
-    return { ok: true, count: 0 };
+  const isThere = mark === offered.mark && Math.abs(Date.now() - offered.at) < OFFERED_EVERY;
+  if (isThere && !isAsked) return { ok: true, count: 0 };
   const answer = await kinhaven.sync.push(shared);
   if (answer.ok) offered = { mark, at: Date.now() };
   return answer;
