@@ -170,6 +170,7 @@ test('an imported photo folder can be tidied away, also where an earlier version
   rmSync(pictures, { recursive: true });
 
   await app.restart();
+  await safe();
   const { page } = app;
   await page.getByText('Add context').click();
   for (const at of [1, 2, 3]) {

@@ -81,7 +81,7 @@ function _icFolderOrigin(folderId: string, all: readonly ImportRun[]) {
   return {
     minted: runs.some(({ folder }) => folder.minted),
     /** The run that told the phones of it. */
-    sentBy: runs.findLast(({ folderSent }) => folderSent)?.runId,
+    sentBy: runs.findLast(({ folderSent, folderOffered }) => folderSent || folderOffered)?.runId,
   };
 }
 

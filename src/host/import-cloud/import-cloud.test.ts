@@ -319,6 +319,21 @@ test('a folder that is closed to the other parent during a run takes nothing mor
   expect(await mac.send(runId, true)).toMatchObject({ state: 'done', counts: { sent: 1 } });
 });
 
+test('a folder that the phones may know of is none that a parent can open here', async () => {
+  const mac = await archiveComputer(relay, phone);
+  const runId = await mac.add(['a.jpg']);
+  const closed = { hold: 'admin-only-folder', folderVis: 'custom' };
+  expect(await mac.size(runId)).toMatchObject({ ...closed, folderOrigin: 'new' });
+  mac.openFolder();
+  // They got it, and this computer never heard so.
+  relay.next('POST /v1/archive/moment', { cutAnswerAt: 0 });
+  expect(await mac.send(runId)).toMatchObject({ state: 'interrupted' });
+  expect(await arrived()).toHaveLength(1);
+  mac.openFolder('custom');
+  expect(await mac.size(runId)).toMatchObject({ ...closed, folderOrigin: 'this-run' });
+  expect(await mac.size(await mac.add(['b.jpg']))).toMatchObject({ ...closed, folderOrigin: 'earlier-run' });
+});
+
 test('an export’s next part goes by itself once the phones show its folder to both parents, and not if the admin closed it', async () => {
   const mac = await archiveComputer(relay, phone);
   mac.openFolder();

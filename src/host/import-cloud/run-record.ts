@@ -23,6 +23,8 @@ export interface RunRecord {
   plan: Reservation | null;
   /** When the phones were told of its folder; 0: not yet. */
   folderSent: number;
+  /** It was on its way to them once: they may know of it, and the admin may have closed it. */
+  folderOffered?: boolean;
   /** A parent paused it. */
   paused: boolean;
   folderVis?: FolderVis;

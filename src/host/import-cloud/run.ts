@@ -80,7 +80,7 @@ export function createRunner(options: RunOptions): Runner {
     if (run.account !== undefined && run.account !== account) {
       // Nothing of it lies on the relay of another family.
       change(run, run.items.filter(isWaiting), { st: 'queued', tiers: {} });
-      runs._icWrite(run, { r: { plan: null, folderSent: 0 } });
+      runs._icWrite(run, { r: { plan: null, folderSent: 0, folderOffered: false } });
     }
     if (retryHeld) change(run, run.items.filter(isRetryable), { st: 'queued', reason: null });
     runs._icWrite(run, { r: { state: 'running', reason: null, paused: false, account } });

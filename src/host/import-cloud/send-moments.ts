@@ -50,6 +50,7 @@ async function tellFolder(posting: Posting): Promise<Stop | undefined> {
         folder.id === run.folder.id && folderSent && account === run.account,
     );
   if (isTold) return undefined;
+  runs._icWrite(run, { r: { folderOffered: true } });
   const stop = await postOps(ctx, [folderCreate(posting)], lane.priv);
   if (stop) return stop === 'too-large' ? 'interrupted' : stop;
   runs._icWrite(run, { r: { folderSent: ctx.now() } });

@@ -21,7 +21,9 @@ export async function startArchiver(): Promise<void> {
       if (progress.phase === 'done') setTimeout(() => void tellCount(), 1500);
     });
   }
-  await kinhaven.archive.indexFolder(folder);
+  const run = await kinhaven.archive.indexFolder(folder);
+  // Tidied away, or on a drive that isn't there.
+  if (!run.ok && (await counts()).count) await tellCount();
 }
 
 async function counts(): Promise<{ count: number; linked?: number }> {
