@@ -177,7 +177,7 @@ test('a moved photo is found by its name alone, unless two photos bear it', asyn
   put('media/posts_1.json', [
     {
       media: [
-        { uri: 'media/posts/201907/one.jpg', creation_timestamp: taken, title: 'One' },
+        { uri: 'media/posts/201907/bär.jpg', creation_timestamp: taken, title: 'One' },
         { uri: 'media/posts/201907/photo.jpg', creation_timestamp: taken, title: '' },
         { uri: 'media/posts/201908/photo.jpg', creation_timestamp: posted, title: '' },
       ],
@@ -185,7 +185,7 @@ test('a moved photo is found by its name alone, unless two photos bear it', asyn
     { creation_timestamp: posted, title: 'All of us', media: [{ uri: 'media/posts/201908/two.jpg' }] },
   ]);
   const { lookup, report } = await buildExportIndex(root);
-  expect(lookup('/elsewhere/one.jpg')).toEqual({ takenMs: taken * 1000, caption: 'One' });
+  expect(lookup('/elsewhere/bär.jpg'.normalize('NFD'))).toEqual({ takenMs: taken * 1000, caption: 'One' });
   expect(lookup('/elsewhere/photo.jpg')).toBeNull();
   expect(lookup('C:\\export\\media\\posts\\201908\\Photo.jpg')).toEqual({
     takenMs: posted * 1000,

@@ -6,6 +6,7 @@ import { readdir, readFile, stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { setImmediate as breathe } from 'node:timers/promises';
 import type { ListedMedia } from '../archive/taken-date';
+import { plainName } from '../archive/taken-date-sidecar';
 import type { ExportRow, ExportSource } from './export-rows';
 import { readRows } from './export-rows';
 import { createFarRecords } from './far-records';
@@ -263,7 +264,7 @@ function addTo(groups: Map<string, ExportRow[]>, key: string, row: ExportRow): v
 }
 
 function plainPath(path: string): string {
-  return path.replaceAll('\\', '/').toLowerCase();
+  return plainName(path.replaceAll('\\', '/'));
 }
 
 function nameOf(path: string): string {
