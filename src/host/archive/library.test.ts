@@ -112,7 +112,8 @@ test('photos stay when their folder is tidied away, those too that were only lin
   expect(await computer.ask['archive:count']()).toEqual({ ok: true, count: 3, linked: 2 });
   renameSync(moved, lake);
   computer = testArchive({ root });
-  expect(await run()).toEqual([0, 3, 3]);
+  // The family has chosen another folder since, on a drive that isn't there.
+  expect(await run({ folder: join(root, 'away') })).toBe('folder missing');
   expect(await computer.ask['archive:count']()).toEqual({ ok: true, count: 3, linked: 0 });
 
   rmSync(computer.outside, { recursive: true });

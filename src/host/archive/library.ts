@@ -71,7 +71,6 @@ export function createLibrary(
 
   async function indexFolder(folder: string, batchCap: number) {
     const index = indexFile.read();
-    await replaceLinks(index);
     const { fresh, known } = await search(folder, index, batchCap);
     const taken = new Set(Object.values(index).map((row) => row?.dest));
     const counts = { total: known + fresh.length, copied: 0, skipped: known };
@@ -167,7 +166,8 @@ export function createLibrary(
   }
 
   /** What the archive only points to is lost with the old folder. The photo takes the link's place once it's there whole. */
-  async function replaceLinks(index: LibraryIndex): Promise<void> {
+  async function replaceLinks(): Promise<{ copied: number }> {
+    const index = indexFile.read();
     const links = Object.values(index).filter((row) => row?.linked && places.insideData(row.dest));
     const save = thrifty(() => indexFile.save(index), now);
     if (links.length) emit('archive:progress', { phase: 'start', total: links.length });
@@ -183,6 +183,7 @@ export function createLibrary(
       emit('archive:progress', { phase: 'progress', done: at + 1, ...counts });
     }
     if (counts.copied) indexFile.save(index);
+    return counts;
   }
 
   /** False while the photo isn't there or there is no room for it. */
@@ -207,6 +208,9 @@ export function createLibrary(
         if (isRunning) return { ok: false, error: 'already running' };
         isRunning = true;
         try {
+          // Also those of a folder that was chosen before this one.
+          const replaced = await attempt(() => replaceLinks());
+          if (!replaced.ok) return replaced;
           if (!(await isPhotoFolder(folder))) return { ok: false, error: 'folder missing' };
           return await attempt(() => indexFolder(folder, batchCap));
         } finally {
