@@ -69,11 +69,11 @@ test.each(SERVICES)(
 );
 
 test(
-  'an export in two parts goes from the family’s archive computer to both parents, after one question',
+  'an export in three parts goes from the family’s archive computer to both parents, after one question',
   { timeout: 180_000 },
   async () => {
     const home = someHome();
-    const { found } = await writeSampleExport(join(home, 'Downloads'), 'google', { photos: 105, parts: 2 });
+    const { found } = await writeSampleExport(join(home, 'Downloads'), 'google', { photos: 105, parts: 3 });
     const photos = Object.keys(found).filter((name) => !name.endsWith('.mp4')).length;
     vi.stubEnv('HOME', home);
     onTestFinished(() => void vi.unstubAllEnvs());
@@ -100,9 +100,11 @@ test(
     await page.click('#importGoBtn');
     await page.getByText('nothing has been uploaded yet').waitFor();
     await page.getByText('👪 both parents will see it').waitFor();
+    await page.getByText('📥 Bring in the next part').click();
+    await page.getByText('1 part of this export is still to come').waitFor();
     const send = page.locator('#importPickResult').getByRole('button', { name: '☁️ Send to your family' });
     await send.click();
-    await page.getByText(/^Both parents will see 📁 Google Photos with \d+ photos/).waitFor();
+    await page.getByText(/^Both parents will see 📁 Google Photos with \d+ photos, and the rest/).waitFor();
     expect(await arrived()).toBe(0);
     // The answer counts once somebody can have read the question.
     await wait(600);

@@ -6,7 +6,7 @@ import { toast } from '../core/basics';
 import { ask } from '../core/dialogs';
 import { setFolderVisibility } from '../folders/actions';
 import { NOT_SAVED } from '../sharing/change';
-import { agreeToExport, hasMoreParts } from './export-parts';
+import { exportOf } from './export-parts';
 import { some } from './send-words';
 
 /** Only while no phone knows the folder: what the admin closes there is never opened from here. */
@@ -21,20 +21,22 @@ export function holdOf(size: ImportSize): ImportSize['hold'] {
 
 /** Asks where it must. False when the parent wants it to stay, or the disk didn't take the answer. */
 export async function letBothSee(runId: string): Promise<boolean> {
-  const size = await measure(runId);
-  if (!size || !opensFolder(size)) return true;
-  const { folder, photos, videos } = size;
+  const { parts, hasMore } = exportOf(runId);
+  const asked = (await Promise.all(parts.map(measure))).filter((size) => size && opensFolder(size));
+  const folder = asked[0]?.folder;
+  if (!folder) return true;
+  const sum = (kind: 'photos' | 'videos') => asked.reduce((all, size) => all + size![kind], 0);
+  const [photos, videos] = [sum('photos'), sum('videos')];
   const things = [photos > 0 && some(photos, 'photo'), videos > 0 && some(videos, 'video')].filter(Boolean);
-  const rest = hasMoreParts(runId) && ', and the rest of this export when you bring it in';
-  const question = `Both parents will see 📁 ${folder.name} with ${things.join(' and ')}${rest || ''}. Send ${photos + videos === 1 ? 'it' : 'them'}?`;
+  const rest = hasMore ? ', and the rest of this export when you bring it in' : '';
+  const question = `Both parents will see 📁 ${folder.name} with ${things.join(' and ')}${rest}. Send ${photos + videos === 1 ? 'it' : 'them'}?`;
   if (!(await ask(question, 'Send', { isMild: true }))) return false;
-  // Another part of the export may have gone meanwhile, and the admin has closed the folder since.
+  // It may have gone meanwhile, and the admin has closed the folder since.
   const now = await measure(runId);
   if (!now || !opensFolder(now)) return true;
   // The phones hear of it with the first photos.
   const isOpen = await setFolderVisibility(folder.id, { visibility: 'family' }, { isTold: false });
-  if (isOpen) agreeToExport(runId);
-  else toast(NOT_SAVED);
+  if (!isOpen) toast(NOT_SAVED);
   return isOpen;
 }
 

@@ -8,6 +8,7 @@ import { html, update, type Html } from '../core/markup';
 import { HOST } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { _folderIsAdminOnly, folderById } from '../sharing/folders';
+import { exportGoes, exportOf } from './export-parts';
 import { _pendingImport } from './import-box';
 import { holdOf, letBothSee, opensFolder } from './open-folder';
 import { _icGB, _icHeldLines, _icHeldWords, _icStopWords, some, STATE_WORDS, whyNotSent } from './send-words';
@@ -131,6 +132,8 @@ export async function icSend(runId: string, retryHeld: boolean): Promise<void> {
     if (!isOpen) sending.delete(runId);
     if (!isOpen) return renderIcSheet(runId);
   }
+  exportGoes(runId);
+  for (const part of exportOf(runId).parts) if (isUnsent(part)) void icSend(part, false);
   poll(runId);
   setTimeout(() => void renderIcSheet(runId), 300);
   try {
@@ -182,7 +185,7 @@ export function _icSheetHtml(run: ImportRunSummary, size?: ImportSize): Html {
         state !== 'new' &&
         html`<p><b>${STATE_WORDS[state]}</b> — ${progressOf(run)}.${stopped && ` ${stopped}`}</p>`
       }
-      ${isNew && size && sizeLine(size)}
+      ${isNew && size && sizeLine(size)}${isNew && size && !hold && restLine(run.runId)}
       ${
         !staysHere &&
         html`<p>
@@ -229,6 +232,14 @@ function sizeLine({ bytes, photos, videos, usage }: ImportSize): Html {
       }.
     </p>
     ${usage.ok && bytes > usage.free && html`<p class="bad">That’s more than your family has free</p>`}`;
+}
+
+/** The parent reads here what else a press on Send is for. */
+function restLine(runId: string): Html | false {
+  const { parts, hasMore } = exportOf(runId);
+  const isWaiting = parts.some((part) => part !== runId && isUnsent(part));
+  if (!isWaiting && !hasMore) return false;
+  return html`<p>The rest of this export goes with it${hasMore && ', as soon as you bring it in'}.</p>`;
 }
 
 function whoSees(origin: ImportRunSummary['folderOrigin'], vis: ImportRunSummary['folderVis']): string {
