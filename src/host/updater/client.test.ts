@@ -180,7 +180,7 @@ test('whatever is wrong with an update, the working copy stays as it was', NINE_
 });
 
 test('an update never takes the room that the family needs, nor keeps it', async () => {
-  const { release, start, downloads, disk, line } = await world();
+  const { release, start, downloads, disk, line, feedFile } = await world();
   await release('2.0.0');
   line.passes = 1_000_000;
   const { client, events } = start();
@@ -192,9 +192,10 @@ test('an update never takes the room that the family needs, nor keeps it', async
   await expect(client.download()).rejects.toThrow('isn’t enough room');
   expect([line.from, downloads().length]).toEqual([[0], 1]);
 
-  // Somebody else has filled it meanwhile.
+  // Somebody else has filled it meanwhile, and there is no line.
   disk.left = -1;
-  await expect(client.download()).rejects.toThrow('isn’t enough room');
+  rmSync(feedFile);
+  await expect(client.check()).rejects.toThrow();
   expect(downloads()).toEqual([]);
 });
 

@@ -73,6 +73,9 @@ export function createUpdateClient({
   async function check(): Promise<string | null> {
     tell({ kind: 'checking' });
     try {
+      // Half a download gives its room back where the family needs it, also without a line to the feed.
+      if (!running && !(await hasRoom(installation.downloads)))
+        await rm(installation.downloads, { recursive: true, force: true });
       const release = readRelease(await readFeed(settings.feed, fetch), target, settings.publicKey);
       newer = release && isNewer(release.version, version) ? release : null;
       if (newer) {
