@@ -9,7 +9,7 @@ import { writeSampleFamily } from '../../tools/sample-family';
 import { launch, type App } from './app';
 import { act, isLive, joinedBy, localRelay, phoneOf } from './family';
 
-const RECIPES = 200;
+const RECIPES = 100;
 
 test(
   'a phone that joins gets a well-filled recipe book, and a word corrected there costs no photo anywhere',

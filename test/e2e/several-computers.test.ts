@@ -174,6 +174,37 @@ test(
   },
 );
 
+test(
+  'of old moments that her only computer has lost the other parent’s knows all the words',
+  { timeout: 180_000 },
+  async () => {
+    const relay = await localRelay();
+    const long = `${'A long day at the beach. '.repeat(8)}And then home.`;
+    // Phones have only the beginning of it.
+    const events = Array.from({ length: 160 }, (_, i) => ({
+      id: `m${i}`,
+      ts: new Date(Date.UTC(2020, 1, 1 + i)).toISOString(),
+      text: i ? `Day ${i}` : long,
+    }));
+    const ava = { id: 'ava', name: 'Ava', dob: '2019-03-02', notes: 'Likes the sea' };
+    const data = { config: { setupComplete: true }, family: [ava], events };
+    const hers = await launch({ relay, data });
+    await isLive(hers);
+    const phone = await phoneOf(hers, relay);
+    await expect.poll(async () => (await named(phone)).size).toBeGreaterThan(160);
+    const his = await joinedBy(hers, relay);
+    await expect.poll(async () => (await stored(his)).events.length).toBe(160);
+    await hers.close();
+    writeFileSync(join(hers.dataDir, 'events.json'), '[{');
+    for (let start = 0; start < 2; start++) await hers.restart();
+    const words = async () => (await stored(hers)).events.find(({ id }) => id === 'm0')?.text;
+    await expect.poll(words, { timeout: 20_000 }).toContain('A long day');
+    await expect.poll(async () => (await stored(hers)).config._lostRecords).toBeUndefined();
+    await act(his.page, 'syncNow');
+    await expect.poll(words, { timeout: 30_000 }).toBe(long);
+  },
+);
+
 /** Another computer of hers, let in by the code of her phone and filled up by the first. */
 async function pairedWith(phone: Phone, relay: LocalRelay, first: App): Promise<App> {
   const computer = await launch({ relay });

@@ -9,7 +9,7 @@ import { call } from '../core/hooks';
 import { saveConfig, state } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { _bgWork } from '../notices/background-work';
-import { isAuthor, standsIn } from '../sharing/author';
+import { isAuthor, speaks, standsIn } from '../sharing/author';
 import { forBothParents } from '../sharing/door';
 import { lacksShared } from '../sharing/lacking';
 import { endOwnWait, isBereft, otherComputers, owedSince, relayTime, tellReturned } from './returned';
@@ -117,6 +117,9 @@ function needyDevices(answer: Roster, force: boolean): { id: string; owed: numbe
     .filter(({ id, device, owed }) => {
       const seededAt = Object.hasOwn(seeded, id) ? seeded[id]! : 0;
       const isNew = !seededAt && asTime(device.joinedAt) > joinedAt;
-      return force || (standsIn(answer) ? isNew && isBereft(id, answer) : isNew || owed > seededAt);
+      if (force || !standsIn(answer)) return force || isNew || owed > seededAt;
+      // The one that fills all others has lost records itself.
+      const hasAsked = !!device.seedDue && !device.rejoinedAt && owed > seededAt && speaks(id, answer);
+      return hasAsked || (isNew && isBereft(id, answer));
     });
 }
