@@ -12,6 +12,7 @@ import { noteGiven } from './given-pictures';
 provide({ stampChange, _drainedItemPath: () => '' });
 
 const full = `data:full${'x'.repeat(5000)}`;
+const file = '/letters/dear ava.jpg';
 const small = (max: number) => `data:small ${max}`;
 const now = Date.now();
 
@@ -19,7 +20,7 @@ beforeEach(() => {
   fakeBridge({
     'storage:set': () => true,
     'photo:thumb': ({ path, max }) =>
-      path === full ? { ok: true, dataUrl: small(max!) } : { ok: false, error: 'none' },
+      [full, file].includes(path) ? { ok: true, dataUrl: small(max!) } : { ok: false, error: 'none' },
   });
   _sync.relay = { paired: true, url: '', account: 'a' };
   Object.assign(state, { config: {}, events: [], newsletters: [], listOps: [] });
@@ -31,7 +32,7 @@ beforeEach(() => {
   state.lists.recipes.lists = [{ id: 'rl-1', name: 'Cakes' }];
   state.lists.recipes.items = [{ id: 'ri-1', listId: 'rl-1', text: 'Cake', photo: full, updatedAt: 5 }];
   state.lists.notes.items = [{ id: 'nt-1', text: 'Sizes', photo: full, updatedAt: 5 }];
-  state.lettersCards.items = { 'lc-1': { id: 'lc-1', text: 'Dear Ava', photo: full, updatedAt: 5 } };
+  state.lettersCards.items = { 'lc-1': { id: 'lc-1', text: 'Dear Ava', photo: file, updatedAt: 5 } };
 });
 
 const listed = (domain: string, id: string) => (photo: unknown) => ({
@@ -70,16 +71,26 @@ const given = (photo: string) => ({
   },
 });
 
+test('what came small out of the phones’ copy gets its full picture from another computer', async () => {
+  const [recipe] = state.lists.recipes.items;
+  recipe!.photo = small(600);
+  const item = { ...recipe, photo: full };
+  const op = { kind: 'list-op', id: 'seed-i-recipes-ri-1', domain: 'recipes', op: 'item', item };
+  await foldOp({ ...op, _role: 'coparent' }, noArrivals('admin'));
+  expect(here('recipe')).toEqual(['Cake', full]);
+});
+
 test.each(Object.keys(told))('a word corrected on a phone costs no picture: %s', async (what) => {
+  const own = what === 'letter' ? file : full;
   const cases: [had: string, back: unknown, kept: unknown][] = [
-    ['data:odd', 'data:odd', full],
-    ['', '', full],
-    ['data:odd', 1, full],
+    ['data:odd', 'data:odd', own],
+    ['', '', own],
+    ['data:odd', 1, own],
     // A backup was put back since.
-    ['', small(320), full],
+    ['', small(320), own],
     ['data:odd', 'data:new', 'data:new'],
     // It was shown there, and taken out. A child keeps one.
-    ['data:odd', '', what === 'child' ? full : ''],
+    ['data:odd', '', what === 'child' ? own : ''],
   ];
   const before = structuredClone({ ...state });
   for (const [had, back, kept] of cases) {
@@ -88,7 +99,7 @@ test.each(Object.keys(told))('a word corrected on a phone costs no picture: %s',
     await foldOp({ id: 'op', ts: now, _role: 'admin', ...told[what]!(back) }, noArrivals('admin'));
     expect(here(what)).toEqual(['corrected', kept]);
     // The other parent’s computer has taken the small one.
-    const isTold = kept === full && what !== 'letter' && !(what === 'child' && !back);
+    const isTold = kept === own && what !== 'letter' && !(what === 'child' && !back);
     expect(JSON.stringify(state.listOps).includes(full)).toBe(isTold);
   }
 });

@@ -7,10 +7,12 @@ import { asId, isRecord, listIn, mapIn, own, put, type Fields } from '../../shar
 import { _photoFlag, _photoSrc, emitListOp, emitSyncOp } from '../core/outbox';
 import { state } from '../core/state';
 import { markOf } from '../core/text-mark';
+import { isOfFullCopy } from '../sharing/about';
 import { heldInList } from '../sharing/about-lists';
 import { isAdmins } from '../sharing/author';
 import { SMALLER } from './snapshot/pictures';
 import { _thumbFor } from './snapshot/thumbs';
+import { toSave } from './unsaved';
 
 declare module '../../shared/document/config' {
   interface Config {
@@ -65,6 +67,11 @@ export async function withOwnPicture(op: Fields): Promise<Fields> {
   if (!picture || record._photoRef || record._deleted || record[field] === picture) return op;
   // A child's is only told when it was changed.
   if (part === 'child' && !record[field]) return op;
+  if (isOfFullCopy(op) && (await isSmallOf(picture, record[field]))) {
+    held![field] = record[field];
+    toSave('lists', 'people', 'family');
+    return op;
+  }
   if (!(await isAsGiven(asId(record.id), record[field], picture))) return op;
   const { [field]: _small, ...rest } = record;
   // Letters and children keep theirs when they are told of none.
@@ -109,8 +116,13 @@ function pictureOf(held: Fields | undefined): string {
 async function isAsGiven(id: string, picture: unknown, full: string): Promise<boolean> {
   if (_photoFlag(picture)) return true;
   const known = (own(state.config._givenPictures ?? {}, id) ?? []) as string[];
-  if (known.includes(markOfPicture(picture))) return true;
-  for (const options of picture ? SMALLER : []) if ((await _thumbFor(full, options)) === picture) return true;
+  return known.includes(markOfPicture(picture)) || isSmallOf(picture, full);
+}
+
+/** Also of what came from the phones' copy, whose full picture another computer has. */
+async function isSmallOf(picture: unknown, full: unknown): Promise<boolean> {
+  if (typeof picture !== 'string' || !picture.startsWith('data:') || typeof full !== 'string') return false;
+  for (const options of SMALLER) if ((await _thumbFor(full, options)) === picture) return true;
   return false;
 }
 
