@@ -5,6 +5,7 @@ import { asTime } from '../../shared/ops-reducer/foreign';
 import { _lcWireItem, _opIsPrivate, _photoSrc, emitListOp, emitSyncOp } from '../core/outbox';
 import { ensureLettersCards, saveLetttersCards, state } from '../core/state';
 import { _addedAt, wordsOf } from '../moments/moment';
+import { goneAt } from '../sharing/gone';
 import { _folderIsAdminOnly } from '../sharing/folders';
 import { tellOfMoment } from '../sharing/once-shared';
 import { isShared } from '../sharing/scopes';
@@ -51,6 +52,9 @@ async function fileAsCard(moment: Moment, received: boolean): Promise<boolean> {
     if (photo && !held.photoChosen) held.photo = photo;
     return saveLetttersCards();
   }
+  // It was deleted since, together with the moment: that deletion is still on its way.
+  const filedAt = asTime(moment._at?.['folderId']);
+  if (received && filedAt && goneAt(id) > filedAt) return true;
   const now = Date.now();
   const card: LettersItem = {
     kind: 'card',
