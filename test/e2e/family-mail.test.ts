@@ -1,5 +1,6 @@
 // One mailbox and two parents: what one of them does with an e-mail, the other one finds.
 
+import { isDeepStrictEqual as isEqual } from 'node:util';
 import { expect, test } from 'vitest';
 import type { Page } from 'playwright-core';
 import { launch, type App } from './app';
@@ -26,8 +27,8 @@ async function openInbox(page: Page, filter = 'Inbox'): Promise<void> {
   await page.locator('.chip', { hasText: filter }).click();
 }
 
-/** Chooses both in the panel of suggestions, as far as the words are there. */
-async function fileUnder(page: Page, subject: string, child: string, folder: string): Promise<void> {
+/** Chooses both in the panel of suggestions. */
+async function choose(page: Page, subject: string, child: string, folder: string): Promise<void> {
   await openInbox(page);
   await page.locator('.mail', { hasText: subject }).getByText('✨ Suggest').click();
   const mail = page.locator('#emailViewVeil');
@@ -39,9 +40,17 @@ async function fileUnder(page: Page, subject: string, child: string, folder: str
     await page.getByLabel('Folder name').fill(folder);
     await page.getByRole('button', { name: 'Create' }).click();
   }
-  await mail.locator('#fileBtn').click();
+}
+
+async function press(page: Page): Promise<void> {
+  await page.locator('#fileBtn').click();
   await page.locator('#toast', { hasText: 'Filed in' }).waitFor();
-  await mail.waitFor({ state: 'hidden' });
+  await page.locator('#emailViewVeil').waitFor({ state: 'hidden' });
+}
+
+async function fileUnder(page: Page, subject: string, child: string, folder: string): Promise<void> {
+  await choose(page, subject, child, folder);
+  await press(page);
 }
 
 async function takeBack(page: Page, subject: string): Promise<void> {
@@ -87,6 +96,45 @@ test('an e-mail that is taken back and filed elsewhere lies there on both parent
   await fileUnder(his.page, 'Theo’s swimming', 'Theo', 'School');
   for (const app of [hers, his])
     await expect.poll(() => entries(app)).toEqual(['The lesson: ava', 'The lesson: theo']);
+
+  // Both file one in the same minute.
+  await relay.receive({ ...mail, subject: 'Carnival', text: 'Please read this.' });
+  await choose(hers.page, 'Carnival', 'Ava', 'School');
+  await choose(his.page, 'Carnival', 'Theo', 'Pool');
+  await Promise.all([hers, his].map(({ page }) => press(page)));
+  const places = async (app: App) =>
+    (await stored(app)).events.map(({ id, folderId, kidId }) => `${id} ${folderId} ${kidId}`).toSorted();
+  await expect.poll(async () => isEqual(await places(hers), await places(his))).toBe(true);
+  expect(await places(hers)).toHaveLength(3);
+});
+
+test('mail that wants something is filed, not deleted, and its words are found where they went', async () => {
+  const { relay, hers, his } = await twoParents();
+  await relay.receive({
+    from: 'office@hillview.example',
+    trusted: true,
+    subject: 'Theo',
+    text: 'Theo has a temperature of 38.5. Please collect him.',
+  });
+  await relay.receive({ from: 'shop@toys.example', trusted: true, subject: 'Thanks', text: 'Thank you.' });
+  for (const { page } of [hers, his]) {
+    await openInbox(page);
+    await page.locator('.mail', { hasText: 'temperature' }).waitFor();
+    await page.click('#nav-today');
+    const card = (words: string) => page.locator('.needs-you article', { hasText: words });
+    await card('temperature').getByText('📥 File').waitFor();
+    await card('Thank you').getByText('🗑️ Delete').waitFor();
+  }
+  await his.page.getByText('🗑️ Delete').click();
+  await his.page.getByText('Delete this email?').waitFor();
+  await his.page.getByRole('button', { name: 'Cancel' }).click();
+
+  await fileUnder(his.page, 'Theo', 'Theo', 'Gallery');
+  for (const { page } of [his, hers]) {
+    await openInbox(page, 'Filed & done');
+    await page.getByText('📂 Open folder').click();
+    await page.locator('#view-timeline .moment', { hasText: 'Please collect him' }).waitFor();
+  }
 });
 
 test('a folder keeps the name that a phone has given it when the next e-mail of its sender is filed', async () => {
@@ -101,7 +149,7 @@ test('a folder keeps the name that a phone has given it when the next e-mail of 
   await openInbox(his.page);
   await his.page.locator('.mail', { hasText: 'Tuesday' }).getByText('✨ Suggest').click();
   await his.page.getByText('✓ Suggested because').waitFor();
-  await his.page.getByRole('button', { name: 'Close' }).click();
+  await his.page.locator('#emailViewVeil').getByRole('button', { name: 'Close' }).click();
   const folder = { id: 'f_school', name: 'Hillview', icon: '🎓', visibility: 'family' };
   await phone.push([{ id: 'renamed', kind: 'folder-op', ts: Date.now(), folder }]);
   for (const { page } of [hers, his])
@@ -110,6 +158,8 @@ test('a folder keeps the name that a phone has given it when the next e-mail of 
   await his.page.locator('#nav-today').click();
   await his.page.getByRole('button', { name: '📥 File' }).click();
   await his.page.locator('#toast', { hasText: 'Filed in 🎓 Hillview' }).waitFor();
+  // Her inbox moves when it hears of that.
+  await expect.poll(async () => (await stored(hers)).events.length).toBe(2);
   await relay.receive({ ...mail, subject: 'Wednesday' });
   await fileUnder(hers.page, 'Wednesday', 'Ava', 'Hillview');
   for (const app of [hers, his]) {

@@ -26,7 +26,7 @@ import { choicesFor, folderWanted, showFiling } from './filing-controls';
 import { isOnDisk } from './into-folder';
 import { lateWords, lostWords, noteLate } from './late-files';
 import { _currentEmailId, closeEmailModal } from './opened';
-import { moveAlong } from './refiled';
+import { moveAlong, tellWhere } from './refiled';
 import { khDeskSaveRecipe } from './save-recipe';
 
 const DISK_FULL = 'this computer’s disk takes nothing. Make some room and try again.';
@@ -134,6 +134,7 @@ async function settle(
     handled: [item],
     tell: () => {
       _emitTriageDesk(item.relayId, 'file', { folderName });
+      tellWhere(filing);
       tellOfFiling(item, folder, { summary: filing.summary, childName, at: filing.at });
     },
     draw: () => {
