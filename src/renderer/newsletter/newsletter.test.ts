@@ -17,7 +17,7 @@ listenForActions();
 listenForDialogs();
 
 const jpeg = 'data:image/jpeg;base64,AAAA';
-const nana = { id: 'nana', name: 'Nana', email: 'nana@mail.example' };
+const nana = { id: 'nana', name: 'Nana', email: 'nana@mail.example', canReceive: true };
 
 let bridge: FakeBridge;
 let stored: Record<string, any>;
@@ -188,12 +188,15 @@ test('each address that wants it gets one mail, however often the button is pres
     nana,
     { ...nana, id: 'grandad', email: 'NANA@mail.example' },
     { id: 'off', email: 'off@mail.example', canReceive: false },
-    { id: 'pete', name: 'Pete', email: 'pete@mail.example' },
+    { id: 'teacher', email: 'teacher@mail.example' },
+    { id: 'pete', name: 'Pete', email: 'pete@mail.example', canReceive: true },
   ];
   await generate();
   await press('📤 Publish');
   document.querySelector<HTMLElement>('[data-email="pete@mail.example"]')!.click();
-  document.querySelector<HTMLElement>('[data-email="off@mail.example"]')!.click();
+  for (const name of ['off', 'teacher'])
+    document.querySelector<HTMLElement>(`[data-email="${name}@mail.example"]`)!.click();
+  expect(toast()).toMatch(/^Their newsletter is off/);
   const go = at('pubGo');
   go.click();
   go.click();
@@ -294,11 +297,9 @@ test('what can’t be sent leaves everything as it was', async () => {
 test('a phone’s issue goes to the subscribers, with the photos of this computer', async () => {
   const issue: Newsletter = { id: 'n', items: [{ id: 'sea', text: 'Sea', imgs: [''], files: ['/sea.jpg'] }] };
   const send = () => call('sendArchivedNewsletter', issue);
+  state.people = [];
   expect(await send()).toEqual({ ok: false, error: 'no subscribers' });
-  state.people = [
-    { ...nana, canReceive: true },
-    { id: 'pete', email: 'pete@mail.example' },
-  ];
+  state.people = [nana, { id: 'pete', email: 'pete@mail.example' }];
   state.config.disabledNewsletterSubscribers = [nana.email];
   expect(await send()).toMatchObject({ ok: true, sent: 1 });
   expect(mails()).toMatchObject([

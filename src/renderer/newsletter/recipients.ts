@@ -11,9 +11,9 @@ export function pubEligiblePeople(): Person[] {
   return state.people.filter(({ email }) => email?.includes('@'));
 }
 
-/** Whoever has the newsletter off stays without it here too. */
+/** Only who is on the newsletter gets it: a contact of whom nobody has said so, such as a teacher, doesn't. */
 export function pubIsOn({ canReceive, email = '' }: Person): boolean {
-  return canReceive !== false && !switchedOff().includes(plain(email));
+  return !!canReceive && !switchedOff().includes(plain(email));
 }
 
 /** Asked again when it is sent: another device may have taken somebody off the newsletter meanwhile. */
@@ -39,7 +39,7 @@ export function pubRenderRecipients(): void {
 export async function pubToggle(email: string): Promise<void> {
   const address = plain(email);
   const all = pubEligiblePeople().filter((person) => plain(person.email) === address);
-  if (all.every(({ canReceive }) => canReceive === false))
+  if (!all.some(({ canReceive }) => canReceive))
     return toast('Their newsletter is off — switch it on in Family & contacts first');
   const others = (state.config.disabledNewsletterSubscribers ?? []).filter((each) => plain(each) !== address);
   state.config.disabledNewsletterSubscribers = switchedOff().includes(address) ? others : [...others, email];
