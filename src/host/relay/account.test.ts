@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
+import { createFamily } from '../../../tools/phone';
 import { _cmp3, _semver3 } from './account-info';
-import { testClient } from './test-computer';
+import { testClient, writeRecord } from './test-computer';
 import { phone, relay } from './test-relay';
 
 /** A computer that joined a family by an invite of its phone. */
@@ -67,6 +68,27 @@ test('what went to a former family is not sent on to the one it joins', async ()
   expect(await ask['relay:pair-accept']({ code: phone.pairingCode() })).toEqual({ ok: true });
   const { relayAccount, relayPushed, hubSnapTag } = binding._syncMeta();
   expect([relayAccount, relayPushed, hubSnapTag]).toEqual([phone.account, ['m1'], undefined]);
+});
+
+test('keeps its role when it comes back by a code, and has none in a new account of the family', async () => {
+  const { ask, dataDir } = await joined('archive');
+  const status = () => ask['relay:status']();
+  const family = [{ id: 'k1', name: 'Ava', dob: '' }];
+  writeRecord(dataDir, 'config', { setupComplete: true, accountId: phone.account });
+  writeRecord(dataDir, 'family', family);
+  await ask['relay:unpair']();
+  expect(await ask['relay:pair-accept']({ code: phone.pairingCode() })).toEqual({ ok: true });
+  expect(await status()).toMatchObject({ archiveOnly: true, coParent: true });
+
+  const anew = await createFamily(relay, { children: family });
+  await anew.call('POST', '/v1/account/rotate');
+  expect(await ask['relay:pair-accept']({ code: anew.pairingCode() })).toMatchObject({
+    error: expect.stringMatching(/^That code no longer opens/) as string,
+  });
+  expect(await status()).toMatchObject({ account: phone.account, archiveOnly: true });
+  const newest = await createFamily(relay, { children: family });
+  expect(await ask['relay:pair-accept']({ code: newest.pairingCode() })).toEqual({ ok: true });
+  expect(await status()).toMatchObject({ account: newest.account, archiveOnly: false, coParent: false });
 });
 
 test('makes no account while the keystore is locked, nor without a secure relay', async () => {

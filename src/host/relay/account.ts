@@ -254,12 +254,15 @@ export function accountChannels(
       }),
 
     'relay:arrival'() {
-      const { arrival } = binding._syncMeta();
-      if (!arrival) return null;
+      const meta = binding._syncMeta();
+      const { relayAccount: account, joinedViaInvite, coParentAccess: access = null } = meta;
+      if (!account) return null;
       // In this very turn: the page has asked for the records already.
       changeSides(dataDir, binding);
-      const { sides: _sides, ...settling } = arrival;
-      return settling;
+      const by = joinedViaInvite ? 'invite' : 'code';
+      const archiveOnly = binding._isArchiveOnly(meta);
+      const { sides: _sides, ...arrival } = meta.arrival ?? { account, by, kids: [], access, archiveOnly };
+      return arrival;
     },
 
     'relay:left-families': () => families.left(),

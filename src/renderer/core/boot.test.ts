@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { Settling } from '../../shared/bridge/relay-account';
 import type { Moment } from '../../shared/document';
 import type { Answers } from './fake-bridge';
 
@@ -76,6 +77,28 @@ test.each([
   await started.boot();
   expect([started.screen(), started.done]).toEqual([screen, done]);
 });
+
+test.each([
+  [{ setupComplete: true, accountId: 'millers' }, 's-main', []],
+  [{}, 's-welcome', ['settles in']],
+  [{ setupComplete: true, accountId: 'coles' }, 's-welcome', ['settles in']],
+])(
+  'a computer in an account, with the settings %j, is never greeted as new',
+  async (config, screen, done) => {
+    const arrival: Settling = {
+      account: 'millers',
+      by: 'invite',
+      kids: [],
+      access: null,
+      archiveOnly: false,
+    };
+    const started = await page({ config, family: [] }, { 'relay:arrival': () => arrival });
+    const { provide } = await import('./hooks');
+    provide({ settleIn: async () => void started.done.push('settles in') });
+    await started.boot();
+    expect([started.screen(), started.done.filter((each) => each !== 'timeline')]).toEqual([screen, done]);
+  },
+);
 
 test('records that can’t be read never look like an empty computer', async () => {
   const failing = await page(

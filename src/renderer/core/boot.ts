@@ -31,8 +31,9 @@ export async function boot(): Promise<void> {
   // The app was closed before it had settled in. It isn't greeted as new: its invite is spent.
   if (arrival && isUnsettled(arrival) && !unreadable.length && isProvided('settleIn'))
     return call('settleIn', arrival);
-  // Who removed the only child still has the family's moments here, and nothing to join.
-  if (state.config.setupComplete !== true || !(state.family.length || state.events.length)) {
+  // Who removed the only child still has the family's moments here, or its account, and nothing to join.
+  const isEmpty = !(state.family.length || state.events.length);
+  if (state.config.setupComplete !== true || (isEmpty && (!arrival || unreadable.length))) {
     showScreen('s-welcome');
     call('buildWelcomeDeck');
     if (unreadable.length) tellNotNew();

@@ -90,7 +90,7 @@ export interface RelayAccountArea {
   unpair(): Promise<Result>;
   /** Makes this computer the owner of an account of its own, with a new family key. The page then loads anew. */
   startOwn(keeping: Keeping | null): Promise<Result<{ account: string }>>;
-  /** To ask before anything reads the records; null on a computer that hasn't changed its family. */
+  /** To ask before anything reads the records; null on a computer that is in no account. */
   arrival(): Promise<Settling | null>;
   leftFamilies(): Promise<LeftFamily[]>;
   /** From the next start on that family is open again, as it was left. */
