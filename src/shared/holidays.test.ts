@@ -35,6 +35,17 @@ test('the holidays of the family region stand on the calendar, days in order', (
     '2027-04-25 Anzac Day',
     '2027-04-26 Anzac Day (observed)',
   ]);
+  expect(
+    titles('AU-TAS', '2032-12-26', '2033-01-04').concat(titles('AU-TAS', '2036-01-02', '2036-01-31')),
+  ).toEqual([
+    '2032-12-26 Boxing Day',
+    '2032-12-27 Christmas Day (observed)',
+    '2032-12-28 Boxing Day (observed)',
+    '2033-01-01 New Year’s Day',
+    '2033-01-03 New Year’s Day (observed)',
+    '2036-01-26 Australia Day',
+    '2036-01-28 Australia Day (observed)',
+  ]);
   expect(titles('AU-NSW', '2027-12-31', '2027-01-01')).toEqual([]);
   for (const code of ['none', '', 'AU-XYZ', 'constructor'])
     expect(titles(code, '2026-01-01', '2026-12-31')).toEqual([]);

@@ -269,6 +269,40 @@ test('what is due is told in days, and kept for a little over a year', () => {
   expect(dueRecords(Array.from({ length: 12 }, (_, i) => due(i)))).toHaveLength(10);
 });
 
+test('a visit that was kept is overdue no more, and one that was missed stays', () => {
+  const visit = (title: string, day: number, next?: number, more: Partial<Moment> = {}) =>
+    record(`${title}${day}`, {
+      ts: noon(day),
+      title,
+      hkind: 'appointment',
+      ...more,
+      ...(next && { nextDue: noon(next) }),
+    });
+  const items = [
+    visit('Dentist', -380, -198),
+    visit('dentist ', -190, -10),
+    visit('Dentist', -8, 174),
+    // Another child's, another matter, and one that is only planned.
+    visit('Dentist', -191, -11, { kidId: 'leo' }),
+    visit('Eyes', -190, -9),
+    visit('Hearing', -190, -7),
+    visit('Hearing', 3),
+    // Back for pain soon after the check-up, which is still to come about the day that it named.
+    visit('Feet', -185, -5),
+    visit('Feet', -180),
+    visit('', -100, -4),
+    visit('', -3),
+  ];
+  expect(dueRecords(items).map(({ record: { id } }) => id)).toEqual([
+    'Dentist-191',
+    'Eyes-190',
+    'Hearing-190',
+    'Feet-185',
+    '-100',
+    'Dentist-8',
+  ]);
+});
+
 test('growth is drawn from what reads as a number', () => {
   const grown = (days: number, growth: Moment['growth']) =>
     record(`${days}`, { hkind: 'growth', ts: noon(days), growth });

@@ -52,8 +52,20 @@ export function medEvents(): Moment[] {
 /** The next things to think of, soonest first, and what was missed. */
 export function dueRecords(items: readonly Moment[], now = new Date()): Due[] {
   const today = numberOfDay(_ymdLocal(now));
-  return items
-    .filter((record) => isRecord(record) && !Number.isNaN(timeOf(record.nextDue)))
+  const records = items.filter(isRecord);
+  const visits = new Map<string, number[]>();
+  for (const record of records) {
+    const key = visitKey(record);
+    visits.set(key, [...(visits.get(key) ?? []), timeOf(record.ts)]);
+  }
+  // Whoever went again about that day has kept the date that the visit before it named.
+  const isKept = (record: Moment): boolean => {
+    const [named, due] = [timeOf(record.ts), timeOf(record.nextDue)];
+    const times = visits.get(visitKey(record)) ?? [];
+    return times.some((at) => at > named && at <= +now && Math.abs(due - at) < at - named);
+  };
+  return records
+    .filter((record) => !Number.isNaN(timeOf(record.nextDue)) && !isKept(record))
     .map((record) => ({ record, days: numberOfDay(_ymdLocal(toDate(record.nextDue!))) - today }))
     .filter(({ days }) => days >= -OVERDUE_DAYS)
     .toSorted((a, b) => a.days - b.days)
@@ -64,6 +76,11 @@ export function dueRecords(items: readonly Moment[], now = new Date()): Due[] {
 /** "24,6" as "24.6", with whatever stands behind it. */
 export function withPoint(number: string): string {
   return number.replace(/^(\d*),(?=\d)/, '$1.');
+}
+
+/** Alike for one person's visits for the same thing. One without a name stands alone. */
+function visitKey({ id, kidId, hkind, title, vaccine }: Moment): string {
+  return [kidId, hkind, (vaccine || title || id).trim().toLowerCase()].join('|');
 }
 
 /** The curves of one person; null when nothing was ever measured. */
