@@ -65,7 +65,7 @@ export async function cpToggleShare(folderId: string): Promise<void> {
 
 function chipOf({ id, icon, name }: Folder, hint: string): Html {
   return html`<button class="chip" data-do="cpToggleShare" data-id="${id}" title="${hint}">
-    ${icon || '📁'} ${name}
+    <span>${icon || '📁'} ${name}</span>
   </button>`;
 }
 

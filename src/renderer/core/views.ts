@@ -57,7 +57,7 @@ export function switchView(name: string): void {
   }
 }
 
-/** What the open view suggests may have been done without its button. */
+/** What the open view suggests may have been done without its button, or given way to another message. */
 export function suggestAgain(name: string): void {
   if (state.view === name) void call('showNudge', name);
 }

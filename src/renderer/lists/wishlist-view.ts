@@ -165,7 +165,7 @@ function membersWithout(lists: readonly ListContainer[]) {
 
 function memberChip({ id, name }: { id: string; name: string }): Html {
   return html`<button class="chip new" data-do="addWishlistMemberFolderDesk" data-id="${id}">
-    ＋ ${name}'s list
+    <span>＋ ${name}'s list</span>
   </button>`;
 }
 

@@ -149,7 +149,7 @@ export async function shareTo(name: string): Promise<void> {
   const caption = shared?.caption || 'Shared with Kinhaven 💛';
   const link = shareUrl();
   if (name === 'copy') {
-    await _copyText(`${caption} ${link}`, 'Caption + invite link copied — paste it anywhere ⧉');
+    await _copyText(`${caption} ${link}`, 'Caption + invite link copied — paste it anywhere');
     return;
   }
   const address = TARGETS[name]?.(encodeURIComponent(caption), encodeURIComponent(link));

@@ -8,7 +8,7 @@ import { html } from '../core/markup';
 import { state } from '../core/state';
 import { CADENCE_DAYS } from '../moments/readiness';
 import { showFeatureNudge } from './feature-suggestion';
-import { showMessage, type Shown } from './nudge-bar';
+import { _dismissedNudges, showMessage, type Shown } from './nudge-bar';
 import { awaitMessage } from './room';
 
 const SETTLES = 2000;
@@ -26,7 +26,8 @@ export async function showWakeUpNudge(): Promise<void> {
   const text = briefing(new Date());
   const shown = showMessage({ text: html`` });
   const { view } = state;
-  const isHere = (): boolean => state.view === view;
+  // Who has closed the bar here wants no more of it.
+  const isHere = (): boolean => state.view === view && !_dismissedNudges.has(view);
   awaitMessage(isHere);
   await typeOut(text, shown);
   await wait(HOLDS);

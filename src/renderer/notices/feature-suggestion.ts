@@ -4,7 +4,7 @@ import type { Moment } from '../../shared/document';
 import { call, isProvided, type Hooks } from '../core/hooks';
 import { html } from '../core/markup';
 import { saveConfig, state } from '../core/state';
-import { switchView } from '../core/views';
+import { suggestAgain, switchView } from '../core/views';
 import { isCustomFolder } from '../folders/rules';
 import { isNewsletterReady } from '../moments/readiness';
 import { showMessage } from './nudge-bar';
@@ -67,7 +67,8 @@ export function showFeatureNudge(now = Date.now(), random = Math.random): void {
   const feature = offered[Math.floor(random() * offered.length)];
   // The last of those that come when the app opens.
   awaitMessage(() => false);
-  if (!feature) return;
+  // What the view itself suggests takes the room that was kept for it.
+  if (!feature) return suggestAgain(state.view);
   const shown = showMessage({
     text: html`${feature.text()}`,
     button: {
@@ -79,7 +80,7 @@ export function showFeatureNudge(now = Date.now(), random = Math.random): void {
       },
     },
   });
-  setTimeout(() => shown.hide(), SHOWS);
+  setTimeout(() => shown.hide() && suggestAgain(state.view), SHOWS);
 }
 
 /** Opens the newsletter's view and builds this month's. */

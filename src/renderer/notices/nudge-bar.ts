@@ -16,7 +16,8 @@ export interface Message {
 export interface Shown {
   /** `more` follows shortly: a screen reader waits for the end. */
   write(text: Html, more?: boolean): void;
-  hide(): void;
+  /** Whether it was still there. */
+  hide(): boolean;
 }
 
 /** The views whose message a parent closed since the page started. */
@@ -45,7 +46,9 @@ export function showMessage(message: Message): Shown {
       render(bar?.querySelector('p') ?? null, written);
     },
     hide() {
-      if (showing === message) hideBar();
+      const isThere = showing === message;
+      if (isThere) hideBar();
+      return isThere;
     },
   };
 }

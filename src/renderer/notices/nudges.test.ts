@@ -100,8 +100,11 @@ test('the briefing types itself out, holds and hides; what takes its place is le
   expect([said(), over]).toEqual([null, true]);
   await vi.advanceTimersByTimeAsync(1000);
   expect(said()).toMatch(/letters|folders|soccer/);
+  fakeBridge({ 'archive:count': () => ({ ok: true, count: 0 }) });
+  provide({ showNudge });
   await vi.advanceTimersByTimeAsync(12_000);
-  expect(said()).toBeNull();
+  // No empty strip stays behind: the view suggests something again.
+  expect(said()).toMatch(/^Capture the small things/);
 
   void showWakeUpNudge();
   await vi.advanceTimersByTimeAsync(2100);

@@ -5,7 +5,7 @@ import type { Result } from '../../shared/result';
 import { $, toast } from '../core/basics';
 import { call } from '../core/hooks';
 import { html, render, type Html } from '../core/markup';
-import { fillSheet } from './sheet-fields';
+import { drawMainButton, fillSheet } from './sheet-fields';
 import { refreshSyncStatus } from './status';
 
 export type Pane = 'Relay' | 'Folder';
@@ -29,7 +29,7 @@ export function codePlaces(pane: Pane, placeholder: string, join: string): Html 
         spellcheck="false"
         data-on-enter="accept${pane}Code"
       />
-      <button class="button" data-do="accept${pane}Code">${join}</button>
+      <button class="button gold" data-do="accept${pane}Code">${join}</button>
     </div>`;
 }
 
@@ -50,6 +50,7 @@ export function qrOf({ qr }: PairingCode): Html {
 export function askForCode(pane: Pane): void {
   hideCodes();
   $(`sync${pane}Enter`)!.hidden = false;
+  drawMainButton();
   setTimeout(() => $(`sync${pane}Paste`)?.focus(), 50);
 }
 
@@ -91,4 +92,5 @@ export function hideCodes(): void {
     shown.replaceChildren();
     $<HTMLInputElement>(`sync${pane}Paste`)!.value = '';
   }
+  drawMainButton();
 }

@@ -70,7 +70,7 @@ export async function relayEnable(isAnew = false): Promise<void> {
   toast('Turning on Sync...');
   const answer = await kinhaven.relay.register(undefined, isAnew);
   if (!answer.ok) return toast(`Sync: ${answer.error}`);
-  await begin('Sync is on ✓ — show a code to add your phone/partner');
+  await begin('Sync is on ✓ — show a code to add your phone');
 }
 
 export function toggleRelayCustom(): void {
@@ -95,7 +95,7 @@ export async function relayConnect(): Promise<void> {
   toast('Connecting to relay...');
   const answer = await kinhaven.relay.register(url);
   if (!answer.ok) return toast(`Relay: ${answer.error}`);
-  await begin('Connected ✓ — now show a pairing code for your phone/partner');
+  await begin('Connected ✓ — now show a pairing code for your phone');
 }
 
 export async function relayGenerate(): Promise<void> {

@@ -13,7 +13,14 @@ export function fillSheet(): void {
   $<HTMLInputElement>('syncRelayUrl')!.value = relay.url;
   $('syncUnpair')!.hidden = !folder.paired && !relay.paired;
   drawKeystore();
+  drawMainButton();
   sayStatus(connection());
+}
+
+/** One comes to sync, or to enter a code: then that has the gold button, and on a computer in no family nothing can sync. */
+export function drawMainButton(): void {
+  const isEntering = !!document.querySelector('.sync-enter:not([hidden])');
+  $('syncNowButton')?.classList.toggle('gold', !!activeTransport() && !isEntering);
 }
 
 function connection(): string {

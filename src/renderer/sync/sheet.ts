@@ -45,7 +45,7 @@ export function makeSyncSheet(): void {
       <div class="end">
         <button id="syncUnpair" class="button bare" data-do="syncUnpair" hidden>Unpair</button>
         <button class="button" data-do="closeSync">Done</button>
-        <button class="button gold" data-do="syncNow">Sync now</button>
+        <button id="syncNowButton" class="button" data-do="syncNow">Sync now</button>
       </div>`,
     { width: 680, className: 'sync-sheet', onClose: hideCodes },
   );
