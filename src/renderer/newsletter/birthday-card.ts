@@ -58,6 +58,8 @@ ${words ? `<p class="says">"${escHtml(words)}"</p>` : ''}
 </html>`,
     name: `happy-birthday-${name.toLowerCase().replace(/[^a-z0-9]+/g, '-') || 'friend'}`,
     caption: `Happy birthday ${name}! 🎂 ${moment ? 'A little memory' : 'With love'} from ${from}.`,
+    subject: `Happy birthday ${name}! 🎂`,
+    to: personId,
     momentId: moment?.id,
   });
   toast(

@@ -51,6 +51,7 @@ beforeEach(() => {
     }),
     'newsletter:image': () => ({ ok: false, error: 'no room' }),
     'qr:make': () => ({ ok: false, error: 'no' }),
+    'shell:open': () => undefined,
     'relay:newsletter-send': () => relay,
     'relay:newsletter-schedule': () => relay,
     'relay:newsletter-scheduled': () => ({ ok: true, jobs }),
@@ -60,7 +61,7 @@ beforeEach(() => {
   Object.assign(state, {
     config: { referralCode: 'AVA1' },
     family: [{ id: 'ava', name: 'Ava' }],
-    people: [nana],
+    people: [{ ...nana }],
     newsletters: [],
     view: 'timeline',
   });
@@ -337,4 +338,27 @@ test('a birthday card shows the newest moment that its receiver was part of and 
   const asked = bridge.calls.length;
   await press('🖼 Save image to post');
   expect([toast(), bridge.calls.length]).toEqual([expect.stringContaining('make the card anew'), asked]);
+});
+
+test('a birthday card is mailed with its own words, to whom it is for and nobody who wasn’t ticked', async () => {
+  state.people.push({ id: 'coach', name: 'Coach', email: 'coach@mail.example', canReceive: true });
+  const mailed = async () => {
+    await press('Send to selected');
+    const { searchParams, pathname } = new URL(bridge.calls.at(-1)!.args[0] as string);
+    return [decodeURIComponent(pathname), searchParams.get('subject'), searchParams.get('body'), toast()];
+  };
+  const tick = (id: string) => document.querySelector<HTMLElement>(`#shareList [value="${id}"]`)!.click();
+  await call('birthdayMemory', 'nana');
+  await press('✉ Email list');
+  const words = ['Happy birthday Nana! 🎂', 'Happy birthday Nana! 🎂 With love from Ava.'];
+  const tip = 'Tip: tap "Save image to post" first, then attach it';
+  expect(await mailed()).toEqual([nana.email, ...words, tip]);
+  tick('coach');
+  await press('📤 Social');
+  await press('✉ Email list');
+  expect((await mailed())[0]).toBe('nana@mail.example,coach@mail.example');
+  tick('coach');
+  tick('nana');
+  await press('Send to selected');
+  expect(toast()).toBe('Select at least one contact');
 });

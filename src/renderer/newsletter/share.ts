@@ -1,4 +1,4 @@
-// The dialog that hands on a finished page, such as a birthday card: as a picture to post, or by the parent's own mail.
+// The dialog that hands on a finished card: as a picture to post, or by the parent's own mail.
 
 import type { Person } from '../../shared/document';
 import { $, toast } from '../core/basics';
@@ -8,11 +8,11 @@ import { openDialog, type Dialog } from '../core/dialogs';
 import { html, render, update, type Html } from '../core/markup';
 import { askText } from '../core/small-forms';
 import { state } from '../core/state';
-import { familyLabel } from '../people/family-label';
 import { mailTo, openOutside } from '../people/messages';
 import { keepChange } from '../sharing/change';
 import { pass } from '../sharing/door';
 import { whileBusy } from './busy';
+import { eachOnce } from './mail';
 import { shareUrl } from './referral-code';
 
 export interface Shared {
@@ -21,6 +21,10 @@ export interface Shared {
   name: string;
   /** What is said with the picture. */
   caption: string;
+  /** Of a mail with it. */
+  subject: string;
+  /** Whom it is for: the contact's id. */
+  to: string;
   /** The moment that is on it. */
   momentId?: string | undefined;
 }
@@ -36,13 +40,18 @@ let dialog: Dialog | null = null;
 let shared: Shared | null = null;
 /** The last picture that was saved in this dialog. */
 let _shareImgPath = '';
+/** Ids of the contacts who are to get a mail. */
+let ticked = new Set<string>();
+
+const FIRST_SAVE = 'Tip: tap "Save image to post" first, then attach it';
 
 export function openShare(what: Shared): void {
   closeShare();
   shared = what;
   _shareImgPath = '';
+  ticked = new Set([what.to]);
   dialog = openDialog(
-    html`${titled('Share your newsletter')}
+    html`${titled('Share your card')}
       <div class="segments" role="tablist">${tab('social', '📤 Social')} ${tab('email', '✉ Email list')}</div>
       <div id="share-social" class="stack" role="tabpanel">
         <p>
@@ -53,10 +62,7 @@ export function openShare(what: Shared): void {
           ⚠ Posting publicly puts your children's photos on that platform. Only share what you're happy for
           the world to see — what you keep private is never on it.
         </p>
-        <div class="row">
-          <button id="shareImageGo" class="button gold" data-do="saveShareImage">🖼 Save image to post</button>
-          <span id="shareImageStatus" class="good small" role="status"></span>
-        </div>
+        ${saveRow('gold')}
         <div class="row">
           ${target('facebook', 'f', 'Facebook')} ${target('x', '𝕏', 'Post')}
           ${target('whatsapp', '💬', 'WhatsApp')} ${target('copy', '🔗', 'Copy link')}
@@ -66,8 +72,9 @@ export function openShare(what: Shared): void {
         </p>
       </div>
       <div id="share-email" class="stack" role="tabpanel" hidden>
-        <p>Select who to send this newsletter to — only the people you check will receive it.</p>
+        <p>Select who to send this card to — only the people you check will receive it.</p>
         <div id="shareList"></div>
+        ${saveRow()}
         <div class="row">
           <button class="button" data-do="promptAddShareContact">➕ Add new contact</button>
           <button class="button gold" data-do="emailNLtoList">Send to selected</button>
@@ -95,6 +102,7 @@ export function switchShareTab(chosen: string): void {
 }
 
 export function renderSubscriberList(): void {
+  readTicks();
   const people = state.people.filter(({ email }) => email);
   update(
     $('shareList'),
@@ -108,36 +116,39 @@ export async function promptAddShareContact(): Promise<void> {
   const email = await askText('Email address', 'grandma@mail.example');
   if (!email) return;
   if (!email.includes('@')) return toast('Enter a valid email');
-  state.people.push({ id: `c-${Date.now()}`, name, email, relationship: 'friend' });
+  const id = `c-${Date.now()}`;
+  state.people.push({ id, name, email, relationship: 'friend' });
+  ticked.add(id);
   await keepChange('people', { draw: renderSubscriberList, say: '✓ Contact added' });
 }
 
+/** The parent's mail program takes words only, and so they attach the picture themselves. */
 export async function emailNLtoList(): Promise<void> {
-  const to = [...document.querySelectorAll<HTMLInputElement>('#shareList :checked')].map(
-    ({ value }) => value,
-  );
-  if (!to.length) return toast('Select at least one contact');
-  const subject = encodeURIComponent(`${familyLabel()}'s Newsletter`);
-  const body = encodeURIComponent('See attached or view in your browser');
+  readTicks();
+  const to = eachOnce(state.people.flatMap(({ id, email }) => (ticked.has(id) && email) || []));
+  if (!to.length || !shared) return toast('Select at least one contact');
+  const subject = encodeURIComponent(shared.subject);
+  const body = encodeURIComponent(shared.caption);
   await openOutside(
     `${mailTo(...to)}?subject=${subject}&body=${body}`,
-    'Opening email client...',
+    _shareImgPath ? 'Opening email client...' : FIRST_SAVE,
     'This computer has no program for email',
   );
 }
 
-export async function saveShareImage(): Promise<void> {
+export async function saveShareImage(button: HTMLElement | null = null): Promise<void> {
   if (!shared) return toast('Nothing to share yet');
   const { html: page, name, momentId } = shared;
   const picture = pass({ html: page, name }, [momentId], 'both parents');
   if (!picture) return toast('Its photo has been deleted or made private since — make the card anew');
   try {
-    const answer = await whileBusy($('shareImageGo'), 'Rendering...', () =>
+    const answer = await whileBusy(button as HTMLButtonElement | null, 'Rendering...', () =>
       kinhaven.newsletter.image(picture),
     );
     if (!answer.ok) return toast(`Could not make image: ${answer.error || 'unknown'}`);
     _shareImgPath = answer.filePath;
-    render($('shareImageStatus'), html`Saved ✓ — attach it to your post`);
+    for (const status of dialog?.card.querySelectorAll<HTMLElement>('[role=status]') ?? [])
+      render(status, html`Saved ✓ — attach it to your post`);
     await kinhaven.showInFolder(answer.filePath);
     toast('Image saved & revealed — attach it when you post 🖼');
   } catch (error) {
@@ -154,13 +165,27 @@ export async function shareTo(name: string): Promise<void> {
   }
   const address = TARGETS[name]?.(encodeURIComponent(caption), encodeURIComponent(link));
   if (!address) return;
-  const tip = _shareImgPath ? '' : 'Tip: tap "Save image to post" first, then attach it';
-  await openOutside(address, tip, 'Couldn’t open your browser');
+  await openOutside(address, _shareImgPath ? '' : FIRST_SAVE, 'Couldn’t open your browser');
 }
 
-function rowOf({ name, email }: Person): Html {
-  return html`<label class="tick">
-    <input type="checkbox" value="${email}" checked />
+/** What a parent has ticked since the list was drawn. */
+function readTicks(): void {
+  for (const { value, checked } of document.querySelectorAll<HTMLInputElement>('#shareList input'))
+    if (checked) ticked.add(value);
+    else ticked.delete(value);
+}
+
+/** In both tabs: a post and a mail need the picture alike. */
+function saveRow(look = ''): Html {
+  return html`<div class="row">
+    <button class="button ${look}" data-do="saveShareImage">🖼 Save image to post</button>
+    <span class="good small" role="status"></span>
+  </div>`;
+}
+
+function rowOf({ id, name, email }: Person): Html {
+  return html`<label class="tick" data-key="${id}">
+    <input type="checkbox" value="${id}" ${ticked.has(id) && 'checked'} />
     <span><b>${name || email}</b> <small>${email}</small></span>
   </label>`;
 }

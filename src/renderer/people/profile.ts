@@ -174,10 +174,9 @@ function profileOf(person: Person): Html {
     </div>`;
 }
 
-/** The card closes the profile, with what was changed in it. */
+/** The card closes the profile, if it was opened from there, with what was changed in it. */
 export async function sendMemory(id: string): Promise<void> {
-  if (!profile) return;
-  if (Object.keys(changedFields(read(), profile.shown)).length) await savePerson();
+  if (profile && Object.keys(changedFields(read(), profile.shown)).length) await savePerson();
   else closePerson();
   if (!profile) void call('birthdayMemory', id);
 }

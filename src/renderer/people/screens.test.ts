@@ -6,6 +6,7 @@ import { listenForActions } from '../core/actions';
 import { $ } from '../core/basics';
 import { listenForDialogs } from '../core/dialogs';
 import { fakeBridge } from '../core/fake-bridge';
+import { provide } from '../core/hooks';
 import { state } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { switchView } from '../core/views';
@@ -203,6 +204,9 @@ test('the family screen sorts contacts by how they belong to the family, and sho
     expect.stringMatching(/^Nan turns 68 · \d+ \w+ · today 🎂 /),
     expect.stringMatching(/^<i>Bob<\/i> turns 30 · \d+ \w+ /),
   ]);
+  provide({ birthdayMemory: (id) => void opened.push(id) });
+  press('Send a memory');
+  expect(opened).toEqual(['bob']);
   expect(words(document.querySelector('#famNews h2'))).toBe('📰 Newsletter Subscribers (1)');
 });
 
