@@ -1,6 +1,6 @@
 // What a parent decides about a moment and the newsletter, and what stays once an issue has gone out.
 
-import type { Newsletter, NewsletterItem } from '../../shared/document';
+import type { Milliseconds, Moment, Newsletter, NewsletterItem } from '../../shared/document';
 import { toast } from '../core/basics';
 import { saveConfig, saveEvents, saveNewsletters, state } from '../core/state';
 import { refresh } from '../core/views';
@@ -14,7 +14,33 @@ import { momentById } from './store';
 export interface SentIssue {
   items: readonly NewsletterItem[];
   html?: string;
-  meta?: Pick<Newsletter, 'title' | 'month' | 'year'> | null;
+  meta?: Pick<Newsletter, 'title' | 'month' | 'year' | 'child' | 'scheduledFor'> | null;
+}
+
+/** What became of an issue, or of the latest that a moment was in. */
+export type Fate = 'sent' | 'scheduled' | 'called off';
+
+/** Null for a draft that a phone has saved. */
+export function fateOf({ sent, calledOff, scheduledFor = 0 }: Newsletter): Fate | null {
+  if (sent === false) return null;
+  if (calledOff) return 'called off';
+  return scheduledFor > Date.now() ? 'scheduled' : 'sent';
+}
+
+/** Null while no newsletter has used it. */
+export function fateOfMoment(moment: Moment | undefined): Fate | null {
+  if (!moment?.newsletterPublished) return null;
+  const issues = state.newsletters.filter(({ publishedEventIds }) => publishedEventIds?.includes(moment.id));
+  const fates = new Set(issues.map(fateOf));
+  // One that another device has sent isn't in this archive.
+  return (['sent', 'scheduled', 'called off'] as const).find((fate) => fates.has(fate)) ?? 'sent';
+}
+
+/** An issue of the archive has gone out now, whatever became of it before. */
+export function noteSent(issue: Newsletter, at: Milliseconds | undefined): void {
+  Object.assign(issue, { sent: true, sentAt: at });
+  delete issue.scheduledFor;
+  delete issue.calledOff;
 }
 
 export async function toggleNewsletterReady(id: string): Promise<void> {
@@ -41,7 +67,7 @@ export async function markNewsletterSent({ items, html, meta }: SentIssue): Prom
     refresh('timeline');
   }
   if (html && items.length && meta) {
-    const { title, month, year } = meta;
+    const { title, month, year, child, scheduledFor } = meta;
     (state.newsletters ??= []).push({
       id: `nl-${now}`,
       sentAt: now,
@@ -52,6 +78,8 @@ export async function markNewsletterSent({ items, html, meta }: SentIssue): Prom
       items: JSON.parse(JSON.stringify(items)) as NewsletterItem[],
       html,
       sent: true,
+      ...(child && { child }),
+      ...(scheduledFor && { scheduledFor }),
     });
     await saveNewsletters();
   }

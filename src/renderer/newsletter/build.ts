@@ -9,6 +9,7 @@ import { inboxAddress } from '../core/family-account';
 import { fewAtOnce } from '../core/few-at-once';
 import { html, render, update, type Html } from '../core/markup';
 import { state } from '../core/state';
+import { fateOfMoment, type Fate } from '../moments/newsletter';
 import { isNewsletterReady } from '../moments/readiness';
 import { _nlItems, itemOf, takeDraft, type DraftMeta } from './draft';
 import { drawBody, emptyView } from './draft-view';
@@ -24,7 +25,15 @@ import {
 } from './saved-drafts';
 
 const NONE = 'No captioned moments with photos that month yet';
-const ALL_SENT = 'What was ready that month has already gone out in a newsletter';
+/** What was ready was all used; what can be taken up again comes first. */
+const ALL_USED: [Fate, string][] = [
+  [
+    'called off',
+    'What was ready that month is in a newsletter that you called off — choose who it was for, and restore its draft',
+  ],
+  ['scheduled', 'What was ready that month is in a newsletter that is scheduled'],
+  ['sent', 'What was ready that month has already gone out in a newsletter'],
+];
 const RESTORE =
   'You have a saved draft for this newsletter. Restore it?\n\n(Cancel = start fresh from your moments.)';
 
@@ -33,6 +42,8 @@ let lastBuild = 0;
 
 export function setupNewsletter(): void {
   drawFrame();
+  // A scheduled issue may have gone out since.
+  if ($('nlBody')?.querySelector('.nl-sheet')) drawBody();
   void pubLoadScheduled();
   // A draft may wait for a month whose moments have all been used since.
   const known = monthsOfDrafts().length;
@@ -49,7 +60,8 @@ export async function buildNewsletter(): Promise<void> {
   const moments = readyMoments(y, m, child);
   const kept = await _loadNLDraft(y, m, child);
   if (build !== lastBuild) return;
-  const none = ofMonth(y, m, child).some(({ newsletterPublished }) => newsletterPublished) ? ALL_SENT : NONE;
+  const fates = new Set(ofMonth(y, m, child).map(fateOfMoment));
+  const none = ALL_USED.find(([fate]) => fates.has(fate))?.[1] ?? NONE;
   if (!moments.length && !kept) return toast(none);
 
   const isRestored = kept ? await ask(RESTORE, 'OK', { isMild: true }) : false;

@@ -2,6 +2,7 @@
 
 import { $ } from '../core/basics';
 import { html, ownMarkup, update, type Html } from '../core/markup';
+import { fateOfMoment, type Fate } from '../moments/newsletter';
 import { pictureOf } from '../moments/picture';
 import { momentById } from '../moments/store';
 import { _nlItems, _nlMeta, addressOf, type DraftItem, type DraftMeta } from './draft';
@@ -36,11 +37,26 @@ export function drawBody(): void {
   else update($('nlBody'), emptyView());
 }
 
-/** The sheet stays open once it has gone out, and could be taken for one that hasn't. */
-function isSent(): boolean {
+/** Above a sheet whose moments a newsletter has used: it could be taken for one that still has to go out. */
+const FATES: { readonly [fate in Fate]: Html } = {
+  sent: html`<b>✓ SENT</b> <span>These moments have gone out in a newsletter.</span>`,
+  scheduled: html`<b>⏳ SCHEDULED</b>
+    <span>These moments go out in a newsletter by itself, at its time.</span>`,
+  'called off': html`<b>● CALLED OFF</b>
+    <span>This newsletter has reached nobody. Change it as you like, then Publish below.</span>`,
+};
+
+const DRAFT = html`<b>● DRAFT</b>
+  <span
+    >Click any caption or the title to edit · 🗑 to delete a photo or moment · add more at the bottom · then
+    Save / Publish below.</span
+  >`;
+
+function hintOf(items: readonly DraftItem[]): Html {
   // What is kept back by now hasn't gone with the others.
-  const moments = itemsThatMayGo(_nlItems!).flatMap(({ id }) => momentById(id ?? '') ?? []);
-  return moments.length > 0 && moments.every(({ newsletterPublished }) => newsletterPublished);
+  const moments = itemsThatMayGo(items).flatMap(({ id }) => momentById(id ?? '') ?? []);
+  const [fate, ...more] = new Set(moments.map(fateOfMoment));
+  return fate && !more.length ? FATES[fate] : DRAFT;
 }
 
 export function renderNLDraft(): void {
@@ -50,17 +66,7 @@ export function renderNLDraft(): void {
   const count = `${_nlItems.length} ${_nlItems.length === 1 ? 'moment' : 'moments'}`;
   update(
     body,
-    html`<p class="nl-hint">
-        ${
-          isSent()
-            ? html`<b>✓ SENT</b> <span>These moments have gone out in a newsletter.</span>`
-            : html`<b>● DRAFT</b>
-                <span
-                  >Click any caption or the title to edit · 🗑 to delete a photo or moment · add more at the
-                  bottom · then Save / Publish below.</span
-                >`
-        }
-      </p>
+    html`<p class="nl-hint">${hintOf(_nlItems)}</p>
       <div class="nl-sheet">
         <style>
           ${ownMarkup(ISSUE)}
@@ -185,5 +191,5 @@ function foot(qr: string): Html {
       <span>✨ Learn about Kinhaven</span>
     </p>
     ${qr && html`<img class="qr" src="${qr}" width="58" alt="QR code" />`}
-    <p>Made with ❤️ in Kinhaven — a private family archive. Scan the code to get your own.</p>`;
+    <p>Made with ❤️ in Kinhaven — a private family archive.${qr && ' Scan the code to get your own.'}</p>`;
 }

@@ -29,7 +29,7 @@ export async function exportNewsletter(format: 'pdf'): Promise<void> {
   await saveNLDraft(true);
   noteMail(meta, [], Date.now());
   await (
-    await readyToKeep(going)
+    await readyToKeep(going, meta)
   )();
   toast(`Saved ✓ — ${format.toUpperCase()} ready to share${leftOutWords(leftOut)}`);
   await kinhaven.openPath(answer.filePath).catch(() => undefined);

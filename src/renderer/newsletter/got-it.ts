@@ -2,32 +2,48 @@
 // parent was faster.
 
 import { ask } from '../core/dialogs';
+import { fateOfMoment, type Fate } from '../moments/newsletter';
 import { momentById } from '../moments/store';
 import { _nlMeta, type DraftMeta } from './draft';
 import type { Issue } from './issue';
 
-/** By draft and address: when its mail was sent or is to be. */
-const had = new WeakMap<DraftMeta, Map<string, number>>();
-
-export function noteMail(meta: DraftMeta, to: readonly string[], at: number): void {
-  const times = had.get(meta) ?? new Map<string, number>();
-  for (const address of to) times.set(address.toLowerCase(), at);
-  had.set(meta, times);
+/** One mail of a draft: when it was sent or is to be, to how many, and how many of them it didn't reach. */
+interface Mailing {
+  at: number;
+  count: number;
+  failed: number;
 }
 
-/** Asks before moments go out that another issue has brought already. What this draft did itself is no reason to ask. */
+/** By draft and address: the latest. */
+const had = new WeakMap<DraftMeta, Map<string, Mailing>>();
+
+export function noteMail(meta: DraftMeta, to: readonly string[], at: number, failed = 0): void {
+  const mailings = had.get(meta) ?? new Map<string, Mailing>();
+  const mailing = { at, count: to.length, failed };
+  for (const address of to) mailings.set(address.toLowerCase(), mailing);
+  had.set(meta, mailings);
+}
+
+/**
+ * Asks before moments go out that another issue has brought already, or will bring. What this draft did itself is no reason to
+ * ask, nor is an issue that was called off.
+ */
 export async function mayGoOut(meta: DraftMeta, { items }: Issue): Promise<boolean> {
-  const used = had.has(meta) ? 0 : items.filter(({ id }) => momentById(id)?.newsletterPublished).length;
-  if (!used) return true;
-  const which = used === items.length ? 'All' : used;
-  const question = `${which} of these moments already went out in a newsletter. Send them again?`;
-  return !!(await ask(question, 'Send again', { isMild: true }));
+  const fates = had.has(meta) ? [] : items.map(({ id }) => fateOfMoment(momentById(id)));
+  const count = (wanted: Fate) => fates.filter((fate) => fate === wanted).length;
+  const [sent, waiting] = [count('sent'), count('scheduled')];
+  if (!sent && !waiting) return true;
+  const which = (used: number) => (used === items.length ? 'All' : used);
+  const question = sent
+    ? `${which(sent)} of these moments already went out in a newsletter${waiting ? `, and ${waiting} will go out in one that is scheduled` : ''}. Send them again?`
+    : `${which(waiting)} of these moments will go out in a newsletter that is scheduled. Send them in this one too?`;
+  return !!(await ask(question, sent ? 'Send again' : 'Send too', { isMild: true }));
 }
 
 /** A mail that is called off reaches nobody. */
 export function forgetScheduled(at: number): void {
-  const times = _nlMeta && had.get(_nlMeta);
-  for (const [address, time] of times ?? []) if (time === at) times!.delete(address);
+  const mailings = _nlMeta && had.get(_nlMeta);
+  for (const [address, mailing] of mailings ?? []) if (mailing.at === at) mailings!.delete(address);
 }
 
 /**
@@ -35,13 +51,25 @@ export function forgetScheduled(at: number): void {
  * the parent says so.
  */
 export async function withoutSecondMail(meta: DraftMeta, to: string[]): Promise<string[]> {
-  const times = had.get(meta);
-  const others = to.filter((address) => !times?.has(address.toLowerCase()));
+  const mailings = had.get(meta);
+  const others = to.filter((address) => !mailings?.has(address.toLowerCase()));
   if (others.length === to.length) return to;
-  const question = others.length
-    ? `${to.length - others.length} of them already have this newsletter, or will get it at its time. Send it to them again?\n\n(Cancel = only to the others.)`
-    : 'Everyone you picked already has this newsletter, or will get it at its time. Send it to them again?';
-  const isAgain = await ask(question, 'OK', { isMild: true });
+  const earlier = new Set(to.flatMap((address) => mailings?.get(address.toLowerCase()) ?? []));
+  const isAgain = await ask(secondMail(to.length, others.length, [...earlier]), 'Send to all again', {
+    isMild: true,
+  });
   if (isAgain === null) return [];
   return isAgain ? to : others;
+}
+
+function secondMail(picked: number, others: number, earlier: readonly Mailing[]): string {
+  const sum = (of: (mailing: Mailing) => number) => earlier.reduce((all, mailing) => all + of(mailing), 0);
+  const failed = sum((mailing) => mailing.failed);
+  const onlyOthers = others ? '\n\n(Cancel = only to the others.)' : '';
+  // The relay tells how many, and not who.
+  if (failed)
+    return `This newsletter didn’t reach ${failed} of the ${sum(({ count }) => count)} it was sent to, and nobody can tell which. Send it to everyone you picked again?${onlyOthers}`;
+  return others
+    ? `${picked - others} of them already have this newsletter, or will get it at its time. Send it to them again?${onlyOthers}`
+    : 'Everyone you picked already has this newsletter, or will get it at its time. Send it to them again?';
 }

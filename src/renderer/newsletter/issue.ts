@@ -10,7 +10,7 @@ export interface Issue {
   month?: string;
   year?: number | string;
   items: readonly IssueItem[];
-  /** The code that leads friends to the web site, as a data URL; blank for none. */
+  /** The code that leads friends to the web site, as a data URL or by its name in a mail; blank for none. */
   qr: string;
   code: string;
   /** The family's own address; blank before it has one. */

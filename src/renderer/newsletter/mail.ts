@@ -26,9 +26,12 @@ export function buildNewsletterEmailPayload(issue: Issue): IssueMail {
     });
     return { ...item, imgCids };
   });
+  const code = attachmentOf(issue.qr, 'code', 'nlcode');
+  if (code) attachments.push(code);
+  const qr = code ? `cid:${code.contentId}` : issue.qr;
   return {
     subject: subjectOf(issue),
-    html: renderNewsletterHTML({ ...issue, items }),
+    html: renderNewsletterHTML({ ...issue, items, qr }),
     text: items.flatMap(({ text }) => text?.trim() || []).join('\n\n'),
     fromName: familyLabel(),
     attachments,

@@ -226,10 +226,20 @@ test('each address that wants it gets one mail, however often the button is pres
   await press('📤 Publish now');
   expect(mails()).toHaveLength(1);
   asked.mockReturnValue(false);
-  relay = { ok: true, sent: 1, failed: 2 };
+  relay = { ok: true, sent: 1, failed: 1 };
   await press('📤 Publish now');
-  expect([mails()[1]!.to, toast()]).toEqual([['lena@mail.example'], '✓ Sent to 1 recipient · 2 failed']);
+  expect([mails()[1]!.to, toast()]).toEqual([['lena@mail.example'], '✓ Sent to 1 recipient · 1 failed']);
   expect(asked.mock.lastCall).toEqual([expect.stringMatching(/^1 of them already have this newsletter/)]);
+
+  // Only how many missed it is known, and so all may have it again.
+  asked.mockReturnValue(true);
+  relay = { ok: true, sent: 2, failed: 0 };
+  await press('📤 Publish');
+  await press('📤 Publish now');
+  expect([mails()[2]!.to.length, asked.mock.lastCall]).toEqual([
+    2,
+    [expect.stringMatching(/^This newsletter didn’t reach 1 of the 2 it was sent to/)],
+  ]);
 });
 
 test('a newsletter waits at the relay until its time, and can be called off', async () => {
@@ -267,6 +277,32 @@ test('a newsletter waits at the relay until its time, and can be called off', as
   asked.mockClear();
   await press('📤 Publish now');
   expect([mails().length, asked.mock.calls]).toEqual([1, []]);
+});
+
+test('a called-off newsletter of one child comes back as theirs, and goes out without being taken for a sent one', async () => {
+  const hint = () => document.querySelector('.nl-hint b')!.textContent;
+  await generate('2026-5', 'ava');
+  await press('⏳ Publish later');
+  at('pubAt').value = '2026-06-21T09:00';
+  const sendAt = new Date(2026, 5, 21, 9).getTime();
+  jobs = [{ jobId: 'j1', subject: 'Ava News — June 2026', sendAt, recipients: 1 }];
+  await press('⏳ Schedule');
+  expect([hint(), state.newsletters[0]]).toMatchObject([
+    '⏳ SCHEDULED',
+    { child: 'ava', scheduledFor: sendAt },
+  ]);
+  jobs = [];
+  document.querySelector<HTMLElement>('#pubJobs button')!.click();
+  await vi.advanceTimersByTimeAsync(20);
+  expect([hint(), stored['newsletters']]).toMatchObject(['● CALLED OFF', [{ calledOff: true, sent: true }]]);
+  await press('Close');
+
+  await generate('2026-5', 'ava');
+  expect([captions(), hint()]).toEqual([['sun'], '● CALLED OFF']);
+  asked.mockClear();
+  await press('📤 Publish');
+  await press('📤 Publish now');
+  expect([mails().length, asked.mock.calls, hint()]).toEqual([1, [], '✓ SENT']);
 });
 
 test('what can’t be sent leaves everything as it was', async () => {

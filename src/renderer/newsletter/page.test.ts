@@ -88,7 +88,7 @@ test('nothing that somebody wrote becomes markup', () => {
 test('a mail carries its photos beside the page', () => {
   const raw = 'data:image/x-raw;base64,CC"C';
   const items = [{ text: ' Sea ', imgs: [jpeg, png] }, { text: '' }, { text: 'Sun', img: raw }];
-  const mail = buildNewsletterEmailPayload(issue(items));
+  const mail = buildNewsletterEmailPayload(issue(items, { qr: png }));
   expect(mail).toMatchObject({
     subject: 'Us — January 2026',
     fromName: 'The Marlows',
@@ -96,9 +96,10 @@ test('a mail carries its photos beside the page', () => {
     attachments: [
       { filename: 'photo0_0.jpg', content: 'AAAA', contentId: 'nlimg0_0' },
       { filename: 'photo0_1.png', content: 'BBBB', contentId: 'nlimg0_1' },
+      { filename: 'code.png', content: 'BBBB', contentId: 'nlcode' },
     ],
   });
-  expect(sources(read(mail.html))).toEqual(['cid:nlimg0_0', 'cid:nlimg0_1', raw]);
+  expect(sources(read(mail.html))).toEqual(['cid:nlimg0_0', 'cid:nlimg0_1', raw, 'cid:nlcode']);
   expect(eachOnce(['Nana@mail.example', ' nana@mail.example', 'pete@mail.example'])).toHaveLength(2);
 });
 

@@ -73,7 +73,7 @@ ${row('do', commentAddress(issue, child), '💬 Comment on these photos')}
 ${row('more', new URL('/welcome', site).href, '✨ Learn about Kinhaven')}
 </table>
 ${qr && `<img class="qr" src="${escHtml(qr)}" alt="">`}
-<p>Made with ❤️ in Kinhaven — a private family archive that starts on your phone.<br>Want your own? Scan the code, or visit <a href="${escHtml(shareUrl(code))}">${escHtml(site.host)}</a>.</p>`;
+<p>Made with ❤️ in Kinhaven — a private family archive that starts on your phone.<br>Want your own? ${qr ? 'Scan the code, or visit' : 'Visit'} <a href="${escHtml(shareUrl(code))}">${escHtml(site.host)}</a>.</p>`;
 }
 
 function commentAddress(issue: Issue, child: string): string {

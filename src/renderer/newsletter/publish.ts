@@ -137,7 +137,7 @@ async function hand(issue: Issue, meta: DraftMeta, to: string[], sendAt: number)
   let keep = async (): Promise<void> => undefined;
   const { made: mail, leftOut } = await madeToGo(issue, async (going) => {
     const fit = await fitForMail(going);
-    keep = await readyToKeep(fit);
+    keep = await readyToKeep(fit, { child: meta.child, scheduledFor: sendAt });
     return { ...buildNewsletterEmailPayload(fit), to };
   });
   if (leftOut === issue.items.length) return toast(NONE_LEFT);
@@ -150,7 +150,7 @@ async function hand(issue: Issue, meta: DraftMeta, to: string[], sendAt: number)
   const { failed = 0, sent = to.length - failed } = answer;
   if (!sent) return toast('Send failed: none of these addresses took it');
 
-  noteMail(meta, to, sendAt || Date.now());
+  noteMail(meta, to, sendAt || Date.now(), failed);
   await keep();
   await _clearNLDraft(meta);
   if (!sendAt) {

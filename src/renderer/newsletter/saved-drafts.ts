@@ -90,8 +90,14 @@ export async function _clearNLDraft(place: Place): Promise<void> {
 }
 
 /** What was called off can be taken up again, unless a newer draft waits for its month. */
-export async function draftAgain({ title = '', month = '', year, items = [] }: Newsletter): Promise<void> {
-  const place = { y: Number(year), m: MONTHS.findIndex((name) => name === month), child: 'all' };
+export async function draftAgain({
+  title = '',
+  month = '',
+  year,
+  items = [],
+  child = 'all',
+}: Newsletter): Promise<void> {
+  const place = { y: Number(year), m: MONTHS.findIndex((name) => name === month), child };
   if (await _loadNLDraft(place.y, place.m, place.child)) return;
   drafts[keyOf(place)] = { items, meta: { title }, savedAt: Date.now() };
   if (!(await write())) toast(NOT_KEPT);

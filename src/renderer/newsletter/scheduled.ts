@@ -5,7 +5,9 @@ import { $, toast } from '../core/basics';
 import { writeDate, writeTime } from '../core/dates';
 import { ask } from '../core/dialogs';
 import { html, update, type Html } from '../core/markup';
-import { state } from '../core/state';
+import { saveNewsletters, state } from '../core/state';
+import { NOT_SAVED } from '../sharing/change';
+import { drawBody } from './draft-view';
 import { forgetScheduled } from './got-it';
 import { subjectOf } from './issue';
 import { draftAgain } from './saved-drafts';
@@ -30,7 +32,7 @@ export async function pubLoadScheduled(): Promise<void> {
   }
 }
 
-/** The issue stays in the archive, and its moments stay used. */
+/** The issue stays in the archive with a mark, and its moments stay used. */
 export async function pubCancelJob(id: string): Promise<void> {
   const question = 'Cancel this scheduled newsletter? You can then edit the moments and reschedule it.';
   if (!(await ask(question, 'Cancel newsletter', { no: 'Keep it' }))) return;
@@ -42,8 +44,14 @@ export async function pubCancelJob(id: string): Promise<void> {
   toast('Canceled — edit & reschedule any time');
   if (job) {
     forgetScheduled(job.sendAt);
-    const issue = state.newsletters.findLast((each) => subjectOf({ title: '', ...each }) === job.subject);
-    if (issue) await draftAgain(issue);
+    const ofSubject = state.newsletters.filter((each) => subjectOf({ title: '', ...each }) === job.subject);
+    const issue = ofSubject.findLast(({ scheduledFor }) => scheduledFor === job.sendAt);
+    if (issue) issue.calledOff = true;
+    if (issue && !(await saveNewsletters())) toast(NOT_SAVED);
+    // Of one that an earlier version has scheduled only the subject is known.
+    const again = issue ?? ofSubject.at(-1);
+    if (again) await draftAgain(again);
+    drawBody();
   }
   await pubLoadScheduled();
 }

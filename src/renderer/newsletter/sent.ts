@@ -14,7 +14,10 @@ import { renderNewsletterHTML } from './page';
  * Gets the issue ready for the archive, and answers what puts it there: to be called as soon as it has gone out. Were the
  * app ended in between, the same moments would be offered again.
  */
-export async function readyToKeep(issue: Issue): Promise<() => Promise<void>> {
+export async function readyToKeep(
+  issue: Issue,
+  { child, scheduledFor }: { child: string; scheduledFor?: number },
+): Promise<() => Promise<void>> {
   const shown = await fewAtOnce(issue.items, async (item): Promise<IssueItem> => {
     const photos = photosOf(item).map((photo, i) => smaller(photo, SHOWN, item.files?.[i]));
     return { ...item, imgs: await Promise.all(photos) };
@@ -22,7 +25,8 @@ export async function readyToKeep(issue: Issue): Promise<() => Promise<void>> {
   const { title, month, year } = issue;
   const html = renderNewsletterHTML({ ...issue, items: shown });
   return async () => {
-    await markNewsletterSent({ items: issue.items.map(keptItem), html, meta: { title, month, year } });
+    const meta = { title, month, year, child: child === 'all' ? '' : child, scheduledFor };
+    await markNewsletterSent({ items: issue.items.map(keptItem), html, meta });
     drawBody();
     // It still counted these moments as waiting.
     void call('showNudge', state.view);

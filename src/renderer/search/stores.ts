@@ -8,6 +8,7 @@ import { ensureLettersCards, ensureLists, state } from '../core/state';
 import { folderItemCount } from '../folders/rules';
 import { pathOf } from '../letters/tree';
 import { fmtDue } from '../lists/todo';
+import { fateOf } from '../moments/newsletter';
 import { personDob } from '../people/birthdays';
 import { RELATIONS } from '../people/relations';
 import { _sStr, hayOf, SNIPPET, type SearchRecord, type Target } from './records';
@@ -185,14 +186,21 @@ export function folderRecords(): SearchRecord[] {
 
 export function newsletterRecords(): SearchRecord[] {
   return state.newsletters.map((issue) => {
-    const { id, title, month, year, sentAt } = issue;
-    const sent = dayOf(sentAt);
+    const { id, title, month, year, sentAt, scheduledFor } = issue;
+    const fate = fateOf(issue);
+    const day = dayOf(fate === 'scheduled' ? scheduledFor : sentAt);
     return {
       kind: 'newsletter',
       ts: sentAt ?? 0,
       icon: '📰',
       title: title || 'Family newsletter',
-      subtitle: _sStr(month, year, sent && `· sent ${sent}`),
+      subtitle: _sStr(
+        month,
+        year,
+        fate === 'called off'
+          ? '· called off'
+          : day && `· ${fate === 'scheduled' ? 'goes out' : 'sent'} ${day}`,
+      ),
       snippet: '',
       hay: hayOf(title, month, year, ...wordsIn(issue), 'newsletter'),
       nav: { view: 'newsletter', id },

@@ -9,7 +9,7 @@ import { fewAtOnce } from '../core/few-at-once';
 import { call } from '../core/hooks';
 import { _photoSrc } from '../core/outbox';
 import { state } from '../core/state';
-import { useUp } from '../moments/newsletter';
+import { noteSent, useUp } from '../moments/newsletter';
 import { leftOutWords } from '../newsletter/may-go';
 import { SHOWN, smaller } from '../photo-editor/outgoing';
 import { isAdmins, mailsForPhones } from '../sharing/author';
@@ -79,7 +79,7 @@ async function wentOut(issue: Newsletter, askedAt: Milliseconds): Promise<boolea
     .filter(isRecord)
     .find(({ id }) => id === issue.id) as Newsletter | undefined;
   if (!told || !isSent(told, askedAt)) return false;
-  Object.assign(issue, { sent: true, sentAt: told.sentAt });
+  noteSent(issue, told.sentAt);
   toSave('newsletters');
   return true;
 }
@@ -95,9 +95,8 @@ async function mailNow(issue: Newsletter, { at, mode }: ToMail, arrivals: Arriva
     );
     return;
   }
-  issue.sent = true;
   // The phone's clock may be ahead.
-  issue.sentAt = Math.max(Date.now(), at);
+  noteSent(issue, Math.max(Date.now(), at));
   // What stayed here can go another time.
   useUp(new Set((issue.publishedEventIds ?? []).filter((id) => mayGo(id, 'relatives'))));
   arrivals.newsletters = arrivals.events = true;

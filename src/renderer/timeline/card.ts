@@ -9,6 +9,7 @@ import { _photoSrc } from '../core/outbox';
 import { state } from '../core/state';
 import { isFilmElsewhere, missingMedia } from '../moments/missing-media';
 import { typeLabel, wordsOf } from '../moments/moment';
+import { fateOfMoment, type Fate } from '../moments/newsletter';
 import { fileName, isPicture, pictureOf } from '../moments/picture';
 import { _clipWaiting } from '../moments/waiting-clip';
 import { faceOf, initialOf } from '../people/avatar';
@@ -111,12 +112,20 @@ function actionsOf(moment: Moment): Html {
   ${act('editEvent', id, 'edit')} ${act('deleteEventConfirm', id, 'delete', '', 'delete')}`;
 }
 
+/** Words and title, by what became of the newsletter that a moment was in. */
+const USED: { readonly [fate in Fate]: readonly [string, string] } = {
+  sent: ['✅ Sent in a newsletter', "This photo already went out in a newsletter — it won't be reused"],
+  scheduled: ['⏳ In a scheduled newsletter', 'It goes out by itself, at its time'],
+  'called off': [
+    '📰 In a newsletter that was called off',
+    'It has reached nobody — its draft waits in Newsletter',
+  ],
+};
+
 function newsletterAction(moment: Moment): Html {
-  const { id, newsletterPublished, newsletterExclude } = moment;
-  if (newsletterPublished)
-    return html`<span title="This photo already went out in a newsletter — it won't be reused"
-      >✅ Sent in a newsletter</span
-    >`;
+  const { id, newsletterExclude } = moment;
+  const fate = fateOfMoment(moment);
+  if (fate) return html`<span title="${USED[fate][1]}">${USED[fate][0]}</span>`;
   if (!wordsOf(moment))
     return act(
       'addContext',

@@ -12,7 +12,14 @@ export interface Newsletter {
   html?: string;
   /** Ids of the moments that it shows. */
   publishedEventIds?: string[];
+  /** Also of one that is scheduled, or was and is called off: the phones know no third state. */
   sent?: boolean;
+  /** When the relay sends it by itself. */
+  scheduledFor?: Milliseconds;
+  /** It was scheduled, and has reached nobody. */
+  calledOff?: boolean;
+  /** Whose moments it was made from, where they were one child's. */
+  child?: string;
   received?: boolean;
   fromFamily?: string;
 }
