@@ -115,11 +115,8 @@ function actionsOf(moment: Moment): Html {
 /** Words and title, by what became of the newsletter that a moment was in. */
 const USED: { readonly [fate in Fate]: readonly [string, string] } = {
   sent: ['✅ Sent in a newsletter', "This photo already went out in a newsletter — it won't be reused"],
-  scheduled: ['⏳ In a scheduled newsletter', 'It goes out by itself, at its time'],
-  'called off': [
-    '📰 In a newsletter that was called off',
-    'It has reached nobody — its draft waits in Newsletter',
-  ],
+  scheduled: ['⏳ Newsletter scheduled', 'It goes out by itself, at its time'],
+  'called off': ['📰 Newsletter called off', 'It has reached nobody — its draft waits in Newsletter'],
 };
 
 function newsletterAction(moment: Moment): Html {
