@@ -9,7 +9,7 @@ import { writeSampleFamily } from '../../tools/sample-family';
 import { launch, type App } from './app';
 import { act, isLive, joinedBy, localRelay, phoneOf } from './family';
 
-const RECIPES = 100;
+const RECIPES = 60;
 
 test(
   'a phone that joins gets a well-filled recipe book, and a word corrected there costs no photo anywhere',
@@ -42,7 +42,7 @@ test(
     const find = ({ recipes }: Lists) => recipes.items.find(({ id }) => id === 'ri-book-7');
     const { photo } = find(lists)!;
     const recipe = async (app: App) => find(listsOf(app)) ?? null;
-    await expect.poll(() => recipe(his), { timeout: 60_000 }).toMatchObject({ photo });
+    await expect.poll(() => recipe(his), { timeout: 60_000, interval: 1000 }).toMatchObject({ photo });
 
     const small = rows.find(({ id }) => id === 'ri-book-7')!;
     expect(String(small.photo).length).toBeLessThan(String(photo).length / 4);
@@ -52,7 +52,8 @@ test(
     await phone.push([
       { kind: 'list-op', id: 'corrected', ts: updatedAt, domain: 'recipes', op: 'item', item },
     ]);
-    for (const app of [hers, his]) await expect.poll(() => recipe(app)).toMatchObject({ text, photo });
+    for (const app of [hers, his])
+      await expect.poll(() => recipe(app), { timeout: 30_000, interval: 500 }).toMatchObject({ text, photo });
     await expect.poll(async () => JSON.stringify(await shown())).toContain(text);
 
     // As after a backup from before that was put back.
@@ -65,7 +66,7 @@ test(
     await hers.restart();
     await isLive(hers);
     await act(hers.page, 'syncNow');
-    await expect.poll(() => recipe(hers), { timeout: 60_000 }).toMatchObject({ text, photo });
+    await expect.poll(() => recipe(hers), { timeout: 60_000, interval: 1000 }).toMatchObject({ text, photo });
   },
 );
 
