@@ -3,7 +3,7 @@ import { beforeEach, expect, test } from 'vitest';
 import type { InboxItem } from '../../shared/document';
 import { fakeBridge } from './fake-bridge';
 import { provide } from './hooks';
-import { forgetSenderRule, learnSenderFolder, matchSenderRule } from './sender-rules';
+import { childOfRule, forgetSenderRule, learnSenderFolder, matchSenderRule } from './sender-rules';
 import { state } from './state';
 
 const from = 'Hillview School <Office@Hillview.example>';
@@ -13,6 +13,7 @@ beforeEach(() => {
   fakeBridge({ 'storage:set': () => true });
   state.config = { folders: [{ id: 'f_school' }, { id: 'f_sport' }] };
   state.memory = { senderRules: {} };
+  state.family = [];
   state.listOps = [];
 });
 
@@ -35,6 +36,16 @@ test('a sender gets stronger in one folder and starts again in another', () => {
   learnSenderFolder('no address', 'f_sport', 'Sport');
   learnSenderFolder(from, '', 'Sport');
   expect(state.listOps).toHaveLength(4);
+});
+
+test('a rule knows its child by the name that it has now', () => {
+  state.family = [{ id: 'k1', name: 'Theo' }];
+  learnSenderFolder(from, 'f_school', 'School', 'Theo');
+  const { rule } = matchSenderRule(from)!;
+  state.family[0]!.name = 'Theodore';
+  expect(childOfRule(rule)).toBe('Theodore');
+  state.family = [{ id: 'k2', name: 'Alma' }];
+  expect(childOfRule(rule)).toBe('');
 });
 
 test('a rule sleeps while its folder is gone', () => {

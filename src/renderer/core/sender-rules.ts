@@ -29,12 +29,15 @@ export function learnSenderFolder(
   ensureMemory();
   const known = state.memory.senderRules[email];
   const now = Date.now();
+  const named = child && !/^(everyone|family|all)$/i.test(child) ? child : null;
+  const childId = named ? state.family.find(({ name }) => name === named)?.id : undefined;
   const rule: SenderRule = {
     id: known?.id || _lid('rule'),
     email,
     folderId,
     folderName,
-    child: child && !/^(everyone|family|all)$/i.test(child) ? child : null,
+    child: named,
+    ...(childId && { childId }),
     hitCount: known?.folderId === folderId ? (known.hitCount || 1) + 1 : 1,
     source: 'learned',
     createdAt: known?.createdAt || now,
@@ -44,6 +47,13 @@ export function learnSenderFolder(
   emitListOp({ domain: 'memory', op: 'memrule', rule });
   state.memory.senderRules[email] = rule;
   void saveMemory();
+}
+
+/** As the child is called now; blank for everybody, and for one that has left the family. */
+export function childOfRule({ child, childId }: SenderRule): string {
+  const { family } = state;
+  const held = family.find(({ id }) => id === childId) ?? family.find(({ name }) => !!name && name === child);
+  return held?.name ?? '';
 }
 
 /** Answers whether the disk took it. */

@@ -143,6 +143,9 @@ test('where such mail was filed before decides, while that folder exists; a reci
   const waiting = mail({ text: 'Hello there' });
   await analyzeEmail(waiting);
   expect(needsAnalysis(waiting)).toBe(false);
+  state.family = [{ id: 'ava', name: 'Eva' }];
+  expect(needsAnalysis(waiting)).toBe(true);
+  expect([(await analyzeEmail(waiting)).relatedTo, needsAnalysis(waiting)]).toEqual(['family', false]);
   state.config.folders = [];
   expect(needsAnalysis(waiting)).toBe(true);
   expect(await analyzeEmail(waiting)).toMatchObject({

@@ -18,10 +18,11 @@ import {
 } from '../../shared/mail-text';
 import { ensureFolders } from '../core/ensure-folders';
 import { bringPages } from '../core/mail-pages';
-import { matchSenderRule } from '../core/sender-rules';
+import { childOfRule, matchSenderRule } from '../core/sender-rules';
 import { saveMemory, state } from '../core/state';
 import { peopleWithEmail } from '../people/contacts';
 import { folderById } from '../sharing/folders';
+import { childNamed, isForAll } from './children';
 import { _isReplyInboxItem } from './item';
 import { datesIn, seriesOf, slotOf } from './proposals';
 
@@ -31,14 +32,16 @@ const TITLE_LENGTH = 60;
 const OWN_RECIPES = 'rl-seed-your';
 
 /**
- * Whether its suggestion is missing, of another version, or names a folder that was deleted since. An e-mail that had nothing to
- * read is not read again.
+ * Whether its suggestion is missing, of another version, or names a folder or a child that isn't there any more. An e-mail that had
+ * nothing to read is not read again.
  */
 export function needsAnalysis({ text, html, apart, attachments, suggestion }: InboxItem): boolean {
   if (!text && !html && !apart?.length && !attachments?.length) return false;
   if (!suggestion) return true;
-  const { empty, _v, folderId } = suggestion;
-  return !empty && (_v !== VERSION || (!!folderId && !folderById(folderId)));
+  const { empty, _v, folderId, relatedTo } = suggestion;
+  if (empty) return false;
+  const isGone = (!!folderId && !folderById(folderId)) || (!isForAll(relatedTo) && !childNamed(relatedTo));
+  return _v !== VERSION || isGone;
 }
 
 /** Reads the e-mail for what to do with it. The caller saves the inbox. */
@@ -132,7 +135,7 @@ function folderFor(it: InboxItem, content: string): Choice {
     const { rule, folder } = match;
     Object.assign(choice, { folder: folder.name || rule.folderName, folderId: folder.id });
     choice.folderReason = `you've filed mail from ${_senderEmail(it.from)} here before`;
-    choice.child = rule.child ?? null;
+    choice.child = childOfRule(rule) || null;
     rule.lastUsed = Date.now();
     void saveMemory();
   });

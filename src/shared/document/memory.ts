@@ -9,6 +9,8 @@ export interface SenderRule {
   folderName: string;
   /** A child's name, or null for the whole family. */
   child: string | null;
+  /** Who may be called otherwise by now. Phones don't tell. */
+  childId?: string;
   /** How many times in a row the sender was filed into this folder. */
   hitCount: number;
   source: 'learned';

@@ -3,7 +3,7 @@
 import type { Child, ChildFact, SenderRule } from '../../../shared/document';
 import { toast } from '../../core/basics';
 import { html, type Html } from '../../core/markup';
-import { forgetSenderRule } from '../../core/sender-rules';
+import { childOfRule, forgetSenderRule } from '../../core/sender-rules';
 import { state } from '../../core/state';
 import { refresh } from '../../core/views';
 import { syncPushSoon } from '../../sharing/ask-for-pass';
@@ -45,7 +45,9 @@ export const learned: Card = {
   },
 };
 
-function ruleRow([email, { folderId, folderName, child, hitCount }]: [string, SenderRule]): Html {
+function ruleRow([email, rule]: [string, SenderRule]): Html {
+  const { folderId, folderName, hitCount } = rule;
+  const child = childOfRule(rule);
   const folder = folderById(folderId);
   const place = folder ? `${folder.icon || '📁'} ${folder.name}` : `📁 ${folderName}`;
   const more = `${child ? ` · for ${child}` : ''}${hitCount > 1 ? ` · used ${hitCount}×` : ''}`;
