@@ -46,6 +46,12 @@ export function _emitTriageDesk(
   syncPushSoon();
 }
 
+/** Both parents see that it is dealt with. `isSeen`: whether they both see the folder, too. */
+export function tellFiled(item: InboxItem, isSeen = true): void {
+  _emitTriageDesk(item.relayId, 'file', { folderName: (isSeen && item.folderName) || 'a folder' });
+  item.filedAt = triageOf(item)?.f?.t ?? item.filedAt;
+}
+
 let isSaveDue = false;
 
 /** One write for all that a parent does at once. */

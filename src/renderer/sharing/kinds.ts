@@ -22,7 +22,7 @@ import {
   type About,
 } from './about';
 import { aboutList, heldInList } from './about-lists';
-import { isKeptToAdmin } from './folders';
+import { isHiding, isKeptToAdmin } from './folders';
 import { goneAt, shutAt } from './gone';
 import { _momentOpMayTravel, isSharedEvent, mayLeave } from './push-set';
 
@@ -109,7 +109,8 @@ const KINDS: { readonly [K in OpKind]: Kind } = {
   'list-op': {
     about: aboutList,
     deletion: 'by time',
-    mayLeave: (op) => isDeletion(op) || isOnList(op),
+    // A sender's rule names its folder.
+    mayLeave: (op) => isDeletion(op) || (isOnList(op) && !isKeptToAdmin(asId(mapIn(op, 'rule').folderId))),
   },
   calendar: {
     about: aboutEvent,
@@ -118,7 +119,8 @@ const KINDS: { readonly [K in OpKind]: Kind } = {
   },
   'newsletter-op': { about: aboutNewsletter, deletion: 'by time', mayLeave: always },
   'email-triage-op': { about: aboutNothing, mayLeave: always },
-  'file-email-op': { about: aboutNothing, mayLeave: always },
+  // Whoever hears of it makes the same folder, with the same in it.
+  'file-email-op': { about: aboutNothing, mayLeave: ({ folderId }) => !isHiding(asId(folderId)) },
 };
 
 /** Undefined for a kind of a later version. */

@@ -18,7 +18,7 @@ import { keepMail } from '../change';
 import { markFiled } from '../item';
 import { eventNotesFrom } from '../screen/event-notes';
 import { drawInbox, itemById } from '../screen/record';
-import { _emitTriageDesk } from '../triage';
+import { tellFiled } from '../triage';
 import { childNamed, isForAll, onlyChild } from '../children';
 import { addDates } from './filed-dates';
 import { fileAttachments, fileNote, type Filing, type Landed } from './filed-moments';
@@ -133,9 +133,9 @@ async function settle(
   const saved = await keepMail({
     handled: [item],
     tell: () => {
-      _emitTriageDesk(item.relayId, 'file', { folderName });
-      tellWhere(filing);
+      tellFiled(item, !isKeptToAdmin(folderId));
       tellOfFiling(item, folder, { summary: filing.summary, childName, at: filing.at });
+      tellWhere(filing);
     },
     draw: () => {
       if (_currentEmailId === item.id) closeEmailModal();

@@ -114,6 +114,18 @@ test('a folder that is made for an e-mail is both parents’ from the start, and
   ]);
 });
 
+test('the other parent doesn’t hear what a folder is called that is kept from him', async () => {
+  home.state.config.folderVisibility = { f_school: { visibility: 'custom' } };
+  const item = await arrives();
+  await fileIt(item);
+  const { opMayLeave } = await import('../../sharing/kinds');
+  const told = home.state.listOps.filter(opMayLeave);
+  expect(told).toMatchObject([{ act: 'file', folderName: 'a folder' }]);
+  expect(JSON.stringify(told)).not.toMatch(/school/i);
+  home._applyTriageToInboxDesk();
+  expect(item.folderName).toBe('School');
+});
+
 test('both parents’ computers make the same moments of an e-mail, once each', async () => {
   const item = await arrives({ subject: 'Excursion', attachments: [slip, garden] });
   // A double click.

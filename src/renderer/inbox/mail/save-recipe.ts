@@ -22,12 +22,13 @@ import {
   type RecipeFields,
 } from '../../recipes/store';
 import { NOT_SAVED } from '../../sharing/change';
+import { isShared } from '../../sharing/scopes';
 import { fetchAttachmentBytes } from '../attachment-bytes';
 import { keepMail } from '../change';
 import { markFiled } from '../item';
 import { once } from '../once';
 import { drawInbox, itemById } from '../screen/record';
-import { _emitTriageDesk } from '../triage';
+import { tellFiled } from '../triage';
 import { emailEventId } from './filed-moments';
 import { _currentEmailId, closeEmailModal } from './opened';
 import { _fetchShareTextDesk, askShareHost, shareIdIn, type Fetched } from './share-pages';
@@ -99,7 +100,8 @@ async function save(item: InboxItem, listId: string | undefined): Promise<void> 
   const id = `ri-${emailEventId(item.relayId || item.id, 'recipe')}`;
   const words = recipeById(id) ? {} : await wordsOf(item);
   if (!words) return;
-  const { id: folderId, name: folderName = '' } = folderForRecipe(listId);
+  const list = folderForRecipe(listId);
+  const { id: folderId, name: folderName = '' } = list;
   const held = changeRecipe(id, recipeById(id)?.listId === folderId ? {} : { listId: folderId });
   const recipe = held ?? addRecipe({ ...words, id, listId: folderId });
   // On disk first: nothing else has the recipe once the relay has let go of the e-mail.
@@ -107,7 +109,7 @@ async function save(item: InboxItem, listId: string | undefined): Promise<void> 
   markFiled(item, { folderName });
   const saved = await keepMail({
     handled: [item],
-    tell: () => _emitTriageDesk(item.relayId, 'file', { folderName }),
+    tell: () => tellFiled(item, isShared(list)),
     draw: () => {
       if (_currentEmailId === item.id) closeEmailModal();
       drawInbox();

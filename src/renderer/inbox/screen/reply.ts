@@ -10,7 +10,7 @@ import { keepMail } from '../change';
 import { markFiled, REPLY } from '../item';
 import { emailEventId } from '../mail/filed-moments';
 import { once } from '../once';
-import { _emitTriageDesk } from '../triage';
+import { tellFiled } from '../triage';
 import { getContactName } from './contacts';
 import { drawInbox, itemById } from './record';
 
@@ -39,7 +39,7 @@ async function save(item: InboxItem): Promise<void> {
   markFiled(item, { folderName: LETTERS });
   await keepMail({
     handled: [item],
-    tell: () => _emitTriageDesk(item.relayId, 'file', { folderName: LETTERS }),
+    tell: () => tellFiled(item),
     draw: drawInbox,
     say: '💌 Saved to Letters & Cards',
     sync: true,
