@@ -45,6 +45,7 @@ test('an edited photo is saved exactly as it was shown, and the original comes b
   };
 
   await page.getByText('🎨 photo').click();
+  await page.locator('#peCanvas').waitFor();
   expect(await sizeOf(await shown())).toEqual([601, 803]);
   await tool('Rotate');
   expect(await sizeOf(await shown())).toEqual([803, 601]);

@@ -123,6 +123,8 @@ const at = (path) => path + '?t=' + token;
 const chosen = (name) => (document.querySelector('input[name=' + name + ']:checked') || { value: null }).value;
 const caption = $('caption'), mic = $('mic'), save = $('save');
 let photo = null;
+/** The photo that is being read: a large one takes the phone a while. */
+let reading = null;
 
 let hiding;
 function say(text) {
@@ -155,7 +157,16 @@ async function showChildren() {
 document.querySelector('input[type=file]').addEventListener('change', ({ target }) => {
   if (!target.files[0]) return;
   const reader = new FileReader();
+  const mine = (reading = new Promise((tell) => {
+    reader.onloadend = () => tell(!!reader.result);
+  }));
+  reader.onerror = () => {
+    if (reading === mine) reading = null;
+    say('That photo could not be read. Please choose it again.');
+  };
   reader.onload = () => {
+    // Another one was chosen meanwhile.
+    if (reading !== mine) return;
     photo = reader.result;
     const old = document.querySelector('#photo img');
     if (old) old.remove();
@@ -174,10 +185,14 @@ function ready() {
 }
 
 save.addEventListener('click', async () => {
-  const text = caption.value.trim();
-  if (!photo && !text) return say('Add a photo or a few words first');
   save.disabled = true;
   save.textContent = 'Saving…';
+  if (reading && !(await reading)) return ready();
+  const text = caption.value.trim();
+  if (!photo && !text) {
+    say('Add a photo or a few words first');
+    return ready();
+  }
   try {
     const answer = await fetch(at('/capture'), {
       method: 'POST',

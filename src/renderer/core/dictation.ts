@@ -8,6 +8,8 @@ import { KH_WIN, state } from './state';
 const BLOCK = 4096;
 /** How long the save of a field waits for words. The first ones may need a voice model that is still being fetched. */
 const PATIENCE = 20_000;
+/** How long a press waits to hear that there is no voice model. One that is still loading answers later. */
+const REFUSAL = 400;
 
 interface Recording {
   microphone: MediaStream;
@@ -44,6 +46,11 @@ export async function dictate(fieldId: string, buttonId: string): Promise<void> 
   if (_rec) return stopDictation();
   if (asking || !field) return;
   asking = true;
+  const refusal = _asrReady ? null : await Promise.race([whyNoVoice(), wait(REFUSAL)]);
+  if (refusal) {
+    asking = false;
+    return toast(refusal);
+  }
   const microphone = await navigator.mediaDevices
     .getUserMedia({ audio: true })
     .catch((error: unknown) => toast(whyNot(error)));
@@ -103,6 +110,17 @@ async function writeDown(recording: Recording): Promise<boolean> {
   field.value = `${field.value.trim()} ${answer.text}`.trim();
   field.focus();
   return true;
+}
+
+/** Nobody should speak a whole story first, and then hear that it can't be written down. */
+async function whyNoVoice(): Promise<string | null> {
+  const answer = await kinhaven.asr.warm().catch(() => null);
+  if (answer?.ok) _asrReady = true;
+  return answer && !answer.ok ? (answer.error ?? null) : null;
+}
+
+function wait(milliseconds: number): Promise<null> {
+  return new Promise((resolve) => setTimeout(resolve, milliseconds, null));
 }
 
 function whyNot(error: unknown): string {

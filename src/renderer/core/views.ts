@@ -49,6 +49,8 @@ export function switchView(name: string): void {
   }
   for (const each of document.querySelectorAll('.view'))
     each.classList.toggle('on', each.id === `view-${name}`);
+  // Out of sight a film would play on, with its sound.
+  for (const film of document.querySelectorAll<HTMLVideoElement>('.view:not(.on) video')) film.pause();
   if (moved) $('mainview')?.scrollTo(0, 0);
   try {
     draw(name, moved);

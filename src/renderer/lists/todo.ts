@@ -104,7 +104,7 @@ export async function toggleTodo(id: string): Promise<void> {
 export async function deleteTodo(id: string): Promise<void> {
   const item = todoById(id);
   if (!item) return;
-  await remove(item);
+  await remove([item]);
   await listsChanged();
 }
 
@@ -112,7 +112,7 @@ export async function deleteTodo(id: string): Promise<void> {
 export async function pruneTodoDone(listId: string): Promise<void> {
   const done = state.lists.todo.items.filter((item) => item.done && item.listId === listId);
   const old = done.toSorted((a, b) => (b.doneAt ?? 0) - (a.doneAt ?? 0)).slice(DONE_KEEP);
-  for (const item of old) await remove(item);
+  await remove(old);
 }
 
 /** Red, yellow, green, white, and red again. */
@@ -221,11 +221,13 @@ async function addDate(item: TodoItem): Promise<void> {
   item.calEventId = event.id;
 }
 
-async function remove(item: TodoItem): Promise<void> {
-  await dropDate(item);
+/** All at once: thousands may go that were ticked on phones, and one by one each would write the outbox anew. */
+async function remove(items: readonly TodoItem[]): Promise<void> {
+  for (const item of items) if (item.calEventId) await dropDate(item);
+  const ids = new Set(items.map(({ id }) => id));
+  for (const itemId of ids) emitListOp({ domain: 'todo', op: 'del', itemId });
   const { todo } = state.lists;
-  emitListOp({ domain: 'todo', op: 'del', itemId: item.id });
-  todo.items = todo.items.filter(({ id }) => id !== item.id);
+  todo.items = todo.items.filter(({ id }) => !ids.has(id));
 }
 
 async function dropDate(item: TodoItem): Promise<void> {

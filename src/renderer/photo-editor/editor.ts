@@ -43,25 +43,33 @@ interface Editor {
 const PREVIEW = 1_200_000;
 
 let _pe: Editor | null = null;
+/** Which of its openings still waits for its picture. */
+let reading: symbol | null = null;
 let _peDrag: { grip: Grip; x: number; y: number; box: Box } | null = null;
 let dialog: Dialog | null = null;
 
 /**
- * Opens on a data URL, or the address or path of a stored picture. Null when it can't be read, and when the parent
- * cancels or changes nothing.
+ * Opens on a data URL, or the address or path of a stored picture, which it shows as soon as it is read. Null when it can't
+ * be, and when the parent cancels or changes nothing.
  */
 export async function openPhotoEditor(src: string, params?: EditParams): Promise<Edited | null> {
+  _peClose(null);
+  dialog ??= build();
+  const opening = (reading = Symbol('opening'));
+  dialog.card.setAttribute('aria-busy', 'true');
+  showDialog('peOverlay');
   const img = await readPicture(src);
+  if (reading !== opening) return null;
   if (!img) {
+    _peClose(null);
     toast('Could not read that photo');
     return null;
   }
-  _peClose(null);
-  dialog ??= build();
+  reading = null;
+  dialog.card.removeAttribute('aria-busy');
   return new Promise((resolve) => {
     const p = structuredClone(params ?? _peDefaults());
     _pe = { img, p, tool: 'bright', resolve, base: null, baseRot: -1, source: null, shown: null, _raf: 0 };
-    showDialog('peOverlay');
     _peRender();
   });
 }
@@ -140,7 +148,7 @@ export async function _peSave(): Promise<void> {
 /** Every way out comes through here: Escape and Cancel answer null. */
 export function _peClose(result: Edited | null): void {
   const editor = _pe;
-  _pe = _peDrag = null;
+  _pe = _peDrag = reading = null;
   dialog?.close();
   editor?.resolve(result);
 }
@@ -154,6 +162,7 @@ function build(): Dialog {
         <button class="button gold" id="peDone" data-do="_peSave">✓ Done</button>
       </header>
       <div id="peMiddle">
+        <p class="quiet" role="status">Opening the photo…</p>
         <div id="peStage">
           <canvas id="peCanvas" role="img" aria-label="The photo as it will be saved"></canvas>
           <div id="peCrop" tabindex="0" role="group" aria-label="${cropHelp}" hidden>

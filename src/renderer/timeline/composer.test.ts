@@ -2,7 +2,7 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { dictate } from '../core/dictation';
 import { _downsampleInt16 } from '../core/downsample';
-import { fakeBridge } from '../core/fake-bridge';
+import { fakeBridge, type Answers } from '../core/fake-bridge';
 import { provide } from '../core/hooks';
 import { state } from '../core/state';
 import {
@@ -20,11 +20,14 @@ const taken = Date.parse('2019-05-06T07:08:09Z');
 let picked: string[];
 let disk: boolean;
 let recognise: (text: string) => void;
+let voice: ReturnType<NonNullable<Answers['asr:warm']>>;
 provide({ openPhotoEditor: async () => ({ dataUrl: 'data:image/jpeg;base64,AA' }) });
 
 beforeEach(() => {
   document.body.innerHTML = '<i id="toast"></i>';
   disk = true;
+  // It is still loading.
+  voice = new Promise(() => undefined);
   const imported = () => picked.map((name) => ({ path: `/archive/${name}`, name, takenAt: taken }));
   fakeBridge({
     'storage:set': () => disk,
@@ -35,6 +38,7 @@ beforeEach(() => {
       videos: imported().map((video) => ({ ...video, poster: null, kind: 'video' })),
       errors: [],
     }),
+    'asr:warm': () => voice,
     'asr:transcribe': () =>
       new Promise((answer) => (recognise = (text) => answer({ ok: true as const, text }))),
     'image:data-url': () => ({ ok: true, dataUrl: 'data:image/jpeg;base64,BB' }),
@@ -156,6 +160,14 @@ test('a video that is still being copied gets into the moment, or the parent hea
   say('Her second lap');
   await Promise.all([compAddPhoto(), saveMoment()]);
   expect([state.events.length, isOpen(), toast()]).toEqual([1, true, 'The disk is full.']);
+});
+
+test('without a voice model nobody speaks in vain', async () => {
+  const asked = vi.fn();
+  Object.assign(navigator, { mediaDevices: { getUserMedia: asked } });
+  voice = { ok: false, error: 'This copy of Kinhaven comes without a voice model.' };
+  await dictate('compText', 'compTextMic');
+  expect([toast(), asked.mock.calls]).toEqual(['This copy of Kinhaven comes without a voice model.', []]);
 });
 
 test('what is said last still gets into the moment that is being saved', async () => {

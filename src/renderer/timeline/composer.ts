@@ -137,12 +137,7 @@ async function take(asked: Promise<Result<TakenIn>>, composer: Composer): Promis
 }
 
 async function edit(composer: Composer, photo: string): Promise<boolean> {
-  const read = await kinhaven.imageDataUrl(photo);
-  if (!read.ok) {
-    toast('Could not read that photo');
-    return false;
-  }
-  const edited = await call('openPhotoEditor', read.dataUrl);
+  const edited = await call('openPhotoEditor', photo);
   if (!edited) return true;
   const saved = await kinhaven.photos.saveDataUrl(edited.dataUrl, `edited-comp-${Date.now()}`);
   if (!saved.ok) {

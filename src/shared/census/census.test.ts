@@ -228,6 +228,16 @@ VERDICT: RECONCILED ✓`,
     );
   });
 
+  test('of a family that never had any mail, or decided about its health records', () => {
+    const { emailTriage: _, healthShare: __, ...config } = family.config;
+    const quiet = count({ ...family, config }, { inbox: [] });
+    expect(compareCensus(quiet, quiet).ok).toBe(true);
+    // What it had and has no more is lost all the same.
+    expect(
+      compareCensus(count(), quiet).classes.find(({ name }) => name === 'config:emailTriage')?.lost,
+    ).toEqual(['r1']);
+  });
+
   test('of a family that lost something', () => {
     const [beach, quote] = family.events;
     const after = {

@@ -101,7 +101,8 @@ export function censusOf(document?: unknown, options: CensusOptions = {}): Censu
   countFolders(classes, config);
   countList(classes, 'inbox', options.inbox, NOT_SUPPLIED, options.inboxWindowed);
   for (const name of ['emailTriage', 'healthShare']) {
-    countMap(classes, `config:${name}`, config?.[name], 'no config in the document');
+    // A family makes these maps when it first needs them: one without mail has none, and lacks nothing.
+    countMap(classes, `config:${name}`, config && (config[name] ?? {}), 'no config in the document');
   }
   const memory = isRecord(state.memory) ? state.memory : {};
   countMap(classes, 'memory:senderRules', memory.senderRules, 'no memory in the document');
