@@ -11,11 +11,15 @@ export interface Query {
 
 const DAY = 86_400_000;
 
-/** "Birthday?" asks for birthdays: the signs at the end of a word, and before the first one, don't count. */
+/**
+ * "Birthday?" asks for birthdays: the signs at the end of a word, and before the first one, don't count. Nor does whose
+ * something is: "Nana's birthday" is Nana Rosemary's.
+ */
 export function queryOf(text: string): Query {
   const phrase = folded(text.trim());
   const words = phrase.replace(/[?!.,;:()"“”]+(?=\s|$)/g, ' ').replace(/^[?!.,;:()"“”]+/, ' ');
-  return { tokens: words.split(/\s+/).filter(Boolean), phrase };
+  const tokens = words.split(/\s+/).map((word) => word.replace(/(?<=.)'s?$/, ''));
+  return { tokens: tokens.filter(Boolean), phrase };
 }
 
 /** 0: no hit. A word in the title counts most, and what is near in time comes first. */

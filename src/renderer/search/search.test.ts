@@ -189,6 +189,7 @@ test.each([
   ['Birthday?', ['birthday']],
   ['“How do I… share (a folder)?”', ['how', 'do', 'i…', 'share', '(a', 'folder']],
   ['  16:00  a.m. ', ['16:00', 'a.m']],
+  ["Nana’s birthday, the kids' 's", ['nana', 'birthday', 'the', 'kids', "'s"]],
 ])('%s asks for %j', (text, tokens) => {
   expect(queryOf(text).tokens).toEqual(tokens);
 });

@@ -14,15 +14,17 @@ export let _searchHits: SearchRecord[] = [];
 
 const box = () => $<HTMLInputElement>('searchInput');
 
-/** What was typed stays, and finds what has changed meanwhile. */
+/** What was typed stays, finds what has changed meanwhile, and makes way for the next search as soon as a parent types. */
 export function renderSearch(): void {
   if (!box()) open();
-  if (box()?.value.trim()) return runSearch();
-  render($('searchResults'), _searchTips());
+  const isAsked = !!box()?.value.trim();
+  if (isAsked) runSearch();
+  else render($('searchResults'), _searchTips());
   setTimeout(() => {
     box()?.focus();
+    box()?.select();
     // A big family's first letter is then as quick as the next.
-    buildSearchIndex();
+    if (!isAsked) buildSearchIndex();
   }, 30);
 }
 
