@@ -15,6 +15,9 @@ const smallScreen = (hasPhoto: boolean): string => `
     .column { display: block; width: auto !important }
     .column + .column { margin-top: 10px }
     .line { font-size: 15px !important }
+    ul.line { padding-left: 16px !important }
+    ol.line { padding-left: 30px !important }
+    ol.line:not(:has(> :nth-child(10))) { padding-left: 21px !important }
     .mount { flex: 1; display: flex; min-height: 150px }
     .mount img { flex: 1; min-width: 0; height: auto !important; max-height: none !important }
   }`;
