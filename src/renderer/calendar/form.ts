@@ -7,6 +7,7 @@ import { changedFields } from '../core/changed-fields';
 import { datesAreWhole, dayIn } from '../core/date-field';
 import { toDate, writeDate } from '../core/dates';
 import { openConfirm, type Dialog } from '../core/dialogs';
+import { call } from '../core/hooks';
 import { refreshCurrentView } from '../core/views';
 import { openWriting } from '../core/writing-dialog';
 import { isShared } from '../sharing/scopes';
@@ -15,14 +16,7 @@ import { openBumpChooser, showSaved, toggleCalDone } from './actions';
 import { formFields } from './form-fields';
 import { _calWhoValue, setCalWho } from './form-owner';
 import { _calEventById } from './occurrences';
-import {
-  addCalendarEvent,
-  mirrorCalEvent,
-  nextRevision,
-  removeCalEvent,
-  reviseCalEvent,
-  shareCalEvent,
-} from './store';
+import { addCalendarEvent, bringBackCalEvent, removeCalEvent, reviseCalEvent, shareCalEvent } from './store';
 
 let form: Dialog | null = null;
 /** The event that is being changed, as it was when the form opened; null for a new one. */
@@ -171,7 +165,12 @@ export async function deleteCalFromModal(): Promise<void> {
 
 /** Answers null when there is nothing to save: a revision that says nothing new would undo what another device says. */
 async function saveEdit(event: CalendarEvent, fields: Fields): Promise<CalendarEvent | null> {
-  if (!_calEventById(event.id)) return bringBack({ ...event, ...completed(fields) });
+  // It was deleted on another device while the form was open.
+  if (!_calEventById(event.id)) {
+    const back = await bringBackCalEvent({ ...event, ...completed(fields) });
+    call('calEventRevised', back, event);
+    return back;
+  }
   const keys = Object.keys(fields) as (keyof Fields)[];
   const changed = changedFields(fields, shown ?? {});
   const isMine = (key: keyof Fields): boolean =>
@@ -183,14 +182,6 @@ async function saveEdit(event: CalendarEvent, fields: Fields): Promise<CalendarE
     const revised = { ...fields, ...kept };
     return keys.every((key) => isSame(revised[key], current[key])) ? null : completed(revised);
   });
-}
-
-/** It was deleted on another device while the form was open. */
-async function bringBack(event: CalendarEvent): Promise<CalendarEvent> {
-  const revision = { ...event, updatedAt: nextRevision(event.id) };
-  const stored = (await kinhaven.calendar.upsertEvent(revision)) ?? revision;
-  mirrorCalEvent(stored);
-  return stored;
 }
 
 function readForm() {

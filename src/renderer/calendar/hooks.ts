@@ -1,9 +1,11 @@
 // What the calendar's parts, and other features, ask of each other by name.
 
-import type { DayText } from '../../shared/document';
+import type { CalendarEvent, DayText } from '../../shared/document';
 
 declare module '../core/hooks' {
   interface Hooks {
+    /** A parent has changed an event here, and a to-do may be due then. */
+    calEventRevised(event: CalendarEvent, before: CalendarEvent): void;
     /** Shows the calendar on a day. */
     calJumpToDate(day: DayText): void;
     /** Shows an event that was just saved or moved, and draws the eye to it. */

@@ -4,6 +4,7 @@
 import type { CalendarEvent, Milliseconds } from '../../shared/document';
 import { toast } from '../core/basics';
 import { ask } from '../core/dialogs';
+import { call } from '../core/hooks';
 import { state } from '../core/state';
 import { refreshCurrentView } from '../core/views';
 import { syncPushSoon } from '../sharing/ask-for-pass';
@@ -79,6 +80,17 @@ export function reviseCalEvent(id: string, change: Change): Promise<CalendarEven
   return changed;
 }
 
+/**
+ * Puts an event back that was deleted, or isn't here yet, as `event` says it; rejects when the disk refuses. It is the same
+ * event to all devices, so that it stands in no calendar twice.
+ */
+export async function bringBackCalEvent(event: CalendarEvent): Promise<CalendarEvent> {
+  const revision = { ...event, updatedAt: nextRevision(event.id) };
+  const stored = (await kinhaven.calendar.upsertEvent(revision)) ?? revision;
+  mirrorCalEvent(stored);
+  return stored;
+}
+
 let lastChange: Promise<unknown> = Promise.resolve();
 
 async function changeNow(id: string, change: Change): Promise<CalendarEvent | null> {
@@ -90,13 +102,14 @@ async function changeNow(id: string, change: Change): Promise<CalendarEvent | nu
   Object.assign(event, fields, { updatedAt: nextRevision(id) });
   try {
     await kinhaven.calendar.upsertEvent(event);
-    return event;
   } catch (error) {
     const { events } = state.calendar;
     const at = events.indexOf(event);
     if (at >= 0) events[at] = before;
     throw error;
   }
+  call('calEventRevised', event, before);
+  return event;
 }
 
 /** The stamp of a change that is made now. */

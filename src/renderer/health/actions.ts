@@ -17,7 +17,7 @@ import { mayLeave } from '../sharing/push-set';
 import { _healthDefaultScope, shareKey } from '../sharing/scopes';
 import { sharedWords, staysHere } from '../sharing/stays-here';
 import { _hkind } from './kinds';
-import { _healthKid, selectedName, setHealthKid } from './people';
+import { healthKid, selectedName, setHealthKid } from './people';
 import { isRecord } from './records';
 
 export function selectHealthKid(id: string): void {
@@ -27,7 +27,7 @@ export function selectHealthKid(id: string): void {
 
 /** Turns the selected person's default. Doses follow it by themselves; records that exist do when the parent says so. */
 export async function toggleHealthChildShare(): Promise<void> {
-  const person = _healthKid;
+  const person = healthKid();
   const next: Scope = _healthDefaultScope(person) === 'shared' ? 'private' : 'shared';
   const kidKey = shareKey(person);
   (state.config.healthShare ??= {})[kidKey] = next;
@@ -45,7 +45,7 @@ export async function toggleHealthChildShare(): Promise<void> {
   const verb = next === 'shared' ? 'Share' : 'Make private';
   const what = `${records.length} existing health record${records.length === 1 ? '' : 's'}`;
   openConfirm(
-    `${verb} ${what} for ${selectedName('the family', 'this person')} too?`,
+    `${verb} ${what} for ${selectedName('the family')} too?`,
     () => setScopes(records, next, defaultWords(next)),
     verb,
   );

@@ -7,7 +7,7 @@ import { html } from '../core/markup';
 import { suggestAgain } from '../core/views';
 import { addEvent, saidOf } from '../moments/store';
 import { anybodyThere } from './form';
-import { _healthKid, memberOptions, personName } from './people';
+import { healthKid, isForSomebody, memberOptions, personName } from './people';
 
 const SUGGESTED = ['Panadol', 'Nurofen', 'Antibiotics', 'Antihistamine'];
 
@@ -22,7 +22,7 @@ export function openHealthMed(): void {
       <label class="labelled">
         <span>For</span
         ><select id="medKid" class="field">
-          ${memberOptions(_healthKid)}
+          ${memberOptions(healthKid())}
         </select>
       </label>
       <div class="stack">
@@ -70,6 +70,7 @@ export async function logDose(): Promise<void> {
   const valueOf = (id: string): string => $<HTMLInputElement>(id)?.value.trim() ?? '';
   const [kidId, name, dose] = [valueOf('medKid'), valueOf('medName'), valueOf('medDose')];
   if (!name) return toast('Which medicine?');
+  if (!isForSomebody(kidId)) return;
   const text = `${name}${dose && ` ${dose}`} given`;
   const adding = addEvent({ kidId, type: 'medicine', med: { name, dose }, text });
   closeHealthMed();

@@ -24,7 +24,7 @@ import { _healthDefaultScope } from '../sharing/scopes';
 import { HERE_ONLY, sharedWords, staysHere } from '../sharing/stays-here';
 import { copyLeftBehind } from './actions';
 import { HKINDS } from './kinds';
-import { _healthKid, _healthMembers, memberOptions, personName } from './people';
+import { _healthMembers, healthKid, isForSomebody, memberOptions, personName } from './people';
 import { withPoint } from './records';
 
 interface Form {
@@ -56,7 +56,7 @@ export function openHealthRecord(id = ''): void {
   closeHealthRecord();
   const record = momentById(id) ?? null;
   const [first] = _healthMembers();
-  const person = record ? record.kidId : _healthKid || first?.id;
+  const person = record ? record.kidId : healthKid() || first?.id;
   const dialog = openWriting(frame(record, person), {
     width: 620,
     className: 'health-form',
@@ -171,7 +171,8 @@ export async function saveHealthRecord(): Promise<void> {
   const fields = readForm(form);
   if (!fields.title && !fields.text && !fields.photo && !fields.attachment)
     return toast('Add a title or a note first');
-  const { dialog } = form;
+  const { dialog, record, shown } = form;
+  if ((!record || fields.kidId !== shown.kidId) && !isForSomebody(fields.kidId ?? '')) return;
   form.saving = true;
   // Deleted on another device in the meantime, it becomes a new one: what was written here isn't lost.
   const held = form.record && momentById(form.record.id);

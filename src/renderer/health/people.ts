@@ -1,6 +1,6 @@
 // Whose health it is.
 
-import { kidById } from '../core/basics';
+import { kidById, toast } from '../core/basics';
 import { html, type Html } from '../core/markup';
 import { state } from '../core/state';
 
@@ -10,14 +10,29 @@ export interface Member {
   name: string;
 }
 
-/** Whom the view shows; blank for everybody. */
-export let _healthKid = '';
+let _healthKid = '';
 /** What a search has found and the list therefore reaches, however old it is. */
 export let _healthFound = '';
 
 export function setHealthKid(id: string, found = ''): void {
   _healthKid = id;
   _healthFound = found;
+}
+
+/** Whom the view shows; blank for everybody, and once who was chosen is no longer of the family. */
+export function healthKid(): string {
+  return isMember(_healthKid) ? _healthKid : '';
+}
+
+/** What is written down is for somebody: a child may have been removed on another device while a form was open. */
+export function isForSomebody(id: string): boolean {
+  if (!id || isMember(id)) return true;
+  toast('That person isn’t in the family any more — choose whose it is');
+  return false;
+}
+
+function isMember(id: string): boolean {
+  return _healthMembers().some((member) => member.id === id);
 }
 
 /** The parents who have told their first name, then the children. */
@@ -30,21 +45,23 @@ export function _healthMembers(): Member[] {
   ].filter(({ name }) => name);
 }
 
+/** Whose record it is. That of a child who was removed isn't everybody's. */
 export function personName(id: string | null | undefined): string {
-  return kidById(id)?.name || 'Family';
+  if (!id) return 'Family';
+  const person = kidById(id);
+  return person ? person.name || 'Child' : 'Somebody else';
 }
 
-/** The selected person's name, `everybody` when none is selected, `unknown` when she is no longer of the family. */
-export function selectedName(everybody: string, unknown: string): string {
-  if (!_healthKid) return everybody;
-  return _healthMembers().find(({ id }) => id === _healthKid)?.name ?? unknown;
+/** The selected person's name, `everybody` when none is selected. */
+export function selectedName(everybody: string): string {
+  return _healthMembers().find(({ id }) => id === _healthKid)?.name ?? everybody;
 }
 
 /** The members as choices. Somebody whom a record names keeps it, also after leaving the list. */
 export function memberOptions(selected: string | null | undefined): Html {
   const members = _healthMembers();
   if (selected && !members.some(({ id }) => id === selected))
-    members.push({ id: selected, name: kidById(selected)?.name ?? 'Somebody else' });
+    members.push({ id: selected, name: personName(selected) });
   return html`${members.map(
     ({ id, name }) => html`<option value="${id}" ${id === selected && 'selected'}>${name}</option>`,
   )}`;

@@ -12,7 +12,7 @@ import { notHere } from '../moments/not-here';
 import { _healthDefaultScope } from '../sharing/scopes';
 import { sharedWords } from '../sharing/stays-here';
 import { _hkind } from './kinds';
-import { _healthFound, _healthKid, _healthMembers, personName, selectedName } from './people';
+import { _healthFound, _healthMembers, healthKid, personName, selectedName } from './people';
 import {
   _healthEvents,
   _healthExtraSummary,
@@ -29,7 +29,7 @@ const DOSES = 6;
 const RECENT = 4 * 60 * 60 * 1000;
 
 export function renderHealth(): void {
-  const items = _healthEvents(_healthKid);
+  const items = _healthEvents(healthKid());
   update(
     $('view-health'),
     html`<header class="head">
@@ -54,7 +54,8 @@ export function renderHealth(): void {
 }
 
 function people(): Html {
-  const person = (id: string, label: string): Html => chip('selectHealthKid', id, label, id === _healthKid);
+  const selected = healthKid();
+  const person = (id: string, label: string): Html => chip('selectHealthKid', id, label, id === selected);
   return html`<div class="chips" role="group" aria-label="Whose health?">
     ${person('', '👪 Family')} ${_healthMembers().map(({ id, name }) => person(id, name))}
     <button class="chip" data-do="switchView" data-view="family">＋ Add child</button>
@@ -62,9 +63,9 @@ function people(): Html {
 }
 
 function shareBar(): Html {
-  const isShared = _healthDefaultScope(_healthKid) === 'shared';
+  const isShared = _healthDefaultScope(healthKid()) === 'shared';
   return html`<p class="sharing">
-    Sharing for ${selectedName('the family', 'this person')}:
+    Sharing for ${selectedName('the family')}:
     <button
       class="button small"
       data-do="toggleHealthChildShare"
@@ -99,7 +100,7 @@ function renderHealthDue(items: readonly Moment[]): Html | null {
 }
 
 function renderHealthGrowth(items: readonly Moment[]): Html | null {
-  const metrics = _healthKid ? growthOf(items) : null;
+  const metrics = healthKid() ? growthOf(items) : null;
   if (!metrics) return null;
   return html`<section class="card panel" id="healthGrowth">
     <h2>Growth</h2>
@@ -144,7 +145,7 @@ export function _sparkline(points: readonly (readonly [number, number])[], colou
 }
 
 function recentDoses(now = Date.now()): Html | null {
-  const doses = latestDoses(_healthKid).slice(0, DOSES);
+  const doses = latestDoses(healthKid()).slice(0, DOSES);
   if (!doses.length) return null;
   return html`<section class="card panel" id="healthDoses">
     <h2>Recent doses</h2>
@@ -172,7 +173,7 @@ function renderHealthList(items: readonly Moment[]): Html {
   if (!items.length) {
     const missing = notHere();
     if (missing) return html`<div class="empty" id="healthEmpty">${missing}</div>`;
-    const who = _healthKid && ` for ${selectedName('', 'this child')}`;
+    const who = healthKid() && ` for ${selectedName('')}`;
     return html`<div class="empty" id="healthEmpty">
       <p class="caption">
         No health records yet${who}. Add immunisations, appointments, growth, allergies, letters — everything

@@ -12,6 +12,7 @@ import * as shopping from './shopping';
 import { addShopItem, openShopCat } from './shopping-view';
 import * as todo from './todo';
 import { addTodoItem, markUnset, setTodoAddColor } from './todo-view';
+import { followEntry } from './todo-entry';
 import { renderLists, setListsTab } from './view';
 import * as wishlist from './wishlist';
 import {
@@ -34,7 +35,7 @@ export function lists(): void {
   view('wishlist', renderWishlistView);
   // The host lets the page go once it has the note.
   addEventListener('beforeunload', (event) => keepWritten() && event.preventDefault());
-  provide({ setListsTab, toggleTodoItem, editTodoItem, deleteTodoItem });
+  provide({ calEventRevised: followEntry, setListsTab, toggleTodoItem, editTodoItem, deleteTodoItem });
   actions({
     setListsTab: withId(setListsTab),
     addTodoItem,

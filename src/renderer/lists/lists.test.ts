@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { CalendarEvent, Lists, TodoItem } from '../../shared/document';
+import { changeCalEvent, deleteCalendarEvent } from '../calendar/store';
 import { listenForActions } from '../core/actions';
 import { listenForDialogs } from '../core/dialogs';
 import { answerQuestions } from '../core/fake-answers';
@@ -186,6 +187,48 @@ test('a to-do’s date waits for a full disk to have room, and a new name moves 
   (all('.dialog input')[0] as HTMLInputElement).value = 'Dentist for Ava';
   await press('Save');
   expect(state.calendar.events).toMatchObject([{ title: 'Dentist for Ava', date: '2026-06-22' }]);
+});
+
+test('what a parent changes in the calendar holds for the to-do, and only a new date brings back what she deleted there', async () => {
+  const todo = { id: 't', listId: 'a', text: 'Dentist', due: '2026-06-14', time: '', calEventId: 'e' };
+  have({ todo: { lists: [{ id: 'a', name: 'To-Do' }], items: [todo] } });
+  state.calendar.events = [{ id: 'e', title: 'Dentist', date: '2026-06-14', notes: 'Bring the card' }];
+  const says = () => {
+    const { text, due, time } = todos()[0]!;
+    return [text, due, time].join(' ');
+  };
+  const edit = async (field: number, value: string) => {
+    call('editTodoItem', 'a', 't');
+    (all('.dialog input')[field] as HTMLInputElement).value = value;
+    await press('Save');
+  };
+  await changeCalEvent('e', () => ({ date: '2026-06-20', time: '09:30' }));
+  expect([says(), told()]).toEqual(['Dentist 2026-06-20 09:30', ['todo item Dentist']]);
+  await changeCalEvent('e', () => ({ title: 'Dentist for Ava', notes: null }));
+  await changeCalEvent('e', () => ({ notes: 'At ten' }));
+  expect([says(), told()]).toEqual(['Dentist for Ava 2026-06-20 09:30', ['todo item Dentist for Ava']]);
+  await changeCalEvent('e', () => ({ recurring: 'weekly', date: '2026-06-21' }));
+  expect(says()).toBe('Dentist for Ava 2026-06-20 09:30');
+
+  // Hers alone: the family's to-do tells nothing of it before it is shared again.
+  await changeCalEvent('e', () => ({
+    recurring: null,
+    scope: 'private',
+    title: 'Surprise',
+    date: '2026-06-23',
+  }));
+  expect([says(), told()]).toEqual(['Dentist for Ava 2026-06-20 09:30', []]);
+  await changeCalEvent('e', () => ({ scope: 'shared', title: 'Dentist' }));
+  expect([says(), told()]).toEqual(['Dentist 2026-06-23 09:30', ['todo item Dentist']]);
+
+  await deleteCalendarEvent('e');
+  await edit(0, 'Dentist for Tom');
+  expect([says(), state.calendar.events]).toEqual(['Dentist for Tom 2026-06-23 09:30', []]);
+  await edit(1, '2026-06-22');
+  expect(state.calendar).toMatchObject({
+    events: [{ id: 'e', title: 'Dentist for Tom', date: '2026-06-22', time: '09:30' }],
+    deleted: [],
+  });
 });
 
 test('the to-dos of all lists stand together, and each list keeps its latest fifty', async () => {

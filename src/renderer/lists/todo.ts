@@ -2,7 +2,7 @@
 // entry in the calendar until it is done.
 
 import type { CalendarEvent, ListContainer, TodoItem } from '../../shared/document';
-import { addCalendarEvent, deleteCalendarEvent, reviseCalEvent } from '../calendar/store';
+import { addCalendarEvent, bringBackCalEvent, deleteCalendarEvent, reviseCalEvent } from '../calendar/store';
 import { changedFields } from '../core/changed-fields';
 import { writeDate } from '../core/dates';
 import { _lid, emitListOp } from '../core/outbox';
@@ -12,6 +12,7 @@ import { refresh } from '../core/views';
 import { keepChange, stamp } from '../sharing/change';
 import { isShared } from '../sharing/scopes';
 import { listsChanged } from './changed';
+import { entryOf, inCalendar, type Words } from './todo-entry';
 
 /** From important to not urgent. The phones draw the same. */
 export const TODO_COLORS = [
@@ -164,29 +165,21 @@ function todoById(id: string): TodoItem | undefined {
   return state.lists.todo.items.find((item) => item.id === id);
 }
 
-type Words = Pick<NewTodo, 'text' | 'due' | 'time'>;
-
 /** Its entry in the calendar learns only what is new since `shown`: a parent may have moved it to another day there. */
 async function changeTodo(id: string, fields: Partial<Words>, shown: Words): Promise<void> {
   const item = todoById(id);
   if (!item) return;
-  const { text = '', due = '', time = '', calEventId, done } = Object.assign(stamp(item), fields);
+  const { text = '', due = '', time = '', done } = Object.assign(stamp(item), fields);
   const news = changedFields({ text, due, time }, shown);
+  const entry = entryOf(item);
   if (!due) await dropDate(item);
-  else if (calEventId) await calendarTakes(item, () => reviseCalEvent(calEventId, () => inCalendar(news)));
-  else if (!done) await calendarTakes(item, addDate);
+  else if (entry) await calendarTakes(item, () => reviseCalEvent(entry.id, () => inCalendar(news)));
+  // A parent may have deleted it in the calendar: a new date puts it back there, new words alone don't.
+  else if (!done && ('due' in news || 'time' in news)) await calendarTakes(item, addDate);
   if (todoById(id) === item) emitListOp({ domain: 'todo', op: 'item', item });
   // It is edited from the timeline.
   refresh('timeline');
   await listsChanged();
-}
-
-function inCalendar({ text, due, time }: Partial<Words>): Partial<CalendarEvent> {
-  return {
-    ...(text !== undefined && { title: text }),
-    ...(due !== undefined && { date: due }),
-    ...(time !== undefined && { time }),
-  };
 }
 
 /** On a full disk it goes in with the next save, if the to-do still wants it then. */
@@ -208,8 +201,8 @@ async function calendarTakes(item: TodoItem, write: (item: TodoItem) => Promise<
 async function addDate(item: TodoItem): Promise<void> {
   const { text = '', due = '', time = '', who, listId } = item;
   const list = state.lists.todo.lists.find(({ id }) => id === listId);
-  if (!list || item.calEventId) return;
-  const event = await addCalendarEvent({
+  if (!list || entryOf(item)) return;
+  const entry: Partial<CalendarEvent> = {
     title: text,
     date: due,
     time,
@@ -217,8 +210,9 @@ async function addDate(item: TodoItem): Promise<void> {
     notes: `To-do · ${list.name}`,
     scope: isShared(list) ? 'shared' : 'private',
     ...(who && { who }),
-  });
-  item.calEventId = event.id;
+  };
+  const { calEventId: id } = item;
+  item.calEventId = (await (id ? bringBackCalEvent({ ...entry, id }) : addCalendarEvent(entry))).id;
 }
 
 /** All at once: thousands may go that were ticked on phones, and one by one each would write the outbox anew. */

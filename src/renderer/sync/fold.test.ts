@@ -470,6 +470,38 @@ test('the calendar keeps what the rules made of a change, and his old copy of a 
   expect([state.lists.todo.items[0]?.done, state.calendar.events.length]).toEqual([true, 2]);
 });
 
+test('a to-do’s entry in the calendar follows a phone, and what was done to the entry itself stands', async () => {
+  fakeBridge({
+    'calendar:upsert-event': (event) => event as never,
+    'calendar:delete-event': (id, at) => ({ ok: true, tombstone: { id, at: at ?? 0 } }),
+  });
+  const todo = {
+    id: 'td-9',
+    listId: 'tl-9',
+    text: 'Dentist',
+    due: '2026-06-14',
+    calEventId: 'due-9',
+    updatedAt: 5,
+  };
+  const entry = { id: 'due-9', title: 'Dentist', date: '2026-06-14', notes: 'Bring the card', updatedAt: 5 };
+  Object.assign(state.lists.todo, { lists: [{ id: 'tl-9' }], items: [todo] });
+  state.calendar = { events: [entry], deleted: [] };
+  const change = (updatedAt: number, fields: object) => {
+    const item = { ...state.lists.todo.items[0], ...fields, updatedAt };
+    return { kind: 'list-op', id: `phone-${updatedAt}`, ts: updatedAt, domain: 'todo', op: 'item', item };
+  };
+  await fold(change(20, { due: '2026-06-20', time: '09:30' }));
+  expect(state.calendar.events).toMatchObject([
+    { ...entry, date: '2026-06-20', time: '09:30', updatedAt: 6 },
+  ]);
+  // Written before that on the other computer, and only heard of now.
+  const theirs = { ...entry, notes: 'Bring both cards', date: '2026-06-20', updatedAt: 10 };
+  await fold({ ...theirs, kind: 'calendar' }, change(30, { color: 'red' }));
+  expect(state.calendar.events).toEqual([theirs]);
+  await fold(change(40, { due: '' }));
+  expect(state.calendar.events).toEqual([]);
+});
+
 test('a caption from a clock that is a day ahead silences nobody, and is corrected there too', async () => {
   const tomorrow = Date.now() + 86_400_000;
   state.events = [{ id: 'm9' }];

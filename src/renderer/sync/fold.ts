@@ -10,6 +10,7 @@ import { call } from '../core/hooks';
 import { state } from '../core/state';
 import { _setFolderReach } from '../folders/actions';
 import { withOwnPhoto } from '../letters/received';
+import { entryAfter } from '../lists/todo-entry';
 import { _folderIsLocalOnly } from '../sharing/folders';
 import { takeRecord } from '../sharing/health-records';
 import { hear, noteChange, recallOwnChanges } from '../sharing/latest';
@@ -70,6 +71,7 @@ export async function foldOp(delivered: Fields, arrivals: Arrivals, { silent = f
   if (takeRecord(op)) noteStore('events', arrivals);
   const doomed = op.kind === 'event-del' ? doomedBy(op) : null;
   const told = op.kind === 'list-op' ? withOwnPhoto(op) : op;
+  const entry = entryAfter(told);
   const putBack = setAside(op);
   const { changed, effects } = applyOp(state, told, {
     now: Date.now,
@@ -90,6 +92,7 @@ export async function foldOp(delivered: Fields, arrivals: Arrivals, { silent = f
         ? foldMore(dateGone(effect.calEventDelete, op))
         : carryOut(effect, op, arrivals, isSilent),
     );
+  if (changed && entry) await foldMore(entry);
   if (noteMaker(op) || changed) await foldEarly();
   if (changed && received !== delivered && !isSilent) tellOwnPicture(op);
 

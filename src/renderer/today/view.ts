@@ -9,6 +9,7 @@ import { fmtWhen, toDate } from '../core/dates';
 import { call } from '../core/hooks';
 import { html, render, update, type Html } from '../core/markup';
 import { state } from '../core/state';
+import { personName } from '../health/people';
 import { latestDoses } from '../health/records';
 import { CADENCE_DAYS, isNewsletterReady } from '../moments/readiness';
 import { renderOnboardChecklist } from './checklist';
@@ -88,7 +89,7 @@ function doses(now: Date): Section {
     .map(
       ({ kidId, med, ts = '' }) =>
         html`<li>
-          <span>${kidById(kidId)?.name || 'family'}: ${med?.name} — last ${fmtWhen(ts, now)}</span>
+          <span>${kidId ? personName(kidId) : 'family'}: ${med?.name} — last ${fmtWhen(ts, now)}</span>
         </li>`,
     );
   return { title: '⏰ Reminders', rows };
