@@ -1,6 +1,6 @@
 // The host's entry: what starts, in which order, and how it ends.
 
-import { existsSync, readFileSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { putBackAfterCut } from './host/backup/set-aside';
 import { createAfterStart } from './host/core/after-start';
@@ -10,7 +10,7 @@ import { _linkFromArgv, createAppWindow } from './host/core/main-window';
 import { ensureDataDir, removeStaleTwins } from './host/core/store';
 import { createDispatch } from './host/dispatch';
 import { features } from './host/features';
-import { changeFamily } from './host/sync/families';
+import { changeFamily, tellRefused } from './host/sync/change-family';
 import { createAppTray } from './host/tray';
 import { successorOf } from './host/updater/installation';
 import { offerMoveToApplications } from './host/window-move';
@@ -82,16 +82,15 @@ async function start(): Promise<void> {
   if (!(await shell.claimSingleInstance((argv) => window._deliverLink(_linkFromArgv(argv)))))
     return shell.quit();
   window._deliverLink(_linkFromArgv(process.argv));
-  try {
-    changeFamily(dataDir);
-  } catch (error) {
-    if (!existsSync(dataDir)) throw error;
-    errors._logMainError('families', error);
-  }
+  const refusal = changeFamily(dataDir);
   putBackAfterCut(dataDir);
   ensureDataDir(dataDir);
   removeStaleTwins(dataDir);
   const afterStart = createAfterStart();
+  if (refusal) {
+    errors._logMainError('families', refusal);
+    afterStart.add('[families] not said:', () => tellRefused(dataDir, shell));
+  }
   const [program, entry] = process.argv;
   afterStart.add(
     '[links] not registered:',

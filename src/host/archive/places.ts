@@ -9,7 +9,7 @@ import type { Host } from '../core/host';
 import { ignoreUnable } from '../core/copying';
 import { removeStaleTwins } from '../core/store';
 import { safeSegment, safeStem } from '../core/win-names';
-import { FAMILIES } from '../sync/families';
+import { FAMILIES } from '../sync/family-folders';
 
 export interface Places {
   readonly ARCHIVE_DIR: string;
@@ -66,8 +66,9 @@ export function createPlaces({ dataDir, now }: Pick<Host, 'dataDir' | 'now'>): P
 export function isFamilysFile(dataDir: string, path: unknown): path is string {
   if (typeof path !== 'string' || !path || !isInside(dataDir, path)) return false;
   const [folder, ...below] = relative(resolve(dataDir), resolve(path)).split(sep);
-  // Directly there lie records and keys, never pictures, and the families that this computer has left are no part of it.
-  return below.length > 0 && folder !== FAMILIES;
+  // Directly there lie records and keys, never pictures, and the families that this computer has left are no part of it,
+  // in whichever letters a disk that doesn't tell them apart is asked for them.
+  return below.length > 0 && folder!.toLowerCase() !== FAMILIES;
 }
 
 /** Whether a path lies below a folder, `..` and doubled slashes resolved. */

@@ -68,11 +68,15 @@ test('nothing but a media file of the archive goes, and of a link only the link'
   symlinkSync(at('2026'), at('year'));
   save('events.json', [{ id: 'a', photo: kept }]);
   const events = join(here.host.dataDir, 'events.json');
+  const left = join(here.host.dataDir, 'families/coles/archive/sea.jpg');
+  mkdirSync(dirname(left), { recursive: true });
+  writeFileSync(left, 'another family’s');
   expect(
     await purge(
       library,
       `${at('')}../../../../../outside/library.jpg`,
       events,
+      left,
       at('folder.jpg'),
       at('no.jpg'),
       at('theirs/library.jpg'),
@@ -85,6 +89,7 @@ test('nothing but a media file of the archive goes, and of a link only the link'
     kept: [
       { path: library, why: 'outside' },
       { path: events, why: 'not-media' },
+      { path: left, why: 'outside' },
       { path: at('folder.jpg'), why: 'not-a-file' },
       { path: at('no.jpg'), why: 'gone' },
       { path: at('theirs/library.jpg'), why: 'outside' },

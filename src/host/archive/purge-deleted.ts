@@ -16,7 +16,7 @@ import { findEarlierEdits } from './earlier-edits';
 import { noteKeptForIssues } from './kept-for-issues';
 import { stampOf } from './library-index';
 import { _MIME, extensionOf } from './media-types';
-import { isInside, type Places as ArchivePlaces } from './places';
+import { isFamilysFile, isInside, type Places as ArchivePlaces } from './places';
 
 /** By a file's key, the moment that names it; null when more than one record does, or one that is no moment. */
 type Claims = ReadonlyMap<string, string | null>;
@@ -111,9 +111,9 @@ function remove(
   if (!isInside(dataDir, path)) return 'outside';
   if (!Object.hasOwn(_MIME, extensionOf(path))) return 'not-media';
   try {
-    // A folder within may be a link to one of the family's own.
+    // A folder within may be a link to one of the family's own, and another family that was left here keeps all it has.
     const [home, real] = [realpathSync(dataDir), join(realpathSync(dirname(path)), basename(path))];
-    if (!isInside(home, real)) return 'outside';
+    if (!isFamilysFile(home, real)) return 'outside';
     const keys = [path, relative(home, real)].map(relKey);
     // The moment itself may still be on disk, and doesn't speak for its own files.
     const isNamedIn = (named: Claims) => keys.some((key) => named.has(key) && named.get(key) !== eventId);

@@ -23,7 +23,7 @@ import {
 import { hashFile } from '../core/copying';
 import { relKey } from '../core/rel-key';
 import { freeBytes } from '../core/room';
-import { FAMILIES } from '../sync/families';
+import { FAMILIES } from '../sync/family-folders';
 import { anyDrive, type Drive, type Tell } from './drive';
 import { indexHtml } from './export-index';
 import { buildPlan, type Plan } from './export-plan';

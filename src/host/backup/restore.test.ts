@@ -221,6 +221,19 @@ test('the families that this computer has left stay on it, with their keys', asy
   ]);
 });
 
+test('a backup from home, put back while this computer is with another family, opens with the keys from home', async () => {
+  const keys = { 'relay-token': { username: 'home' } };
+  put(mia, 'sync-meta.json', { ...account, relayAccount: 'home' });
+  put(mia, 'events.json', ['at home']);
+  const bundle = await backUp(mia);
+  put(ben, 'sync-meta.json', account);
+  put(ben, '_secrets.enc', vault);
+  put(ben, 'families/home/sync-meta.json', { ...account, relayAccount: 'home' });
+  put(ben, 'families/home/_secrets.enc', keys);
+  expect(await restore(bundle, ben)).toMatchObject({ credentials: 'kept' });
+  expect([read(ben, 'events.json'), read(ben, '_secrets.enc')]).toEqual([['at home'], keys]);
+});
+
 test('a backup whose copy on another drive broke off says how much of it is there', async () => {
   const files = Array.from({ length: 5 }, (_, i) => put(mia, `archive/${i}.jpg`, `photo ${i}`));
   const bundle = await backUp(mia);

@@ -20,7 +20,7 @@ import { restRuns } from './restored-runs';
 import { clearIncoming, incomingOf, setAsideOf, takePlace } from './set-aside';
 import { isSystems } from './sidecars';
 import { compareAccounts, settleIn } from './this-computer';
-import { FAMILIES } from '../sync/families';
+import { accountIn, familyFolder } from '../sync/family-folders';
 import { whyUnfinished } from './unfinished';
 
 export interface Restored {
@@ -106,14 +106,20 @@ export async function prepareRestore(
     // A power cut must not find the old archive set aside and the new one still in memory.
     for (const batch of batches(copied.filter(({ at }) => Date.now() - at < SURELY_WRITTEN_MS)))
       await Promise.all(batch.map(({ path }) => flushFile(path)));
-    const credentials = compareAccounts(dataDir, incoming, settings);
+    /** Where a family that comes back lies on this computer: it may be one that was left, or be left now. */
+    const hereOf = (after: string): string => {
+      const account = accountIn(after);
+      const left = familyFolder(dataDir, account);
+      const isOpen = account === accountIn(dataDir) || (after === incoming && !existsSync(left));
+      return isOpen ? dataDir : left;
+    };
+    const credentials = compareAccounts(hereOf(incoming), incoming, settings);
     return {
       answer: { ok: true, files, skipped, leftOut: leftOut.size + elsewhere, credentials },
       swap() {
-        settleIn(dataDir, incoming, credentials, settings);
-        // The families that this computer has left find their keys again too. On another one each begins as a new computer.
-        for (const after of familiesIn(incoming).slice(1)) {
-          const before = join(dataDir, FAMILIES, basename(after));
+        // Each finds its keys again. On another computer those that were left begin as new ones.
+        for (const after of familiesIn(incoming)) {
+          const before = hereOf(after);
           settleIn(before, after, compareAccounts(before, after, settings), settings);
         }
         takePlace(host, incoming);

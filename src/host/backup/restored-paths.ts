@@ -10,7 +10,7 @@ import { isFamilysFile } from '../archive/places';
 import { _atomicWriteSync } from '../core/atomic-write';
 import { readJson } from './preflight';
 import { relKey } from '../core/rel-key';
-import { FAMILIES } from '../sync/families';
+import { FAMILIES } from '../sync/family-folders';
 
 /** Rows for what was taken into the archive; an older form of such an index keeps them one level deeper. */
 const TAKEN: readonly Places[] = [[{ dest: 'file' }], { hashes: [{ dest: 'file' }] }];

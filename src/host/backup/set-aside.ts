@@ -7,7 +7,7 @@ import { basename, dirname, join } from 'node:path';
 import type { SetAside } from '../../shared/bridge/backup';
 import type { Host } from '../core/host';
 import { quietly } from '../core/quietly';
-import { keepFamilies } from '../sync/families';
+import { keepFamilies } from '../sync/change-family';
 
 /** What a restore copies, until it is whole. */
 export function incomingOf(dataDir: string): string {

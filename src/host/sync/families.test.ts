@@ -1,9 +1,19 @@
-import { mkdirSync, mkdtempSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readlinkSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { createFakeKeystore } from '../../shell/keystore-fake';
-import { changeFamily, createFamilies } from './families';
+import { changeFamily } from './change-family';
+import { createFamilies } from './families';
 import { createSyncMeta } from './sync-meta';
 
 /** A computer that is with the Millers, was with the Coles before, and has just been let in by the Bakers. */
@@ -31,6 +41,18 @@ function computer() {
   return { dir, dataDir, families, put, at, leaving: `${dataDir}.leaving` };
 }
 
+/** All that lies beside the keystore, by its path. */
+function filesIn(dir: string): string[] {
+  return readdirSync(dir, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile() && !entry.parentPath.includes('keys'))
+    .map((entry) =>
+      join(entry.parentPath, entry.name)
+        .slice(dir.length + 1)
+        .replaceAll('\\', '/'),
+    )
+    .toSorted();
+}
+
 test.each([0, 1, 2, 3, 4, 5])(
   'a power cut after %i steps leaves every family whole, and the next start ends the move',
   (steps) => {
@@ -40,23 +62,13 @@ test.each([0, 1, 2, 3, 4, 5])(
     const done = [
       () => renameSync(dataDir, leaving),
       () => renameSync(join(leaving, 'families/bakers'), dataDir),
-      () => (mkdirSync(at('families')), renameSync(join(leaving, 'models'), at('models'))),
-      () => renameSync(join(leaving, 'families/coles'), at('families/coles')),
-      () => (
-        rmSync(join(leaving, 'families'), { recursive: true }),
-        renameSync(leaving, at('families/millers'))
-      ),
+      () => (mkdirSync(at('families')), renameSync(leaving, at('families/millers'))),
+      () => renameSync(at('families/millers/models'), at('models')),
+      () => renameSync(at('families/millers/families/coles'), at('families/coles')),
     ];
     for (const step of done.slice(0, steps)) step();
-    changeFamily(dataDir);
-    const found = readdirSync(dir, { recursive: true, withFileTypes: true })
-      .filter((entry) => entry.isFile() && !entry.parentPath.includes('keys'))
-      .map((entry) =>
-        join(entry.parentPath, entry.name)
-          .slice(dir.length + 1)
-          .replaceAll('\\', '/'),
-      );
-    expect(found.toSorted()).toEqual([
+    expect(changeFamily(dataDir)).toBeNull();
+    expect(filesIn(dir)).toEqual([
       'kinhaven-data/families/coles/config.json',
       'kinhaven-data/families/millers/archive/ava.jpg',
       'kinhaven-data/families/millers/config.json',
@@ -66,6 +78,39 @@ test.each([0, 1, 2, 3, 4, 5])(
     ]);
   },
 );
+
+test('a move that the system refuses leaves the open family as it was, and the next start tries again', () => {
+  const { dir, dataDir, families, put, at } = computer();
+  put('families/bakers/sync-meta.json', {});
+  families.moveTo('bakers');
+  // No folder can be made where a file stands.
+  put('families/bakers/families');
+  const before = filesIn(dir);
+  expect(changeFamily(dataDir)).toBeInstanceOf(Error);
+  expect(filesIn(dir)).toEqual(before);
+  rmSync(at('families/bakers/families'));
+  expect(changeFamily(dataDir)).toBeNull();
+  expect(families.left().map(({ account }) => account)).toEqual(['coles', 'millers']);
+});
+
+test('a data folder on another drive is changed there, and a damaged note brings nobody in', () => {
+  const { dir, dataDir, families, put } = computer();
+  put('families/bakers/sync-meta.json', {});
+  mkdirSync(join(dir, 'drive'));
+  renameSync(dataDir, join(dir, 'drive/data'));
+  symlinkSync(join(dir, 'drive/data'), dataDir);
+  families.moveTo('bakers');
+  changeFamily(dataDir);
+  expect(readdirSync(join(dir, 'drive/data/families'))).toEqual(['coles', 'millers']);
+  expect(readlinkSync(dataDir)).toBe(join(dir, 'drive/data'));
+
+  const other = computer();
+  writeFileSync(`${other.dataDir}.next-family.json`, '{');
+  const before = filesIn(other.dataDir);
+  renameSync(other.dataDir, other.leaving);
+  changeFamily(other.dataDir);
+  expect(filesIn(other.dataDir)).toEqual(before);
+});
 
 test.each([
   ['her own account', { account: 'millers', kids: [] }, false],

@@ -1,16 +1,22 @@
 // The family's account on the relay, and the e-mail address that goes with it.
 
 import { toast } from './basics';
+import { tell } from './dialogs';
+import { mayLeave } from './leaving';
 import { savesSettled } from './saving';
 import { saveConfig, state } from './state';
 import { _sync } from './sync-state';
 
+/** Said before this computer goes to another family. */
+export const OPENS_AGAIN =
+  'Kinhaven closes for a moment and opens again, so let a backup or an import finish first.';
+
 /** Asked before a code or an invite leads to another family than the one whose records are here. */
-export const OTHER_FAMILY =
-  'This leads to another family than the one that is open here.\n\nEverything that is here is set aside on this computer, whole. While you are with the other family it isn’t shown and nobody there gets any of it; it comes back when you return. Kinhaven closes for a moment and opens again.';
+export const OTHER_FAMILY = `This leads to another family than the one that is open here.\n\nEverything that is here is set aside on this computer, whole. While you are with the other family it isn’t shown and nobody there gets any of it; it comes back when you return. ${OPENS_AGAIN}`;
 
 /** Ends the app and opens it again with the family that this computer has moved to. */
 export async function startAnew(): Promise<void> {
+  if (!(await mayLeave())) return tell('The other family opens the next time that you start Kinhaven.');
   toast('Kinhaven opens again in a moment, with the other family…');
   await savesSettled();
   await kinhaven.relay.startAnew();

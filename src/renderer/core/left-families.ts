@@ -3,7 +3,7 @@
 import type { LeftFamily } from '../../shared/bridge/relay-account';
 import { toast } from './basics';
 import { ask } from './dialogs';
-import { startAnew } from './family-account';
+import { OPENS_AGAIN, startAnew } from './family-account';
 import { html, type Html } from './markup';
 
 export let leftFamilies: readonly LeftFamily[] = [];
@@ -23,7 +23,7 @@ export function wayBack({ account, children }: LeftFamily): Html {
 }
 
 export async function returnToFamily({ dataset }: HTMLElement): Promise<void> {
-  const question = `Return to the family of ${dataset['names']}?\n\nIt opens as it was left. What is open now is set aside on this computer in the same way. Kinhaven closes for a moment and opens again.`;
+  const question = `Return to the family of ${dataset['names']}?\n\nIt opens as it was left. What is open now is set aside on this computer in the same way. ${OPENS_AGAIN}`;
   if (!(await ask(question, 'Return'))) return;
   const answer = await kinhaven.relay.returnTo(dataset['account'] ?? '');
   if (answer.ok) await startAnew();

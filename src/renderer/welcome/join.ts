@@ -8,7 +8,7 @@ import { $, attempt, toast } from '../core/basics';
 import { enterMain } from '../core/boot';
 import { ask, tell } from '../core/dialogs';
 import { ensureFolders } from '../core/ensure-folders';
-import { noteAccount, OTHER_FAMILY, startAnew } from '../core/family-account';
+import { noteAccount, OPENS_AGAIN, OTHER_FAMILY, startAnew } from '../core/family-account';
 import { call } from '../core/hooks';
 import { _saveFamilyToStorage, saveConfig, state } from '../core/state';
 import { JOIN_COPY, type Door } from './join-copy';
@@ -16,8 +16,7 @@ import { _joinDoor, isJoining, setJoining, tellJoinProblem } from './join-screen
 import { reasonOf, surelySave, typedWord } from './messages';
 import { startTour } from './tour';
 
-const SWITCH =
-  'Switch this computer to the invited family? It stops being the home of its OWN account — a device belongs to one family at a time. Everything already here is set aside in your files: while you are with them it isn’t shown and nobody there gets any of it, and it comes back when you return. A phone paired to this computer would need re-pairing. Type SWITCH to confirm.';
+const SWITCH = `Switch this computer to the invited family? It stops being the home of its OWN account — a device belongs to one family at a time. Everything already here is set aside in your files: while you are with them it isn’t shown and nobody there gets any of it, and it comes back when you return. A phone paired to this computer would need re-pairing. ${OPENS_AGAIN} Type SWITCH to confirm.`;
 
 /** Mostly it comes back to its own family, and is asked anew when it doesn't. */
 const SWITCH_ARCHIVE =
