@@ -129,12 +129,22 @@ test('mail that wants something is filed, not deleted, and its words are found w
   await his.page.getByText('Delete this email?').waitFor();
   await his.page.getByRole('button', { name: 'Cancel' }).click();
 
-  await fileUnder(his.page, 'Theo', 'Theo', 'Gallery');
+  await fileUnder(his.page, 'temperature', 'Theo', 'Gallery');
   for (const { page } of [his, hers]) {
     await openInbox(page, 'Filed & done');
     await page.getByText('📂 Open folder').click();
     await page.locator('#view-timeline .moment', { hasText: 'Please collect him' }).waitFor();
   }
+
+  await relay.receive({
+    from: 'reception@dental.example',
+    trusted: true,
+    subject: 'Reminder',
+    text: 'Theo’s check-up is on 12 June 2099 15:15.',
+  });
+  await openInbox(his.page);
+  await his.page.locator('.mail', { hasText: 'check-up' }).getByText('Add to calendar').click();
+  for (const app of [his, hers]) await expect.poll(() => entries(app)).toEqual(['Theo’s check-up: theo']);
 });
 
 test('a folder keeps the name that a phone has given it when the next e-mail of its sender is filed', async () => {

@@ -9,6 +9,8 @@ test.each([
   ['Dear Ava, please come!', {}, 'Ava'],
   ['The fair is on 5 May. Will you come? We will be there.', {}, null],
   ['Ava and Theo swim.', {}, null],
+  ['May and Theo swim.', {}, null],
+  ['Theo swims on 5 May and in June.', {}, 'theo Marlow'],
   ['Ava and Theo swim.', { title: 'Swimming', ctx: 'Theo: 4 pm' }, 'theo Marlow'],
   ['Ava swims.', { relatedChild: 'Will' }, 'Will'],
   ['The theology class', { relatedChild: 'family' }, null],

@@ -1,7 +1,7 @@
 // Which child an e-mail is about.
 
 import type { Child, InboxItem, SuggestionDate } from '../../shared/document';
-import { getMonthIndex } from '../../shared/date-engine';
+import { getMonthIndex, MONTH } from '../../shared/date-engine';
 import { wordsOfMail } from '../../shared/mail-text';
 import { state } from '../core/state';
 
@@ -43,9 +43,15 @@ export function whoseDate(
   return childNamed(date.relatedChild)?.id ?? filedUnder ?? childMeant(item, date)?.id ?? null;
 }
 
-function onlyOf(children: readonly Child[]): Child | undefined {
-  return children.length === 1 ? children[0] : undefined;
+/** Nobody where June alone is named: she may be the month as well. */
+function onlyOf([child, ...more]: readonly Child[]): Child | undefined {
+  return child && !more.length && getMonthIndex(firstNameOf(child)) < 0 ? child : undefined;
 }
+
+const OF_A_DATE = new RegExp(
+  `(?:\\d(?:st|nd|rd|th)?|\\b(?:in|of|this|next|last))\\s+${MONTH}|${MONTH}\\s+\\d`,
+  'gi',
+);
 
 const read = new WeakMap<InboxItem, { words: readonly unknown[]; names: ReadonlySet<string> }>();
 
@@ -67,7 +73,7 @@ function namedIn(text: string): Child[] {
 
 /** The words that may be names, in small letters: Will is no child in an e-mail that says "will" as well. */
 function namesIn(text: string): Set<string> {
-  const words = new Set(text.match(/\p{L}[\p{L}\p{M}]*(?:-\p{L}[\p{L}\p{M}]*)*/gu));
+  const words = new Set(text.replace(OF_A_DATE, ' ').match(/\p{L}[\p{L}\p{M}]*(?:-\p{L}[\p{L}\p{M}]*)*/gu));
   const names = [...words].map((word) => {
     const small = word.toLowerCase();
     const hasCapitals = small !== word.toUpperCase();
@@ -77,9 +83,9 @@ function namesIn(text: string): Set<string> {
 }
 
 function namedAmong(names: ReadonlySet<string>): Child[] {
-  return state.family.filter(({ name = '' }) => {
-    const [first = ''] = name.trim().toLowerCase().split(/\s/);
-    // May is a month.
-    return !!first && names.has(first) && getMonthIndex(first) < 0;
-  });
+  return state.family.filter((child) => names.has(firstNameOf(child) || ' '));
+}
+
+function firstNameOf({ name = '' }: Child): string {
+  return name.trim().toLowerCase().split(/\s/)[0]!;
 }

@@ -4,5 +4,5 @@ export { contextForCandidate, proposalsFromText, type DateProposal } from './pro
 export { titleForCandidate } from './titles';
 export { extractDates } from './dates';
 export { sharesSignificantWord } from './wording';
-export { getMonthIndex } from './words';
+export { getMonthIndex, MONTH } from './words';
 export type { DateCandidate } from './candidates';

@@ -64,6 +64,20 @@ test('a recipe goes into the family’s own, and the relay lets go of its e-mail
   expect(disk.records.inbox).toMatchObject([{ status: 'filed', folderName: 'Your recipes' }]);
   expect(family.said.at(-1)).toBe('🍳 Saved “Scones” to Your recipes');
   await vi.waitFor(() => expect(waiting()).toBe(0));
+
+  // Taken back and saved once more, it is there once, as the family has written it since.
+  const [again] = home.state.inbox;
+  const { recipes } = home.state.lists;
+  const save = async () => {
+    home.markReopened(again!);
+    await home.khDeskSaveRecipe(again!.id, 'rl-cakes');
+    return saved().map(({ listId, text }) => `${listId} ${text}`);
+  };
+  recipes.lists.push({ id: 'rl-cakes', name: 'Cakes' });
+  recipes.items[0]!.text = 'Nana’s scones';
+  expect(await save()).toEqual(['rl-cakes Nana’s scones']);
+  recipes.items = [];
+  expect(await save()).toEqual(['rl-cakes Scones']);
 });
 
 test('a link to a shared recipe is read, and never saved as if it were one', async () => {

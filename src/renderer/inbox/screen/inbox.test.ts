@@ -356,6 +356,17 @@ test('a reply is kept as a letter, and only then does the relay let it go', asyn
   ]);
   await press('Filed & done 1');
   expect(card()).toContain('Filed in Letters & Cards');
+
+  // Taken back and saved once more, it is there once, as the family has written it since.
+  const [letter] = Object.values(state.lettersCards.items);
+  letter!.text = 'Dear Ava';
+  await press('↩ Reopen');
+  await press('Inbox 2');
+  const child = document.querySelector<HTMLSelectElement>('.reply select')!;
+  expect(child.value).toBe('ava');
+  child.value = '';
+  await press('💌 Save to Letters & Cards');
+  expect(Object.values(state.lettersCards.items)).toMatchObject([{ text: 'Dear Ava', kidId: null }]);
 });
 
 test('done, reopened and deleted mail: what the family’s devices and the relay hear of it', async () => {
