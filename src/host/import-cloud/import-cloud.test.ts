@@ -2,7 +2,7 @@ import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import sharp from 'sharp';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { createFamily } from '../../../tools/phone';
 import { underWay } from '../relay/media/test-media';
 import { arrived, phone, relay } from '../relay/test-relay';
@@ -354,17 +354,25 @@ test('an export’s next part goes by itself once the phones show its folder to 
   expect((await arrived()).map(({ id }) => id).slice(1)).toEqual(['a', 'b']);
 });
 
-test('two parts of an export that are sent at once tell the phones of their folder once', async () => {
+test('the parts of an export that are sent at once go one after another, and tell the phones of their folder once', async () => {
   const mac = await archiveComputer(relay, phone);
   mac.openFolder();
-  const parts = [await mac.add(['a.jpg']), await mac.add(['b.jpg'])];
-  relay.next('POST /v1/archive/moment', { delay: 200 });
-  expect(await Promise.all(parts.map(async (part) => mac.send(part)))).toMatchObject([
-    { state: 'done' },
-    { state: 'done' },
-  ]);
+  const [first, second, third] = [
+    await mac.add(['a.jpg']),
+    await mac.add(['b.jpg']),
+    await mac.add(['c.jpg']),
+  ];
+  relay.next('PUT /v1/media/a/0', { delay: 300 });
+  const { end } = await underWay(relay, '/v1/media/a/0', () => mac.send(first));
+  const others = [mac.send(second), mac.send(third)];
+  await vi.waitFor(async () => expect(await mac.status(third)).toMatchObject({ state: 'running' }));
+  await mac.pause(third);
+  // It has nothing on its way that it would have to wait for.
+  expect(await others[1]).toMatchObject({ state: 'paused' });
+  expect((await phone.listMedia()).eventIds).toEqual([]);
+  expect([await end, await others[0]]).toMatchObject([{ state: 'done' }, { state: 'done' }]);
   const [folder, ...moments] = await arrived();
-  expect([folder!['kind'], new Set(moments.map(({ id }) => id))]).toEqual(['folder-op', new Set(['a', 'b'])]);
+  expect([folder!['kind'], moments.map(({ id }) => id)]).toEqual(['folder-op', ['a', 'b']]);
 });
 
 test('an envelope that is too large goes in halves, and only the moment that fits nowhere stays', async () => {

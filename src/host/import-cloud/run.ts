@@ -8,7 +8,7 @@ import type { Binding } from '../relay/binding';
 import type { ArchiveRelayCtx, MediaContext } from '../relay/media/context';
 import { quietly } from '../core/quietly';
 import { reserve } from '../runs/reservation';
-import { _icFolderPlan, readerOf } from './folder-plan';
+import { _icFolderPlan, readerOf, type Lane } from './folder-plan';
 import { _icMeasure } from './measure';
 import { isQueued, isWaiting, TIERS, type ImportRun, type KnownItem } from './run-record';
 import { endRun, sendAll, type Ended, type SendingOptions } from './send-all';
@@ -44,6 +44,19 @@ export function createRunner(options: RunOptions): Runner {
   const underWay = new Set<ImportRun>();
   const pausing = new Set<ImportRun>();
   const isPausing = (run: ImportRun) => pausing.has(run);
+  /** By the folder that they go into. */
+  const turns = new Map<string, Promise<unknown>>();
+  /** Of those that wait for their turn. */
+  const stopWaiting = new Map<ImportRun, () => void>();
+
+  /** The twenty ZIPs of an export are sent with one press. Together they would share a home's line, and each be too slow. */
+  async function inTurn<T>(run: ImportRun, act: () => Promise<T>): Promise<T> {
+    const before = turns.get(run.folder.id);
+    const pause = new Promise<void>((resolve) => void stopWaiting.set(run, resolve));
+    const own = Promise.race([isPausing(run) || before, pause]).then(act);
+    turns.set(run.folder.id, Promise.allSettled([before, own]));
+    return own;
+  }
 
   async function _icRun(runId: unknown, retryHeld = false): Promise<ImportRunAnswer> {
     const run = runs._icLoad(runId);
@@ -71,6 +84,7 @@ export function createRunner(options: RunOptions): Runner {
       quietly(() => runs._icWrite(run, { r: { state: 'paused', reason: 'paused', paused: true } }));
     underWay.delete(run);
     pausing.delete(run);
+    stopWaiting.delete(run);
     quietly(() => runs._icCompact(run));
     return failure ? { ..._icSummary(run), ...failure } : _icSummary(run);
   }
@@ -92,7 +106,7 @@ export function createRunner(options: RunOptions): Runner {
 
   /** Answers what went wrong before anything could be sent, for the parent who pressed Send. */
   async function send(call: Call): Promise<{ ok: false; error: string } | undefined> {
-    const { ctx, run, retryHeld, timeline } = call;
+    const { ctx, run, timeline } = call;
     holdUnfit(run, timeline(), keepsOf(dataDir, readerOf(ctx)));
     const { vis, folderOrigin, hold, waits, lane } = await _icFolderPlan(
       ctx,
@@ -105,6 +119,12 @@ export function createRunner(options: RunOptions): Runner {
     if (waits) return undefined;
     if (hold) return endRun({ ctx, run, runs }, { stop: hold });
 
+    return inTurn(run, () => upload(call, lane));
+  }
+
+  async function upload(call: Call, lane: Lane): Promise<{ ok: false; error: string } | undefined> {
+    const { ctx, run, retryHeld, timeline } = call;
+    if (isPausing(run)) return endRun({ ctx, run, runs }, { stop: 'paused' });
     const measured = await _icMeasure(ctx, archive, run.items, timeline(), {
       mark: (item, t) => runs._icWrite(run, { i: run.at.get(item.id)!, t }),
       hold: (item, reason) => runs._icHold(run, item, reason),
@@ -137,7 +157,12 @@ export function createRunner(options: RunOptions): Runner {
 
   return {
     _icRun,
-    pause: (run) => underWay.has(run) && Boolean(pausing.add(run)),
+    pause(run) {
+      if (!underWay.has(run)) return false;
+      pausing.add(run);
+      stopWaiting.get(run)?.();
+      return true;
+    },
     isPausing,
   };
 }

@@ -27,12 +27,11 @@ export async function _icSendMoments(
   posting: Posting,
   batch: readonly KnownItem[],
 ): Promise<Stop | 'admin-only-folder' | undefined> {
-  const { ctx, run, runs, lane } = posting;
+  const { run, runs, lane } = posting;
   const ready = batch.filter(hasLanded);
   if (!ready.length) return undefined;
   if (wasClosed(posting)) return 'admin-only-folder';
-  // Several imports into it may go at once. A second word of it would undo what the admin says of it meanwhile.
-  const stop = lane.create && (await ctx.inTurn(`folder ${run.folder.id}`, () => tellFolder(posting)));
+  const stop = lane.create && (await tellFolder(posting));
   if (stop) return stop;
   return inEnvelopes(
     ready,
@@ -43,6 +42,7 @@ export async function _icSendMoments(
 
 async function tellFolder(posting: Posting): Promise<Stop | undefined> {
   const { ctx, run, runs, lane } = posting;
+  // Another part of the export may have told them. A second word would undo what the admin says of it meanwhile.
   const isTold = runs
     ._icLoadAll()
     .some(
