@@ -9,9 +9,9 @@ import { FOLDER_TYPES, guessFolderIcon } from '../core/folder-types';
 import { html, update, type Html } from '../core/markup';
 import { askText } from '../core/small-forms';
 import { state } from '../core/state';
-import { _folderIsLocalOnly, folderVisibility, isKeptToAdmin } from '../sharing/folders';
+import { folderVisibility, isKeptToAdmin } from '../sharing/folders';
 import { createCustomFolder } from './actions';
-import { isCustomFolder } from './rules';
+import { isCustomFolder, isOnlyHere } from './rules';
 
 let manager: Dialog | null = null;
 
@@ -66,7 +66,7 @@ function customRow(folder: Folder): Html {
       <button class="button small" data-do="editFolderVisibility" data-folder="${id}">Edit</button>
     </p>
     <p>
-      ${_folderIsLocalOnly(id) ? '💻 On this computer only' : '☁️ Syncs to phones'}
+      ${isOnlyHere(id) ? '💻 On this computer only' : '☁️ Syncs to phones'}
       <button class="button small" data-do="openFolderReachModal" data-folder="${id}">Change</button>
     </p>
   </section>`;

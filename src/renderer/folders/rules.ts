@@ -3,8 +3,9 @@
 import type { Folder, Moment } from '../../shared/document';
 import { ensureFolders } from '../core/ensure-folders';
 import { SYSTEM_FOLDER_IDS } from '../core/folder-types';
+import { call } from '../core/hooks';
 import { state } from '../core/state';
-import { folderById } from '../sharing/folders';
+import { _folderIsLocalOnly, folderById } from '../sharing/folders';
 
 /** A deleted folder is told to the phones for so long; here it stays dead for good. */
 export const DELETED_FOLDER_KEEP_MS = 60 * 24 * 60 * 60 * 1000;
@@ -25,6 +26,12 @@ export function isGalleryFolderId(folderId: string | null | undefined, config = 
 /** The moments filed in a folder, in the order in which they are stored. */
 export function folderEvents(folderId: string): Moment[] {
   return folderById(folderId) ? state.events.filter((moment) => moment.folderId === folderId) : [];
+}
+
+/** Whether nobody else has what is in it: of an archive's own folder a parent may have sent some to the family. */
+export function isOnlyHere(folderId: string): boolean {
+  const isSent = () => !!state.config.archiveMachine && (call('_icSentInto', folderId) ?? 0) > 0;
+  return _folderIsLocalOnly(folderId) && !isSent();
 }
 
 /** How many things a folder holds: the number that this computer and the phones show. */

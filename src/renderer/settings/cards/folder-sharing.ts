@@ -1,7 +1,8 @@
 import type { Folder } from '../../../shared/document';
 import { html, type Html } from '../../core/markup';
 import { state } from '../../core/state';
-import { _folderIsLocalOnly, folderVisibility, isKeptToAdmin } from '../../sharing/folders';
+import { isOnlyHere } from '../../folders/rules';
+import { folderVisibility, isKeptToAdmin } from '../../sharing/folders';
 import { entry, type Card, twoLines } from '../card';
 
 export const folderSharing: Card = {
@@ -34,7 +35,7 @@ function rowOf(folder: Folder): Html {
 
 export function _folderVisLabel({ id }: Pick<Folder, 'id'>): string {
   const { isCoParent, parentNames } = state.config;
-  if (_folderIsLocalOnly(id)) return '💻 On this computer only';
+  if (isOnlyHere(id)) return '💻 On this computer only';
   if (!isKeptToAdmin(id)) return '👪 Both parents';
   if (isCoParent) return `🔒 Just ${parentNames?.admin || 'the family admin'}`;
   const people = folderVisibility(id).parentIds?.length ?? 0;
