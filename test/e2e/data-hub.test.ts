@@ -95,7 +95,9 @@ test(
     await page.locator('#view-settings [data-view=data]').click();
     await page.locator('#view-data .way[data-id=google]').click();
     await page.click('#importScanBtn');
-    await page.getByText('Use this').first().click();
+    const zip = ({ page }: App, number: number) =>
+      page.locator('#importFound .way', { hasText: `00${number}.zip` }).getByRole('button');
+    await zip(archive, 1).click();
     await page.getByText('unless, afterwards, you choose ☁️ Send to your family').waitFor();
     await page.click('#importGoBtn');
     await page.getByText('nothing has been uploaded yet').waitFor();
@@ -114,9 +116,20 @@ test(
     for (const denial of ['nothing has been uploaded', 'won’t appear on your phones', 'only you (the admin)'])
       expect(await page.getByText(denial).filter({ visible: true }).count()).toBe(0);
 
-    await page.getByText('📥 Bring in the next part').click();
+    // Her answer holds on after a restart.
+    await archive.restart();
+    const again = archive.page;
+    await again.click('#nav-settings');
+    await again.getByText('Google Photos').first().waitFor();
+    expect(await again.getByText('On this computer only').filter({ visible: true }).count()).toBe(0);
+    await again.locator('#view-settings [data-view=data]').click();
+    await again.locator('#view-data .way[data-id=google]').click();
+    await again.click('#importScanBtn');
+    await zip(archive, 3).click();
+    await again.getByText('It goes to your family by itself').waitFor();
+    await again.click('#importGoBtn');
     await expect.poll(arrived, { timeout: 60_000 }).toBe(photos + 1);
-    await page.locator('#importPickResult').getByText('✅ Sent to your family').waitFor();
+    await again.locator('#importPickResult').getByText('✅ Sent to your family').waitFor();
     expect([...news.values()][0]).toMatchObject({ folder: { visibility: 'family' } });
     // The files went up closed. Her computer opens them as soon as it has their moments.
     const closed = () => [...relay.account().media.values()].filter(({ vis }) => vis === 'private').length;

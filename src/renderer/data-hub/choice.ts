@@ -16,6 +16,7 @@ import {
   showImportBox,
   type PendingImport,
 } from './import-box';
+import { goesByItself } from './export-parts';
 import { noFolderLine } from './import-lines';
 import { mayGo } from './send-sheet';
 import type { SourceGuide } from './sources';
@@ -69,18 +70,20 @@ function readyTo(
   source: ImportSource,
   { folderId, folderName }: Pick<PendingImport, 'folderId' | 'folderName'>,
 ) {
-  const { kind, name } = source;
+  const { kind, name, path } = source;
   const what = {
     zip: 'everything',
     folder: 'these',
     file: kind === 'file' && source.isVideo ? 'this video' : 'this photo',
   }[kind];
-  const stays = _sync.relay.archiveOnly
-    ? `That folder stays on this computer only — nothing is uploaded and it won’t appear on your phones${mayGo(folderId) ? ' unless, afterwards, you choose ☁️ Send to your family' : ''}.`
-    : 'That folder stays on this computer — nothing is uploaded unless you later choose to share it to phones.';
+  const stays = !_sync.relay.archiveOnly
+    ? '💻 That folder stays on this computer — nothing is uploaded unless you later choose to share it to phones.'
+    : mayGo(folderId) && goesByItself(path)
+      ? '☁️ It goes to your family by itself, like the rest of this export.'
+      : `💻 That folder stays on this computer only — nothing is uploaded and it won’t appear on your phones${mayGo(folderId) ? ' unless, afterwards, you choose ☁️ Send to your family' : ''}.`;
   return html`✅ Found ${kind === 'folder' && contentsOf(source)}<b>${name}</b>. Ready to bring ${what} into
     <b>📁 ${folderName}</b> — dated by when ${kind === 'file' ? 'it was' : 'each photo was'} taken, skipping
-    anything already saved.${_folderIsLocalOnly(folderId) && html` <span class="quiet">💻 ${stays}</span>`}`;
+    anything already saved.${_folderIsLocalOnly(folderId) && html` <span class="quiet">${stays}</span>`}`;
 }
 
 /** "3 export parts and 12 photos in " */

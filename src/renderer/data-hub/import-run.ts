@@ -10,7 +10,7 @@ import { keepChange } from '../sharing/change';
 import { folderById } from '../sharing/folders';
 import { _onboard } from '../today/onboard';
 import { _showImportChoice, landingFolder } from './choice';
-import { nextPart, partCameIn } from './export-parts';
+import { goesByItself, nextPart, partCameIn } from './export-parts';
 import {
   _pendingImport,
   importBox,
@@ -134,12 +134,12 @@ async function tellResult(landed: Landed, pending: PendingImport): Promise<void>
   // Whoever reads that a download is in may delete it.
   if (!failed && !answer.capped && !answer.leftOut) markBroughtIn(pending.path);
   const runId = (added && runOf(answer)) || '';
-  const goesToo = partCameIn(pending.path, runId, partsLeft(answer));
+  const goesToo = goesByItself(pending.path);
+  partCameIn(pending.path, runId, partsLeft(answer));
   if (runId) await loadImportRuns();
   end(() => (added ? successLine(landed, pending) : allThereLine(landed)));
   toast(added ? `Imported ${grouped(added)} ${pluralOf(added, 'item')} ✓` : 'Already in your archive ✓');
   if (runId) void (goesToo ? icSend(runId, false) : renderIcSheet(runId, { size: true }));
-  if (_onboard()['import']) return;
   _onboard()['import'] = true;
   await keepChange('config');
 }

@@ -21,11 +21,13 @@ export function holdOf(size: ImportSize): ImportSize['hold'] {
 
 /** Asks where it must. False when the parent wants it to stay, or the disk didn't take the answer. */
 export async function letBothSee(runId: string): Promise<boolean> {
+  const own = await measure(runId);
+  if (!own || !opensFolder(own)) return true;
+  const { folder } = own;
   const { parts, hasMore } = exportOf(runId);
-  const asked = (await Promise.all(parts.map(measure))).filter((size) => size && opensFolder(size));
-  const folder = asked[0]?.folder;
-  if (!folder) return true;
-  const sum = (kind: 'photos' | 'videos') => asked.reduce((all, size) => all + size![kind], 0);
+  const others = await Promise.all(parts.filter((part) => part !== runId).map(measure));
+  const asked = [own, ...others.filter((size) => size !== null).filter(opensFolder)];
+  const sum = (kind: 'photos' | 'videos') => asked.reduce((all, size) => all + size[kind], 0);
   const [photos, videos] = [sum('photos'), sum('videos')];
   const things = [photos > 0 && some(photos, 'photo'), videos > 0 && some(videos, 'video')].filter(Boolean);
   const rest = hasMore ? ', and the rest of this export when you bring it in' : '';

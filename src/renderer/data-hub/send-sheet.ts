@@ -126,7 +126,8 @@ export async function icSend(runId: string, retryHeld: boolean): Promise<void> {
   if (sending.has(runId)) return;
   sending.add(runId);
   const size = sizes.get(runId);
-  if (size && opensFolder(size)) {
+  // The next part of an export goes without a look at its size.
+  if (size ? opensFolder(size) : _sync.relay.coParent) {
     void renderIcSheet(runId);
     const isOpen = await letBothSee(runId);
     if (!isOpen) sending.delete(runId);

@@ -83,6 +83,7 @@ export interface Config {
 
   photoFolder?: string;
   photoCount?: number;
+  importParts?: Partial<ImportParts>;
   lastBackupAt?: Milliseconds;
 
   recipesSeeded?: boolean;
@@ -116,6 +117,16 @@ export interface Config {
   _namesOpV?: number;
   /** The last five pulls that brought something. */
   _notifDebug?: PullRecord[];
+}
+
+/** The export of several ZIPs of which a parent brought one in last. */
+export interface ImportParts {
+  /** By which its parts can be sent to the family. */
+  runs: string[];
+  /** The paths of those still to come. */
+  left: string[];
+  /** A parent has pressed Send for all of it. */
+  isSent: boolean;
 }
 
 export interface CoParentAccess {
