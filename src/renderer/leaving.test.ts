@@ -167,6 +167,7 @@ async function family() {
     'relay:newsletter-send': () => ({ ...ok, sent: 1, failed: 0 }),
     'relay:newsletter-schedule': () => ok,
     'relay:newsletter-scheduled': () => ({ ...ok, jobs: [] }),
+    'newsletter:pick-place': () => ({ ...ok, filePath: '/may.pdf' }),
     'newsletter:export': () => ({ ...ok, filePath: '/may.pdf' }),
     'newsletter:image': () => ({ ...ok, filePath: '/card.png', bytes: 1 }),
     'photo:thumb': ({ path }) => ({ ok: true, dataUrl: `data:image/jpeg;base64,${path.slice(1, -4)}` }),

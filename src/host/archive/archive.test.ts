@@ -170,6 +170,7 @@ test('a small picture is upright, within its size, and white where the original 
   const large = await save(picture(4000, 3000).jpeg(), 'large.jpg');
   expect(await thumb(large)).toEqual(['jpeg', 240, 180]);
   expect(await thumb(large, { max: 1600, quality: 72 })).toEqual(['jpeg', 1600, 1200]);
+  expect(await thumb(large, { max: 1600, maxWidth: 1000 })).toEqual(['jpeg', 1000, 750]);
   expect(await thumb(await save(picture(200, 100).png(), 'small.png'))).toEqual(['jpeg', 200, 100]);
   expect(await thumb(await save(picture(2000, 3).webp(), 'strip.webp'))).toEqual(['jpeg', 240, 1]);
   const lying = picture(400, 300).jpeg().withMetadata({ orientation: 6 });

@@ -88,7 +88,7 @@ export function mediaChannels(
         return { path: archive.savePhoto(bytesOf(dataUrl), `${name || 'photo'}.${extension}`) };
       }),
 
-    'photo:thumb': ({ path, max, quality }) =>
+    'photo:thumb': ({ path, max, maxWidth, quality }) =>
       attempt(async () => {
         const source = /^data:/i.test(path) ? bytesOf(path) : path;
         const isThere = typeof source !== 'string' || (archive.insideData(source) && existsSync(source));
@@ -97,6 +97,7 @@ export function mediaChannels(
         const jpeg = await picture
           ?.toJpeg({
             max: max && max > 0 ? max : 240,
+            maxWidth,
             quality: Math.round(Math.min(90, Math.max(20, quality ?? 55))),
           })
           .catch(() => null);

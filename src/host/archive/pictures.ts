@@ -9,7 +9,7 @@ export interface Picture {
   readonly width: number;
   readonly height: number;
   /** Never larger than the picture itself. Rejects when its pixels are damaged. */
-  toJpeg(options: { max?: number; quality: number }): Promise<Buffer>;
+  toJpeg(options: { max?: number; maxWidth?: number; quality: number }): Promise<Buffer>;
 }
 
 export interface Pictures {
@@ -48,11 +48,11 @@ async function open(source: string | Uint8Array): Promise<Picture | null> {
   return {
     width,
     height,
-    toJpeg({ max = Infinity, quality }) {
+    toJpeg({ max = Infinity, maxWidth = Infinity, quality }) {
       const upright = image.clone().autoOrient();
-      const longest = Math.max(width, height) || 1;
-      if (longest > max) {
-        const scaled = (side: number) => Math.max(1, Math.round((side * max) / longest));
+      const scale = Math.min(max / (Math.max(width, height) || 1), maxWidth / (width || 1));
+      if (scale < 1) {
+        const scaled = (side: number) => Math.max(1, Math.round(side * scale));
         upright.resize(scaled(width), scaled(height), { fit: 'fill' });
       }
       // Drawings come with a clear ground, which a JPEG would show as black.

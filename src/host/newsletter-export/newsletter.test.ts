@@ -33,8 +33,10 @@ test('a newsletter is saved where a parent chooses, as a page or as a PDF', asyn
   for (const [format, name, content] of kinds) {
     chosen = join(dir, name);
     const defaultName = name.startsWith('june') ? 'june' : undefined;
-    const answer = await ask['newsletter:export']({ html: '<p>Größe', format, defaultName });
-    expect(answer).toEqual({ ok: true, filePath: chosen });
+    const picked = { ok: true, filePath: chosen } as const;
+    expect(await ask['newsletter:pick-place']({ defaultName, format })).toEqual(picked);
+    expect(existsSync(chosen)).toBe(false);
+    expect(await ask['newsletter:export']({ html: '<p>Größe', format, filePath: chosen })).toEqual(picked);
     expect(readFileSync(chosen, 'utf8')).toBe(content);
     const ext = name.slice(-4).replace('.', '');
     const defaultPath = join(homedir(), 'Desktop', name);
@@ -46,9 +48,15 @@ test('a newsletter is saved where a parent chooses, as a page or as a PDF', asyn
   expect([...pickedPaths]).toEqual(kinds.map(([, name]) => join(dir, name)));
 
   chosen = null;
-  expect(await ask['newsletter:export']({ html: '' })).toEqual({ ok: false, canceled: true });
-  chosen = join(dir, 'gone', 'june.pdf');
-  expect(await ask['newsletter:export']({ html: '' })).toEqual({ ok: false, error: expect.any(String) });
+  expect(await ask['newsletter:pick-place']({})).toEqual({ ok: false, canceled: true });
+  const failed = { ok: false, error: expect.any(String) };
+  const [gone, unasked] = [join(dir, 'gone', 'june.pdf'), join(dir, 'unasked.pdf')];
+  chosen = gone;
+  await ask['newsletter:pick-place']({});
+  expect(await ask['newsletter:export']({ html: '', filePath: gone })).toEqual(failed);
+  // Only where a parent has chosen.
+  expect(await ask['newsletter:export']({ html: '', filePath: unasked })).toEqual(failed);
+  expect(existsSync(unasked)).toBe(false);
 });
 
 test('a picture to share always lands in its folder', async () => {

@@ -20,8 +20,8 @@ export function newsletterChannels(
   pickedPaths: Set<string>,
 ): Handlers<typeof newsletter> {
   return {
-    async 'newsletter:export'({ html, format, defaultName = 'kinhaven-newsletter' }) {
-      const ext = format === 'html' ? 'html' : 'pdf';
+    async 'newsletter:pick-place'({ defaultName = 'kinhaven-newsletter', format }) {
+      const ext = extensionOf(format);
       const picked = await attempt(async () => ({
         path: await shell.pickSavePath({
           defaultPath: join(homedir(), 'Desktop', `${defaultName}.${ext}`),
@@ -29,15 +29,21 @@ export function newsletterChannels(
         }),
       }));
       if (!picked.ok) return picked;
-      const filePath = picked.path;
-      if (!filePath) return { ok: false, canceled: true };
-      pickedPaths.add(resolve(filePath));
-      return attempt(async () => {
-        const margin = { top: MARGIN, right: MARGIN, bottom: MARGIN, left: MARGIN };
-        _atomicWriteSync(filePath, ext === 'html' ? html : await shell.htmlToPdf(html, { margin }));
-        return { filePath };
-      });
+      if (!picked.path) return { ok: false, canceled: true };
+      pickedPaths.add(resolve(picked.path));
+      return { ok: true, filePath: picked.path };
     },
+
+    'newsletter:export': ({ html, format, filePath }) =>
+      attempt(async () => {
+        if (!pickedPaths.has(resolve(filePath))) throw new Error('Choose where to save it first.');
+        const margin = { top: MARGIN, right: MARGIN, bottom: MARGIN, left: MARGIN };
+        _atomicWriteSync(
+          filePath,
+          extensionOf(format) === 'html' ? html : await shell.htmlToPdf(html, { margin }),
+        );
+        return { filePath };
+      }),
 
     'newsletter:image': ({ html, name = 'kinhaven-share', width = 760 }) =>
       attempt(async () => {
@@ -49,4 +55,8 @@ export function newsletterChannels(
         return { filePath, bytes: picture.length };
       }),
   };
+}
+
+function extensionOf(format: string | undefined): 'html' | 'pdf' {
+  return format === 'html' ? 'html' : 'pdf';
 }

@@ -1,36 +1,72 @@
 import { $, toast } from '../core/basics';
+import { fewAtOnce } from '../core/few-at-once';
+import { smaller } from '../photo-editor/outgoing';
 import { whileBusy } from './busy';
-import { _nlMeta, draftIssue, nlSyncHtml } from './draft';
+import { _nlMeta, draftIssue } from './draft';
 import { noteMail } from './got-it';
-import { leftOutWords, madeToGo, NONE_LEFT } from './may-go';
+import { photosOf, type Issue } from './issue';
+import { itemsThatMayGo, leftOutWords, madeToGo, NONE_LEFT } from './may-go';
+import { columnOf, renderNewsletterHTML } from './page';
 import { saveNLDraft } from './saved-drafts';
 import { readyToKeep } from './sent';
+
+/** Dots an inch, as good printers set them. */
+const PRINTED = 300;
+/** Of the page's own pixels. */
+const PER_INCH = 96;
+/** In inches: what is higher is drawn narrower, to stay on one sheet. */
+const HIGHEST = 8;
 
 /** Saves the draft as a file for paper, or for a relative without e-mail. That counts as sent. */
 export async function exportNewsletter(format: 'pdf'): Promise<void> {
   const issue = draftIssue();
   const meta = _nlMeta;
   if (!issue || !meta) return toast('Generate the newsletter first');
-  const { month = '', year } = issue;
-  let going = issue;
-  const { made: page, leftOut } = await madeToGo(issue, async (each) => {
-    going = each;
-    return { html: nlSyncHtml(), format, defaultName: `kinhaven-${month.toLowerCase()}-${year}` };
+  if (issue.items.length && !itemsThatMayGo(issue.items).length) return toast(NONE_LEFT);
+  await whileBusy($('nlPdf'), 'PDF', async () => {
+    const { month = '', year } = issue;
+    const place = await kinhaven.newsletter
+      .pickPlace(`kinhaven-${month.toLowerCase()}-${year}`, format)
+      .catch(failed);
+    if (!place.ok) return 'canceled' in place ? undefined : sayFailed(place.error);
+    // Asked now: a parent may take their time over where to save it.
+    const { filePath } = place;
+    let going = issue;
+    const { made: page, leftOut } = await madeToGo(issue, async (each) => {
+      going = each;
+      return { html: await printedPage(each), format, filePath };
+    });
+    if (leftOut && leftOut === issue.items.length) return toast(NONE_LEFT);
+    const answer = await kinhaven.newsletter.export(page).catch(failed);
+    if (!answer.ok) return sayFailed(answer.error);
+    // Its moments are used up now, and the relatives with e-mail may get theirs another day.
+    await saveNLDraft(true);
+    noteMail(meta, [], Date.now());
+    await (
+      await readyToKeep(going, meta)
+    )();
+    toast(`Saved ✓ — ${format.toUpperCase()} ready to share${leftOutWords(leftOut)}`);
+    await kinhaven.openPath(filePath).catch(() => undefined);
   });
-  if (leftOut && leftOut === issue.items.length) return toast(NONE_LEFT);
-  const answer = await whileBusy($('nlPdf'), 'PDF', () =>
-    kinhaven.newsletter.export(page).catch((error: Error) => ({ ok: false as const, error: error.message })),
-  );
-  if (!answer.ok) {
-    if (!('canceled' in answer)) toast(`Export failed: ${answer.error || 'unknown'}`);
-    return;
-  }
-  // Its moments are used up now, and the relatives with e-mail may get theirs another day.
-  await saveNLDraft(true);
-  noteMail(meta, [], Date.now());
-  await (
-    await readyToKeep(going, meta)
-  )();
-  toast(`Saved ✓ — ${format.toUpperCase()} ready to share${leftOutWords(leftOut)}`);
-  await kinhaven.openPath(answer.filePath).catch(() => undefined);
+}
+
+/** With photos as large as they are printed: whole, forty of a phone would make a file that no mail takes. */
+async function printedPage(issue: Issue): Promise<string> {
+  const size = {
+    max: HIGHEST * PRINTED,
+    maxWidth: Math.ceil((columnOf(issue.items) / PER_INCH) * PRINTED),
+  };
+  const items = await fewAtOnce(issue.items, async (item) => {
+    const photos = photosOf(item).map((photo, i) => smaller(photo, size, item.files?.[i]));
+    return { ...item, imgs: await Promise.all(photos) };
+  });
+  return renderNewsletterHTML({ ...issue, items });
+}
+
+function failed(error: Error): { ok: false; error: string } {
+  return { ok: false, error: error.message };
+}
+
+function sayFailed(error = ''): void {
+  toast(`Export failed: ${error || 'unknown'}`);
 }

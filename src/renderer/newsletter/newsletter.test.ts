@@ -25,6 +25,8 @@ let disk: boolean;
 let gone: string[];
 let relay: RelayAnswer<{ sent: number; failed: number }>;
 let jobs: ScheduledEmail[];
+/** What happens while the system asks where to save. */
+let onPick: () => void;
 const asked = vi.fn<(question: string) => boolean | null>();
 
 beforeEach(() => {
@@ -32,6 +34,7 @@ beforeEach(() => {
   answerQuestions(asked);
   asked.mockReset().mockReturnValue(true);
   document.body.innerHTML = '<section id="view-newsletter"></section><i id="toast"></i>';
+  onPick = () => undefined;
   [stored, disk, gone, relay, jobs] = [{}, true, [], { ok: true, sent: 1, failed: 0 }, []];
   bridge = fakeBridge({
     'storage:get': (key) => stored[key] ?? null,
@@ -49,6 +52,12 @@ beforeEach(() => {
       photos: [{ path: '/picked.jpg', name: '', takenAt: 0 }],
       errors: [],
     }),
+    'newsletter:pick-place': () => {
+      onPick();
+      return { ok: true, filePath: '/june.pdf' };
+    },
+    'newsletter:export': ({ filePath }) => ({ ok: true, filePath }),
+    'shell:open-path': () => '',
     'newsletter:image': () => ({ ok: false, error: 'no room' }),
     'qr:make': () => ({ ok: false, error: 'no' }),
     'shell:open': () => undefined,
@@ -240,6 +249,18 @@ test('each address that wants it gets one mail, however often the button is pres
     2,
     [expect.stringMatching(/^This newsletter didn’t reach 1 of the 2 it was sent to/)],
   ]);
+});
+
+test('what is deleted while a parent looks for a place for the PDF isn’t in it', async () => {
+  await generate();
+  onPick = () => void (state.config.deletedMoments = { sea: 1 });
+  state.events.splice(1, 1);
+  await press('PDF');
+  const { html, filePath } = bridge.calls.findLast(({ channel }) => channel === 'newsletter:export')!
+    .args[0] as { html: string; filePath: string };
+  expect([filePath, /sun/.test(html), /sea/.test(html)]).toEqual(['/june.pdf', true, false]);
+  expect(toast()).toBe('Saved ✓ — PDF ready to share · 1 moment left out: deleted or made private since');
+  expect(state.newsletters).toMatchObject([{ publishedEventIds: ['sun'] }]);
 });
 
 test('a newsletter waits at the relay until its time, and can be called off', async () => {

@@ -17,7 +17,7 @@ const COMMENT = 'Write your comment about the photos here — it goes straight t
 
 export function renderNewsletterHTML(issue: Issue): string {
   const { title, items } = issue;
-  const width = items.length > 1 ? COLUMN : ALONE;
+  const width = columnOf(items);
   return `<!doctype html>
 <html lang="en-AU">
 <head>
@@ -35,6 +35,11 @@ ${issueTable(
 )}
 </body>
 </html>`;
+}
+
+/** How wide its photos stand on the page, in pixels of 1/96 inch. */
+export function columnOf(items: readonly unknown[]): number {
+  return items.length > 1 ? COLUMN : ALONE;
 }
 
 /** The masthead, the moments in two columns and the foot; all of it is markup. The draft stands in the same table. */

@@ -1,5 +1,6 @@
 // Photos on their way out of this computer, as data URLs.
 
+import type { ThumbOptions } from '../../shared/bridge/photos';
 import type { EmailPayload } from '../../shared/bridge/relay-rail';
 import { fewAtOnce } from '../core/few-at-once';
 import { _peBakeFromImg, _shrinkDataUrl, readPicture } from './canvas';
@@ -12,7 +13,7 @@ const LONGEST_SIDE = 1400;
 /** In characters of a data URL: some three megabytes of photo. */
 const LARGE = 4_000_000;
 /** On the page of a newsletter that is kept. The phones show it, and every start of the app reads all of them. */
-export const SHOWN = 500;
+export const SHOWN = { max: 500 };
 /** In bytes. The relay takes no more than 30 MB at once, written out, and few mail programs as much. */
 const ALL_TOGETHER = 20_000_000;
 
@@ -26,17 +27,17 @@ export async function fitTogether(
 ): Promise<readonly string[]> {
   const size = photos.reduce((bytes, { length }) => bytes + length * 0.75, 0);
   if (size <= ALL_TOGETHER) return photos;
-  return fewAtOnce(photos, (photo, i) => smaller(photo, LONGEST_SIDE, places[i]));
+  return fewAtOnce(photos, (photo, i) => smaller(photo, { max: LONGEST_SIDE }, places[i]));
 }
 
 /**
- * The photo, read at its place if it has one, with at most `side` pixels. The host draws it: the page would stand still over
+ * The photo, read at its place if it has one, with at most so many pixels. The host draws it: the page would stand still over
  * a month of photos.
  */
-export async function smaller(photo: string, side: number, place = ''): Promise<string> {
+export async function smaller(photo: string, size: ThumbOptions, place = ''): Promise<string> {
   const source = place || photo;
   if (!source) return '';
-  const small = await kinhaven.photos.thumb(source, { max: side, quality: 82 }).catch(() => null);
+  const small = await kinhaven.photos.thumb(source, { quality: 82, ...size }).catch(() => null);
   return small?.ok && (!photo || small.dataUrl.length < photo.length) ? small.dataUrl : photo;
 }
 

@@ -20,6 +20,8 @@ export interface ImportError {
 export interface ThumbOptions {
   /** The longest side in pixels; a smaller picture keeps its size. */
   max?: number;
+  /** Across, for a picture that stands in a column. */
+  maxWidth?: number;
   /** JPEG quality, from 20 to 90. */
   quality?: number;
 }

@@ -1,7 +1,8 @@
 // Turns a page of markup into a PDF or a picture, in a browser of its own that nobody sees and that ends with the
 // request.
 
-import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { once } from 'node:events';
+import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setImmediate as nextTurn, setTimeout as wait } from 'node:timers/promises';
@@ -10,7 +11,7 @@ import type { PdfOptions, Shell } from '../index';
 import type { WindowLife } from '../lifecycle';
 import { isSameFile } from './bridge';
 import type { Session } from './devtools';
-import { launchBrowser, type LaunchOptions } from './launch';
+import { launchBrowser, type Browser, type LaunchOptions } from './launch';
 
 type Printer = Pick<Shell, 'htmlToPdf' | 'htmlToPng'>;
 
@@ -20,32 +21,40 @@ const PATIENCE = 15_000;
 const LAST_PAGE = 30_000;
 const MM_PER_INCH = 25.4;
 const [HIGH, WIDE] = [0.79 * MM_PER_INCH, 0.59 * MM_PER_INCH];
+/** Its folders name the app's process: whatever ended that one, the next start finds what is left. */
+const FOLDER = 'kinhaven-print-';
 const usualMargin = { top: HIGH, right: WIDE, bottom: HIGH, left: WIDE };
 
 export function createPrinter(
   launch: () => Pick<LaunchOptions, 'program' | 'platform' | 'moreFlags'>,
   opened: WindowLife['opened'],
 ): Printer {
+  void clearLeftovers();
+
   /** Who exports a newsletter and closes the app finds it, and nothing of it stays behind elsewhere. */
-  function withPage<T>(...job: Parameters<typeof print<T>>): Promise<T> {
-    const made = print(...job);
+  function withPage<T>(html: string, size: [number, number], use: (page: Session) => Promise<T>): Promise<T> {
+    const end = new AbortController();
+    const made = print(end.signal, html, size, use);
     // By the next turn whoever asked has put it on disk.
     const kept = made.then(nextTurn, nextTurn);
-    const closed = opened(() => Promise.race([kept, wait(LAST_PAGE)]));
+    const closed = opened(async () => {
+      await Promise.race([kept, wait(LAST_PAGE)]);
+      end.abort();
+      await kept;
+    });
     void kept.then(closed);
     return made;
   }
 
   async function print<T>(
+    signal: AbortSignal,
     html: string,
     [width, height]: [number, number],
     use: (page: Session) => Promise<T>,
   ): Promise<T> {
-    const profileDir = await mkdtemp(join(tmpdir(), 'kinhaven-print-'));
-    // The mark at its start says how it is encoded, whatever the page does.
+    const profileDir = await mkdtemp(join(tmpdir(), `${FOLDER}${process.pid}-`));
     const file = join(profileDir, 'page.html');
     try {
-      await writeFile(file, `\uFEFF${html}`, { mode: 0o600 });
       const browser = await launchBrowser({
         ...launch(),
         profileDir,
@@ -55,13 +64,20 @@ export function createPrinter(
         headless: true,
         testPort: false,
       });
-      try {
-        const { page } = browser;
+      const draw = async ({ page }: Browser): Promise<T> => {
         await page.send('Emulation.setScrollbarsHidden', { hidden: true });
         await sizeTo(page, width, height);
+        // The mark at its start says how it is encoded, whatever the page does.
+        await writeFile(file, `\uFEFF${html}`, { mode: 0o600 });
         await open(page, file);
+        await rm(file);
         await page.send('Runtime.evaluate', { expression: settled, awaitPromise: true });
-        return await use(page);
+        return use(page);
+      };
+      try {
+        signal.throwIfAborted();
+        const stopped = once(signal, 'abort').then(() => Promise.reject(signal.reason as Error));
+        return await Promise.race([draw(browser), stopped]);
       } finally {
         await browser.end();
       }
@@ -99,6 +115,23 @@ export function createPrinter(
         return Buffer.from(data, 'base64');
       }),
   };
+}
+
+/** What an app that was killed while it printed has left. */
+async function clearLeftovers(): Promise<void> {
+  for (const name of await readdir(tmpdir()).catch(() => [])) {
+    const pid = name.startsWith(FOLDER) && Number(name.slice(FOLDER.length).split('-')[0]);
+    if (pid && !isRunning(pid))
+      await rm(join(tmpdir(), name), { recursive: true, force: true }).catch(() => undefined);
+  }
+}
+
+function isRunning(pid: number): boolean {
+  try {
+    return process.kill(pid, 0);
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'EPERM';
+  }
 }
 
 /**

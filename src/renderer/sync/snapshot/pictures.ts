@@ -18,7 +18,7 @@ export interface Pictured {
 }
 
 /** How small they become, where that is needed: as a letter's is, and then as much as a phone shows in a list. */
-export const SMALLER: readonly Required<ThumbOptions>[] = [
+export const SMALLER: readonly Required<Omit<ThumbOptions, 'maxWidth'>>[] = [
   { max: 600, quality: 70 },
   { max: 320, quality: 60 },
 ];
