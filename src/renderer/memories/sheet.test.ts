@@ -246,6 +246,13 @@ test('a part that was tried in vain waits until the others are in, and is asked 
     'Waiting for your click in the Snapchat window.',
     '14 memories Snapchat listed haven’t arrived yet.',
   ]);
+  // After a restart, and where it is the part with the dates.
+  const closed: Changes = { state: 'needs-click', queue, head: asked, missing };
+  expect(linesOf(closed)).toContain('14 memories Snapchat listed haven’t arrived yet.');
+  const undated = { dates: false, counts: { queued: 0, media: 7, sent: 0, dup: 0, held: 0 } };
+  expect(linesOf({ ...closed, ...undated, head: head({ n: 1, ask: true }) })).toContain(
+    '7 memories wait safely for Part 1 — it has the dates.',
+  );
 });
 
 test('a run that can’t go on makes room for another', () => {

@@ -72,6 +72,7 @@ function bodyLines(standing: Standing, rate: number | null): Html[] {
   const lines = [
     isWindowRun && isGoing && !(isClickOver && window?.lastClick?.st !== 'already') && _snapClickLine(window),
     missingLine(standing),
+    undatedLine(standing),
     isWindowRun && isGoing && !isHeldUp && bufferLine(run),
     run.state === 'running' && !isHeldUp && _snapEtaLine(run, rate),
     (isGoing || isOpen) && `🔌 ${SNAP_AWAKE()}.`,
@@ -112,11 +113,20 @@ function figures(standing: Standing): string[] {
 /** All parts that can be had have come, and not all that they should hold. */
 function missingLine({ run, isWindowRun, isAutoOn, isAllTried, asked }: Standing): string {
   const missing = run.missing?.count ?? 0;
-  if (!isWindowRun || run.state !== 'awaiting-parts' || !isAllTried || !missing) return '';
+  // After a restart the run waits for the click alone.
+  const isWaiting = run.state === 'awaiting-parts' || (run.state === 'needs-click' && !!asked);
+  if (!isWindowRun || !isWaiting || !isAllTried || !missing) return '';
   const line = ` ${memories(missing)} Snapchat listed ${missing === 1 ? 'hasn’t' : 'haven’t'} arrived yet.`;
   return isAutoOn || asked
     ? line
     : `${line} Click Download on any file you haven’t — it finishes by itself when the last one is in.`;
+}
+
+/** They have come, and yet none is on the phones. */
+function undatedLine({ run, asked }: Standing): string {
+  const { media } = run.counts;
+  if (run.dates || asked?.n !== 1 || !media) return '';
+  return ` ${memories(media)} ${media === 1 ? 'waits' : 'wait'} safely for Part 1 — it has the dates.`;
 }
 
 function roomLine({ run, isAutoOn }: Standing): string {
