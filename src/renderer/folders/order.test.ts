@@ -24,10 +24,11 @@ test('a folder opens on tiles once it is big and spread over time', () => {
   expect(shown(filed([50, '2025-06'], [50, '2024-06'], [49, '2023-06']))).toEqual({ ...flat, listed: 149 });
   expect(shown(filed([150, '2025-06']))).toEqual({ ...flat, listed: 150 });
   expect(shown(filed([150, '']))).toEqual({ ...flat, listed: 150 });
-  // A camera without a clock begins in 1970.
-  expect(shown(filed([80, '2025-03'], [70, '1970-01'], [5, ''])).tiles).toEqual([
+  // A camera without a clock begins in 1970, and a family before.
+  expect(shown(filed([80, '2025-03'], [70, '1970-01'], [3, '1962-06'], [5, ''])).tiles).toEqual([
     [2025, null, 80],
     [1970, null, 70],
+    [1962, null, 3],
     ['u', null, 5],
   ]);
   expect(shown(filed([60, '2025-12'], [90, '2025-01']))).toEqual({

@@ -70,11 +70,10 @@ function spansOf(items: readonly Moment[]): Span[] {
   const spans: Span[] = [];
   for (let from = 0; from < items.length;) {
     const time = takenAt(items[from]!);
-    if (!time) break;
+    if (time === UNDATED) break;
     const date = new Date(time);
     const [y, m] = [date.getFullYear(), date.getMonth()];
-    // Above zero: a camera without a clock dates its photos to January 1970, where the undated ones begin.
-    const to = placeFor(Math.max(1, new Date(y, m, 1).getTime()), items, from + 1);
+    const to = placeFor(new Date(y, m, 1).getTime(), items, from + 1);
     spans.push({ y, m, from, to });
     from = to;
   }
@@ -140,8 +139,10 @@ function placeFor(time: number, items: readonly Moment[], from = 0): number {
   return from;
 }
 
-/** When a moment was captured; 0 when nobody knows. */
+/** Before any time that there is: what has no date comes last. */
+export const UNDATED = -8.64e15;
+
+/** When a moment was captured, `UNDATED` when nobody knows. A wedding of 1962 counts below 0; 0 itself is no time. */
 export function takenAt({ ts }: Moment): number {
-  const time = ts ? Date.parse(ts) : 0;
-  return time > 0 ? time : 0;
+  return (ts && Date.parse(ts)) || UNDATED;
 }

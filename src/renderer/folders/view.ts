@@ -10,7 +10,7 @@ import { notHere } from '../moments/not-here';
 import { momentById } from '../moments/store';
 import { folderById, isKeptToAdmin } from '../sharing/folders';
 import { appendCards, drawCards } from './cards';
-import { _folderYM, folderNewestFirst, takenAt, type Drill, type Level, type Year } from './order';
+import { _folderYM, folderNewestFirst, takenAt, UNDATED, type Drill, type Level, type Year } from './order';
 
 /** Cards drawn at once. */
 const FOLDER_VIEW_CHUNK = 300;
@@ -80,7 +80,10 @@ export function showInFolder(momentId: string): boolean {
   if (!moment || !folder) return false;
   const taken = takenAt(moment);
   const date = new Date(taken);
-  drills.set(folder.id, taken ? { y: date.getFullYear(), m: date.getMonth() } : { y: 'u', m: null });
+  drills.set(
+    folder.id,
+    taken === UNDATED ? { y: 'u', m: null } : { y: date.getFullYear(), m: date.getMonth() },
+  );
   _folderViewShown.set(folder.id, _folderViewItems(folder.id).items.indexOf(moment) + 1);
   switchView(`folder-${folder.id}`);
   return true;
