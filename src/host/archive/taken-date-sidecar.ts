@@ -39,7 +39,8 @@ export function sidecarMeta(path: string, now: Clock = Date.now): Sidecar {
     const there = records.get(plainName(name));
     return there === undefined ? null : readRecord(join(folder, there));
   };
-  return findSidecar(photo, read, now);
+  // Services cut names and put words behind them as they write them, each letter as one character.
+  return findSidecar(photo.normalize('NFC'), read, now);
 }
 
 /** By which the names of a photo and its record are compared: two programs may have spelled an "ä" in two ways. */

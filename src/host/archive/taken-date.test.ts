@@ -137,6 +137,8 @@ test('a record is found however the service cut and numbered its name', () => {
     [`${long}-edited.png`]: [`${long}.png.suppl.json`],
     // "ä" as one character, and as an "a" with its dots.
     ['Bär.jpg'.normalize('NFD')]: ['Bär.jpg.supplemental-metadata.json'.normalize('NFC')],
+    ['Fête-modifié.jpg'.normalize('NFD')]: ['Fête.jpg.supplemental-metadata.json'.normalize('NFC')],
+    [`${long}ää.png`.normalize('NFD')]: [`${long}ää.png.sup.json`.normalize('NFC')],
     ['Äpfel.jpg'.normalize('NFC')]: ['Äpfel.jpg.json'.normalize('NFD')],
   };
   const records = [...new Set(Object.values(photos).map(([name]) => name))];

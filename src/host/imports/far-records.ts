@@ -58,7 +58,7 @@ export function createFarRecords(
       const folders = albums.get(albumOf(folder)) ?? [];
       if (folders.every((each) => each === folder)) return null;
       open(albumOf(folder), folders);
-      const found = findSidecar(basename(photo), (name) => read(name, folder), now);
+      const found = findSidecar(basename(photo).normalize('NFC'), (name) => read(name, folder), now);
       return found.takenMs !== null || found.caption ? found : null;
     },
   };

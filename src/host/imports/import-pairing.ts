@@ -149,8 +149,8 @@ function twosomes<Media extends WalkedMedia>(folder: Media[]): [Media, Media][] 
 
 /** Whether a photo is the other's edited copy. What lay over one may be named in the same way. */
 function isEdited(copy: string, other: string): boolean {
-  const stem = parse(copy).name;
-  return editedFrom(stem) === parse(other).name && !/-overlay$/i.test(stem);
+  const stemOf = (name: string) => parse(name).name.normalize('NFC');
+  return editedFrom(stemOf(copy)) === stemOf(other) && !/-overlay$/i.test(stemOf(copy));
 }
 
 /** A picture with a table of colours is transparent when a chunk before the pixels says so. */
