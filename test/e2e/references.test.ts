@@ -1,25 +1,42 @@
 // What remembers something else shows it as it is now: renamed, moved or gone, on either computer or on a phone.
 
-import { expect, test } from 'vitest';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import type { Page } from 'playwright-core';
+import { expect, onTestFinished, test } from 'vitest';
 import { _calAddDaysStr, getTodayStr } from '../../src/shared/days';
-import type { Moment } from '../../src/shared/document';
+import type { FamilyDocument, Moment } from '../../src/shared/document';
+import { samplePhoto } from '../../tools/sample-photos';
 import { launch, type App } from './app';
 import { isLive, joinedBy, localRelay, phoneOf, stored } from './family';
 
 const day = (days: number) => _calAddDaysStr(getTodayStr(), days);
 
-async function familyOf(events: readonly Partial<Moment>[] = []) {
+async function familyOf(
+  events: readonly Partial<Moment>[] = [],
+  more: Partial<FamilyDocument> = {},
+  userData?: string,
+) {
   const relay = await localRelay();
-  const config = { setupComplete: true, holidayRegion: 'none', parentNames: { admin: 'Hannah' } };
+  const config = {
+    setupComplete: true,
+    holidayRegion: 'none',
+    parentNames: { admin: 'Hannah' },
+    folders: [{ id: 'f_school', name: 'School', type: 'custom', icon: '🎓' }],
+  };
   const family = [
     { id: 'ava', name: 'Ava', dob: '2018-03-02' },
     { id: 'theo', name: 'Theo', dob: '2021-05-09' },
   ];
-  const hers = await launch({ relay, data: { config, family, events } });
+  const hers = await launch({
+    relay,
+    data: { config, family, events, ...more },
+    ...(userData && { userData }),
+  });
   await isLive(hers);
   const his = await joinedBy(hers, relay);
-  return { hers, his, phone: await phoneOf(hers, relay) };
+  return { relay, hers, his, phone: await phoneOf(hers, relay) };
 }
 
 test('a to-do and its date in the calendar agree, whoever moves which of them where', async () => {
@@ -103,6 +120,86 @@ test('a child who is removed leaves her records to nobody else, and no new one i
     await page.getByText('Add a health record').click();
     expect(await page.getByLabel('For').locator('option').allInnerTexts()).not.toContain('Ava');
     await page.getByRole('button', { name: 'Cancel' }).click();
+  }
+});
+
+test('a child, a folder and a moment have their present names wherever something refers to them, and none once they are gone', async () => {
+  const userData = mkdtempSync(join(tmpdir(), 'kh-references-'));
+  onTestFinished(() => rmSync(userData, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 }));
+  const archive = join(userData, 'kinhaven-data', 'archive');
+  mkdirSync(archive, { recursive: true });
+  const ts = new Date().toISOString();
+  const photos = ['sea', 'hills'] as const;
+  for (const [i, scene] of photos.entries())
+    writeFileSync(join(archive, `${scene}.jpg`), await samplePhoto(scene, i, { width: 400, height: 300 }));
+  const moments = photos.map((id) => ({ id, ts, kidId: 'ava', text: id, photo: join(archive, `${id}.jpg`) }));
+  const todo = { id: 'td-1', listId: 'tl-1', text: 'Book the hall', who: 'kid:ava' };
+  const lists = { todo: { lists: [{ id: 'tl-1', name: 'To-Do' }], items: [todo] } };
+  const { relay, hers, his, phone } = await familyOf(moments, { lists: lists as never }, userData);
+
+  // An e-mail teaches where its sender's go, the next one waits, and a newsletter is begun.
+  const mail = { from: 'office@hillview.example', trusted: true, text: 'Please read this.' };
+  const openMail = async (page: Page, subject: string) => {
+    await page.click('#nav-inbox');
+    await page.locator('.chip', { hasText: 'Inbox' }).click();
+    await page.locator('.mail', { hasText: subject }).getByText('✨ Suggest').click();
+    return page.locator('#emailViewVeil');
+  };
+  await relay.receive({ ...mail, subject: 'Monday' });
+  const first = await openMail(hers.page, 'Monday');
+  await first.getByLabel('File under').selectOption('Ava');
+  await first.locator('#fileFolderSelect').selectOption('School');
+  await first.locator('#fileBtn').click();
+  await hers.page.locator('#toast', { hasText: 'Filed in' }).waitFor();
+  await relay.receive({ ...mail, subject: 'Tuesday' });
+  const suggested = async ({ page }: App) => {
+    const waiting = await openMail(page, 'Tuesday');
+    const chosen = await Promise.all(
+      [waiting.getByLabel('File under'), waiting.locator('#fileFolderSelect')].map((list) =>
+        list.evaluate((each) => (each as HTMLSelectElement).selectedOptions[0]?.text),
+      ),
+    );
+    await waiting.getByRole('button', { name: 'Close' }).click();
+    return chosen;
+  };
+  for (const app of [hers, his]) expect(await suggested(app)).toEqual(['Ava', '🎓 School']);
+  await hers.page.click('#nav-newsletter');
+  await hers.page.click('#nlGo');
+  await hers.page.getByText('2 moments · ').waitFor();
+
+  const at = Date.now();
+  const ava = { id: 'ava', name: 'Ava Marie', dob: '2018-03-02' };
+  const school = { id: 'f_school', name: 'Hillview', icon: '🎓', visibility: 'family' };
+  await phone.push([
+    { kind: 'family-op', id: 'named', ts: at, child: ava },
+    { kind: 'folder-op', id: 'called', ts: at, folder: school },
+    { kind: 'event-del', id: 'deleted', ts: at, eventId: 'hills' },
+  ]);
+  const whose = ({ page }: App) => page.locator('.list-row', { hasText: 'Book the hall' });
+  for (const app of [hers, his]) {
+    await app.page.locator('.sidebar, nav').getByText('Hillview').first().waitFor();
+    await expect.poll(async () => (await stored(app)).events.map(({ id }) => id)).not.toContain('hills');
+    expect(await suggested(app)).toEqual(['Ava Marie', '🎓 Hillview']);
+    await app.page.click('#nav-lists');
+    await whose(app).getByText('👤 Ava Marie').waitFor();
+  }
+  await hers.page.click('#nav-newsletter');
+  await hers.page.getByText('1 moment left out').waitFor();
+  const labels = hers.page.locator('.nl-sheet article .label');
+  expect(await labels.allInnerTexts()).toEqual([expect.stringContaining('Ava Marie · ')]);
+
+  await phone.push([
+    { kind: 'family-op', id: 'left', ts: Date.now(), child: { id: 'ava', _deleted: true } },
+    { kind: 'folder-op', id: 'closed', ts: Date.now(), folder: { id: 'f_school', _deleted: true } },
+  ]);
+  for (const app of [hers, his]) {
+    await app.page.locator('.sidebar, nav').getByText('Hillview').waitFor({ state: 'detached' });
+    await expect.poll(async () => (await stored(app)).family.length).toBe(1);
+    const [child, folder] = await suggested(app);
+    expect([child, folder]).toEqual(['👪 Everyone / family', expect.not.stringMatching(/School|Hillview/)]);
+    await app.page.click('#nav-lists');
+    await whose(app).waitFor();
+    expect(await whose(app).innerText()).not.toContain('👤');
   }
 });
 

@@ -5,9 +5,9 @@ import { html, ownMarkup, update, type Html } from '../core/markup';
 import { fateOfMoment, type Fate } from '../moments/newsletter';
 import { pictureOf } from '../moments/picture';
 import { momentById } from '../moments/store';
-import { _nlItems, _nlMeta, addressOf, type DraftItem, type DraftMeta } from './draft';
+import { _nlItems, _nlMeta, addressOf, named, type DraftItem, type DraftMeta } from './draft';
 import { labelOf, monthOf } from './issue';
-import { itemsThatMayGo } from './may-go';
+import { itemsThatMayGo, whatIsLeftOut } from './may-go';
 import { issueTable, RULE } from './page';
 import { ISSUE } from './page-styles';
 
@@ -63,15 +63,18 @@ export function renderNLDraft(): void {
   const body = $('nlBody');
   if (!body || !_nlItems || !_nlMeta) return;
   $('nlGo')?.classList.remove('gold');
-  const count = `${_nlItems.length} ${_nlItems.length === 1 ? 'moment' : 'moments'}`;
+  const going = itemsThatMayGo(_nlItems);
+  const leftOut = whatIsLeftOut(_nlItems.length - going.length);
+  const count = `${going.length} ${going.length === 1 ? 'moment' : 'moments'}`;
   update(
     body,
     html`<p class="nl-hint">${hintOf(_nlItems)}</p>
+      ${leftOut && html`<p class="nl-hint">${leftOut}</p>`}
       <div class="nl-sheet">
         <style>
           ${ownMarkup(ISSUE)}
         </style>
-        ${ownMarkup(issueTable(mastheadOf(_nlMeta).markup, articles(_nlItems), foot(_nlMeta.qr).markup))}
+        ${ownMarkup(issueTable(mastheadOf(_nlMeta).markup, articles(_nlItems, going), foot(_nlMeta.qr).markup))}
       </div>
       <div class="row nl-end">
         <button class="button" data-do="previewNewsletter">👁 Preview</button>
@@ -126,13 +129,14 @@ function mastheadOf(meta: DraftMeta): Html {
     <p class="date">${monthOf(meta)}</p>`;
 }
 
-function articles(items: readonly DraftItem[]): string[] {
-  if (items.length) return items.map((item, i) => articleOf(item, i).markup);
+/** What was deleted or hidden since stays in the draft, unseen: it may be shown again before that goes out. */
+function articles(items: readonly DraftItem[], going: readonly DraftItem[]): string[] {
+  if (going.length) return going.map((item) => articleOf(item, items.indexOf(item)).markup);
   return [html`<p class="nl-none">No moments in this draft yet — add one below.</p>`.markup];
 }
 
 function articleOf(item: DraftItem, i: number): Html {
-  const label = labelOf(item);
+  const label = labelOf(named(item));
   const photos = item.imgs.map(
     (_, j) =>
       html`<div class="photo">

@@ -39,8 +39,13 @@ export function draftIssue(): Issue | null {
   if (!_nlItems || !_nlMeta) return null;
   return {
     ..._nlMeta,
-    items: _nlItems.map((item) => ({ ...item, imgs: [...item.imgs], files: [...item.files] })),
+    items: _nlItems.map((item) => ({ ...named(item), imgs: [...item.imgs], files: [...item.files] })),
   };
+}
+
+/** Until the newsletter goes out, a child has the name in it that the family gives it now. */
+export function named(item: DraftItem): DraftItem {
+  return { ...item, kid: kidById(item.kidId)?.name || (item.kid ?? '') };
 }
 
 /**
@@ -50,7 +55,7 @@ export function draftIssue(): Issue | null {
 export function nlSyncHtml(): string {
   if (!_nlItems || !_nlMeta) return '';
   const going = itemsThatMayGo(_nlItems);
-  const items = going.map((item) => ({ ...item, imgs: item.imgs.map((_, i) => addressOf(item, i)) }));
+  const items = going.map((item) => ({ ...named(item), imgs: item.imgs.map((_, i) => addressOf(item, i)) }));
   return renderNewsletterHTML({ ..._nlMeta, items });
 }
 

@@ -28,11 +28,16 @@ export async function madeToGo<I extends WithItems, Made>(
   return made ? { made, leftOut: issue.items.length - items.length } : madeToGo(issue, make);
 }
 
-/** " · 1 moment left out …"; blank for none. */
+/** "1 moment left out …"; blank for none. */
+export function whatIsLeftOut(count: number): string {
+  if (!count) return '';
+  return `${count} ${count === 1 ? 'moment' : 'moments'} left out: deleted or made private since`;
+}
+
+/** The same behind other words. */
 export function leftOutWords(count = 0): string {
-  return count
-    ? ` · ${count} ${count === 1 ? 'moment' : 'moments'} left out: deleted or made private since`
-    : '';
+  const words = whatIsLeftOut(count);
+  return words && ` · ${words}`;
 }
 
 /** Phones name the moment otherwise. */
