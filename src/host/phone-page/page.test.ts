@@ -71,6 +71,23 @@ test('a parent sends a photo with its words from the phone into the archive', pa
   await page.getByAltText('Your photo').waitFor({ state: 'detached' });
   expect(await page.getByLabel('Add caption or context').inputValue()).toBe('');
 
+  // Saved in haste, while the phone still reads the next photo.
+  await page.evaluate(() => {
+    const read = FileReader.prototype.readAsDataURL;
+    FileReader.prototype.readAsDataURL = function (file) {
+      setTimeout(() => read.call(this, file), 300);
+    };
+  });
+  await page
+    .locator('input[type=file]')
+    .setInputFiles({ name: 'IMG_2.jpg', mimeType: 'image/jpeg', buffer: photo });
+  await page.getByLabel('Add caption or context').fill('And another');
+  await save.tap();
+  await expect
+    .poll(() => events[1])
+    .toMatchObject(['mobile:capture', { text: 'And another', photo: expect.stringMatching(/jpe?g$/) }]);
+  await page.getByAltText('Your photo').waitFor({ state: 'detached' });
+
   // The other parent sends one too.
   await page.evaluate(() => fetch(`/capture${location.search}`, { method: 'POST', body: '{}' }));
   await expect.poll(() => message.textContent(), { timeout: 10_000 }).toBe('Filed to your laptop ✓');
