@@ -5,6 +5,8 @@ import { $ } from '../core/basics';
 
 /** Without a move or a key for so long, nobody is there. */
 const NOBODY = 60_000;
+/** So long after the pointer was last moved elsewhere than over the view. */
+const ELSEWHERE = 1000;
 
 /** Whether another message is on its way and will need the room. */
 let isAwaited = (): boolean => false;
@@ -12,6 +14,7 @@ let leaving: ReturnType<typeof setTimeout> | undefined;
 
 export function watchRoom(): void {
   window.addEventListener('blur', giveRoomBack);
+  $('mainview')?.addEventListener('pointerleave', () => leaving && waitUntilAlone());
   for (const sign of ['pointermove', 'keydown'])
     window.addEventListener(sign, () => leaving && waitUntilAlone(), { passive: true });
   // Once it is scrolled out of sight nothing moves: the browser holds on to what is being read.
@@ -41,6 +44,7 @@ export function giveRoomBack(): void {
 /** Keeps room for a message that comes while `still` holds, and makes it when there is none. */
 export function awaitMessage(still: () => boolean): void {
   isAwaited = still;
+  if (leaving) waitUntilAlone();
   const bar = $('nudge');
   if (!still() || !bar?.hidden) return;
   bar.hidden = false;
@@ -50,7 +54,7 @@ export function awaitMessage(still: () => boolean): void {
 
 function waitUntilAlone(): void {
   clearTimeout(leaving);
-  leaving = setTimeout(giveRoomBack, NOBODY);
+  leaving = setTimeout(giveRoomBack, $('mainview')?.matches(':hover') ? NOBODY : ELSEWHERE);
 }
 
 function banners(): HTMLElement | null | undefined {

@@ -17,12 +17,16 @@ type Suggestion = Message | null;
 
 const BIRTHDAY_DAYS = 7;
 
+let suggestedIn = '';
+
 export async function showNudge(view: string): Promise<void> {
   const suggestion = _dismissedNudges.has(view) ? null : await suggestions[view]?.();
   // Some views ask the host first; meanwhile another may have been opened, or this one's message closed.
   if (state.view !== view) return;
   hideBar();
-  giveRoomBack();
+  // Where a parent is already, the view stands still.
+  if (suggestedIn !== view) giveRoomBack();
+  suggestedIn = view;
   if (suggestion && !_dismissedNudges.has(view)) showMessage(suggestion);
 }
 
