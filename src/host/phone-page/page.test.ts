@@ -73,10 +73,12 @@ test('a parent sends a photo with its words from the phone into the archive', pa
 
   // Saved in haste, while the phone still reads the next photo.
   await page.evaluate(() => {
-    const read = FileReader.prototype.readAsDataURL;
-    FileReader.prototype.readAsDataURL = function (file) {
-      setTimeout(() => read.call(this, file), 300);
-    };
+    class SlowReader extends FileReader {
+      override readAsDataURL(file: Blob) {
+        setTimeout(() => super.readAsDataURL(file), 300);
+      }
+    }
+    Object.assign(window, { FileReader: SlowReader });
   });
   await page
     .locator('input[type=file]')
