@@ -14,10 +14,16 @@ export function entryOf(item: InboxItem, found: Found): CalendarEvent | undefine
   return id ? state.calendar.events.find((event) => event.id === id) : undefined;
 }
 
+/** Whether a parent has deleted the event that was made of the date. */
+export function isEntryDeleted(item: InboxItem, found: Found): boolean {
+  const id = idOf(item, found);
+  return !!id && state.calendar.deleted.some((gone) => gone.id === id);
+}
+
 /** Nothing for a date whose event was deleted: the deletion would take the new one along. */
 export function newEntryId(item: InboxItem, found: Found): { id?: string } {
   const id = idOf(item, found);
-  return id && !state.calendar.deleted.some((gone) => gone.id === id) ? { id } : {};
+  return id && !isEntryDeleted(item, found) ? { id } : {};
 }
 
 function idOf({ relayId }: InboxItem, found: Found): string {

@@ -5,7 +5,7 @@ import { childOf } from '../../calendar/owners';
 import { _sameCalEvent, addCalendarEvent, reviseCalEvent } from '../../calendar/store';
 import { state } from '../../core/state';
 import { whoseDate } from '../children';
-import { entryOf, newEntryId } from '../entries';
+import { entryOf, isEntryDeleted, newEntryId } from '../entries';
 import { eventNotesFrom } from '../screen/event-notes';
 import { _recurFieldsDesk } from '../screen/to-calendar';
 
@@ -13,8 +13,8 @@ import { _recurFieldsDesk } from '../screen/to-calendar';
 const DAY_BEGINS = '08:00';
 
 /**
- * What a parent neither added before nor set aside. What is there goes over to the child under whom the e-mail is filed now,
- * unless a parent has given it to another since. `before`: under whom it was filed until now.
+ * What a parent neither added before nor set aside nor deleted. What is there goes over to the child under whom the e-mail is
+ * filed now, unless a parent has given it to another since. `before`: under whom it was filed until now.
  */
 export async function addDates(item: InboxItem, kidId: string | null, before?: string | null): Promise<void> {
   const { suggestion, subject } = item;
@@ -26,8 +26,9 @@ export async function addDates(item: InboxItem, kidId: string | null, before?: s
     try {
       const held =
         entryOf(item, date) ?? (before === undefined ? undefined : foundAs({ ...date, title }, before));
-      if (held && childOf(held) === whoseDate(item, date, before)) await giveTo(held, whose);
-      else if (!held && !date.added)
+      if (held && [before ?? null, whoseDate(item, date, before)].includes(childOf(held)))
+        await giveTo(held, whose);
+      else if (!held && !date.added && !isEntryDeleted(item, date))
         await addDate({ ...date, title }, { kidId: whose, notes, ...newEntryId(item, date) });
     } catch (error) {
       console.warn('A date of an e-mail stays off the calendar:', error);

@@ -145,7 +145,7 @@ test('both parents’ computers make the same moments of an e-mail, once each', 
   ]);
   expect(disk.records.inbox).toMatchObject([{ status: 'filed', folderId: 'f_school', folderName: 'School' }]);
   expect(family.said.at(-1)).toBe('✓ Filed in 🎓 School — find it under “Filed & done”');
-  expect(onRelay()).toBe(0);
+  await vi.waitFor(() => expect(onRelay()).toBe(0));
   expect(home.state.memory.senderRules).toMatchObject({ 'office@oakfield.example': { child: 'Theo' } });
 
   const [op, ...more] = filings();
@@ -198,12 +198,17 @@ test('an e-mail that was taken back and is filed elsewhere takes along what it h
     expect.objectContaining({ kind: 'event-folder', folderId: sport, meta: { kidId: 'theo' } }),
   );
 
+  // What a parent has deleted stays so.
+  calendar.deleted = [{ id: calendar.events.pop()!.id, at: 1 }];
+  await fileIt(item, { relatedTo: 'Theo', dates });
+  expect(calendar.events).toHaveLength(1);
+
   // The same lesson, by another e-mail, for her sister.
   await fileIt(await arrives({ subject: 'Swimming' }), {
     relatedTo: 'Ava',
     dates: [{ ...lesson, title: 'Swimming, lane 2' }],
   });
-  expect(calendar.events.map(({ kidId }) => kidId)).toEqual(['theo', null, 'ava']);
+  expect(calendar.events.map(({ kidId }) => kidId)).toEqual(['theo', 'ava']);
 });
 
 test('a file that can’t be fetched holds the relay’s copy until it is here; one that is gone is told', async () => {
@@ -329,6 +334,12 @@ test('what another device filed is taken as it is, dates and all, and nonsense i
   await home.fetchLateFiles();
   await settled();
   expect([moments().length, onRelay()]).toEqual([2, 0]);
+
+  // Taken back here, it takes along what the phone has put on the calendar.
+  const { events } = home.state.calendar;
+  home.markReopened(item);
+  await fileIt(item, { relatedTo: 'Ava', dates: [{ date: '2099-06-12', time: '10:00', title: 'Fair' }] });
+  expect(events.map(({ kidId }) => kidId)).toEqual(['ava']);
 
   await home.applyFileEmailOp({
     kind: 'file-email-op',
