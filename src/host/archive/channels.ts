@@ -1,7 +1,7 @@
 // What the page asks about photos and videos: take them in, keep an edited one, show a small one.
 
 import { realpathSync, existsSync } from 'node:fs';
-import { readFile, stat } from 'node:fs/promises';
+import { access, constants, readFile, stat } from 'node:fs/promises';
 import { basename } from 'node:path';
 import type { media } from '../../shared/bridge/media';
 import type { ImportError, photos } from '../../shared/bridge/photos';
@@ -87,6 +87,13 @@ export function mediaChannels(
         if (!_MIME[`.${extension}`]?.startsWith('image/')) throw new Error('Not a valid image data URL');
         return { path: archive.savePhoto(bytesOf(dataUrl), `${name || 'photo'}.${extension}`) };
       }),
+
+    'photos:is-there': async (path) =>
+      archive.insideData(path) &&
+      access(path, constants.R_OK).then(
+        () => true,
+        () => false,
+      ),
 
     'photo:thumb': ({ path, max, maxWidth, quality }) =>
       attempt(async () => {

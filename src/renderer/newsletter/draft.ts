@@ -13,6 +13,7 @@ import { renderNewsletterHTML } from './page';
 export interface DraftItem extends IssueItem {
   text: string;
   when: Date;
+  /** Blank for a photo that is read from its place among `files` when it goes out: forty take a second, and 200 MB. */
   imgs: string[];
   files: string[];
 }
@@ -61,8 +62,11 @@ export function nlSyncHtml(): string {
 
 export function addressOf({ imgs, files }: DraftItem, photo: number): string {
   const file = files[photo] ?? '';
-  return /\.(jpe?g|jfif|png|gif|webp|avif|bmp)$/i.test(file) ? mediaUrl(file) : (imgs[photo] ?? '');
+  return SHOWN.test(file) ? mediaUrl(file) : (imgs[photo] ?? '');
 }
+
+/** Files that this window shows, mail programs too, and the host can make smaller. */
+const SHOWN = /\.(jpe?g|jfif|png|gif|webp|avif)$/i;
 
 export async function itemOf(moment: Moment): Promise<DraftItem> {
   const { id, kidId = null, ts, text = '' } = moment;
@@ -75,15 +79,17 @@ export function addedBlock(files: readonly string[]): Promise<DraftItem> {
   return withPhotos({ kid: 'Family', when: new Date(), text: '' }, files);
 }
 
-/** Reads the photos from where they lie. One that this computer can't read is left out. */
+/** With the photos that lie there. One that this computer can't read is left out. */
 export async function withPhotos(
   item: NewsletterItem & Pick<DraftItem, 'text' | 'when'>,
   places: readonly string[],
 ): Promise<DraftItem> {
   const read: { photo: string; place: string }[] = [];
   for (const place of places) {
-    const photo = isPicture(place) ? await photoAt(place) : '';
-    if (photo) read.push({ photo, place });
+    if (!isPicture(place)) continue;
+    const isShown = SHOWN.test(place) && !place.startsWith('data:');
+    const photo = isShown ? '' : await photoAt(place);
+    if (photo || (isShown && (await kinhaven.photos.isThere(place)))) read.push({ photo, place });
   }
   const imgs = read.map(({ photo }) => photo);
   const files = read.map(({ place }) => (place.startsWith('data:') ? '' : place));

@@ -46,6 +46,7 @@ beforeEach(() => {
       gone.includes(filePath)
         ? { ok: false, error: 'gone' }
         : { ok: true, dataUrl: `${jpeg}${filePath.slice(1, -4)}` },
+    'photos:is-there': (path) => !gone.includes(path),
     'photo:thumb': () => ({ ok: true, dataUrl: jpeg }),
     'photos:pick-and-import': () => ({
       ok: true,
@@ -343,6 +344,9 @@ test('what can’t be sent leaves everything as it was', async () => {
   expect(await publish()).toBe('Send failed: The relay rests');
   relay = { ok: true, sent: 0, failed: 1 };
   expect(await publish()).toBe('Send failed: none of these addresses took it');
+  gone = ['/sea.jpg'];
+  expect(await publish()).toMatch(/^Publish error: One of the photos has been changed or deleted/);
+  gone = [];
   relay = { ok: false, authLost: true, error: 'Locked out' };
   expect([await publish(), asked.mock.lastCall]).toEqual(['Locked out', ['Locked out\n\nReconnect now?']]);
   expect([state.newsletters, Object.keys(stored['newsletterDrafts'])]).toEqual([

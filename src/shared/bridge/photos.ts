@@ -42,6 +42,8 @@ export interface PhotosArea {
     paths: string[],
   ): Promise<Result<{ photos: ImportedPhoto[]; videos: ImportedVideo[]; errors: ImportError[] }>>;
   saveDataUrl(dataUrl: string, name?: string): Promise<Result<{ path: string }>>;
+  /** Whether it lies in the archive and can be read there. */
+  isThere(path: string): Promise<boolean>;
   /** A small JPEG of a stored photo or of a data URL. */
   thumb(path: string, options?: ThumbOptions): Promise<Result<{ dataUrl: string }>>;
   saveAttachment(
@@ -68,6 +70,7 @@ export const photos = area<PhotosArea>()({
     'photos:save-data-url',
     (dataUrl: string, name?: string): [{ dataUrl: string; name?: string }] => [{ dataUrl, name }],
   ),
+  isThere: request('photos:is-there'),
   thumb: request('photo:thumb', (path: string, options?: ThumbOptions) => [{ path, ...options }]),
   saveAttachment: request(
     'attachment:save',
