@@ -26,6 +26,7 @@ test('a month becomes a newsletter that is reworded, kept over a restart, printe
       people: [
         { id: 'nana', name: 'Nana', email: 'nana@mail.example', canReceive: true },
         { id: 'coach', name: 'Coach', email: 'coach@mail.example', canReceive: false },
+        { id: 'teacher', name: 'Teacher', email: 'teacher@mail.example' },
       ],
       events: await moments(join(userData, 'kinhaven-data', 'archive')),
     },
@@ -67,6 +68,9 @@ test('a month becomes a newsletter that is reworded, kept over a restart, printe
   const mail = await opened(sentPage(sent[0]!));
   await mail.frameLocator('iframe').getByRole('heading', { name: 'Sandy News' }).waitFor();
   expect(await widths(mail.frameLocator('iframe').locator('article img'))).toEqual([1600, 1600]);
+  expect(await widths(mail.frameLocator('iframe').locator('.qr'))).toEqual([
+    expect.toSatisfy((wide) => wide > 0),
+  ]);
 
   await app.restart();
   await generate();

@@ -260,6 +260,11 @@ test('what is deleted while a parent looks for a place for the PDF isn’t in it
   const { html, filePath } = bridge.calls.findLast(({ channel }) => channel === 'newsletter:export')!
     .args[0] as { html: string; filePath: string };
   expect([filePath, /sun/.test(html), /sea/.test(html)]).toEqual(['/june.pdf', true, false]);
+  // 460 pixels of the page at 300 dots an inch.
+  const printed = bridge.calls.findLast(
+    ({ channel, args }) => channel === 'photo:thumb' && 'maxWidth' in (args[0] as object),
+  );
+  expect(printed!.args).toMatchObject([{ path: '/sun.jpg', maxWidth: 1438 }]);
   expect(toast()).toBe('Saved ✓ — PDF ready to share · 1 moment left out: deleted or made private since');
   expect(state.newsletters).toMatchObject([{ publishedEventIds: ['sun'] }]);
 });
