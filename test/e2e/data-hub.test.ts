@@ -119,9 +119,11 @@ test(
     // Her answer holds on after a restart.
     await archive.restart();
     const again = archive.page;
-    await again.click('#nav-settings');
-    await again.getByText('Google Photos').first().waitFor();
-    expect(await again.getByText('On this computer only').filter({ visible: true }).count()).toBe(0);
+    const denials = async () => {
+      await again.click('#nav-settings');
+      return again.getByText('On this computer only').filter({ visible: true }).count();
+    };
+    await expect.poll(denials).toBe(0);
     await again.locator('#view-settings [data-view=data]').click();
     await again.locator('#view-data .way[data-id=google]').click();
     await again.click('#importScanBtn');

@@ -7,6 +7,7 @@ import { html, type Html } from '../core/markup';
 import { state } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { _removeEmptyImportFolder, _setFolderReach, createCustomFolder } from '../folders/actions';
+import { isOnlyHere } from '../folders/rules';
 import { keepChange } from '../sharing/change';
 import { _folderIsLocalOnly } from '../sharing/folders';
 import {
@@ -76,14 +77,21 @@ function readyTo(
     folder: 'these',
     file: kind === 'file' && source.isVideo ? 'this video' : 'this photo',
   }[kind];
-  const stays = !_sync.relay.archiveOnly
-    ? '💻 That folder stays on this computer — nothing is uploaded unless you later choose to share it to phones.'
-    : mayGo(folderId) && goesByItself(path)
-      ? '☁️ It goes to your family by itself, like the rest of this export.'
-      : `💻 That folder stays on this computer only — nothing is uploaded and it won’t appear on your phones${mayGo(folderId) ? ' unless, afterwards, you choose ☁️ Send to your family' : ''}.`;
+  const stays = _sync.relay.archiveOnly
+    ? onArchive(folderId, path)
+    : '💻 That folder stays on this computer — nothing is uploaded unless you later choose to share it to phones.';
   return html`✅ Found ${kind === 'folder' && contentsOf(source)}<b>${name}</b>. Ready to bring ${what} into
     <b>📁 ${folderName}</b> — dated by when ${kind === 'file' ? 'it was' : 'each photo was'} taken, skipping
     anything already saved.${_folderIsLocalOnly(folderId) && html` <span class="quiet">${stays}</span>`}`;
+}
+
+function onArchive(folderId: string, path: string): string {
+  if (mayGo(folderId) && goesByItself(path))
+    return '☁️ It goes to your family by itself, like the rest of this export.';
+  const unless = mayGo(folderId) ? ' unless, afterwards, you choose ☁️ Send to your family' : '';
+  return isOnlyHere(folderId)
+    ? `💻 That folder stays on this computer only — nothing is uploaded and it won’t appear on your phones${unless}.`
+    : `💻 What comes in now stays on this computer${unless}.`;
 }
 
 /** "3 export parts and 12 photos in " */

@@ -303,8 +303,8 @@ test('a computer that joined as the archive promises no way to the phones for wh
   Object.assign(_sync.relay, { archiveOnly: true, coParent: true });
   await choose();
   expect(text('#importPickResult')).toContain('unless, afterwards, you choose ☁️ Send to your family.');
-  const [folder] = state.config.folders!;
-  sent = [{ folder: { ...folder, minted: true }, ledger: 7, state: 'done' }];
+  const folder = state.config.folders!.at(-1)!;
+  sent = [{ folder: { ...folder, minted: true }, ledger: 7, counts: { sent: 7 }, state: 'done' }];
   ingest = () => ({ ...brought([photo(1)]), cloud: { runId: 'ic-0' } });
   click('#importGoBtn');
   await sees('#importProg', '1 brought in');
@@ -313,6 +313,11 @@ test('a computer that joined as the archive promises no way to the phones for wh
   ingest = () => ({ ...brought([photo(1)]), cloud: { runId: 'ic-1' } });
   click('#importGoBtn');
   await sees('#impReachLine', 'nothing has been uploaded, and they won’t appear on your phones.');
+  // Open again, the folder is on the phones.
+  state.config.archiveMachine = true;
+  state.config.folderVisibility![folder.id] = { visibility: 'family' };
+  await choose();
+  await sees('#importPickResult', '💻 What comes in now stays on this computer unless, afterwards,');
 });
 
 test('captions that were read later reach their moments, once', async () => {
