@@ -86,7 +86,7 @@ const checks = new Map<string, Check>([
   ...of(container, 'container'),
   ...of(contact, 'person'),
   ...of(record, '_photoRef _videoRef _photo _video photoChosen'),
-  ...of(records, 'items kids attachments'),
+  ...of(records, 'items kids attachments was'),
   ...of(times, '_at'),
 ]);
 

@@ -1,13 +1,16 @@
 // A to-do with a date and its entry in the calendar say the same, whichever of the two a parent changes, on whichever device.
 
 import type { CalendarEvent, TodoItem } from '../../shared/document';
-import { asId, mapIn, type Fields } from '../../shared/ops-reducer/foreign';
+import { asId, asTime, mapIn, type Fields } from '../../shared/ops-reducer/foreign';
 import { changedFields } from '../core/changed-fields';
 import { emitListOp } from '../core/outbox';
 import { state } from '../core/state';
 import { stamp } from '../sharing/change';
 import { isShared } from '../sharing/scopes';
 import { listsChanged } from './changed';
+
+/** Changes that a phone may have missed. */
+const REMEMBERED = 10;
 
 export type Words = Required<Pick<TodoItem, 'text' | 'due' | 'time'>>;
 
@@ -32,8 +35,38 @@ export function followEntry(entry: CalendarEvent, before: CalendarEvent): void {
   const says = { ...(text && { text }), ...(isMoved && { due, time }) };
   const news = changedFields(says, { due: '', time: '', ...item });
   if (!Object.keys(news).length) return;
-  emitListOp({ domain: 'todo', op: 'item', item: Object.assign(stamp(item), news) });
+  emitListOp({ domain: 'todo', op: 'item', item: reworded(item, news) });
   void listsChanged();
+}
+
+/** Gives a to-do other words or another date. */
+export function reworded(item: TodoItem, news: Partial<Words>): TodoItem {
+  const { text = '', due = '', time = '', was = [] } = item;
+  const { updatedAt: at = 0 } = stamp(item);
+  return Object.assign(item, news, { was: [...was, { text, due, time, at }].slice(-REMEMBERED) });
+}
+
+/**
+ * A to-do travels whole: a phone on which it gets another colour sends its old date along, and may not have heard of the new
+ * one. What was left alone there stays as it is here; the answer is another op then, which the others are to hear.
+ */
+export function withNewWords(op: Fields): Fields {
+  const { item, held } = todoIn(op);
+  const heardOf = asTime(item.was?.at(-1)?.at);
+  const shown = held?.was?.find(({ at }) => asTime(at) > heardOf);
+  if (!held || !shown) return op;
+  const mine = (['text', 'due', 'time'] as const).filter(
+    (name) => (item[name] ?? '') === shown[name] && (held[name] ?? '') !== shown[name],
+  );
+  if (!mine.length) return op;
+  const kept = Object.fromEntries(mine.map((name) => [name, held[name]]));
+  return { ...op, item: { ...item, ...kept, was: held.was, updatedAt: asTime(item.updatedAt) + 1 } };
+}
+
+/** Tells a change again as it was folded here, no later than it was made. */
+export function tellAgain({ item }: Fields): void {
+  const todo = item as TodoItem;
+  emitListOp({ domain: 'todo', op: 'item', item: todo }, todo.updatedAt);
 }
 
 /**
@@ -41,18 +74,23 @@ export function followEntry(entry: CalendarEvent, before: CalendarEvent): void {
  * folded. It is hardly later than what it changes: whatever was really done to the entry itself stands.
  */
 export function entryAfter(op: Fields): Fields | null {
-  if (op.kind !== 'list-op' || op.domain !== 'todo' || op.op !== 'item') return null;
-  const item = mapIn(op, 'item') as Partial<TodoItem>;
-  const held = state.lists.todo.items.find(({ id }) => id === asId(item.id));
+  const { item, held } = todoIn(op);
   const entry = held && entryOf(held);
   if (!entry || entry.recurring || item.done) return null;
   const { text = held.text, due = held.due, time = held.time } = item;
   const news = changedFields({ text, due, time }, held);
-  if (!Object.keys(news).length) return null;
+  if (!Object.keys(changedFields({ ...wordsOf(entry), ...news }, wordsOf(entry))).length) return null;
   if (news.due === '')
     return { kind: 'calendar', id: entry.id, _deleted: true, updatedAt: op.ts, _role: op._role };
   const changed = { ...entry, ...inCalendar(news), updatedAt: (entry.updatedAt ?? 0) + 1 };
   return { ...changed, kind: 'calendar', _role: op._role };
+}
+
+/** The to-do that an op brings, and the one that is here. */
+function todoIn(op: Fields): { item: Partial<TodoItem>; held?: TodoItem | undefined } {
+  if (op.kind !== 'list-op' || op.domain !== 'todo' || op.op !== 'item') return { item: {} };
+  const item = mapIn(op, 'item') as Partial<TodoItem>;
+  return { item, held: state.lists.todo.items.find(({ id }) => id === asId(item.id)) };
 }
 
 export function inCalendar({ text, due, time }: Partial<Words>): Partial<CalendarEvent> {

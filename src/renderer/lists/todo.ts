@@ -12,7 +12,7 @@ import { refresh } from '../core/views';
 import { keepChange, stamp } from '../sharing/change';
 import { isShared } from '../sharing/scopes';
 import { listsChanged } from './changed';
-import { entryOf, inCalendar, type Words } from './todo-entry';
+import { entryOf, inCalendar, reworded, type Words } from './todo-entry';
 
 /** From important to not urgent. The phones draw the same. */
 export const TODO_COLORS = [
@@ -169,7 +169,7 @@ function todoById(id: string): TodoItem | undefined {
 async function changeTodo(id: string, fields: Partial<Words>, shown: Words): Promise<void> {
   const item = todoById(id);
   if (!item) return;
-  const { text = '', due = '', time = '', done } = Object.assign(stamp(item), fields);
+  const { text = '', due = '', time = '', done } = reworded(item, fields);
   const news = changedFields({ text, due, time }, shown);
   const entry = entryOf(item);
   if (!due) await dropDate(item);

@@ -49,6 +49,7 @@ export async function openPage(role: Role, skew: number) {
     recipes,
     letters,
     lettersFolders,
+    todoEntry,
   ] = await Promise.all([
     import('../sharing/once-shared'),
     import('../sharing/first-lists'),
@@ -72,8 +73,9 @@ export async function openPage(role: Role, skew: number) {
     import('../recipes/store'),
     import('../letters/store'),
     import('../letters/folders'),
+    import('../lists/todo-entry'),
   ]);
-  hooks.provide({ stampChange: latest.stampChange });
+  hooks.provide({ stampChange: latest.stampChange, calEventRevised: todoEntry.followEntry });
   const { state } = core;
   let disk: CalendarStore = { events: [], deleted: [] };
   let onPhones: Op = {};

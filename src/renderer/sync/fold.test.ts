@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { FolderOp, Moment } from '../../shared/document';
+import { changeCalEvent } from '../calendar/store';
 import { fakeBridge } from '../core/fake-bridge';
 import { provide } from '../core/hooks';
 import { emitListOp, emitSyncOp } from '../core/outbox';
@@ -10,6 +11,7 @@ import { setFolderVisibility } from '../folders/actions';
 import { deleteLetters } from '../letters/store';
 import { deleteNote } from '../lists/notes';
 import { removeShopCat } from '../lists/shopping';
+import { followEntry } from '../lists/todo-entry';
 import { updateEventText } from '../moments/store';
 import { removeChild } from '../people/children';
 import { tellOfFirstList } from '../sharing/first-lists';
@@ -23,6 +25,7 @@ import { foldOp } from './fold';
 const done: unknown[] = [];
 provide({
   stampChange,
+  calEventRevised: followEntry,
   applyFileEmailOp: async () => {
     throw new Error('No such mail');
   },
@@ -472,6 +475,7 @@ test('the calendar keeps what the rules made of a change, and his old copy of a 
 
 test('a to-do’s entry in the calendar follows a phone, and what was done to the entry itself stands', async () => {
   fakeBridge({
+    'storage:set': () => true,
     'calendar:upsert-event': (event) => event as never,
     'calendar:delete-event': (id, at) => ({ ok: true, tombstone: { id, at: at ?? 0 } }),
   });
@@ -498,7 +502,28 @@ test('a to-do’s entry in the calendar follows a phone, and what was done to th
   const theirs = { ...entry, notes: 'Bring both cards', date: '2026-06-20', updatedAt: 10 };
   await fold({ ...theirs, kind: 'calendar' }, change(30, { color: 'red' }));
   expect(state.calendar.events).toEqual([theirs]);
-  await fold(change(40, { due: '' }));
+
+  // The phone colours it before it hears that she has moved the entry twice.
+  const old = structuredClone(state.lists.todo.items[0]!);
+  const moveTo = (date: string) => changeCalEvent('due-9', () => ({ date }));
+  await moveTo('2026-06-21');
+  await moveTo('2026-06-22');
+  const [later, ahead] = [state.lists.todo.items[0]!, Date.now() + 60_000];
+  expect(later.due).toBe('2026-06-22');
+  state.listOps = [];
+  await fold({ ...change(ahead, {}), item: { ...old, color: 'green', updatedAt: ahead } });
+  const both = { color: 'green', due: '2026-06-22', updatedAt: ahead + 1 };
+  expect(state.lists.todo.items).toMatchObject([both]);
+  expect(state.listOps).toMatchObject([{ domain: 'todo', item: both, ts: ahead + 1 }]);
+  expect(state.calendar.events).toMatchObject([{ date: '2026-06-22' }]);
+  // Once it has, it may well go back to an earlier day.
+  await fold(change(ahead + 9, { due: '2026-06-21' }));
+  expect([state.lists.todo.items[0]?.due, state.calendar.events[0]?.date]).toEqual([
+    '2026-06-21',
+    '2026-06-21',
+  ]);
+
+  await fold(change(ahead + 20, { due: '' }));
   expect(state.calendar.events).toEqual([]);
 });
 

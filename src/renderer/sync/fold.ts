@@ -10,7 +10,7 @@ import { call } from '../core/hooks';
 import { state } from '../core/state';
 import { _setFolderReach } from '../folders/actions';
 import { withOwnPhoto } from '../letters/received';
-import { entryAfter } from '../lists/todo-entry';
+import { entryAfter, tellAgain, withNewWords } from '../lists/todo-entry';
 import { _folderIsLocalOnly } from '../sharing/folders';
 import { takeRecord } from '../sharing/health-records';
 import { hear, noteChange, recallOwnChanges } from '../sharing/latest';
@@ -70,7 +70,7 @@ export async function foldOp(delivered: Fields, arrivals: Arrivals, { silent = f
 
   if (takeRecord(op)) noteStore('events', arrivals);
   const doomed = op.kind === 'event-del' ? doomedBy(op) : null;
-  const told = op.kind === 'list-op' ? withOwnPhoto(op) : op;
+  const told = op.kind === 'list-op' ? withNewWords(withOwnPhoto(op)) : op;
   const entry = entryAfter(told);
   const putBack = setAside(op);
   const { changed, effects } = applyOp(state, told, {
@@ -93,6 +93,7 @@ export async function foldOp(delivered: Fields, arrivals: Arrivals, { silent = f
         : carryOut(effect, op, arrivals, isSilent),
     );
   if (changed && entry) await foldMore(entry);
+  if (changed && told !== op && op.domain === 'todo') tellAgain(told);
   if (noteMaker(op) || changed) await foldEarly();
   if (changed && received !== delivered && !isSilent) tellOwnPicture(op);
 

@@ -37,6 +37,8 @@ export interface TodoItem extends Item {
   doneAt?: Milliseconds;
   /** The calendar event that stands for the due date. */
   calEventId?: string | null;
+  /** What it said before each of the latest changes, oldest first: who sends it whole may not have heard of them. */
+  was?: { text: string; due: DayText; time: TimeText; at: Milliseconds }[];
 }
 
 export interface ShoppingItem extends Item {
