@@ -459,9 +459,12 @@ test('the list ends with the newest eighty, or with what a search has found', ()
   const shown = () => document.querySelectorAll('.health-row').length;
   press('Family');
   expect(shown()).toBe(80);
-  setHealthKid('', 'd89');
-  renderHealth();
-  expect(shown()).toBe(90);
+  // A child who was removed has no list of her own.
+  for (const person of ['', 'removed']) {
+    setHealthKid(person, 'd89');
+    renderHealth();
+    expect(shown()).toBe(90);
+  }
   press('Family');
   expect(shown()).toBe(80);
 });
