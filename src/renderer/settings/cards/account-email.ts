@@ -47,17 +47,19 @@ function mayChange(): boolean {
 }
 
 let asked = 0;
+/** What the card shows. The dialog begins with it, and so opens without asking the relay again. */
+let shown: ReturnType<typeof read> | undefined;
 
 export async function _renderAcctEmail(): Promise<void> {
   if (!$('acctEmailBox')) return;
   const turn = ++asked;
-  const answer = await read();
+  const answer = await (shown = read());
   if (turn === asked) render($('acctEmailBox'), html`${lineOf(answer)}`);
 }
 
 export async function editAccountEmail(button: HTMLButtonElement): Promise<void> {
   button.disabled = true;
-  const held = await read();
+  const held = await (shown ?? read());
   button.disabled = false;
   const typed = await askText(
     'Your account email — used only to warn you, well in advance, if the copies in your Kinhaven cloud were ever going to be removed.',
