@@ -56,8 +56,15 @@ test('the day’s appointments follow the local day, whatever the day is in Lond
     time: '15:15',
     who: 'kid:k1',
   };
-  state.calendar.events = [dentist, { id: 'c2', title: 'Bins', date: '2026-06-02' }];
-  expect(read(dayOf(now))).toEqual(['🗓️ Today', 'Earlyfamily', 'Dentist at 15:15Ava', 'Late at 23:00Ava']);
+  const swim = { ...dentist, id: 'c3', title: 'Swim', time: '16:00', who: 'kid:removed' };
+  state.calendar.events = [dentist, swim, { id: 'c2', title: 'Bins', date: '2026-06-02' }];
+  expect(read(dayOf(now))).toEqual([
+    '🗓️ Today',
+    'Earlyfamily',
+    'Dentist at 15:15Ava',
+    'Swim at 16:00Somebody else',
+    'Late at 23:00Ava',
+  ]);
 });
 
 test('the last dose, when 6 to 24 hours ago, and a near newsletter stand under one heading', () => {

@@ -3,8 +3,8 @@
 import { _ymdLocal, getTodayStr } from '../../shared/days';
 import type { Moment } from '../../shared/document';
 import { _calDoneOn, expandCalEvents } from '../calendar/occurrences';
-import { calWhoLabel } from '../calendar/owners';
-import { $, kidById } from '../core/basics';
+import { calWhoLabel, childOf } from '../calendar/owners';
+import { $ } from '../core/basics';
 import { fmtWhen, toDate } from '../core/dates';
 import { call } from '../core/hooks';
 import { html, render, update, type Html } from '../core/markup';
@@ -52,18 +52,23 @@ export function dayOf(now: Date): Html {
       </section>`;
 }
 
+/** Blank for what is the whole family's. */
+function nameOf(kidId: string | null | undefined): string {
+  return kidId ? personName(kidId) : '';
+}
+
 /** Those that a phone noted, and the calendar's entries. */
 function appointments(now: Date): Section {
   const today = getTodayStr(now);
   const noted = state.events
     .filter(({ type, ts }) => type === 'appointment' && !!ts && _ymdLocal(toDate(ts)) === today)
-    .map(({ text, time, kidId }) => ({ text, time, who: kidById(kidId)?.name, done: false }));
+    .map(({ text, time, kidId }) => ({ text, time, who: nameOf(kidId), done: false }));
   const planned = expandCalEvents(new Date(`${today}T00:00:00.000`), new Date(`${today}T23:59:59.999`))
     .filter(({ date }) => date === today)
     .map((entry) => ({
       text: entry.title,
       time: entry.time,
-      who: entry.who === 'both' ? '' : calWhoLabel(entry) || kidById(entry.kidId)?.name,
+      who: entry.who === 'both' ? '' : calWhoLabel(entry) || nameOf(childOf(entry) ?? entry.kidId),
       done: _calDoneOn(entry),
     }));
   const rows = [...noted, ...planned]
@@ -89,7 +94,7 @@ function doses(now: Date): Section {
     .map(
       ({ kidId, med, ts = '' }) =>
         html`<li>
-          <span>${kidId ? personName(kidId) : 'family'}: ${med?.name} — last ${fmtWhen(ts, now)}</span>
+          <span>${nameOf(kidId) || 'family'}: ${med?.name} — last ${fmtWhen(ts, now)}</span>
         </li>`,
     );
   return { title: '⏰ Reminders', rows };
