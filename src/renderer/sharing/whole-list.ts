@@ -117,8 +117,10 @@ export function asWrittenSince(op: Fields): Fields {
   const list = op.op === 'item' && isRecord(item) ? listOf(op) : undefined;
   const { at, deletedAt = 0 } = aboutList(op);
   const sharedSince = asId(list?.id) && isShared(list!) ? shutAt(asId(list!.id)) : 0;
-  if (at > sharedSince || deletedAt >= at) return op;
   const held = heldInList(op);
+  // Two told at once of what somebody had deleted since.
+  const isTied = !!op.writtenAt && at === asTime(held?.updatedAt);
+  if ((at > sharedSince && !isTied) || deletedAt >= at) return op;
   const written = asTime(op.writtenAt) || at;
   if (held && writtenAt(held) >= written) return op;
   const updatedAt = Math.max(sharedSince, asTime(held?.updatedAt)) + 1;

@@ -28,7 +28,8 @@ const MOST = 2000;
 
 export function letWait(op: Fields): void {
   const waiting = (state.config._earlyChanges ?? []) as Fields[];
-  if (waiting.some((each) => each.id === op.id && each.ts === op.ts)) return;
+  const isOp = ({ id, ts, updatedAt }: Fields) => id === op.id && ts === op.ts && updatedAt === op.updatedAt;
+  if (waiting.some(isOp)) return;
   state.config._earlyChanges = [...waiting, op].slice(-MOST);
   toSave('config');
 }
@@ -44,7 +45,8 @@ export function isPresumed(early: Fields, moment: Fields): boolean {
  */
 export function changesOf(op: Fields): Fields[] {
   const isMoment = !op.kind || op.kind === 'health-op';
-  const id = isMoment ? asId(op.id) : idWithin(op) || addressOf(mapIn(op, 'person'));
+  const id =
+    isMoment || op.kind === 'calendar' ? asId(op.id) : idWithin(op) || addressOf(mapIn(op, 'person'));
   if (!id) return [];
   const isOfIt = (each: Fields) => subjectOf(each) === id;
   const waiting = (state.config._earlyChanges ?? []) as Fields[];
@@ -78,6 +80,14 @@ export function isEarly(op: Fields): boolean {
   return !heldMoment(id) && !Object.hasOwn(config.deletedMoments ?? {}, id);
 }
 
+/**
+ * Somebody deleted a date that is hidden here. Another computer of this parent may have shown it before, and says so later:
+ * then the deletion counts.
+ */
+export function outlastsHiding({ kind, _deleted }: Fields): boolean {
+  return kind === 'calendar' && !!_deleted;
+}
+
 /** A change of a folder can be here before the folder itself, and makes it. */
 export function isMakerKnown(folder: Folder | undefined): boolean {
   const { id = '', _role, createdAt } = folder ?? {};
@@ -85,6 +95,7 @@ export function isMakerKnown(folder: Folder | undefined): boolean {
 }
 
 function subjectOf(op: Fields): string {
+  if (op.kind === 'calendar') return asId(op.id);
   return asId(op.eventId) || idWithin(op) || addressOf(op);
 }
 

@@ -13,6 +13,9 @@ export const FIRST = Number(process.env['KH_SEED'] ?? 1);
 export const STEPS = 60;
 export const START = Date.UTC(2026, 4, 20, 10);
 
+/** Parents do nothing in the same millisecond, also where their clocks are a little apart. */
+const APART = 100;
+
 /** What differs though two tell the same. */
 const SAID_ANYWAY = new Set(['from', 'owner', '_role', '_at', '_sentAt', 'again', 'writtenAt']);
 
@@ -51,7 +54,7 @@ export async function live(seed: number, all: readonly Page[], life: Life = {}):
     const ops = waiting.get(page)!;
     while (ops.length && isGoingOn()) {
       const [op] = ops.splice(upTo(ops.length), 1);
-      page.use(now);
+      page.use((now += APART));
       await page.take(op!);
       if (random() < 0.1) ops.push(op!);
     }
@@ -82,7 +85,7 @@ export async function live(seed: number, all: readonly Page[], life: Life = {}):
       send(pages.at(-1)!.leaving(), pages.at(-1));
       pages = pages.slice(0, -1);
     }
-    now += 1 + upTo(random() < 0.2 ? 60_000 : 3_000);
+    now += 3 * APART + upTo(random() < 0.2 ? 60_000 : 3_000);
     if (upTo(5)) await act(pages[upTo(pages.length)]!, `${seed}.${step}`);
     else actOnPhone(step);
     for (const page of pages) await deliver(page, () => random() < pace);

@@ -41,11 +41,12 @@ export function createWitness() {
       if (kind === 'event-cap' && !/^hp? /.test(eventId))
         note(eventId, { text, at: stampOf({ kind, ...more }), list: '' });
     },
-    /** What is missing on a computer that has heard it all, or stands there in older words. */
-    lostOn(page: Page): string[] {
+    /** What is missing on a computer that has heard it all, or stands there in `older` words. */
+    lostOn(page: Page, { older = true } = {}): string[] {
       const here = wordsOn(page);
+      const isKept = (id: string, text: string) => here.has(id) && (!older || here.get(id)!.text === text);
       const isLost = ([id, { text, list }]: [string, Word]) =>
-        !deleted.has(id) && !deleted.has(list) && here.get(id)?.text !== text;
+        !deleted.has(id) && !deleted.has(list) && !isKept(id, text);
       return [...words].filter(isLost).map(([id, { text }]) => `${id}: ${text}, not ${here.get(id)?.text}`);
     },
   };

@@ -24,6 +24,7 @@ import { carryOut, noteStore } from './effects';
 import { judge } from './judge';
 import {
   buryUnknownFolder,
+  confirmDeletion,
   emptyDeletedList,
   keepChangedChild,
   noteMaker,
@@ -83,6 +84,7 @@ export async function foldOp(delivered: Fields, arrivals: Arrivals, { silent = f
   const isRefused = !!doomed && !(changed && (doomed.held || !isFromCoParent(op)));
   if (!isRefused) toSave(...noteChange(op));
   answer(op);
+  if (changed) confirmDeletion(op);
   if (doomed && !isRefused) forgetMedia(doomed);
   if (op._role === myRole) noteHiddenChange(op);
   if (changed && op.kind === 'email-triage-op') arrivals.triage = true;

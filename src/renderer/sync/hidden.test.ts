@@ -2,36 +2,62 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { openPage, phoneThatHeard, type Op, type Page } from './fake-family';
 import { hidingOn, keptBack, leakedIn, shareAll } from './fake-hiding';
-import { FIRST, HISTORIES, isTied, live, seen } from './fake-life';
+import { FIRST, HISTORIES, live, seen } from './fake-life';
 import { createWitness } from './fake-words';
 
-/** How far ahead each computer's clock is: by hand also an hour or a day, when nobody can know which word was later. */
-const CLOCKS = (process.env['KH_CLOCKS'] ?? '40,0,-25').split(',').map(Number);
+const HOUR = 3_600_000;
 
 let pages: Page[];
-beforeEach(async () => {
+beforeEach(() => {
   vi.useFakeTimers({ toFake: ['Date'] });
   vi.spyOn(console, 'warn').mockReturnValue(undefined);
   document.body.innerHTML = '<i id="toast"></i>';
+  return () => void vi.useRealTimers();
+});
+
+/** `clocks`: how far ahead each is. */
+async function openAll(clocks: readonly number[]): Promise<void> {
   pages = [];
   for (const [i, role] of (['admin', 'coparent', 'admin'] as const).entries())
-    pages.push(await openPage(role, CLOCKS[i]!));
-  return () => void vi.useRealTimers();
-}, 60_000);
+    pages.push(await openPage(role, clocks[i]!));
+}
+
+/** Fails when anything leaves that is private. */
+async function hideAndShow(seed: number) {
+  const witness = createWitness();
+  const heard = await live(seed, pages, {
+    more: hidingOn,
+    witness,
+    end: shareAll,
+    sent: (page, ops) => expect(leakedIn(ops, page), `private words, history ${seed}`).toEqual([]),
+  });
+  // In a folder that was deleted while it was hidden moments stay hidden.
+  const shut = new Set(pages.flatMap(keptBack).map(({ id }) => id as string));
+  const lost = (among?: { older: boolean }) =>
+    pages.flatMap((page) => witness.lostOn(page, among)).filter((word) => !shut.has(word.split(':')[0]!));
+  return { witness, heard, shut, lost };
+}
+
+test.each([
+  ['an hour', HOUR],
+  ['a day', 24 * HOUR],
+])(
+  'with clocks %s apart nothing private leaves and nothing is lost',
+  async (_, apart) => {
+    await openAll([apart, 0, -25]);
+    for (let seed = FIRST; seed < FIRST + HISTORIES / 5; seed++) {
+      // Nobody can know then which words are the later ones.
+      const { lost } = await hideAndShow(seed);
+      expect(lost({ older: false }), `history ${seed}`).toEqual([]);
+    }
+  },
+  3_600_000,
+);
 
 test('what one parent writes survives what the other hides, and nothing leaves while it is private', async () => {
+  await openAll([40, 0, -25]);
   for (let seed = FIRST; seed < FIRST + HISTORIES; seed++) {
-    const witness = createWitness();
-    const heard = await live(seed, pages, {
-      more: hidingOn,
-      witness,
-      end: shareAll,
-      sent: (page, ops) => expect(leakedIn(ops, page), `private words, history ${seed}`).toEqual([]),
-    });
-    if (isTied(heard)) continue;
-
-    // In a folder that was deleted while it was hidden moments stay hidden.
-    const shut = new Set(pages.flatMap(keptBack).map(({ id }) => id as string));
+    const { witness, heard, shut, lost } = await hideAndShow(seed);
     // A health record that the other parent keeps to himself outlasts its deletion there.
     const isAnywhere = (id: string) => !shut.has(id) && !(witness.deleted.has(id) && /^hp? /.test(id));
     const [hers, ...others] = pages.map(({ state }) => {
@@ -41,10 +67,7 @@ test('what one parent writes survives what the other hides, and nothing leaves w
     });
     for (const [i, theirs] of others.entries())
       expect(theirs, `computer ${i + 1}, history ${seed}`).toEqual(hers);
-    const lost = pages
-      .flatMap((page) => witness.lostOn(page))
-      .filter((word) => !shut.has(word.split(':')[0]!));
-    expect(lost, `words of history ${seed}`).toEqual([]);
+    expect(lost(), `words of history ${seed}`).toEqual([]);
 
     const isOpen = (id: string) => !shut.has(id) && !witness.wasHidden(id) && !/^(hp?|due) /.test(id);
     const [phones, hersOpen] = [phoneThatHeard(heard), pages[0]!.state as Op].map((document) => {

@@ -3,13 +3,13 @@
 import type { Fields } from '../../shared/ops-reducer/foreign';
 import { asFarAsNew } from '../sharing/latest';
 import { asAllowed } from '../sharing/may-change';
-import { isEarly } from './early-changes';
+import { isEarly, outlastsHiding } from './early-changes';
 import { afterDeletions } from './overtaken';
 
 export interface Verdict {
   /**
-   * `wait`: until what it is about is here, and then it is judged anew. `old`: something later is known. `refuse`: its sender
-   * may not make it as things are. None of it is kept then; who made it tells it again once he may.
+   * `wait`: until what it is about is here, or shown again, and then it is judged anew. `old`: something later is known.
+   * `refuse`: its sender may not make it as things are. None of it is kept then; who made it tells it again once he may.
    */
   what: 'take' | 'wait' | 'old' | 'refuse';
   /** As much of it as its sender may make; to take, as much as is later than what is known here. */
@@ -18,7 +18,7 @@ export interface Verdict {
 
 export function judge(received: Fields, myRole: string): Verdict {
   const op = asAllowed(received, myRole);
-  if (!op) return { what: 'refuse', op: received };
+  if (!op) return { what: outlastsHiding(received) ? 'wait' : 'refuse', op: received };
   if (isEarly(op)) return { what: 'wait', op };
   const news = asFarAsNew(afterDeletions(op));
   return news ? { what: 'take', op: news } : { what: 'old', op };

@@ -57,6 +57,17 @@ export function tellDeadFolder({ kind, folder, again }: Fields): void {
 }
 
 /**
+ * The other parent deleted a folder of his own. One of her computers that heard who sees it before it heard of the folder can't
+ * tell whose it was, and takes her word.
+ */
+export function confirmDeletion({ kind, folder, _role }: Fields): void {
+  if (kind !== 'folder-op' || !isRecord(folder) || !folder._deleted) return;
+  if (_role !== 'coparent' || state.config.isCoParent) return;
+  emitSyncOp({ kind: 'folder-op', folder: { id: asId(folder.id), _deleted: true } });
+  syncPushSoon();
+}
+
+/**
  * Deletes what was in a list when it was deleted. One that was changed since stays with all that is on it, and whoever
  * heard of the deletion first gets that again. Answers whether anything changed.
  */

@@ -144,6 +144,42 @@ test('a moment of his own that he deletes while her folder is hidden is gone', a
   expect(moments()).toEqual([[], [], []]);
 });
 
+test('a folder that he made and deletes is gone, also where it was hidden before anybody heard of it', async () => {
+  const { id } = (await on(his).folders.createCustomFolder('Trip'))!;
+  push(his);
+  await pull(hers);
+  await show(id, 'custom');
+  push(hers);
+  // It hears of the hiding first.
+  mail.get(second!)!.reverse();
+  await pull(second);
+  await show(id, 'family');
+  push(hers);
+  await pull(second);
+  await on(his).folders.deleteFolder(id);
+  await settle();
+  expect(all.map(({ state }) => state.config.folders!.filter((folder) => folder.id === id))).toEqual([
+    [],
+    [],
+    [],
+  ]);
+});
+
+test('a date that he deletes is gone also where she had hidden it, once her other computer shows it', async () => {
+  await on(hers).calendar.addCalendarEvent({ id: 'e', title: 'Dinner' });
+  await settle();
+  await on(second).calendar.changeCalEvent('e', () => ({ scope: 'private' }));
+  await on(hers).calendar.changeCalEvent('e', () => ({ scope: 'shared' }));
+  const [shown] = on(hers).leaving();
+  await on(his).calendar.deleteCalendarEvent('e');
+  push(his);
+  await pull(second);
+  expect(second!.state.calendar.events).toHaveLength(1);
+  await on(second).take(shown!);
+  await settle();
+  expect(all.map(({ state }) => state.calendar.events)).toEqual([[], [], []]);
+});
+
 const inOrder = (words: readonly string[]) => words.toSorted((a, b) => a.localeCompare(b));
 const shopping = () =>
   all.map(({ state }) => inOrder(state.lists.shopping.items.map(({ text = '' }) => text)));
