@@ -75,7 +75,10 @@ const checks = new Map<string, Check>([
   ...of(text, 'admin coparent familyName folderName childName senderEmail senderName'),
   ...of(scalar, 'id kidId folderId listId catId parentId eventId targetId itemId containerId lcItemId'),
   ...of(scalar, 'calEventId emailId relayId srcUid ts createdAt created_ts when year'),
-  ...of(number, 'updatedAt addedAt photoEditedAt _healthUpdatedAt doneAt sentAt recEvery bdayLead n x y'),
+  ...of(
+    number,
+    'updatedAt addedAt photoEditedAt _healthUpdatedAt doneAt sentAt scheduledFor recEvery bdayLead n x y',
+  ),
   ...of(picture, 'photo video poster origPhoto'),
   ...of(carried, 'photoData img'),
   ...of(scalars, 'apart tags byWeekday recSkip doneDates ids publishedEventIds parentIds'),

@@ -4,6 +4,7 @@ import { delimiter, join } from 'node:path';
 import { chromium, type Page } from 'playwright-core';
 import { extractText, getDocumentProxy } from 'unpdf';
 import { expect, onTestFinished, test } from 'vitest';
+import { _ymdLocal } from '../../src/shared/days';
 import { findBrowser } from '../../src/shell/browser/find';
 import { sentPage } from '../../tools/relay/sent-page';
 import { startRelay } from '../../tools/relay/server';
@@ -77,13 +78,89 @@ test('a month becomes a newsletter that is reworded, kept over a restart, printe
   await said('What was ready that month has already gone out in a newsletter');
 });
 
-/** Plays the system's dialog, in which a parent says where the file goes. */
-function saveDialog(dir: string, answer: string): string {
+test('a child’s newsletter that was called off is taken up again after a restart, and a missed mail and a card find their people', async () => {
+  const relay = await startRelay();
+  onTestFinished(() => relay.close());
+  const userData = mkdtempSync(join(tmpdir(), 'kh-newsletter-'));
+  onTestFinished(() => rmSync(userData, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 }));
+  const opened = join(userData, 'opened');
+  const app = await launch({
+    relay,
+    userData,
+    env: { PATH: `${saveDialog(userData, '', opened)}${delimiter}${process.env['PATH']}` },
+    data: {
+      config: { setupComplete: true, familyName: 'The Marlows' },
+      family: [{ id: 'ava', name: 'Ava' }],
+      people: [
+        {
+          id: 'nana',
+          name: 'Nana',
+          email: 'nana@mail.example',
+          canReceive: true,
+          dob: `1960${daysAhead(1).slice(4)}`,
+        },
+        { id: 'pete', name: 'Pete', email: 'pete @mail.example', canReceive: true },
+        { id: 'coach', name: 'Coach', email: 'coach@mail.example' },
+      ],
+      events: await moments(join(userData, 'kinhaven-data', 'archive')),
+    },
+  });
+  const button = (name: string) => app.page.getByRole('button', { name, exact: true });
+  const hint = (words: string) => app.page.locator('.nl-hint b', { hasText: words }).waitFor();
+  const generate = async () => {
+    await app.page.getByText('synced · relay · live').waitFor();
+    await app.page.click('#nav-newsletter');
+    await app.page.getByLabel('Child').selectOption('Ava');
+    await app.page.click('#nlGo');
+  };
+  await generate();
+  await button('⏳ Publish later').last().click();
+  await app.page.getByLabel('Send at').fill(`${daysAhead(1)}T09:00`);
+  await button('⏳ Schedule').click();
+  await hint('SCHEDULED');
+
+  await app.restart();
+  await app.page.getByText('synced · relay · live').waitFor();
+  await app.page.click('#nav-newsletter');
+  await app.page.locator('#nlJobs').getByRole('button', { name: 'Cancel' }).click();
+  await button('Cancel newsletter').click();
+  await app.page.locator('#nlJobs').waitFor({ state: 'hidden' });
+  expect(relay.account().scheduled.size).toBe(0);
+  await generate();
+  await sure(app.page);
+  await hint('CALLED OFF');
+
+  // No question whether to send it "again": nobody has it.
+  await button('📤 Publish').last().click();
+  await button('📤 Publish now').click();
+  await app.page.locator('#toast', { hasText: '✓ Sent to 1 recipient · 1 failed' }).waitFor();
+  await hint('SENT');
+  await button('📤 Publish').last().click();
+  await button('📤 Publish now').click();
+  await app.page.getByText('This newsletter didn’t reach 1 of the 2 it was sent to').waitFor();
+  await button('Send to all again').click();
+  await expect.poll(() => relay.account().sent.length).toBe(2);
+
+  await app.page.click('#nav-family');
+  await button('Send a memory').click();
+  await app.page.getByRole('tab', { name: '✉ Email list' }).click();
+  await button('Send to selected').click();
+  await expect
+    .poll(() => readFileSync(opened, 'utf8'))
+    .toMatch(/^mailto:nana%40mail.example\?subject=Happy%20birthday%20Nana!/);
+});
+
+/** Plays the system's dialog, in which a parent says where the file goes, and notes what is opened outside. */
+function saveDialog(dir: string, answer: string, opened = '/dev/null'): string {
   const programs = join(dir, 'programs');
   mkdirSync(programs);
   writeFileSync(join(programs, 'zenity'), `#!/bin/sh\necho '${answer}'\n`, { mode: 0o755 });
-  writeFileSync(join(programs, 'xdg-open'), '#!/bin/sh\n', { mode: 0o755 });
+  writeFileSync(join(programs, 'xdg-open'), `#!/bin/sh\necho "$1" >'${opened}'\n`, { mode: 0o755 });
   return programs;
+}
+
+function daysAhead(days: number): string {
+  return _ymdLocal(new Date(Date.now() + days * 86_400_000));
 }
 
 async function moments(archive: string): Promise<object[]> {

@@ -14,7 +14,7 @@ import { momentById } from './store';
 export interface SentIssue {
   items: readonly NewsletterItem[];
   html?: string;
-  meta?: Pick<Newsletter, 'title' | 'month' | 'year' | 'child' | 'scheduledFor'> | null;
+  meta?: Pick<Newsletter, 'title' | 'month' | 'year' | 'kidId' | 'scheduledFor'> | null;
 }
 
 /** What became of an issue, or of the latest that a moment was in. */
@@ -67,7 +67,7 @@ export async function markNewsletterSent({ items, html, meta }: SentIssue): Prom
     refresh('timeline');
   }
   if (html && items.length && meta) {
-    const { title, month, year, child, scheduledFor } = meta;
+    const { title, month, year, kidId, scheduledFor } = meta;
     (state.newsletters ??= []).push({
       id: `nl-${now}`,
       sentAt: now,
@@ -78,7 +78,7 @@ export async function markNewsletterSent({ items, html, meta }: SentIssue): Prom
       items: JSON.parse(JSON.stringify(items)) as NewsletterItem[],
       html,
       sent: true,
-      ...(child && { child }),
+      ...(kidId && { kidId }),
       ...(scheduledFor && { scheduledFor }),
     });
     await saveNewsletters();

@@ -316,7 +316,7 @@ test('a called-off newsletter of one child comes back as theirs, and goes out wi
   await press('⏳ Schedule');
   expect([hint(), state.newsletters[0]]).toMatchObject([
     '⏳ SCHEDULED',
-    { child: 'ava', scheduledFor: sendAt },
+    { kidId: 'ava', scheduledFor: sendAt },
   ]);
   jobs = [];
   document.querySelector<HTMLElement>('#pubJobs button')!.click();

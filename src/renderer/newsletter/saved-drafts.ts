@@ -95,9 +95,9 @@ export async function draftAgain({
   month = '',
   year,
   items = [],
-  child = 'all',
+  kidId = 'all',
 }: Newsletter): Promise<void> {
-  const place = { y: Number(year), m: MONTHS.findIndex((name) => name === month), child };
+  const place = { y: Number(year), m: MONTHS.findIndex((name) => name === month), child: kidId };
   if (await _loadNLDraft(place.y, place.m, place.child)) return;
   drafts[keyOf(place)] = { items, meta: { title }, savedAt: Date.now() };
   if (!(await write())) toast(NOT_KEPT);

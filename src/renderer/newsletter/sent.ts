@@ -25,7 +25,7 @@ export async function readyToKeep(
   const { title, month, year } = issue;
   const html = renderNewsletterHTML({ ...issue, items: shown });
   return async () => {
-    const meta = { title, month, year, child: child === 'all' ? '' : child, scheduledFor };
+    const meta = { title, month, year, kidId: child === 'all' ? '' : child, scheduledFor };
     await markNewsletterSent({ items: issue.items.map(keptItem), html, meta });
     drawBody();
     // It still counted these moments as waiting.

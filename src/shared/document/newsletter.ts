@@ -19,7 +19,7 @@ export interface Newsletter {
   /** It was scheduled, and has reached nobody. */
   calledOff?: boolean;
   /** Whose moments it was made from, where they were one child's. */
-  child?: string;
+  kidId?: string;
   received?: boolean;
   fromFamily?: string;
 }
