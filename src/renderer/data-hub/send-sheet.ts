@@ -134,7 +134,13 @@ export async function icSend(runId: string, retryHeld: boolean): Promise<void> {
     if (!isOpen) return renderIcSheet(runId);
   }
   exportGoes(runId);
-  for (const part of exportOf(runId).parts) if (isUnsent(part)) void icSend(part, false);
+  const sent = sendRun(runId, retryHeld);
+  for (const part of exportOf(runId).parts) if (isUnsent(part)) void sendRun(part, false);
+  await sent;
+}
+
+async function sendRun(runId: string, retryHeld: boolean): Promise<void> {
+  sending.add(runId);
   poll(runId);
   setTimeout(() => void renderIcSheet(runId), 300);
   try {
