@@ -159,7 +159,7 @@ export function aboutSubscriber(op: Fields): About {
   const email = asId(op.email).toLowerCase();
   const person = state.people.find((each) => each.email?.toLowerCase() === email);
   // Of a switch and a change of the contact in the same millisecond the switch counts.
-  const changedAt = Math.max(asTime(person?._at?.['canReceive']), asTime(person?.updatedAt) - 1);
+  const changedAt = Math.max(asTime(person?._at?.['canReceive']), asTime(person?.updatedAt) - 0.5);
   return { at: timeIn(op, op.ts), changedAt };
 }
 

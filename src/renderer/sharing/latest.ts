@@ -28,10 +28,10 @@ const NO_BLANKS = new Set([
 
 /**
  * The time of a change that is made now: later than what it changes, and than all that was heard of, or a device whose clock
- * is ahead would keep its own.
+ * is ahead would keep its own. Phones read whole milliseconds, and some deletions are known by half ones.
  */
 export function changeTime(...known: readonly unknown[]): Milliseconds {
-  const at = Math.max(Date.now(), ...[lastHeard(), ...known].map((each) => asTime(each) + 1));
+  const at = Math.max(Date.now(), ...[lastHeard(), ...known].map((each) => Math.floor(asTime(each)) + 1));
   hear(at);
   return at;
 }

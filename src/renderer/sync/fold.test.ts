@@ -556,6 +556,17 @@ test.each([
     await fold(...ops, ...ops);
     expect(state.people).toMatchObject([{ mobile: '1', canReceive: true, updatedAt: 7 }]);
   }
-  await fold({ ...edit, id: 'p3', person: { ...person, updatedAt: 9 } }, turnOn);
-  expect(state.people).toMatchObject([{ canReceive: false, updatedAt: 9 }]);
+  // On the other parent's computer too, where the admin's change wins a tie.
+  for (const isCoParent of [false, true]) {
+    Object.assign(state, { people: [], config: { isCoParent } });
+    await fold({ ...edit, id: 'p3', person: { ...person, updatedAt: 8 } }, { ...turnOn, _role: 'admin' });
+    expect(state.people).toMatchObject([{ canReceive: false, updatedAt: 8 }]);
+  }
+});
+
+test('phones can read the time of what is written right after a deletion from a clock that is ahead', async () => {
+  const updatedAt = Date.now() + 60_000;
+  await fold({ kind: 'health-op', id: 'h1', op: 'delete', updatedAt });
+  emitSyncOp({ kind: 'event-cap', eventId: 'm1', text: 'Hello' });
+  expect(state.listOps.at(-1)?.ts).toBe(updatedAt);
 });
