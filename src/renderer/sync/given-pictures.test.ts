@@ -8,6 +8,7 @@ import { stampChange } from '../sharing/latest';
 import { noArrivals } from './arrivals';
 import { foldOp } from './fold';
 import { noteGiven } from './given-pictures';
+import { saveArrived } from './unsaved';
 
 provide({ stampChange, _drainedItemPath: () => '' });
 
@@ -15,10 +16,11 @@ const full = `data:full${'x'.repeat(5000)}`;
 const file = '/letters/dear ava.jpg';
 const small = (max: number) => `data:small ${max}`;
 const now = Date.now();
+const saved = new Set<string>();
 
 beforeEach(() => {
   fakeBridge({
-    'storage:set': () => true,
+    'storage:set': (key) => !!saved.add(key),
     'photo:thumb': ({ path, max }) =>
       [full, file].includes(path) ? { ok: true, dataUrl: small(max!) } : { ok: false, error: 'none' },
   });
@@ -71,13 +73,28 @@ const given = (photo: string) => ({
   },
 });
 
-test('what came small out of the phones’ copy gets its full picture from another computer', async () => {
+test('what came out of the phones’ copy small or without its picture gets that from another computer', async () => {
   const [recipe] = state.lists.recipes.items;
-  recipe!.photo = small(600);
-  const item = { ...recipe, photo: full };
-  const op = { kind: 'list-op', id: 'seed-i-recipes-ri-1', domain: 'recipes', op: 'item', item };
-  await foldOp({ ...op, _role: 'coparent' }, noArrivals('admin'));
-  expect(here('recipe')).toEqual(['Cake', full]);
+  const letter = state.lettersCards.items['lc-1']!;
+  for (const photo of [small(600), ''])
+    for (const [domain, record, what] of [
+      ['recipes', recipe!, 'recipe'],
+      ['letters', letter, 'letter'],
+    ] as const) {
+      record.photo = photo;
+      const item = { ...record, photo: full };
+      const op = { kind: 'list-op', id: `seed-${record.id}`, domain, op: 'item', item };
+      await foldOp({ ...op, _role: 'coparent' }, noArrivals('admin'));
+      expect(here(what)).toEqual([record.text, full]);
+      // It was taken out here since.
+      Object.assign(record, { photo: '', updatedAt: 6 });
+      await foldOp({ ...op, _role: 'coparent' }, noArrivals('admin'));
+      expect(here(what)).toEqual([record.text, '']);
+      record.updatedAt = 5;
+    }
+  saved.clear();
+  await saveArrived();
+  expect([...saved].toSorted()).toEqual(['lettersCards', 'lists']);
 });
 
 test.each(Object.keys(told))('a word corrected on a phone costs no picture: %s', async (what) => {
@@ -102,4 +119,27 @@ test.each(Object.keys(told))('a word corrected on a phone costs no picture: %s',
     const isTold = kept === own && what !== 'letter' && !(what === 'child' && !back);
     expect(JSON.stringify(state.listOps).includes(full)).toBe(isTold);
   }
+});
+
+test('a second correction that was on its way with the first one stands', async () => {
+  for (const what of ['recipe', 'note', 'contact', 'child']) {
+    noteGiven(given('data:odd'));
+    const arrivals = noArrivals('admin');
+    for (const [ago, words] of [
+      [2000, 'corrected'],
+      [1000, 'corrected twice'],
+    ] as const) {
+      const ts = now - ago;
+      const op = JSON.stringify({ id: 'op', _role: 'admin', ...told[what]!('data:odd'), ts });
+      await foldOp(
+        JSON.parse(
+          op.replace('"corrected"', `"${words}"`).replace(`"updatedAt":${now}`, `"updatedAt":${ts}`),
+        ) as object as never,
+        arrivals,
+      );
+    }
+    expect(here(what)).toEqual(['corrected twice', full]);
+  }
+  // As others hear it: right after the phone's own, and before anything newer.
+  for (const { ts } of state.listOps) expect(ts).toBeLessThan(now);
 });

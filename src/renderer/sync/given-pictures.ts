@@ -3,13 +3,23 @@
 // the picture that is here.
 
 import type { Child } from '../../shared/document';
-import { asId, isRecord, listIn, mapIn, own, put, type Fields } from '../../shared/ops-reducer/foreign';
+import {
+  asId,
+  asTime,
+  isRecord,
+  listIn,
+  mapIn,
+  own,
+  put,
+  type Fields,
+} from '../../shared/ops-reducer/foreign';
 import { _photoFlag, _photoSrc, emitListOp, emitSyncOp } from '../core/outbox';
 import { state } from '../core/state';
 import { markOf } from '../core/text-mark';
 import { isOfFullCopy } from '../sharing/about';
 import { heldInList } from '../sharing/about-lists';
 import { isAdmins } from '../sharing/author';
+import { kindOf } from '../sharing/kinds';
 import { SMALLER } from './snapshot/pictures';
 import { _thumbFor } from './snapshot/thumbs';
 import { toSave } from './unsaved';
@@ -26,14 +36,13 @@ const KEPT = 4;
 /** Of a picture that is long its middle and its end tell it from others. */
 const LOOKED_AT = 2000;
 
-/** To call before the phones get this copy. Answers whether the settings have to be saved. */
-export function noteGiven(copy: object): boolean {
-  const { kids, people, lists } = copy as Fields;
-  const rows = [
-    kids,
-    people,
-    ...['recipes', 'notes', 'letters'].map((name) => mapIn(mapIn({ lists }, 'lists'), name).items),
-  ];
+/** To call before the phones get these copies. Answers whether the settings have to be saved. */
+export function noteGiven(...copies: readonly object[]): boolean {
+  const rows = (copies as Fields[]).flatMap((copy) => [
+    copy.kids,
+    copy.people,
+    ...['recipes', 'notes', 'letters'].map((name) => mapIn(mapIn(copy, 'lists'), name).items),
+  ]);
   const known = state.config._givenPictures ?? {};
   const given: typeof known = {};
   const { recipes, notes } = state.lists;
@@ -48,7 +57,7 @@ export function noteGiven(copy: object): boolean {
   for (const row of rows.flatMap((part) => listIn({ part }, 'part')).filter(isRecord)) {
     const id = asId(row.id);
     if (!pictured.has(id)) continue;
-    const before = (own(known, id) ?? []) as string[];
+    const before = (own(given, id) ?? own(known, id) ?? []) as string[];
     const mark = markOfPicture(row.photo);
     put(given, id, [mark, ...before.filter((each) => each !== mark)].slice(0, KEPT));
   }
@@ -64,37 +73,44 @@ export async function withOwnPicture(op: Fields): Promise<Fields> {
   const record = mapIn(op, part);
   const held = heldFor(op);
   const picture = pictureOf(held);
-  if (!picture || record._photoRef || record._deleted || record[field] === picture) return op;
+  if (!held || record._photoRef || record._deleted || record[field] === picture) return op;
   // A child's is only told when it was changed.
   if (part === 'child' && !record[field]) return op;
-  if (isOfFullCopy(op) && (await isSmallOf(picture, record[field]))) {
-    held![field] = record[field];
-    toSave('lists', 'people', 'family');
+  if (isOfFullCopy(op) && (picture ? await isSmallOf(picture, record[field]) : isLeftOut(held, record))) {
+    held[field] = record[field];
+    toSave(op.domain === 'letters' ? 'lettersCards' : STORES[part]);
     return op;
   }
+  if (!picture) return op;
   if (!(await isAsGiven(asId(record.id), record[field], picture))) return op;
   const { [field]: _small, ...rest } = record;
   // Letters and children keep theirs when they are told of none.
   const keeps = part === 'child' || op.domain === 'letters';
-  return { ...op, [part]: keeps ? rest : { ...rest, [field]: held![field] } };
+  return { ...op, [part]: keeps ? rest : { ...rest, [field]: held[field] } };
 }
 
 /**
  * The other parent's computer has heard the same change, and gave the phone nothing by which it could tell: it gets the record
- * once more with its picture.
+ * once more with its picture. As right after the phone's change, and not as one that is made now: the phone's next one may be
+ * on its way.
  */
-export function tellOwnPicture({ kind, domain, ...op }: Fields): void {
-  if (!isAdmins()) return;
-  const held = heldFor({ kind, domain, ...op });
-  if (!held || domain === 'letters') return;
-  if (kind === 'list-op') emitListOp({ domain, op: 'item', item: held } as never);
-  else if (kind === 'people-op') emitSyncOp({ kind, person: held as never });
+export function tellOwnPicture(op: Fields): void {
+  const { kind, domain } = op;
+  const held = isAdmins() && domain !== 'letters' ? heldFor(op) : undefined;
+  if (!held) return;
+  const toldAt = kindOf(op)!.about(op).at;
+  const at = Number.isFinite(toldAt) ? toldAt + 1 : undefined;
+  if (kind === 'list-op') emitListOp({ domain, op: 'item', item: held } as never, at);
+  else if (kind === 'people-op')
+    emitSyncOp({ kind, person: { ...held, ...(at && { updatedAt: at }) } as never }, at);
   else if (held.photoData)
-    emitSyncOp({ kind: 'family-op', child: { id: held.id, photoData: held.photoData } as Child });
+    emitSyncOp({ kind: 'family-op', child: { id: held.id, photoData: held.photoData } as Child }, at);
 }
 
+const STORES = { item: 'lists', person: 'people', child: 'family' } as const;
+
 /** Where an op has the record, and that its picture. */
-function placeOf({ kind, op, domain }: Fields): [part: string, field: string] | null {
+function placeOf({ kind, op, domain }: Fields): [part: keyof typeof STORES, field: string] | null {
   if (kind === 'people-op') return ['person', 'photo'];
   if (kind === 'family-op') return ['child', 'photoData'];
   const isPictured = ['recipes', 'notes', 'letters'].includes(asId(domain));
@@ -117,6 +133,14 @@ async function isAsGiven(id: string, picture: unknown, full: string): Promise<bo
   if (_photoFlag(picture)) return true;
   const known = (own(state.config._givenPictures ?? {}, id) ?? []) as string[];
   return known.includes(markOfPicture(picture)) || isSmallOf(picture, full);
+}
+
+/**
+ * The phones' copy had no room for it, and so it came without: the same words of the same time have one elsewhere. Which one a
+ * letter shows was picked on each computer.
+ */
+function isLeftOut(held: Fields, { updatedAt, photo }: Fields): boolean {
+  return !!_photoSrc(photo as string) && !held.photoChosen && asTime(held.updatedAt) === asTime(updatedAt);
 }
 
 /** Also of what came from the phones' copy, whose full picture another computer has. */

@@ -5,7 +5,7 @@ import { startRelay, type LocalRelay } from '../../../../tools/relay/server';
 import { rosterChannels } from '../../../host/relay/pull-roster';
 import { snapshotChannels } from '../../../host/relay/snapshot';
 import { testClient } from '../../../host/relay/test-computer';
-import type { CalendarEvent, Moment } from '../../../shared/document';
+import type { CalendarEvent, Lists, Moment } from '../../../shared/document';
 import { answerQuestions } from '../../core/fake-answers';
 import { fakeBridge } from '../../core/fake-bridge';
 import { provide } from '../../core/hooks';
@@ -13,6 +13,8 @@ import { ensureLettersCards, ensureLists, state } from '../../core/state';
 import { _sync } from '../../core/sync-state';
 import { _snapDirty, setSnapDirty } from '../../sharing/ask-for-pass';
 import { beAuthor } from '../../sharing/fake-author';
+import { noArrivals } from '../arrivals';
+import { foldOp } from '../fold';
 import { runFlip, runFlipUndo } from './flip';
 import { _flipViolations } from './flip-payload';
 
@@ -180,6 +182,17 @@ test('the phones get the whole family, and no file of this computer', async () =
   expect(await stateOf()).toEqual({ v: 2, at: 'number', flipCancelled: true });
   await runFlipUndo();
   expect(asked.at(-1)).toBe('Nothing to undo on this machine');
+});
+
+test('a word that a phone corrects after the handover costs a recipe no photo here', async () => {
+  const photo = 'data:full';
+  state.lists.recipes = { lists: [{ id: 'rl' }], items: [{ id: 'r1', listId: 'rl', photo }] } as never;
+  await runFlip();
+  const { lists } = (await phone.readState()) as { lists: Lists };
+  const item = { ...lists.recipes.items[0]!, text: 'Corrected', updatedAt: Date.now() };
+  expect(item.photo).toBe('');
+  await foldOp({ kind: 'list-op', domain: 'recipes', op: 'item', item, _role: 'admin' }, noArrivals('admin'));
+  expect(state.lists.recipes.items).toMatchObject([{ text: 'Corrected', photo }]);
 });
 
 test('nothing is handed over with a file, a picture or a path in it', async () => {

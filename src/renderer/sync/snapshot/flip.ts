@@ -12,6 +12,7 @@ import { refresh } from '../../core/views';
 import { setSnapDirty } from '../../sharing/ask-for-pass';
 import { isAdmins, isAuthor } from '../../sharing/author';
 import { lacksAnything } from '../../sharing/lacking';
+import { noteGiven } from '../given-pictures';
 import { buildPhoneSnapshot } from './build';
 import { _snapFit } from './fit';
 import { buildFlipPayload } from './flip-payload';
@@ -108,6 +109,8 @@ async function handOver(): Promise<Result | { refusal: string }> {
   if (payload?.error !== undefined) return { refusal: payload.error };
   const snapshot = await forPhones(async () => _snapFit({ ...(await buildPhoneSnapshot()), flip: flipAt }));
   if (!payload || !snapshot) return handOver();
+  // Before a phone can send any of it back.
+  if (noteGiven(snapshot, payload)) await saveConfig();
   // Should this fail half way, the phones already read a snapshot that says so, and need another.
   setSnapDirty(true);
   const answer = await kinhaven.relay.flip(payload, snapshot, flipAt);
