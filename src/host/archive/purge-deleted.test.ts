@@ -118,6 +118,27 @@ test('earlier edits go with their moment, unless another’s are called like the
   expect([...earlier, ...kept].filter(existsSync)).toEqual(kept);
 });
 
+test('what a form had taken in goes unless a draft shows it, and of a deleted record its document too', async () => {
+  const [photo, report, note] = [put('hand.jpg'), at('../health/ava/report.pdf'), at('../pending.json')];
+  mkdirSync(dirname(report), { recursive: true });
+  for (const path of [report, note]) writeFileSync(path, '{}');
+  save('events.json', []);
+  save('newsletterDrafts.json', { may: { items: [{ files: ['', photo] }] } });
+  const purgeIt = () => here.ask['media:purge-deleted']({ eventId: '', paths: [photo, report, note] });
+  expect(await purgeIt()).toEqual({
+    ok: true,
+    removed: [report],
+    kept: [
+      { path: photo, why: 'claimed' },
+      { path: note, why: 'not-media' },
+    ],
+  });
+  // Nobody deleted it: a backup lays it out as any photo.
+  expect(existsSync(join(here.host.dataDir, 'kept-for-issues.json'))).toBe(false);
+  save('newsletterDrafts.json', {});
+  expect(await purgeIt()).toMatchObject({ removed: [photo] });
+});
+
 test('when a record can’t be read, every file stays', async () => {
   const path = put('a.jpg');
   const kept = { ok: false, removed: [], kept: [{ path, why: 'no-gate' }] };

@@ -1,5 +1,5 @@
-// The files of a deleted moment leave the archive with it, its earlier edits too, or the next backup would carry them on. Every
-// doubt keeps a file: a record that can't be read, a path outside the data folder, another record that names the same file.
+// Files that nothing names any more leave the archive, or the next backup would carry them on; with a deleted moment its earlier
+// edits, too. Every doubt keeps a file: a record that can't be read, a path outside the data folder, a record that names it.
 
 import { lstatSync, realpathSync, unlinkSync } from 'node:fs';
 import { basename, dirname, join, relative, resolve } from 'node:path';
@@ -22,7 +22,7 @@ import { isFamilysFile, isInside, type Places as ArchivePlaces } from './places'
 type Claims = ReadonlyMap<string, string | null>;
 interface AllClaims {
   moments: Claims;
-  /** Of sent newsletters and those that phones are writing. */
+  /** Of sent newsletters, those that phones are writing, and drafts. */
   issues: Claims;
   others: readonly Claims[];
 }
@@ -31,6 +31,7 @@ type Read = (name: string, read: (record: unknown) => Claims) => Claims;
 const EVENTS = 'events.json';
 const LIBRARY = 'archive-index.json';
 const ISSUES = 'newsletters';
+const DRAFTS = 'newsletterDrafts';
 /** The family's other records. A change that waits in the outbox, or went out long ago, holds no file back. */
 const OTHERS = Object.entries(FILES.stored).filter(([key]) => !['events', 'listOps', ISSUES].includes(key));
 
@@ -58,12 +59,13 @@ export function purgeChannels(
   return {
     'media:purge-deleted': async ({ eventId, paths }) => {
       const asked = paths.filter((path) => typeof path === 'string' && path !== '');
-      const edits = await earlierEdits(eventId);
+      const edits = eventId ? await earlierEdits(eventId) : [];
       try {
         const { forIssues, ...verdict } = purgeDeletedMedia(dataDir, eventId, { asked, edits }, () =>
           allClaims(claimsOf),
         );
-        noteKeptForIssues(host, forIssues);
+        // Others were added to the newsletter by hand.
+        if (eventId) noteKeptForIssues(host, forIssues);
         return verdict;
       } catch (error) {
         return { ok: false, error: inWords(error), removed: [], kept: [] };
@@ -109,11 +111,14 @@ function remove(
   eventId: string,
 ): KeptBecause | 'for-issue' | null {
   if (!isInside(dataDir, path)) return 'outside';
-  if (!Object.hasOwn(_MIME, extensionOf(path))) return 'not-media';
+  // Letters and reports lie in the archive too; what lies beside it are records.
+  const isMedia = Object.hasOwn(_MIME, extensionOf(path));
+  if (!isMedia && !isDocument(dataDir, path)) return 'not-media';
   try {
     // A folder within may be a link to one of the family's own, and another family that was left here keeps all it has.
     const [home, real] = [realpathSync(dataDir), join(realpathSync(dirname(path)), basename(path))];
     if (!isFamilysFile(home, real)) return 'outside';
+    if (!isMedia && !isDocument(home, real)) return 'not-media';
     const keys = [path, relative(home, real)].map(relKey);
     // The moment itself may still be on disk, and doesn't speak for its own files.
     const isNamedIn = (named: Claims) => keys.some((key) => named.has(key) && named.get(key) !== eventId);
@@ -129,13 +134,17 @@ function remove(
   }
 }
 
+function isDocument(dataDir: string, path: string): boolean {
+  return isInside(join(dataDir, 'archive'), path) && extensionOf(path) !== '.json';
+}
+
 /** Throws when a record is there and can't be read. */
 function allClaims(claimsOf: Read): AllClaims {
   const inStore = (key: string, places: Places) =>
     claimsOf(`${key}.json`, (record) => claimsIn(places, record));
   return {
     moments: claimsOf(EVENTS, momentClaims),
-    issues: inStore(ISSUES, FILES.stored[ISSUES]),
+    issues: new Map([ISSUES, DRAFTS].flatMap((key) => [...inStore(key, FILES.stored[ISSUES])])),
     others: [
       claimsOf(LIBRARY, (library) =>
         claimsIn([{ dest: 'file' }], isRecord(library) && (library['hashes'] ?? library)),

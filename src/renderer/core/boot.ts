@@ -9,6 +9,7 @@ import { ensureRelayAccount } from './family-account';
 import { startHeartbeat } from './heartbeat';
 import { call, isProvided } from './hooks';
 import { momentsRead } from './long-timeline';
+import { letGo } from './loose-files';
 import { loadAll, state } from './state';
 import { switchView } from './views';
 
@@ -75,6 +76,8 @@ function openMain(): void {
   void attempt('Earlier moments', readMoments);
   void attempt('First sync', syncFirst);
   setTimeout(() => void call('rereadImportCaptions'), 8000);
+  // What forms had taken in when the app was closed.
+  setTimeout(() => void letGo(), 10_000);
   startHeartbeat();
 }
 

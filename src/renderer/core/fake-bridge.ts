@@ -32,6 +32,9 @@ export interface FakeBridge {
   emit(channel: EventChannel, payload?: unknown): void;
 }
 
+/** Once a form has taken in a file, this may be asked at any time. */
+const ALWAYS: Answers = { 'media:purge-deleted': () => ({ ok: true, removed: [], kept: [] }) };
+
 /** Puts a `kinhaven` on the page for the running test (or, from a `beforeEach`, for each). */
 export function fakeBridge(
   answers: Answers = {},
@@ -44,7 +47,9 @@ export function fakeBridge(
     {
       async request(channel, args) {
         calls.push({ channel, args });
-        const answer = (answers as Record<string, ((...args: unknown[]) => unknown) | undefined>)[channel];
+        const answer = (
+          { ...ALWAYS, ...answers } as Record<string, ((...args: unknown[]) => unknown) | undefined>
+        )[channel];
         if (answer) return answer(...args);
         unexpected.push(channel);
         throw new Error(`The test has no answer for ${channel}`);

@@ -4,6 +4,7 @@ import type { ImportedPhoto } from '../../shared/bridge/photos';
 import type { ImportedVideo } from '../../shared/bridge/videos';
 import type { Moment } from '../../shared/document';
 import { kidById, toast } from '../core/basics';
+import { takeIn } from '../core/loose-files';
 import { HOST } from '../core/state';
 import { refresh } from '../core/views';
 import { addEvents, saidOf } from '../moments/store';
@@ -11,6 +12,8 @@ import { droppedPaths, tellFailure } from '../moments/taking-in';
 import { defaultScope } from '../sharing/scopes';
 import { openDrawing } from './lightbox';
 import { galleryTab, placeForNew } from './rules';
+
+type Dropped = Awaited<ReturnType<typeof kinhaven.photos.importPaths>>;
 
 /** More dropped at once than this, and nobody is asked for a title. */
 const FEW = 3;
@@ -22,9 +25,10 @@ export async function addDrawings(): Promise<void> {
   const tab = galleryTab();
   picking = true;
   try {
-    const answer = await kinhaven.photos.pickAndImport();
-    if (answer.ok && answer.photos.length) await fileDrawings(answer.photos, placeForNew(tab), true);
-    tellFailure(answer);
+    await takeIn(kinhaven.photos.pickAndImport(), async (answer) => {
+      if (answer.ok && answer.photos.length) await fileDrawings(answer.photos, placeForNew(tab), true);
+      tellFailure(answer);
+    });
   } finally {
     picking = false;
   }
@@ -37,7 +41,14 @@ export async function fileDrawings(
   offerTitle: boolean,
 ): Promise<void> {
   const filed = await addEvents(
-    photos.map(({ path }) => ({ kidId, folderId, type: 'drawing', text: '', photo: path })),
+    photos.map(({ path, takenAt }) => ({
+      kidId,
+      folderId,
+      type: 'drawing',
+      text: '',
+      photo: path,
+      ...(takenAt && { ts: new Date(takenAt).toISOString() }),
+    })),
   );
   refresh('gallery');
   const [first] = filed;
@@ -68,8 +79,11 @@ export async function galDrop(grid: HTMLElement, event: Event): Promise<void> {
     return;
   }
   const place = placeForNew(galleryTab());
-  const answer = await kinhaven.photos.importPaths(paths).catch(() => undefined);
-  if (!answer?.ok) {
+  await takeIn(kinhaven.photos.importPaths(paths), (answer) => fileDropped(answer, place));
+}
+
+async function fileDropped(answer: Dropped, place: ReturnType<typeof placeForNew>): Promise<void> {
+  if (!answer.ok) {
     toast("Couldn't read those files");
     return;
   }

@@ -2,7 +2,8 @@
 
 import { getTodayStr, _ymdLocal } from '../../shared/days';
 import type { HealthAttachment, Moment, PhotoField, Scope } from '../../shared/document';
-import { $, toast } from '../core/basics';
+import { editName } from '../../shared/media-objects';
+import { $, toast, uid } from '../core/basics';
 import { changedFields } from '../core/changed-fields';
 import { dateField, datesAreWhole, dayIn } from '../core/date-field';
 import { toDate } from '../core/dates';
@@ -11,6 +12,7 @@ import type { Dialog } from '../core/dialogs';
 import { wordsWritten } from '../core/dictation';
 import { chip, dictated } from '../core/fields';
 import { call } from '../core/hooks';
+import { takeIn } from '../core/loose-files';
 import { html, render, update, type Html } from '../core/markup';
 import { _photoFlag, _photoSrc } from '../core/outbox';
 import { switchView } from '../core/views';
@@ -31,8 +33,12 @@ interface Form {
   dialog: Dialog;
   /** The record that is being changed; null for a new one. */
   record: Moment | null;
+  /** Of a new record too: an edited photo is called by it. */
+  id: string;
   kind: string;
   photo: PhotoField;
+  /** The photo as it was attached, once it has been edited. */
+  origPhoto: PhotoField | undefined;
   attachment: HealthAttachment | null;
   /** A file is on its way into the form. */
   isAttaching: boolean;
@@ -46,7 +52,7 @@ interface Form {
   shown: Partial<Moment>;
 }
 
-type AttachedFile = Pick<Form, 'photo' | 'attachment'>;
+type AttachedFile = Pick<Form, 'photo' | 'origPhoto' | 'attachment'>;
 
 let form: Form | null = null;
 
@@ -61,13 +67,17 @@ export function openHealthRecord(id = ''): void {
     width: 620,
     className: 'health-form',
     read: () => !!form && isTouched(form),
+    files: () =>
+      [form, form?.shown].flatMap((each) => [each?.photo, each?.origPhoto, each?.attachment?.path]),
     onClose: () => (form = null),
   });
   form = {
     dialog,
     record,
+    id: record?.id ?? uid(),
     kind: record ? record.hkind || 'other' : 'immunisation',
     photo: record?.photo ?? null,
+    origPhoto: record?.origPhoto,
     attachment: record?.attachment ?? null,
     isAttaching: false,
     scope: record ? (record.scope === 'shared' ? 'shared' : 'private') : _healthDefaultScope(person),
@@ -116,46 +126,50 @@ export function chooseHrPerson(id: string): void {
 }
 
 export function pickHealthAttachment(): Promise<void> {
-  return attach(async () => {
-    const answer = await kinhaven.health.pickAttachment(valueOf('hrKid')).catch(() => null);
-    if (!answer?.ok) {
-      const problem = answer ? answer.error : 'Could not attach that file';
-      if (problem) toast(problem);
-      return null;
-    }
-    const { path, name, mime, isImage } = answer;
-    return isImage ? { photo: path, attachment: null } : { photo: null, attachment: { path, name, mime } };
-  });
+  return attach((asking) =>
+    takeIn(kinhaven.health.pickAttachment(valueOf('hrKid')), (answer) => {
+      if (!answer.ok) {
+        if (answer.error) toast(answer.error);
+        return;
+      }
+      const { path, name, mime, isImage } = answer;
+      const file = isImage ? { photo: path } : { attachment: { path, name, mime } };
+      hold(asking, { ...NOTHING, ...file });
+    }),
+  );
 }
 
 export function editHrPhoto(): Promise<void> {
-  return attach(async () => {
-    const edited = await call('openPhotoEditor', _photoSrc(form?.photo));
-    if (!edited) return null;
-    const saved = await kinhaven.photos.saveDataUrl(edited.dataUrl, `edited-health-${Date.now()}`);
-    if (saved.ok) return { photo: saved.path, attachment: null };
-    toast(`Could not save the edit: ${saved.error ?? ''}`);
-    return null;
+  return attach(async (asking) => {
+    const { id, photo, origPhoto } = asking;
+    const edited = await call('openPhotoEditor', _photoSrc(photo));
+    if (!edited) return;
+    await takeIn(kinhaven.photos.saveDataUrl(edited.dataUrl, editName(id, Date.now())), (saved) => {
+      if (saved.ok) hold(asking, { ...NOTHING, photo: saved.path, origPhoto: origPhoto || photo });
+      else toast(`Could not save the edit: ${saved.error ?? ''}`);
+    });
   });
 }
 
 export function removeHrAttachment(): void {
-  if (form) hold(form, { photo: null, attachment: null });
+  if (form) hold(form, NOTHING);
 }
 
-async function attach(bring: () => Promise<AttachedFile | null>): Promise<void> {
+const NOTHING: AttachedFile = { photo: null, origPhoto: undefined, attachment: null };
+
+async function attach(bring: (asking: Form) => Promise<void>): Promise<void> {
   const asking = form;
   if (!asking) return;
   asking.isAttaching = true;
   try {
-    const file = await bring();
-    if (file && form === asking) hold(asking, file);
+    await bring(asking);
   } finally {
     asking.isAttaching = false;
   }
 }
 
 function hold(holder: Form, file: AttachedFile): void {
+  if (form !== holder) return;
   Object.assign(holder, file);
   renderHrAttachPrev();
 }
@@ -176,7 +190,9 @@ export async function saveHealthRecord(): Promise<void> {
   form.saving = true;
   // Deleted on another device in the meantime, it becomes a new one: what was written here isn't lost.
   const held = form.record && momentById(form.record.id);
-  const saving = held ? change(held, changedIn(form), form.shown) : add(fields);
+  const saving = held
+    ? change(held, changedIn(form), form.shown)
+    : add({ ...fields, ...(!form.record && { id: form.id }) });
   dialog.close();
   toast(await saving);
 }
@@ -211,7 +227,7 @@ function savedFor(person: string | null | undefined): string {
 /** What a parent has changed. The rest may have become something else on another device, and stays. */
 function changedIn(asked: Form): Partial<Moment> {
   const none = { growth: undefined, vaccine: undefined, nextDue: undefined, severity: undefined };
-  const fields: Partial<Moment> = { ...none, ...readForm(asked) };
+  const fields: Partial<Moment> = { ...none, origPhoto: undefined, ...readForm(asked) };
   if (asked.kind === asked.shown.hkind) return changedFields(fields, asked.shown);
   // What only the old kind had goes with it.
   return { ...none, ...changedFields(fields, { ...asked.shown, ...none }) };
@@ -223,7 +239,7 @@ function isTouched(asked: Form): boolean {
   return [title, text, photo, attachment, vaccine, nextDue, ...Object.values(growth ?? {})].some(Boolean);
 }
 
-function readForm({ kind, scope, photo, attachment }: Form): Partial<Moment> {
+function readForm({ kind, scope, photo, origPhoto, attachment }: Form): Partial<Moment> {
   const [date, nextDue] = [dayIn('hrDate'), dayIn('hrNext')];
   return {
     type: 'health-record',
@@ -233,6 +249,7 @@ function readForm({ kind, scope, photo, attachment }: Form): Partial<Moment> {
     title: valueOf('hrTitle'),
     text: valueOf('hrNotes'),
     photo: photo || '',
+    ...(origPhoto && { origPhoto }),
     attachment: attachment ?? null,
     folderId: 'health',
     newsletterExclude: true,

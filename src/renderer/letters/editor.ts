@@ -4,6 +4,7 @@ import type { LettersItem, Scope } from '../../shared/document';
 import { $, kidById, toast } from '../core/basics';
 import { changedFields } from '../core/changed-fields';
 import type { Dialog } from '../core/dialogs';
+import { takeIn } from '../core/loose-files';
 import { html, update, type Html } from '../core/markup';
 import { _lcFolderPrivate, _photoSrc } from '../core/outbox';
 import { state } from '../core/state';
@@ -57,6 +58,7 @@ export function lcAddItem(kind?: string, itemId?: string, kidId?: string): void 
       const { kidId: child, kind: chosen, scope, ...words } = written(begun);
       return [words, begun.photo, item && [child, chosen, scope]];
     },
+    files: () => [begun.photo, item?.photo],
     onClose: () => (editor = null),
   });
   editor = Object.assign(begun, { dialog, shown: written(begun) });
@@ -150,12 +152,13 @@ export async function lcSaveItem(): Promise<void> {
   else toast(say);
 }
 
-async function pick(asked: Editor): Promise<void> {
-  const answer = await kinhaven.photos.pickAndImport().catch(() => null);
-  const [picked, ...more] = answer?.ok ? answer.photos : [];
-  if (picked) asked.photo = picked.path;
-  else if (!answer || answer.ok || !answer.canceled) toast('Could not add that photo');
-  if (more.length) toast(`A ${asked.kind} has one photo: the first one was taken`);
+function pick(asked: Editor): Promise<void> {
+  return takeIn(kinhaven.photos.pickAndImport(), (answer) => {
+    const [picked, ...more] = answer.ok ? answer.photos : [];
+    if (picked) asked.photo = picked.path;
+    else if (answer.ok || !answer.canceled) toast('Could not add that photo');
+    if (more.length) toast(`A ${asked.kind} has one photo: the first one was taken`);
+  });
 }
 
 function written({ kind, scope }: Pick<Editor, 'kind' | 'scope'>) {

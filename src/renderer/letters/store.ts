@@ -3,9 +3,11 @@
 import type { LettersItem, Moment } from '../../shared/document';
 import { toast } from '../core/basics';
 import { ask } from '../core/dialogs';
+import { letGo } from '../core/loose-files';
 import { _lcFolderPrivate, _lcWireItem, _lid, emitListOp } from '../core/outbox';
 import { state, type Store } from '../core/state';
 import { refresh } from '../core/views';
+import { filesOf, forgetDrained } from '../moments/media-files';
 import { keepChange, NOT_SAVED, stamp, type Change } from '../sharing/change';
 import { shutAt } from '../sharing/gone';
 import { isShared } from '../sharing/scopes';
@@ -89,6 +91,7 @@ export async function deleteLetters(
   told?: Told,
 ): Promise<void> {
   const { items, folders } = state.lettersCards;
+  const files = letters.map(({ id }) => filesOf(id));
   const isUnlinked = letters.map(({ id }) => _lcUnlinkEvent(id)).includes(true);
   const tell = (): void => {
     for (const { id } of letters) {
@@ -103,6 +106,10 @@ export async function deleteLetters(
     }
   };
   await keepLetters({ tell, ...told }, isUnlinked ? ['events'] : []);
+  for (const [i, { id }] of letters.entries()) {
+    void letGo(files[i], id);
+    forgetDrained(id);
+  }
 }
 
 /** The moment that a card was made of stays in the timeline. The caller saves it. */

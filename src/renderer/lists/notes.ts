@@ -4,6 +4,7 @@ import { getTodayStr } from '../../shared/days';
 import type { NoteItem } from '../../shared/document';
 import { addCalendarEvent } from '../calendar/store';
 import { toast } from '../core/basics';
+import { letGo } from '../core/loose-files';
 import { _lid, emitListOp } from '../core/outbox';
 import { openMiniForm } from '../core/small-forms';
 import { state, writeLater } from '../core/state';
@@ -34,11 +35,13 @@ export async function editNote(id: string, typed: string): Promise<void> {
 }
 
 export async function deleteNote(id: string): Promise<void> {
-  if (!noteById(id)) return;
+  const deleted = noteById(id);
+  if (!deleted) return;
   const { notes } = state.lists;
   emitListOp({ domain: 'notes', op: 'del', itemId: id });
   notes.items = notes.items.filter((note) => note.id !== id);
   await listsChanged();
+  void letGo([deleted.photo]);
 }
 
 export async function toggleNoteScope(id: string): Promise<void> {

@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Moment } from '../../shared/document';
 import { answerQuestions } from '../core/fake-answers';
 import { fakeBridge } from '../core/fake-bridge';
+import { letGo } from '../core/loose-files';
 import { state } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { canDeleteEvent, deleteEventConfirm } from './delete';
@@ -74,10 +75,11 @@ test('a moment goes with its files, leaves its tombstone and takes itself back f
     'asked: Delete this entry? This cannot be undone.',
     'save events',
     'save config',
-    'purge a: /edited.jpg /taken.jpg /small.jpg /small-edit.jpg',
     'retract a',
     expect.stringContaining('save listOps'),
   ]);
+  await letGo();
+  expect(done.at(-1)).toBe('purge a: /edited.jpg /taken.jpg /small.jpg /small-edit.jpg');
   const deleted = state.config.deletedMoments;
   expect([Object.keys(deleted).length, 'old-0' in deleted, 'a' in deleted]).toEqual([400, false, true]);
   expect([state.events, { ..._drainLedger() }, toast()]).toEqual([

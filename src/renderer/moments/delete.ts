@@ -5,6 +5,7 @@ import type { Moment } from '../../shared/document';
 import { enter } from '../../shared/ops-reducer/times';
 import { _otherParentName, toast } from '../core/basics';
 import { ask, tell } from '../core/dialogs';
+import { letGo } from '../core/loose-files';
 import { emitSyncOp } from '../core/outbox';
 import { saveConfig, saveEvents, state } from '../core/state';
 import { _sync } from '../core/sync-state';
@@ -13,7 +14,7 @@ import { syncPushSoon } from '../sharing/ask-for-pass';
 import { noteGone } from '../sharing/gone';
 import { isShared } from '../sharing/scopes';
 import { retractFromPhones } from './archive-offer';
-import { filesOf, forgetDrained, purgeFiles } from './media-files';
+import { filesOf, forgetDrained } from './media-files';
 import { _addedAt, isMedia } from './moment';
 import { momentById, redrawMoments } from './store';
 import { _clipSender, _clipWaiting } from './waiting-clip';
@@ -47,7 +48,7 @@ export async function deleteEventConfirm(id: string): Promise<void> {
     toast('⚠️ Couldn’t delete that: this computer’s disk takes nothing. Make some room and try again.');
     return;
   }
-  void purgeFiles(id, files);
+  void letGo(files, id);
   forgetDrained(id);
   tellOthers();
   syncPushSoon();

@@ -1,9 +1,12 @@
 // The newsletter that a parent is working on. It lasts as long as the page does.
 
 import type { Moment, NewsletterItem } from '../../shared/document';
+import { isDeleted } from '../../shared/leaving';
 import { kidById } from '../core/basics';
+import { keepShown, letGo } from '../core/loose-files';
 import { mediaUrl } from '../core/media-url';
 import { _photoSrc } from '../core/outbox';
+import { state } from '../core/state';
 import { isPicture } from '../moments/picture';
 import { readable } from '../photo-editor/canvas';
 import type { Issue, IssueItem } from './issue';
@@ -31,9 +34,22 @@ export let _nlItems: DraftItem[] | null = null;
 export let _nlMeta: DraftMeta | null = null;
 
 export function takeDraft(items: DraftItem[], meta: DraftMeta): void {
+  const before = shownFiles();
   _nlItems = items;
   _nlMeta = meta;
+  void letGo(before);
 }
+
+/** A moment that was deleted since doesn't show, and its photo leaves the archive. */
+function isLeft({ id }: DraftItem): boolean {
+  return !id || !isDeleted(id, state.config);
+}
+
+function shownFiles(): string[] {
+  return _nlItems?.filter(isLeft).flatMap(({ files }) => files) ?? [];
+}
+
+keepShown(shownFiles);
 
 /** The draft as it is now. What a parent changes while it is on its way belongs to the next one. */
 export function draftIssue(): Issue | null {
@@ -47,6 +63,12 @@ export function draftIssue(): Issue | null {
 /** Until the newsletter goes out, a child has the name in it that the family gives it now. */
 export function named(item: DraftItem): DraftItem {
   return { ...item, kid: kidById(item.kidId)?.name || (item.kid ?? '') };
+}
+
+/** While an issue is on its way its photos stay, whatever a parent takes off the sheet. */
+export async function keepingPhotos({ items }: Issue, send: () => Promise<void>): Promise<void> {
+  const release = keepShown(() => items.flatMap(({ files = [] }) => files));
+  await send().finally(release);
 }
 
 /**

@@ -2,6 +2,7 @@
 
 import { toast } from '../core/basics';
 import { ask } from '../core/dialogs';
+import { letGo, takeIn } from '../core/loose-files';
 import { _nlItems, addedBlock, type DraftItem } from './draft';
 import { focusNext, renderNLDraft } from './draft-view';
 
@@ -9,7 +10,7 @@ export function nlCardDeletePhoto(item: number, photo: number): void {
   const held = _nlItems?.[item];
   if (!held) return;
   held.imgs.splice(photo, 1);
-  held.files.splice(photo, 1);
+  void letGo(held.files.splice(photo, 1));
   held.img = held.imgs[0] ?? '';
   renderNLDraft();
 }
@@ -21,16 +22,19 @@ export async function nlCardDelete(item: number): Promise<void> {
   const at = _nlItems?.indexOf(moment) ?? -1;
   if (at < 0) return;
   _nlItems!.splice(at, 1);
+  void letGo(moment.files);
   renderNLDraft();
 }
 
-export async function nlAddPhotoMoment(): Promise<void> {
-  const picked = await _nlPickImages();
-  if (!picked) return;
-  const block = await addedBlock(picked);
-  if (!block.imgs.length) return toast('Could not load that image');
-  append(block);
-  toast('Photo added — click its caption to write something', { sync: true });
+export function nlAddPhotoMoment(): Promise<void> {
+  return takeIn(kinhaven.photos.pickAndImport(), async (answer) => {
+    const picked = pathsIn(answer);
+    if (!picked) return;
+    const block = await addedBlock(picked);
+    if (!block.imgs.length) return toast('Could not load that image');
+    append(block);
+    toast('Photo added — click its caption to write something', { sync: true });
+  });
 }
 
 export async function addNLItem(): Promise<void> {
@@ -39,9 +43,8 @@ export async function addNLItem(): Promise<void> {
 }
 
 /** Where the photos lie in the archive that a parent has picked; null when they picked none. */
-async function _nlPickImages(): Promise<string[] | null> {
-  const answer = await kinhaven.photos.pickAndImport().catch(() => null);
-  if (!answer?.ok) return answer?.canceled ? null : [];
+function pathsIn(answer: Awaited<ReturnType<typeof kinhaven.photos.pickAndImport>>): string[] | null {
+  if (!answer.ok) return answer.canceled ? null : [];
   const { photos, errors } = answer;
   return photos.length || errors.length ? photos.map(({ path }) => path) : null;
 }

@@ -2,7 +2,7 @@ import { $, toast } from '../core/basics';
 import { fewAtOnce } from '../core/few-at-once';
 import { smaller } from '../photo-editor/outgoing';
 import { whileBusy } from './busy';
-import { _nlMeta, draftIssue } from './draft';
+import { _nlMeta, draftIssue, keepingPhotos } from './draft';
 import { noteMail } from './got-it';
 import { photosOf, type Issue } from './issue';
 import { itemsThatMayGo, leftOutWords, madeToGo, NONE_LEFT } from './may-go';
@@ -23,7 +23,7 @@ export async function exportNewsletter(format: 'pdf'): Promise<void> {
   const meta = _nlMeta;
   if (!issue || !meta) return toast('Generate the newsletter first');
   if (issue.items.length && !itemsThatMayGo(issue.items).length) return toast(NONE_LEFT);
-  await whileBusy($('nlPdf'), 'PDF', async () => {
+  const write = async (): Promise<void> => {
     const { month = '', year } = issue;
     const place = await kinhaven.newsletter
       .pickPlace(`kinhaven-${month.toLowerCase()}-${year}`, format)
@@ -47,7 +47,8 @@ export async function exportNewsletter(format: 'pdf'): Promise<void> {
     )();
     toast(`Saved ✓ — ${format.toUpperCase()} ready to share${leftOutWords(leftOut)}`);
     await kinhaven.openPath(filePath).catch(() => undefined);
-  });
+  };
+  await keepingPhotos(issue, () => whileBusy($('nlPdf'), 'PDF', write));
 }
 
 /** With photos as large as they are printed: whole, forty of a phone would make a file that no mail takes. */

@@ -9,7 +9,7 @@ import { inboxAddress } from '../core/family-account';
 import { chip } from '../core/fields';
 import { html, render, update } from '../core/markup';
 import { _sendBlockedByLockout } from '../notices/blocked-send';
-import { _nlItems, _nlMeta, draftIssue, type DraftMeta } from './draft';
+import { _nlItems, _nlMeta, draftIssue, keepingPhotos, type DraftMeta } from './draft';
 import { mayGoOut, noteMail, withoutSecondMail } from './got-it';
 import type { Issue } from './issue';
 import { buildNewsletterEmailPayload, fitForMail } from './mail';
@@ -109,7 +109,10 @@ export function pubSetWhen(mode: string): void {
 export async function doPublish(): Promise<void> {
   const issue = draftIssue();
   const meta = _nlMeta;
-  if (underWay || !issue || !meta) return;
+  if (!underWay && issue && meta) await keepingPhotos(issue, () => send(issue, meta));
+}
+
+async function send(issue: Issue, meta: DraftMeta): Promise<void> {
   const picked = pubSelectedEmails();
   if (!picked.length) return toast('Pick at least one recipient');
   if (!inboxAddress())

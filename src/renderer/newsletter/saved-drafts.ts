@@ -3,8 +3,11 @@
 
 import { MONTHS } from '../../shared/days';
 import type { Newsletter, NewsletterItem } from '../../shared/document';
+import { eachFile, FILES } from '../../shared/document/files';
 import { toast } from '../core/basics';
 import { fewAtOnce } from '../core/few-at-once';
+import { letGo } from '../core/loose-files';
+import { writeLater } from '../core/state';
 import { _nlItems, _nlMeta, type DraftItem, type DraftMeta } from './draft';
 import { keptItem, readBack } from './kept-item';
 
@@ -21,6 +24,8 @@ const NOT_KEPT =
   '⚠️ Couldn’t write this draft to your disk. Make some room, then save it again before you close Kinhaven.';
 
 let drafts: Record<string, SavedDraft> = {};
+/** The files that the drafts on disk show. */
+let named: readonly string[] = [];
 /** What the draft said when it was made, kept or sent last. */
 let settled = '';
 
@@ -28,7 +33,9 @@ let settled = '';
 export function readDrafts(): Promise<boolean> {
   return (reading ??= kinhaven.storage.get(STORED).then(
     (stored) => {
-      drafts = { ...(stored as typeof drafts | null), ...drafts };
+      const kept = (stored ?? {}) as typeof drafts;
+      named = filesOf(kept);
+      drafts = { ...kept, ...drafts };
       return true;
     },
     () => {
@@ -121,5 +128,28 @@ function keyOf({ y, m, child }: Place): string {
 }
 
 async function write(): Promise<boolean> {
-  return (await readDrafts()) && kinhaven.storage.set(STORED, drafts).catch(() => false);
+  const isWritten = await put();
+  if (!isWritten) writeLater(STORED, put);
+  return isWritten;
+}
+
+async function put(): Promise<boolean> {
+  if (!(await readDrafts())) return false;
+  const now = filesOf(drafts);
+  const isWritten = await kinhaven.storage.set(STORED, drafts).catch(() => false);
+  if (!isWritten) return false;
+  const gone = named.filter((file) => !now.includes(file));
+  named = now;
+  if (gone.length) void letGo(gone);
+  return true;
+}
+
+export function filesOfDrafts(): string[] {
+  return filesOf(drafts);
+}
+
+function filesOf(all: typeof drafts): string[] {
+  const files: string[] = [];
+  eachFile(FILES.stored.newsletters, all, (path) => void files.push(path));
+  return files;
 }

@@ -6,6 +6,7 @@ import { editName } from '../../shared/media-objects';
 import { attempt, toast } from '../core/basics';
 import { ask } from '../core/dialogs';
 import { call } from '../core/hooks';
+import { takeIn } from '../core/loose-files';
 import { _photoSrc } from '../core/outbox';
 import { momentById, redrawMoments } from '../moments/store';
 import { keepChange } from '../sharing/change';
@@ -17,14 +18,15 @@ export async function editMomentPhoto(id: string, edit = openPhotoEditor): Promi
   if (!photo) return;
   const edited = await edit(_photoSrc(photo));
   if (!edited) return;
-  const saved = await kinhaven.photos.saveDataUrl(edited.dataUrl, editName(id, Date.now()));
-  if (!saved.ok) return toast(`Could not save the edit: ${saved.error ?? ''}`);
+  await takeIn(kinhaven.photos.saveDataUrl(edited.dataUrl, editName(id, Date.now())), async (saved) => {
+    if (!saved.ok) return toast(`Could not save the edit: ${saved.error ?? ''}`);
 
-  // Editing takes its time: another device may have changed or deleted the moment since.
-  const moment = momentById(id);
-  if (!moment) return toast('This moment was deleted while you edited its photo');
-  moment.origPhoto ||= moment.photo ?? photo;
-  await change(moment, saved.path, true);
+    // Editing takes its time: another device may have changed or deleted the moment since.
+    const moment = momentById(id);
+    if (!moment) return toast('This moment was deleted while you edited its photo');
+    moment.origPhoto ||= moment.photo ?? photo;
+    await change(moment, saved.path, true);
+  });
 }
 
 export async function revertMomentPhoto(id: string): Promise<void> {

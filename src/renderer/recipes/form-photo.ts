@@ -2,6 +2,7 @@
 
 import { $, toast } from '../core/basics';
 import { call } from '../core/hooks';
+import { takeIn } from '../core/loose-files';
 import { html, render } from '../core/markup';
 import { readPicture } from '../photo-editor/canvas';
 import { shrunk, smallEnough } from '../photo-editor/outgoing';
@@ -43,16 +44,18 @@ export function rcdPickPhoto(): Promise<void> {
 async function pick(): Promise<void> {
   const form = $('rcdPhotoPrev');
   try {
-    const picked = await kinhaven.photos.pickAndImport();
-    if (!picked.ok && 'canceled' in picked) return;
-    const path = picked.ok ? picked.photos[0]?.path : undefined;
-    if (!path) {
-      if (!picked.ok || picked.errors.length) toast('Could not add that photo');
-      return;
-    }
-    const photo = await readPhoto(path);
-    // The form may have been closed meanwhile, and another be open.
-    if (form?.isConnected) holdPhoto(photo);
+    // The recipe holds the picture itself, so that the archive needn't keep it.
+    await takeIn(kinhaven.photos.pickAndImport(), async (picked) => {
+      if (!picked.ok && 'canceled' in picked) return;
+      const path = picked.ok ? picked.photos[0]?.path : undefined;
+      if (!path) {
+        if (!picked.ok || picked.errors.length) toast('Could not add that photo');
+        return;
+      }
+      const photo = await readPhoto(path);
+      // The form may have been closed meanwhile, and another be open.
+      if (form?.isConnected) holdPhoto(photo);
+    });
   } catch (error) {
     console.error('Picking a photo for a recipe failed:', error);
     toast('Could not add that photo');

@@ -91,6 +91,7 @@ export function _recipeEditDesk(item: RecipeItem): void {
       width: 600,
       level: 200,
       read: typed,
+      files: () => [item.photo],
       onClose: () => (dialog = null),
     },
   );

@@ -6,6 +6,7 @@
 
 import type { ListContainer, RecipeItem } from '../../shared/document';
 import { toast } from '../core/basics';
+import { letGo } from '../core/loose-files';
 import { _lid, emitListOp } from '../core/outbox';
 import { ensureLists, state } from '../core/state';
 import { refresh } from '../core/views';
@@ -100,10 +101,12 @@ export function changeRecipe(id: string, fields: RecipeFields): RecipeItem | und
 
 export async function deleteRecipeItem(id: string): Promise<void> {
   const { recipes } = state.lists;
-  if (!recipeById(id)) return;
+  const deleted = recipeById(id);
+  if (!deleted) return;
   emitListOp({ domain: 'recipes', op: 'del', itemId: id });
   recipes.items = recipes.items.filter((item) => item.id !== id);
   await recipesChanged();
+  void letGo([deleted.photo]);
 }
 
 export async function renameFolder(id: string, name: string): Promise<void> {
@@ -116,9 +119,11 @@ export async function renameFolder(id: string, name: string): Promise<void> {
 
 /** With all its recipes. */
 export async function removeFolder(id: string): Promise<void> {
+  const photos = recipesIn(id).map(({ photo }) => photo);
   deleteWholeList('recipes', id);
   delete state.recipeListId;
   await recipesChanged();
+  void letGo(photos);
 }
 
 export async function toggleRecipeListScope(id: string): Promise<void> {

@@ -19,6 +19,7 @@ import { isKeptToAdmin } from '../sharing/folders';
 import { stampChange } from '../sharing/latest';
 import { mayLeave } from '../sharing/push-set';
 import { noArrivals, type Arrivals } from './arrivals';
+import { letGo } from '../core/loose-files';
 import { purgeDeleted } from './deletions';
 import { foldOp } from './fold';
 
@@ -293,6 +294,7 @@ test('only files of moments that are really deleted go, and once that is saved',
   await fold(del('elsewhere', 'coparent'), del('elsewhere', 'admin'));
   expect(purged).toEqual([]);
   purgeDeleted();
+  await letGo();
   expect([purged, state.events.map(({ id }) => id)]).toEqual([
     [
       ['photo', '/edited.jpg', '/orig.jpg'],

@@ -18,7 +18,7 @@ import { noteHiddenChange, noteRefusedChange, tellLaterWords } from '../sharing/
 import { noteRefusedDeletion, tellBack } from '../sharing/whole-list';
 import type { Arrivals } from './arrivals';
 import { writeCalendarOp } from './calendar-writes';
-import { doomedBy, forgetMedia } from './deletions';
+import { doomedBy, forgetMedia, replacedBy } from './deletions';
 import { changesOf, isPresumed, letWait } from './early-changes';
 import { carryOut, noteStore } from './effects';
 import { judge } from './judge';
@@ -52,6 +52,7 @@ export async function foldOp(delivered: Fields, arrivals: Arrivals, { silent = f
     return;
   }
   fillUp(op);
+  const letGoOfReplaced = replacedBy(op);
   if (emptyDeletedList(op) || settleCard(op)) noteStore('lists', arrivals);
   if (what === 'wait') return letWait(op);
   const foldEarly = async () => {
@@ -80,6 +81,7 @@ export async function foldOp(delivered: Fields, arrivals: Arrivals, { silent = f
     myRole,
   });
   putBack();
+  letGoOfReplaced();
   // A co-parent's deletion of what isn't here yet is only judged when it arrives.
   const isRefused = !!doomed && !(changed && (doomed.held || !isFromCoParent(op)));
   if (!isRefused) toSave(...noteChange(op));

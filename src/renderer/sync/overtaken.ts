@@ -8,6 +8,7 @@ import { _opIsPrivate, emitListOp, emitSyncOp } from '../core/outbox';
 import { state } from '../core/state';
 import { _tombstoneFolder, freeMoments } from '../folders/actions';
 import { letterCardId } from '../folders/filing';
+import { filesOf } from '../moments/media-files';
 import {
   aboutChild,
   aboutContact,
@@ -22,6 +23,7 @@ import { _folderIsLocalOnly, folderById, isHiding } from '../sharing/folders';
 import { goneAt, noteGone } from '../sharing/gone';
 import { noteChange } from '../sharing/latest';
 import { asWrittenSince } from '../sharing/whole-list';
+import { forgetMedia } from './deletions';
 import { isMakerKnown } from './early-changes';
 import { toSave } from './unsaved';
 
@@ -125,6 +127,7 @@ export function settleCard(op: Fields): boolean {
   toSave('config');
   const isNewer = asTime(card?.updatedAt) > asTime(ts);
   if (!card || isNewer || _opIsPrivate({ domain: 'letters', op: 'item', item: card })) return false;
+  forgetMedia({ id: itemId, held: true, files: filesOf(itemId) });
   delete items[itemId];
   return true;
 }

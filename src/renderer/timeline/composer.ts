@@ -5,11 +5,13 @@ import type { ImportedPhoto, ImportError } from '../../shared/bridge/photos';
 import type { ImportedVideo } from '../../shared/bridge/videos';
 import type { Moment } from '../../shared/document';
 import type { Result } from '../../shared/result';
-import { $, kidById, toast } from '../core/basics';
+import { editName } from '../../shared/media-objects';
+import { $, kidById, toast, uid } from '../core/basics';
 import type { Dialog } from '../core/dialogs';
 import { wordsWritten } from '../core/dictation';
 import { chip, dictated } from '../core/fields';
 import { call } from '../core/hooks';
+import { takeIn } from '../core/loose-files';
 import { html, render, update, type Html } from '../core/markup';
 import { state } from '../core/state';
 import { openWriting } from '../core/writing-dialog';
@@ -27,9 +29,13 @@ declare module '../core/hooks' {
 }
 
 interface Composer {
+  /** The first moment's: an edited photo is called by it. */
+  id: string;
   kidId: string | null;
   type: string;
   photo: string | null;
+  /** The photo as it was picked, once it has been edited. */
+  origPhoto: string | null;
   /** What the staged photos or the video are called. */
   name: string;
   /** The other photos of the same pick. */
@@ -61,6 +67,7 @@ export function openComposer(folderId: string | null = null): void {
     width: 560,
     className: 'composer',
     read: () => [field()?.value.trim(), comp.photo, comp.video],
+    files: () => [comp.photo, comp.origPhoto, ...comp.extraPhotos, comp.video, comp.poster],
     onClose: () => (dialog = null),
   });
   Object.assign(dialog.card.dataset, { onDragover: 'compDragOver', onDrop: 'compDrop' });
@@ -106,7 +113,8 @@ export async function compEditPhoto(): Promise<void> {
 }
 
 function stage(asked: Promise<Result<TakenIn>>): Promise<void> {
-  return bring(take(asked, comp));
+  const composer = comp;
+  return bring(takeIn(asked, (answer) => take(answer, composer)));
 }
 
 /** What the composer's moment waits for, should it be saved meanwhile. */
@@ -122,8 +130,7 @@ async function bring(coming: Promise<boolean>): Promise<void> {
   }
 }
 
-async function take(asked: Promise<Result<TakenIn>>, composer: Composer): Promise<boolean> {
-  const answer = await asked.catch(() => ({ ok: false as const, error: 'Could not add that file' }));
+function take(answer: Result<TakenIn>, composer: Composer): boolean {
   if (comp !== composer || !dialog) return false;
   if (answer.ok) {
     const { photos = [], videos = [] } = answer;
@@ -139,16 +146,21 @@ async function take(asked: Promise<Result<TakenIn>>, composer: Composer): Promis
 async function edit(composer: Composer, photo: string): Promise<boolean> {
   const edited = await call('openPhotoEditor', photo);
   if (!edited) return true;
-  const saved = await kinhaven.photos.saveDataUrl(edited.dataUrl, `edited-comp-${Date.now()}`);
-  if (!saved.ok) {
-    toast(`Could not save the edit: ${saved.error ?? ''}`);
-    return false;
-  }
-  const taken = composer.taken.get(photo);
-  if (taken) composer.taken.set(saved.path, taken);
-  composer.photo = saved.path;
-  toast('Photo updated ✓');
-  return true;
+  const saving = kinhaven.photos.saveDataUrl(edited.dataUrl, editName(composer.id, Date.now()));
+  return takeIn(saving, (saved) => {
+    if (!saved.ok) {
+      toast(`Could not save the edit: ${saved.error ?? ''}`);
+      return false;
+    }
+    // Another photo may have been picked while this one was edited.
+    if (composer.photo !== photo) return true;
+    const taken = composer.taken.get(photo);
+    if (taken) composer.taken.set(saved.path, taken);
+    composer.origPhoto ??= photo;
+    composer.photo = saved.path;
+    toast('Photo updated ✓');
+    return true;
+  });
 }
 
 export async function saveMoment(): Promise<void> {
@@ -165,7 +177,7 @@ export async function saveMoment(): Promise<void> {
 }
 
 async function store(saved: Composer, text: string): Promise<void> {
-  const { kidId, type, photo, extraPhotos, video, poster, folderId, taken } = saved;
+  const { id, kidId, type, photo, origPhoto, extraPhotos, video, poster, folderId, taken } = saved;
   const about = (path: string | null): Partial<Moment> => {
     const takenAt = path && taken.get(path);
     return {
@@ -178,8 +190,13 @@ async function store(saved: Composer, text: string): Promise<void> {
   };
   const adding = addEvents(
     video
-      ? [{ ...about(video), type: 'video', video, poster }]
-      : [photo, ...extraPhotos].map((each) => ({ ...about(each), type, photo: each })),
+      ? [{ ...about(video), id, type: 'video', video, poster }]
+      : [photo, ...extraPhotos].map((each, i) => ({
+          ...about(each),
+          ...(!i && { id, ...(origPhoto && { origPhoto }) }),
+          type,
+          photo: each,
+        })),
   );
   closeComposer();
   const last = (await adding).at(-1)!;
@@ -196,7 +213,7 @@ function setSaving(composer: Composer, saving: boolean): void {
 function stagePhotos(photos: readonly ImportedPhoto[]): void {
   const [first, ...rest] = photos;
   if (!first) return;
-  comp.video = comp.poster = null;
+  comp.video = comp.poster = comp.origPhoto = null;
   comp.photo = first.path;
   comp.extraPhotos = rest.map(({ path }) => path);
   for (const { path, takenAt } of photos) if (takenAt) comp.taken.set(path, takenAt);
@@ -208,7 +225,7 @@ function stagePhotos(photos: readonly ImportedPhoto[]): void {
 
 function stageVideo(video: ImportedVideo | undefined): void {
   if (!video) return;
-  comp.photo = null;
+  comp.photo = comp.origPhoto = null;
   comp.extraPhotos = [];
   comp.video = video.path;
   comp.poster = video.poster;
@@ -221,9 +238,11 @@ function stageVideo(video: ImportedVideo | undefined): void {
 
 function emptied(folderId: string | null = null): Composer {
   return {
+    id: uid(),
     kidId: state.family[0]?.id ?? null,
     type: 'moment',
     photo: null,
+    origPhoto: null,
     name: '',
     extraPhotos: [],
     video: null,

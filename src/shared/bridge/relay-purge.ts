@@ -11,7 +11,10 @@ export interface PurgeVerdict {
 }
 
 export interface RelayPurgeArea {
-  /** Removes the files of a deleted moment that no other saved record names. */
+  /**
+   * Removes those of the files that no saved record names. `eventId`: the deleted moment or letter that they belonged to, or
+   * blank.
+   */
   purgeDeletedMedia(eventId: string, paths: string[]): Promise<PurgeVerdict>;
 }
 

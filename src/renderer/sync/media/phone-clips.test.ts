@@ -57,6 +57,7 @@ test('a clip becomes its moment’s film once all its parts are here', async () 
     { id: 'still', type: 'video', video: '/still.mp4', poster: '/still.jpg' },
     { id: 'other', video: '/other.mp4' },
   ]);
+  await vi.runAllTimersAsync();
   expect(purged).toEqual(['/gone.mp4', '/gone.jpg']);
 });
 

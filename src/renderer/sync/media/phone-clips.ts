@@ -2,8 +2,8 @@
 
 import type { Moment } from '../../../shared/document';
 import { attempt } from '../../core/basics';
+import { letGo } from '../../core/loose-files';
 import { saveEvents, state } from '../../core/state';
-import { purgeFiles } from '../../moments/media-files';
 import { momentById, redrawMoments } from '../../moments/store';
 import { syncPushSoon } from '../../sharing/ask-for-pass';
 import { toSave } from '../unsaved';
@@ -55,7 +55,7 @@ async function joinClip({ id, _videoRef }: Moment): Promise<boolean> {
   const moment = momentById(id);
   if (!moment) {
     // Deleted meanwhile.
-    void purgeFiles(id, [path, ...(poster ? [poster] : [])]);
+    void letGo([path, poster], id);
     return false;
   }
   if (!_attachDrained(id, path, 'video/mp4')) return false;
