@@ -47,7 +47,7 @@ test('what comes home, and up to when this computer can vouch for the phones’ 
     ],
     [
       'nothing deleted, which holds nothing up',
-      'phone m1@1, phone m1-px@2, phone m2@3',
+      'phone m1@1, phone m1-px@2, phone m1-ed@2, phone m2@3',
       { held: 'm2', deleted: 'm1' },
       '',
       3,

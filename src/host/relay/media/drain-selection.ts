@@ -25,7 +25,7 @@ export interface Selection {
 export function selectMedia(items: readonly MediaEntry[], known: Known): Selection {
   const { held, own, moments, lost, deleted, isCoParent } = known;
   const living = items.filter(({ eventId }) => {
-    return !eventId.startsWith('t-') && !deleted.has(eventId) && !deleted.has(originalOf(eventId));
+    return !eventId.startsWith('t-') && !deleted.has(mediaBaseId(eventId));
   });
 
   function mayComeHome(key: string): boolean {

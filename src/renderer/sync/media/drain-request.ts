@@ -8,6 +8,7 @@ import { inSlices } from '../../core/breath';
 import { ensureLettersCards, state } from '../../core/state';
 import { _drainedKey, _drainLedger, fileIn, keyOfFile, type DrainLedger } from '../../moments/drain-ledger';
 import { _clipWaiting } from '../../moments/waiting-clip';
+import { goneIds } from '../../sharing/gone';
 import { isClip, marryLetter, marryMoment, type Files } from './drain-marriage';
 
 export interface DrainPlan {
@@ -47,7 +48,8 @@ export async function planDrain(
       own,
       moments,
       lost: Object.keys(state.config._fromPhones ?? {}),
-      skip: Object.keys(state.config.deletedMoments ?? {}),
+      // One that was written again has its new photo still to come.
+      skip: [...goneIds()].filter((id) => !ids.has(id)),
     },
   };
 }

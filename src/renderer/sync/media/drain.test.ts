@@ -123,7 +123,7 @@ test('one pass a minute, at once while more is waiting, and no call is forgotten
     healed: [],
   };
   let answer: () => Drained | { ok: false; error: string } = () => done;
-  const { calls } = fakeBridge({ 'relay:media-drain': () => answer() });
+  const { calls } = fakeBridge({ 'relay:media-drain': () => answer(), 'storage:set': () => true });
   const passesAfter = async (ms: number) => {
     const before = calls.length;
     await vi.advanceTimersByTimeAsync(ms);
@@ -152,12 +152,21 @@ test('one pass a minute, at once while more is waiting, and no call is forgotten
   await Promise.all([drainPhoneMedia(), drainPhoneMedia()]);
   expect([calls.length - before, await passesAfter(61_000)]).toEqual([1, 1]);
 
-  // Deleted while its photo was on the way: no row brings it back. An edit keeps its row, or it came again each minute.
+  // Deleted while its photo was on the way: no row brings it back, also where the family's own marks are used up. Of a letter
+  // that was written again the new one stays.
   await passesAfter(61_000);
-  state.config.deletedMoments = { m1: 1 };
-  answer = () => ({ ...done, taken: [file, { ...file, eventId: 'm1-ed', path: '/m1-ed.jpg' }] });
+  Object.assign(state.config, { deletedMoments: { m1: 1 }, _gone: { m2: 1, 'lc-1': 1 } });
+  state.lettersCards.items = { 'lc-1': { id: 'lc-1', photo: 1 } };
+  const came = ['m1', 'm1-ed', 'm2', 'lc-1'].map((eventId) => ({
+    ...file,
+    eventId,
+    path: `/${eventId}.jpg`,
+  }));
+  answer = () => ({ ...done, taken: came });
   await drainPhoneMedia();
-  expect(Object.keys(_drainLedger())).toEqual(['m1-ed']);
+  expect(Object.keys(_drainLedger())).toEqual(['lc-1']);
+  const { args } = calls.findLast(({ channel }) => channel === 'relay:media-drain')!;
+  expect(args).toMatchObject([{ skip: ['m2', 'm1'] }]);
 
   // Nor does a file without a record come again once the ledger has forgotten it.
   localStorage.clear();

@@ -2,6 +2,7 @@
 // through the line that says how far the family's copy has come.
 
 import type { Drained, HealedFile } from '../../../shared/bridge/relay-drain';
+import { isDeleted } from '../../../shared/leaving';
 import { inSlices } from '../../core/breath';
 import { call, provide } from '../../core/hooks';
 import { saveEvents, saveLetttersCards, state } from '../../core/state';
@@ -14,6 +15,7 @@ import {
   _saveDrainLedger,
   type DrainLedger,
 } from '../../moments/drain-ledger';
+import { lettersItem } from '../../letters/tree';
 import { momentById, redrawMoments } from '../../moments/store';
 import { _bgWork } from '../../notices/background-work';
 import { syncPushSoon } from '../../sharing/ask-for-pass';
@@ -88,10 +90,10 @@ async function pass(): Promise<void> {
 
 /** A file whose record is still on its way waits in the ledger. */
 function remember(taken: Drained['taken']): DrainLedger {
-  // Deleted while its photo was on the way. An edit keeps its row: the host asks for those all the same, at every pass.
+  // Deleted while its photo was on the way.
   const isGone = ({ eventId }: HealedFile) => {
-    const { base, edited } = _drainedKey(eventId);
-    return !edited && Object.hasOwn(state.config.deletedMoments ?? {}, base);
+    const { base } = _drainedKey(eventId);
+    return isDeleted(base, state.config) && !momentById(base) && !lettersItem(base);
   };
   for (const { eventId, path } of taken.filter(isGone))
     forgetMedia({ id: _drainedKey(eventId).base, held: false, files: [path] });
