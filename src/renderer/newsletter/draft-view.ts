@@ -41,7 +41,7 @@ export function drawBody(): void {
 const FATES: { readonly [fate in Fate]: Html } = {
   sent: html`<b>✓ SENT</b> <span>These moments have gone out in a newsletter.</span>`,
   scheduled: html`<b>⏳ SCHEDULED</b>
-    <span>These moments go out in a newsletter by itself, at its time.</span>`,
+    <span>These moments are in a newsletter that goes out by itself, at its time.</span>`,
   'called off': html`<b>● CALLED OFF</b>
     <span>This newsletter has reached nobody. Change it as you like, then Publish below.</span>`,
 };
