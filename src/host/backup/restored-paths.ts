@@ -65,7 +65,8 @@ function forget(library: unknown, isLeftOut: (dest: string) => boolean): boolean
 /** The folder itself, and those of the families that this computer has left: they take its place when it returns to them. */
 export function familiesIn(restored: string): string[] {
   const others = join(restored, FAMILIES);
-  return [restored, ...(existsSync(others) ? readdirSync(others).map((name) => join(others, name)) : [])];
+  const found = existsSync(others) ? readdirSync(others, { withFileTypes: true }) : [];
+  return [restored, ...found.filter((each) => each.isDirectory()).map(({ name }) => join(others, name))];
 }
 
 /** The file keeps its time: it says when the family changed something. */

@@ -54,7 +54,7 @@ export async function tellRefused(dataDir: string, shell: Pick<Shell, 'ask'>): P
     title: 'The other family',
     message: 'Kinhaven couldn’t open the other family.',
     detail:
-      'This computer didn’t let it move the folders; mostly another program has one of their files open. Nothing is lost: both families are here, whole. Close other programs, or restart the computer, and open Kinhaven again.',
+      'This computer didn’t let it move the folders, usually because another program has one of their files open. Nothing is lost: both families are here, whole. Close other programs, or restart the computer, and open Kinhaven again.',
     buttons: ['Try again at the next start', 'Stay with this family'],
     default: 0,
     cancel: 0,
