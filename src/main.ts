@@ -89,7 +89,7 @@ async function start(): Promise<void> {
   const afterStart = createAfterStart();
   if (refusal) {
     errors._logMainError('families', refusal);
-    afterStart.add('[families] not said:', () => tellRefused(dataDir, shell));
+    afterStart.add('[families] not said:', () => tellRefused(dataDir, refusal, shell));
   }
   const [program, entry] = process.argv;
   afterStart.add(

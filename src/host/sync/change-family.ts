@@ -10,6 +10,10 @@ import { accountIn, FAMILIES, familyFolder, freePlace, readJson } from './family
 /** What is large, says nothing of a family and serves each of them. */
 const FOR_ALL = ['models', 'cloudflared', 'cloudflared.exe'];
 
+const FULL = 'Its disk is full. Make some room and open Kinhaven again.';
+const REFUSED =
+  'It didn’t let their folders change places, usually because another program has one of their files open. Close other programs, or restart the computer, and open Kinhaven again.';
+
 /** From the next start on that account's family has the data folder. Throws when the disk refuses. */
 export function moveAtNextStart(dataDir: string, account: string): void {
   _atomicWriteSync(noteOf(dataDir), JSON.stringify({ to: account }));
@@ -49,12 +53,16 @@ export function stayHere(dataDir: string): void {
 }
 
 /** Said in the window: the parent waits for the other family, and sees the one that she wanted to leave. */
-export async function tellRefused(dataDir: string, shell: Pick<Shell, 'ask'>): Promise<void> {
+export async function tellRefused(
+  dataDir: string,
+  refusal: unknown,
+  shell: Pick<Shell, 'ask'>,
+): Promise<void> {
+  const isFull = (refusal as NodeJS.ErrnoException).code === 'ENOSPC';
   const pressed = await shell.ask({
     title: 'The other family',
     message: 'Kinhaven couldn’t open the other family.',
-    detail:
-      'This computer didn’t let it move the folders, usually because another program has one of their files open. Nothing is lost: both families are here, whole. Close other programs, or restart the computer, and open Kinhaven again.',
+    detail: `Nothing is lost: both families are on this computer, whole. ${isFull ? FULL : REFUSED}`,
     buttons: ['Try again at the next start', 'Stay with this family'],
     default: 0,
     cancel: 0,
