@@ -131,7 +131,7 @@ export function createDesktop({
     packaged: !existsSync(join(appDir, '..', 'src')),
     development: env.KINHAVEN_DEV === '1',
     ...lifecycle,
-    mayQuit: async () => (await mainWindow?.mayLeave()) ?? true,
+    mayQuit: async () => (await mainWindow?.mayClose()) ?? true,
     claimSingleInstance: (onSecond) =>
       claimSingleInstance(
         userDataDir,

@@ -81,7 +81,7 @@ function handleOf(window: FakeWindow): MainWindow {
     isVisible: () => window.visible,
     isLoading: () => window.loading,
     openDevTools: () => Promise.resolve(),
-    mayLeave: () => Promise.resolve(true),
+    mayClose: () => Promise.resolve(true),
     close: () => Promise.resolve(window.options.onGone()),
   };
 }

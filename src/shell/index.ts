@@ -136,7 +136,7 @@ export interface MainWindowOptions {
   /** The window is never opened; the host may open the address outside the app. */
   onNewWindow: (url: string) => void;
   /** An expression of the page that answers false while it must stay: asked before a person's close or reload goes through. */
-  mayLeave: string;
+  mayClose: string;
   /** Asked before a person's close goes through; null lets every close through that the page doesn't hold up. */
   onCloseRequest: (() => 'close' | 'hide') | null;
   onLoaded: () => void;
@@ -151,7 +151,7 @@ export interface MainWindow {
   /** True until the page and its scripts have loaded, and again while it reloads. */
   isLoading(): boolean;
   openDevTools(): Promise<void>;
-  readonly mayLeave: () => Promise<boolean>;
+  readonly mayClose: () => Promise<boolean>;
   /** Takes what the page has sent, then ends the window. */
   readonly close: () => Promise<void>;
 }

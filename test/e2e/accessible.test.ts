@@ -285,7 +285,7 @@ function writeAndLeave(): string[] {
     return !!no;
   };
   const isAsking = !!document.querySelector('.question');
-  void (globalThis as unknown as { mayLeave: () => Promise<boolean> }).mayLeave();
+  void (globalThis as unknown as { pageMayClose: () => Promise<boolean> }).pageMayClose();
   if (!isAsking && stay()) return ['nothing, and the page stays all the same'];
   for (const field of fields) {
     const before = field.value;

@@ -44,7 +44,7 @@ async function open() {
     onConsole: () => undefined,
     onCrashed: () => undefined,
     onNewWindow: () => undefined,
-    mayLeave: 'globalThis.mayLeave?.()',
+    mayClose: 'globalThis.mayClose?.()',
     onCloseRequest: null,
     onLoaded: () => undefined,
     onGone: () => undefined,

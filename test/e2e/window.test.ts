@@ -59,7 +59,7 @@ async function open(
         asked.crashes++;
       },
       onNewWindow: () => undefined,
-      mayLeave: 'globalThis.mayLeave?.()',
+      mayClose: 'globalThis.mayClose?.()',
       onCloseRequest: holdsClose
         ? () => {
             asked.closes++;
@@ -105,8 +105,8 @@ test('a refused close hides the window and the page goes on; a reload is no clos
 
   // Who quits from the tray sees what the page asks.
   await window.hide();
-  await evaluate('globalThis.mayLeave = () => new Promise((answer) => setTimeout(answer, 600, false))');
-  expect([await window.mayLeave(), window.isVisible()]).toEqual([false, true]);
+  await evaluate('globalThis.mayClose = () => new Promise((answer) => setTimeout(answer, 600, false))');
+  expect([await window.mayClose(), window.isVisible()]).toEqual([false, true]);
 
   asked.answer = 'close';
   await browser.page.send('Page.close');

@@ -87,7 +87,7 @@ export function createAppWindow({
         if (/^(https?|mailto):/i.test(url))
           shell.openExternal(url).catch((error: Error) => print(error.message));
       },
-      mayLeave: 'mayLeave()',
+      mayClose: 'pageMayClose()',
       onCloseRequest: hidesOnClose ? onCloseRequest : null,
       onLoaded: flushLinks,
       onGone: () => void (mainWindow = null),

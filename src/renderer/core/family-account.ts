@@ -2,7 +2,7 @@
 
 import { toast } from './basics';
 import { tell } from './dialogs';
-import { mayLeave } from './leaving';
+import { pageMayClose } from './closing';
 import { savesSettled } from './saving';
 import { saveConfig, state } from './state';
 import { _sync } from './sync-state';
@@ -16,7 +16,7 @@ export const OTHER_FAMILY = `This leads to another family than the one that is o
 
 /** Ends the app and opens it again with the family that this computer has moved to. */
 export async function startAnew(): Promise<void> {
-  if (!(await mayLeave())) return tell('The other family opens the next time that you start Kinhaven.');
+  if (!(await pageMayClose())) return tell('The other family opens the next time that you start Kinhaven.');
   toast('Kinhaven opens again in a moment, with the other family…');
   await savesSettled();
   await kinhaven.relay.startAnew();

@@ -97,11 +97,11 @@ export async function openMainWindow(
   });
 
   async function leave(): Promise<void> {
-    if (await mayLeave()) await window.close();
+    if (await mayClose()) await window.close();
   }
 
   async function travel(to: string): Promise<void> {
-    if (!(await mayLeave())) return;
+    if (!(await mayClose())) return;
     await settled();
     isAgreed = true;
     // With the place in the page that a link led to, it would only scroll there.
@@ -109,7 +109,7 @@ export async function openMainWindow(
   }
 
   let asked: Promise<boolean> | null = null;
-  const mayLeave = (): Promise<boolean> => (asked ??= askPage().finally(() => (asked = null)));
+  const mayClose = (): Promise<boolean> => (asked ??= askPage().finally(() => (asked = null)));
 
   /** A page that is gone, or that answers nothing any more, holds nobody up. */
   async function askPage(): Promise<boolean> {
@@ -118,7 +118,7 @@ export async function openMainWindow(
         ({ result }) => result.value,
         () => undefined,
       );
-    const answer = evaluate(options.mayLeave).then((value) => value !== false);
+    const answer = evaluate(options.mayClose).then((value) => value !== false);
     const within = (ms: number, what: Promise<unknown>): Promise<boolean> =>
       Promise.race([what.then(() => true), wait(ms, false, { ref: false })]);
     if (!(await within(AT_ONCE, answer)) && !visible) await window.show();
@@ -228,7 +228,7 @@ export async function openMainWindow(
     async openDevTools() {
       await devtools.send('Target.openDevTools', { targetId: pageId });
     },
-    mayLeave,
+    mayClose,
     async close() {
       onClosing?.();
       await settled();

@@ -2,7 +2,7 @@
 import { expect, test, vi } from 'vitest';
 import { answerQuestions } from './fake-answers';
 import { fakeBridge } from './fake-bridge';
-import { mayLeave, watchLeaving } from './leaving';
+import { pageMayClose, watchClosing } from './closing';
 import { ensureLists, saveLists, state } from './state';
 
 test('the page goes only when a parent agrees to lose what they are writing, or what a full disk refused', async () => {
@@ -10,15 +10,15 @@ test('the page goes only when a parent agrees to lose what they are writing, or 
   fakeBridge({ 'storage:set': () => hasRoom });
   const answer = vi.fn<(question: string) => boolean | null>(() => null);
   answerQuestions(answer);
-  watchLeaving();
+  watchClosing();
   const isHeld = () => !dispatchEvent(new Event('beforeunload', { cancelable: true }));
   document.body.innerHTML = '<section class="view"><textarea>Nan’s jam</textarea></section>';
-  expect([isHeld(), await mayLeave(), answer.mock.calls]).toEqual([false, true, []]);
+  expect([isHeld(), await pageMayClose(), answer.mock.calls]).toEqual([false, true, []]);
 
   document.querySelector('textarea')!.value = 'Nan’s quince jam';
-  expect([isHeld(), await mayLeave()]).toEqual([true, false]);
+  expect([isHeld(), await pageMayClose()]).toEqual([true, false]);
   answer.mockReturnValue(true);
-  expect(await mayLeave()).toBe(true);
+  expect(await pageMayClose()).toBe(true);
   expect(answer).toHaveBeenLastCalledWith(expect.stringContaining('Close without saving?'));
   document.querySelector('textarea')!.value = 'Nan’s jam';
 
@@ -26,8 +26,8 @@ test('the page goes only when a parent agrees to lose what they are writing, or 
   state.lists.notes.items = [{ id: 'n', text: 'Only in memory' }];
   await saveLists();
   answer.mockReset().mockReturnValue(false);
-  expect([isHeld(), await mayLeave()]).toEqual([true, false]);
+  expect([isHeld(), await pageMayClose()]).toEqual([true, false]);
   expect(answer).toHaveBeenLastCalledWith(expect.stringContaining('disk takes nothing'));
   hasRoom = true;
-  expect([await mayLeave(), isHeld(), answer.mock.calls.length]).toEqual([true, false, 1]);
+  expect([await pageMayClose(), isHeld(), answer.mock.calls.length]).toEqual([true, false, 1]);
 });

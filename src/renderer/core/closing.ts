@@ -1,4 +1,4 @@
-// The page's last door. Reloading, closing the window, quitting and an update all ask here first, by the name `mayLeave`.
+// The page's last door. Reloading, closing the window, quitting and an update all ask here first, by the name `pageMayClose`.
 
 import { ask } from './dialogs';
 import { isRefused, saveRefused } from './state';
@@ -8,7 +8,7 @@ const NOT_ON_DISK =
   'This computer’s disk takes nothing, so what you changed last is only on this screen. Make some room first: it is lost when Kinhaven closes.';
 
 /** Whether the page may go. Asks a parent where something would be lost. */
-export async function mayLeave(): Promise<boolean> {
+export async function pageMayClose(): Promise<boolean> {
   const isSure =
     (!isWriting() ||
       (await ask('Close without saving? What you changed here would be lost.', 'Don’t save'))) &&
@@ -18,9 +18,9 @@ export async function mayLeave(): Promise<boolean> {
 }
 
 /** Begins to hold the page while something would be lost; called once, when the page starts. */
-export function watchLeaving(): void {
-  Object.assign(globalThis, { mayLeave });
-  // The host stops whatever would end the page then, and calls `mayLeave`.
+export function watchClosing(): void {
+  Object.assign(globalThis, { pageMayClose });
+  // The host stops whatever would end the page then, and calls `pageMayClose`.
   addEventListener('beforeunload', (event) => {
     if (isWriting() || isRefused()) event.preventDefault();
   });
