@@ -7,7 +7,7 @@ import { attempt, showScreen } from './basics';
 import { unreadableRecords, tellCannotLoad, tellNotNew, tellUnreadable } from './boot-unreadable';
 import { ensureRelayAccount } from './family-account';
 import { startHeartbeat } from './heartbeat';
-import { call, isProvided } from './hooks';
+import { call } from './hooks';
 import { momentsRead } from './long-timeline';
 import { letGo } from './loose-files';
 import { loadAll, state } from './state';
@@ -30,8 +30,7 @@ export async function boot(): Promise<void> {
   }
   await attempt('Folder tabs', () => call('renderFolderTabs'));
   // The app was closed before it had settled in. It isn't greeted as new: its invite is spent.
-  if (arrival && isUnsettled(arrival) && !unreadable.length && isProvided('settleIn'))
-    return call('settleIn', arrival);
+  if (arrival && isUnsettled(arrival) && !unreadable.length) return call('settleIn', arrival);
   // Who removed the only child still has the family's moments here, or its account, and nothing to join.
   const isEmpty = !(state.family.length || state.events.length);
   if (state.config.setupComplete !== true || (isEmpty && (!arrival || unreadable.length))) {

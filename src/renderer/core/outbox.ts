@@ -12,6 +12,7 @@ import type {
   Scope,
 } from '../../shared/document';
 import { containersIn, SHARED_LISTS } from '../../shared/ops-reducer/shared-records';
+import { onceABurst } from './burst';
 import { call } from './hooks';
 import { saveListOps, state } from './state';
 
@@ -128,19 +129,12 @@ function queue(op: { id?: string }, at?: Milliseconds): void {
   );
 }
 
-let isWriteDue = false;
-
 /** One write for all ops of a burst. It never waits for an earlier one: the app may be closing. */
-function saveOutbox(): void {
-  if (isWriteDue) return;
-  isWriteDue = true;
-  queueMicrotask(() => {
-    isWriteDue = false;
-    dropOldest();
-    // An op that the disk refuses still travels from memory.
-    void saveListOps();
-  });
-}
+const saveOutbox = onceABurst(() => {
+  dropOldest();
+  // An op that the disk refuses still travels from memory.
+  void saveListOps();
+});
 
 /** Not as soon as a push took them: the same pass still compares what arrives with the changes made here. */
 function dropOldest(): void {

@@ -3,6 +3,7 @@
 import type { EmailTriageOp, InboxItem, Milliseconds, TriageEntry } from '../../shared/document';
 import { applyOp } from '../../shared/ops-reducer';
 import { myRole, uid } from '../core/basics';
+import { onceABurst } from '../core/burst';
 import { emitSyncOp } from '../core/outbox';
 import { saveConfig, state } from '../core/state';
 import { syncPushSoon } from '../sharing/ask-for-pass';
@@ -52,14 +53,5 @@ export function tellFiled(item: InboxItem, isSeen = true): void {
   item.filedAt = triageOf(item)?.f?.t ?? item.filedAt;
 }
 
-let isSaveDue = false;
-
 /** One write for all that a parent does at once. */
-function saveSoon(): void {
-  if (isSaveDue) return;
-  isSaveDue = true;
-  queueMicrotask(() => {
-    isSaveDue = false;
-    void saveConfig();
-  });
-}
+const saveSoon = onceABurst(saveConfig);
