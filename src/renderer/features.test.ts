@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { readdirSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { join, posix, sep } from 'node:path';
 import { beforeAll, expect, onTestFinished, test } from 'vitest';
 import { sampleFamily } from '../../tools/sample-family';
 import { createKinhaven } from '../shared/bridge/index';
@@ -16,9 +16,15 @@ import { notices } from './notices';
 import { today } from './today';
 
 const page = readFileSync('src/renderer/index.html', 'utf8');
-const code = readdirSync('src/renderer', { recursive: true, encoding: 'utf8' })
-  .filter((file) => file.endsWith('.ts') && !/\.(test|bench)\.ts$|fake-/.test(file))
-  .map((file) => readFileSync(join('src/renderer', file), 'utf8').replace(/^ *\/\/.*$/gm, ''));
+const files = new Map(
+  readdirSync('src/renderer', { recursive: true, encoding: 'utf8' })
+    .filter((file) => file.endsWith('.ts') && !/\.(test|bench)\.ts$|fake-/.test(file))
+    .map((file) => [
+      file.replaceAll(sep, '/').replace(/\.ts$/, ''),
+      readFileSync(join('src/renderer', file), 'utf8').replace(/^ *\/\/.*$/gm, ''),
+    ]),
+);
+const code = [...files.values()];
 
 beforeAll(() => {
   // A host that never answers: what stands on the screen is drawn before it does.
@@ -41,6 +47,22 @@ test('whatever one feature calls another by is brought by one', () => {
   );
   expect(declared.length).toBeGreaterThan(50);
   expect(declared.filter((name) => !isProvided(name))).toEqual([]);
+});
+
+test('no feature imports a dialog or a view of another one', () => {
+  const screens = [...files].flatMap(([file, text]) =>
+    /\b(openDialog|keepDialog|openWriting|openForm|view)\(/.test(text) ? file : [],
+  );
+  expect(screens.length).toBeGreaterThan(50);
+  const featureOf = (path: string) => path.split('/')[0]!;
+  const wrong = [...files].flatMap(([file, text]) =>
+    [...text.matchAll(/ from '(\.[^']+)'/g)]
+      .map(([, path]) => posix.join(posix.dirname(file), path!))
+      .filter((to) => file.includes('/') && ![featureOf(file), 'core'].includes(featureOf(to)))
+      .filter((to) => screens.includes(to) || screens.includes(`${to}/index`))
+      .map((to) => `${file} → ${to}`),
+  );
+  expect(wrong).toEqual([]);
 });
 
 test('every control that is written down has an action', () => {

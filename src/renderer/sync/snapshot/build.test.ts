@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Moment } from '../../../shared/document';
+import { wholeChild } from '../../../shared/ops-reducer/shared-records';
 import { fakeBridge } from '../../core/fake-bridge';
 import { ensureLettersCards, ensureLists, state } from '../../core/state';
 import { buildPhoneSnapshot } from './build';
@@ -144,13 +145,14 @@ test('phones get what they are meant to, and nothing else', async () => {
     kids: [],
     updatedAt: 0,
   };
+  const { photoData: _, ...child } = wholeChild({ id: '' });
   expect(rest).toEqual({
     v: 1,
     updatedAt: now,
     kids: [
-      { id: 'ava', name: 'Ava', dob: '2019-03-02', notes: '', photo: 'data:600:/ava' },
-      { id: 'theo', name: 'Theo', dob: '', notes: 'Itches', photo: 'data:own' },
-      { id: 'june', name: 'June', dob: '', notes: '', photo: '' },
+      { ...child, id: 'ava', name: 'Ava', dob: '2019-03-02', photo: 'data:600:/ava' },
+      { ...child, id: 'theo', name: 'Theo', notes: 'Itches', photo: 'data:own' },
+      { ...child, id: 'june', name: 'June', photo: '' },
     ],
     calendar: [
       {

@@ -1,7 +1,7 @@
 // The whole family as one document, for the phone that takes over from this computer. It tells of media and documents,
 // but holds none, and no path of this computer.
 
-import type { Moment } from '../../../shared/document';
+import type { Lists, Moment, SharedListItems } from '../../../shared/document';
 import { asId } from '../../../shared/ops-reducer/foreign';
 import { ensureLettersCards, ensureLists, state } from '../../core/state';
 import { mayLeave } from '../../sharing/push-set';
@@ -137,5 +137,5 @@ function settings(parentNames: object) {
 function lists() {
   const { todo, shopping, notes, recipes, wishlist } = structuredClone(state.lists);
   for (const item of [...recipes.items, ...notes.items]) item.photo = '';
-  return { todo, shopping, notes, recipes, wishlist };
+  return { todo, shopping, notes, recipes, wishlist } satisfies Pick<Lists, keyof SharedListItems>;
 }

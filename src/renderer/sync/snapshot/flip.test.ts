@@ -6,6 +6,7 @@ import { rosterChannels } from '../../../host/relay/pull-roster';
 import { snapshotChannels } from '../../../host/relay/snapshot';
 import { testClient } from '../../../host/relay/test-computer';
 import type { CalendarEvent, Lists, Moment } from '../../../shared/document';
+import { wholeChild } from '../../../shared/ops-reducer/shared-records';
 import { answerQuestions } from '../../core/fake-answers';
 import { fakeBridge } from '../../core/fake-bridge';
 import { provide } from '../../core/hooks';
@@ -116,6 +117,7 @@ test('the phones get the whole family, and no file of this computer', async () =
   const flip = (await phone.readSnapshot())?.['flip'];
   const parentNames = { admin: 'Hannah', coparent: 'Ben' };
   const empty = { lists: [], items: [] };
+  const { photoData: _, ...child } = wholeChild({ id: '' });
   expect(await stateOf()).toEqual({
     v: 2,
     flip,
@@ -130,7 +132,7 @@ test('the phones get the whole family, and no file of this computer', async () =
         events: [{ id: 'swim', title: 'Swim', kidId: 'ava', kidName: 'Ava' }],
         deleted: { gone: 5 },
       },
-      family: [{ id: 'ava', name: 'Ava', dob: '', notes: '', photo: '' }],
+      family: [{ ...child, id: 'ava', name: 'Ava', photo: '' }],
       lists: {},
       people: [{ id: 'ben', name: 'Ben', relationship: 'partner' }],
       newsletters: [{ id: 'i1', title: 'Family newsletter', month: '', year: '', sentAt: 0, sent: true }],

@@ -1,6 +1,6 @@
 // The family's lists, letters and cards for its phones: what is shared, and of what piles up the newest.
 
-import type { ListContainer } from '../../../shared/document';
+import type { ListContainer, SharedListItems } from '../../../shared/document';
 import { _lcFolderPrivate, _photoSrc } from '../../core/outbox';
 import { ensureLettersCards, ensureLists, state } from '../../core/state';
 import { isShared } from '../../sharing/scopes';
@@ -22,7 +22,7 @@ export function snapshotLists() {
     wishlist: collection(wishlist.lists, wishlist.items, '🎁'),
     notes: { items: newest(notes.items.filter(isShared)).slice(0, NOTES) },
     letters: letters(),
-  };
+  } satisfies { [List in keyof SharedListItems | 'letters']: object };
 }
 
 function todos() {
