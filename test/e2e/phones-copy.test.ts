@@ -84,11 +84,16 @@ test('while the phones get nothing new the sidebar says so', async () => {
     return behind().count();
   };
   await expect.poll(look, { interval: 500, timeout: 20_000 }).toBe(1);
+  // Nor does the sheet behind it call that synced.
+  const status = () => app.page.textContent('#syncStatus');
+  await expect.poll(status).toContain('Your phones aren’t up to date yet.');
   await app.restart();
   await behind().waitFor();
   relay.behave();
   await act(app.page, 'syncNow');
   await isLive(app);
+  await act(app.page, 'syncNow');
+  await expect.poll(status).toContain('Synced ✓');
 });
 
 test('what a phone made and somebody deleted stays deleted, also after an older backup was put back', async () => {

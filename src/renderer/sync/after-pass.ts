@@ -13,7 +13,7 @@ import type { Arrivals } from './arrivals';
 import { askForCopy } from './phones-news';
 import { updatePhoneSeen } from './roster-lines';
 import { seedSometimes } from './seeding';
-import { _snapPushFailed } from './snapshot/push';
+import { _snapPushFailed, leaveToOthers } from './snapshot/push';
 
 export async function publish({ edited }: Arrivals): Promise<void> {
   const { coParent, archiveOnly } = _sync.relay;
@@ -48,6 +48,7 @@ async function lookAround(): Promise<void> {
   if (roster.ok) await updatePhoneSeen(roster);
   try {
     const isSpeaking = await becomesAuthor(roster);
+    if (!isSpeaking) leaveToOthers();
     await askForCopy();
     // The next pass takes in what the phones have, and only then are they told anew.
     if (hasPhonesNews()) syncPushSoon();

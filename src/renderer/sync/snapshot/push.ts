@@ -120,6 +120,11 @@ export function arePhonesBehind(): boolean {
   return _snapFailN >= TOLD_AT || (isAuthor() && failedSoOften() >= TOLD_AT);
 }
 
+/** Another device writes what the phones read: what failed here is over. */
+export function leaveToOthers(): void {
+  _snapFailN = 0;
+}
+
 function failedSoOften(): number {
   return state.config._snapLast?.failures ?? 0;
 }
