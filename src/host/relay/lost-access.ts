@@ -6,6 +6,7 @@ import type { relayAccount } from '../../shared/bridge/relay-account';
 import type { Handlers } from '../../shared/bridge/table';
 import type { SyncMeta, SyncMetaFile } from '../sync/sync-meta';
 import type { Binding } from './binding';
+import { failureOf } from './failure';
 import { JSON_TYPE } from './request';
 
 const STRIKES = 3;
@@ -133,8 +134,10 @@ export function accessChannels(binding: Binding): Pick<Handlers<typeof relayAcco
       if (!binding.link()) return { ok: false };
       const answer = await binding
         .ask('GET /v1/coparent/status', { limit: 10_000, watched: true })
-        .catch(() => null);
-      if (!answer?.ok) return { ok: false };
+        .catch((error: unknown) => failureOf(error));
+      if (!('status' in answer)) return answer;
+      // An older relay knows no roles.
+      if (!answer.ok) return { ok: false };
       const {
         joined,
         hasSecret,

@@ -45,13 +45,13 @@ const text = (selector: string): string =>
 const control = (action: string): HTMLButtonElement =>
   document.querySelector<HTMLButtonElement>(`[data-do="${action}"]`)!;
 
-/** The settings of a family whose second parent has joined. */
-async function open(config: Config, answers: Answers): Promise<FakeBridge> {
+/** The settings of a family whose second parent has joined. `seat` is what the relay says of his place after that. */
+async function open(config: Config, answers: Answers, seat: object = { ok: false }): Promise<FakeBridge> {
   let isFirst = true;
   const bridge = fakeBridge({
     ...usual,
     'relay:coparent-status'() {
-      if (!isFirst) return { ok: false, error: 'offline' };
+      if (!isFirst) return seat as never;
       isFirst = false;
       return { ok: true, joined: true, hasSecret: true, joinedAt: null };
     },
@@ -133,6 +133,13 @@ test.each<{
     says: 'it isn’t known whether their access was removed',
   },
   {
+    what: 'takes nothing away while the relay can’t say what they hold',
+    answer: { ok: false, error: 'asked all the same' },
+    config: { onboard: { coparent: 'auto' } },
+    seat: { ok: false, error: 'You are offline.' },
+    says: "Couldn't remove access: You are offline. Nothing changed — try again.",
+  },
+  {
     what: 'says what did not happen',
     config: { onboard: { coparent: 'auto' } },
     answer: { ok: false, error: 'Relay not paired' },
@@ -142,11 +149,11 @@ test.each<{
   'removing access $what',
   async ({ config = {}, answer, seat, rotate, agrees = true, exposed, phone, says }) => {
     confirm.mockReturnValue(agrees);
-    await open(config, {
+    const answers: Answers = {
       'relay:coparent-revoke': () => answer as typeof revoked,
-      ...(seat && { 'relay:coparent-status': () => seat as never }),
       ...(rotate && { 'relay:rotate-token': () => rotate as { ok: true; rotated: true } }),
-    });
+    };
+    await open(config, answers, seat);
     await removeAccess();
     expect(text('#toast') + text('#cpRevokeMsg')).toContain(says);
     expect([state.config.cpKeyExposed, text('[data-do="armRevokeCoParent"]')]).toEqual([

@@ -88,6 +88,8 @@ async function revoke(): Promise<void> {
   const { config } = state;
   const seat = await kinhaven.relay.coparentStatus();
   // The relay forgets with the place that its holder has the family's own code: this computer must know before.
+  if (!seat.ok && seat.error)
+    return tell(`Couldn't remove access: ${reason(seat.error, '')}. Nothing changed — try again.`, 'bad');
   if (seat.ok && seat.joined && !seat.hasSecret && !config.cpKeyExposed) {
     config.cpKeyExposed = true;
     if (!(await saveConfig())) {

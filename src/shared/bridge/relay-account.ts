@@ -113,6 +113,7 @@ export interface RelayAccountArea {
     | { ok: true; reason: string; seat: string; valid: boolean; account: string }
     | { ok: false; reason: 'unknown' }
   >;
+  /** An `error` when there was no answer; an older relay, which can't tell, gives none. */
   coparentStatus(): Promise<
     Result<{ joined: boolean; hasSecret: boolean; joinedAt: number | string | null }>
   >;
