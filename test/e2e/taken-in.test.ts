@@ -7,6 +7,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import type { LettersCards, Moment } from '../../src/shared/document';
 import { samplePhoto } from '../../tools/sample-photos';
 import { launch, sure } from './app';
+import { isLive, localRelay, phoneOf } from './family';
 
 test('what is cancelled, replaced or deleted in a form leaves the archive', async () => {
   const desk = mkdtempSync(join(tmpdir(), 'kh-desk-'));
@@ -96,4 +97,34 @@ test('what is cancelled, replaced or deleted in a form leaves the archive', asyn
   expect(archive()).toHaveLength(2);
   await app.restart();
   await expect.poll(archive, { timeout: 30_000 }).toEqual([basename(photo)]);
+});
+
+test('of hundreds of photos that were deleted on a phone none comes home', async () => {
+  const relay = await localRelay();
+  const app = await launch({
+    relay,
+    data: { config: { setupComplete: true }, family: [{ id: 'ava', name: 'Ava' }] },
+  });
+  await isLive(app);
+  const phone = await phoneOf(app, relay);
+  const photo = await samplePhoto('sea', 2, { width: 300, height: 200 });
+  const gone = Array.from({ length: 450 }, (_, i) => `gone-${i}`);
+  await phone.push(
+    gone.map((eventId, i) => ({ kind: 'event-del', id: `d-${i}`, ts: Date.now() + i, eventId })),
+  );
+  const marks = async () => {
+    const config = (await app.page.evaluate(() => kinhaven.storage.get('config'))) as { _gone?: object };
+    return Object.keys(config._gone ?? {}).length;
+  };
+  await expect.poll(marks, { timeout: 30_000 }).toBe(450);
+  for (const id of [gone[0]!, `${gone[1]!}-ed`, gone[449]!]) await phone.putMedia(id, photo);
+  const id = await phone.addMoment({ text: 'At the sea' }, { photo });
+  await app.restart();
+
+  const archive = () =>
+    readdirSync(join(app.dataDir, 'archive'), { recursive: true, withFileTypes: true })
+      .filter((entry) => entry.isFile())
+      .map(({ name }) => name);
+  await expect.poll(archive, { timeout: 60_000 }).toContain(`phone-${id}.jpg`);
+  expect(archive()).toEqual([`phone-${id}.jpg`]);
 });

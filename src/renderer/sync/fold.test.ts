@@ -269,6 +269,37 @@ test('a child that was deleted here and changed elsewhere comes back whole or no
   expect(state.family).toMatchObject([{ id: 'ava', name: 'Ava', notes: 'Nuts!' }]);
 });
 
+test('the photo of what another device deletes or pictures anew goes, but not that of a note which may be shared again', async () => {
+  const purged: string[] = [];
+  fakeBridge({
+    'photo:thumb': () => ({ ok: false, error: 'none' }),
+    'media:purge-deleted': ({ eventId, paths }) => {
+      purged.push(...paths.map((path) => `${eventId}${path}`));
+      return { ok: true, removed: [], kept: [] };
+    },
+  });
+  localStorage.setItem('kh-drained-media', JSON.stringify({ 'lc-1-px': '/small.jpg' }));
+  state.lettersCards.items = {
+    'lc-1': { id: 'lc-1', photo: '/letter.jpg' },
+    'lc-2': { id: 'lc-2', photo: '/old.jpg' },
+  };
+  state.lists.notes.items = [{ id: 'nt-1', photo: '/note.jpg' }];
+  state.lists.recipes.items = [{ id: 'ri-1', listId: 'rl-1', photo: '/dish.jpg' }];
+  state.lists.recipes.lists = [{ id: 'rl-1', name: 'Cakes' }];
+  const told = (op: object) => ({ kind: 'list-op', id: `x-${number++}`, ts: Date.now(), ...op });
+  const item = { id: 'lc-2', photo: 'data:image/jpeg;base64,AA', updatedAt: Date.now() };
+  await fold(
+    told({ domain: 'letters', op: 'del', itemId: 'lc-1' }),
+    told({ domain: 'letters', op: 'item', item }),
+    told({ domain: 'notes', op: 'del', itemId: 'nt-1' }),
+    told({ domain: 'recipes', op: 'delContainer', containerId: 'rl-1' }),
+  );
+  purgeDeleted();
+  await letGo();
+  expect(state.lists.notes.items).toEqual([]);
+  expect(purged.toSorted()).toEqual(['/dish.jpg', '/old.jpg', 'lc-1/letter.jpg', 'lc-1/small.jpg']);
+});
+
 test('only files of moments that are really deleted go, and once that is saved', async () => {
   const purged: string[][] = [];
   fakeBridge({
