@@ -37,7 +37,9 @@ export async function saveEmailAsContact(id: string, email: string, name: string
   if (!email) return toast('No email address found to save');
   if (peopleWithEmail(email).length) return toast('Already in your contacts');
   const called = name || email;
-  state.people.push({ id: uid(), name: called, email, mobile: '', canReceive: true, canContribute: false });
+  // Whoever writes to a family is a school or a shop as often as an aunt, and a forwarded e-mail can name anybody: the
+  // children's photos go to them once a parent says so.
+  state.people.push({ id: uid(), name: called, email, mobile: '', canReceive: false, canContribute: false });
   const draw = (): void => {
     const item = itemById(id);
     if (item?.suggestion) drawSuggestion(item);

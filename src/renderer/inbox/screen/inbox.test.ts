@@ -285,7 +285,8 @@ test('after that the card offers what comes next: the sender as a contact, a fol
   expect(state.people.at(-1)).toMatchObject({
     name: 'Priya Raman',
     email: 'priya@mail.example',
-    canReceive: true,
+    // Nobody has put her on the newsletter.
+    canReceive: false,
   });
   expect(said()).toBe('✓ Saved Priya Raman to contacts');
   expect(card()).not.toContain('as contact');
