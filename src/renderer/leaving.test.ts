@@ -13,6 +13,7 @@ import { sendArchivedNewsletter } from './newsletter/archived';
 import { birthdayMemory } from './newsletter/birthday-card';
 import { takeDraft, type DraftItem } from './newsletter/draft';
 import { exportNewsletter } from './newsletter/export';
+import { renderNewsletterHTML } from './newsletter/page';
 import { doPublish, openPublish, pubSetWhen } from './newsletter/publish';
 import { saveShareImage } from './newsletter/share';
 import { setSnapDirty } from './sharing/ask-for-pass';
@@ -177,8 +178,11 @@ async function family() {
     }),
   });
   _sync.relay = { paired: true, url: 'https://r', account: 'abcdefghij' };
-  Object.assign(state, { lists: null, lettersCards: null, memory: null, listOps: [], newsletters: [] });
+  Object.assign(state, { lists: null, lettersCards: null, memory: null, listOps: [] });
   state.config = { referralCode: 'AVA1', _namesOpV: 1 };
+  // It went out while all five could.
+  const html = renderNewsletterHTML({ title: 'May', items: draft(), qr: '', code: '', commentTo: '' });
+  state.newsletters = [{ ...issue, html }];
   state.family = [{ id: 'ava', name: 'Ava' }];
   state.people = [{ id: 'nana', name: 'Nana', email: 'nana@mail.example', canReceive: true }];
   state.calendar = { events: [], deleted: [] };

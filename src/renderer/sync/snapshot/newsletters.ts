@@ -1,6 +1,7 @@
 // The family's newsletters for its phones. Their photos are made small, and the newest issues get what room there is.
 
 import type { Newsletter } from '../../../shared/document';
+import { mayGo } from '../../sharing/door';
 import { _thumbFor } from './thumbs';
 
 export interface IssueRow {
@@ -16,6 +17,8 @@ export interface IssueRow {
 const PICTURE = { max: 420, quality: 66 };
 /** Characters for the pages of all issues together. */
 const PAGES_ROOM = 2_200_000;
+/** Each item of an issue is one on its page, in the same order. */
+const ARTICLE = /<article>.*?<\/article>/gs;
 const INLINE_PICTURE = /\s(src|background)\s*=\s*"(data:[^"]*)"/gi;
 /** Tells the phone that there was a picture. */
 const LEFT_OUT = ' data-phone-img="1"';
@@ -27,13 +30,26 @@ export async function newsletterRows(archive: readonly Newsletter[]): Promise<Is
   for (const issue of archive.toReversed()) {
     const row: IssueRow = issueRow(issue);
     rows.push(row);
-    if (!issue.html || room <= 0) continue;
-    const { html } = await _nlPhoneHtml(issue.html, room);
+    const page = room > 0 && pageThatMayGo(issue);
+    if (!page) continue;
+    const { html } = await _nlPhoneHtml(page, room);
     if (!html || html.length >= room) continue;
     row.html = html;
     room -= html.length;
   }
   return rows;
+}
+
+/**
+ * The archive keeps a page as it went out. The phones get it without what was deleted or kept to this computer since, and
+ * not at all where nobody can tell which part of it that is.
+ */
+function pageThatMayGo({ html = '', items = [] }: Newsletter): string {
+  const isKept = items.map(({ id, eventId }) => !mayGo(eventId ?? id, 'own devices'));
+  if (!isKept.includes(true)) return html;
+  if (html.match(ARTICLE)?.length !== items.length) return '';
+  let item = 0;
+  return html.replace(ARTICLE, (article) => (isKept[item++] ? '' : article));
 }
 
 /** An issue without its page. */
