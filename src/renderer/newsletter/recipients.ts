@@ -16,13 +16,18 @@ export function pubIsOn({ canReceive, email = '' }: Person): boolean {
   return !!canReceive && !switchedOff().includes(plain(email));
 }
 
-/** Asked again when it is sent: another device may have taken somebody off the newsletter meanwhile. */
 export function pubSelectedEmails(): string[] {
   return eachOnce(
     pubEligiblePeople()
       .filter(pubIsOn)
       .map(({ email = '' }) => email),
   );
+}
+
+/** Asked right before it is sent: another device may have taken somebody off the newsletter meanwhile. */
+export function pubStillOn(picked: readonly string[]): string[] {
+  const on = new Set(pubSelectedEmails().map(plain));
+  return picked.filter((address) => on.has(plain(address)));
 }
 
 export function pubRenderRecipients(): void {
