@@ -16,7 +16,7 @@ import { renderNewsletterHTML } from './page';
 import { previewNewsletter } from './preview';
 import * as publish from './publish';
 import { pubAddContact, pubToggle } from './recipients';
-import { filesOfDrafts, keepWhatIsWritten, saveNLDraft } from './saved-drafts';
+import { filesOfDrafts, itemsOfDrafts, keepWhatIsWritten, saveNLDraft } from './saved-drafts';
 import { pubCancelJob } from './scheduled';
 import * as share from './share';
 
@@ -24,7 +24,14 @@ export function newsletter(): void {
   view('newsletter', setupNewsletter);
   addEventListener('resize', growCaptions);
   addEventListener('beforeunload', () => void keepWhatIsWritten());
-  provide({ filesOfDrafts, buildNewsletter, sendArchivedNewsletter, renderNewsletterHTML, birthdayMemory });
+  provide({
+    filesOfDrafts,
+    itemsOfDrafts,
+    buildNewsletter,
+    sendArchivedNewsletter,
+    renderNewsletterHTML,
+    birthdayMemory,
+  });
   actions({
     buildNewsletter,
     nlTitle: (heading) => {

@@ -194,6 +194,20 @@ test('a draft is kept with its words, and taken up again with the photos that ar
   expect(toast()).toBe('1 photo of this draft can’t be found in your archive');
 });
 
+test('of drafts out of a backup that others wrote into, what is one comes back', async () => {
+  const items = [null, { id: 'sea', text: 'The sea', img: 'https://far.example/a.png' }];
+  const draft = (month: number) => `kh-nl-draft-2026-${month}-all`;
+  stored['newsletterDrafts'] = {
+    [draft(5)]: { items, meta: { title: 'June' }, savedAt: 1 },
+    [draft(4)]: { items: 'none', meta: {} },
+    [draft(3)]: null,
+  };
+  vi.resetModules();
+  const drafts = await import('./saved-drafts');
+  expect(await drafts.itemsOfDrafts()).toEqual([{ id: 'sea', text: 'The sea' }]);
+  expect(drafts.monthsOfDrafts()).toEqual([[2026, 5]]);
+});
+
 test('each address that wants it gets one mail, however often the button is pressed', async () => {
   state.people = [
     nana,

@@ -4,6 +4,7 @@
 import { MONTHS } from '../../shared/days';
 import type { Newsletter, NewsletterItem } from '../../shared/document';
 import { eachFile, FILES } from '../../shared/document/files';
+import { wellFormedMap } from '../../shared/well-formed';
 import { toast } from '../core/basics';
 import { fewAtOnce } from '../core/few-at-once';
 import { letGo } from '../core/loose-files';
@@ -33,7 +34,9 @@ let settled = '';
 export function readDrafts(): Promise<boolean> {
   return (reading ??= kinhaven.storage.get(STORED).then(
     (stored) => {
-      const kept = (stored ?? {}) as typeof drafts;
+      // They may come out of a backup that others had in their hands.
+      const found = Object.entries(wellFormedMap(stored as typeof drafts | null));
+      const kept = Object.fromEntries(found.filter(([, draft]) => 'items' in draft && 'meta' in draft));
       named = filesOf(kept);
       drafts = { ...kept, ...drafts };
       return true;
@@ -142,6 +145,10 @@ async function put(): Promise<boolean> {
   named = now;
   if (gone.length) void letGo(gone);
   return true;
+}
+
+export async function itemsOfDrafts(): Promise<NewsletterItem[] | null> {
+  return (await readDrafts()) ? Object.values(drafts).flatMap(({ items }) => items) : null;
 }
 
 export function filesOfDrafts(): string[] {

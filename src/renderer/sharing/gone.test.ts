@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { fakeBridge } from '../core/fake-bridge';
+import { provide } from '../core/hooks';
 import { state } from '../core/state';
 import { noteGone } from './gone';
 
@@ -9,9 +10,11 @@ test('a deletion is remembered for a month by the relay’s clock, whatever this
   const now = Date.now();
   let relayTime: number | null = null;
   fakeBridge({ 'relay:time': () => relayTime });
-  // An issue may be sent again after years, and then goes without it.
+  // An issue may be sent again after years, and a draft first then. They go without it.
   state.newsletters = [{ id: 'nl', items: [{ id: 'shown' }] }];
-  state.config = { _gone: { young: now - 5 * DAY, old: now - 32 * DAY, shown: now - 400 * DAY } };
+  provide({ itemsOfDrafts: async () => [{ id: 'drafted' }] });
+  const ago = (days: number) => now - days * DAY;
+  state.config = { _gone: { young: ago(5), old: ago(32), shown: ago(400), drafted: ago(400) } };
   const known = () => Object.keys(state.config._gone!).toSorted();
   const remove = async (id: string, days: number) => {
     vi.useFakeTimers({ toFake: ['Date'], now: now + days * DAY });
@@ -20,8 +23,8 @@ test('a deletion is remembered for a month by the relay’s clock, whatever this
     await new Promise((done) => setTimeout(done));
   };
   await remove('a', 0);
-  expect(known()).toEqual(['a', 'old', 'shown', 'young']);
+  expect(known()).toEqual(['a', 'drafted', 'old', 'shown', 'young']);
   relayTime = now;
   await remove('b', 365);
-  expect(known()).toEqual(['a', 'b', 'shown', 'young']);
+  expect(known()).toEqual(['a', 'b', 'drafted', 'shown', 'young']);
 });

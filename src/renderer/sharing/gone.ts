@@ -1,9 +1,17 @@
 // What this computer has seen deleted. Absence proves nothing: a record can be missing here because a file was damaged or a
 // backup put back, or because this computer never had it. Only what stands here may be taken away elsewhere for being gone.
 
-import type { Milliseconds, Times } from '../../shared/document';
+import type { Milliseconds, NewsletterItem, Times } from '../../shared/document';
 import { asId, asText, asTime, isRecord, own, put, type Fields } from '../../shared/ops-reducer/foreign';
+import { call } from '../core/hooks';
 import { state } from '../core/state';
+
+declare module '../core/hooks' {
+  interface Hooks {
+    /** What saved drafts of newsletters show; null while they can't be read. */
+    itemsOfDrafts(): Promise<NewsletterItem[] | null>;
+  }
+}
 
 declare module '../../shared/document/config' {
   interface Config {
@@ -34,14 +42,15 @@ export function noteGone(id: string, at = Date.now(), by?: Fields): void {
 }
 
 /**
- * A clock that is ahead would bring back what was deleted. What a newsletter shows is remembered for good: the issue can be
- * sent again after years. The next save has it.
+ * A clock that is ahead would bring back what was deleted. What a newsletter or a draft of one shows is remembered for good:
+ * it can be sent after years. The next save has it.
  */
 async function forgetOldest(gone: Times): Promise<void> {
   const now = (await kinhaven.relay.time().catch(() => null)) ?? 0;
-  const shown = new Set(
-    state.newsletters.flatMap(({ items = [] }) => items.map(({ id, eventId }) => eventId ?? id)),
-  );
+  const drafts = await call('itemsOfDrafts');
+  if (drafts === null) return;
+  const issues = state.newsletters.flatMap(({ items = [] }) => items);
+  const shown = new Set([...issues, ...(drafts ?? [])].map(({ id, eventId }) => eventId ?? id));
   for (const [id, since] of Object.entries(gone)) {
     if (now - since <= KEPT || shown.has(id)) continue;
     delete gone[id];
