@@ -29,10 +29,10 @@ export function changeFamily(dataDir: string): unknown {
   const leaving = `${place}.leaving`;
   try {
     const to = destinationOf(dataDir);
+    if (to === null && !existsSync(leaving)) return null;
     if (to !== null && !existsSync(leaving) && existsSync(familyFolder(place, to)))
       renameSync(place, leaving);
     if (existsSync(leaving)) takeTurns(place, leaving, to);
-    if (to === null) return null;
   } catch (error) {
     if (existsSync(leaving)) throw error;
     return error;

@@ -16,14 +16,19 @@ export async function findLeftFamilies(): Promise<boolean> {
 }
 
 export function wayBack({ account, children }: LeftFamily): Html {
-  const names = children.join(', ') || 'a family without children';
-  return html`<button class="button" data-do="returnToFamily" data-account="${account}" data-names="${names}">
-    Return to the family of ${names}
+  const family = children.length ? `the family of ${children.join(', ')}` : 'the family without children';
+  return html`<button
+    class="button"
+    data-do="returnToFamily"
+    data-account="${account}"
+    data-family="${family}"
+  >
+    Return to ${family}
   </button>`;
 }
 
 export async function returnToFamily({ dataset }: HTMLElement): Promise<void> {
-  const question = `Return to the family of ${dataset['names']}?\n\nIt opens as it was left. What is open now is set aside on this computer in the same way. ${OPENS_AGAIN}`;
+  const question = `Return to ${dataset['family']}?\n\nIt opens as it was left. What is open now is set aside on this computer in the same way. ${OPENS_AGAIN}`;
   if (!(await ask(question, 'Return'))) return;
   const answer = await kinhaven.relay.returnTo(dataset['account'] ?? '');
   if (answer.ok) await startAnew();
