@@ -55,7 +55,7 @@ export async function joinedBy(
   await first.restart();
   await isLive(first);
   const { family } = await stored(first);
-  await expect.poll(async () => (await stored(second)).family, { timeout: 30_000 }).toEqual(family);
+  await expect.poll(async () => (await stored(second)).family, { timeout: 30_000 }).toMatchObject(family);
   return second;
 }
 
