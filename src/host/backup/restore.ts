@@ -16,7 +16,7 @@ import { setTime } from './drive';
 import { leadingOut, whyLeftOut } from './links';
 import { bytesOf, checkRoom, codeOf, isWithin, walkDir, type UnreadableRow } from './preflight';
 import { familiesIn, rewritePaths } from './restored-paths';
-import { restRuns } from './restored-runs';
+import { pauseRestoredRuns } from './restored-runs';
 import { clearIncoming, incomingOf, setAsideOf, takePlace } from './set-aside';
 import { isSystems } from './sidecars';
 import { compareAccounts, settleIn } from './this-computer';
@@ -101,7 +101,7 @@ export async function prepareRestore(
     let elsewhere = 0;
     for (const family of familiesIn(incoming)) {
       elsewhere += rewritePaths(family, dataDir, lacking);
-      restRuns(family, host);
+      pauseRestoredRuns(family, host);
     }
     // A power cut must not find the old archive set aside and the new one still in memory.
     for (const batch of batches(copied.filter(({ at }) => Date.now() - at < SURELY_WRITTEN_MS)))

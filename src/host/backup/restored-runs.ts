@@ -4,7 +4,7 @@
 import { asText } from '../../shared/ops-reducer/foreign';
 import type { Host } from '../core/host';
 import { createImportRuns } from '../import-cloud/runs';
-import { restMemories } from '../memories/restored';
+import { pauseRestoredMemories } from '../memories/restored';
 import { pathHere } from './restored-paths';
 
 type RunsHost = Pick<Host, 'dataDir' | 'now' | 'log'>;
@@ -12,7 +12,7 @@ type RunsHost = Pick<Host, 'dataDir' | 'now' | 'log'>;
 const UNDER_WAY = new Set(['running', 'interrupted']);
 
 /** Below `restored`, which is to stand at `dataDir`. Throws when the disk refuses. */
-export function restRuns(restored: string, { dataDir, now, log }: RunsHost): void {
+export function pauseRestoredRuns(restored: string, { dataDir, now, log }: RunsHost): void {
   const host = { dataDir: restored, now, log };
   const imports = createImportRuns(host);
   for (const run of imports._icLoadAll()) {
@@ -23,5 +23,5 @@ export function restRuns(restored: string, { dataDir, now, log }: RunsHost): voi
     if (UNDER_WAY.has(run.state)) Object.assign(run, { state: 'paused', reason: 'paused', paused: true });
     imports._icCompact(run);
   }
-  restMemories(host);
+  pauseRestoredMemories(host);
 }

@@ -8,7 +8,7 @@ import { isStreamPart } from './records';
 import { readTuning } from './tuning';
 
 /** Throws when the disk refuses. */
-export function restMemories(host: Pick<Host, 'dataDir' | 'now'>): void {
+export function pauseRestoredMemories(host: Pick<Host, 'dataDir' | 'now'>): void {
   const journals = createSnapJournals(host, createLiveState(readTuning()));
   for (const run of journals._srLoadAll()) {
     for (const part of run.parts) if (part && !isStreamPart(part)) part.kind = 'missing';

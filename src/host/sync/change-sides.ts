@@ -2,6 +2,7 @@
 // once: all of them are written beside the old ones before the first takes its place, whenever the power goes.
 
 import { existsSync, renameSync } from 'node:fs';
+import type { FamilyDocument } from '../../shared/document';
 import { withSidesChanged } from '../../shared/document/sides';
 import { textOf } from '../../shared/record-text';
 import { _atomicWriteSync } from '../core/atomic-write';
@@ -9,19 +10,21 @@ import { readText } from '../core/private-file';
 import { keyToFile } from '../core/store';
 import type { SyncMetaFile } from './sync-meta';
 
-const RECORDS = [
-  'config',
-  'family',
-  'events',
-  'people',
-  'inbox',
-  'newsletters',
-  'lists',
-  'listOps',
-  'lettersCards',
-  'memory',
-  'calendar',
-];
+/** A new one compiles once it stands here. */
+const RECORDS = Object.keys({
+  config: true,
+  family: true,
+  events: true,
+  people: true,
+  inbox: true,
+  dismissedEmails: true,
+  newsletters: true,
+  lists: true,
+  listOps: true,
+  lettersCards: true,
+  memory: true,
+  calendar: true,
+} satisfies { [Key in keyof FamilyDocument]: true });
 
 /** To be called while no page has the records. Throws when the disk refuses; called again it goes on from there. */
 export function changeSides(dataDir: string, meta: SyncMetaFile): void {

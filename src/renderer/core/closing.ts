@@ -2,7 +2,7 @@
 
 import { ask } from './dialogs';
 import { isRefused, saveRefused } from './state';
-import { isWriting } from './unsaved';
+import { isWriting } from './writing';
 
 const NOT_ON_DISK =
   'This computer’s disk takes nothing, so what you changed last is only on this screen. Make some room first: it is lost when Kinhaven closes.';

@@ -7,7 +7,7 @@
 import { actions, onBareVeil } from './actions';
 import { focusPlaceOf, isNowhere } from './focus';
 import { html, lines, type Html } from './markup';
-import { watchWriting } from './unsaved';
+import { watchWriting } from './writing';
 
 export interface DialogOptions {
   /** In layout pixels. */

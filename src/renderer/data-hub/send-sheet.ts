@@ -10,7 +10,7 @@ import { _sync } from '../core/sync-state';
 import { _folderIsAdminOnly, folderById } from '../sharing/folders';
 import { exportGoes, exportOf } from './export-parts';
 import { _pendingImport } from './import-box';
-import { holdOf, letBothSee, opensFolder } from './open-folder';
+import { holdOf, letBothSee, opensFolder } from './let-both-see';
 import { _icGB, _icHeldLines, _icHeldWords, _icStopWords, some, STATE_WORDS, whyNotSent } from './send-words';
 import { grouped, reasonOf } from './words';
 
