@@ -15,7 +15,7 @@ import {
 } from '../../shared/ops-reducer/foreign';
 import { _photoFlag, _photoSrc, emitListOp, emitSyncOp } from '../core/outbox';
 import { state } from '../core/state';
-import { markOf } from '../core/text-mark';
+import { markOfPicture } from '../core/text-mark';
 import { isOfFullCopy } from '../sharing/about';
 import { heldInList } from '../sharing/about-lists';
 import { isAdmins } from '../sharing/author';
@@ -33,8 +33,6 @@ declare module '../../shared/document/config' {
 
 /** Phones that were off for long may still have an older one. */
 const KEPT = 4;
-/** Of a picture that is long its middle and its end tell it from others. */
-const LOOKED_AT = 2000;
 
 /** To call before the phones get these copies. Answers whether the settings have to be saved. */
 export function noteGiven(...copies: readonly object[]): boolean {
@@ -148,11 +146,4 @@ async function isSmallOf(picture: unknown, full: unknown): Promise<boolean> {
   if (typeof picture !== 'string' || !picture.startsWith('data:') || typeof full !== 'string') return false;
   for (const options of SMALLER) if ((await _thumbFor(full, options)) === picture) return true;
   return false;
-}
-
-function markOfPicture(picture: unknown): string {
-  if (typeof picture !== 'string' || !picture) return '';
-  const middle = picture.length >> 1;
-  const part = picture.slice(middle, middle + LOOKED_AT) + picture.slice(-LOOKED_AT);
-  return `${markOf(part)}:${picture.length}`;
 }

@@ -4,7 +4,7 @@
 import { wholeChild } from '../../../shared/ops-reducer/shared-records';
 import type { Folder, Person } from '../../../shared/document';
 import { asTime } from '../../../shared/ops-reducer/foreign';
-import { breathe, inSlices, jsonInSlices } from '../../core/breath';
+import { breathe, inSlices } from '../../core/breath';
 import { state } from '../../core/state';
 import { _deletedFoldersForSnapshot, folderItemCount } from '../../folders/rules';
 import { referralCode } from '../../newsletter/referral-code';
@@ -19,7 +19,7 @@ import { doseRows, healthRows } from './health';
 import { snapshotLists } from './lists';
 import { indexRows, nameOf, newestFirst, timelineRows } from './moments';
 import { newsletterRows } from './newsletters';
-import { shrinkPictures } from './pictures';
+import { shrinkPictures, sizeOf } from './pictures';
 import { _thumbFor } from './thumbs';
 
 /** Phones show these by themselves. */
@@ -31,9 +31,7 @@ const LETTER_PICTURES_ROOM = 5_000_000;
 export async function buildPhoneSnapshot(now = Date.now()) {
   const copy = withLacking(await familyForPhones(now));
   copy.newsletter = copy.newsletters.find(({ html }) => html) ?? null;
-  let size = 0;
-  await jsonInSlices(copy, (part) => (size += part.length));
-  return _snapFit(copy, await shrinkPictures(copy, size, SNAP_PLAIN_CAP));
+  return _snapFit(copy, await shrinkPictures(copy, await sizeOf(copy), SNAP_PLAIN_CAP));
 }
 
 /** All that is here, in the form in which phones read it. */

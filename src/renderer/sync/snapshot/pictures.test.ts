@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { fakeBridge } from '../../core/fake-bridge';
-import { picturesToShed, shrinkPictures } from './pictures';
+import { picturesToShed, shrinkPictures, sizeOf } from './pictures';
 
 const pictureOf = (length: number) => `data:${'x'.repeat(length - 5)}`;
 /** A recipe book with pictures of 1000 characters each, beside a contact, a child and one recipe without any. */
@@ -20,6 +20,12 @@ const copyOf = (recipes: number) => ({
     },
     notes: { items: [{ id: 'note', photo: '/a/path' }] },
   },
+});
+
+test('a copy is measured with its pictures, and keeps them', async () => {
+  const copy = copyOf(3);
+  const text = JSON.stringify(copy);
+  expect([await sizeOf(copy), JSON.stringify(copy)]).toEqual([text.length, text]);
 });
 
 test('pictures of records become as small as it takes, and then go, the oldest first', async () => {

@@ -3,7 +3,7 @@
 
 import type { ThumbOptions } from '../../../shared/bridge/photos';
 import { asTime, type Fields } from '../../../shared/ops-reducer/foreign';
-import { breathe } from '../../core/breath';
+import { breathe, jsonInSlices } from '../../core/breath';
 import { _thumbFor } from './thumbs';
 
 interface Row {
@@ -22,6 +22,19 @@ export const SMALLER: readonly Required<Omit<ThumbOptions, 'maxWidth'>>[] = [
   { max: 600, quality: 70 },
   { max: 320, quality: 60 },
 ];
+
+/** In characters. The pictures are counted without being written out, which would hold the page up at every change. */
+export async function sizeOf(copy: Pictured): Promise<number> {
+  const pictures = picturesIn(copy).map((place) => ({ place, picture: pictureAt(place) }));
+  let size = 0;
+  for (const { place, picture } of pictures) {
+    size += picture.length;
+    put(place, '');
+  }
+  await jsonInSlices(copy, (part) => (size += part.length));
+  for (const { place, picture } of pictures) put(place, picture);
+  return size;
+}
 
 /** Makes them smaller until the copy fits, all in the same way. Answers its size. */
 export async function shrinkPictures(copy: Pictured, size: number, room: number): Promise<number> {

@@ -3,6 +3,7 @@
 
 import type { Leaving } from '../../../shared/leaving';
 import { state } from '../../core/state';
+import { markOfPicture } from '../../core/text-mark';
 import { mayLeave, sharedCalendarForSync } from '../../sharing/push-set';
 import { isShared } from '../../sharing/scopes';
 import { snapshotLists } from './lists';
@@ -27,7 +28,12 @@ function withheld(): string {
   return JSON.stringify([
     moments.map(({ id }) => id),
     sharedCalendarForSync().map(({ id }) => id),
-    snapshotLists(),
+    JSON.stringify(snapshotLists(), inShort),
     [folderVisibility, folderReach, healthShare, deletedMoments],
   ]);
+}
+
+/** Written out, the photos of a well-filled recipe book would hold the page up at every change. */
+function inShort(_name: string, value: unknown): unknown {
+  return typeof value === 'string' && value.startsWith('data:') ? markOfPicture(value) : value;
 }
