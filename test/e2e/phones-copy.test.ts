@@ -47,11 +47,14 @@ test(
     const small = rows.find(({ id }) => id === 'ri-book-7')!;
     expect(String(small.photo).length).toBeLessThan(String(photo).length / 4);
     const before = readFileSync(join(dataDir, 'lists.json'));
-    const [text, updatedAt] = ['Corrected on the phone', Date.now()];
-    const item = { ...small, text, updatedAt };
-    await phone.push([
-      { kind: 'list-op', id: 'corrected', ts: updatedAt, domain: 'recipes', op: 'item', item },
-    ]);
+    const text = 'Corrected on the phone';
+    // The second one is on its way with the first.
+    const corrected = ['Corected', text].map((words, i) => {
+      const ts = Date.now() - 1000 + 500 * i;
+      const item = { ...small, text: words, updatedAt: ts };
+      return { kind: 'list-op', id: `corrected-${i}`, ts, domain: 'recipes', op: 'item', item };
+    });
+    await phone.push(corrected);
     for (const app of [hers, his])
       await expect.poll(() => recipe(app), { timeout: 30_000, interval: 500 }).toMatchObject({ text, photo });
     await expect.poll(async () => JSON.stringify(await shown())).toContain(text);
