@@ -89,7 +89,7 @@ test('while the phones get nothing new the sidebar says so', async () => {
   await expect.poll(look, { interval: 500, timeout: 20_000 }).toBe(1);
   // Nor does the sheet behind it call that synced.
   const status = () => app.page.textContent('#syncStatus');
-  await expect.poll(status).toContain('Your phones aren’t up to date yet.');
+  await expect.poll(status).toContain('what your phones read can’t be written');
   await app.restart();
   await behind().waitFor();
   relay.behave();

@@ -30,7 +30,7 @@ import { rememberPull } from './pull-record';
 import { publish } from './after-pass';
 import { redraw } from './redraw';
 import { knownNames, withoutFilm } from './seed-corpus';
-import { arePhonesBehind } from './snapshot/push';
+import { phonesBehind } from './snapshot/push';
 import { folderSaved, pullFromFolder, pushToFolder } from './shared-folder';
 import { accountsSeen, refreshSyncStatus, sayStatus } from './status';
 import { saveArrived, toSave } from './unsaved';
@@ -39,7 +39,6 @@ import { saveArrived, toSave } from './unsaved';
 const LOOK_AGAIN = 1500;
 const A_FRAME = 30;
 const NOT_SAVED = '⚠️ What arrived couldn’t be saved: this computer’s disk takes nothing. Make some room.';
-const PHONES_BEHIND = 'Your phones aren’t up to date yet. It is tried again by itself.';
 const TOO_LARGE =
   'Something you added is too large for your family’s relay and stays on this computer. Everything else was sent.';
 
@@ -135,7 +134,7 @@ async function pass(loud: boolean): Promise<void> {
   _bgWork.pulling = pulled;
   _bgWork.received += pulled;
   call('updateBgWorkBanner');
-  const problem = isSaved ? unsent || (isRelay && arePhonesBehind() ? PHONES_BEHIND : '') : NOT_SAVED;
+  const problem = isSaved ? unsent || (isRelay ? phonesBehind() : '') : NOT_SAVED;
   sayStatus(problem || `Synced ✓ (${active})  · ${arrivals.events ? 'updated' : 'up to date'}`);
   if (loud) toast(outcome(arrivals, delivery, problem));
 }

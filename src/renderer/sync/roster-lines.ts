@@ -6,6 +6,7 @@ import { $, toast } from '../core/basics';
 import { fmtWhen } from '../core/dates';
 import { call } from '../core/hooks';
 import { _sync } from '../core/sync-state';
+import { arePhonesBehind } from './snapshot/push';
 
 const DAY = 86_400_000;
 const RESYNC_AWAY_MS = 7 * DAY;
@@ -63,7 +64,7 @@ export function updateMachineSeen(roster: Roster): void {
     .filter(([id, { kind }]) => id !== roster.self && !isPhone(id) && kind !== 'phone')
     .flatMap(([id, member]) => worryAbout(roster.devices[id] ?? {}, member) || []);
   const { lastPull } = _sync.relay;
-  const healthy = lastPull ? `🟢 Healthy — last synced ${fmtWhen(lastPull)}` : '';
+  const healthy = lastPull && !arePhonesBehind() ? `🟢 Healthy — last synced ${fmtWhen(lastPull)}` : '';
   say('syncMachine', worries.join('  ·  ') || healthy, worries.length > 0);
   updateResyncRow(roster);
 }

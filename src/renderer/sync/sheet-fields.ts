@@ -5,6 +5,7 @@ import { fmtWhen } from '../core/dates';
 import { _sync } from '../core/sync-state';
 import { activeTransport } from '../sharing/ask-for-pass';
 import { drawKeystore } from './keystore-line';
+import { phonesBehind } from './snapshot/push';
 import { sayStatus } from './status';
 
 export function fillSheet(): void {
@@ -28,6 +29,8 @@ function connection(): string {
   if (!active) return _sync.relay.keystore ? '' : 'Not connected yet.';
   if (active === 'relay' && _sync.relay.authLost)
     return 'This computer has lost access to your family. A pairing code of yours or a new invite lets it in again.';
+  const behind = active === 'relay' && phonesBehind();
+  if (behind) return behind;
   const { lastPull } = _sync[active];
   const how =
     active === 'folder' ? '' : _sync.relay.realtime ? '  · real-time ⚡' : '  · checking on a timer';

@@ -8,7 +8,7 @@ import { saveConfig, state } from '../core/state';
 import { _sync, type SyncState } from '../core/sync-state';
 import { refreshCurrentView } from '../core/views';
 import { activeTransport, setSnapDirty } from '../sharing/ask-for-pass';
-import { arePhonesBehind } from './snapshot/push';
+import { phonesBehind } from './snapshot/push';
 
 export interface SyncStatus extends Pick<SyncState, 'folder' | 'relay'> {
   active: 'relay' | 'folder' | null;
@@ -81,12 +81,8 @@ function paintPill(): void {
 
 function lookOf(active: SyncStatus['active']): { isOn: boolean; label: string; title: string } {
   if (active === 'folder') return { isOn: true, label: 'synced · folder', title: '' };
-  if (active === 'relay' && arePhonesBehind())
-    return {
-      isOn: false,
-      label: 'phones not up to date',
-      title: `Your other computers get everything, but what your phones read can’t be written (${state.config._snapLast?.error || 'unknown'}). Nothing is lost: it is tried again by itself.`,
-    };
+  const behind = active === 'relay' && phonesBehind();
+  if (behind) return { isOn: false, label: 'phones not up to date', title: behind };
   if (active === 'relay' && _sync.relay.realtime)
     return {
       isOn: true,

@@ -120,6 +120,13 @@ export function arePhonesBehind(): boolean {
   return _snapFailN >= TOLD_AT || (isAuthor() && failedSoOften() >= TOLD_AT);
 }
 
+/** The same for a parent; blank while the phones have everything. */
+export function phonesBehind(): string {
+  if (!arePhonesBehind()) return '';
+  const reason = state.config._snapLast?.error || 'unknown';
+  return `Your other computers get everything, but what your phones read can’t be written (${reason}). Nothing is lost: it is tried again by itself.`;
+}
+
 /** Another device writes what the phones read: what failed here is over. */
 export function leaveToOthers(): void {
   _snapFailN = 0;
