@@ -10,6 +10,7 @@ import { saveConfig, state } from '../core/state';
 import { syncPushSoon } from '../sharing/ask-for-pass';
 import { keepChange } from '../sharing/change';
 import { folderById, isHiding, isKeptToAdmin } from '../sharing/folders';
+import { noteShownIn } from '../sharing/once-shared';
 import { folderItemCount } from './rules';
 
 interface Making {
@@ -73,6 +74,7 @@ export async function setFolderVisibility(
   visibility: FolderVisibility,
   { isTold = true }: { isTold?: boolean } = {},
 ): Promise<boolean> {
+  noteShownIn(folderId);
   (state.config.folderVisibility ??= {})[folderId] = visibility;
   return keepChange('config', isTold ? { tell: () => _emitFolderVis(folderId) } : {});
 }

@@ -16,6 +16,7 @@ const card: Moment = {
 
 beforeEach(() => {
   fakeBridge({ 'storage:set': () => true });
+  state.config = {};
   state.listOps = [];
   state.lettersCards = { folders: {}, items: {} };
 });

@@ -7,7 +7,7 @@ import { ensureLettersCards, saveLetttersCards, state } from '../core/state';
 import { _addedAt, wordsOf } from '../moments/moment';
 import { goneAt } from '../sharing/gone';
 import { _folderIsAdminOnly } from '../sharing/folders';
-import { tellOfMoment } from '../sharing/once-shared';
+import { noteShown, tellOfMoment } from '../sharing/once-shared';
 import { isShared } from '../sharing/scopes';
 
 const SUBJECT_LENGTH = 60;
@@ -23,6 +23,7 @@ export async function fileMomentToFolder(
   folderId: string | null | undefined,
   { received }: { received: boolean },
 ): Promise<boolean> {
+  if (_folderIsAdminOnly(folderId)) noteShown([moment]);
   const cards = folderId === 'letters' ? fileAsCard(moment, received) : dropCard(moment, received);
   moment.folderId = folderId || null;
   moment.updatedAt = Date.now();

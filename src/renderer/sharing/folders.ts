@@ -1,7 +1,7 @@
 // Who sees a folder, and whether its moments leave this computer. Whatever sends something to another device asks here
 // first.
 
-import type { Folder, FolderVisibility } from '../../shared/document';
+import type { Folder, FolderVisibility, Milliseconds } from '../../shared/document';
 import { isAdminsFolder, isLocalFolder } from '../../shared/leaving';
 import { folderIsAdminOnly } from '../../shared/ops-reducer/visibility';
 import { state } from '../core/state';
@@ -24,6 +24,12 @@ export function _cpSharedFolders(config = state.config): Folder[] {
 /** Whether the folder's own record keeps it to the admin. The record of such a folder outlives it. */
 export function isKeptToAdmin(folderId: string, config = state.config): boolean {
   return folderIsAdminOnly({ config }, folderId);
+}
+
+/** When the admin said last who sees the folder; 0 when she never did. */
+export function shutSince(folderId: string, config = state.config): Milliseconds {
+  const times = config._at ?? {};
+  return Object.hasOwn(times, `who sees ${folderId}`) ? times[`who sees ${folderId}`]! : 0;
 }
 
 /**

@@ -2,10 +2,10 @@
 // can't touch what is kept from him. A record that isn't here yet hides nothing: he may be the one who made it.
 
 import { isFromCoParent } from '../../shared/ops-reducer/fold';
-import { asId, isRecord, listIn, mapIn, type Fields } from '../../shared/ops-reducer/foreign';
+import { asId, asTime, isRecord, listIn, mapIn, type Fields } from '../../shared/ops-reducer/foreign';
 import { heldMoment, isHiddenMoment, isOfFullCopy } from './about';
 import { aboutList, heldInList, listOf } from './about-lists';
-import { _folderIsLocalOnly, isKeptToAdmin } from './folders';
+import { _folderIsLocalOnly, isKeptToAdmin, shutSince } from './folders';
 import { shutAt } from './gone';
 import { kindOf } from './kinds';
 import { HEALTH_SCOPED } from './scopes';
@@ -21,7 +21,7 @@ export function asAllowed(received: Fields, myRole: string): Fields | null {
 
 function allowed(received: Fields, myRole: string): Fields | null {
   // What its sender still has to tell others is no concern of this computer's.
-  const { _untold, _sentAt, isLate: _isLate, ...given } = received;
+  const { _untold, _wasShown, _sentAt, isLate: _isLate, ...given } = received;
   let op: Fields = given;
   // A private list or letter is this computer's own: whoever changes it does so in an old copy.
   if (op.kind === 'list-op' && kindOf(op)!.about(op).isHidden) return isFromBefore(op) ? asPrivate(op) : null;
@@ -80,9 +80,17 @@ function isHisOwn(op: Fields): boolean {
  * What never leaves this computer would by being filed elsewhere, and what he sees would vanish from him. Of a moment that
  * isn't here yet it is asked once it is.
  */
-function mayFile({ eventId, folderId }: Fields): boolean {
-  const moment = heldMoment(asId(eventId));
-  return !moment || !(isKeptToAdmin(asId(folderId)) || _folderIsLocalOnly(moment.folderId));
+function mayFile(op: Fields): boolean {
+  const moment = heldMoment(asId(op.eventId));
+  return !moment || !(isKeptFrom(op) || _folderIsLocalOnly(moment.folderId));
+}
+
+/** What he filed there before she hid the folder is in it. */
+function isKeptFrom(op: Fields): boolean {
+  const folderId = asId(op.folderId);
+  if (!isKeptToAdmin(folderId)) return false;
+  const filedAt = asTime(mapIn(op, '_at').folderId) || asTime(op.ts);
+  return !filedAt || filedAt >= shutSince(folderId);
 }
 
 /** What he added is his to delete, wherever it lies by now. */

@@ -17,6 +17,8 @@ declare module '../../shared/document/moment' {
   interface Moment {
     /** What the other parent wasn't told while it was hidden: the kinds of its changes, or `all` of it. */
     _untold?: (Told['kind'] | 'all')[];
+    /** He had it before it was hidden, and what he wrote about it until he heard of that counts. */
+    _wasShown?: true;
   }
 }
 
@@ -97,6 +99,21 @@ export function noteHiddenChange({ kind, eventId, id }: Fields): void {
   if (!moment || mayLeave(moment, 'both parents')) return;
   if (!kind || kind === 'health-op') noteUntold(moment, 'all');
   else if (Object.hasOwn(CHANGES, asId(kind))) noteUntold(moment, kind as Told['kind']);
+}
+
+/** To call before something hides them. */
+export function noteShown(moments: readonly Moment[]): void {
+  for (const moment of moments) if (mayLeave(moment, 'both parents')) moment._wasShown = true;
+}
+
+export function noteShownIn(folderId: string): void {
+  noteShown(state.events.filter((moment) => moment.folderId === folderId));
+}
+
+/** Whether somebody changed a hidden moment that he had before. It is judged once the moment is shown again. */
+export function isOfShownBefore({ kind, eventId }: Fields): boolean {
+  const moment = Object.hasOwn(CHANGES, asId(kind)) ? heldMoment(asId(eventId)) : undefined;
+  return !!moment?._wasShown && !mayLeave(moment, 'both parents');
 }
 
 /**

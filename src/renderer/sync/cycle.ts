@@ -21,7 +21,7 @@ import { tellWhatBecameShared, toldWhole } from '../sharing/once-shared';
 import { sharedCalendarForSync } from '../sharing/push-set';
 import { hasChanges, noArrivals, type Arrivals } from './arrivals';
 import { purgeDeleted } from './deletions';
-import { foldOp } from './fold';
+import { foldOp, foldWaiting } from './fold';
 import { _hubCatchUp, hubCatchUpSaved } from './hub-catch-up';
 import { _composeSyncNotifications } from './notifications';
 import { mailForPhones } from './newsletter-work';
@@ -101,6 +101,9 @@ async function pass(loud: boolean): Promise<void> {
   // Also what an earlier pass brought and the disk refused.
   await saveArrived();
   if (isRelay) await tellNamesOnce();
+  const shown = noArrivals(myRole());
+  await foldWaiting(shown);
+  if (hasChanges(shown)) redraw(shown);
   const unsent = await push(isRelay, loud);
   if (loud && unsent) toast(unsent);
   const delivery = await pull(isRelay, loud);

@@ -1,5 +1,6 @@
 // Changes that overtook what they are about, because its delivery broke off and comes again. They wait here for it, on disk
-// like everything that the relay no longer keeps, and are judged when it is here.
+// like everything that the relay no longer keeps, and are judged when it is here. So do changes of what is hidden, until it is
+// shown again.
 
 import type { Folder, Milliseconds } from '../../shared/document';
 import { isFromCoParent } from '../../shared/ops-reducer/fold';
@@ -9,6 +10,7 @@ import { heldMoment } from '../sharing/about';
 import { folderById } from '../sharing/folders';
 import { goneAt } from '../sharing/gone';
 import { kindOf } from '../sharing/kinds';
+import { isOfShownBefore } from '../sharing/once-shared';
 import { toSave } from './unsaved';
 
 declare module '../../shared/document/moment' {
@@ -81,11 +83,22 @@ export function isEarly(op: Fields): boolean {
 }
 
 /**
- * Somebody deleted a date that is hidden here. Another computer of this parent may have shown it before, and says so later:
- * then the deletion counts.
+ * Whether a change of what is hidden here waits until it is shown. Of a moment that its sender had, whatever he wrote; of a date
+ * its deletion: another computer of this parent may have shown it before, and says so later.
  */
-export function outlastsHiding({ kind, _deleted }: Fields): boolean {
-  return kind === 'calendar' && !!_deleted;
+export function outlastsHiding(op: Fields): boolean {
+  return op.kind === 'calendar' ? !!op._deleted : isOfShownBefore(op);
+}
+
+/** What waited for moments that are shown again. */
+export function changesOfShown(): Fields[] {
+  const waiting = (state.config._earlyChanges ?? []) as Fields[];
+  const isShown = (op: Fields) => !!heldMoment(asId(op.eventId)) && !isOfShownBefore(op);
+  const found = waiting.filter(isShown);
+  if (!found.length) return [];
+  state.config._earlyChanges = waiting.filter((each) => !found.includes(each));
+  toSave('config');
+  return found;
 }
 
 /** A change of a folder can be here before the folder itself, and makes it. */

@@ -152,6 +152,10 @@ export async function openPage(role: Role, skew: number) {
       vi.setSystemTime(now + skew);
       Object.assign(globalThis, { kinhaven });
     },
+    /** As each pass begins. */
+    async judgeWaiting(): Promise<void> {
+      await fold.foldWaiting(arrivals.noArrivals(role));
+    },
     /** What the next push takes. */
     leaving(): Op[] {
       const again = onceShared.tellWhatBecameShared();

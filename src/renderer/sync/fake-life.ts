@@ -50,6 +50,10 @@ export async function live(seed: number, all: readonly Page[], life: Life = {}):
     if (from) sent?.(from, ops);
     for (const page of pages) if (page !== from) waiting.get(page)!.push(...ops);
   };
+  const push = async (page: Page): Promise<void> => {
+    await page.judgeWaiting();
+    send(page.leaving(), page);
+  };
   const deliver = async (page: Page, isGoingOn: () => boolean): Promise<void> => {
     const ops = waiting.get(page)!;
     while (ops.length && isGoingOn()) {
@@ -66,8 +70,8 @@ export async function live(seed: number, all: readonly Page[], life: Life = {}):
     const deeds = areas[random() < 0.7 ? seed % areas.length : upTo(areas.length)]!;
     witness?.before(page);
     await deeds[upTo(deeds.length)]?.();
-    witness?.after(page, name);
-    if (random() < 0.6) send(page.leaving(), page);
+    witness?.after(page);
+    if (random() < 0.6) await push(page);
   };
   const actOnPhone = (step: number): void => {
     const ts = Math.max(now, ...heard.map(stampOf)) + 1 + upTo(99);
@@ -92,13 +96,15 @@ export async function live(seed: number, all: readonly Page[], life: Life = {}):
   }
   for (const page of end ? pages : []) {
     page.use((now += 1000));
+    witness?.before(page);
     await end!(page);
+    witness?.after(page);
   }
   // What arrives can be answered, as for a list that was changed here later than it was deleted there.
   for (let round = 0; round < 5; round++) {
     for (const page of pages) {
       page.use((now += 1000));
-      send(page.leaving(), page);
+      await push(page);
     }
     for (const page of pages) await deliver(page, () => true);
   }

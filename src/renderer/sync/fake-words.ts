@@ -30,10 +30,10 @@ export function createWitness() {
     },
     /** To call before each deed on a computer, and after it. */
     before: (page: Page) => void before.set(page, wordsOn(page)),
-    after(page: Page, name: string): void {
+    after(page: Page): void {
       const [old, now] = [before.get(page)!, wordsOn(page)];
       for (const id of old.keys()) if (!now.has(id)) deleted.add(id);
-      for (const [id, word] of now) if (word.text === name && old.get(id)?.text !== name) note(id, word);
+      for (const [id, word] of now) if (word.text !== old.get(id)?.text) note(id, word);
       for (const { id } of keptBack(page) as { id: string }[]) hidden.add(id);
     },
     ofPhone({ kind, op, eventId, id, text, ...more }: Op): void {

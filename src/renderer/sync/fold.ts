@@ -19,7 +19,7 @@ import { noteRefusedDeletion, tellBack } from '../sharing/whole-list';
 import type { Arrivals } from './arrivals';
 import { writeCalendarOp } from './calendar-writes';
 import { doomedBy, forgetMedia, replacedBy } from './deletions';
-import { changesOf, isPresumed, letWait } from './early-changes';
+import { changesOf, changesOfShown, isPresumed, letWait } from './early-changes';
 import { carryOut, noteStore } from './effects';
 import { judge } from './judge';
 import {
@@ -54,7 +54,11 @@ export async function foldOp(delivered: Fields, arrivals: Arrivals, { silent = f
   fillUp(op);
   const letGoOfReplaced = replacedBy(op);
   if (emptyDeletedList(op) || settleCard(op)) noteStore('lists', arrivals);
-  if (what === 'wait') return letWait(op);
+  if (what === 'wait') {
+    // Whatever becomes of it, others hear how the moment is once it is shown.
+    if (noteRefusedChange(op)) toSave('events');
+    return letWait(op);
+  }
   const foldEarly = async () => {
     for (const early of changesOf(op))
       if (!isPresumed(early, received)) await foldOp(early, arrivals, { silent: isSilent });
@@ -104,6 +108,12 @@ export async function foldOp(delivered: Fields, arrivals: Arrivals, { silent = f
   if (op.kind !== 'calendar' || !asId(op.id)) return;
   const isShown = await writeCalendarOp(op as Fields & CalendarOp);
   if (!isShown && !isSilent && isFromOtherParent(op, myRole)) news.cal = Math.max(0, news.cal - 1);
+}
+
+/** Judges what waited for moments that are shown again. To call before others are told how these are. */
+export async function foldWaiting(arrivals: Arrivals): Promise<void> {
+  for (const op of changesOfShown())
+    await attempt('Folding what has waited', () => foldOp(op, arrivals, { silent: true }));
 }
 
 /** Others may lack what was written here while something was hidden there. */

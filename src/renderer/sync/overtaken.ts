@@ -22,6 +22,7 @@ import { activeTransport, syncPushSoon } from '../sharing/ask-for-pass';
 import { _folderIsLocalOnly, folderById, isHiding } from '../sharing/folders';
 import { goneAt, noteGone } from '../sharing/gone';
 import { noteChange } from '../sharing/latest';
+import { noteShownIn } from '../sharing/once-shared';
 import { asWrittenSince } from '../sharing/whole-list';
 import { forgetMedia } from './deletions';
 import { isMakerKnown } from './early-changes';
@@ -135,6 +136,8 @@ export function settleCard(op: Fields): boolean {
 /** Keeps from the shared rules what they would change and mustn't. To call the answer once they are done. */
 export function setAside(op: Fields): () => void {
   const { kind, folder } = op;
+  if (kind === 'folder-op' || kind === 'folder-vis-op')
+    noteShownIn(asId(mapIn(op, 'folder').id) || asId(op.folderId));
   switch (kind) {
     case 'list-op':
       return op.op === 'delContainer' ? newerItems(op) : nothing;

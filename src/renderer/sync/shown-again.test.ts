@@ -27,8 +27,9 @@ function on(page: Page | undefined, later = SECOND): Page {
   return page!;
 }
 
-function push(page: Page | undefined): void {
-  const ops = on(page).leaving();
+async function push(page: Page | undefined): Promise<void> {
+  await on(page).judgeWaiting();
+  const ops = page!.leaving();
   for (const each of all) if (each !== page) mail.get(each)!.push(...ops);
 }
 
@@ -40,7 +41,7 @@ async function pull(page: Page | undefined): Promise<void> {
 async function settle(): Promise<void> {
   for (let round = 0; round < 4; round++)
     for (const page of all) {
-      push(page);
+      await push(page);
       await pull(page);
     }
 }
@@ -63,9 +64,9 @@ test.each(['hers is off', 'her other one is on', 'both are on'])(
     await hers!.moments.addEvent({ id: 'm', text: 'Day at the see', folderId });
     await settle();
     await show(folderId, 'custom');
-    push(hers);
+    await push(hers);
     await on(his, MINUTE).moments.updateEventText('m', 'Day at the sea');
-    push(his);
+    await push(his);
     if (how !== 'hers is off') await pull(second);
     if (how === 'both are on') await pull(hers);
     await show(folderId, 'family');
@@ -89,7 +90,7 @@ test('of what they write while a folder is hidden the latest stands, whoever tel
   await show(folderId, 'family');
   for (const page of [second, his, hers]) {
     await pull(page);
-    push(page);
+    await push(page);
   }
   await settle();
   expect(moments()).toEqual(Array(3).fill(['The North Sea']));
@@ -108,6 +109,55 @@ test('a photo that he rotates in a folder that she has just hidden is rotated on
   await show(folderId, 'family');
   await settle();
   expect(all.map(({ state }) => state.events[0]!.photo)).toEqual(Array(3).fill('/rotated.jpg'));
+});
+
+test('what he corrects on his phone while she hides the folder stands, and she tells nobody her old words', async () => {
+  const folderId = await familyFolder('Trip');
+  await hers!.moments.addEvent({ id: 'm', text: 'Day at the see', folderId });
+  await settle();
+  await show(folderId, 'custom');
+  await settle();
+  const corrected = {
+    id: 'c',
+    kind: 'event-cap',
+    eventId: 'm',
+    text: 'Day at the sea',
+    ts: now + 1,
+    _role: 'coparent',
+  };
+  for (const page of [hers, second]) mail.get(page!)!.push(corrected);
+  // His own computer is off.
+  all = [hers!, second!];
+  await settle();
+  expect(moments()).toEqual([['Day at the see'], ['Day at the see']]);
+  await show(folderId, 'family');
+  await push(hers);
+  expect(JSON.stringify(mail.get(second!))).not.toContain('the see');
+  await settle();
+  expect(moments()).toEqual([['Day at the sea'], ['Day at the sea']]);
+});
+
+test('what he files into a folder right before she hides it is in there, and later he can file nothing there', async () => {
+  const folderId = await familyFolder('Trip');
+  for (const id of ['before', 'after']) await on(hers).moments.addEvent({ id, text: id, folderId: null });
+  await settle();
+  const file = async (id: string) => {
+    const moment = on(his).state.events.find((each) => each.id === id)!;
+    await his!.filing.fileMomentToFolder(moment, folderId, { received: false });
+    his!.outbox.emitSyncOp({ kind: 'event-folder', eventId: id, folderId });
+  };
+  await file('before');
+  await show(folderId, 'custom');
+  await file('after');
+  await push(his);
+  await settle();
+  const places = all.map(({ state }) => state.events.map((each) => [each.id, each.folderId]));
+  expect(places).toEqual(
+    Array(3).fill([
+      ['before', folderId],
+      ['after', null],
+    ]),
+  );
 });
 
 test('what he was never shown he can’t change beforehand', async () => {
@@ -146,15 +196,15 @@ test('a moment of his own that he deletes while her folder is hidden is gone', a
 
 test('a folder that he made and deletes is gone, also where it was hidden before anybody heard of it', async () => {
   const { id } = (await on(his).folders.createCustomFolder('Trip'))!;
-  push(his);
+  await push(his);
   await pull(hers);
   await show(id, 'custom');
-  push(hers);
+  await push(hers);
   // It hears of the hiding first.
   mail.get(second!)!.reverse();
   await pull(second);
   await show(id, 'family');
-  push(hers);
+  await push(hers);
   await pull(second);
   await on(his).folders.deleteFolder(id);
   await settle();
@@ -172,7 +222,7 @@ test('a date that he deletes is gone also where she had hidden it, once her othe
   await on(hers).calendar.changeCalEvent('e', () => ({ scope: 'shared' }));
   const [shown] = on(hers).leaving();
   await on(his).calendar.deleteCalendarEvent('e');
-  push(his);
+  await push(his);
   await pull(second);
   expect(second!.state.calendar.events).toHaveLength(1);
   await on(second).take(shown!);
@@ -200,7 +250,7 @@ test.each([
   if (isBefore) await on(hers).shopping.toggleShopCatScope(id);
   // Her settings weren't saved any more.
   if (when.endsWith('at once')) hers!.state.config = structuredClone(saved);
-  push(his);
+  await push(his);
   await settle();
   expect(shopping()[0], 'on hers alone').toEqual(meanwhile);
   await on(hers).shopping.toggleShopCatScope(id);
@@ -215,7 +265,7 @@ test('a note that he corrected before she made it private has his words', async 
   await settle();
   await on(his).notes.editNote(id, 'Party on Sunday');
   await on(hers).notes.toggleNoteScope(id);
-  push(his);
+  await push(his);
   await settle();
   expect(notes()).toEqual([['Party on Sunday'], [], []]);
   await on(hers).notes.toggleNoteScope(id);
