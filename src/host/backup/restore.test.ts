@@ -112,6 +112,7 @@ test('on another computer every record finds its files again, and nothing leads 
   const part = { kind: 'dir', path: '/home/mia/Downloads', st: 'queued' };
   const memories = { kind: 'stream', runId: 'sr-1234567', state: 'running', items: [], parts: [part] };
   put(mia, 'snap-run/sr-1234567.json', memories);
+  put(mia, 'config.json', { importParts: { runs: ['ic-1234567'], left: ['/b.zip'], isSent: true } });
   const bundle = await backUp(mia);
   renameSync(dirname(mia), join(root, 'gone'));
 
@@ -148,6 +149,7 @@ test('on another computer every record finds its files again, and nothing leads 
     items: [{ path: here(imported), poster: '' }],
   });
   expect(readFileSync(join(ben, 'import-cloud/ic-1234567.log'), 'utf8')).toBe('');
+  expect(read(ben, 'config.json')).toMatchObject({ importParts: { left: ['/b.zip'], isSent: false } });
   expect(read(ben, 'snap-run/sr-1234567.json')).toMatchObject({
     state: 'paused',
     paused: true,
