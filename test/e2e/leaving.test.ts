@@ -125,7 +125,7 @@ test('a newsletter that was laid out goes without what has been kept back since,
     }),
   );
   const relay = await localRelay();
-  const { page } = await launch({
+  const app = await launch({
     relay,
     userData,
     data: {
@@ -139,18 +139,23 @@ test('a newsletter that was laid out goes without what has been kept back since,
       events,
     },
   });
-  await page.getByText('synced · relay · live').waitFor();
+  const { page } = app;
+  await isLive(app);
+  const phone = await phoneOf(app, relay);
   await page.click('#nav-newsletter');
   await page.click('#nlGo');
   await page.locator('#nlcap1').waitFor();
 
-  await page.click('#nav-timeline');
-  const card = page.locator('.moment', { hasText: 'Day at the hills' });
-  await card.getByText('📬 In newsletter').waitFor();
-  await card.getByText('📁 Save to…').click();
-  await page.locator('.folder-choices').getByText('Only here').click();
-  await page.locator('#toast.show', { hasText: 'Saved to 📁 Only here ✓' }).waitFor();
-  expect(await card.getByText(/newsletter/i).count()).toBe(0);
+  const keepHere = async (words: string) => {
+    await page.click('#nav-timeline');
+    const card = page.locator('.moment', { hasText: words });
+    await card.getByText(/newsletter/i).waitFor();
+    await card.getByText('📁 Save to…').click();
+    await page.locator('.folder-choices').getByText('Only here').click();
+    await page.locator('#toast.show', { hasText: 'Saved to 📁 Only here ✓' }).waitFor();
+    await expect.poll(() => card.getByText(/newsletter/i).count()).toBe(0);
+  };
+  await keepHere('Day at the hills');
 
   await page.click('#nav-newsletter');
   await page.getByRole('button', { name: '📤 Publish', exact: true }).last().click();
@@ -159,6 +164,13 @@ test('a newsletter that was laid out goes without what has been kept back since,
   await page.locator('#toast', { hasText: said }).waitFor();
   const mails = JSON.stringify(relay.account().sent);
   expect([mails.includes('Day at the sea'), mails.includes('Day at the hills')]).toEqual([true, false]);
+
+  // The phones keep the issue, but not what is kept from them since.
+  const onPhones = async () => JSON.stringify((await phone.readSnapshot())?.['newsletters']);
+  await expect.poll(onPhones, { timeout: 30_000 }).toContain('Day at the sea');
+  await keepHere('Day at the sea');
+  await expect.poll(onPhones, { timeout: 30_000 }).not.toContain('Day at the sea');
+  expect(await onPhones()).toContain('The Family');
 });
 
 async function leakedTo(his: App): Promise<string[]> {
