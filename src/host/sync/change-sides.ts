@@ -6,8 +6,8 @@ import type { FamilyDocument } from '../../shared/document';
 import { withSidesChanged } from '../../shared/document/sides';
 import { textOf } from '../../shared/record-text';
 import { _atomicWriteSync } from '../core/atomic-write';
-import { readText } from '../core/private-file';
 import { keyToFile } from '../core/store';
+import { readJson } from './family-folders';
 import type { SyncMetaFile } from './sync-meta';
 
 /** A new one compiles once it stands here. */
@@ -39,23 +39,14 @@ export function changeSides(dataDir: string, meta: SyncMetaFile): void {
   if (!arrival?.sides) return;
   if (arrival.sides === 'due') {
     for (const file of files) {
-      const record = recordIn(file);
+      // One that is damaged the app sets aside, and says so.
+      const record = readJson(file);
       if (record) _atomicWriteSync(besideOf(file), textOf(withSidesChanged(record)));
     }
     note('written');
   }
   for (const file of files) if (existsSync(besideOf(file))) renameSync(besideOf(file), file);
   note(undefined);
-}
-
-/** Null when there is none, or it is damaged: the app sets that aside and says so. */
-function recordIn(file: string): unknown {
-  const text = readText(file);
-  try {
-    return text === null ? null : (JSON.parse(text) as unknown);
-  } catch {
-    return null;
-  }
 }
 
 function besideOf(file: string): string {
