@@ -1,6 +1,6 @@
 // What of the family's lists and children travels to its other devices, a line each. Whatever carries them asks here: the
-// rules, full copies, the phones’ copy and deletions. A new list or field is a line here, a type in the document, and its
-// editor.
+// rules, full copies, the phones’ copy and deletions. A new field of a child is a line here, a type in the document, and its
+// editor. A new list is the same, and the compiler names the copies that have to say how it looks in them.
 
 import type { Child, ListContainer, SharedListItems } from '../document';
 
