@@ -117,8 +117,9 @@ async function switchTo(app: App, phone: Phone): Promise<void> {
   await app.page.keyboard.press('Enter');
   await app.reopened();
   await app.page.getByText('Skip').click();
-  await app.page.getByPlaceholder('Your first name').fill('Hannah');
-  await app.page.keyboard.press('Enter');
+  // There too she is called as at home, without being asked.
+  expect((await stored(app)).config.parentNames).toMatchObject({ coparent: 'Hannah' });
+  expect(await app.page.getByPlaceholder('Your first name').count()).toBe(0);
 }
 
 async function enterInvite({ page }: App, invite: Pick<NewInvite, 'joinUrl' | 'accessCode'>): Promise<void> {

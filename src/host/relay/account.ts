@@ -147,6 +147,7 @@ export function createAccount({
         settled(url, grant, (meta) => {
           delete meta.relayAuthLost;
           settle(meta);
+          meta.arrival!.called = families.parentName();
         }),
       );
       families.moveTo(account);

@@ -33,6 +33,8 @@ export interface Joining {
 export interface Families {
   /** The account that the records here belong to: the one in use, or the last one. Blank when there was none. */
   ownAccount(): string;
+  /** What the parent who uses this computer is called in its family. */
+  parentName(): string;
   /** Whether the records here are another family's than that of the account. */
   isOther(joining: Joining): boolean;
   /** The place of that account's family, whose folder is made when there is none. */
@@ -54,6 +56,11 @@ export function createFamilies(
 
   return {
     ownAccount,
+
+    parentName() {
+      const { isCoParent, parentNames, admin } = config();
+      return asText(isCoParent ? parentNames?.coparent : parentNames?.admin || admin?.name);
+    },
 
     isOther({ account, kids, archiveOnly, leaves }) {
       const known = new Set(
