@@ -79,10 +79,15 @@ test('a to-do and its date in the calendar agree, whoever moves which of them wh
   await phone.push([{ kind: 'list-op', id: 'later', ts: updatedAt, domain: 'todo', op: 'item', item }]);
   await agree(`Dentist for Ava ${day(3)}`);
 
+  // Or moves the entry, and leaves the to-do as it is.
+  const entry = (await stored(hers)).calendar.events[0]!;
+  await phone.push([{ ...entry, kind: 'calendar', date: day(2), updatedAt: Date.now() }]);
+  await agree(`Dentist for Ava ${day(2)}`);
+
   // She deletes it in the calendar. New words don't bring it back there, a new date does.
   await openEntry(her, 'Dentist');
   await her.locator('.cal-form').getByText('Delete', { exact: true }).click();
-  for (const app of [hers, his]) await expect.poll(() => says(app)).toEqual([`Dentist for Ava ${day(3)}`]);
+  for (const app of [hers, his]) await expect.poll(() => says(app)).toEqual([`Dentist for Ava ${day(2)}`]);
   const edit = async (label: string, value: string) => {
     await him.click('#nav-timeline');
     await onToday(his).hover();
@@ -91,7 +96,7 @@ test('a to-do and its date in the calendar agree, whoever moves which of them wh
     await him.getByText('Save', { exact: true }).click();
   };
   await edit('On the list', 'Dentist for Theo');
-  for (const app of [hers, his]) await expect.poll(() => says(app)).toEqual([`Dentist for Theo ${day(3)}`]);
+  for (const app of [hers, his]) await expect.poll(() => says(app)).toEqual([`Dentist for Theo ${day(2)}`]);
   await edit('Due date', day(4));
   await agree(`Dentist for Theo ${day(4)}`);
   await hers.restart();
@@ -107,7 +112,10 @@ test('a child who is removed leaves her records to nobody else, and no new one i
   ]);
   for (const { page } of [hers, his]) {
     await page.click('#nav-health');
-    await page.locator('#view-health .chip', { hasText: 'Ava' }).click();
+    // Her name pushes the children's aside when it arrives.
+    const person = (name: string) => page.locator('#view-health .chip', { hasText: name });
+    await person('Hannah').waitFor();
+    await person('Ava').click();
     await page.locator('.health-row', { hasText: 'Fever' }).waitFor();
   }
   const ts = Date.now();

@@ -1,6 +1,6 @@
 // A to-do with a date and its entry in the calendar say the same, whichever of the two a parent changes, on whichever device.
 
-import type { CalendarEvent, TodoItem } from '../../shared/document';
+import type { CalendarEvent, Milliseconds, TodoItem } from '../../shared/document';
 import { asId, asTime, mapIn, type Fields } from '../../shared/ops-reducer/foreign';
 import { changedFields } from '../core/changed-fields';
 import { emitListOp } from '../core/outbox';
@@ -24,26 +24,49 @@ export function entryOf({ calEventId }: TodoItem): CalendarEvent | undefined {
  * to-do's own words and date. An entry that repeats has many dates, and the to-do keeps its one.
  */
 export function followEntry(entry: CalendarEvent, before: CalendarEvent): void {
-  const item = state.lists.todo.items.find(({ calEventId }) => calEventId === entry.id);
-  if (!item) return;
-  const list = state.lists.todo.lists.find(({ id }) => id === item.listId);
-  // A to-do of both would tell what is private, and learns it once the entry is shared again.
-  if (isShared(list ?? {}) && !isShared(entry)) return;
-  const { text, ...date } = changedFields(wordsOf(entry), isShared(before) ? wordsOf(before) : item);
-  const isMoved = !entry.recurring && Object.keys(date).length > 0;
-  const { due, time } = wordsOf(entry);
-  const says = { ...(text && { text }), ...(isMoved && { due, time }) };
-  const news = changedFields(says, { due: '', time: '', ...item });
-  if (!Object.keys(news).length) return;
+  const { item, news } = todoOf(entry, before);
+  if (!item || !news) return;
   emitListOp({ domain: 'todo', op: 'item', item: reworded(item, news) });
   void listsChanged();
 }
 
+/**
+ * What a change of an entry that has arrived makes of its to-do: a phone moves the one and leaves the other as it is. Each
+ * computer takes it from there by itself. Null when the to-do stays, as one does that was changed later.
+ */
+export function todoAfter(before: CalendarEvent): Fields | null {
+  const entry = entryOf({ id: '', calEventId: before.id });
+  const { item, news } = entry ? todoOf(entry, before) : {};
+  const at = entry?.updatedAt ?? 0;
+  if (!item || !news || at <= (item.updatedAt ?? 0)) return null;
+  const changed = { ...item, ...news, was: wasOf(item, at), updatedAt: at };
+  return { kind: 'list-op', domain: 'todo', op: 'item', item: changed, ts: at };
+}
+
+/** The to-do of an entry, and what it says otherwise once the entry has changed. */
+function todoOf(entry: CalendarEvent, before: CalendarEvent): { item?: TodoItem; news?: Partial<Words> } {
+  const item = state.lists.todo.items.find(({ calEventId }) => calEventId === entry.id);
+  if (!item) return {};
+  const list = state.lists.todo.lists.find(({ id }) => id === item.listId);
+  // A to-do of both would tell what is private, and learns it once the entry is shared again.
+  if (isShared(list ?? {}) && !isShared(entry)) return {};
+  const { text, ...date } = changedFields(wordsOf(entry), isShared(before) ? wordsOf(before) : item);
+  const { due, time } = wordsOf(entry);
+  const isMoved = !!due && !entry.recurring && Object.keys(date).length > 0;
+  const says = { ...(text && { text }), ...(isMoved && { due, time }) };
+  const news = changedFields(says, { due: '', time: '', ...item });
+  return Object.keys(news).length ? { item, news } : {};
+}
+
 /** Gives a to-do other words or another date. */
 export function reworded(item: TodoItem, news: Partial<Words>): TodoItem {
-  const { text = '', due = '', time = '', was = [] } = item;
-  const { updatedAt: at = 0 } = stamp(item);
-  return Object.assign(item, news, { was: [...was, { text, due, time, at }].slice(-REMEMBERED) });
+  const { updatedAt = 0 } = stamp(item);
+  return Object.assign(item, news, { was: wasOf(item, updatedAt) });
+}
+
+/** With what it says until `at`. */
+function wasOf({ text = '', due = '', time = '', was = [] }: TodoItem, at: Milliseconds): TodoItem['was'] {
+  return [...was, { text, due, time, at }].slice(-REMEMBERED);
 }
 
 /**

@@ -556,6 +556,13 @@ test('a to-do’s entry in the calendar follows a phone, and what was done to th
     '2026-06-21',
   ]);
 
+  // It moves the entry itself too, and leaves the to-do as it is.
+  const says = () =>
+    [state.lists.todo.items[0]!, state.calendar.events[0]!].map(({ due, date }: any) => due ?? date);
+  const moved = (date: string, updatedAt: number) => ({ ...entry, date, updatedAt, kind: 'calendar' });
+  await fold(moved('2026-06-25', ahead + 12), moved('2026-06-24', ahead + 11));
+  expect(says()).toEqual(['2026-06-25', '2026-06-25']);
+
   await fold(change(ahead + 20, { due: '' }));
   expect(state.calendar.events).toEqual([]);
 });

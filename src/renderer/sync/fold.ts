@@ -10,7 +10,7 @@ import { call } from '../core/hooks';
 import { state } from '../core/state';
 import { _setFolderReach } from '../folders/actions';
 import { withOwnPhoto } from '../letters/received';
-import { entryAfter, tellAgain, withNewWords } from '../lists/todo-entry';
+import { entryAfter, entryOf, tellAgain, todoAfter, withNewWords } from '../lists/todo-entry';
 import { _folderIsLocalOnly } from '../sharing/folders';
 import { takeRecord } from '../sharing/health-records';
 import { hear, noteChange, recallOwnChanges } from '../sharing/latest';
@@ -78,6 +78,7 @@ export async function foldOp(delivered: Fields, arrivals: Arrivals, { silent = f
   const doomed = op.kind === 'event-del' ? doomedBy(op) : null;
   const told = op.kind === 'list-op' ? withNewWords(withOwnPhoto(op)) : op;
   const entry = entryAfter(told);
+  const moved = op.kind === 'calendar' && structuredClone(entryOf({ id: '', calEventId: asId(op.id) }));
   const putBack = setAside(op);
   const { changed, effects } = applyOp(state, told, {
     now: Date.now,
@@ -101,6 +102,8 @@ export async function foldOp(delivered: Fields, arrivals: Arrivals, { silent = f
         : carryOut(effect, op, arrivals, isSilent),
     );
   if (changed && entry) await foldMore(entry);
+  const todo = changed && moved && todoAfter(moved);
+  if (todo) await foldMore({ ...todo, _role: op._role });
   if (changed && told !== op && op.domain === 'todo') tellAgain(told);
   if (noteMaker(op) || changed) await foldEarly();
   if (changed && received !== delivered && !isSilent) tellOwnPicture(op);
