@@ -7,13 +7,15 @@ import { sharedWords } from './stays-here';
 
 test('who speaks of sharing says where that is true, and where it isn’t', () => {
   state.config = {
-    folders: [{ id: 'f1' }, { id: 'f2' }],
+    folders: [{ id: 'f1' }, { id: 'f2' }, { id: 'f3' }],
     folderVisibility: { f2: { visibility: 'custom' } },
+    folderReach: { f3: 'local' },
   };
   const dose: Moment = { id: 'm', type: 'medicine' };
   const photo: Moment = { id: 'm', photo: '/a.jpg' };
   const cases: [role: object, Moment, isHere: boolean][] = [
-    [{}, { ...dose, folderId: 'f2' }, false],
+    [{}, { ...dose, folderId: 'f1' }, false],
+    [{}, { ...dose, folderId: 'f3' }, true],
     // An archive computer tells by itself what becomes of a photo.
     [{ archiveOnly: true, coParent: true }, dose, true],
     [{ archiveOnly: true, coParent: true }, photo, false],
@@ -29,6 +31,9 @@ test('who speaks of sharing says where that is true, and where it isn’t', () =
       isHere ? ['Filed ✓ — on this computer only', '💻 On this computer only'] : ['Filed ✓', '👪 Shared'],
     );
   }
+  _sync.relay = { paired: true, url: '', account: '' };
+  const hers: Moment = { ...dose, folderId: 'f2' };
+  expect([saidOf(hers, 'Filed ✓'), sharedWords('👪 Shared', hers)]).toEqual(['Filed ✓', '🔒 Admin only']);
   _sync.relay = { paired: true, url: '', account: '', archiveOnly: true };
   // Nobody expects that of what is private.
   expect(saidOf({ ...dose, scope: 'private' }, 'Filed ✓')).toBe('Filed ✓');

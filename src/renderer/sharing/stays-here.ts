@@ -4,12 +4,13 @@ import type { Moment } from '../../shared/document';
 import { _otherParentName } from '../core/basics';
 import { state } from '../core/state';
 import { _sync } from '../core/sync-state';
-import { _folderIsAdminOnly } from './folders';
+import { _folderIsAdminOnly, _folderIsLocalOnly } from './folders';
 
 export const HERE_ONLY = 'on this computer only';
 
 /** Without a moment: whatever is written here, a calendar entry, a list or a health record. */
 export function staysHere(moment?: Moment): boolean {
+  if (_folderIsLocalOnly(moment?.folderId)) return true;
   const { archiveOnly, coParent } = _sync.relay;
   // The family's archive sends up photos and nothing else. What came from elsewhere is shared.
   if (archiveOnly) return !moment?._role && (!hasPhoto(moment) || moment?.type === 'health-record');
@@ -19,7 +20,9 @@ export function staysHere(moment?: Moment): boolean {
 
 /** The words that say that something is shared, or what is true in their place. */
 export function sharedWords(words: string, moment?: Moment): string {
-  return staysHere(moment) ? '💻 On this computer only' : words;
+  if (staysHere(moment)) return '💻 On this computer only';
+  // Her own phones have it all the same.
+  return _folderIsAdminOnly(moment?.folderId) ? '🔒 Admin only' : words;
 }
 
 /** What a parent hears when something turns private. Others are never asked to give back what they have. */
