@@ -2,11 +2,12 @@
 // the place, however many cards there are.
 
 import type { Moment } from '../../shared/document';
-import { kidById, toast } from '../core/basics';
+import { toast } from '../core/basics';
 import { fmtWhen } from '../core/dates';
 import { html, ownMarkup, update, type Html } from '../core/markup';
 import { mediaUrl } from '../core/media-url';
 import { _photoSrc } from '../core/outbox';
+import { whoseMoment } from '../health/people';
 import { missingMedia } from '../moments/missing-media';
 import { wordsOf } from '../moments/moment';
 import { fileName, pictureOf } from '../moments/picture';
@@ -16,12 +17,12 @@ import { momentById } from '../moments/store';
 const LONG = 160;
 
 export function _folderCardHtml(moment: Moment): Html {
-  const { id, ts, kidId } = moment;
+  const { id, ts } = moment;
   const text = wordsOf(moment);
   return html`<article class="card folder-card" data-key="${id}">
     ${mediaOf(moment)}
     <div class="about">
-      <p><b>${kidById(kidId)?.name || 'family'}</b><time>${ts && fmtWhen(ts)}</time></p>
+      <p><b>${whoseMoment(moment, 'family')}</b><time>${ts && fmtWhen(ts)}</time></p>
       ${text && html`<p class="caption" ${isLong(text) && 'tabindex=0'}>${text}</p>`}
       <div class="deeds">
         <button data-do="openSaveToFolder" data-id="${id}" title="Mis-filed? Move it to another folder">

@@ -12,7 +12,7 @@ import { asFarAsNew } from '../sharing/latest';
 import { _healthDefaultScope } from '../sharing/scopes';
 import { openHealthRecord } from './form';
 import { health } from './index';
-import { setHealthKid } from './people';
+import { setHealthKid, whoseMoment } from './people';
 import { _healthExtraSummary, dueRecords, growthOf } from './records';
 import { _sparkline, renderHealth } from './view';
 
@@ -255,6 +255,9 @@ test('what was recorded of a child who was removed is nobody else’s, and nothi
     'Family',
     'Family',
   ]);
+  // Elsewhere too. Her photos are the family's.
+  const whose = (type: string) => whoseMoment({ id: 'm', kidId: 'ava', type });
+  expect(['medicine', 'photo'].map(whose)).toEqual(['Somebody else', 'Family']);
   press('Quick-log a dose');
   expect(text('#medKid option')).toEqual(['Hannah', 'Tom']);
 });

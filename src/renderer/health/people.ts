@@ -1,5 +1,7 @@
 // Whose health it is.
 
+import type { Moment } from '../../shared/document';
+import { isOfHealth } from '../../shared/moment-words';
 import { kidById, toast } from '../core/basics';
 import { html, type Html } from '../core/markup';
 import { state } from '../core/state';
@@ -50,6 +52,12 @@ export function personName(id: string | null | undefined): string {
   if (!id) return 'Family';
   const person = kidById(id);
   return person ? person.name || 'Child' : 'Somebody else';
+}
+
+/** Whose a moment is wherever else it shows. Photos of a child who was removed are the family's; what ailed her isn't. */
+export function whoseMoment(moment: Moment, everybody = 'Family'): string {
+  const { kidId } = moment;
+  return kidId && isOfHealth(moment) ? personName(kidId) : kidById(kidId)?.name || everybody;
 }
 
 /** The selected person's name, `everybody` when none is selected. */

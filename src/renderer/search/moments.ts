@@ -3,9 +3,10 @@
 
 import { getTodayStr } from '../../shared/days';
 import type { Moment } from '../../shared/document';
-import { kidById } from '../core/basics';
+import { isOfHealth } from '../../shared/moment-words';
 import { toDate } from '../core/dates';
 import { state } from '../core/state';
+import { whoseMoment } from '../health/people';
 import { typeLabel, whenOf, wordsOf } from '../moments/moment';
 import { hayOf, type SearchKind, type SearchRecord, type Target } from './records';
 
@@ -15,11 +16,13 @@ let today = '';
 
 export function momentRecords(): SearchRecord[] {
   today = getTodayStr();
-  const names = new Map<string, string>();
-  const nameOf = ({ kidId }: Moment): string => {
-    const id = kidId ?? '';
+  // Health has names of its own for who has left the family.
+  const [health, others] = [new Map<string, string>(), new Map<string, string>()];
+  const nameOf = (moment: Moment): string => {
+    const names = isOfHealth(moment) ? health : others;
+    const id = moment.kidId ?? '';
     let name = names.get(id);
-    if (name === undefined) names.set(id, (name = kidById(id)?.name || 'Family'));
+    if (name === undefined) names.set(id, (name = whoseMoment(moment)));
     return name;
   };
   return state.events.map((moment) => {

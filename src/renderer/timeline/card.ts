@@ -7,6 +7,7 @@ import { html, lines, type Html } from '../core/markup';
 import { mediaUrl } from '../core/media-url';
 import { _photoSrc } from '../core/outbox';
 import { state } from '../core/state';
+import { whoseMoment } from '../health/people';
 import { isFilmElsewhere, missingMedia } from '../moments/missing-media';
 import { typeLabel, wordsOf } from '../moments/moment';
 import { fateOfMoment, type Fate } from '../moments/newsletter';
@@ -17,7 +18,6 @@ import { folderById } from '../sharing/folders';
 import { mayLeave } from '../sharing/push-set';
 
 export function momentCard(moment: Moment): Html {
-  const person = kidById(moment.kidId);
   const kind = typeLabel(moment.type);
   const words = wordsOf(moment);
   const there = [moment.tags ?? []]
@@ -26,7 +26,7 @@ export function momentCard(moment: Moment): Html {
   return html`${media(moment)}
     <div class="body">
       <div class="who">
-        ${avatar(moment.kidId)}<b>${person?.name || 'Family'}</b>
+        ${avatar(moment)}<b>${whoseMoment(moment)}</b>
         ${kind && html`<span class="tag">${kind}</span>`}
         <time>${fmtWhen(moment.ts ?? '')}</time>
       </div>
@@ -42,12 +42,13 @@ function isBareQuote(type: string | undefined, words: string): boolean {
 }
 
 /** Parents and the family have an initial and colours of their own. */
-function avatar(kidId: string | null | undefined): Html {
+function avatar(moment: Moment): Html {
+  const { kidId } = moment;
   const person = kidById(kidId);
   if (person && !person.adult) return faceOf(person);
   const colour = kidId === 'adult:coparent' ? 'var(--other)' : 'var(--gold)';
   return html`<span class="avatar" style="--dot: ${colour}" aria-hidden="true"
-    >${initialOf(person?.name || 'Family')}</span
+    >${initialOf(whoseMoment(moment))}</span
   >`;
 }
 
