@@ -4,7 +4,7 @@ import { isDeepStrictEqual as isEqual } from 'node:util';
 import { expect, test } from 'vitest';
 import type { Page } from 'playwright-core';
 import { launch, type App } from './app';
-import { isLive, joinedBy, localRelay, phoneOf, stored } from './family';
+import { act, isLive, joinedBy, localRelay, phoneOf, stored } from './family';
 
 const records = {
   config: { setupComplete: true, folders: [{ id: 'f_school', name: 'School', type: 'custom', icon: '🎓' }] },
@@ -227,4 +227,15 @@ test('a recipe and a letter that are saved from their e-mails once more keep the
   await save(his.page, 'Theo', '🧁 Baking recipes');
   for (const app of [hers, his])
     await expect.poll(() => made(app)).toEqual(['Scones: rl-seed-baking', 'How lovely!: Theo']);
+
+  // What she has deleted since is made anew, for both.
+  const { lists, lettersCards } = await stored(hers);
+  await act(hers.page, 'deleteRecipeItem', { id: lists.recipes.items[0]!.id });
+  await act(hers.page, 'lcDeleteItem', { id: Object.keys(lettersCards.items)[0]! });
+  await hers.page.getByRole('button', { name: 'Delete', exact: true }).click();
+  for (const app of [hers, his]) await expect.poll(() => made(app)).toEqual([]);
+  for (const subject of ['Scones', 'Re: Our summer']) await takeBack(his.page, subject);
+  await save(his.page, 'Ava', '🍳 Your recipes');
+  for (const app of [hers, his])
+    await expect.poll(() => made(app)).toEqual(['Scones: rl-seed-your', 'How lovely!: Ava']);
 });

@@ -117,7 +117,8 @@ async function save(item: InboxItem, listId: string | undefined): Promise<void> 
     },
   });
   toast(saved ? `🍳 Saved “${recipe.text}” to ${folderName}` : NOT_SAVED);
-  if (!held || !item.reopenedAt) await addPhoto(item, recipe.id);
+  // The family may have given it another picture by now, or taken that one out.
+  if (!recipe.photo && (!held || !item.reopenedAt)) await addPhoto(item, recipe.id);
 }
 
 /** Null when it can't be had; the parent has heard why. */
