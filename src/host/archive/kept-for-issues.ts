@@ -30,7 +30,8 @@ export function photosOfDeleted(issues: unknown, config: unknown): string[] {
   const photos: string[] = [];
   for (const issue of Array.isArray(issues) ? issues.filter(isRecord) : [])
     for (const item of listIn(issue, 'items').filter(isRecord)) {
-      const id = asId(item['id']) || asId(item['eventId']);
+      // Phones name the moment so, and the block in its place by `id`.
+      const id = asId(item['eventId']) || asId(item['id']);
       if (isRecord(config) && isDeleted(id, config))
         eachFile({ files: ['file'] }, item, (path) => void photos.push(relKey(path)));
     }
