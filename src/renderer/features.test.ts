@@ -38,7 +38,7 @@ beforeAll(() => {
   for (const feature of [notices, today, ...features]) feature();
 });
 
-test('whatever one feature calls another by is brought by one', () => {
+test('whatever one feature calls another by is brought by one, and nothing else is', () => {
   const declared = code.flatMap((text) =>
     [...text.matchAll(/^( *)(?:export )?interface Hooks \{\n(.*?)^\1\}/gms)].flatMap(
       ([, indent, body = '']) =>
@@ -47,6 +47,8 @@ test('whatever one feature calls another by is brought by one', () => {
   );
   expect(declared.length).toBeGreaterThan(50);
   expect(declared.filter((name) => !isProvided(name))).toEqual([]);
+  const isCalled = (name: string): boolean => code.some((text) => text.includes(`'${name}'`));
+  expect(declared.filter((name) => !isCalled(name))).toEqual([]);
 });
 
 test('no feature imports a dialog or a view of another one', () => {

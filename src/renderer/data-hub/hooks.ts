@@ -6,8 +6,6 @@ declare module '../core/hooks' {
   interface Hooks {
     /** Opens the guide of a source, on the data hub's own page. */
     openImportSource(sourceId: string): void;
-    /** Opens the data hub at the places that a backup can go to. */
-    openBackupSection(): void;
     /** Whether the memories have a door of their own, in `snapEntry`; the source's tile is hidden then. */
     _snapOffered(): boolean;
     /** The way back from a backup, for the welcome screen of a new computer. */

@@ -15,7 +15,7 @@ import { backToDataHub, openBackupSection, openImportSource, renderDataHub } fro
 
 export function dataHub(): void {
   view('data', renderDataHub);
-  provide({ openImportSource, openBackupSection, restoreDoor, rereadImportCaptions, _icSentInto });
+  provide({ openImportSource, restoreDoor, rereadImportCaptions, _icSentInto });
   actions({
     openImportSource: withId(openImportSource),
     backToDataHub,
