@@ -95,7 +95,10 @@ export function addRecipe(fields: RecipeFields & { listId: string; id?: string }
 /** Nothing, when another device has deleted it since. Without fields it is no change, and takes no other one's place. */
 export function changeRecipe(id: string, fields: RecipeFields): RecipeItem | undefined {
   const item = recipeById(id);
-  if (item && Object.keys(fields).length) tellOfRecipe(stamp(Object.assign(item, fields)));
+  if (!item || !Object.keys(fields).length) return item;
+  const { updatedAt } = stamp(Object.assign(item, fields));
+  if (fields.photo === '' && updatedAt) item.photoOutAt = updatedAt;
+  tellOfRecipe(item);
   return item;
 }
 

@@ -121,6 +121,15 @@ test.each(Object.keys(told))('a word corrected on a phone costs no picture: %s',
   }
 });
 
+test('a photo that was taken out of a recipe on another computer is gone, also where the phones had no room for it', async () => {
+  noteGiven(given(''));
+  const [recipe] = state.lists.recipes.items;
+  const item = { ...recipe, photo: '', photoOutAt: now, updatedAt: now };
+  const op = { kind: 'list-op', id: 'op', ts: now, domain: 'recipes', op: 'item', item };
+  await foldOp({ ...op, _role: 'coparent' }, noArrivals('admin'));
+  expect(here('recipe')).toEqual(['Cake', '']);
+});
+
 test('a second correction that was on its way with the first one stands', async () => {
   for (const what of ['recipe', 'note', 'contact', 'child']) {
     noteGiven(given('data:odd'));

@@ -72,6 +72,7 @@ export async function withOwnPicture(op: Fields): Promise<Fields> {
   const held = heldFor(op);
   const picture = pictureOf(held);
   if (!held || record._photoRef || record._deleted || record[field] === picture) return op;
+  if (asTime(record.photoOutAt) > asTime(held.photoOutAt)) return op;
   // A child's is only told when it was changed.
   if (part === 'child' && !record[field]) return op;
   if (isOfFullCopy(op) && (picture ? await isSmallOf(picture, record[field]) : isLeftOut(held, record))) {

@@ -62,6 +62,8 @@ export interface RecipeItem extends Item {
   /** One step a line. */
   method?: string;
   photo?: PhotoField;
+  /** When a parent last took a photo out on a computer. A phone's blank one may only have had no room there. */
+  photoOutAt?: Milliseconds;
   /** The photo's focal point in percent. */
   photoPos?: { x?: number; y?: number };
 }
