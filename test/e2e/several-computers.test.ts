@@ -174,10 +174,10 @@ test(
   },
 );
 
-test(
-  'of old moments that her only computer has lost the other parent’s knows all the words',
+test.each(['the other parent’s', 'her second one'])(
+  'of old moments that her computer has lost %s knows all the words',
   { timeout: 180_000 },
-  async () => {
+  async (which) => {
     const relay = await localRelay();
     const long = `${'A long day at the beach. '.repeat(8)}And then home.`;
     // Phones have only the beginning of it.
@@ -192,15 +192,16 @@ test(
     await isLive(hers);
     const phone = await phoneOf(hers, relay);
     await expect.poll(async () => (await named(phone)).size).toBeGreaterThan(160);
-    const his = await joinedBy(hers, relay);
-    await expect.poll(async () => (await stored(his)).events.length).toBe(160);
+    const isHis = which === 'the other parent’s';
+    const other = await (isHis ? joinedBy(hers, relay) : pairedWith(phone, relay, hers));
+    await expect.poll(async () => (await stored(other)).events.length).toBe(160);
     await hers.close();
     writeFileSync(join(hers.dataDir, 'events.json'), '[{');
     for (let start = 0; start < 2; start++) await hers.restart();
     const words = async () => (await stored(hers)).events.find(({ id }) => id === 'm0')?.text;
     await expect.poll(words, { timeout: 20_000 }).toContain('A long day');
     await expect.poll(async () => (await stored(hers)).config._lostRecords).toBeUndefined();
-    await act(his.page, 'syncNow');
+    await act(other.page, 'syncNow');
     await expect.poll(words, { timeout: 30_000 }).toBe(long);
   },
 );

@@ -84,6 +84,11 @@ export function speaks(id: string, roster: Roster): boolean {
   return role === 'admin' && isFirst({ ...roster, ok: true, self: id }, { isOffAfter: SILENT });
 }
 
+/** Whether this is a computer of the admin's beside the one that speaks. */
+export function isBeside({ devices, self }: Roster): boolean {
+  return devices[self]?.role === 'admin' && !isAuthor();
+}
+
 /**
  * Whether this is the other parent's computer that fills one of the admin's, when none of hers is left that could: she had to
  * begin anew, or came later than he did.

@@ -94,6 +94,20 @@ test('one that came out of a backup says so, and gets its copy in the pass that 
   expect([sent!.map(({ id }) => id), told]).toEqual([['of her old one'], expect.arrayContaining(['hers'])]);
 });
 
+test.each([
+  ['speaks for the family', 1, true],
+  ['is beside the one that does', 3, false],
+])('her second computer fills one of hers that has lost records and %s', async (_, joinedAt, isFilled) => {
+  const devices = { me: { role: 'admin', at: 7 * DAY }, hers: { role: 'admin', at: 7 * DAY } };
+  // Each at a time of its own: of what is known already nothing is looked at again.
+  const hers = { joinedAt: joinedAt * DAY, seedDue: { at: 5 * DAY + joinedAt } };
+  const me = { joinedAt: 2 * DAY };
+  state.lists.notes.items = [{ id: 'n1' }];
+  state.config._heardUntil = { hers: 7 * DAY };
+  await seedSometimes({ ...rosterOf({ hers, me }), devices });
+  expect([!!sent, told]).toEqual(isFilled ? [true, ['hers']] : [false, []]);
+});
+
 test('a copy that didn’t get through is sent again; one of damaged records isn’t sent at all', async () => {
   answer = { ok: false, error: 'the line broke' };
   const button = document.createElement('button');

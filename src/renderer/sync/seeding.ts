@@ -9,7 +9,7 @@ import { call } from '../core/hooks';
 import { saveConfig, state } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { _bgWork } from '../notices/background-work';
-import { isAuthor, speaks, standsIn } from '../sharing/author';
+import { isAuthor, isBeside, speaks, standsIn } from '../sharing/author';
 import { forBothParents } from '../sharing/door';
 import { lacksShared } from '../sharing/lacking';
 import { endOwnWait, isBereft, otherComputers, owedSince, relayTime, tellReturned } from './returned';
@@ -34,7 +34,7 @@ export async function seedSometimes(roster: Roster): Promise<void> {
   if (isKnown || isChecking || _sync.relay.archiveOnly) return;
   [_seedCheckAt, _seedCheckOf, isChecking] = [Date.now(), others, true];
   try {
-    if (isAuthor() || standsIn(roster)) await maybeSeedCoParents(false, roster);
+    if (isAuthor() || isBeside(roster) || standsIn(roster)) await maybeSeedCoParents(false, roster);
     await (isAuthor() ? endOwnWait(roster) : tellReturned(roster));
   } finally {
     isChecking = false;
@@ -117,9 +117,9 @@ function needyDevices(answer: Roster, force: boolean): { id: string; owed: numbe
     .filter(({ id, device, owed }) => {
       const seededAt = Object.hasOwn(seeded, id) ? seeded[id]! : 0;
       const isNew = !seededAt && asTime(device.joinedAt) > joinedAt;
-      if (force || !standsIn(answer)) return force || isNew || owed > seededAt;
+      if (force || !(isBeside(answer) || standsIn(answer))) return force || isNew || owed > seededAt;
       // The one that fills all others has lost records itself.
       const hasAsked = !!device.seedDue && !device.rejoinedAt && owed > seededAt && speaks(id, answer);
-      return hasAsked || (isNew && isBereft(id, answer));
+      return hasAsked || (isNew && standsIn(answer) && isBereft(id, answer));
     });
 }
