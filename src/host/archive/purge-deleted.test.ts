@@ -152,3 +152,17 @@ test('when a record can’t be read, every file stays', async () => {
   rmSync(join(here.host.dataDir, 'lettersCards.json'));
   expect(await purge(path)).toMatchObject({ removed: [path] });
 });
+
+test('what a record showed that was set aside stays with it, unless a parent deletes it', async () => {
+  const [letter, other] = [put('letter.jpg'), put('other.jpg')];
+  save('events.json', []);
+  const cut = JSON.stringify({ items: { 'lc-1': { text: 'From "Nana"', photo: letter }, 'lc-2': {} } });
+  save('lettersCards.json.unreadable-1000', cut.slice(9, -6));
+  const purgeIt = (eventId: string) => here.ask['media:purge-deleted']({ eventId, paths: [letter, other] });
+  expect(await purgeIt('')).toEqual({
+    ok: true,
+    removed: [other],
+    kept: [{ path: letter, why: 'claimed' }],
+  });
+  expect(await purgeIt('lc-1')).toMatchObject({ removed: [letter] });
+});

@@ -1,7 +1,7 @@
 // Files that nothing names any more leave the archive, or the next backup would carry them on; with a deleted moment its earlier
 // edits, too. Every doubt keeps a file: a record that can't be read, a path outside the data folder, a record that names it.
 
-import { lstatSync, realpathSync, unlinkSync } from 'node:fs';
+import { lstatSync, readdirSync, realpathSync, unlinkSync } from 'node:fs';
 import { basename, dirname, join, relative, resolve } from 'node:path';
 import type { KeptBecause, PurgeVerdict, relayPurge } from '../../shared/bridge/relay-purge';
 import type { Handlers } from '../../shared/bridge/table';
@@ -26,7 +26,7 @@ interface AllClaims {
   issues: Claims;
   others: readonly Claims[];
 }
-type Read = (name: string, read: (record: unknown) => Claims) => Claims;
+type Read = (name: string, read: (record: unknown) => Claims, parse?: (text: string) => unknown) => Claims;
 
 const EVENTS = 'events.json';
 const LIBRARY = 'archive-index.json';
@@ -44,14 +44,14 @@ export function purgeChannels(
   /** One pass may delete hundreds, and the records of a large family take long to read. */
   const known = new Map<string, { stamp: string; claims: Claims }>();
 
-  const claimsOf: Read = (name, read) => {
+  const claimsOf: Read = (name, read, parse = JSON.parse) => {
     const file = join(dataDir, name);
     const stamp = stampOf(file);
     const last = known.get(name);
     if (last?.stamp === stamp) return last.claims;
     const text = readText(file);
     // A young family has no letters and no library yet.
-    const claims = text === null && name !== EVENTS ? new Map() : read(JSON.parse(text ?? 'null'));
+    const claims = text === null && name !== EVENTS ? new Map() : read(parse(text ?? 'null'));
     known.set(name, { stamp, claims });
     return claims;
   };
@@ -61,9 +61,11 @@ export function purgeChannels(
       const asked = paths.filter((path) => typeof path === 'string' && path !== '');
       const edits = eventId ? await earlierEdits(eventId) : [];
       try {
-        const { forIssues, ...verdict } = purgeDeletedMedia(dataDir, eventId, { asked, edits }, () =>
-          allClaims(claimsOf),
-        );
+        const { forIssues, ...verdict } = purgeDeletedMedia(dataDir, eventId, { asked, edits }, () => {
+          const claims = allClaims(claimsOf);
+          // What a parent has deleted goes all the same.
+          return eventId ? claims : { ...claims, others: [...claims.others, ...setAside(dataDir, claimsOf)] };
+        });
         // Others were added to the newsletter by hand.
         if (eventId) noteKeptForIssues(host, forIssues);
         return verdict;
@@ -152,6 +154,14 @@ function allClaims(claimsOf: Read): AllClaims {
       ...OTHERS.map((store) => inStore(...store)),
     ],
   };
+}
+
+/** A record that couldn't be read may be mended one day. Whatever is left of it tells which files it showed. */
+function setAside(dataDir: string, claimsOf: Read): Claims[] {
+  const names = readdirSync(dataDir).filter((name) => /\.json\.unreadable-\d+$/.test(name));
+  const wordsOf = (text: string) =>
+    text.split('"').flatMap((words) => (/[/\\]/.test(words) ? words.replaceAll('\\\\', '\\') : []));
+  return names.map((name) => claimsOf(name, (words) => claimsIn(['file'], words), wordsOf));
 }
 
 function momentClaims(events: unknown): Claims {

@@ -69,3 +69,18 @@ test('nothing goes while the disk lacks what is here, nor with a record that som
   await letGo();
   expect(removed).toEqual(['/old.jpg', 'h/report.jpg', 'h/report-untouched.jpg']);
 });
+
+test('a photo that another device sends too stays until its record is here', async () => {
+  const { letGo, state, takeIn, whileArriving } = await start('ours');
+  let fold = (): void => undefined;
+  const arriving = whileArriving(() => new Promise<void>((resolve) => (fold = resolve)));
+  // Both parents add it, and one of them thinks better of it.
+  await takeIn(photo('/beach.jpg'), () => undefined);
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  expect(removed).toEqual([]);
+  state.events.push({ id: 'his', photo: '/beach.jpg' });
+  fold();
+  await arriving;
+  await letGo(['/other.jpg']);
+  expect(removed).toEqual(['/other.jpg']);
+});

@@ -90,6 +90,19 @@ export function letGo(files: readonly Field[] = [], momentId = ''): Promise<void
   return due;
 }
 
+/**
+ * What other devices send is unpacked into the archive first, where it may find the same photo lying already, and a record
+ * names that only once all of it is folded: until then nothing goes.
+ */
+export function whileArriving<T>(bring: () => Promise<T>): Promise<T> {
+  const brought = line.then(bring);
+  line = brought.then(
+    () => undefined,
+    () => undefined,
+  );
+  return brought;
+}
+
 async function clearAway(): Promise<void> {
   const loose = toAsk();
   if (!Object.keys(loose).length) return;

@@ -9,6 +9,7 @@ import type { Failure } from '../../shared/result';
 import { attempt, myRole, toast } from '../core/basics';
 import { breathe } from '../core/breath';
 import { call } from '../core/hooks';
+import { whileArriving } from '../core/loose-files';
 import { emitSyncOp, outboxTaken } from '../core/outbox';
 import { savesSettled } from '../core/saving';
 import { saveConfig, state } from '../core/state';
@@ -106,22 +107,9 @@ async function pass(loud: boolean): Promise<void> {
   if (hasChanges(shown)) redraw(shown);
   const unsent = await push(isRelay, loud);
   if (loud && unsent) toast(unsent);
-  const delivery = await pull(isRelay, loud);
-  if (!delivery) return;
-
-  const arrivals = noArrivals(myRole());
-  const caughtUp = isRelay ? [...(await phonesNews()), ...(await _hubCatchUp(arrivals))] : [];
-  // One that can't be folded must not keep the others from it, pass after pass.
-  for (const op of caughtUp) await attempt('Catching up', () => foldOp(op, arrivals, { silent: true }));
-  for (const op of delivery.events) await attempt('Folding what arrived', () => foldOp(op, arrivals));
-  if (isRelay) await attempt('Newsletters of the phones', () => mailForPhones(arrivals, delivery.events));
-
-  // A shared folder brings everything each time.
-  if (delivery.events.length && (isRelay || hasChanges(arrivals))) rememberPull(delivery.events, arrivals);
-  redraw(arrivals);
-  // Saving a large family holds up the page: what arrived is seen first.
-  if (hasChanges(arrivals)) await new Promise((resolve) => setTimeout(resolve, A_FRAME));
-  const isSaved = await saveArrived();
+  const received = await whileArriving(() => receive(isRelay, loud));
+  if (!received) return;
+  const { delivery, arrivals, isSaved } = received;
   if (isSaved) {
     purgeDeleted();
     if (isRelay) letGo(delivery);
@@ -140,6 +128,31 @@ async function pass(loud: boolean): Promise<void> {
   const problem = isSaved ? unsent || (isRelay ? phonesBehind() : '') : NOT_SAVED;
   sayStatus(problem || `Synced ✓ (${active})  · ${arrivals.events ? 'updated' : 'up to date'}`);
   if (loud) toast(outcome(arrivals, delivery, problem));
+}
+
+interface Received {
+  delivery: Delivery;
+  arrivals: Arrivals;
+  isSaved: boolean;
+}
+
+/** Fetches what others sent, folds and saves it; null when it can't be fetched. */
+async function receive(isRelay: boolean, loud: boolean): Promise<Received | null> {
+  const delivery = await pull(isRelay, loud);
+  if (!delivery) return null;
+  const arrivals = noArrivals(myRole());
+  const caughtUp = isRelay ? [...(await phonesNews()), ...(await _hubCatchUp(arrivals))] : [];
+  // One that can't be folded must not keep the others from it, pass after pass.
+  for (const op of caughtUp) await attempt('Catching up', () => foldOp(op, arrivals, { silent: true }));
+  for (const op of delivery.events) await attempt('Folding what arrived', () => foldOp(op, arrivals));
+  if (isRelay) await attempt('Newsletters of the phones', () => mailForPhones(arrivals, delivery.events));
+
+  // A shared folder brings everything each time.
+  if (delivery.events.length && (isRelay || hasChanges(arrivals))) rememberPull(delivery.events, arrivals);
+  redraw(arrivals);
+  // Saving a large family holds up the page: what arrived is seen first.
+  if (hasChanges(arrivals)) await new Promise((resolve) => setTimeout(resolve, A_FRAME));
+  return { delivery, arrivals, isSaved: await saveArrived() };
 }
 
 /** The family's other devices learn the parents' names from the computer where they were first typed. */
