@@ -184,6 +184,7 @@ test.each(['the other parent’s', 'her second one'])(
     const events = Array.from({ length: 160 }, (_, i) => ({
       id: `m${i}`,
       ts: new Date(Date.UTC(2020, 1, 1 + i)).toISOString(),
+      addedAt: Date.UTC(2020, 1, 1 + i),
       text: i ? `Day ${i}` : long,
     }));
     const ava = { id: 'ava', name: 'Ava', dob: '2019-03-02', notes: 'Likes the sea' };
