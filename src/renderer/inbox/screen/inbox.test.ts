@@ -380,9 +380,11 @@ test('done, reopened and deleted mail: what the family’s devices and the relay
   await press('↩ Reopen');
   expect([told(), said()]).toEqual([[], 'Back in your inbox']);
 
-  Object.assign(item, { filed: true, status: 'filed', folderId: 'f1' });
-  renderInbox();
+  // The folder had another name then.
+  Object.assign(item, { filed: true, status: 'filed', folderId: 'f1', folderName: 'Kindergarten' });
+  search('school');
   expect(card()).toMatch(/^✓ filed.*Filed in 🎓 School 📂 Open folder/);
+  search('');
   await press('↩ Reopen');
   expect([item.filed, told()]).toEqual([false, ['reopen']]);
   await press('Inbox 1');
