@@ -83,11 +83,16 @@ test('a to-do and its date in the calendar agree, whoever moves which of them wh
   const entry = (await stored(hers)).calendar.events[0]!;
   await phone.push([{ ...entry, kind: 'calendar', date: day(2), updatedAt: Date.now() }]);
   await agree(`Dentist for Ava ${day(2)}`);
+  const onPhones = async () => JSON.stringify((await phone.readSnapshot())?.['lists']);
+  await expect.poll(onPhones, { timeout: 30_000 }).toContain(`"due":"${day(2)}"`);
 
   // She deletes it in the calendar. New words don't bring it back there, a new date does.
-  await openEntry(her, 'Dentist');
-  await her.locator('.cal-form').getByText('Delete', { exact: true }).click();
-  for (const app of [hers, his]) await expect.poll(() => says(app)).toEqual([`Dentist for Ava ${day(2)}`]);
+  const deleteEntry = async (left: string) => {
+    await openEntry(her, 'Dentist');
+    await her.locator('.cal-form').getByText('Delete', { exact: true }).click();
+    for (const app of [hers, his]) await expect.poll(() => says(app)).toEqual([left]);
+  };
+  await deleteEntry(`Dentist for Ava ${day(2)}`);
   const edit = async (label: string, value: string) => {
     await him.click('#nav-timeline');
     await onToday(his).hover();
@@ -99,8 +104,13 @@ test('a to-do and its date in the calendar agree, whoever moves which of them wh
   for (const app of [hers, his]) await expect.poll(() => says(app)).toEqual([`Dentist for Theo ${day(2)}`]);
   await edit('Due date', day(4));
   await agree(`Dentist for Theo ${day(4)}`);
+  await deleteEntry(`Dentist for Theo ${day(4)}`);
+  const ts = Date.now();
+  const dated = { ...(await stored(hers)).lists.todo.items[0], due: day(5), updatedAt: ts };
+  await phone.push([{ kind: 'list-op', id: 'dated', ts, domain: 'todo', op: 'item', item: dated }]);
+  await agree(`Dentist for Theo ${day(5)}`);
   await hers.restart();
-  await agree(`Dentist for Theo ${day(4)}`);
+  await agree(`Dentist for Theo ${day(5)}`);
 });
 
 test('a child who is removed leaves her records to nobody else, and no new one is written down for her', async () => {

@@ -98,15 +98,44 @@ export function tellAgain({ item }: Fields): void {
  */
 export function entryAfter(op: Fields): Fields | null {
   const { item, held } = todoIn(op);
-  const entry = held && entryOf(held);
-  if (!entry || entry.recurring || item.done) return null;
-  const { text = held.text, due = held.due, time = held.time } = item;
-  const news = changedFields({ text, due, time }, held);
+  if (!held || item.done) return null;
+  const now = { ...held, ...item };
+  const news = changedFields(saidIn(now), saidIn(held));
+  const entry = entryOf(held);
+  if (!entry) return 'due' in news || 'time' in news ? deletedEntryOf(now, op) : null;
+  if (entry.recurring) return null;
   if (!Object.keys(changedFields({ ...wordsOf(entry), ...news }, wordsOf(entry))).length) return null;
   if (news.due === '')
     return { kind: 'calendar', id: entry.id, _deleted: true, updatedAt: op.ts, _role: op._role };
   const changed = { ...entry, ...inCalendar(news), updatedAt: (entry.updatedAt ?? 0) + 1 };
   return { ...changed, kind: 'calendar', _role: op._role };
+}
+
+/** As the to-do says it now. One that was never seen deleted is on its way, with all that a parent wrote into it. */
+function deletedEntryOf(item: TodoItem, { _role }: Fields): Fields | null {
+  const entry = item.due ? newEntryOf(item) : null;
+  const isDeleted = state.calendar.deleted.some(({ id }) => id === item.calEventId);
+  if (!entry || !isDeleted) return null;
+  return { ...entry, id: item.calEventId, updatedAt: item.updatedAt, kind: 'calendar', _role };
+}
+
+/** What the calendar gets of a to-do with a date; null while its list isn't here. */
+export function newEntryOf({
+  text = '',
+  due = '',
+  time = '',
+  who,
+  listId,
+}: TodoItem): Partial<CalendarEvent> | null {
+  const list = state.lists.todo.lists.find(({ id }) => id === listId);
+  if (!list) return null;
+  return {
+    ...inCalendar({ text, due, time }),
+    type: 'todo',
+    notes: `To-do · ${list.name}`,
+    scope: isShared(list) ? 'shared' : 'private',
+    ...(who && { who }),
+  };
 }
 
 /** The to-do that an op brings, and the one that is here. */
@@ -122,6 +151,11 @@ export function inCalendar({ text, due, time }: Partial<Words>): Partial<Calenda
     ...(due !== undefined && { date: due }),
     ...(time !== undefined && { time }),
   };
+}
+
+/** Phones leave out what is blank. */
+function saidIn({ text, due, time }: TodoItem): Words {
+  return { text: text || '', due: due || '', time: time || '' };
 }
 
 function wordsOf({ title, date, time }: CalendarEvent): Words {

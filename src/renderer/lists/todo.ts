@@ -1,7 +1,7 @@
 // The family's to-dos. They stand in lists, which the phones show one by one; here they are one. A to-do with a date has an
 // entry in the calendar until it is done.
 
-import type { CalendarEvent, ListContainer, TodoItem } from '../../shared/document';
+import type { ListContainer, TodoItem } from '../../shared/document';
 import { addCalendarEvent, bringBackCalEvent, deleteCalendarEvent, reviseCalEvent } from '../calendar/store';
 import { changedFields } from '../core/changed-fields';
 import { writeDate } from '../core/dates';
@@ -10,9 +10,8 @@ import { openMiniForm } from '../core/small-forms';
 import { ensureLists, state, writeLater } from '../core/state';
 import { refresh } from '../core/views';
 import { keepChange, stamp } from '../sharing/change';
-import { isShared } from '../sharing/scopes';
 import { listsChanged } from './changed';
-import { entryOf, inCalendar, reworded, type Words } from './todo-entry';
+import { entryOf, inCalendar, newEntryOf, reworded, type Words } from './todo-entry';
 
 /** From important to not urgent. The phones draw the same. */
 export const TODO_COLORS = [
@@ -199,18 +198,8 @@ async function calendarTakes(item: TodoItem, write: (item: TodoItem) => Promise<
 }
 
 async function addDate(item: TodoItem): Promise<void> {
-  const { text = '', due = '', time = '', who, listId } = item;
-  const list = state.lists.todo.lists.find(({ id }) => id === listId);
-  if (!list || entryOf(item)) return;
-  const entry: Partial<CalendarEvent> = {
-    title: text,
-    date: due,
-    time,
-    type: 'todo',
-    notes: `To-do · ${list.name}`,
-    scope: isShared(list) ? 'shared' : 'private',
-    ...(who && { who }),
-  };
+  const entry = entryOf(item) ? null : newEntryOf(item);
+  if (!entry) return;
   const { calEventId: id } = item;
   item.calEventId = (await (id ? bringBackCalEvent({ ...entry, id }) : addCalendarEvent(entry))).id;
 }

@@ -565,6 +565,13 @@ test('a to-do’s entry in the calendar follows a phone, and what was done to th
 
   await fold(change(ahead + 20, { due: '' }));
   expect(state.calendar.events).toEqual([]);
+  // A new date brings it back, also there.
+  await fold(change(ahead + 30, { text: 'Dentist for Ava', time: undefined }));
+  expect(state.calendar.events).toEqual([]);
+  await fold(change(ahead + 40, { due: '2026-06-28' }));
+  expect(state.calendar.events).toMatchObject([
+    { id: 'due-9', title: 'Dentist for Ava', date: '2026-06-28' },
+  ]);
 });
 
 test('a caption from a clock that is a day ahead silences nobody, and is corrected there too', async () => {
