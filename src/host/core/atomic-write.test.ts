@@ -1,8 +1,20 @@
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { _atomicWriteSync } from './atomic-write';
+
+const flush = vi.hoisted(() => ({ fails: '' }));
+vi.mock('node:fs', async (original) => {
+  const fs = await original<typeof import('node:fs')>();
+  return {
+    ...fs,
+    fsyncSync(file: number) {
+      if (flush.fails) throw Object.assign(new Error(flush.fails), { code: flush.fails });
+      fs.fsyncSync(file);
+    },
+  };
+});
 
 let dir: string;
 beforeEach(() => void (dir = mkdtempSync(join(tmpdir(), 'kh-write-'))));
@@ -25,4 +37,16 @@ test('a write that fails throws, keeps what was there and leaves no twin', () =>
   expect(() => _atomicWriteSync(taken, 'x')).toThrow();
   expect(() => _atomicWriteSync(join(dir, 'missing', 'file'), 'x')).toThrow(/ENOENT/);
   expect(readdirSync(dir)).toEqual(['taken']);
+});
+
+test('what a drive refuses only when it is flushed takes no file’s place; a drive that can’t flush keeps it all the same', () => {
+  onTestFinished(() => void (flush.fails = ''));
+  const file = join(dir, 'events.json');
+  _atomicWriteSync(file, 'old');
+  flush.fails = 'ENOSPC';
+  expect(() => _atomicWriteSync(file, 'new')).toThrow('ENOSPC');
+  expect([readFileSync(file, 'utf8'), readdirSync(dir)]).toEqual(['old', ['events.json']]);
+  flush.fails = 'EINVAL';
+  _atomicWriteSync(file, 'new');
+  expect(readFileSync(file, 'utf8')).toBe('new');
 });

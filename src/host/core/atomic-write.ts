@@ -1,4 +1,5 @@
 import { closeSync, fsyncSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { ignoreUnable } from './copying';
 import { quietly } from './quietly';
 
 /** A file on its way to its place. What is there already stays until `commit`. */
@@ -61,5 +62,10 @@ export function beginWrite(file: string, mode?: number): WholeWrite {
 
 /** Some file systems can't flush; the rename still keeps the file whole through a crash of the app. */
 function flush(file: number): void {
-  quietly(() => fsyncSync(file));
+  try {
+    fsyncSync(file);
+  } catch (error) {
+    // A network drive or a quota may say only now that there is no room: the old file must stay.
+    ignoreUnable(error as NodeJS.ErrnoException);
+  }
 }

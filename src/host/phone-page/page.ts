@@ -187,7 +187,11 @@ function ready() {
 save.addEventListener('click', async () => {
   save.disabled = true;
   save.textContent = 'Saving…';
-  if (reading && !(await reading)) return ready();
+  // Another photo may be chosen while the first one is still being read.
+  for (let read; reading && read !== reading; ) {
+    read = reading;
+    if (!(await read)) return ready();
+  }
   const text = caption.value.trim();
   if (!photo && !text) {
     say('Add a photo or a few words first');

@@ -330,6 +330,10 @@ test('a visit that was kept is overdue no more, and one that was missed stays', 
     '-100',
     'Dentist-8',
   ]);
+  // Written down at breakfast, before the noon that the record bears.
+  const morning = new Date(noon(0));
+  morning.setHours(8);
+  expect(dueRecords([visit('Eyes', -190, -9), visit('Eyes', 0)], morning)).toEqual([]);
 });
 
 test('growth is drawn from what reads as a number', () => {

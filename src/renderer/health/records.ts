@@ -58,11 +58,12 @@ export function dueRecords(items: readonly Moment[], now = new Date()): Due[] {
     const key = visitKey(record);
     visits.set(key, [...(visits.get(key) ?? []), timeOf(record.ts)]);
   }
-  // Whoever went again about that day has kept the date that the visit before it named.
+  // Whoever went again about that day has kept the date that the visit before it named. A record of a day bears its noon.
   const isKept = (record: Moment): boolean => {
     const [named, due] = [timeOf(record.ts), timeOf(record.nextDue)];
     const times = visits.get(visitKey(record)) ?? [];
-    return times.some((at) => at > named && at <= +now && Math.abs(due - at) < at - named);
+    const hasCome = (at: number): boolean => numberOfDay(_ymdLocal(new Date(at))) <= today;
+    return times.some((at) => at > named && Math.abs(due - at) < at - named && hasCome(at));
   };
   return records
     .filter((record) => !Number.isNaN(timeOf(record.nextDue)) && !isKept(record))
