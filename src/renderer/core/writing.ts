@@ -54,6 +54,13 @@ export function keepingTyped(place: Element | null, redraw: () => void): void {
     }
 }
 
+/** Half a line goes with the list that a parent deletes. `key`: the `data-key` of what is drawn for it. */
+export function dropTyped(key: string, page: Document = document): void {
+  for (const field of touchedIn(page.querySelector(`[data-key="${CSS.escape(key)}"]`)))
+    field.value = field.defaultValue;
+  for (const name of waiting.keys()) if (name.split('/').includes(key)) waiting.delete(name);
+}
+
 /** Whether anything would be lost with the page. */
 export function isWriting(page: Document = document): boolean {
   for (const writing of open) if (!writing.place.isConnected) open.delete(writing);

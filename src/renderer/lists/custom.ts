@@ -5,6 +5,7 @@ import { ask } from '../core/dialogs';
 import { _lid } from '../core/outbox';
 import { askText } from '../core/small-forms';
 import { ensureLists, state } from '../core/state';
+import { dropTyped } from '../core/writing';
 import { listsChanged } from './changed';
 
 /** The one on show. */
@@ -30,6 +31,7 @@ export async function createCustomList(name: string): Promise<void> {
 export async function deleteCustomList(id: string): Promise<void> {
   const isSure = await ask('Delete this list and all its items?', 'Delete');
   if (!isSure || !Object.hasOwn(state.lists.custom, id)) return;
+  dropTyped(id);
   delete state.lists.custom[id];
   state.listsTab = 'todo';
   await listsChanged('List deleted');

@@ -9,6 +9,7 @@ import { fakeBridge } from '../core/fake-bridge';
 import { watchFocus } from '../core/focus';
 import { call } from '../core/hooks';
 import { ensureLists, state } from '../core/state';
+import { isWriting } from '../core/writing';
 import { lists as join } from './index';
 import { renderLists, setListsTab } from './view';
 import { renderWishlistView } from './wishlist-view';
@@ -363,6 +364,16 @@ test('a list of one’s own tells nobody', async () => {
   expect(rows()).toEqual(['Coffee', 'Sunscreen']);
   await press('Delete Coffee');
   expect(rows()).toEqual(['Sunscreen']);
+  // Half a line for it is no reason to hold the page.
+  await type('customText', 'Sun hat', 'x');
+  await press('🛒 Shopping');
+  expect(isWriting()).toBe(true);
+  await press('Packing');
+  await press('Delete this list');
+  expect(isWriting()).toBe(false);
+  await press('Create a new list type');
+  (all('.dialog input')[0] as HTMLInputElement).value = 'Packing';
+  await press('OK');
   disk = false;
   await press('Delete this list');
   expect([Object.keys(state.lists.custom), state.listsTab, told()]).toEqual([['items'], 'todo', []]);

@@ -5,6 +5,7 @@ import { openConfirm } from '../core/dialogs';
 import { _lid, emitListOp } from '../core/outbox';
 import { openMiniForm } from '../core/small-forms';
 import { state } from '../core/state';
+import { dropTyped } from '../core/writing';
 import { stamp } from '../sharing/change';
 import { deleteWholeList, toggleListScope } from '../sharing/whole-list';
 import { listsChanged } from './changed';
@@ -75,6 +76,7 @@ export function deleteShopCat(id: string): void {
 
 export async function removeShopCat(id: string): Promise<void> {
   if (!catById(id)) return;
+  dropTyped(id);
   deleteWholeList('shopping', id);
   await listsChanged();
 }

@@ -7,6 +7,7 @@ import { ask } from '../core/dialogs';
 import { _lid, emitListOp } from '../core/outbox';
 import { openMiniForm } from '../core/small-forms';
 import { ensureLists, state } from '../core/state';
+import { dropTyped } from '../core/writing';
 import { keepChange, NOT_SAVED, stamp } from '../sharing/change';
 import { isFamilyOnItsWay, tellOfFirstList } from '../sharing/first-lists';
 import { deleteWholeList, toggleListScope } from '../sharing/whole-list';
@@ -97,6 +98,7 @@ export async function deleteWishlistList(id: string): Promise<void> {
   const ideas = count ? ` and its ${count} ${count === 1 ? 'idea' : 'ideas'}` : '';
   const name = list.name ? `"${list.name}"` : 'this wishlist';
   if (!(await ask(`Delete ${name}${ideas}? This can't be undone.`, 'Delete')) || !listById(id)) return;
+  dropTyped(id);
   deleteWholeList('wishlist', id);
   delete state.wishlistListId;
   await wishlistChanged();
