@@ -73,6 +73,11 @@ export function createDesktop({
   const dialogs = createDialogs(platform);
   const showOnDesktop = createNotices(bus, icon);
 
+  const ask: Shell['ask'] = async (question) => {
+    if (!mainWindow) throw new Error('Kinhaven has no window open.');
+    return mainWindow.ask(question);
+  };
+
   /** The browser's own notices serve where the desktop has none for other programs. */
   async function notify(notice: NoticeOptions): Promise<void> {
     if (platform === 'linux' && !headless)
@@ -164,12 +169,12 @@ export function createDesktop({
     },
 
     pickFiles: services.pickFiles,
-    ask: services.ask,
+    ask,
     clipboard: services.clipboard,
     notify,
     createTray: showTray,
     ...dialogs,
-    pickFileOrFolder: (options) => pickFileOrFolder({ ...services, ...dialogs }, options),
+    pickFileOrFolder: (options) => pickFileOrFolder({ ...services, ...dialogs, ask }, options),
     userFolders: () => userFolders(platform, env),
     ...createPrinter(installed, opened),
     ...createOpeners(platform, bus),

@@ -82,6 +82,7 @@ function handleOf(window: FakeWindow): MainWindow {
     isLoading: () => window.loading,
     openDevTools: () => Promise.resolve(),
     mayClose: () => Promise.resolve(true),
+    ask: ({ cancel }) => Promise.resolve(cancel),
     close: () => Promise.resolve(window.options.onGone()),
   };
 }

@@ -68,15 +68,8 @@ export interface Shell {
   }): Promise<string | null>;
   /** A box of the system's own, for what must be said when there is no window. Never fails. */
   alert(message: string, detail?: string): Promise<void>;
-  /** A question over the window; answers the number of the button that was pressed. */
-  ask(options: {
-    title?: string;
-    message: string;
-    detail?: string;
-    buttons: string[];
-    default: number;
-    cancel: number;
-  }): Promise<number>;
+  /** A question that the window's page shows; answers the number of the button that was pressed. */
+  ask(question: Question): Promise<number>;
 
   htmlToPdf(html: string, options: PdfOptions): Promise<Uint8Array>;
   htmlToPng(
@@ -114,6 +107,15 @@ export interface Shell {
   };
 }
 
+export interface Question {
+  title?: string;
+  message: string;
+  detail?: string;
+  buttons: string[];
+  default: number;
+  cancel: number;
+}
+
 /** The parent was asked for the password of the system's keystore, and gave none. */
 export class QuestionClosed extends Error {}
 
@@ -137,6 +139,8 @@ export interface MainWindowOptions {
   onNewWindow: (url: string) => void;
   /** An expression of the page that answers false while it must stay: asked before a person's close or reload goes through. */
   mayClose: string;
+  /** A function of the page that shows a question and answers the number of a button. */
+  ask: string;
   /** Asked before a person's close goes through; null lets every close through that the page doesn't hold up. */
   onCloseRequest: (() => 'close' | 'hide') | null;
   onLoaded: () => void;
@@ -152,6 +156,7 @@ export interface MainWindow {
   isLoading(): boolean;
   openDevTools(): Promise<void>;
   readonly mayClose: () => Promise<boolean>;
+  readonly ask: Shell['ask'];
   /** Takes what the page has sent, then ends the window. */
   readonly close: () => Promise<void>;
 }

@@ -1,7 +1,5 @@
 // What the host and its two scripts in the window agree on.
 
-import type { Shell } from './index';
-
 /** Written into the start of the bridge's script, which runs in the page's own world. */
 export interface PageStart<Values = unknown> {
   /** The address of the app's own page. */
@@ -30,7 +28,6 @@ export type ServiceNote = { onBattery: boolean } | { notice: number; clicked: bo
 export interface PageServices {
   /** Answers the page's list of files, or null when the person chose none. */
   chooseFiles: (accept: string, multiple: boolean) => Promise<unknown>;
-  ask: Shell['ask'];
   isOnBattery: () => Promise<boolean>;
   showNotice: (id: number, title: string, body: string, stays: boolean) => Promise<void>;
   /** Null when it holds nothing of that kind; a picture comes as PNG in base64. */

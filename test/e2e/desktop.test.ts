@@ -45,6 +45,7 @@ async function open() {
     onCrashed: () => undefined,
     onNewWindow: () => undefined,
     mayClose: 'globalThis.mayClose?.()',
+    ask: 'askForHost',
     onCloseRequest: null,
     onLoaded: () => undefined,
     onGone: () => undefined,
@@ -59,7 +60,7 @@ async function open() {
   return { shell, dir, page: page! };
 }
 
-test('a parent chooses files, drops them on the page and answers a question by keyboard', async () => {
+test('a parent chooses files and drops them on the page', async () => {
   const { shell, dir, page } = await open();
   const files = ['Mia & Max #1.jpg', 'Größe.pdf'].map((name) => join(dir, name));
   for (const file of files) writeFileSync(file, 'x');
@@ -100,18 +101,6 @@ test('a parent chooses files, drops them on the page and answers a question by k
   expect(await page.evaluate(() => Notification.permission)).toBe('denied');
   await shell.notify({ title: 'Kinhaven', body: 'Two new photos', onClick: () => undefined });
   expect(await shell.power.isOnBattery()).toBe(false);
-
-  const question = { message: 'Restart now?', buttons: ['Restart', 'Later', 'Never'], default: 0, cancel: 1 };
-  const answers = [];
-  for (const keys of [['Enter'], ['Escape'], ['Tab', 'Tab', 'Space']]) {
-    const answer = shell.ask(question);
-    await page.waitForFunction(() => document.body.lastElementChild!.matches('div:not([class], [id])'));
-    await page.keyboard.press('Enter');
-    await page.waitForTimeout(600);
-    for (const key of keys) await page.keyboard.press(key);
-    answers.push(await answer);
-  }
-  expect(answers).toEqual([0, 1, 2]);
 });
 
 test('a parent reads why the app can’t start', async () => {

@@ -60,6 +60,7 @@ async function open(
       },
       onNewWindow: () => undefined,
       mayClose: 'globalThis.mayClose?.()',
+      ask: 'askForHost',
       onCloseRequest: holdsClose
         ? () => {
             asked.closes++;
@@ -111,6 +112,42 @@ test('a refused close hides the window and the page goes on; a reload is no clos
   asked.answer = 'close';
   await browser.page.send('Page.close');
   await expect.poll(() => [asked.closes, asked.gone]).toEqual([2, 1]);
+});
+
+test('what the host asks shows in the app’s own box, and no key of somebody who is writing answers it', async () => {
+  const { browser, window, evaluate } = await open();
+  const question = {
+    title: 'Update ready',
+    message: 'Restart now?',
+    buttons: ['Restart', 'Later', 'Never'],
+    default: 0,
+    cancel: 1,
+  };
+  const shown = () => evaluate('document.querySelector(".dialog .question")?.textContent');
+  const type = async (key: string, text = '') => {
+    for (const kind of ['keyDown', 'keyUp'] as const)
+      await browser.page.send('Input.dispatchKeyEvent', {
+        type: kind,
+        key,
+        code: key,
+        ...(kind === 'keyDown' && text && { text }),
+      });
+  };
+  const answers: number[] = [];
+  for (const give of [
+    () => evaluate('[...document.querySelectorAll(".dialog .end button")].at(-1).click()'),
+    () => type('Escape'),
+    () => evaluate('document.querySelector(".dialog [data-answer=\\"2\\"]").click()'),
+  ]) {
+    const answer = window.ask(question);
+    await expect.poll(shown).toBe('Restart now?');
+    await type('Enter', '\r');
+    await type('Space', ' ');
+    expect(await shown()).toBe('Restart now?');
+    await give();
+    answers.push(await answer);
+  }
+  expect(answers).toEqual([0, 1, 2]);
 });
 
 test('a page that crashed comes back by itself, and hears what the host told meanwhile', async () => {

@@ -88,6 +88,7 @@ export function createAppWindow({
           shell.openExternal(url).catch((error: Error) => print(error.message));
       },
       mayClose: 'pageMayClose()',
+      ask: 'askForHost',
       onCloseRequest: hidesOnClose ? onCloseRequest : null,
       onLoaded: flushLinks,
       onGone: () => void (mainWindow = null),

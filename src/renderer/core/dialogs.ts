@@ -128,6 +128,45 @@ function openQuestion(
     });
 }
 
+/** What the host asks. A click beside and Escape give its `cancel`. */
+export interface HostQuestion {
+  title?: string;
+  message: string;
+  detail?: string;
+  buttons: string[];
+  default: number;
+  cancel: number;
+}
+
+/** Shows what the host asks in the app's own box. Answers the number of the button. */
+export function askForHost(asked: HostQuestion): Promise<number> {
+  const { title, message, detail = '', buttons, cancel } = asked;
+  return new Promise((resolve) => {
+    let answer = cancel;
+    const { card, close } = openDialog(
+      html`${title && html`<h2>${title}</h2>`}
+        <p class="question">${lines(message)}</p>
+        ${detail && html`<p class="quiet">${lines(detail)}</p>`}
+        <div class="end">
+          ${buttons
+            .map(
+              (label, i) =>
+                html`<button class="button ${i === asked.default ? 'gold' : 'bare'}" data-answer="${i}">
+                  ${label}
+                </button>`,
+            )
+            .toReversed()}
+        </div>`,
+      { width: 460, level: aboveAll(210), onClose: () => resolve(answer) },
+    );
+    for (const button of card.querySelectorAll<HTMLElement>('[data-answer]'))
+      button.addEventListener('click', () => {
+        answer = Number(button.dataset['answer']);
+        close();
+      });
+  });
+}
+
 /** Tells what a parent must have read; done once it was closed. */
 export function tell(message: string): Promise<void> {
   return new Promise((resolve) => {
@@ -141,6 +180,8 @@ export function tell(message: string): Promise<void> {
 
 /** Begins to answer the keys that belong to dialogs; called once, when the page starts. */
 export function listenForDialogs(page: Document = document): void {
+  // By this name the host asks.
+  Object.assign(globalThis, { askForHost });
   // The same road as a click beside the card: it also settles an answer that the dialog owes.
   actions({ closeDialog: (element) => element.closest<HTMLElement>('.modal-veil, .veil')?.click() });
   page.addEventListener('keydown', (event) => {

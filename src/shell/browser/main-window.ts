@@ -229,6 +229,14 @@ export async function openMainWindow(
       await devtools.send('Target.openDevTools', { targetId: pageId });
     },
     mayClose,
+    async ask(question) {
+      while (loading && !gone) await wait(AT_ONCE, null, { ref: false });
+      const expression = `${options.ask}(${JSON.stringify(question)})`;
+      const asking = { expression, awaitPromise: true, returnByValue: true };
+      const { result, exceptionDetails } = await page.send('Runtime.evaluate', asking);
+      if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+      return Number(result.value);
+    },
     async close() {
       onClosing?.();
       await settled();

@@ -8,7 +8,7 @@ import { pathsOf } from './files';
 import type { Browser } from './launch';
 import { OWN_WORLD } from './own-world';
 
-export interface WindowServices extends Pick<Shell, 'pickFiles' | 'ask' | 'clipboard'> {
+export interface WindowServices extends Pick<Shell, 'pickFiles' | 'clipboard'> {
   readonly isOnBattery: () => Promise<boolean>;
   /** Settles once the notice shows. */
   showNotice(notice: NoticeOptions): Promise<void>;
@@ -67,7 +67,6 @@ export function createWindowServices(
       const { objectId } = await call('chooseFiles', [accept.join(), multiple], false);
       return objectId ? pathsOf(window().page, objectId) : [];
     },
-    ask: async (question) => Number((await call('ask', [question])).value),
     isOnBattery: async () => (await call('isOnBattery', [])).value === true,
 
     clipboard: {

@@ -1,6 +1,6 @@
 // Runs beside every document of the window in a world of its own, which the document's scripts can't reach: keeps the
-// page where it is, refuses new windows and holds up the closing of a window that is only to be hidden. It also shows
-// what the host itself wants to ask.
+// page where it is, refuses new windows and holds up the closing of a window that is only to be hidden. It also does
+// for the host what only a page can do.
 
 import { mayNavigateTo } from '../navigation';
 import type { GuardNote, GuardStart, PageServices } from '../page-start';
@@ -8,7 +8,6 @@ import { isOnBattery, watchBattery } from './battery';
 import { chooseFiles } from './choose-files';
 import { readClipboard, writeClipboard } from './clipboard';
 import { showNotice } from './notice';
-import { ask } from './question';
 
 declare const guardStart: GuardStart;
 
@@ -27,7 +26,6 @@ if (window !== window.top) keepPlace();
 else {
   const services: PageServices = {
     chooseFiles,
-    ask,
     isOnBattery,
     showNotice: (id, title, body, stays) =>
       showNotice(title, body, stays, (clicked) => tell({ notice: id, clicked })),
