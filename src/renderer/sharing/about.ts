@@ -69,8 +69,9 @@ export function aboutNothing(op: Fields): About {
 export function aboutMoment(op: Fields): About {
   const known = momentBy(asId(op.eventId) || asId(op.targetId));
   // A phone writes a health record as a whole, but for its photo.
-  const changedAt = op.kind === 'photo-edit' ? 0 : asTime(known.home?._healthUpdatedAt);
-  return { ...known, at: timeIn(op, op.ts), changedAt };
+  const writtenAt = op.kind === 'photo-edit' ? 0 : asTime(known.home?._healthUpdatedAt);
+  const sharedAt = op.kind === 'event-del' ? saidWhoSees({ ...known.home }) : 0;
+  return { ...known, at: timeIn(op, op.ts), changedAt: Math.max(writtenAt, sharedAt) };
 }
 
 /** A moment travels as itself. */
@@ -81,14 +82,14 @@ export function aboutNewMoment(op: Fields): About {
   const changes = isRecord ? [recordChangedAt(op)] : Object.values(mapIn(op, '_at')).map(asTime);
   const at = timeIn(op, Math.max(asTime(op.addedAt), ...changes));
   // A health record that turned private was deleted elsewhere, and comes back once it is shared again.
-  const isBack = isRecord && !known.isFinal && at > known.deletedAt;
+  const isBack = isSharedSince(op) || (isRecord && !known.isFinal && at > known.deletedAt);
   return { ...known, at, deletedAt: isBack ? 0 : known.deletedAt };
 }
 
 function momentBy(id: string) {
   const home = heldMoment(id);
   const finalAt = asTime(own(state.config.deletedMoments ?? {}, id));
-  const deletedAt = finalAt || goneAt(id);
+  const deletedAt = goneAt(id) || finalAt;
   return { deletedAt, isFinal: finalAt > 0, home, isHidden: !!home && isHiddenMoment(home) };
 }
 
@@ -98,6 +99,19 @@ export function heldMoment(id: string): Moment | undefined {
 
 export function isHiddenMoment(moment: Moment): boolean {
   return (!!moment.folderId && isKeptToAdmin(moment.folderId)) || !isSharedMoment(moment);
+}
+
+/** Whether a health record was deleted here, and its parent, who had kept it private, has shared it since. */
+export function isSharedSince(op: Fields): boolean {
+  const id = asId(op.id);
+  // The other parent's deletion may have been here before the record.
+  const deletedAt = momentBy(id).deletedAt || asTime(own(state.config._pendingCpDeletes ?? {}, id));
+  return !op.kind && deletedAt > 0 && saidWhoSees(op) > deletedAt;
+}
+
+/** When a parent said last who sees a health record. */
+function saidWhoSees({ type, _at }: Fields): number {
+  return HEALTH_SCOPED.includes(asText(type)) ? asTime(mapIn({ _at }, '_at').scope) : 0;
 }
 
 /** When a health record was written last, by a phone or on a computer. */

@@ -7,6 +7,7 @@ import { heldMoment } from './about';
 import { activeTransport } from './ask-for-pass';
 import { changeTime, isLater } from './latest';
 import { tellAgain } from './once-shared';
+import { isShared } from './scopes';
 
 /** Who sees a record is each parent's own to say. */
 const BROUGHT = [
@@ -57,8 +58,11 @@ export function takeRecord(op: Fields): boolean {
   const isLacking = activeTransport() !== 'folder' && BROUGHT.filter(isNewer(held, op)).some(isOther);
   if (isLacking) tellAgain(record);
   const newer = BROUGHT.filter(isNewer(op, held));
-  if (!newer.length) return isLacking;
+  const isSharedAnew = isShared(record) && isNewer(op, held)('scope');
+  if (!newer.length && !isSharedAnew) return isLacking;
   const times = (record._at ??= {});
+  // An older deletion, which is still on its way, doesn't count any more.
+  if (isSharedAnew) times['scope'] = changedAt(op, 'scope');
   times['record'] = Math.max(...[op, held].map((each) => asTime(mapIn(each, '_at').record)));
   for (const name of newer) {
     times[name] = changedAt(op, name);
@@ -67,7 +71,16 @@ export function takeRecord(op: Fields): boolean {
     if (op[name] === undefined) delete held[name];
     else held[name] = op[name];
   }
+  tellLate(record, Math.min(...newer.map((name) => changedAt(op, name))));
   return true;
+}
+
+/**
+ * A change that arrives after the record was shared again, and was made before. Whoever had deleted the record until then has
+ * deleted that too.
+ */
+export function tellLate(record: Moment | undefined, madeAt: number): void {
+  if (record?.scope === 'shared' && madeAt < asTime(record._at?.['scope'])) tellAgain(record);
 }
 
 /** A phone writes all of a record, but for the files that came with it. */

@@ -30,7 +30,7 @@ import { isFromPhones, lostIsFound, phonesNews, phonesNewsSaved } from './phones
 import { rememberPull } from './pull-record';
 import { publish } from './after-pass';
 import { redraw } from './redraw';
-import { knownNames, withoutFilm } from './seed-corpus';
+import { knownNames, withMaker, withoutFilm } from './seed-corpus';
 import { phonesBehind } from './snapshot/push';
 import { folderSaved, pullFromFolder, pushToFolder } from './shared-folder';
 import { accountsSeen, refreshSyncStatus, sayStatus } from './status';
@@ -169,7 +169,9 @@ async function tellNamesOnce(): Promise<void> {
 async function push(isRelay: boolean, isAsked: boolean): Promise<string> {
   const again = _sync.relay.archiveOnly ? [] : tellWhatBecameShared();
   if (again.length && isRelay) {
-    const answer = await kinhaven.relay.pushFull(forBothParents(again.map(withoutFilm))).catch(failure);
+    const answer = await kinhaven.relay
+      .pushFull(forBothParents(again.map(withoutFilm).map(asTheirs)))
+      .catch(failure);
     if (!answer.ok) return problemOf(answer);
   }
   if (again.length) toldWhole(again);
@@ -195,6 +197,11 @@ async function push(isRelay: boolean, isAsked: boolean): Promise<string> {
     offered = { keys: place, problem: '' };
   }
   return offered.problem;
+}
+
+/** What the other parent made stays theirs to delete. */
+function asTheirs(moment: Moment): Moment {
+  return moment._role === myRole() ? moment : withMaker(moment);
 }
 
 /** A shared folder takes everything as it is now. */

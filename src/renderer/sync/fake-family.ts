@@ -162,7 +162,10 @@ export async function openPage(role: Role, skew: number) {
       onceShared.toldWhole(again);
       for (const { id } of again) sent.delete(id);
       const shared = door.forBothParents([
-        ...state.events.map((moment) => ({ ...moment, _sentAt: Date.now() })),
+        ...state.events.map((moment) => ({
+          ...(moment._role !== role && again.includes(moment) ? seeds.withMaker(moment) : moment),
+          _sentAt: Date.now(),
+        })),
         ...pushSet.sharedCalendarForSync(),
         ...state.listOps,
       ]) as readonly Op[];

@@ -58,8 +58,7 @@ test('what one parent writes survives what the other hides, and nothing leaves w
   await openAll([40, 0, -25]);
   for (let seed = FIRST; seed < FIRST + HISTORIES; seed++) {
     const { witness, heard, shut, lost } = await hideAndShow(seed);
-    // A health record that the other parent keeps to himself outlasts its deletion there.
-    const isAnywhere = (id: string) => !shut.has(id) && !(witness.deleted.has(id) && /^hp? /.test(id));
+    const isAnywhere = (id: string) => !shut.has(id);
     const [hers, ...others] = pages.map(({ state }) => {
       const { moments, ...more } = only(isAnywhere, seen(state as Op));
       // Of records the words count, which stand among the rest.

@@ -16,12 +16,14 @@ import {
   aboutSubscriber,
   heldMoment,
   isOfFullCopy,
+  isSharedSince,
 } from '../sharing/about';
 import { aboutList, itemsOnList } from '../sharing/about-lists';
 import { activeTransport, syncPushSoon } from '../sharing/ask-for-pass';
 import { _folderIsLocalOnly, folderById, isHiding } from '../sharing/folders';
 import { goneAt, noteGone } from '../sharing/gone';
 import { noteChange } from '../sharing/latest';
+import { tellLate } from '../sharing/health-records';
 import { noteShownIn } from '../sharing/once-shared';
 import { asWrittenSince } from '../sharing/whole-list';
 import { forgetMedia } from './deletions';
@@ -146,6 +148,11 @@ export function setAside(op: Fields): () => void {
       if (folder._deleted) return whatStaysHere(asId(folder.id));
       // They open each folder that they make, unless the change says who sees it.
       return folder.visibility ? nothing : whoSees(asId(folder.id));
+    case undefined:
+      comesBack(op);
+      return nothing;
+    case 'event-del':
+      return () => deletedInAdvance(op);
     case 'health-op':
       return newerFields(op);
     case 'people-op':
@@ -166,6 +173,21 @@ function newerItems(op: Fields): () => void {
   const kept = new Set(newer);
   if (newer.length) store.items = store.items!.filter((item) => !kept.has(item));
   return () => void store.items?.push(...newer);
+}
+
+/** They note when such a deletion arrived, and not when it was made. */
+function deletedInAdvance({ eventId, ts }: Fields): void {
+  const { _pendingCpDeletes: pending = {} } = state.config;
+  const id = asId(eventId);
+  if (asTime(ts) && asTime(own(pending, id)) > asTime(ts)) pending[id] = asTime(ts);
+}
+
+/** They let nothing in that was deleted for good, or by the other parent before it was here. */
+function comesBack(op: Fields): void {
+  if (!isSharedSince(op)) return;
+  const { deletedMoments, _pendingCpDeletes } = state.config;
+  for (const deleted of [deletedMoments, _pendingCpDeletes]) delete deleted?.[asId(op.id)];
+  toSave('config');
 }
 
 /** With a folder they forget that its moments stay on this computer, and where these were. */
@@ -214,7 +236,10 @@ function newerFields(op: Fields): () => void {
   // Phones put each record into the health folder, and would show it to whoever it is kept from.
   const folderId = asId((home as Fields | undefined)?.folderId);
   if (folderId && isHiding(folderId)) kept.push(['folderId', folderId]);
-  return () => void Object.assign(home ?? {}, Object.fromEntries(kept));
+  return () => {
+    Object.assign(home ?? {}, Object.fromEntries(kept));
+    tellLate(heldMoment(id), at);
+  };
 }
 
 /**

@@ -47,7 +47,7 @@ export async function buildSeedCorpus(): Promise<Fields[]> {
 }
 
 /** The relay takes whoever sends a moment for the one who made it. */
-function withMaker(moment: Moment): Moment & { _made?: Moment['_role'] } {
+export function withMaker(moment: Moment): Moment & { _made?: Moment['_role'] } {
   return moment._role ? { ...moment, _made: moment._role } : moment;
 }
 

@@ -137,6 +137,30 @@ test('what he corrects on his phone while she hides the folder stands, and she t
   expect(moments()).toEqual([['Day at the sea'], ['Day at the sea']]);
 });
 
+test('a health record that she deletes while he keeps it to himself is with her again once he shares it', async () => {
+  const record = {
+    id: 'h',
+    type: 'health-record',
+    folderId: 'health',
+    scope: 'shared',
+    title: 'Rash',
+  } as const;
+  await on(hers).moments.addEvent(record);
+  await settle();
+  const share = (scope: 'private' | 'shared') =>
+    on(his).records.changeRecord(his!.state.events[0]!, { scope });
+  share('private');
+  on(hers).state.events = [];
+  (hers!.state.config.deletedMoments ??= {})['h'] = Date.now();
+  hers!.outbox.emitSyncOp({ kind: 'event-del', eventId: 'h' });
+  await settle();
+  const titles = () => all.map(({ state }) => state.events.map(({ title }) => title));
+  expect(titles()).toEqual([[], ['Rash'], []]);
+  share('shared');
+  await settle();
+  expect(titles()).toEqual(Array(3).fill(['Rash']));
+});
+
 test('what he files into a folder right before she hides it is in there, and later he can file nothing there', async () => {
   const folderId = await familyFolder('Trip');
   for (const id of ['before', 'after']) await on(hers).moments.addEvent({ id, text: id, folderId: null });
