@@ -26,9 +26,9 @@ export function keptForIssues(dataDir: string): Kept {
 }
 
 /** Photos of the deletions that nobody noted, as far as the family's marks of them are left. */
-export function photosOfDeleted(issues: unknown, config: unknown): string[] {
+export function photosOfDeleted(issues: readonly unknown[], config: unknown): string[] {
   const photos: string[] = [];
-  for (const issue of Array.isArray(issues) ? issues.filter(isRecord) : [])
+  for (const issue of issues.filter(isRecord))
     for (const item of listIn(issue, 'items').filter(isRecord)) {
       // Phones name the moment so, and the block in its place by `id`.
       const id = asId(item['eventId']) || asId(item['id']);

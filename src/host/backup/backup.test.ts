@@ -143,6 +143,8 @@ test('what is left of a deleted moment, as a newsletter shows it, is no photo of
     item(again, 'again'),
   ];
   put('newsletters.json', JSON.stringify([{ id: 'june', items }]));
+  const drafted = { items: [item(put('archive/drafted.jpg', 'drafted'), 'drafted')] };
+  put('newsletterDrafts.json', JSON.stringify({ july: drafted }));
   for (const [eventId, path] of [
     ['shown', shown],
     ['again', again],
@@ -154,7 +156,7 @@ test('what is left of a deleted moment, as a newsletter shows it, is no photo of
     });
   // Hundreds more go, and their marks take the place of these. An older one went before anybody noted such a photo.
   const deletedMoments = {};
-  for (const [now, id] of ['shown', 'again', ...Array(500).keys(), 'marked'].entries()) {
+  for (const [now, id] of ['shown', 'again', ...Array(500).keys(), 'marked', 'drafted'].entries()) {
     enter(deletedMoments, String(id), now, { now, cap: 400 });
     await here.ask['media:purge-deleted']({ eventId: String(id), paths: [put('archive/more.jpg', 'more')] });
   }

@@ -208,6 +208,9 @@ function refuse(
 
 function planOf(dataDir: string, rows: readonly FileRow[], config: unknown): Promise<Plan> {
   const read = (name: string) => readJson(join(dataDir, name), null);
+  const issues = ['newsletters.json', 'newsletterDrafts.json'].flatMap((name): unknown[] =>
+    Object.values(read(name) ?? {}),
+  );
   let asked = 0;
   return buildPlan({
     files: rows,
@@ -217,10 +220,7 @@ function planOf(dataDir: string, rows: readonly FileRow[], config: unknown): Pro
     parents: isRecord(config) && config['parentNames'],
     archiveIndex: read('archive-index.json'),
     letters: read('lettersCards.json'),
-    leftovers: new Set([
-      ...Object.keys(keptForIssues(dataDir)),
-      ...photosOfDeleted(read('newsletters.json'), config),
-    ]),
+    leftovers: new Set([...Object.keys(keptForIssues(dataDir)), ...photosOfDeleted(issues, config)]),
     async embeddedDate(rel) {
       if (++asked % 20 === 0) await new Promise(setImmediate);
       return embeddedTakenMs(join(dataDir, rel));
