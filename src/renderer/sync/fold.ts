@@ -34,6 +34,7 @@ import {
 } from './overtaken';
 import { tellOwnPicture, withOwnPicture } from './given-pictures';
 import { fillUp } from './phones-news';
+import { judgeAgain } from './shared-folder';
 import { toSave } from './unsaved';
 
 /** `silent`: it tells of the past, and is no news. */
@@ -47,6 +48,7 @@ export async function foldOp(delivered: Fields, arrivals: Arrivals, { silent = f
   hear(asTime(received._sentAt));
   const { what, op } = judge(received, myRole);
   if (what === 'refuse') {
+    judgeAgain(delivered);
     if (noteRefusedChange(op)) toSave('events');
     if (noteRefusedDeletion(op)) toSave('config');
     return;

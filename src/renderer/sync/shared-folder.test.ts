@@ -7,13 +7,15 @@ const START = Date.UTC(2026, 4, 20, 10);
 
 async function openComputer(role: Role) {
   const page = await openPage(role, 0);
-  const [shared, fold, arrivals, lists] = await Promise.all([
+  const [shared, fold, arrivals, lists, { _sync }] = await Promise.all([
     import('./shared-folder'),
     import('./fold'),
     import('./arrivals'),
     import('../lists/shopping'),
+    import('../core/sync-state'),
   ]);
   page.begin();
+  Object.assign(_sync.folder, { paired: true, folder: '/family' });
   return { page, shared, fold, lists, arrivals, outbox: [] as Op[] };
 }
 type Computer = Awaited<ReturnType<typeof openComputer>>;
@@ -36,6 +38,8 @@ async function pass(own: Computer, other: Computer, now: number): Promise<boolea
     pull: async () => ({ ok: true, events: structuredClone(other.outbox), peers: 1, undecryptable: 0 }),
   };
   Object.assign(globalThis, { kinhaven: { ...kinhaven, sync } });
+  await own.page.judgeWaiting();
+  own.page.onceShared.toldWhole(own.page.onceShared.tellWhatBecameShared());
   await own.shared.pushToFolder(state.listOps, false);
   const answer = await own.shared.pullFromFolder();
   const arrived = own.arrivals.noArrivals(role);
@@ -116,3 +120,44 @@ test.each<[string, Role]>([
     expect(more).toEqual([false, false]);
   },
 );
+
+test('what he writes while she keeps it to herself is there once she shares it, through a folder too', async () => {
+  const [hers, his] = [await openComputer('admin'), await openComputer('coparent')];
+  let now = START;
+  const on = ({ page }: Computer) => (page.use((now += 5000)), page);
+  const settle = async () => {
+    for (let round = 0; round < 3; round++)
+      for (const [own, other] of [
+        [hers, his],
+        [his, hers],
+      ] as const)
+        await pass(own, other, (now += 1000));
+  };
+  const { state, folders, notes, shopping, moments } = on(hers);
+  await shopping.addShopCat('Groceries');
+  const { id } = state.lists.shopping.cats.at(-1)!;
+  await notes.writeNote('Party');
+  const note = state.lists.notes.items[0]!.id;
+  const trip = (await folders.createCustomFolder('Trip'))!.id;
+  await folders.setFolderVisibility(trip, { visibility: 'family' });
+  await moments.addEvent({ id: 'm', text: 'Day at the see', folderId: trip });
+  await settle();
+  const share = async (visibility: 'custom' | 'family') => {
+    await on(hers).shopping.toggleShopCatScope(id);
+    await notes.toggleNoteScope(note);
+    await folders.setFolderVisibility(trip, { visibility });
+  };
+  await share('custom');
+  await on(his).shopping.addToShopCat(id, 'Nappies');
+  await his.page.notes.editNote(note, 'Party on Sunday');
+  await his.page.moments.updateEventText('m', 'Day at the sea');
+  await settle();
+  const words = () => {
+    const { lists, events } = state;
+    return [...lists.shopping.items, ...lists.notes.items, ...events].map(({ text }) => text);
+  };
+  expect(words()).toEqual(['Party', 'Day at the see']);
+  await share('family');
+  await settle();
+  expect(words()).toEqual(['Nappies', 'Party on Sunday', 'Day at the sea']);
+});

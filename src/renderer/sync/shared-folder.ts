@@ -9,6 +9,7 @@ import { state } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { markOf } from '../core/text-mark';
 import { isOfFullCopy } from '../sharing/about';
+import { activeTransport } from '../sharing/ask-for-pass';
 import { forBothParents } from '../sharing/door';
 import { buildSeedCorpus } from './seed-corpus';
 
@@ -20,6 +21,8 @@ const LONG = 2000;
 let offered = { mark: '', at: 0 };
 /** What was read of the folder before. */
 const known = new Set<string>();
+/** What nobody may change here as things are. */
+const refused: Fields[] = [];
 /** Files of the others that are all here and saved. */
 let seen: string[] = [];
 let arrived: string[] = [];
@@ -56,7 +59,16 @@ export async function pullFromFolder() {
     .filter(isNew)
     .map(asSettled)
     .filter((op): op is Fields => op !== null);
-  return { ...answer, events };
+  return { ...answer, events: [...refused.splice(0), ...events] };
+}
+
+/**
+ * Nobody tells it once more when it is shared again, as over the relay: it is judged at each pass until then. Of moments the
+ * changes are, which are told beside them.
+ */
+export function judgeAgain(op: Fields): void {
+  const isMoment = !op.kind && op.type !== 'health-record';
+  if (activeTransport() === 'folder' && !isMoment) refused.push(op);
 }
 
 /** To call once all of it is saved. Answers whether that brought back what was lost here: it holds the whole family. */
