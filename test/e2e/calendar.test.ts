@@ -83,6 +83,16 @@ test('a family plans a fortnightly swim, ticks one, bumps one event and drags it
     await view(name);
     await page.locator(place, { hasText: 'Haircut' }).waitFor();
   }
+
+  // In a small window the month's last weeks lie below its first ones.
+  await page.setViewportSize({ width: 900, height: 600 });
+  await page.getByLabel('Jump to date').fill('2026-03-31');
+  await view('Month');
+  const isInSight = await page.locator('.cell[data-date="2026-03-31"]').evaluate((cell) => {
+    const box = document.querySelector('#calScroller')!.getBoundingClientRect();
+    return cell.getBoundingClientRect().bottom <= box.bottom + 1;
+  });
+  expect(isInSight).toBe(true);
 });
 
 test('the feed of days grows as it is scrolled and keeps its place when it is drawn again', async () => {

@@ -28,7 +28,15 @@ export function renderCalMonth(): void {
       ${days.map((day) => cell(day, shown.get(day) ?? [], !day.startsWith(month)))}
     </div>`,
   );
-  if (isOpening) $('calScroller')?.scrollTo(0, 0);
+  if (!isOpening) return;
+  $('calScroller')?.scrollTo(0, 0);
+  showCursorDay();
+}
+
+/** In a small window the month's last weeks lie below its first ones, and today may be among them. */
+export function showCursorDay(): void {
+  const day = document.querySelector(`#calMonth .cell[data-date="${cursorDay()}"]`);
+  day?.scrollIntoView({ block: 'nearest' });
 }
 
 function cell(day: DayText, occurrences: Occurrence[], isOutside: boolean): Html {

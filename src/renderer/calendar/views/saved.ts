@@ -6,6 +6,7 @@ import { _calEventById } from '../occurrences';
 import { _calWhoVisible, setCalWhoFilter } from '../owners';
 import { _calView, chooseView, midnightOf, moveCursor } from './cursor';
 import { _calFeedGoTo } from './feed';
+import { showCursorDay } from './month';
 import { renderCalendar } from './view';
 
 /** Two glows, and a little. */
@@ -21,6 +22,7 @@ export async function _calShowSaved(day: DayText, id: string): Promise<void> {
   if (state.view !== 'calendar') return chooseView(_calView);
   renderCalendar();
   if (_calView === 'day') _calFeedGoTo(day);
+  showCursorDay();
   if (!id || _calView === 'week') return;
   const marked = document.querySelectorAll(`#calScroller [data-event-id="${CSS.escape(id)}"]`);
   if (_calView === 'agenda') marked[0]?.scrollIntoView({ block: 'center' });

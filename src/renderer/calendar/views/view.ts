@@ -20,7 +20,7 @@ import {
   type CalView,
 } from './cursor';
 import { _calFeedGoTo, renderCalDay } from './feed';
-import { renderCalMonth } from './month';
+import { renderCalMonth, showCursorDay } from './month';
 import './views.css';
 import { renderCalWeek } from './week';
 
@@ -73,6 +73,7 @@ export function calNavNext(): void {
 export function calendarToday(): void {
   moveCursor(new Date());
   follow();
+  showCursorDay();
 }
 
 /** Shows a day: in the week view its week, otherwise the day itself. */
