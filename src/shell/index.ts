@@ -133,8 +133,8 @@ export interface MainWindowOptions {
     handle: (channel: string, args: Plain[]) => Promise<Plain | Written>;
   };
   onConsole: (level: string, text: string, source: string, line: number) => void;
-  /** The page has crashed. It comes back by itself. */
-  onCrashed: () => void;
+  /** What the page can't put into the error log itself: that it crashed, and what failed in its own script. */
+  onFailure: (what: string) => void;
   /** The window is never opened; the host may open the address outside the app. */
   onNewWindow: (url: string) => void;
   /** An expression of the page that answers false while it must stay: asked before a person's close or reload goes through. */

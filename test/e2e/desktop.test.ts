@@ -42,7 +42,7 @@ async function open() {
       handle: () => Promise.resolve(null),
     },
     onConsole: () => undefined,
-    onCrashed: () => undefined,
+    onFailure: () => undefined,
     onNewWindow: () => undefined,
     mayClose: 'globalThis.mayClose?.()',
     ask: 'askForHost',

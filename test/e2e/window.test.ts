@@ -35,7 +35,7 @@ async function open(
   });
   const asked = {
     loads: 0,
-    crashes: 0,
+    failures: [] as string[],
     closes: 0,
     gone: 0,
     lines: [] as string[],
@@ -55,9 +55,7 @@ async function open(
         handle,
       },
       onConsole: (level, text) => void asked.lines.push(`${level}: ${text}`),
-      onCrashed: () => {
-        asked.crashes++;
-      },
+      onFailure: (what) => void asked.failures.push(what),
       onNewWindow: () => undefined,
       mayClose: 'globalThis.mayClose?.()',
       ask: 'askForHost',
@@ -165,7 +163,14 @@ test('a page that crashed comes back by itself, and hears what the host told mea
   // One that crashes again at once isn't left with the browser's own page about it.
   browser.page.send('Page.crash').catch(() => undefined);
   await expect.poll(() => asked.loads).toBe(3);
-  expect([asked.gone, asked.crashes]).toEqual([0, 2]);
+  const crashes = asked.failures.filter((what) => what.includes('crashed'));
+  expect([asked.gone, crashes.length]).toEqual([0, 2]);
+
+  // The page itself hears no more than that there was an error.
+  await evaluate("document.body.dataset.do = 'nonsense'; document.body.click()");
+  await expect
+    .poll(() => asked.failures.at(-1))
+    .toMatch(/Nothing answers the action "nonsense" @ file:.*:\d+$/);
 });
 
 test('no browser opens beside the app, as its own keys would have it', async () => {

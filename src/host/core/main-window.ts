@@ -82,7 +82,7 @@ export function createAppWindow({
         handle: (channel, args) => handle(channel, args) as Promise<Plain | Written>,
       },
       onConsole: (level, text, source, line) => print(`[RENDERER ${level}] ${text} (${source}:${line})`),
-      onCrashed: () => log('renderer', 'The page crashed, and is loaded anew.'),
+      onFailure: (what) => log('renderer', what),
       onNewWindow(url) {
         if (/^(https?|mailto):/i.test(url))
           shell.openExternal(url).catch((error: Error) => print(error.message));

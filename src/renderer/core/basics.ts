@@ -83,8 +83,9 @@ export function agoText(time: string | number, now = Date.now()): string {
 /** From now on stray failures of the page reach the host's error log. They still show on the console. */
 export function captureErrors(page: Window = window): void {
   page.addEventListener('error', ({ message, filename, lineno }) => {
-    // What follows a size that changes again at once is done with the next picture: nothing has failed.
-    if (message?.startsWith('ResizeObserver loop')) return;
+    // What follows a size that changes again at once is done with the next picture: nothing has failed. And what the browser
+    // doesn't tell the page it tells the host.
+    if (message?.startsWith('ResizeObserver loop') || message === 'Script error.') return;
     _diagCapture('renderer', `${message || 'error'} @ ${filename || '?'}:${lineno || 0}`);
   });
   page.addEventListener('unhandledrejection', ({ reason }) =>

@@ -46,7 +46,7 @@ export function relayPane(): Html {
       </button>
     </section>
     <section>
-      <h3>2 · Pair your phone / partner</h3>
+      <h3>2 · Pair your devices</h3>
       <div class="row">
         <button class="button" data-do="relayGenerate">Show pairing code</button>
         <span class="faint">— or —</span>

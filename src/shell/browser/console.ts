@@ -12,7 +12,7 @@ const levels: Partial<Record<Protocol.Runtime.ConsoleAPICalledEvent['type'], str
 /** Hands on what the page writes to its console, and its uncaught errors. */
 export function forwardConsole(
   page: Session,
-  onConsole: MainWindowOptions['onConsole'],
+  { onConsole, onFailure }: Pick<MainWindowOptions, 'onConsole' | 'onFailure'>,
   isOwnLine: (text: unknown) => boolean,
 ): void {
   page.on('Runtime.consoleAPICalled', ({ type, args, stackTrace }) => {
@@ -22,9 +22,11 @@ export function forwardConsole(
     onConsole(levels[type] ?? 'info', text, from?.url ?? '', (from?.lineNumber ?? -1) + 1);
     release(args);
   });
-  page.on('Runtime.exceptionThrown', ({ exceptionDetails: { exception, text, url, lineNumber } }) => {
-    onConsole('error', exception?.description ?? text, url ?? '', lineNumber + 1);
+  page.on('Runtime.exceptionThrown', ({ exceptionDetails: { exception, text, url = '', lineNumber } }) => {
+    onConsole('error', exception?.description ?? text, url, lineNumber + 1);
     if (exception) release([exception]);
+    // A script that comes from a file is nobody's own to the browser, which tells the page nothing of what fails in it.
+    else onFailure(`${text} @ ${url}:${lineNumber + 1}`);
   });
 
   /** What was written stays in the page's memory until then. */

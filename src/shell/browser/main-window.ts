@@ -49,7 +49,7 @@ export async function openMainWindow(
   const untold: [channel: string, payload: Plain][] = [];
 
   const bridge = openBridge(page, pageId, options, transferDir);
-  forwardConsole(page, options.onConsole, (text) => bridge.isOwnLine(text));
+  forwardConsole(page, options, (text) => bridge.isOwnLine(text));
 
   const isGone = (): void => {
     if (gone) return;
@@ -152,7 +152,7 @@ export async function openMainWindow(
   let crashedAt = -Infinity;
   let pause = 0;
   page.on('Inspector.targetCrashed', () => {
-    options.onCrashed();
+    options.onFailure('The page crashed, and is loaded anew.');
     const isSteady = performance.now() - crashedAt > STEADY + pause;
     crashedAt = performance.now();
     pause = isSteady ? 0 : Math.min(pause * 2 || CRASH_PAUSE, STEADY);
