@@ -8,7 +8,7 @@ const ref = { mediaId: 'lc-1' };
 const his = { at: 5, by: 'coparent' } as const;
 
 beforeEach(() => {
-  state.events = [];
+  Object.assign(state, { events: [], config: { isCoParent: true } });
   state.lettersCards = { folders: {}, items: {} };
 });
 
@@ -34,6 +34,12 @@ test.each<[string, Partial<LettersItem> | null, Partial<LettersItem>, Partial<Le
     { photo: file, photoChosen: his },
     { photo: '' },
     { photo: file, photoChosen: his },
+  ],
+  [
+    'her small one, back from a phone',
+    { photo: file, photoChosen: his },
+    { photo: 'data:a' },
+    { photo: file },
   ],
   ['of a moment that is here too', { photo: file }, {}, { photo: file }],
 ])('the photo of a letter from another device: %s', (_, held, item, kept) => {

@@ -2,6 +2,7 @@
 
 import type { LettersItem } from '../../shared/document';
 import { asId, asTime, isRecord, type Fields } from '../../shared/ops-reducer/foreign';
+import { myRole } from '../core/basics';
 import { _photoFlag, _photoSrc } from '../core/outbox';
 import { state } from '../core/state';
 import { lettersItem } from './tree';
@@ -13,12 +14,14 @@ import { lettersItem } from './tree';
 export function withOwnPhoto(op: Fields): Fields {
   if (op.domain !== 'letters' || !isRecord(op.item)) return op;
   const item = op.item as Fields & LettersItem;
-  if (item._photoRef || isInline(item.photo)) return op;
   const { photo, photoChosen } = lettersItem(asId(item.id)) ?? {};
   const { photoChosen: chosen } = item;
+  // Phones are only shown the admin's, and bring that back with a new word: the one that the co-parent picked here stays.
+  const isOwn = !!photo && photoChosen?.by === 'coparent' && myRole() === 'coparent';
+  const isLater = asTime(chosen?.at) > asTime(photoChosen?.at);
+  if (item._photoRef || (isInline(item.photo) && (!isOwn || isLater))) return op;
   // One that was picked elsewhere stays there: the older one from here is shown, unless it was taken out.
-  if (asTime(chosen?.at) > asTime(photoChosen?.at))
-    return { ...op, item: { ...item, photo: (chosen?.by && photo) || '' } };
+  if (isLater) return { ...op, item: { ...item, photo: (chosen?.by && photo) || '' } };
   // A phone took it out, unless the co-parent picked it: phones are never shown that one.
   if (!chosen && item.photo === '' && photoChosen?.by !== 'coparent') return op;
   if (photoChosen) return { ...op, item: { ...item, photo: photo || '', photoChosen } };
