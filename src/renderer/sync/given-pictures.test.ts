@@ -116,8 +116,8 @@ test.each(Object.keys(told))('a word corrected on a phone costs no picture: %s',
     await foldOp({ id: 'op', ts: now, _role: 'admin', ...told[what]!(back) }, noArrivals('admin'));
     expect(here(what)).toEqual(['corrected', kept]);
     // The other parent’s computer has taken the small one.
-    const isTold = kept === own && what !== 'letter' && !(what === 'child' && !back);
-    expect(JSON.stringify(state.listOps).includes(full)).toBe(isTold);
+    const isTold = kept === own && !(what === 'child' && !back);
+    expect(JSON.stringify(state.listOps).includes(own)).toBe(isTold);
   }
 });
 
