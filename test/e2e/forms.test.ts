@@ -1,5 +1,7 @@
 // What a parent writes into a form arrives as it was meant, and nothing of it goes unasked.
 
+import { mkdirSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { launch, sure } from './app';
 
@@ -96,4 +98,62 @@ test('neither a reload nor the closing of the window takes along what a parent i
   await sure(page);
   await closed;
   expect(app.logs.join()).not.toContain('Uncaught');
+});
+
+test('what needs no saving isn’t lost either when the window closes and the disk takes nothing', async () => {
+  const app = await launch({
+    data: {
+      config: { setupComplete: true },
+      family: [{ id: 'ava', name: 'Ava' }],
+      lists: { notes: { items: [{ id: 'n', text: 'Ferry', createdAt: 1 }] } },
+      newsletterDrafts: {
+        'kh-nl-draft-2025-4-all': {
+          items: [
+            { kid: 'Family', text: 'At the sea', when: '2025-05-02T00:00:00.000Z', imgs: [], files: [] },
+          ],
+          meta: { title: 'May' },
+          savedAt: 1,
+        },
+      },
+    },
+  });
+  const { page } = app;
+  const window = await page.context().newCDPSession(page);
+  const close = () => void window.send('Page.close').catch(() => undefined);
+  await page.click('#nav-newsletter');
+  await page.locator('#nlMonth').selectOption('2025-4');
+  await page.click('#nlGo');
+  await sure(page);
+  const caption = page.locator('.nl-sheet textarea');
+  await caption.waitFor();
+
+  for (const [record, write] of [
+    ['newsletterDrafts', () => caption.fill('At the sea with Nana')],
+    [
+      'lists',
+      async () => {
+        await page.click('#nav-lists');
+        await page.click('#ltab-notes');
+        await page.locator('.note-card textarea').fill('The ferry goes at nine');
+      },
+    ],
+  ] as const) {
+    const file = join(app.dataDir, `${record}.json`);
+    rmSync(file);
+    mkdirSync(file);
+    await write();
+    close();
+    await page.getByText('This computer’s disk takes nothing').waitFor();
+    await page.locator('.question ~ .end [data-no]').click();
+    rmSync(file, { recursive: true });
+  }
+  const closed = page.waitForEvent('close');
+  close();
+  await closed;
+  await app.restart();
+  const stored = await app.page.evaluate(async () =>
+    JSON.stringify([await kinhaven.storage.get('lists'), await kinhaven.storage.get('newsletterDrafts')]),
+  );
+  expect(stored).toContain('The ferry goes at nine');
+  expect(stored).toContain('At the sea with Nana');
 });

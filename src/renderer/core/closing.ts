@@ -1,14 +1,35 @@
 // The page's last door. Reloading, closing the window, quitting and an update all ask here first, by the name `pageMayClose`.
 
 import { ask } from './dialogs';
-import { isRefused, saveRefused } from './state';
+import { isRefused, isSaving, saveRefused } from './state';
 import { isWriting } from './writing';
 
 const NOT_ON_DISK =
   'This computer’s disk takes nothing, so what you changed last is only on this screen. Make some room first: it is lost when Kinhaven closes.';
 
+/** Answers once it is kept; null when there was nothing to keep. */
+type Keep = () => Promise<unknown> | null;
+
+const keepers: Keep[] = [];
+const keeping = new Set<Promise<unknown>>();
+
+/** For what a parent writes and needn't save, as in a note: `keep` does it before the page goes. */
+export function keepAtClose(keep: Keep): void {
+  keepers.push(keep);
+  // The host lets the page go once it has this, and at the end of a log-on without asking.
+  addEventListener('beforeunload', (event) => begin(keep) && event.preventDefault());
+}
+
+function begin(keep: Keep): boolean {
+  const kept = keep()?.finally(() => keeping.delete(kept!));
+  if (kept) keeping.add(kept);
+  return !!kept;
+}
+
 /** Whether the page may go. Asks a parent where something would be lost. */
 export async function pageMayClose(): Promise<boolean> {
+  keepers.forEach(begin);
+  await Promise.allSettled(keeping);
   const isSure =
     (!isWriting() ||
       (await ask('Close without saving? What you changed here would be lost.', 'Don’t save'))) &&
@@ -22,6 +43,6 @@ export function watchClosing(): void {
   Object.assign(globalThis, { pageMayClose });
   // The host stops whatever would end the page then, and calls `pageMayClose`.
   addEventListener('beforeunload', (event) => {
-    if (isWriting() || isRefused()) event.preventDefault();
+    if (isWriting() || isSaving() || isRefused()) event.preventDefault();
   });
 }

@@ -327,10 +327,24 @@ export function isRefused(): boolean {
   return refused.size > 0;
 }
 
+const underWay = new Set<Promise<boolean>>();
+
+/** Whether the disk has yet to answer. */
+export function isSaving(): boolean {
+  return underWay.size > 0;
+}
+
 /** Tries once more; answers whether nothing is refused any longer. */
 export async function saveRefused(): Promise<boolean> {
+  await answered();
   await Promise.all(Array.from(refused.values(), (again) => again()));
+  await answered();
   return !isRefused();
+}
+
+/** Whatever the disk takes has it asked once more for what it refused. */
+async function answered(): Promise<void> {
+  while (underWay.size) await Promise.all(underWay);
 }
 
 async function save<K extends keyof StoredDocument>(
@@ -340,7 +354,11 @@ async function save<K extends keyof StoredDocument>(
 ): Promise<boolean> {
   if (read() === null) return false;
   refused.delete(key);
-  if (!(await isWritten(key, read, put))) {
+  const writing = isWritten(key, read, put);
+  underWay.add(writing);
+  const isKept = await writing;
+  underWay.delete(writing);
+  if (!isKept) {
     refused.set(key, () => save(key, read, put));
     return false;
   }

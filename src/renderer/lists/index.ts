@@ -1,6 +1,7 @@
 // What the family's lists bring to the page.
 
 import { actions, withId } from '../core/actions';
+import { keepAtClose } from '../core/closing';
 import { provide } from '../core/hooks';
 import { view } from '../core/views';
 import * as custom from './custom';
@@ -33,8 +34,7 @@ export function lists(): void {
   const { toggleTodoItem, editTodoItem, deleteTodoItem } = todo;
   view('lists', renderLists);
   view('wishlist', renderWishlistView);
-  // The host lets the page go once it has the note.
-  addEventListener('beforeunload', (event) => keepWritten() && event.preventDefault());
+  keepAtClose(keepWritten);
   provide({ calEventRevised: followEntry, setListsTab, toggleTodoItem, editTodoItem, deleteTodoItem });
   actions({
     setListsTab: withId(setListsTab),

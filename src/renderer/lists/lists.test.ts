@@ -190,6 +190,25 @@ test('a to-do’s date waits for a full disk to have room, and a new name moves 
   expect(state.calendar.events).toMatchObject([{ title: 'Dentist for Ava', date: '2026-06-22' }]);
 });
 
+test('a note’s date waits for a full disk to have room too', async () => {
+  have({ notes: { items: [{ id: 'n', text: 'Ferry at nine', createdAt: 1 }] } });
+  renderLists();
+  await press('🗒 Notes');
+  calendar = false;
+  // On the note, and in the form that it opens.
+  await press('Add to calendar');
+  all('.dialog [data-ok]')[0]!.click();
+  await vi.advanceTimersByTimeAsync(60);
+  expect([at('toast').textContent, state.calendar.events]).toEqual([
+    expect.stringContaining('Couldn’t write to this computer’s disk'),
+    [],
+  ]);
+  calendar = true;
+  at('noteText').value = 'Milk';
+  await press('Add note');
+  expect(state.calendar.events).toMatchObject([{ title: 'Ferry at nine', type: 'note' }]);
+});
+
 test('what a parent changes in the calendar holds for the to-do, and only a new date brings back what she deleted there', async () => {
   const todo = { id: 't', listId: 'a', text: 'Dentist', due: '2026-06-14', time: '', calEventId: 'e' };
   have({ todo: { lists: [{ id: 'a', name: 'To-Do' }], items: [todo] } });

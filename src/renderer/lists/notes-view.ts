@@ -86,14 +86,13 @@ export function noteKey(_: HTMLElement, event: Event): void {
 export function noteTyped(field: HTMLTextAreaElement): void {
   written = field;
   clearTimeout(pause);
-  pause = setTimeout(keepWritten, PAUSE_MS);
+  pause = setTimeout(() => void keepWritten(), PAUSE_MS);
 }
 
-/** Answers whether there was anything to keep. */
-export function keepWritten(): boolean {
-  if (!written?.value.trim() || written.value === written.defaultValue) return false;
-  void keepTyped(written);
-  return true;
+/** Null when there was nothing to keep. */
+export function keepWritten(): Promise<void> | null {
+  if (!written?.value.trim() || written.value === written.defaultValue) return null;
+  return keepTyped(written);
 }
 
 /** The parent left a note's text. */

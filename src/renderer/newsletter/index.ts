@@ -1,6 +1,7 @@
 // What the family's newsletter brings to the page.
 
 import { actions, withId } from '../core/actions';
+import { keepAtClose } from '../core/closing';
 import { provide } from '../core/hooks';
 import { view } from '../core/views';
 import { sendArchivedNewsletter } from './archived';
@@ -16,14 +17,14 @@ import { renderNewsletterHTML } from './page';
 import { previewNewsletter } from './preview';
 import * as publish from './publish';
 import { pubAddContact, pubToggle } from './recipients';
-import { filesOfDrafts, itemsOfDrafts, keepWhatIsWritten, saveNLDraft } from './saved-drafts';
+import { filesOfDrafts, isDraftKept, itemsOfDrafts, keepWhatIsWritten, saveNLDraft } from './saved-drafts';
 import { pubCancelJob } from './scheduled';
 import * as share from './share';
 
 export function newsletter(): void {
   view('newsletter', setupNewsletter);
   addEventListener('resize', growCaptions);
-  addEventListener('beforeunload', () => void keepWhatIsWritten());
+  keepAtClose(() => (isDraftKept() ? null : keepWhatIsWritten()));
   provide({
     filesOfDrafts,
     itemsOfDrafts,

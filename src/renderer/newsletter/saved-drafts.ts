@@ -73,7 +73,11 @@ export async function saveNLDraft(silent = false): Promise<boolean> {
 
 /** Keeps what a parent has written, before another draft takes its place or the app closes. Answers whether nothing is lost. */
 export async function keepWhatIsWritten(): Promise<boolean> {
-  return written() === settled || saveNLDraft(true);
+  return isDraftKept() || saveNLDraft(true);
+}
+
+export function isDraftKept(): boolean {
+  return written() === settled;
 }
 
 /** Nothing of the draft has to be kept: it was just made. */
