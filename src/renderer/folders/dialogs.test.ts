@@ -5,6 +5,7 @@ import { listenForActions } from '../core/actions';
 import { listenForDialogs } from '../core/dialogs';
 import { fakeBridge } from '../core/fake-bridge';
 import { state } from '../core/state';
+import { _sync } from '../core/sync-state';
 import { folders as joinFolders } from '.';
 import { openSaveToFolder } from './save-to';
 import { openFolderReachModal } from './where-lives';
@@ -71,6 +72,17 @@ test('a moment is filed, told to the other devices, and taken out again', async 
   await press('🎓 School');
   await vi.waitFor(() => expect(said()).toMatch(/Couldn’t write/));
   expect(told()).toHaveLength(2);
+});
+
+test('who files a moment where the other parent doesn’t look hears that he keeps it', async () => {
+  state.config.folderVisibility = { f1: { visibility: 'custom' } };
+  state.config.parentNames = { coparent: 'Ben' };
+  _sync.relay.paired = true;
+  openSaveToFolder('m1');
+  await press('🎓 School');
+  const words = 'Saved to 🎓 School ✓ · still in the newsletter · Ben keeps what was shared before.';
+  await vi.waitFor(() => expect(said()).toBe(words));
+  _sync.relay.paired = false;
 });
 
 test('the admin keeps a folder to herself and the people she picks; nobody else is offered the choice', async () => {

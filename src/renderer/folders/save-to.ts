@@ -14,8 +14,11 @@ import { refresh } from '../core/views';
 import { _archiveOfferMoment } from '../moments/archive-offer';
 import { isNewsletterReady } from '../moments/readiness';
 import { momentById, redrawMoments, saidOf } from '../moments/store';
+import { activeTransport } from '../sharing/ask-for-pass';
 import { keepChange, NOT_SAVED } from '../sharing/change';
 import { folderById } from '../sharing/folders';
+import { mayLeave } from '../sharing/push-set';
+import { keptByOthers } from '../sharing/stays-here';
 import { createCustomFolder } from './actions';
 import { fileMomentToFolder, tellFiling } from './filing';
 
@@ -84,11 +87,12 @@ export function _folderDestinationLabel(folderId: string): string {
 async function fileByHand(moment: Moment, folderId: string): Promise<void> {
   // Filed there once more, its card would lose what was written on it since.
   if (folderId && folderId === moment.folderId) return toast(filedWords(moment, folderId));
+  const wasShown = mayLeave(moment, 'both parents');
   const cards = fileMomentToFolder(moment, folderId, { received: false });
   const events = await keepChange('events', { tell: () => tellFiling(moment, folderId), draw });
   if (moment.source === 'import' && folderId !== 'letters')
     void _archiveOfferMoment(moment, { moved: true }).catch(() => undefined);
-  toast(events && (await cards) ? filedWords(moment, folderId) : NOT_SAVED);
+  toast(events && (await cards) ? filedWords(moment, folderId, wasShown) : NOT_SAVED);
 }
 
 function draw(): void {
@@ -97,10 +101,16 @@ function draw(): void {
   call('renderFolderStrip');
 }
 
-function filedWords(moment: Moment, folderId: string): string {
+function filedWords(moment: Moment, folderId: string, wasShown = false): string {
   if (!folderId) return 'Removed from folder';
   const newsletter = isNewsletterReady(moment) ? ' · still in the newsletter' : '';
-  return saidOf(moment, `Saved to ${_folderDestinationLabel(folderId)} ✓${newsletter}`);
+  // Whoever files it there to hide it must know that it isn't hidden.
+  const isLeftBehind = wasShown && !mayLeave(moment, 'both parents') && activeTransport();
+  const copy = isLeftBehind ? keptByOthers() : '';
+  return saidOf(
+    moment,
+    `Saved to ${_folderDestinationLabel(folderId)} ✓${newsletter}${copy && ` · ${copy}`}`,
+  );
 }
 
 function choiceOf({ id, icon, name }: Folder, { folderId }: Moment) {

@@ -58,7 +58,7 @@ export async function updateEventText(id: string, text: string): Promise<void> {
   const moment = momentById(id);
   if (!moment) return;
   if (!(await keepCaption(moment, text))) toast(NOT_SAVED);
-  else if (text) toast('Context added ✓');
+  else if (text) toast(saidOf(moment, 'Context added ✓'));
 }
 
 /** Answers whether the disk took it. */

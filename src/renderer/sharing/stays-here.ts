@@ -27,12 +27,14 @@ export function sharedWords(words: string, moment?: Moment): string {
 
 /** What a parent hears when something turns private. Others are never asked to give back what they have. */
 export function privateFromNow(): string {
+  return `Private from now on. ${keptByOthers() || 'Whoever has it already keeps it.'}`;
+}
+
+/** Who goes on having what is hidden now; blank while no other parent is known. */
+export function keptByOthers(): string {
   const name = _otherParentName();
   const isNobodyKnown = name === 'Your co-parent' && !state.config.isCoParent;
-  const whoever = isNobodyKnown
-    ? 'Whoever has it already keeps it.'
-    : `${name} keeps what was shared before.`;
-  return `Private from now on. ${whoever}`;
+  return isNobodyKnown ? '' : `${name} keeps what was shared before.`;
 }
 
 function hasPhoto(moment: Moment | undefined): boolean {
