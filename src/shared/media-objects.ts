@@ -25,6 +25,13 @@ export function editName(momentId: string, at: number): string {
   return `edited-${editOwner(momentId)}-${at}`;
 }
 
+export function isEditOf(file: string, momentId: string): boolean {
+  return file
+    .split(/[/\\]/)
+    .at(-1)!
+    .startsWith(`edited-${editOwner(momentId)}-`);
+}
+
 export function editOwner(momentId: string): string {
   return momentId.slice(0, 8);
 }

@@ -53,3 +53,13 @@ test('a phone writes all of a record, and a picture that was too large to come a
     photo: '/rash.jpg',
   });
 });
+
+test('the other parent’s edit of a photo leaves the untouched one here, and another photo takes its place', () => {
+  const [hers, his] = ['/hers.jpg', '/his.jpg'].map((photo) => ({ ...written, photo }) as Moment);
+  change(his!, { photo: '/archive/edited-nuts-1779235200000.jpg' });
+  expect(arrivesAt(hers!, his!)).toMatchObject({ photo: his!.photo, origPhoto: '/hers.jpg' });
+  change(his!, { photo: '/archive/edited-nuts-1779235300000.jpg' });
+  expect(arrivesAt(hers!, his!).origPhoto).toBe('/hers.jpg');
+  change(his!, { photo: '/other.jpg' });
+  expect(arrivesAt(hers!, his!)).not.toHaveProperty('origPhoto');
+});

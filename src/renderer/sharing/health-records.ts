@@ -2,6 +2,7 @@
 // the same; of every field the later one stands.
 
 import type { Moment } from '../../shared/document';
+import { isEditOf } from '../../shared/media-objects';
 import { asId, asTime, mapIn, own, type Fields } from '../../shared/ops-reducer/foreign';
 import { heldMoment } from './about';
 import { activeTransport } from './ask-for-pass';
@@ -68,6 +69,7 @@ export function takeRecord(op: Fields): boolean {
     times[name] = changedAt(op, name);
     // A picture that was too large to come along.
     if (name === 'photo' && op.photo === null) continue;
+    if (name === 'photo') keepOriginal(record, asId(op.photo));
     if (op[name] === undefined) delete held[name];
     else held[name] = op[name];
   }
@@ -81,6 +83,13 @@ export function takeRecord(op: Fields): boolean {
  */
 export function tellLate(record: Moment | undefined, madeAt: number): void {
   if (record?.scope === 'shared' && madeAt < asTime(record._at?.['scope'])) tellAgain(record);
+}
+
+/** Of a photo that was edited elsewhere the untouched one stays here: each computer holds its own. */
+function keepOriginal(record: Moment, photo: string): void {
+  const isEdit = isEditOf(photo, record.id);
+  if (isEdit && record.photo) record.origPhoto ||= record.photo;
+  if (!isEdit) delete record.origPhoto;
 }
 
 /** A phone writes all of a record, but for the files that came with it. */

@@ -53,7 +53,8 @@ function filesNow(op: Fields, id: string): string[] {
   if (id) return isHere(id) ? filesOf(id) : [];
   const files: string[] = [];
   const add = (path: string): void => void files.push(path);
-  if (op.kind === 'newsletter-op')
+  // A phone that writes an issue anew knows of no files here.
+  if (op.kind === 'newsletter-op' && op.op === 'delete')
     for (const issue of state.newsletters)
       if (issue.id === op.id) eachFile(FILES.stored.newsletters, [issue], add);
   // A note that the other parent made private leaves this computer as if it was deleted, and may be shared again.
