@@ -206,7 +206,8 @@ async function addDate(item: TodoItem): Promise<void> {
 
 /** All at once: thousands may go that were ticked on phones, and one by one each would write the outbox anew. */
 async function remove(items: readonly TodoItem[]): Promise<void> {
-  for (const item of items) if (item.calEventId) await dropDate(item);
+  // One that was ticked on a phone has lost its entry then.
+  for (const item of items) if (item.calEventId && (!item.done || entryOf(item))) await dropDate(item);
   const ids = new Set(items.map(({ id }) => id));
   for (const itemId of ids) emitListOp({ domain: 'todo', op: 'del', itemId });
   const { todo } = state.lists;
