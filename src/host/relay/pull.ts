@@ -3,19 +3,22 @@
 
 import type { relayMailbox } from '../../shared/bridge/relay-mailbox';
 import type { Handlers } from '../../shared/bridge/table';
+import { isRecord } from '../../shared/ops-reducer/foreign';
 import type { PhoneClips } from '../archive/phone-clips';
 import type { Host } from '../core/host';
+import { hasRoomFor } from '../core/room';
 import { _unpackFromSync, type DeletedMoments, type MediaStore, type SyncItem } from '../sync/packing';
 import type { Binding, Link } from './binding';
 import { failureOf } from './failure';
 import type { PushLedger } from './push-ledger';
 import { envelopeIn, familyKey, linked, NO_PROPER_ANSWER, unsealed } from './push-sealed';
 
-export interface PullOptions extends Pick<Host, 'emit' | 'log' | 'now'> {
+export interface PullOptions extends Pick<Host, 'dataDir' | 'emit' | 'log' | 'now'> {
   binding: Binding;
   ledger: PushLedger;
   archive: MediaStore & Pick<PhoneClips, '_writeMediaChunk'>;
   deletedMoments?: DeletedMoments;
+  hasRoom?: typeof hasRoomFor;
 }
 
 interface Listed {
@@ -35,11 +38,14 @@ const PORTION_MS = 120_000;
 export function pullChannels(
   options: PullOptions,
 ): Pick<Handlers<typeof relayMailbox>, 'relay:pull' | 'relay:ack'> {
-  const { binding, ledger, archive, emit, log, now, deletedMoments = () => ({}) } = options;
+  const { dataDir, binding, ledger, archive, emit, log, now } = options;
+  const { deletedMoments = () => ({}), hasRoom = hasRoomFor } = options;
   /** Blobs that haven't come through: asked for after all others, so that they hold up none. */
   const late = new Set<string>();
   /** Blobs that this key doesn't open. They stay for a device that can, and aren't fetched on every pass. */
   let locked: { key: Buffer; ids: Set<string> } = { key: Buffer.alloc(0), ids: new Set<string>() };
+  /** Blobs with photos or films. They stay on the relay for as long as the family needs the room that is left here. */
+  const large = new Set<string>();
   let isMoreWaiting = false;
 
   async function pull(link: Link) {
@@ -75,6 +81,7 @@ export function pullChannels(
 
   /** Null when the blob can't be had now: it isn't acknowledged and comes again. */
   async function open({ id }: Listed, link: Link, key: Buffer): Promise<SyncItem[] | null> {
+    if (large.has(id) && !(await hasRoom(dataDir))) return null;
     let envelope: unknown;
     try {
       const answer = await binding.ask(`GET /v1/blob/${encodeURIComponent(id)}`, {
@@ -96,9 +103,13 @@ export function pullChannels(
       locked.ids.add(id);
       return null;
     }
+    const items: unknown[] = Array.isArray(payload.events) ? payload.events : [];
+    if ((payload.__mediaChunk === true || items.some(bringsFile)) && !(await hasRoom(dataDir))) {
+      large.add(id);
+      return null;
+    }
     if (payload.__mediaChunk === true) return archive._writeMediaChunk(payload) ? [] : null;
     try {
-      const items = Array.isArray(payload.events) ? payload.events : [];
       return await _unpackFromSync(items, archive, now, deletedMoments());
     } catch (error) {
       // The disk refuses a photo. Without it the item must not reach the page, where its id would then be known.
@@ -137,4 +148,8 @@ export function pullChannels(
       return link && ids?.length ? acknowledge(link, ids) : { ok: false };
     },
   };
+}
+
+function bringsFile(item: unknown): boolean {
+  return isRecord(item) && !!(item['_photo'] || item['_video']);
 }

@@ -28,6 +28,7 @@ async function computer(
 ) {
   const clock = { time: Date.UTC(2026, 5, 1), step: 0 };
   const now = () => (clock.time += clock.step);
+  const disk = { hasRoom: true };
   const client = testClient(relay, { dir, now, after });
   const host = {
     ...client,
@@ -39,7 +40,12 @@ async function computer(
   const archive = createArchive({ ...host, emit: () => undefined });
   const ask = {
     ...client.channels,
-    ...mailboxChannels({ ...host, archive, emit: (...event) => void client.events.push(event) }),
+    ...mailboxChannels({
+      ...host,
+      archive,
+      emit: (...event) => void client.events.push(event),
+      hasRoom: () => Promise.resolve(disk.hasRoom),
+    }),
   };
   if (kind === 'admin') {
     if (!dir) await ask['relay:pair-accept']({ code: phone.pairingCode() });
@@ -53,6 +59,7 @@ async function computer(
     ...client,
     ask,
     clock,
+    disk,
     photos,
     archive,
     again: () => computer(kind, client.dir),
@@ -279,6 +286,22 @@ test('a blob that doesn’t come through, open or fit on the disk holds up none 
   const second = await dad.pulled();
   expect(second.events.map(({ id }) => id)).toEqual(['refused', 'photo', 'broken']);
   expect([second.undecryptable, statuses('/v1/blob').length]).toEqual([1, 4]);
+});
+
+test('while the family needs the room that is left, words come and photos and films wait on the relay', async () => {
+  const dad = await computer();
+  const b64 = Buffer.from('sand').toString('base64');
+  await phone.push([{ id: 'photo', photo: null, _photo: { name: 'a.jpg', b64 } }]);
+  await phone.push([{ id: 'words' }]);
+  await phone.sendClip({ id: 'clip' }, Buffer.from('a film'), 'film.mp4', 4);
+  dad.disk.hasRoom = false;
+  expect((await dad.taken()).map(({ id }) => id)).toEqual(['words', 'clip']);
+  statuses('');
+  expect(await dad.taken()).toEqual([]);
+  expect(statuses('/v1/blob')).toEqual([]);
+
+  dad.disk.hasRoom = true;
+  expect(await dad.pulled()).toMatchObject({ events: [{ id: 'photo' }], pulled: 3 });
 });
 
 test('brings a long delivery in portions, and asks for the next when one is safe', async () => {
