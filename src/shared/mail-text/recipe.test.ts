@@ -66,7 +66,7 @@ test('a shared page brings its own title', () => {
   const it = mail({ subject: 'You must try this', text: 'https://…', shareText });
   expect(_khDeskParseRecipe(it)).toEqual({
     title: 'Lemon tart',
-    ingredients: '• 2 lemons\n • 3 eggs',
+    ingredients: '• 2 lemons\n• 3 eggs',
     method: '1. Grate & press.',
   });
 });

@@ -120,7 +120,7 @@ function section(s: string, start: RegExp, ends: readonly RegExp[]): string {
   const text = ends.reduce(before, s.slice(found.index + found[0].length));
   return text
     .split('\n')
-    .map((line) => line.trimEnd())
+    .map((line) => line.trim())
     .join('\n')
     .trim();
 }
