@@ -96,7 +96,16 @@ test('on a new computer everything comes back with its pictures, and the family 
   await expect.poll(() => old.page.evaluate(async () => (await kinhaven.relay.status()).paired)).toBe(true);
   const pairing = await old.page.evaluate(() => kinhaven.relay.pairGenerate());
   const phone = await pairPhone((pairing as { code: string }).code, relay.certificate);
-  const made = await old.page.evaluate((dest) => kinhaven.backup.run({ dest }), drive);
+  // As the app's first versions kept it: all of an e-mail stands in the list.
+  const html = `<table><tr><td>${'Dear families, '.repeat(200)}</td></tr></table><p>See you at the fair</p>`;
+  const mail = { id: 'e1', kind: 'email', subject: 'Fair', date: new Date().toISOString(), html };
+  const made = await old.page.evaluate(
+    async ({ dest, inbox }) => {
+      await kinhaven.storage.set('inbox', inbox);
+      return kinhaven.backup.run({ dest });
+    },
+    { dest: drive, inbox: [mail] },
+  );
   expect(made).toMatchObject({ ok: true, verified: true });
   const { deviceId } = await old.page.evaluate(() => kinhaven.relay.status());
   await act(old.page, 'deleteEventConfirm', { id: 'm2' });
@@ -133,6 +142,13 @@ test('on a new computer everything comes back with its pictures, and the family 
   // It speaks for the family, as the old one did.
   await expect.poll(shown).toContain('Home again');
   expect(await shown()).not.toContain('Written twice');
+
+  await act(page, 'checkMail');
+  await expect.poll(() => stored<object[]>(app, 'inbox')[0]).not.toHaveProperty('html');
+  await page.reload();
+  await page.click('#nav-inbox');
+  await page.getByText('👁 View').click();
+  await page.frameLocator('#emailViewHtml iframe').getByText('See you at the fair').waitFor();
 });
 
 test(
