@@ -106,6 +106,10 @@ test(
     await expect.poll(() => words(his), { timeout: 20_000 }).not.toContain('Milk');
     await expect.poll(() => words(hers), { timeout: 20_000 }).toContain('Party on Sunday');
     expect(await words(hers)).toContain('Day at the see');
+    // Also where a small window leaves out what is said below a title.
+    await him.setViewportSize({ width: 900, height: 600 });
+    await him.locator(`#nav-folder-${trip.id}`).click();
+    await him.getByText('no longer shares this folder').waitFor();
 
     await share('family');
     const all = ['Day at the sea', 'Milk', 'Nappies', 'Party on Sunday'];

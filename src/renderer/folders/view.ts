@@ -101,7 +101,7 @@ function headOf({ id, icon, name }: Folder, isEmpty: boolean): Html {
       <h1>${icon || '📁'} ${name}</h1>
       ${
         isWithdrawn &&
-        html`<p>
+        html`<p class="vital">
           ${_otherParentName()} no longer shares this folder. What you add here stays on this computer only.
         </p>`
       }
