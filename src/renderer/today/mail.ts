@@ -4,6 +4,7 @@ import type { InboxItem } from '../../shared/document';
 import { call } from '../core/hooks';
 import { html, type Html } from '../core/markup';
 import { state } from '../core/state';
+import { needsAnalysis } from '../inbox/analysis';
 import { _inboxHandled } from '../inbox/item';
 
 const MOST_CARDS = 5;
@@ -22,7 +23,8 @@ function cardOf(item: InboxItem): Html {
   const isRead = call('_emailReadDesk', item) ?? !!item.read;
   const content = suggestion && !suggestion.empty ? suggestion : null;
   const dates = content?.dates?.length ?? 0;
-  const mayGo = content?.safeToDelete && !attachments?.length && !dates;
+  // What an earlier version called safe is read anew first.
+  const mayGo = content?.safeToDelete && !attachments?.length && !dates && !needsAnalysis(item);
   return html`<article class="card panel" data-key="${id}">
     <div class="words">
       <p class="from">

@@ -129,4 +129,8 @@ test('mail that waits shows what was read in it and what can be done with it', (
     ['✉️ school@mail.example', 'Kinhaven is reading this…', 'View'],
   ];
   expect(read(renderHomeInboxCards())).toEqual(cards.flat());
+
+  // An earlier version called it safe.
+  state.inbox = [mail('h', { text: 'Theo has 38.5', suggestion: { _v: 12, safeToDelete: true } })];
+  expect(read(renderHomeInboxCards())).toContain('View 📥 File');
 });
