@@ -64,7 +64,7 @@ async function check(): Promise<string> {
   doRemovalsWait = !hasHeard && listing.deleted.length > 0;
   void call('fetchLateFiles');
   tellOfAllDone(listing, access);
-  if (hasHeard) dropDealtWith(listing);
+  if (hasHeard) await dropDealtWith(listing);
   if (!listing.emails.length) return 'No new emails (check relay address)';
 
   const added: InboxItem[] = [];
@@ -104,7 +104,7 @@ async function familyMailbox(): Promise<MailboxAccess> {
 }
 
 /** E-mails that another device dealt with. One that was brought back into the inbox since then stays. */
-function dropDealtWith({ deleted }: Listing): void {
+async function dropDealtWith({ deleted }: Listing): Promise<void> {
   // First: it knows more than the relay, which tells of what was deleted and what was done alike.
   _applyTriageToInboxDesk();
   const ids = new Set(deleted);
@@ -112,20 +112,21 @@ function dropDealtWith({ deleted }: Listing): void {
     (item) => item.relayId && ids.has(item.relayId) && !_inboxHandled(item) && !item.reopenedAt,
   );
   const { _isPutBack } = state.config;
-  if (_isPutBack) {
-    delete state.config._isPutBack;
-    void saveConfig();
-  }
-  if (!gone.length) return;
   for (const item of gone) {
     dismissEmail(item);
     // On this very computer, as a rule, after the backup: the record of it is all that was lost.
     if (_isPutBack) Object.assign(item, { status: 'actioned', read: true });
     else putAside.add(item);
   }
-  state.inbox = state.inbox.filter((item) => !putAside.has(item));
-  void saveInbox();
-  refresh('inbox');
+  if (gone.length) {
+    state.inbox = state.inbox.filter((item) => !putAside.has(item));
+    refresh('inbox');
+  }
+  const saving = !gone.length || saveInbox();
+  // On disk first: the next start would take those that were done for deleted.
+  if (!_isPutBack || !(await saving)) return;
+  delete state.config._isPutBack;
+  void saveConfig();
 }
 
 /** Brings an e-mail in, unless it is here or was dealt with. */
