@@ -151,6 +151,38 @@ test('on a new computer everything comes back with its pictures, and the family 
   await page.frameLocator('#emailViewHtml iframe').getByText('See you at the fair').waitFor();
 });
 
+test('whoever has restored the wrong backup takes everything back, and is still in the family’s account', async () => {
+  const relay = await startRelay();
+  onTestFinished(() => relay.close());
+  const drive = temporary('kh-drive-');
+  const choose = folderPicker(drive);
+  const app = await launch({
+    relay,
+    data: { config: { setupComplete: true }, family: children },
+    env: { PATH: `${choose.programs}:${process.env['PATH']}` },
+  });
+  await isLive(app);
+  const made = await app.page.evaluate((dest) => kinhaven.backup.run({ dest }), drive);
+  const moments = [{ id: 'm1', ts: '2026-02-03T08:00:00.000Z', text: 'Since the backup' }];
+  await app.page.evaluate((events) => kinhaven.storage.set('events', events), moments);
+  choose.next((made as { dest: string }).dest);
+  let port = portOf(app);
+  await app.page.evaluate(() => kinhaven.backup.restore());
+  let page = await pageAfter(app, port);
+  await page.locator('#s-main.active').waitFor();
+  expect(await page.getByText('Since the backup').count()).toBe(0);
+
+  await act(page, 'switchView', { view: 'data' });
+  await page.getByText('Take it back…').click();
+  port = portOf(app);
+  // Too soon a second press counts as half of a double click.
+  await page.waitForTimeout(600);
+  await page.getByText('Replace everything on this computer with it').click();
+  page = await pageAfter(app, port);
+  await page.locator('.moment').getByText('Since the backup').waitFor();
+  await page.getByText('synced · relay · live').waitFor();
+});
+
 test(
   'a family that has moved to a new computer goes on there, however often the old one is opened again',
   { timeout: 180_000 },
