@@ -67,6 +67,9 @@ test(
     await hers.reopened();
     await isLive(hers);
     expect(await texts(hers)).toEqual([`A cake ${THEIRS}`, `A new swing ${THEIRS}`]);
+    // Parents who have parted have the same children: what tells their families apart is whose they are.
+    await hers.page.locator('#nav-settings').click();
+    await hers.page.getByRole('button', { name: /^Return to your own Kinhaven/ }).waitFor();
   },
 );
 

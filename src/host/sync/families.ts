@@ -98,7 +98,8 @@ export function createFamilies(
         const names = (Array.isArray(children) ? children : [])
           .filter(isRecord)
           .map((child) => asText(child['name']));
-        return [{ account, children: names.filter(Boolean) }];
+        const settings = readJson(keyToFile(folder, 'config')) as Config | null;
+        return [{ account, children: names.filter(Boolean), own: settings?.isCoParent !== true }];
       });
     },
 

@@ -15,8 +15,10 @@ export async function findLeftFamilies(): Promise<boolean> {
   return JSON.stringify(leftFamilies) !== before;
 }
 
-export function wayBack({ account, children }: LeftFamily): Html {
-  const family = children.length ? `the family of ${children.join(', ')}` : 'the family without children';
+export function wayBack({ account, children, own }: LeftFamily): Html {
+  const names = children.join(', ');
+  const theirs = names ? `the family of ${names}` : 'the family without children';
+  const family = own ? `your own Kinhaven${names && ` (${names})`}` : theirs;
   return html`<button
     class="button"
     data-do="returnToFamily"

@@ -66,6 +66,8 @@ export interface Keeping {
 export interface LeftFamily {
   account: string;
   children: string[];
+  /** The parent who uses this computer leads it. Whoever has parted knows it by that: the children are the same. */
+  own: boolean;
 }
 
 /** Another family's records are here: the parent is asked before they make way. */
