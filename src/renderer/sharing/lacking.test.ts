@@ -86,7 +86,9 @@ test('what the phones had and this computer lacks rides on until it is here agai
 
 test('a computer hears what the phones have unless it wrote that itself and lost nothing since', async () => {
   const cases = [
-    [{ _toldPhonesAt: 50 }, false],
+    // It was never noted that the moments couldn't be read.
+    [{ _toldPhonesAt: 50 }, true],
+    [{ _toldPhonesAt: 50, _putBackAfter: 40 }, false],
     // The other computer's clock is behind.
     [{ _toldPhonesAt: 70 }, true],
     [{ _putBackAfter: 50 }, false],
@@ -100,6 +102,10 @@ test('a computer hears what the phones have unless it wrote that itself and lost
     await readPhonesCopy();
     expect([takePhonesNews() !== null, lacksMoments()]).toEqual([hears, true]);
   }
+  copy = { updatedAt: 50, timeline: [] };
+  state.config = { _toldPhonesAt: 50 };
+  await readPhonesCopy();
+  expect(takePhonesNews()).toBeNull();
 });
 
 test('an item stays with the phones until its list is here too', async () => {

@@ -37,9 +37,14 @@ export async function readPhonesCopy(): Promise<boolean> {
   // Two computers' clocks can't be compared, but this one knows its own copy again.
   const isOwn = at === _toldPhonesAt;
   if (!isOwn && keepHidden(copy)) await saveConfig();
-  if (at && (_lostRecords === 'gone' || !(isOwn || at === _putBackAfter)))
-    unheard = { ...copy, gone, writtenAt: answer.writtenAt ?? at };
   note(copy);
+  // It names what was here. The power can go before it is noted that the moments couldn't be read.
+  if (at && isOwn && !_lostRecords && !_putBackAfter && lacksMoments()) {
+    state.config._lostRecords = 'gone';
+    await saveConfig();
+  }
+  if (at && (state.config._lostRecords === 'gone' || !(isOwn || at === _putBackAfter)))
+    unheard = { ...copy, gone, writtenAt: answer.writtenAt ?? at };
   return false;
 }
 
