@@ -3,6 +3,8 @@ import { expect, test, vi } from 'vitest';
 import { answerQuestions } from './fake-answers';
 import { fakeBridge } from './fake-bridge';
 import { pageMayClose, watchClosing } from './closing';
+import { keepDialog, showDialog } from './dialogs';
+import { html } from './markup';
 import { ensureLists, saveLists, state } from './state';
 
 test('the page goes only when a parent agrees to lose what they are writing, or what a full disk refused', async () => {
@@ -21,6 +23,14 @@ test('the page goes only when a parent agrees to lose what they are writing, or 
   expect(await pageMayClose()).toBe(true);
   expect(answer).toHaveBeenLastCalledWith(expect.stringContaining('Close without saving?'));
   document.querySelector('textarea')!.value = 'Nan’s jam';
+
+  // Nobody sees any more what was typed into a dialog that is kept.
+  const { card, close } = keepDialog('mail', html`<input />`, { read: () => '' });
+  showDialog('mail');
+  card.querySelector('input')!.value = '9 am';
+  expect(isHeld()).toBe(true);
+  close();
+  expect(isHeld()).toBe(false);
 
   ensureLists();
   state.lists.notes.items = [{ id: 'n', text: 'Only in memory' }];

@@ -64,7 +64,9 @@ export function dropTyped(key: string, page: Document = document): void {
 /** Whether anything would be lost with the page. */
 export function isWriting(page: Document = document): boolean {
   for (const writing of open) if (!writing.place.isConnected) open.delete(writing);
-  if (waiting.size || [...open].some(({ isTouched }) => isTouched())) return true;
+  // A dialog that stays in the page keeps its fields while it is hidden.
+  const shown = [...open].filter(({ place }) => place.closest('.show'));
+  if (waiting.size || shown.some(({ isTouched }) => isTouched())) return true;
   return [...page.querySelectorAll<HTMLElement>('.view:not(.screen:not(.active) *)')].some(
     (view) => typedIn(view, SELF_KEPT).length > 0,
   );
