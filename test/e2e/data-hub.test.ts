@@ -42,10 +42,7 @@ test.each(SERVICES)(
     const choose = async () => {
       if (!isFolder) return page.getByText('Use this').click();
       await page.getByText('📁 Choose the file manually…').click();
-      // A file or a folder? The answer counts once somebody can have read the question.
-      await wait(600);
-      await page.keyboard.press('Tab');
-      await page.keyboard.press('Enter');
+      await page.getByRole('dialog').getByText('A folder', { exact: true }).click();
     };
     if (!isFolder) await page.click('#importScanBtn');
     await choose();
