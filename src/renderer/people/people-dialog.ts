@@ -13,7 +13,7 @@ import { CADENCES } from '../moments/readiness';
 import { keepChange } from '../sharing/change';
 import { drawPeople, emitPersonDelete, emitPersonUpsert, personById, tellAgain } from './contacts';
 import { inviteToFollow } from './messages';
-import { openForm, relationOptions, takeTyped, toggle, type Typed } from './typed';
+import { addressesAreWhole, openForm, relationOptions, takeTyped, toggle, type Typed } from './typed';
 
 let dialog: Dialog | null = null;
 let _pmCadence: Config['newsletterCadence'];
@@ -70,7 +70,7 @@ export async function invitePerson(button: HTMLElement): Promise<void> {
 }
 
 export async function savePeopleModal(): Promise<void> {
-  if (!dialog) return;
+  if (!dialog || !addressesAreWhole(dialog.card)) return;
   state.config.parentEmail = parentEmail();
   state.config.newsletterCadence = _pmCadence;
   const changed = new Set<Person>();
@@ -148,6 +148,7 @@ function frame(): Html {
             class="field"
             placeholder="you@example.com"
             value="${config.parentEmail}"
+            inputmode="email"
             autocomplete="off"
           />
         </label>
@@ -189,6 +190,7 @@ function rowOf(person?: Person): Html {
       placeholder="${label}"
       aria-label="${label}"
       value="${value}"
+      ${key === 'email' && html`inputmode="email"`}
       ${!person && key === 'name' && 'autofocus'}
     />`;
   return html`<li ${id && html`data-id="${id}"`}>

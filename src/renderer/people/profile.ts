@@ -25,7 +25,7 @@ import {
   tellAgain,
 } from './contacts';
 import { relationLabel } from './relations';
-import { openForm, relationOptions, takeTyped, toggle, type Typed } from './typed';
+import { addressesAreWhole, openForm, relationOptions, takeTyped, toggle, type Typed } from './typed';
 
 const TILE_WORDS = 40;
 
@@ -73,7 +73,7 @@ function ppRenderPerms(): void {
 }
 
 export async function savePerson(): Promise<void> {
-  if (!profile || !datesAreWhole(profile.dialog.card)) return;
+  if (!profile || !datesAreWhole(profile.dialog.card) || !addressesAreWhole(profile.dialog.card)) return;
   const { shown } = profile;
   const { dob, ...typed } = read();
   const person = personById(_personId);
@@ -139,7 +139,7 @@ function profileOf(person: Person): Html {
         </select>`,
       )}
       ${field('Birthday', dateField({ id: 'ppDob', value: personDob(person), isBirthday: true }))}
-      ${field('Email', html`<input id="ppEmail" class="field" value="${email}" />`)}
+      ${field('Email', html`<input id="ppEmail" class="field" inputmode="email" value="${email}" />`)}
       ${field('Mobile', html`<input id="ppMobile" class="field" value="${mobile}" />`)}
       ${field(
         'Address',

@@ -15,6 +15,7 @@ import { people } from './index';
 import { openPeople } from './people-dialog';
 import { openPhone } from './phone';
 import { openPerson } from './profile';
+import { getNewsletterSubscribers } from './recipients';
 
 const opened: string[] = [];
 const disk: { people?: Person[]; config?: Config } = {};
@@ -110,6 +111,27 @@ test('saving all contacts deletes those taken off the list, and none that arrive
     'bo@mail.example',
   ]);
   expect([said(), $('peopleVeil')]).toEqual(['Saved ✓', null]);
+});
+
+test('a mistyped address isn’t taken for one, and who had one before is on no newsletter', async () => {
+  const nan = { id: 'nan', name: 'Nan', email: 'nan at example', canReceive: true };
+  const sam = { id: 'sam', name: 'Sam', email: 'sam@mail.example', canReceive: true };
+  state.people = [nan, sam];
+  expect(getNewsletterSubscribers()).toEqual(['sam@mail.example']);
+  openPeople();
+  write('sam.mail.example', row('sam').querySelector('[name="email"]'));
+  press('Save');
+  expect([said(), $('peopleVeil') !== null]).toEqual(['Enter a valid email', true]);
+  write('s@mail.example', row('sam').querySelector('[name="email"]'));
+  press('Save');
+  await settled();
+  openPerson('nan');
+  write('nan', 'ppEmail');
+  press('Save');
+  expect([said(), $('personVeil') !== null]).toEqual(['Enter a valid email', true]);
+  expect(disk.people).toMatchObject([nan, { email: 's@mail.example' }]);
+  write('', 'ppEmail');
+  press('Save');
 });
 
 test('a child’s form saves what was changed in it, and nothing that another device changed meanwhile', async () => {

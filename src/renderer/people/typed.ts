@@ -1,6 +1,7 @@
 // What a parent types about a person, and what becomes of it when a dialog is left or another device was faster.
 
 import type { Person } from '../../shared/document';
+import { toast } from '../core/basics';
 import { changedFields } from '../core/changed-fields';
 import type { Dialog, DialogOptions } from '../core/dialogs';
 import { html, type Html } from '../core/markup';
@@ -29,6 +30,19 @@ export function takeTyped(person: Person, typed: Typed, shown: Partial<Typed> = 
   // Phones read their own field first.
   if (person.mobile !== (before.mobile ?? '')) person.phone = person.mobile;
   return (Object.keys(typed) as (keyof Typed)[]).some((field) => person[field] !== (before[field] ?? ''));
+}
+
+/**
+ * Nothing reaches a mistyped address, and nobody would know: then the parent is told. One that was there before stays. The
+ * fields are those that ask for an address (`inputmode`).
+ */
+export function addressesAreWhole(form: Element): boolean {
+  const wrong = [...form.querySelectorAll<HTMLInputElement>('[inputmode="email"]')].find(
+    ({ value, defaultValue }) => value.trim() && value !== defaultValue && !value.includes('@'),
+  );
+  wrong?.focus();
+  if (wrong) toast('Enter a valid email');
+  return !wrong;
 }
 
 export function openForm(content: Html, options: DialogOptions & { read: () => unknown }): Dialog {
