@@ -402,6 +402,20 @@ test('a dose is logged now, and the last of each medicine is shown until the nex
   expect(text('#healthDoses b')).toEqual([0, 1, 2, 3, 4, 5].map((i) => `Medicine ${i} · 5 mL`));
 });
 
+test.each([
+  ['Nurofen 4 mL given', 'Nurofen · 4 mL'],
+  ['nurofen 6 mL given', 'Nurofen · 6 mL'],
+  ['Nurofen 6 mL given, half of it spat out', 'Nurofen · 6 mL given, half of it spat out'],
+  ['Only half a spoon of Nurofen', 'Nurofen · Only half a spoon of Nurofen'],
+  ['Panadol 5 mL given', 'Panadol · 5 mL'],
+  ['', 'Nurofen · 4 mL'],
+])('a dose that was corrected on the timeline as “%s” is “%s”', (words, shown) => {
+  const given: Moment = { id: 'a', type: 'medicine', kidId: 'ava', med: { name: 'Nurofen', dose: '4 mL' } };
+  state.events = [{ ...given, ts: new Date().toISOString(), text: words, _at: { text: 1 } }];
+  renderHealth();
+  expect(text('#healthDoses b')).toEqual([shown]);
+});
+
 test('a person’s default is turned, and existing records only when the parent says so', async () => {
   expect(['ava', 'adult:admin', ''].map(_healthDefaultScope)).toEqual(['shared', 'private', 'private']);
   _sync.relay.paired = true;

@@ -5,6 +5,7 @@ import type { Moment } from '../../shared/document';
 import { healthFacts } from '../../shared/health-facts';
 import { toDate, writeDate } from '../core/dates';
 import { state } from '../core/state';
+import { wordsOf } from '../moments/moment';
 
 export interface Due {
   record: Moment;
@@ -100,13 +101,32 @@ export function growthOf(items: readonly Moment[]): Metric[] | null {
   })).filter(({ points }) => points.length);
 }
 
+/**
+ * The medicine and how much of it was given. A parent corrects a dose on the timeline, in its words, and whoever gives the
+ * next one goes by what stands here.
+ */
+export function doseGiven(moment: Moment): Moment['med'] {
+  const { med, editedTs, _at } = moment;
+  const said = wordsOf(moment).replace(/\s+given\.?$/i, '');
+  if (!med || !said || !(editedTs || _at?.['text'])) return med;
+  const name = String(med.name).trim();
+  const at = name ? said.toLowerCase().indexOf(name.toLowerCase()) : -1;
+  const rest = said.slice(name.length);
+  if (at === 0 && !/^\p{L}/u.test(rest)) return { name, dose: rest.trim() };
+  if (at > 0) return { name, dose: said };
+  // Another medicine, and from the first figure on how much of it.
+  const [, other = said, dose = ''] = /^(\D+?)\s+(\d.*)$/s.exec(said) ?? [];
+  return { name: other, dose };
+}
+
 /** The last dose of each medicine that each person takes, newest first: when may the next one be given? */
 export function latestDoses(personId = ''): Moment[] {
   const latest = new Map<string, Moment>();
   for (const dose of newestFirst(medEvents())) {
-    if (!dose.med || (personId && dose.kidId !== personId)) continue;
-    const key = `${dose.kidId}::${String(dose.med.name).trim().toLowerCase()}`;
-    if (!latest.has(key)) latest.set(key, dose);
+    const med = doseGiven(dose);
+    if (!med || (personId && dose.kidId !== personId)) continue;
+    const key = `${dose.kidId}::${String(med.name).trim().toLowerCase()}`;
+    if (!latest.has(key)) latest.set(key, { ...dose, med });
   }
   return [...latest.values()];
 }

@@ -16,6 +16,7 @@ import { _healthFound, _healthMembers, healthKid, personName, selectedName } fro
 import {
   _healthEvents,
   _healthExtraSummary,
+  doseGiven,
   dueRecords,
   growthOf,
   isRecord,
@@ -211,8 +212,9 @@ function headOf(item: Moment): { icon: string; label: string; title: string } {
     const { icon, label } = _hkind(item.hkind);
     return { icon, label, title: item.title || label };
   }
-  const { med, text } = item;
+  const { text } = item;
   if (item.type === 'medicine') {
+    const med = doseGiven(item);
     const title = [med?.name, med?.dose].filter(Boolean).join(' — ');
     return { icon: '💊', label: 'Dose', title: title || text || 'Dose' };
   }

@@ -7,6 +7,7 @@ import { isOfHealth } from '../../shared/moment-words';
 import { toDate } from '../core/dates';
 import { state } from '../core/state';
 import { whoseMoment } from '../health/people';
+import { doseGiven } from '../health/records';
 import { typeLabel, whenOf, wordsOf } from '../moments/moment';
 import { hayOf, type SearchKind, type SearchRecord, type Target } from './records';
 
@@ -137,7 +138,7 @@ class Dose extends Found {
 
   constructor(moment: Moment, who: string) {
     super(moment, who);
-    const { name = '', dose = '' } = moment.med ?? {};
+    const { name = '', dose = '' } = doseGiven(moment) ?? {};
     this.title = `${name || 'Medicine'}${dose && ` · ${dose}`} — ${who}`;
     this.hay = hayOf(name, dose, who, 'medicine dose', this.words);
   }

@@ -2,7 +2,7 @@
 
 import type { Moment } from '../../../shared/document';
 import { _photoSrc } from '../../core/outbox';
-import { isRecord } from '../../health/records';
+import { doseGiven, isRecord } from '../../health/records';
 import { nameOf, newestFirst } from './moments';
 import { _thumbFor } from './thumbs';
 
@@ -31,14 +31,11 @@ export function doseRows(moments: readonly Moment[]) {
   return moments
     .filter(({ type, med }) => type === 'medicine' && med)
     .slice(0, DOSES)
-    .map(({ id, kidId, med, ts }) => ({
-      id,
-      kidId: kidId || null,
-      kidName: nameOf(kidId),
-      name: med?.name || '',
-      dose: med?.dose || '',
-      ts: ts || 0,
-    }));
+    .map((moment) => {
+      const { id, kidId, ts } = moment;
+      const { name = '', dose = '' } = doseGiven(moment) ?? {};
+      return { id, kidId: kidId || null, kidName: nameOf(kidId), name, dose, ts: ts || 0 };
+    });
 }
 
 function healthRow(record: Moment) {
