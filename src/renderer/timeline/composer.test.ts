@@ -83,6 +83,16 @@ test('each photo of a pick becomes a moment, dated when it was taken', async () 
   expect([isOpen(), toast()]).toEqual([false, 'Filed to the archive ✓']);
 });
 
+test('a health record tells that nobody else sees it yet', async () => {
+  setCompType('health-record');
+  say('Cashews: hives');
+  await saveMoment();
+  expect([state.events[0]?.scope, toast()]).toEqual([
+    'private',
+    "Filed to Ava's archive ✓ — 🔒 private to you",
+  ]);
+});
+
 test('a new pick replaces what was staged, and an edited photo keeps its date', async () => {
   picked = ['clip.mp4'];
   await compAddVideo();

@@ -201,7 +201,9 @@ async function store(saved: Composer, text: string): Promise<void> {
   closeComposer();
   const last = (await adding).at(-1)!;
   const name = kidById(kidId)?.name;
-  toast(saidOf(last, name ? `Filed to ${name}'s archive ✓` : 'Filed to the archive ✓'));
+  // So begins a health record from here, also of a child whose health both parents see.
+  const scope = last.scope === 'private' ? ' — 🔒 private to you' : '';
+  toast(saidOf(last, `Filed to ${name ? `${name}'s` : 'the'} archive ✓${scope}`));
 }
 
 function setSaving(composer: Composer, saving: boolean): void {
