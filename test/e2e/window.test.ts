@@ -2,7 +2,7 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileS
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { findBrowser } from '../../src/shell/browser/find';
 import { emptyPage, launchBrowser } from '../../src/shell/browser/launch';
 import { openMainWindow } from '../../src/shell/browser/main-window';
@@ -228,10 +228,12 @@ test('the app’s page shows although the browser opened its window late', async
 });
 
 test.skipIf(process.platform === 'win32')(
-  'the window opens after a power cut, also when the computer had another name then',
+  'the window opens after a power cut, also when the computer had another name then, and with no room for temporary files',
   async () => {
     const dir = mkdtempSync(join(tmpdir(), 'kh-lock-'));
     symlinkSync('old-laptop-4711', join(dir, 'SingletonLock'));
+    if (process.platform === 'linux') vi.stubEnv('TMPDIR', join(dir, 'none'));
+    onTestFinished(() => void vi.unstubAllEnvs());
     const browser = await launchBrowser({
       program: findBrowser()!,
       profileDir: dir,

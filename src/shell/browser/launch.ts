@@ -2,8 +2,8 @@
 // process holds.
 
 import { spawn, type ChildProcess } from 'node:child_process';
-import { existsSync, mkdirSync, readlinkSync, renameSync, rmSync, writeFileSync } from 'node:fs';
-import { hostname } from 'node:os';
+import { existsSync, mkdirSync, mkdtempSync, readlinkSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { hostname, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Readable, Writable } from 'node:stream';
@@ -89,11 +89,40 @@ function clearForeignLock(profileDir: string): void {
   }
 }
 
+/** What the browser needs for its socket and the like, and others may take from the disk's last room meanwhile. */
+const TEMPORARY = 1024 * 1024;
+
+/**
+ * A folder for what the browser writes beside its profile, without which it ends at once. On a full disk that is the memory
+ * which Linux shows as a folder. Throws what the disk says where nothing takes it.
+ */
+function temporaryFolder(platform: NodeJS.Platform): string {
+  let refusal: unknown;
+  for (const folder of [tmpdir(), ...(platform === 'linux' ? ['/dev/shm'] : [])]) {
+    let trial = '';
+    try {
+      trial = mkdtempSync(join(folder, 'kinhaven-'));
+      writeFileSync(join(trial, 'room'), Buffer.alloc(TEMPORARY));
+      return folder;
+    } catch (error) {
+      refusal ??= error;
+    } finally {
+      if (trial) rmSync(trial, { recursive: true, force: true });
+    }
+  }
+  throw refusal;
+}
+
 async function tryLaunch(options: LaunchOptions): Promise<Browser | null> {
+  const { platform } = options;
   const child = spawn(options.program, flags(options), {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
-    // The frame takes the system theme's colour until the page paints; this one is not white.
-    env: { ...process.env, ...(options.platform === 'linux' && { GTK_THEME: 'Adwaita:dark' }) },
+    env: {
+      ...process.env,
+      ...(platform !== 'win32' && { TMPDIR: temporaryFolder(platform) }),
+      // The frame takes the system theme's colour until the page paints; this one is not white.
+      ...(platform === 'linux' && { GTK_THEME: 'Adwaita:dark' }),
+    },
   });
   const failed = new Promise<never>((_, reject) =>
     child.once('error', (cause) =>
