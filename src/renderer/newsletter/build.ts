@@ -9,12 +9,13 @@ import { inboxAddress } from '../core/family-account';
 import { fewAtOnce } from '../core/few-at-once';
 import { html, render, update, type Html } from '../core/markup';
 import { state } from '../core/state';
+import { suggestAgain } from '../core/views';
 import { fateOfMoment, type Fate } from '../moments/newsletter';
 import { isNewsletterReady } from '../moments/readiness';
 import { _nlItems, itemOf, takeDraft, type DraftMeta } from './draft';
 import { drawBody, emptyView } from './draft-view';
 import { referralCode, shareUrl } from './referral-code';
-import { pubLoadScheduled } from './scheduled';
+import { isMonthWaiting, pubLoadScheduled } from './scheduled';
 import {
   _loadNLDraft,
   keepWhatIsWritten,
@@ -61,8 +62,13 @@ export async function buildNewsletter(): Promise<void> {
   const kept = await _loadNLDraft(y, m, child);
   if (build !== lastBuild) return;
   const fates = new Set(ofMonth(y, m, child).map(fateOfMoment));
+  if (fates.has('sent') && isMonthWaiting(`${MONTHS[m]} ${y}`)) fates.add('scheduled');
   const none = ALL_USED.find(([fate]) => fates.has(fate))?.[1] ?? NONE;
-  if (!moments.length && !kept) return toast(none);
+  if (!moments.length && !kept) {
+    // The other parent may have used them since it was suggested.
+    suggestAgain('newsletter');
+    return toast(none);
+  }
 
   const isRestored = kept ? await ask(RESTORE, 'OK', { isMild: true }) : false;
   if (isRestored === null || build !== lastBuild) return;
@@ -94,6 +100,7 @@ export async function buildNewsletter(): Promise<void> {
     toast(none);
   }
   drawBody();
+  suggestAgain('newsletter');
 }
 
 /** The moments of a month that wait for a newsletter, oldest first; `child` is an id or `all`. */

@@ -45,6 +45,10 @@ function isLeft({ id }: DraftItem): boolean {
   return !id || !isDeleted(id, state.config);
 }
 
+export function isInDraft({ id }: Pick<Moment, 'id'>): boolean {
+  return !!_nlItems?.some((item) => item.id === id);
+}
+
 function shownFiles(): string[] {
   return _nlItems?.filter(isLeft).flatMap(({ files }) => files) ?? [];
 }

@@ -18,12 +18,13 @@ import { previewNewsletter } from './preview';
 import * as publish from './publish';
 import { pubAddContact, pubToggle } from './recipients';
 import { filesOfDrafts, isDraftKept, itemsOfDrafts, keepWhatIsWritten, saveNLDraft } from './saved-drafts';
-import { pubCancelJob } from './scheduled';
+import { lookForCalledOff, pubCancelJob } from './scheduled';
 import * as share from './share';
 
 export function newsletter(): void {
   view('newsletter', setupNewsletter);
   addEventListener('resize', growCaptions);
+  addEventListener('focus', () => void lookForCalledOff());
   keepAtClose(() => (isDraftKept() ? null : keepWhatIsWritten()));
   provide({
     filesOfDrafts,

@@ -25,6 +25,7 @@ let disk: boolean;
 let gone: string[];
 let relay: RelayAnswer<{ sent: number; failed: number }>;
 let jobs: ScheduledEmail[];
+let relayTime = 0;
 /** What happens while the system asks where to save. */
 let onPick: () => void;
 const asked = vi.fn<(question: string) => boolean | null>();
@@ -66,6 +67,7 @@ beforeEach(() => {
     'relay:newsletter-schedule': () => relay,
     'relay:newsletter-scheduled': () => ({ ok: true, jobs }),
     'relay:newsletter-cancel': () => relay,
+    'relay:time': () => relayTime,
   });
   _sync.relay = { paired: true, url: '', account: 'abcdefghij' };
   Object.assign(state, {
@@ -327,6 +329,42 @@ test('a newsletter waits at the relay until its time, and can be called off', as
   asked.mockClear();
   await press('📤 Publish now');
   expect([mails().length, asked.mock.calls]).toEqual([1, []]);
+});
+
+test('a newsletter that the other parent calls off is nobody’s scheduled one any more', async () => {
+  const hint = () => document.querySelector('.nl-hint b')!.textContent;
+  await generate();
+  await press('⏳ Publish later');
+  at('pubAt').value = '2026-06-21T09:00';
+  const sendAt = new Date(2026, 5, 21, 9).getTime();
+  const job = { jobId: 'j1', subject: 'The Family — June 2026', sendAt, recipients: 1 };
+  jobs = [job];
+  await press('⏳ Schedule');
+  await press('Close');
+  jobs = [];
+  // It went out by the relay's clock, and this computer's is slow.
+  relayTime = sendAt;
+  dispatchEvent(new Event('focus'));
+  await vi.advanceTimersByTimeAsync(20);
+  expect(hint()).toBe('⏳ SCHEDULED');
+  relayTime = sendAt - 1;
+  dispatchEvent(new Event('focus'));
+  await vi.advanceTimersByTimeAsync(20);
+  expect([hint(), toast()]).toEqual([
+    '● CALLED OFF',
+    'Your scheduled newsletter was called off on another computer',
+  ]);
+  expect(Object.keys(stored['newsletterDrafts'] as object)).toEqual(['kh-nl-draft-2026-5-all']);
+
+  // There the draft can't be.
+  Object.assign(state, { newsletters: [] });
+  stored['newsletterDrafts'] = {};
+  jobs = [job];
+  switchView('newsletter');
+  await vi.advanceTimersByTimeAsync(20);
+  document.querySelector<HTMLElement>('#nlJobs button')!.click();
+  await vi.advanceTimersByTimeAsync(20);
+  expect(toast()).toContain('on the computer where it was made');
 });
 
 test('a called-off newsletter of one child comes back as theirs, and goes out without being taken for a sent one', async () => {

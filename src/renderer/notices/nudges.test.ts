@@ -5,6 +5,7 @@ import { $ } from '../core/basics';
 import { fakeBridge } from '../core/fake-bridge';
 import { provide, type Hooks } from '../core/hooks';
 import { ensureLettersCards, ensureLists, state } from '../core/state';
+import { takeDraft, type DraftItem, type DraftMeta } from '../newsletter/draft';
 import { briefing, showWakeUpNudge } from './briefing';
 import { showFeatureNudge } from './feature-suggestion';
 import { _dismissedNudges, dismissNudge, followNudge, hideBar } from './nudge-bar';
@@ -212,6 +213,21 @@ test('a closed suggestion stays away from its view alone, and a slow answer from
   state.view = 'health';
   await showNudge('health');
   expect(said()).toMatch(/^Next time/);
+});
+
+test('moments that are laid out already are suggested for no newsletter, and the next one is again', async () => {
+  state.view = 'newsletter';
+  state.events = [photo('r', 'Words')];
+  takeDraft(
+    [{ id: 'r', text: 'Words', when: now, imgs: [], files: [] } as unknown as DraftItem],
+    {} as DraftMeta,
+  );
+  await showNudge('newsletter');
+  expect(said()).toBeNull();
+  state.events.push(photo('s', 'Words'));
+  await showNudge('newsletter');
+  expect(said()).toMatch(/captioned and ready/);
+  takeDraft([], {} as DraftMeta);
 });
 
 test('the inbox offers to connect a mailbox until one is', async () => {

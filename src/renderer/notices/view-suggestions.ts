@@ -8,6 +8,7 @@ import { firstMoments } from '../core/long-timeline';
 import { state } from '../core/state';
 import { refresh } from '../core/views';
 import { cadenceLabel, hasWords, isNewsletterReady, newsletterDue } from '../moments/readiness';
+import { isInDraft } from '../newsletter/draft';
 import { upcomingBirthdays } from '../people/birthdays';
 import { layOutNewsletter } from './feature-suggestion';
 import { _dismissedNudges, hideBar, showMessage, type Message } from './nudge-bar';
@@ -97,7 +98,8 @@ const suggestions: { readonly [view: string]: (() => Suggestion | Promise<Sugges
   },
 
   newsletter() {
-    if (!state.events.some(isNewsletterReady)) return null;
+    // Those that are laid out below wait for nobody.
+    if (!state.events.some((moment) => isNewsletterReady(moment) && !isInDraft(moment))) return null;
     return {
       text: html`${readyMoments()} captioned and ready — shall we lay out a newsletter for the grandparents?`,
       button: { label: 'Generate', run: generate },
