@@ -1,7 +1,7 @@
 // The page's last door. Reloading, closing the window, quitting and an update all ask here first, by the name `pageMayClose`.
 
 import { ask } from './dialogs';
-import { isRefused, isSaving, saveRefused } from './state';
+import { isRefused, saveRefused } from './state';
 import { isWriting } from './writing';
 
 const NOT_ON_DISK =
@@ -43,6 +43,6 @@ export function watchClosing(): void {
   Object.assign(globalThis, { pageMayClose });
   // The host stops whatever would end the page then, and calls `pageMayClose`.
   addEventListener('beforeunload', (event) => {
-    if (isWriting() || isSaving() || isRefused()) event.preventDefault();
+    if (isWriting() || isRefused()) event.preventDefault();
   });
 }

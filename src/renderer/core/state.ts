@@ -327,12 +327,8 @@ export function isRefused(): boolean {
   return refused.size > 0;
 }
 
+/** What the disk has yet to answer. */
 const underWay = new Set<Promise<boolean>>();
-
-/** Whether the disk has yet to answer. */
-export function isSaving(): boolean {
-  return underWay.size > 0;
-}
 
 /** Tries once more; answers whether nothing is refused any longer. */
 export async function saveRefused(): Promise<boolean> {
