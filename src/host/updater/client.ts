@@ -119,7 +119,7 @@ export function createUpdateClient({
 
   async function bringHome(release: Release, abort: AbortController): Promise<void> {
     await tidied;
-    // It can be in place already: a link may have started the version before it.
+    // It can be in place already, and only waits for the next start.
     if (ready?.sha512 === release.sha512 || !isNewer(release.version, installation.next())) return;
     const name = release.sha512.slice(0, 32);
     const archive = join(installation.downloads, name);
