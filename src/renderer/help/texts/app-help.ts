@@ -30,6 +30,7 @@ TIMELINE
 HEALTH
 - What: A health record for each child and for you two: doses, illnesses, vaccinations, appointments, growth and allergies.
 - Logging a dose: Press "💊 Quick-log a dose", choose who it is for, write the medicine and how much, then press "Log dose — now".
+- Correcting a dose: Press "edit" beside it in "Timeline" and write the medicine and how much was given. Health then says the same.
 - Noting a sick day: Press "➕ Add a health record", choose "🤒 Illness", write what happened, then press "Save record".
 - Last dose: "Recent doses" tells when each medicine was last given, and warns while that is less than four hours ago.
 - History: Everything stands under "Records". The names at the top show one person's alone.
