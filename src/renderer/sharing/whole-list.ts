@@ -64,7 +64,7 @@ export function toggleScope(told: ListChange): void {
 }
 
 function tellInside(op: Fields, again: number): void {
-  if (op.op === 'item') return tellAsWritten(op);
+  if (op.op === 'item') return tellAsWritten({ ...op, again });
   if (!isShared(recordIn(op)!)) return;
   tellAsWritten({ ...op, again });
   for (const each of whatIsOn(op)) tellInside(each, again);
@@ -103,7 +103,8 @@ export function noteRefusedDeletion(op: Fields): boolean {
   const id = deletedBy(op);
   // A shared folder brings it again at each pass.
   if (at <= Math.max(shutAt(id), goneAt(id))) return false;
-  if (id === listOf(op)?.id) noteShut(id, at);
+  // With a folder of letters nobody deletes what is in it.
+  if (id === listOf(op)?.id && op.op !== 'delFolder') noteShut(id, at);
   else noteGone(id, at, op);
   return true;
 }

@@ -149,8 +149,7 @@ export function setAside(op: Fields): () => void {
       // They open each folder that they make, unless the change says who sees it.
       return folder.visibility ? nothing : whoSees(asId(folder.id));
     case undefined:
-      comesBack(op);
-      return nothing;
+      return comesBack(op);
     case 'event-del':
       return () => deletedInAdvance(op);
     case 'health-op':
@@ -183,11 +182,17 @@ function deletedInAdvance({ eventId, ts }: Fields): void {
 }
 
 /** They let nothing in that was deleted for good, or by the other parent before it was here. */
-function comesBack(op: Fields): void {
-  if (!isSharedSince(op)) return;
+function comesBack(op: Fields): () => void {
+  const id = asId(op.id);
   const { deletedMoments, _pendingCpDeletes } = state.config;
-  for (const deleted of [deletedMoments, _pendingCpDeletes]) delete deleted?.[asId(op.id)];
+  const deletedAt = asTime(own(_pendingCpDeletes ?? {}, id));
+  if (!isSharedSince(op))
+    return () => {
+      if (deletedAt && Object.hasOwn(state.config.deletedMoments ?? {}, id)) noteGone(id, deletedAt);
+    };
+  for (const deleted of [deletedMoments, _pendingCpDeletes]) delete deleted?.[id];
   toSave('config');
+  return nothing;
 }
 
 /** With a folder they forget that its moments stay on this computer, and where these were. */
