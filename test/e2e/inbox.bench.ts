@@ -10,6 +10,7 @@ import { usualMail } from '../../tools/usual-mail';
 import { buildApp, openPage, writeFamily } from './bench-page';
 
 const ROUNDS = 7;
+const STARTS = 5;
 const [FEW, MANY] = [50, 5000];
 
 type Figures = Record<'start' | 'opening' | 'standstill' | 'onDisk', number>;
@@ -17,57 +18,79 @@ type Figures = Record<'start' | 'opening' | 'standstill' | 'onDisk', number>;
 export default async function bench(): Promise<{ name: string; value: string }[]> {
   await buildApp();
   const dir = mkdtempSync(join(tmpdir(), 'kh-bench-'));
-  const rows: { name: string; value: string }[] = [];
   try {
-    const [few, many] = [await measure(join(dir, 'few'), FEW), await measure(join(dir, 'many'), MANY)];
-    const row = (name: string, what: keyof Figures, limit: string) =>
-      rows.push({
-        name: `${name}, ${FEW} and ${MANY} emails`,
-        value: `${few[what].toFixed(0)} and ${many[what].toFixed(0)} ms (${limit})`,
-      });
-    row('start to main screen', 'start', 'about the same');
-    row('opening one', 'opening', 'at most twice');
-    row('longest standstill after “Mark read”', 'standstill', 'at most 50');
-    row('“Mark read” until it is on disk', 'onDisk', 'at most 2,000');
+    const families = [FEW, MANY].map((count) => new Family(join(dir, String(count)), count));
+    for (const family of families) await family.takeOver();
+    // By turns: the first starts of all make the window's profile, and wait for the disk.
+    for (let start = 0; start < STARTS; start++) for (const family of families) await family.start();
+    for (const family of families) await family.click();
+    const row = (name: string, what: keyof Figures, limit: string) => ({
+      name: `${name}, ${FEW} and ${MANY} emails`,
+      value: `${families.map(({ best }) => best[what].toFixed(0)).join(' and ')} ms (${limit})`,
+    });
+    return [
+      row('start to main screen', 'start', 'about the same'),
+      row('opening one', 'opening', 'at most twice'),
+      row('longest standstill after “Mark read”', 'standstill', 'at most 50'),
+      row('“Mark read” until it is on disk', 'onDisk', 'at most 2,000'),
+    ];
   } finally {
     rmSync(dir, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 });
   }
-  return rows;
 }
 
-/** The best of several rounds: whatever else the computer does only adds to them. */
-async function measure(userData: string, count: number): Promise<Figures> {
-  writeFamily(userData, 200);
-  const file = join(userData, 'kinhaven-data', 'inbox.json');
-  writeFileSync(file, JSON.stringify(usualMail(count), null, 2));
-  const best: Figures = { start: Infinity, opening: Infinity, standstill: Infinity, onDisk: Infinity };
-  const note = (what: keyof Figures, time: number) => void (best[what] = Math.min(best[what], time));
-  await inApp(userData, async () => {
-    const whole = statSync(file).size;
-    // It comes in the form of earlier versions.
-    while (statSync(file).size > whole / 2) await wait(200);
-    await isStill(file);
-  });
-  for (let start = 0; start < 3; start++) await inApp(userData, async (_, time) => note('start', time));
-  await inApp(userData, async (page) => {
-    await page.locator('#nav-inbox').click();
-    await wait(8000);
-    for (let round = 0; round < ROUNDS; round++) {
-      await isStill(file);
-      const { standstill, time } = await markRead(page, file);
-      note('standstill', standstill);
-      note('onDisk', time);
-    }
-    for (let round = 0; round < ROUNDS; round++) note('opening', await open(page, round));
-  });
-  return best;
+class Family {
+  /** Of several rounds: whatever else the computer does only adds to them. */
+  readonly best: Figures = { start: Infinity, opening: Infinity, standstill: Infinity, onDisk: Infinity };
+  private readonly file: string;
+
+  constructor(
+    private readonly userData: string,
+    count: number,
+  ) {
+    writeFamily(userData, 200);
+    this.file = join(userData, 'kinhaven-data', 'inbox.json');
+    writeFileSync(this.file, JSON.stringify(usualMail(count), null, 2));
+  }
+
+  /** The inbox comes in the form of earlier versions. */
+  async takeOver(): Promise<void> {
+    await inApp(this.userData, async () => {
+      const whole = statSync(this.file).size;
+      while (statSync(this.file).size > whole / 2) await wait(200);
+      await isStill(this.file);
+    });
+  }
+
+  async start(): Promise<void> {
+    await inApp(this.userData, async (_, time) => this.note('start', time));
+  }
+
+  async click(): Promise<void> {
+    await inApp(this.userData, async (page) => {
+      await page.locator('#nav-inbox').click();
+      await wait(8000);
+      for (let round = 0; round < ROUNDS; round++) {
+        await isStill(this.file);
+        const { standstill, time } = await markRead(page, this.file);
+        this.note('standstill', standstill);
+        this.note('onDisk', time);
+      }
+      for (let round = 0; round < ROUNDS; round++) this.note('opening', await open(page, round));
+    });
+  }
+
+  private note(what: keyof Figures, time: number): void {
+    this.best[what] = Math.min(this.best[what], time);
+  }
 }
 
 async function inApp(userData: string, run: (page: Page, start: number) => Promise<void>): Promise<void> {
   const begun = Date.now();
   const { host, page } = await openPage(userData);
   try {
-    await page.locator('#s-main.active').waitFor();
+    // Asked at each frame: a locator looks but every half second.
+    await page.waitForFunction(() => document.querySelector('#s-main.active'));
     await run(page, Date.now() - begun);
   } finally {
     const ended = once(host, 'exit');
