@@ -2,7 +2,7 @@
 // at the screens before them, on each computer of a family. On the way each form is written in and left again: it mustn't drop
 // a word unasked.
 
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -54,6 +54,7 @@ const everywhere: Ways = {
     'deleteShopCat',
     'setListsTab=notes noteToCalendar',
     'openNewCustomListModal',
+    'setListsTab=custom-',
   ],
   recipes: [
     'openRecipeFolder newRecipeList',
@@ -176,8 +177,27 @@ test(
       await after.look('at the start');
     }
     expect(faults).toEqual([]);
+    expect(
+      fieldsInCode().filter((id) => !seen.has(id)),
+      'fields of forms that nothing above opens',
+    ).toEqual([]);
   },
 );
+
+/** The ids of all fields that were on the screen. */
+const seen = new Set<string>();
+
+/** A form that is added later is named by its fields. */
+function fieldsInCode(): string[] {
+  const files = readdirSync('src/renderer', { recursive: true, encoding: 'utf8' });
+  return files
+    .filter((file) => file.endsWith('.ts') && !/\.(test|bench)\.ts$|fake-/.test(file))
+    .flatMap((file) => {
+      const code = readFileSync(join('src/renderer', file), 'utf8').replace(/^ *\/\/.*$/gm, '');
+      const fields = /<(?:input|textarea)\b[^>]*?\bid="([\w-]+)"|dateField\(\s*\{[^}]*?\bid: '([\w-]+)'/g;
+      return [...code.matchAll(fields)].map(([, id, day]) => (id ?? day)!);
+    });
+}
 
 async function visitor(page: Page, whose: string, faults: string[]) {
   await page.emulateMedia({ reducedMotion: 'reduce' });
@@ -192,6 +212,8 @@ async function visitor(page: Page, whose: string, faults: string[]) {
       return violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html.slice(0, 200)}`));
     });
     faults.push(...found.map((fault) => `${whose}, ${where}: ${fault}`));
+    const fields = page.locator('input[id], textarea[id]');
+    for (const id of await fields.evaluateAll((all) => all.map((field) => field.id))) seen.add(id);
   }
 
   async function follow(way: string, from = ''): Promise<void> {
@@ -232,11 +254,13 @@ interface Checker {
 function pressed(step: string): boolean {
   const [action, which] = step.split('=');
   const place = [...document.querySelectorAll('.modal-veil.show, .veil.show')].at(-1) ?? document;
+  // An id that begins so was made by the clock.
+  const isMadeOf = (value: string, start: string) => start.endsWith('-') && value.startsWith(start);
   const control = [...place.querySelectorAll<HTMLElement>(`[data-do="${action}"]`)].find(
     (each) =>
       each.checkVisibility() &&
       !each.matches(':disabled') &&
-      (!which || Object.values(each.dataset).includes(which)),
+      (!which || Object.values(each.dataset).some((value) => value === which || isMadeOf(value!, which))),
   );
   control?.click();
   return !!control;
