@@ -4,11 +4,13 @@
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { archive } from '../../shared/bridge/archive';
+import type { media } from '../../shared/bridge/media';
 import type { relayPurge } from '../../shared/bridge/relay-purge';
 import type { Handlers } from '../../shared/bridge/table';
 import type { Host } from '../core/host';
 import { attachmentChannels, type AttachmentChannels } from './attachments';
 import { mediaChannels, type MediaChannels } from './channels';
+import { formerFileChannels } from './former-files';
 import { createLibrary, type Disk, type Library } from './library';
 import { runProgram, type Run } from './mac-tools';
 import { createMedia, type Media } from './media';
@@ -22,6 +24,7 @@ export interface Archive extends Places, Pictures, Media, PhoneClips, Library {
   readonly channels: MediaChannels &
     AttachmentChannels &
     Handlers<typeof archive> &
+    Handlers<typeof media> &
     Handlers<typeof relayPurge>;
 }
 
@@ -51,6 +54,7 @@ export function createArchive(
       ...attachmentChannels(host, places, media, previews),
       ...channels,
       ...purgeChannels(host, places),
+      ...formerFileChannels(host),
     },
   };
 }

@@ -20,7 +20,7 @@ import type { Places } from './places';
 
 export type MediaChannels = Omit<Handlers<typeof photos>, 'attachment:open-temp' | 'attachment:save'> &
   Handlers<typeof videos> &
-  Handlers<typeof media> &
+  Omit<Handlers<typeof media>, 'media:former-files'> &
   Handlers<typeof top>;
 
 const PHOTO_FILES = ['.jpg', '.jpeg', '.png', '.heic', '.heif', '.gif', '.webp'];

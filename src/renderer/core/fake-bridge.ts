@@ -32,8 +32,11 @@ export interface FakeBridge {
   emit(channel: EventChannel, payload?: unknown): void;
 }
 
-/** Once a form has taken in a file, this may be asked at any time. */
-const ALWAYS: Answers = { 'media:purge-deleted': () => ({ ok: true, removed: [], kept: [] }) };
+/** Once a form has taken in a file, or a moment arrives, these may be asked at any time. */
+const ALWAYS: Answers = {
+  'media:purge-deleted': () => ({ ok: true, removed: [], kept: [] }),
+  'media:former-files': () => [],
+};
 
 /** Puts a `kinhaven` on the page for the running test (or, from a `beforeEach`, for each). */
 export function fakeBridge(

@@ -23,6 +23,7 @@ import { sharedCalendarForSync } from '../sharing/push-set';
 import { hasChanges, noArrivals, type Arrivals } from './arrivals';
 import { purgeDeleted } from './deletions';
 import { foldOp, foldWaiting } from './fold';
+import { newMoments, takeUpFormerFiles } from './former-files';
 import { _hubCatchUp, hubCatchUpSaved } from './hub-catch-up';
 import { _composeSyncNotifications } from './notifications';
 import { mailForPhones } from './newsletter-work';
@@ -142,9 +143,11 @@ async function receive(isRelay: boolean, loud: boolean): Promise<Received | null
   if (!delivery) return null;
   const arrivals = noArrivals(myRole());
   const caughtUp = isRelay ? [...(await phonesNews()), ...(await _hubCatchUp(arrivals))] : [];
+  const coming = newMoments([...caughtUp, ...delivery.events]);
   // One that can't be folded must not keep the others from it, pass after pass.
   for (const op of caughtUp) await attempt('Catching up', () => foldOp(op, arrivals, { silent: true }));
   for (const op of delivery.events) await attempt('Folding what arrived', () => foldOp(op, arrivals));
+  await attempt('Files from before', () => takeUpFormerFiles(coming));
   if (isRelay) await attempt('Newsletters of the phones', () => mailForPhones(arrivals, delivery.events));
 
   // A shared folder brings everything each time.

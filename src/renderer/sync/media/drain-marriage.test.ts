@@ -125,7 +125,7 @@ test('the host hears what is here, what looks for its record and what may come, 
     constructor: '/c.jpg',
   });
   state.config.deletedMoments = { gone: 1 };
-  state.config._fromPhones = { late: true };
+  state.config._fromPhones = { late: true, own: true };
   state.events = [
     { id: 'own', photo: '/own.jpg' },
     { id: 'late', photo: 1 },

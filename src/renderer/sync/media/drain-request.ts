@@ -27,9 +27,11 @@ export async function planDrain(
   const known = new Set(Object.keys(ledger).map((key) => _drainedKey(key).base));
   const letters = Object.values(state.lettersCards.items);
   const own = letters.map(({ id }) => id);
+  const lost = { ...state.config._fromPhones };
   const moments = await inSlices(state.events, (moment) => {
     if (known.has(moment.id)) Object.assign(heal, unmarried(moment, marryMoment, { ledger }));
     noteMoment(have, moment);
+    if (lost[moment.id] && hasOwnFile(moment, ledger)) delete lost[moment.id];
     if (moment.type === 'health-record') own.push(moment.id);
     return moment.id;
   });
@@ -47,11 +49,17 @@ export async function planDrain(
       ...(Object.keys(heal).length > 0 && { heal }),
       own,
       moments,
-      lost: Object.keys(state.config._fromPhones ?? {}),
+      lost: Object.keys(lost),
       // One that was written again has its new photo still to come.
       skip: [...goneIds()].filter((id) => !ids.has(id)),
     },
   };
+}
+
+/** Nothing of it is on the relay alone: its file didn't come from there. */
+function hasOwnFile({ id, photo, video }: Moment, ledger: DrainLedger): boolean {
+  const file = fileIn(video) || fileIn(photo);
+  return !!file && !keyOfFile(file, id, ledger);
 }
 
 /** The files that would change the record: tried on a copy, since only the host knows whether they are still there. */
