@@ -6,8 +6,9 @@ import { asId, asTime, isRecord, listIn, mapIn, own, type Fields } from '../../s
 import { _opIsPrivate } from '../core/outbox';
 import { state } from '../core/state';
 import { heldMoment, isOfFullCopy, timeIn, type About } from './about';
+import { isAhead } from './clocks';
 import { isOfFirstList } from './first-lists';
-import { goneAt } from './gone';
+import { goneAt, shownAgainAt } from './gone';
 import { isShared } from './scopes';
 
 type Part = 'item' | 'container' | 'folder' | 'rule';
@@ -35,9 +36,20 @@ export function aboutList(op: Fields): About {
   return {
     at,
     deletedAt: goneAt(id),
-    changedAt: Math.max(asTime(held?.updatedAt), op.op === 'del' ? filedAt(id) : 0, isKnown ? 1 : 0),
+    changedAt: Math.max(
+      held ? writtenAt(id, held, at) : 0,
+      op.op === 'del' ? filedAt(id) : 0,
+      isKnown ? 1 : 0,
+    ),
     isHidden: [held, record].some((each) => !!each && isPrivate(op.domain, part, each)),
   };
+}
+
+/** When the record was written last, by the clock that a change of it goes by: times of clocks far apart tell nothing together. */
+function writtenAt(id: string, held: Fields, at: number): number {
+  const times = [asTime(held.updatedAt), ...shownAgainAt(id)];
+  const comparable = times.filter((each) => isAhead(each) === isAhead(at));
+  return Math.max(...(comparable.length ? comparable : times));
 }
 
 /** A moment that is filed as a card brings it along, whatever was deleted before. */

@@ -78,6 +78,19 @@ export function noteShut(id: string, at: Milliseconds): void {
   put((state.config._at ??= {}), `shut ${id}`, Math.max(at, shutAt(id)));
 }
 
+/** When a list or note was shared again by a clock that is far ahead: by that one, and by this computer's own. */
+export function shownAgainAt(id: string): Milliseconds[] {
+  const times = state.config._at ?? {};
+  return [`shown ${id}`, `heard of ${id}`].map((name) => asTime(own(times, name))).filter(Boolean);
+}
+
+/** The caller saves the settings. */
+export function noteShownAgain(id: string, at: Milliseconds): void {
+  const times = (state.config._at ??= {});
+  put(times, `shown ${id}`, at);
+  put(times, `heard of ${id}`, Date.now());
+}
+
 /** The id of what a change deletes for good; blank for any other. Calendar entries have marks of their own. */
 export function deletedBy(op: Fields): string {
   const { kind, child, person, folder } = op;

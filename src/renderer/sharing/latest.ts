@@ -7,11 +7,10 @@ import { asId, asTime, isRecord, mapIn, own, put, type Fields } from '../../shar
 import { state, type Store } from '../core/state';
 import { isOfFullCopy, type About } from './about';
 import { heldInList, itemsOnList, recordIn } from './about-lists';
+import { isAhead } from './clocks';
 import { deletedBy, noteGone, noteShut, shutAt } from './gone';
 import { isDeletion, kindOf, type Kind } from './kinds';
 
-/** What is stamped further ahead comes from a clock that is wrong, and says nothing about what is later. */
-const AHEAD = 10 * 60_000;
 /** The latest change that came from a clock ahead of this one. */
 const HEARD = 'heard';
 
@@ -170,8 +169,7 @@ export function recallOwnChanges(): void {
 
 /** What is changed here from now on is later. */
 export function hear(at: number): void {
-  const now = Date.now();
-  if (at <= now || at > now + AHEAD) return;
+  if (at <= Date.now() || isAhead(at)) return;
   if (at <= lastHeard()) return;
   (state.config._at ??= {})[HEARD] = at;
   isUnsaved = true;
@@ -180,7 +178,7 @@ export function hear(at: number): void {
 /** Nothing from before this computer's own clock was put right. */
 function lastHeard(): number {
   const heard = asTime(state.config?._at?.[HEARD]);
-  return heard > Date.now() + AHEAD ? 0 : heard;
+  return isAhead(heard) ? 0 : heard;
 }
 
 /** Whether a change of one time takes the place of another. What has no time was made before there were any. */
@@ -189,8 +187,7 @@ export function isLater(at: number, known: number): boolean {
 }
 
 function isOutdated(at: number, known: number, winsTie = false): boolean {
-  const ahead = Date.now() + AHEAD;
-  return known > 0 && (winsTie ? at < known : at <= known) && (known <= ahead || at > ahead);
+  return known > 0 && (winsTie ? at < known : at <= known) && (!isAhead(known) || isAhead(at));
 }
 
 /** What is told with a change, or only later, has an older time of its own. */

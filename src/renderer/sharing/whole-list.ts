@@ -11,7 +11,8 @@ import { _lcWireItem, emitListOp } from '../core/outbox';
 import { state } from '../core/state';
 import { aboutList, heldInList, itemsOnList, listOf, recordIn } from './about-lists';
 import { activeTransport, syncPushSoon } from './ask-for-pass';
-import { deletedBy, goneAt, noteGone, noteShut, shutAt } from './gone';
+import { isAhead } from './clocks';
+import { deletedBy, goneAt, noteGone, noteShownAgain, noteShut, shownAgainAt, shutAt } from './gone';
 import { isDeletion } from './kinds';
 import { changeTime, settingsChanged } from './latest';
 import { isShared } from './scopes';
@@ -107,6 +108,20 @@ export function noteRefusedDeletion(op: Fields): boolean {
   if (id === listOf(op)?.id && op.op !== 'delFolder') noteShut(id, at);
   else noteGone(id, at, op);
   return true;
+}
+
+/**
+ * To call for each change once it is judged, whatever becomes of it. Says when a list or note was shared again by a clock that
+ * is far ahead: the deletion by which others had lost sight of it can still be on its way.
+ */
+export function hearOfSharing(op: Fields): void {
+  const isWhole = op.op === 'container' || op.domain === 'notes';
+  const id = asId(op.kind === 'list-op' && op.again && isWhole && recordIn(op)?.id);
+  const at = asTime(op.ts);
+  // It can be delivered again.
+  if (!id || !isAhead(at) || shownAgainAt(id).some((known) => known >= at)) return;
+  noteShownAgain(id, at);
+  settingsChanged();
 }
 
 /**

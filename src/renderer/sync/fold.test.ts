@@ -611,6 +611,36 @@ test.each([
   }
 });
 
+test.each([
+  ['shopping', 'container', 'delContainer'],
+  ['notes', 'item', 'del'],
+] as const)(
+  'what was hidden in %s and is shared again by a clock far ahead stays',
+  async (domain, op, del) => {
+    const [now, ahead] = [Date.now(), Date.now() + 3_600_000];
+    const change = { kind: 'list-op', domain, _role: 'admin' };
+    const written = (ts: number, more = {}) => ({
+      ...change,
+      op,
+      [op]: { id: 'l-1', updatedAt: ts },
+      ts,
+      ...more,
+    });
+    const deleted = (ts: number) => ({ ...change, op: del, containerId: 'l-1', itemId: 'l-1', ts });
+    const held = () => [...state.lists.shopping.cats, ...state.lists.notes.items].map(({ id }) => id);
+    // Both parents had hidden it, and that arrives after all else.
+    await fold(
+      written(ahead + 1, { again: ahead }),
+      written(now - 2000),
+      deleted(ahead),
+      deleted(now - 1000),
+    );
+    expect(held()).toEqual(['l-1']);
+    await fold(deleted(now + 60_000));
+    expect(held(), 'deleted on a phone since').toEqual([]);
+  },
+);
+
 test('phones can read the time of what is written right after a deletion from a clock that is ahead', async () => {
   const updatedAt = Date.now() + 60_000;
   await fold({ kind: 'health-op', id: 'h1', op: 'delete', updatedAt });

@@ -15,7 +15,7 @@ import { _folderIsLocalOnly } from '../sharing/folders';
 import { takeRecord } from '../sharing/health-records';
 import { hear, noteChange, recallOwnChanges } from '../sharing/latest';
 import { noteHiddenChange, noteRefusedChange, tellLaterWords } from '../sharing/once-shared';
-import { noteRefusedDeletion, tellBack } from '../sharing/whole-list';
+import { hearOfSharing, noteRefusedDeletion, tellBack } from '../sharing/whole-list';
 import type { Arrivals } from './arrivals';
 import { writeCalendarOp } from './calendar-writes';
 import { doomedBy, forgetMedia, replacedBy } from './deletions';
@@ -47,6 +47,7 @@ export async function foldOp(delivered: Fields, arrivals: Arrivals, { silent = f
   recallOwnChanges();
   hear(asTime(received._sentAt));
   const { what, op } = judge(received, myRole);
+  hearOfSharing(received);
   if (what === 'refuse') {
     judgeAgain(delivered);
     if (noteRefusedChange(op)) toSave('events');
