@@ -147,6 +147,7 @@ async function family() {
     'sync:pull': () => ({ ...ok, events: [], peers: 0, undecryptable: 0 }),
     'relay:status': () => ({ ...status, ..._sync.relay }) as never,
     'relay:snapshot-read': () => ({ ...ok, snapshot: null }),
+    'relay:time': () => Date.now(),
     'relay:devices': () => ({
       ...ok,
       self: 'me',

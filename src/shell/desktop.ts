@@ -49,6 +49,8 @@ export function createDesktop({
   let mainWindow: MainWindow | null = null;
   /** Settles once the browser of a closing window has ended, and the app with it when there is no other window. */
   let windowEnds: Promise<void> = Promise.resolve();
+  /** Whether a window that somebody closes goes. Where it asks first, its question is in sight. */
+  let closeDecided: Promise<unknown> = Promise.resolve();
   let isOpening = false;
 
   const installed = () => {
@@ -123,6 +125,7 @@ export function createDesktop({
         guards: readFileSync(join(appDir, 'guards.js'), 'utf8'),
         transferDir: join(userDataDir, 'to-page'),
         onServiceNote: services.heard,
+        onCloseAsked: (decided) => void (closeDecided = decided),
         onClosing: () => void (windowEnds = ended),
       },
     );
@@ -144,7 +147,8 @@ export function createDesktop({
         async (argv) => {
           // That the window is being closed is heard once its page has had a turn.
           const turn = current?.page.send('Runtime.evaluate', { expression: '0' });
-          await Promise.race([turn, wait(TURN, null, { ref: false })]).catch(() => undefined);
+          const decided = Promise.resolve(turn).then(() => closeDecided);
+          await Promise.race([decided, wait(TURN, null, { ref: false })]).catch(() => undefined);
           await windowEnds;
           if (isQuitting()) return false;
           onSecond(argv);

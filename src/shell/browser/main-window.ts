@@ -14,6 +14,8 @@ export interface WindowParts {
   /** A folder that large messages to the page pass through. */
   transferDir: string;
   onServiceNote?: (note: ServiceNote) => void;
+  /** Somebody closes the window: settles once it is decided whether it goes. */
+  onCloseAsked?: (decided: Promise<unknown>) => void;
   /** The window is about to close; what its page saves may take a while. */
   onClosing?: () => void;
 }
@@ -34,7 +36,7 @@ const ROUNDS = 6;
 export async function openMainWindow(
   browser: Browser,
   options: MainWindowOptions,
-  { guards, transferDir, onServiceNote = () => undefined, onClosing }: WindowParts,
+  { guards, transferDir, onServiceNote = () => undefined, onCloseAsked, onClosing }: WindowParts,
 ): Promise<MainWindow> {
   const { devtools, page, pageId } = browser;
   let visible = true;
@@ -93,11 +95,12 @@ export async function openMainWindow(
     if (request === 'hide') void window.hide();
     // Whoever quits was asked before, and the end of a log-on waits for nobody.
     else if (request === 'close') void window.close();
-    else void leave();
+    else leave();
   });
 
-  async function leave(): Promise<void> {
-    if (await mayClose()) await window.close();
+  function leave(): void {
+    const decided = mayClose().then((may) => void (may && window.close()));
+    onCloseAsked?.(decided);
   }
 
   async function travel(to: string): Promise<void> {
