@@ -171,7 +171,7 @@ export function deedsOn(page: Page, name: string, upTo: Draw): Deed[][] {
       list({ op: 'container', container: made });
     },
     () => {
-      const first = { id: `${listPrefix}-seed-ava`, name: 'Ava' };
+      const first = { id: `${listPrefix}-seed-ava`, name: `Ava’s ${domain}` };
       if (domain !== 'recipes' && domain !== 'wishlist') return;
       if (containers!.some(({ id }) => id === first.id) || state.config._gone?.[first.id]) return;
       containers!.push(first);
@@ -194,7 +194,14 @@ export function deedsOn(page: Page, name: string, upTo: Draw): Deed[][] {
       items.push(made);
       list({ op: 'item', item: made });
     }),
-    () => item && list({ op: 'item', item: stamp(Object.assign(item, { text: name })) }),
+    () => {
+      if (!item) return;
+      const isTodo = domain === 'todo';
+      const told = isTodo
+        ? page.todoEntry.reworded(item as never, { text: name })
+        : stamp(Object.assign(item, { text: name }));
+      list({ op: 'item', item: told });
+    },
     async () => {
       if (!item) return;
       if (item.calEventId) await calendar.deleteCalendarEvent(item.calEventId);

@@ -130,6 +130,7 @@ export async function openPage(role: Role, skew: number) {
     recipes,
     letters,
     lettersFolders,
+    todoEntry,
     /** A computer that has just joined. */
     begin(): void {
       Object.assign(state, {
