@@ -78,6 +78,19 @@ export function takeRecord(op: Fields): boolean {
 }
 
 /**
+ * The other parent shares a record again that lies here in a folder kept from him. Nothing of it is taken, but an older deletion,
+ * which is still on its way, doesn't count any more. Answers whether that has to be saved.
+ */
+export function noteSharedAgain(op: Fields): boolean {
+  const record = op.kind || op.scope !== 'shared' ? undefined : heldMoment(asId(op.id));
+  if (record?.type !== 'health-record' || !isShared(record)) return false;
+  const at = changedAt({ _at: op._at }, 'scope');
+  if (!isLater(at, asTime(record._at?.['scope']))) return false;
+  (record._at ??= {})['scope'] = at;
+  return true;
+}
+
+/**
  * A change that arrives after the record was shared again, and was made before. Whoever had deleted the record until then has
  * deleted that too.
  */

@@ -12,7 +12,7 @@ import { _setFolderReach } from '../folders/actions';
 import { withOwnPhoto } from '../letters/received';
 import { entryAfter, entryOf, tellAgain, todoAfter, withNewWords } from '../lists/todo-entry';
 import { _folderIsLocalOnly } from '../sharing/folders';
-import { takeRecord } from '../sharing/health-records';
+import { noteSharedAgain, takeRecord } from '../sharing/health-records';
 import { hear, noteChange, recallOwnChanges } from '../sharing/latest';
 import { noteHiddenChange, noteRefusedChange, tellLaterWords } from '../sharing/once-shared';
 import { hearOfSharing, noteRefusedDeletion, tellBack } from '../sharing/whole-list';
@@ -50,7 +50,7 @@ export async function foldOp(delivered: Fields, arrivals: Arrivals, { silent = f
   hearOfSharing(received);
   if (what === 'refuse') {
     judgeAgain(delivered);
-    if (noteRefusedChange(op)) toSave('events');
+    if (noteRefusedChange(op) || noteSharedAgain(op)) toSave('events');
     if (noteRefusedDeletion(op)) toSave('config');
     return;
   }

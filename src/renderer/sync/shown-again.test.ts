@@ -330,3 +330,28 @@ test('who a moment is about is told without undoing a later move', async () => {
     Array(3).fill([[trip, 'ava']]),
   );
 });
+
+test('a health record that he shares again outlasts her older deletion, also where she keeps its folder to herself', async () => {
+  const folder = await familyFolder('School');
+  await on(his).moments.addEvent({
+    id: 'h',
+    type: 'health-record',
+    folderId: folder,
+    scope: 'shared',
+    title: 'Nuts',
+  });
+  await settle();
+  const record = () => his!.state.events[0]!;
+  on(his).records.changeRecord(record(), { scope: 'private' });
+  // Without a connection, so that her other computer hears of it last.
+  const { state, outbox } = on(hers);
+  state.events = [];
+  (state.config.deletedMoments ??= {})['h'] = now;
+  outbox.emitSyncOp({ kind: 'event-del', eventId: 'h' });
+  await on(second).folders.setFolderVisibility(folder, { visibility: 'custom' });
+  on(his, MINUTE).records.changeRecord(record(), { scope: 'shared' });
+  await push(his);
+  await pull(second);
+  await settle();
+  expect(all.map((page) => page.state.events.map(({ title }) => title))).toEqual(Array(3).fill(['Nuts']));
+});
