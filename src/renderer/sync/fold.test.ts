@@ -395,6 +395,12 @@ test('a card goes with its moment, whichever filing arrives first and though the
   // Whoever heard of the filing before the deletion has made a card.
   await fold(filing('m3', 9, 'letters'));
   expect(state.listOps.at(-1)).toMatchObject({ op: 'del', itemId: 'lc-m3' });
+  // So it was if an older card of the moment had gone by then.
+  const told = state.listOps.length;
+  state.config.deletedMoments['m4'] = 12;
+  const gone = { kind: 'list-op', id: 'gone m4', ts: 7, domain: 'letters', op: 'del', itemId: 'lc-m4' };
+  await fold(gone, filing('m4', 5, 'letters'), filing('m4', 9, 'letters'), filing('m4', 9, 'letters'));
+  expect(state.listOps.slice(told)).toMatchObject([{ op: 'del', itemId: 'lc-m4' }]);
 });
 
 test('what a parent chose while the disk was slow stands against an older change that arrives meanwhile', async () => {

@@ -22,7 +22,7 @@ import { aboutList, itemsOnList } from '../sharing/about-lists';
 import { activeTransport, syncPushSoon } from '../sharing/ask-for-pass';
 import { _folderIsLocalOnly, folderById, isHiding } from '../sharing/folders';
 import { goneAt, noteGone } from '../sharing/gone';
-import { noteChange } from '../sharing/latest';
+import { changeTime, noteChange } from '../sharing/latest';
 import { tellLate } from '../sharing/health-records';
 import { noteShownIn } from '../sharing/once-shared';
 import { asWrittenSince } from '../sharing/whole-list';
@@ -121,8 +121,12 @@ export function settleCard(op: Fields): boolean {
   const card = Object.hasOwn(items, itemId) ? items[itemId] : undefined;
   if (folderId === 'letters') {
     const isDeleted = Object.hasOwn(state.config.deletedMoments ?? {}, id);
-    if (!isDeleted || card || goneAt(itemId)) return false;
-    emitListOp({ domain: 'letters', op: 'del', itemId });
+    // A card that went before this filing has been made anew by it.
+    if (!isDeleted || card || goneAt(itemId) > asTime(ts)) return false;
+    const at = changeTime(ts);
+    noteGone(itemId, at);
+    toSave('config');
+    emitListOp({ domain: 'letters', op: 'del', itemId }, at);
     syncPushSoon();
     return false;
   }
