@@ -144,9 +144,11 @@ function isOnList(op: Fields): boolean {
   if (isHidden) return false;
   // A full copy tells of what stands here, whatever was deleted before.
   if (isOfFullCopy(op) && heldInList(op)) return true;
-  const { listId, catId } = mapIn(op, 'item');
-  const list = asId(listId ?? catId);
-  const goneSince = Math.max(deletedAt, shutAt(list) && goneAt(list));
+  const { id, listId, catId } = mapIn(op, 'item');
+  // A note is a list by itself.
+  const isNote = op.domain === 'notes';
+  const list = asId(isNote ? id : (listId ?? catId));
+  const goneSince = Math.max(isNote ? 0 : deletedAt, shutAt(list) && goneAt(list));
   return !goneSince || at > goneSince;
 }
 

@@ -196,6 +196,9 @@ export function deedsOn(page: Page, name: string, upTo: Draw): Deed[][] {
     }),
     () => {
       if (!item) return;
+      // A to-do with a date and its entry in the calendar say the same.
+      const entry = state.calendar.events.find(({ id }) => id === item.calEventId);
+      if (entry) return calendar.changeCalEvent(entry.id, () => ({ title: name }));
       const isTodo = domain === 'todo';
       const told = isTodo
         ? page.todoEntry.reworded(item as never, { text: name })
