@@ -91,6 +91,19 @@ export function noteShownAgain(id: string, at: Milliseconds): void {
   put(times, `heard of ${id}`, Date.now());
 }
 
+/** When the words of a record were written that others told later, as of `toldAt`; 0 for what was told at once. */
+export function writtenBefore(id: string, toldAt: Milliseconds): Milliseconds {
+  const times = state.config._at ?? {};
+  return asTime(own(times, `told ${id}`)) === toldAt ? asTime(own(times, `written ${id}`)) : 0;
+}
+
+/** The caller saves the settings. */
+export function noteWrittenBefore(id: string, toldAt: Milliseconds, writtenAt: Milliseconds): void {
+  const times = (state.config._at ??= {});
+  put(times, `told ${id}`, toldAt);
+  put(times, `written ${id}`, writtenAt);
+}
+
 /** The id of what a change deletes for good; blank for any other. Calendar entries have marks of their own. */
 export function deletedBy(op: Fields): string {
   const { kind, child, person, folder } = op;

@@ -78,16 +78,21 @@ export function takeRecord(op: Fields): boolean {
 }
 
 /**
- * The other parent shares a record again that lies here in a folder kept from him. Nothing of it is taken, but an older deletion,
- * which is still on its way, doesn't count any more. Answers whether that has to be saved.
+ * The other parent changed a record that is kept from him here, and nothing of it is taken. Once he may see the record he hears
+ * how it is here, and tells what is later. One that he shares again outlasts an older deletion, which is still on its way.
+ * Answers whether that has to be saved.
  */
-export function noteSharedAgain(op: Fields): boolean {
-  const record = op.kind || op.scope !== 'shared' ? undefined : heldMoment(asId(op.id));
-  if (record?.type !== 'health-record' || !isShared(record)) return false;
-  const at = changedAt({ _at: op._at }, 'scope');
-  if (!isLater(at, asTime(record._at?.['scope']))) return false;
-  (record._at ??= {})['scope'] = at;
-  return true;
+export function noteRefusedRecord(op: Fields): boolean {
+  const record = op.kind ? undefined : heldMoment(asId(op.id));
+  if (record?.type !== 'health-record') return false;
+  const held = record as object as Fields;
+  const isNewer = (name: string) => isLater(changedAt(op, name), changedAt(held, name));
+  // A shared folder brings it again at each pass.
+  const isNews = !record._untold?.includes('all') && BROUGHT.some(isNewer);
+  if (isNews) tellAgain(record);
+  const isSharedAgain = op.scope === 'shared' && isNewer('scope');
+  if (isSharedAgain) (record._at ??= {})['scope'] = changedAt(op, 'scope');
+  return isNews || isSharedAgain;
 }
 
 /**

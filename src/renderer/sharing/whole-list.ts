@@ -12,7 +12,17 @@ import { state } from '../core/state';
 import { aboutList, heldInList, itemsOnList, listOf, recordIn } from './about-lists';
 import { activeTransport, syncPushSoon } from './ask-for-pass';
 import { isAhead } from './clocks';
-import { deletedBy, goneAt, noteGone, noteShownAgain, noteShut, shownAgainAt, shutAt } from './gone';
+import {
+  deletedBy,
+  goneAt,
+  noteGone,
+  noteShownAgain,
+  noteShut,
+  noteWrittenBefore,
+  shownAgainAt,
+  shutAt,
+  writtenBefore,
+} from './gone';
 import { isDeletion } from './kinds';
 import { changeTime, settingsChanged } from './latest';
 import { isShared } from './scopes';
@@ -143,6 +153,14 @@ export function asWrittenSince(op: Fields): Fields {
   return { ...op, ts: updatedAt, writtenAt: written, isLate: true, item: { ...(item as Fields), updatedAt } };
 }
 
+/** To call for a change of a list that was taken: whoever tells it again says when its words were written. */
+export function noteWords(op: Fields): void {
+  const id = asId(op.kind === 'list-op' && op.writtenAt && recordIn(op)?.id);
+  if (!id) return;
+  noteWrittenBefore(id, asTime(op.ts), asTime(op.writtenAt));
+  settingsChanged();
+}
+
 /** To call once a change of a list is folded: tells others what they lack of what is here. */
 export function tellBack(op: Fields): void {
   if (op.kind !== 'list-op') return;
@@ -178,5 +196,6 @@ function tellAsWritten(op: Fields): void {
 /** When the words of a record were written, which may have been told as later ones. */
 function writtenAt({ id, updatedAt }: Fields): number {
   const told = (state.listOps as object[] as Fields[]).findLast((op) => recordIn(op)?.id === id);
-  return asTime(told?.ts === updatedAt && told?.writtenAt) || asTime(updatedAt);
+  const before = asTime(told?.ts === updatedAt && told?.writtenAt);
+  return before || writtenBefore(asId(id), asTime(updatedAt)) || asTime(updatedAt);
 }

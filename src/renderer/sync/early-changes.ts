@@ -83,11 +83,11 @@ export function isEarly(op: Fields): boolean {
 }
 
 /**
- * Whether a change of what is hidden here waits until it is shown. Of a moment that its sender had, whatever he wrote; of a date
- * its deletion: another computer of this parent may have shown it before, and says so later.
+ * Whether a change of what is hidden here waits until it is shown: whatever its sender wrote of a moment that he had, or of a
+ * date. Another computer of this parent may have shown or deleted that before, and says so later.
  */
 export function outlastsHiding(op: Fields): boolean {
-  return op.kind === 'calendar' ? !!op._deleted : isOfShownBefore(op);
+  return op.kind === 'calendar' || isOfShownBefore(op);
 }
 
 /** What waited for moments that are shown again. */

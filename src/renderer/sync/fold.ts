@@ -12,10 +12,10 @@ import { _setFolderReach } from '../folders/actions';
 import { withOwnPhoto } from '../letters/received';
 import { entryAfter, entryOf, tellAgain, todoAfter, withNewWords } from '../lists/todo-entry';
 import { _folderIsLocalOnly } from '../sharing/folders';
-import { noteSharedAgain, takeRecord } from '../sharing/health-records';
+import { noteRefusedRecord, takeRecord } from '../sharing/health-records';
 import { hear, noteChange, recallOwnChanges } from '../sharing/latest';
 import { noteHiddenChange, noteRefusedChange, tellLaterWords } from '../sharing/once-shared';
-import { hearOfSharing, noteRefusedDeletion, tellBack } from '../sharing/whole-list';
+import { hearOfSharing, noteRefusedDeletion, noteWords, tellBack } from '../sharing/whole-list';
 import type { Arrivals } from './arrivals';
 import { writeCalendarOp } from './calendar-writes';
 import { doomedBy, forgetMedia, replacedBy } from './deletions';
@@ -50,7 +50,7 @@ export async function foldOp(delivered: Fields, arrivals: Arrivals, { silent = f
   hearOfSharing(received);
   if (what === 'refuse') {
     judgeAgain(delivered);
-    if (noteRefusedChange(op) || noteSharedAgain(op)) toSave('events');
+    if (noteRefusedChange(op) || noteRefusedRecord(op)) toSave('events');
     if (noteRefusedDeletion(op)) toSave('config');
     return;
   }
@@ -93,6 +93,7 @@ export async function foldOp(delivered: Fields, arrivals: Arrivals, { silent = f
   // A co-parent's deletion of what isn't here yet is only judged when it arrives.
   const isRefused = !!doomed && !(changed && (doomed.held || !isFromCoParent(op)));
   if (!isRefused) toSave(...noteChange(op));
+  noteWords(op);
   answer(op);
   if (changed) confirmDeletion(op);
   if (doomed && !isRefused) forgetMedia(doomed);
@@ -108,12 +109,13 @@ export async function foldOp(delivered: Fields, arrivals: Arrivals, { silent = f
   const todo = changed && moved && todoAfter(moved);
   if (todo) await foldMore({ ...todo, _role: op._role });
   if (changed && told !== op && op.domain === 'todo') tellAgain(told);
+  // Before what has waited for it: that may bring back what is deleted here.
+  if (op.kind === 'calendar' && asId(op.id)) {
+    const isShown = await writeCalendarOp(op as Fields & CalendarOp);
+    if (!isShown && !isSilent && isFromOtherParent(op, myRole)) news.cal = Math.max(0, news.cal - 1);
+  }
   if (noteMaker(op) || changed) await foldEarly();
   if (changed && received !== delivered && !isSilent) tellOwnPicture(op);
-
-  if (op.kind !== 'calendar' || !asId(op.id)) return;
-  const isShown = await writeCalendarOp(op as Fields & CalendarOp);
-  if (!isShown && !isSilent && isFromOtherParent(op, myRole)) news.cal = Math.max(0, news.cal - 1);
 }
 
 /** Judges what waited for moments that are shown again. To call before others are told how these are. */

@@ -282,20 +282,26 @@ test.each([
   expect(shopping()).toEqual(Array(3).fill(['Milk', 'Nappies']));
 });
 
-test('a note that he corrected before she made it private has his words', async () => {
-  await on(hers).notes.writeNote('Party');
-  const { id } = hers!.state.lists.notes.items[0]!;
-  const notes = () => all.map(({ state }) => state.lists.notes.items.map(({ text }) => text));
-  await settle();
-  await on(his).notes.editNote(id, 'Party on Sunday');
-  await on(hers).notes.toggleNoteScope(id);
-  await push(his);
-  await settle();
-  expect(notes()).toEqual([['Party on Sunday'], [], []]);
-  await on(hers).notes.toggleNoteScope(id);
-  await settle();
-  expect(notes()).toEqual(Array(3).fill(['Party on Sunday']));
-});
+test.each([
+  ['tells', () => push(his)],
+  ['hears', () => push(hers).then(() => pull(his))],
+])(
+  'a note that he corrected before she made it private has his words, though he %s first',
+  async (_, first) => {
+    await on(hers).notes.writeNote('Party');
+    const { id } = hers!.state.lists.notes.items[0]!;
+    const notes = () => all.map(({ state }) => state.lists.notes.items.map(({ text }) => text));
+    await settle();
+    await on(his).notes.editNote(id, 'Party on Sunday');
+    await on(hers).notes.toggleNoteScope(id);
+    await first();
+    await settle();
+    expect(notes()).toEqual([['Party on Sunday'], [], []]);
+    await on(hers).notes.toggleNoteScope(id);
+    await settle();
+    expect(notes()).toEqual(Array(3).fill(['Party on Sunday']));
+  },
+);
 
 test('a wishlist that was private for a while has what each of them wrote on it', async () => {
   await on(hers).wishlist.addWishlistMemberFolderDesk('wl-ava');
@@ -349,9 +355,47 @@ test('a health record that he shares again outlasts her older deletion, also whe
   (state.config.deletedMoments ??= {})['h'] = now;
   outbox.emitSyncOp({ kind: 'event-del', eventId: 'h' });
   await on(second).folders.setFolderVisibility(folder, { visibility: 'custom' });
-  on(his, MINUTE).records.changeRecord(record(), { scope: 'shared' });
+  on(his, MINUTE).records.changeRecord(record(), { scope: 'shared', severity: 'mild' });
   await push(his);
   await pull(second);
   await settle();
-  expect(all.map((page) => page.state.events.map(({ title }) => title))).toEqual(Array(3).fill(['Nuts']));
+  await on(second).folders.setFolderVisibility(folder, { visibility: 'family' });
+  await settle();
+  const records = all.map((page) => page.state.events.map(({ title, severity }) => [title, severity]));
+  expect(records).toEqual(Array(3).fill([['Nuts', 'mild']]));
+});
+
+test('a date that she kept to herself on one computer and deleted on the other goes on as he changed it since', async () => {
+  const { id } = await on(hers).calendar.addCalendarEvent({ id: 'e', title: 'Dentist' });
+  await settle();
+  await on(hers).calendar.changeCalEvent(id, () => ({ scope: 'private' }));
+  await on(second).calendar.deleteCalendarEvent(id);
+  await on(his).calendar.changeCalEvent(id, () => ({ title: 'Dentist, at 9' }));
+  await push(his);
+  await pull(hers);
+  expect(hers!.state.calendar.events.map(({ title }) => title)).toEqual(['Dentist']);
+  await settle();
+  const dates = all.map(({ state }) => state.calendar.events.map(({ title }) => title));
+  expect(dates).toEqual(Array(3).fill(['Dentist, at 9']));
+});
+
+test('old words that are told again with their list stay the older ones for whoever passes them on', async () => {
+  await on(hers).wishlist.addWishlistMemberFolderDesk('wl-ava');
+  await hers!.wishlist.addGift('wl-ava', 'Skates', '');
+  await settle();
+  const gift = his!.state.lists.wishlist.items[0]!;
+  on(his).outbox.emitListOp({
+    domain: 'wishlist',
+    op: 'item',
+    item: Object.assign(gift, { text: 'Blue skates' }),
+  });
+  for (const page of [his, his, second, second, his, his])
+    await on(page).wishlist.toggleWishlistScope('wl-ava');
+  for (const page of [second, his]) {
+    await push(page);
+    await pull(hers);
+  }
+  await settle();
+  const gifts = all.map(({ state }) => state.lists.wishlist.items.map(({ text }) => text));
+  expect(gifts).toEqual(Array(3).fill(['Blue skates']));
 });
