@@ -5,7 +5,7 @@
 // is shared again the latest word of each thing on it counts, whoever wrote it.
 
 import type { LettersItem, ListChange } from '../../shared/document';
-import { asId, asTime, isRecord, type Fields } from '../../shared/ops-reducer/foreign';
+import { asId, asTime, isRecord, mapIn, type Fields } from '../../shared/ops-reducer/foreign';
 import { containersIn } from '../../shared/ops-reducer/shared-records';
 import { _lcWireItem, emitListOp } from '../core/outbox';
 import { state } from '../core/state';
@@ -148,9 +148,14 @@ export function asWrittenSince(op: Fields): Fields {
   const isTied = !!op.writtenAt && at === asTime(held?.updatedAt);
   if ((at > sharedSince && !isTied) || deletedAt >= at) return op;
   const written = asTime(op.writtenAt) || at;
-  if (held && writtenAt(held) >= written) return op;
+  if (held && writtenAt(held) >= written)
+    return isTied && writtenAt(held) > written ? withTime(op, written) : op;
   const updatedAt = Math.max(sharedSince, asTime(held?.updatedAt)) + 1;
-  return { ...op, ts: updatedAt, writtenAt: written, isLate: true, item: { ...(item as Fields), updatedAt } };
+  return { ...withTime(op, updatedAt), writtenAt: written, isLate: true };
+}
+
+function withTime(op: Fields, updatedAt: number): Fields {
+  return { ...op, ts: updatedAt, item: { ...mapIn(op, 'item'), updatedAt } };
 }
 
 /** To call for a change of a list that was taken: whoever tells it again says when its words were written. */
@@ -178,7 +183,13 @@ function writtenInVain(op: Fields): Fields[] {
   const since = isItem ? aboutList(op).at : asTime(op.again);
   const item = isItem && heldInList(op);
   const here = item ? [{ domain: op.domain, op: 'item', item }] : whatIsOn(op);
-  return here.filter((each) => asTime(recordIn(each)!.updatedAt) > since);
+  return here.filter((each) => {
+    const record = recordIn(each)!;
+    const at = asTime(record.updatedAt);
+    // Both had kept it to themselves, and share it again after the same deletion.
+    const isTied = isItem && at === since && !!op.writtenAt && writtenAt(record) > asTime(op.writtenAt);
+    return at > since || isTied;
+  });
 }
 
 /** Tells of something as it was written last, yet later than the deletion that others heard of. */

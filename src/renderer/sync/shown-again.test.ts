@@ -399,3 +399,22 @@ test('old words that are told again with their list stay the older ones for whoe
   const gifts = all.map(({ state }) => state.lists.wishlist.items.map(({ text }) => text));
   expect(gifts).toEqual(Array(3).fill(['Blue skates']));
 });
+
+test('a letter that both kept to themselves, and that was deleted meanwhile, has the words that were written last', async () => {
+  const id = 'lc-letter-1';
+  const letter = (page: Page | undefined) => page!.state.lettersCards.items[id]!;
+  on(hers).state.lettersCards.items[id] = { id, text: 'Dear Ava', folderId: null, updatedAt: now };
+  hers!.outbox.emitListOp({ domain: 'letters', op: 'item', item: letter(hers) });
+  await settle();
+  for (const page of [hers, his]) await on(page).letters.lcToggleItemScope(id);
+  on(his).change.stamp(Object.assign(letter(his), { text: 'Dearest Ava' }));
+  on(second).outbox.emitListOp({ domain: 'letters', op: 'del', itemId: id });
+  delete second!.state.lettersCards.items[id];
+  await settle();
+  await on(his).letters.lcToggleItemScope(id);
+  await push(his);
+  await pull(hers);
+  await on(hers).letters.lcToggleItemScope(id);
+  await settle();
+  expect(all.map((page) => letter(page).text)).toEqual(Array(3).fill('Dearest Ava'));
+});
