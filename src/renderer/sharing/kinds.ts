@@ -21,7 +21,7 @@ import {
   isOfFullCopy,
   type About,
 } from './about';
-import { aboutList, heldInList } from './about-lists';
+import { aboutList, heldInList, listOf } from './about-lists';
 import { isHiding, isKeptToAdmin } from './folders';
 import { goneAt, shutAt } from './gone';
 import { _momentOpMayTravel, isSharedEvent, mayLeave } from './push-set';
@@ -136,8 +136,8 @@ export function isDeletion({ kind, op, _deleted, child, person, folder }: Fields
 }
 
 /**
- * Of what was deleted since nobody needs to hear more than that: it may have been private at the end. With a list that was
- * deleted elsewhere it is otherwise: it may only have been made private there, and goes on.
+ * Of what was deleted since nobody needs to hear more than that: it may have been private at the end. With a shopping list or a
+ * note that was deleted elsewhere it is otherwise: it may only have been made private there, and goes on.
  */
 function isOnList(op: Fields): boolean {
   const { at, deletedAt = 0, isHidden } = aboutList(op);
@@ -148,7 +148,8 @@ function isOnList(op: Fields): boolean {
   // A note is a list by itself.
   const isNote = op.domain === 'notes';
   const list = asId(isNote ? id : (listId ?? catId));
-  const goneSince = Math.max(isNote ? 0 : deletedAt, shutAt(list) && goneAt(list));
+  const goesOn = !shutAt(list) && (isNote || op.domain === 'shopping' || !!listOf(op));
+  const goneSince = Math.max(isNote ? 0 : deletedAt, goesOn ? 0 : goneAt(list));
   return !goneSince || at > goneSince;
 }
 

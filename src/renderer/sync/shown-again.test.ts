@@ -418,3 +418,17 @@ test('a letter that both kept to themselves, and that was deleted meanwhile, has
   await settle();
   expect(all.map((page) => letter(page).text)).toEqual(Array(3).fill('Dearest Ava'));
 });
+
+test('a to-do that went with its list before anybody heard of it stays here', async () => {
+  const { state, outbox } = on(hers);
+  const [container, item] = [
+    { id: 'tl-1', name: 'Party' },
+    { id: 'td-1', listId: 'tl-1', text: 'Surprise' },
+  ];
+  state.lists.todo = { lists: [container], items: [item] };
+  outbox.emitListOp({ domain: 'todo', op: 'container', container });
+  outbox.emitListOp({ domain: 'todo', op: 'item', item });
+  outbox.emitListOp({ domain: 'todo', op: 'delContainer', containerId: 'tl-1' });
+  state.lists.todo = { lists: [], items: [] };
+  expect(JSON.stringify(on(hers).leaving())).not.toContain('Surprise');
+});
