@@ -2,7 +2,7 @@
 // here that is also what was there before and arrives later, and never what was changed since.
 
 import { wholeChild } from '../../shared/ops-reducer/shared-records';
-import type { TriageEntry } from '../../shared/document';
+import type { Person, TriageEntry } from '../../shared/document';
 import { asId, asTime, isRecord, mapIn, own, put, type Fields } from '../../shared/ops-reducer/foreign';
 import { _opIsPrivate, emitListOp, emitSyncOp } from '../core/outbox';
 import { state } from '../core/state';
@@ -27,7 +27,7 @@ import { tellLate } from '../sharing/health-records';
 import { noteShownIn } from '../sharing/once-shared';
 import { asWrittenSince } from '../sharing/whole-list';
 import { forgetMedia } from './deletions';
-import { isMakerKnown } from './early-changes';
+import { isMakerKnown, letWait } from './early-changes';
 import { toSave } from './unsaved';
 
 /** A change as it is to be taken when what it belongs to was deleted since. */
@@ -267,6 +267,7 @@ function subscription(op: Fields): () => void {
     return () => {
       for (const made of ofEmail()) made._at = { rest: 0, canReceive: asTime(op.ts) };
     };
+  if (person && _deleted) keepSwitch(person);
   if (!person || _deleted) return nothing;
   if (!isSwitch) person.id = asId(id);
   const { at } = isSwitch ? aboutSubscriber(op) : aboutContact(op);
@@ -283,6 +284,12 @@ function subscription(op: Fields): () => void {
       updatedAt: switchedAt,
       _at: { rest: at, canReceive: switchedAt },
     });
+}
+
+/** Whether somebody gets the newsletter still holds, should a later change bring the contact back. */
+function keepSwitch({ id, email = '', canReceive, _at }: Person): void {
+  const ts = asTime(_at?.['canReceive']);
+  if (ts && email) letWait({ kind: 'people-nl-op', id: `switch-${id}`, email, subscribed: !!canReceive, ts });
 }
 
 /** They take back only what is there: what was taken back before it arrived would stand. */
