@@ -5,6 +5,7 @@ import { asId, asTime, mapIn, type Fields } from '../../shared/ops-reducer/forei
 import { changedFields } from '../core/changed-fields';
 import { emitListOp } from '../core/outbox';
 import { state } from '../core/state';
+import { isOfFullCopy } from '../sharing/about';
 import { stamp } from '../sharing/change';
 import { isShared } from '../sharing/scopes';
 import { listsChanged } from './changed';
@@ -41,6 +42,13 @@ export function todoAfter(before: CalendarEvent): Fields | null {
   if (!item || !news || at <= (item.updatedAt ?? 0)) return null;
   const changed = { ...item, ...news, was: wasOf(item, at), updatedAt: at };
   return { kind: 'list-op', domain: 'todo', op: 'item', item: changed, ts: at };
+}
+
+/** The entry of a to-do that is only now arriving, as the to-do knows it: it can have been changed here since. */
+export function entryBefore(op: Fields): CalendarEvent | undefined {
+  const { item, held } = todoIn(op);
+  const entry = held || isOfFullCopy(op) ? undefined : entryOf({ id: '', ...item });
+  return entry && { ...entry, ...inCalendar(saidIn({ id: '', ...item })) };
 }
 
 /** The to-do of an entry, and what it says otherwise once the entry has changed. */

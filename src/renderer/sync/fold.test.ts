@@ -580,6 +580,14 @@ test('a to-do’s entry in the calendar follows a phone, and what was done to th
   ]);
 });
 
+test('a to-do that arrives after its entry was changed says the same as that', async () => {
+  Object.assign(state.lists.todo, { lists: [{ id: 'tl-8' }], items: [] });
+  state.calendar = { events: [{ id: 'due-8', title: 'Dentist at 9', updatedAt: 9 }], deleted: [] };
+  const item = { id: 'td-8', listId: 'tl-8', text: 'Dentist', calEventId: 'due-8', updatedAt: 5 };
+  await fold({ kind: 'list-op', id: 'td-8', ts: 5, domain: 'todo', op: 'item', item });
+  expect(state.lists.todo.items).toMatchObject([{ text: 'Dentist at 9', updatedAt: 9 }]);
+});
+
 test('a caption from a clock that is a day ahead silences nobody, and is corrected there too', async () => {
   const tomorrow = Date.now() + 86_400_000;
   state.events = [{ id: 'm9' }];
@@ -616,6 +624,27 @@ test.each([
     expect(state.people).toMatchObject([{ canReceive: false, updatedAt: 8 }]);
   }
 });
+
+test.each([true, false])(
+  'a contact that comes back gets the newsletter as was said last: %s',
+  async (subscribed) => {
+    const person = { id: 'nan', name: 'Nan', email: 'nan@mail.example', canReceive: !subscribed };
+    state.people = [{ ...person, updatedAt: 5 }];
+    const told = (ts: number, more: object) => ({
+      kind: 'people-op',
+      id: `nan ${ts}`,
+      ts,
+      person: { ...more, updatedAt: ts },
+    });
+    await fold(
+      { kind: 'people-nl-op', id: 'switch', ts: 9, email: person.email, subscribed },
+      told(7, { id: 'nan', _deleted: true }),
+    );
+    expect(state.people).toEqual([]);
+    await fold(told(8, person));
+    expect(state.people).toMatchObject([{ name: 'Nan', canReceive: subscribed }]);
+  },
+);
 
 test.each([
   ['shopping', 'container', 'delContainer'],

@@ -10,7 +10,7 @@ import { call } from '../core/hooks';
 import { state } from '../core/state';
 import { _setFolderReach } from '../folders/actions';
 import { withOwnPhoto } from '../letters/received';
-import { entryAfter, entryOf, tellAgain, todoAfter, withNewWords } from '../lists/todo-entry';
+import { entryAfter, entryBefore, entryOf, tellAgain, todoAfter, withNewWords } from '../lists/todo-entry';
 import { _folderIsLocalOnly } from '../sharing/folders';
 import { noteRefusedRecord, takeRecord } from '../sharing/health-records';
 import { hear, noteChange, recallOwnChanges } from '../sharing/latest';
@@ -81,7 +81,10 @@ export async function foldOp(delivered: Fields, arrivals: Arrivals, { silent = f
   const doomed = op.kind === 'event-del' ? doomedBy(op) : null;
   const told = op.kind === 'list-op' ? withNewWords(withOwnPhoto(op)) : op;
   const entry = entryAfter(told);
-  const moved = op.kind === 'calendar' && structuredClone(entryOf({ id: '', calEventId: asId(op.id) }));
+  const moved =
+    op.kind === 'calendar'
+      ? structuredClone(entryOf({ id: '', calEventId: asId(op.id) }))
+      : entryBefore(told);
   const putBack = setAside(op);
   const { changed, effects } = applyOp(state, told, {
     now: Date.now,
@@ -108,6 +111,8 @@ export async function foldOp(delivered: Fields, arrivals: Arrivals, { silent = f
   if (changed && entry) await foldMore(entry);
   const todo = changed && moved && todoAfter(moved);
   if (todo) await foldMore({ ...todo, _role: op._role });
+  // Phones know nothing of its entry.
+  if (todo && op.kind === 'list-op') tellAgain(todo);
   if (changed && told !== op && op.domain === 'todo') tellAgain(told);
   // Before what has waited for it: that may bring back what is deleted here.
   if (op.kind === 'calendar' && asId(op.id)) {
