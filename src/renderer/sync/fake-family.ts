@@ -2,6 +2,7 @@
 // change in the order of its stamps; the pages get each late, out of turn and more than once.
 
 import { vi } from 'vitest';
+import { randomFrom } from '../../../tools/sample-photos';
 import { _pushKey } from '../../shared/push-key';
 import type { CalendarEvent, CalendarStore, Role } from '../../shared/document';
 import { applyOp } from '../../shared/ops-reducer';
@@ -9,9 +10,13 @@ import { applyOp } from '../../shared/ops-reducer';
 export type Op = Record<string, any>;
 export type Random = (limit: number) => number;
 
+let opened = 0;
+
 /** A page with its own copy of every module, as in an app of its own. */
 export async function openPage(role: Role, skew: number) {
   vi.resetModules();
+  // Each begins its ids with a number of its own, and the same one in every run.
+  vi.spyOn(Math, 'random').mockImplementation(randomFrom(++opened));
   const [bridge, core, hooks, outbox, latest, door, pushSet, fold, arrivals, seeds, ensured] =
     await Promise.all([
       import('../core/fake-bridge'),

@@ -34,6 +34,12 @@ export function createWitness() {
       const [old, now] = [before.get(page)!, wordsOn(page)];
       for (const id of old.keys()) if (!now.has(id)) deleted.add(id);
       for (const [id, word] of now) if (word.text !== old.get(id)?.text) note(id, word);
+      // A to-do says what its entry in the calendar says, also where it arrives only later.
+      for (const { id, title = '', scope, updatedAt = 0 } of page.state.calendar.events) {
+        const todo = words.get(`td-${id.replace(' ', '-')}`);
+        if (todo && scope !== 'private' && updatedAt > todo.at)
+          Object.assign(todo, { text: title, at: updatedAt });
+      }
       for (const { id } of keptBack(page) as { id: string }[]) hidden.add(id);
     },
     ofPhone({ kind, op, eventId, id, text, ...more }: Op): void {
