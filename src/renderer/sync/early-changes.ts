@@ -83,11 +83,12 @@ export function isEarly(op: Fields): boolean {
 }
 
 /**
- * Whether a change of what is hidden here waits until it is shown: whatever its sender wrote of a moment that he had, or of a
- * date. Another computer of this parent may have shown or deleted that before, and says so later.
+ * Whether a change of what is hidden here waits until it is shown: whatever its sender wrote of a moment that he had, of a
+ * folder or of a date. Another computer of this parent may have shown or deleted that before, and says so later.
  */
 export function outlastsHiding(op: Fields): boolean {
-  return op.kind === 'calendar' || isOfShownBefore(op);
+  const isOfFolder = op.kind === 'folder-op' && !mapIn(op, 'folder')._deleted;
+  return isOfFolder || op.kind === 'calendar' || isOfShownBefore(op);
 }
 
 /** What waited for moments that are shown again. */

@@ -119,7 +119,7 @@ export async function foldOp(delivered: Fields, arrivals: Arrivals, { silent = f
     const isShown = await writeCalendarOp(op as Fields & CalendarOp);
     if (!isShown && !isSilent && isFromOtherParent(op, myRole)) news.cal = Math.max(0, news.cal - 1);
   }
-  if (noteMaker(op) || changed) await foldEarly();
+  if (noteMaker(op) || changed || op.again) await foldEarly();
   if (changed && received !== delivered && !isSilent) tellOwnPicture(op);
 }
 

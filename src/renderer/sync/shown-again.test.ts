@@ -432,3 +432,20 @@ test('a to-do that went with its list before anybody heard of it stays here', as
   state.lists.todo = { lists: [], items: [] };
   expect(JSON.stringify(on(hers).leaving())).not.toContain('Surprise');
 });
+
+test('a folder that she shows again has the name that he gave it at once, also where his is heard of first', async () => {
+  const id = await familyFolder('Trip');
+  await settle();
+  await show(id, 'custom');
+  await settle();
+  await on(second, MINUTE).folders.setFolderVisibility(id, { visibility: 'family' });
+  await push(second);
+  await pull(his);
+  const folder = his!.state.config.folders!.find((each) => each.id === id)!;
+  on(his).outbox.emitSyncOp({ kind: 'folder-op', folder: { id, name: (folder.name = 'Rome') } });
+  await push(his);
+  mail.get(hers!)!.reverse();
+  await settle();
+  const names = all.map(({ state }) => state.config.folders!.find((each) => each.id === id)?.name);
+  expect(names).toEqual(Array(3).fill('Rome'));
+});
