@@ -18,6 +18,7 @@ export function createWitness() {
   const deleted = new Set<string>();
   const hidden = new Set<string>();
   const before = new Map<Page, Map<string, Word>>();
+  const titles = new Map<Page, Map<string, unknown>>();
 
   const note = (id: string, word: Word): void => {
     if (word.at >= (words.get(id)?.at ?? 0)) words.set(id, word);
@@ -29,7 +30,10 @@ export function createWitness() {
       return hidden.has(id) || hidden.has(words.get(id)?.list ?? '');
     },
     /** To call before each deed on a computer, and after it. */
-    before: (page: Page) => void before.set(page, wordsOn(page)),
+    before(page: Page): void {
+      before.set(page, wordsOn(page));
+      titles.set(page, new Map(page.state.calendar.events.map(({ id, title }) => [id, title])));
+    },
     after(page: Page): void {
       const [old, now] = [before.get(page)!, wordsOn(page)];
       for (const id of old.keys()) if (!now.has(id)) deleted.add(id);
@@ -37,7 +41,7 @@ export function createWitness() {
       // A to-do says what its entry in the calendar says, also where it arrives only later.
       for (const { id, title = '', scope, updatedAt = 0 } of page.state.calendar.events) {
         const todo = words.get(`td-${id.replace(' ', '-')}`);
-        if (todo && scope !== 'private' && updatedAt > todo.at)
+        if (todo && scope !== 'private' && title !== titles.get(page)!.get(id) && updatedAt > todo.at)
           Object.assign(todo, { text: title, at: updatedAt });
       }
       for (const { id } of keptBack(page) as { id: string }[]) hidden.add(id);
