@@ -1,7 +1,7 @@
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { launch, type App } from './app';
 import { act, SECRET, stored, writeFamilyWithSecrets } from './family';
 
@@ -23,17 +23,25 @@ test(
 
     const { family, people, lists, lettersCards, config } = await stored(hers);
     await act(his.page, 'syncNow');
-    // The child that both had typed in stands there twice: nothing is merged on a guess.
-    await expect.poll(async () => (await stored(his)).family.length).toBe(family.length + 1);
-    const got = await stored(his);
-    expect(new Set(got.people.map(({ name }) => name))).toEqual(new Set(people.map(({ name }) => name)));
-    expect(got.config.folders!.map(({ id }) => id)).toContain(
-      config.folders!.find(({ id }) => id.startsWith('f_'))!.id,
-    );
-    expect(got.lists.recipes.items).toHaveLength(lists.recipes.items.length);
-    expect(Object.keys(got.lettersCards.items).length).toBeGreaterThan(0);
-    expect(Object.keys(lettersCards.items)).toEqual(
-      expect.arrayContaining(Object.keys(got.lettersCards.items)),
+    const got = await vi.waitFor(
+      async () => {
+        // Each record is on disk a moment after the other.
+        const there = await stored(his);
+        // The child that both had typed in stands there twice: nothing is merged on a guess.
+        expect(there.family).toHaveLength(family.length + 1);
+        expect(new Set(there.people.map(({ name }) => name))).toEqual(
+          new Set(people.map(({ name }) => name)),
+        );
+        expect(there.config.folders!.map(({ id }) => id)).toContain(
+          config.folders!.find(({ id }) => id.startsWith('f_'))!.id,
+        );
+        expect(there.lists.recipes.items).toHaveLength(lists.recipes.items.length);
+        const letters = Object.keys(there.lettersCards.items);
+        expect(letters.length).toBeGreaterThan(0);
+        expect(Object.keys(lettersCards.items)).toEqual(expect.arrayContaining(letters));
+        return there;
+      },
+      { timeout: 20_000, interval: 200 },
     );
     expect(JSON.stringify(got)).not.toContain(SECRET);
 
