@@ -6,6 +6,7 @@ declare module '../core/hooks' {
   interface Hooks {
     /** A parent has changed an event here, and a to-do may be due then. */
     calEventRevised(event: CalendarEvent, before: CalendarEvent): void;
+    calEventGoes(id: string): void;
     /** Shows the calendar on a day. */
     calJumpToDate(day: DayText): void;
     /** Shows an event that was just saved or moved, and draws the eye to it. */

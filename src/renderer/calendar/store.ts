@@ -8,6 +8,7 @@ import { call } from '../core/hooks';
 import { state } from '../core/state';
 import { refreshCurrentView } from '../core/views';
 import { syncPushSoon } from '../sharing/ask-for-pass';
+import { keepWordsTime } from '../sharing/calendar-words';
 import { changeTime } from '../sharing/latest';
 import { isShared } from '../sharing/scopes';
 import { areSiblings } from './owners';
@@ -40,6 +41,7 @@ export async function addCalendarEvent(
  * made on another device.
  */
 export async function deleteCalendarEvent(id: string, at?: Milliseconds): Promise<void> {
+  call('calEventGoes', id);
   const answer = await kinhaven.calendar.deleteEvent(id, at ?? nextRevision(id));
   const { calendar } = state;
   calendar.events = calendar.events.filter((event) => event.id !== id);
@@ -100,6 +102,7 @@ async function changeNow(id: string, change: Change): Promise<CalendarEvent | nu
   const before = { ...event };
   // Stamped before it is on disk, so that an older revision that arrives meanwhile doesn't win.
   Object.assign(event, fields, { updatedAt: nextRevision(id) });
+  keepWordsTime(event, before);
   try {
     await kinhaven.calendar.upsertEvent(event);
   } catch (error) {

@@ -38,7 +38,7 @@ test("a new folder is the admin's own until she shares it; a co-parent's is the 
   const definition = { id: made.id, name: 'School trips', icon: '✈️', visibility: 'family' };
   expect(told()).toEqual([
     { kind: 'folder-vis-op', folderId: made.id, visibility: 'family' },
-    { kind: 'folder-op', folder: definition, again: 1 },
+    { kind: 'folder-op', folder: definition, again: 1, _at: expect.anything() },
   ]);
 
   state.config.isCoParent = true;

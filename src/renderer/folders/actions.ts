@@ -10,6 +10,7 @@ import { saveConfig, state } from '../core/state';
 import { syncPushSoon } from '../sharing/ask-for-pass';
 import { keepChange } from '../sharing/change';
 import { folderById, isHiding, isKeptToAdmin } from '../sharing/folders';
+import { timesOf } from '../sharing/latest';
 import { noteShownIn } from '../sharing/once-shared';
 import { folderItemCount } from './rules';
 
@@ -137,9 +138,14 @@ function buryFolder(folderId: string): void {
   emitSyncOp({ kind: 'folder-op', folder: { id: folderId, _deleted: true } });
 }
 
-function tellFolder({ id, name = '', icon }: Folder, again = 0): void {
+/** `again`: it was hidden until now, and may have been named anew elsewhere. */
+function tellFolder({ id, name = '', icon, createdAt = '' }: Folder, again = 0): void {
   const folder = { id, name, icon: icon || '📁', visibility: 'family' } as const;
-  emitSyncOp({ kind: 'folder-op', folder, ...(again && { again }) });
+  const op = { kind: 'folder-op', folder } as const;
+  if (!again) return emitSyncOp(op);
+  const { 'folder.name': named, 'folder.icon': drawn } = timesOf(op);
+  const madeAt = Date.parse(createdAt) || 1;
+  emitSyncOp({ ...op, again, _at: { 'folder.name': named || madeAt, 'folder.icon': drawn || madeAt } });
 }
 
 function newFolderId(): string {

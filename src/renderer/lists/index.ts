@@ -13,7 +13,7 @@ import * as shopping from './shopping';
 import { addShopItem, openShopCat } from './shopping-view';
 import * as todo from './todo';
 import { addTodoItem, markUnset, setTodoAddColor } from './todo-view';
-import { followEntry } from './todo-entry';
+import { followEntry, tellWhatIsFollowed } from './todo-entry';
 import { renderLists, setListsTab } from './view';
 import * as wishlist from './wishlist';
 import {
@@ -35,7 +35,14 @@ export function lists(): void {
   view('lists', renderLists);
   view('wishlist', renderWishlistView);
   keepAtClose(keepWritten);
-  provide({ calEventRevised: followEntry, setListsTab, toggleTodoItem, editTodoItem, deleteTodoItem });
+  provide({
+    calEventRevised: followEntry,
+    calEventGoes: tellWhatIsFollowed,
+    setListsTab,
+    toggleTodoItem,
+    editTodoItem,
+    deleteTodoItem,
+  });
   actions({
     setListsTab: withId(setListsTab),
     addTodoItem,

@@ -6,6 +6,7 @@ import { changedFields } from '../core/changed-fields';
 import { emitListOp } from '../core/outbox';
 import { state } from '../core/state';
 import { isOfFullCopy } from '../sharing/about';
+import { wordsAt } from '../sharing/calendar-words';
 import { stamp } from '../sharing/change';
 import { isShared } from '../sharing/scopes';
 import { listsChanged } from './changed';
@@ -13,7 +14,8 @@ import { listsChanged } from './changed';
 /** Changes that a phone may have missed. */
 const REMEMBERED = 10;
 
-export type Words = Required<Pick<TodoItem, 'text' | 'due' | 'time'>>;
+const WORDS = ['text', 'due', 'time'] as const;
+export type Words = Required<Pick<TodoItem, (typeof WORDS)[number]>>;
 
 /** The entry as it is now; none when it was deleted in the calendar, is on its way, or is the other parent's alone. */
 export function entryOf({ calEventId }: TodoItem): CalendarEvent | undefined {
@@ -27,7 +29,11 @@ export function entryOf({ calEventId }: TodoItem): CalendarEvent | undefined {
 export function followEntry(entry: CalendarEvent, before: CalendarEvent): void {
   const { item, news } = todoOf(entry, before);
   if (!item || !news) return;
-  emitListOp({ domain: 'todo', op: 'item', item: reworded(item, news) });
+  const isSaidBefore = wordsAt(entry) < (entry.updatedAt ?? 0);
+  const older = isSaidBefore ? todoAfter(before) : null;
+  if (isSaidBefore && !older) return;
+  if (older) tellAgain({ item: Object.assign(item, older.item) });
+  else emitListOp({ domain: 'todo', op: 'item', item: reworded(item, news) });
   void listsChanged();
 }
 
@@ -38,14 +44,35 @@ export function followEntry(entry: CalendarEvent, before: CalendarEvent): void {
 export function todoAfter(before: CalendarEvent): Fields | null {
   const entry = entryOf({ id: '', calEventId: before.id });
   const { item, news } = entry ? todoOf(entry, before) : {};
-  const at = entry?.updatedAt ?? 0;
+  const at = entry ? wordsAt(entry) : 0;
   if (!item || !news || at <= (item.updatedAt ?? 0)) return null;
-  const changed = { ...item, ...news, was: wasOf(item, at), updatedAt: at };
+  const _at = { words: at, rest: restAt(item) };
+  const changed = { ...item, ...news, was: wasOf(item, news, at), updatedAt: at, _at };
   return { kind: 'list-op', domain: 'todo', op: 'item', item: changed, ts: at };
 }
 
-/** The entry of a to-do that is only now arriving, as the to-do knows it: it can have been changed here since. */
+/**
+ * To call before an entry is deleted. What its to-do says only since the entry did was told to nobody, for each computer took it
+ * from there; one that gets the to-do later can't any more.
+ */
+export function tellWhatIsFollowed(entryId: string): void {
+  const entry = entryOf({ id: '', calEventId: entryId });
+  const item = state.lists.todo.items.find(({ calEventId }) => calEventId === entryId);
+  if (entry && item?.was && item.updatedAt === wordsAt(entry)) tellAgain({ item });
+}
+
+/**
+ * To ask before a change of an entry or a to-do is folded: the entry as its to-do knows it. One of the two can have been changed
+ * since, where the other arrives only now.
+ */
 export function entryBefore(op: Fields): CalendarEvent | undefined {
+  if (op.kind === 'calendar') {
+    const id = asId(op.id);
+    const entry = entryOf({ id: '', calEventId: id });
+    if (entry) return structuredClone(entry);
+    const todo = op._deleted ? undefined : state.lists.todo.items.find(({ calEventId }) => calEventId === id);
+    return todo && { id, ...inCalendar(saidIn(todo)) };
+  }
   const { item, held } = todoIn(op);
   const entry = held || isOfFullCopy(op) ? undefined : entryOf({ id: '', ...item });
   return entry && { ...entry, ...inCalendar(saidIn({ id: '', ...item })) };
@@ -68,30 +95,74 @@ function todoOf(entry: CalendarEvent, before: CalendarEvent): { item?: TodoItem;
 
 /** Gives a to-do other words or another date. */
 export function reworded(item: TodoItem, news: Partial<Words>): TodoItem {
+  const rest = restAt(item);
   const { updatedAt = 0 } = stamp(item);
-  return Object.assign(item, news, { was: wasOf(item, updatedAt) });
+  return Object.assign(item, news, { was: wasOf(item, news, updatedAt), _at: { words: updatedAt, rest } });
 }
 
-/** With what it says until `at`. */
-function wasOf({ text = '', due = '', time = '', was = [] }: TodoItem, at: Milliseconds): TodoItem['was'] {
-  return [...was, { text, due, time, at }].slice(-REMEMBERED);
+/** With what it says until `at`, and from then on. */
+function wasOf(item: TodoItem, news: Partial<Words>, at: Milliseconds): TodoItem['was'] {
+  const said = saidIn(item);
+  const before = (item.was ?? []).filter((each) => each.at);
+  return [...before, { ...said, at }, { ...said, ...news }].slice(-REMEMBERED);
 }
 
 /**
- * A to-do travels whole: a phone on which it gets another colour sends its old date along, and may not have heard of the new
- * one. What was left alone there stays as it is here; the answer is another op then, which the others are to hear.
+ * A to-do travels whole: whoever ticks it off or gives it another colour sends its words and its date along, and may not have
+ * heard of the new ones. The latest of each stand, and the answer is another op then, which the others are to hear.
  */
-export function withNewWords(op: Fields): Fields {
-  const { item, held } = todoIn(op);
-  const heardOf = asTime(item.was?.at(-1)?.at);
-  const shown = held?.was?.find(({ at }) => asTime(at) > heardOf);
-  if (!held || !shown) return op;
-  const mine = (['text', 'due', 'time'] as const).filter(
-    (name) => (item[name] ?? '') === shown[name] && (held[name] ?? '') !== shown[name],
+export function withLatestWords(op: Fields): Fields {
+  const { item: told, held } = todoIn(op);
+  if (!held) return op;
+  const item = told as TodoItem;
+  const latest = (at: (each: TodoItem, other: TodoItem) => number) =>
+    at(item, held) > at(held, item) ? item : held;
+  const rest = latest(restAt);
+  const words = WORDS.map((name) => [name, latest((each, other) => writtenAt(each, name, other))] as const);
+  const said = Object.fromEntries(words.map(([name, each]) => [name, saidIn(each)[name]]));
+  const newest = latest(({ updatedAt }) => asTime(updatedAt));
+  const both = { ...rest, ...said };
+  if (contentOf(both) === contentOf(newest)) return op;
+  const updatedAt = asTime(newest.updatedAt) + 1;
+  const { was } = words.find(([, each]) => each !== rest)?.[1] ?? rest;
+  const merged = { ...both, was, updatedAt, _at: { words: updatedAt, rest: restAt(rest) } };
+  return { ...op, ts: updatedAt, item: merged, isMerged: true };
+}
+
+/** When anything else about it was changed. */
+function restAt({ _at, updatedAt }: TodoItem): number {
+  const at = asTime(updatedAt);
+  // It is stamped once more when it is told.
+  const isOfWords = at > 0 && at - asTime(_at?.['words']) <= 1;
+  return isOfWords ? asTime(_at?.['rest']) : at;
+}
+
+function contentOf(item: TodoItem): string {
+  const {
+    was: _was,
+    _at: _times,
+    updatedAt: _updatedAt,
+    owner: _owner,
+    ...rest
+  } = { ...item, ...saidIn(item) };
+  return JSON.stringify(
+    Object.entries(rest)
+      .filter(([, value]) => value)
+      .toSorted(),
   );
-  if (!mine.length) return op;
-  const kept = Object.fromEntries(mine.map((name) => [name, held[name]]));
-  return { ...op, item: { ...item, ...kept, was: held.was, updatedAt: asTime(item.updatedAt) + 1 } };
+}
+
+/** When one of its words was written. Where it doesn't say so itself the `other` one may, which somebody else tells of it. */
+function writtenAt(item: Partial<TodoItem>, name: keyof Words, other: Partial<TodoItem>): number {
+  const { was = [], updatedAt } = item;
+  const { was: known = [] } = other;
+  const heardOf = asTime(was.at(-1)?.at);
+  const said =
+    was.length && !heardOf ? was : known.slice(0, known.findIndex(({ at }) => asTime(at) > heardOf) + 1);
+  const latest = said.at(-1)?.[name];
+  // Changed on a phone.
+  if (latest !== (item[name] ?? '')) return asTime(updatedAt);
+  return asTime(said.findLast((each) => each[name] !== latest)?.at);
 }
 
 /** Tells a change again as it was folded here, no later than it was made. */
@@ -108,15 +179,19 @@ export function entryAfter(op: Fields): Fields | null {
   const { item, held } = todoIn(op);
   if (!held || item.done) return null;
   const now = { ...held, ...item };
-  const news = changedFields(saidIn(now), saidIn(held));
+  const changed = Object.entries(changedFields(saidIn(now), saidIn(held)));
   const entry = entryOf(held);
+  // What a parent has written into the entry since stands.
+  const news: Partial<Words> = Object.fromEntries(
+    changed.filter(([name]) => !entry || writtenAt(now, name as keyof Words, held) > wordsAt(entry)),
+  );
   if (!entry) return 'due' in news || 'time' in news ? deletedEntryOf(now, op) : null;
   if (entry.recurring) return null;
   if (!Object.keys(changedFields({ ...wordsOf(entry), ...news }, wordsOf(entry))).length) return null;
   if (news.due === '')
     return { kind: 'calendar', id: entry.id, _deleted: true, updatedAt: op.ts, _role: op._role };
-  const changed = { ...entry, ...inCalendar(news), updatedAt: (entry.updatedAt ?? 0) + 1 };
-  return { ...changed, kind: 'calendar', _role: op._role };
+  const revised = { ...entry, ...inCalendar(news), updatedAt: (entry.updatedAt ?? 0) + 1 };
+  return { ...revised, kind: 'calendar', _role: op._role };
 }
 
 /** As the to-do says it now. One that was never seen deleted is on its way, with all that a parent wrote into it. */

@@ -3,6 +3,7 @@
 
 import type { CalendarEvent, Moment, Times } from '../../shared/document';
 import { find } from '../../shared/ops-reducer/by-id';
+import { isFromCoParent } from '../../shared/ops-reducer/fold';
 import { asId, asText, asTime, isRecord, mapIn, own, type Fields } from '../../shared/ops-reducer/foreign';
 import { state } from '../core/state';
 import { isKeptToAdmin } from './folders';
@@ -105,7 +106,10 @@ export function isHiddenMoment(moment: Moment): boolean {
 export function isSharedSince(op: Fields): boolean {
   const id = asId(op.id);
   // The other parent's deletion may have been here before the record.
-  const deletedAt = momentBy(id).deletedAt || asTime(own(state.config._pendingCpDeletes ?? {}, id));
+  const deletedAt = Math.max(
+    momentBy(id).deletedAt,
+    isFromCoParent(op) ? asTime(own(state.config._pendingCpDeletes ?? {}, id)) : 0,
+  );
   return !op.kind && deletedAt > 0 && saidWhoSees(op) > deletedAt;
 }
 

@@ -56,7 +56,9 @@ export function takeRecord(op: Fields): boolean {
   // Phones write blanks where computers write nothing.
   const isOther = (name: string) => JSON.stringify(held[name] || '') !== JSON.stringify(op[name] || '');
   // A shared folder has all of it as it is now, and brings old copies at each pass.
-  const isLacking = activeTransport() !== 'folder' && BROUGHT.filter(isNewer(held, op)).some(isOther);
+  // By clocks far apart each can be newer than the other, and nobody would have the last word.
+  const isMissed = (name: string) => isNewer(held, op)(name) && !isNewer(op, held)(name);
+  const isLacking = activeTransport() !== 'folder' && BROUGHT.filter(isMissed).some(isOther);
   if (isLacking) tellAgain(record);
   const newer = BROUGHT.filter(isNewer(op, held));
   const isSharedAnew = isShared(record) && isNewer(op, held)('scope');
@@ -73,7 +75,9 @@ export function takeRecord(op: Fields): boolean {
     if (op[name] === undefined) delete held[name];
     else held[name] = op[name];
   }
-  tellLate(record, Math.min(...newer.map((name) => changedAt(op, name))));
+  // Whoever changed it without having heard that it was shared again may still delete it with what was hidden.
+  const isUnheard = newer.length > 0 && isMissed('scope');
+  if (isUnheard) tellAgain(record);
   return true;
 }
 

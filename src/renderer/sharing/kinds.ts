@@ -53,7 +53,13 @@ const KINDS: { readonly [K in OpKind]: Kind } = {
     mayLeave: (op) => mayLeave(op as never as Moment, 'both parents'),
   },
   'event-del': { about: aboutMoment, deletion: 'for good', mayLeave: always },
-  'event-cap': { about: aboutMoment, fields: { text: 'text' }, waits: true, mayLeave: momentMayLeave },
+  'event-cap': {
+    about: aboutMoment,
+    fields: { text: 'text' },
+    waits: true,
+    // Words that were replaced while they waited are nobody else's.
+    mayLeave: (op) => momentMayLeave(op) && (heldMoment(asId(op.eventId))!.text || '') === (op.text || ''),
+  },
   'event-nl': {
     about: aboutMoment,
     fields: { exclude: 'newsletterExclude', published: 'newsletterPublished' },
@@ -148,7 +154,7 @@ function isOnList(op: Fields): boolean {
   // A note is a list by itself.
   const isNote = op.domain === 'notes';
   const list = asId(isNote ? id : (listId ?? catId));
-  const goesOn = !shutAt(list) && (isNote || op.domain === 'shopping' || !!listOf(op));
+  const goesOn = shutAt(list) < goneAt(list) && (isNote || op.domain === 'shopping' || !!listOf(op));
   const goneSince = Math.max(isNote ? 0 : deletedAt, goesOn ? 0 : goneAt(list));
   return !goneSince || at > goneSince;
 }

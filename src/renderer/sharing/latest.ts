@@ -6,9 +6,9 @@ import type { Milliseconds, Moment, Times } from '../../shared/document';
 import { asId, asTime, isRecord, mapIn, own, put, type Fields } from '../../shared/ops-reducer/foreign';
 import { state, type Store } from '../core/state';
 import { isOfFullCopy, type About } from './about';
-import { heldInList, itemsOnList, recordIn } from './about-lists';
+import { heldInList, itemsOnList, listOf, recordIn } from './about-lists';
 import { isAhead } from './clocks';
-import { deletedBy, noteGone, noteShut, shutAt } from './gone';
+import { deletedBy, goneAt, noteGone, noteShut, shutAt } from './gone';
 import { isDeletion, kindOf, type Kind } from './kinds';
 
 /** The latest change that came from a clock ahead of this one. */
@@ -123,10 +123,13 @@ export function stampChange(change: object): Milliseconds {
   const about = kind.about(op);
   const records = op.kind === 'list-op' ? [recordIn(op), heldInList(op)] : [];
   const deleted = op.op === 'delContainer' ? itemsOnList(op) : [];
+  const listId = op.kind === 'list-op' && !isDeletion(op) ? asId(listOf(op)?.id) : '';
   const told = [
     op.updatedAt,
     op.editedAt,
     mapIn(op, 'person').updatedAt,
+    // What is put on a list that has come back would go with its deletion.
+    ...(listId ? [shutAt(listId), goneAt(listId)] : []),
     ...[...records, ...deleted].map((each) => each?.updatedAt),
   ];
   const known = placesIn(op, kind).map((place) => knownAt(kind, about, place));

@@ -21,7 +21,7 @@ export function asAllowed(received: Fields, myRole: string): Fields | null {
 
 function allowed(received: Fields, myRole: string): Fields | null {
   // What its sender still has to tell others is no concern of this computer's.
-  const { _untold, _wasShown, _sentAt, isLate: _isLate, ...given } = received;
+  const { _untold, _wasShown, _sentAt, isLate: _isLate, isMerged: _isMerged, ...given } = received;
   let op: Fields = given;
   // A private list or letter is this computer's own: whoever changes it does so in an old copy.
   if (op.kind === 'list-op' && kindOf(op)!.about(op).isHidden) return isFromBefore(op) ? asPrivate(op) : null;

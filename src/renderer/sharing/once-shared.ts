@@ -3,7 +3,7 @@
 
 import type { DocumentOp, Moment, Times } from '../../shared/document';
 import { asId, type Fields } from '../../shared/ops-reducer/foreign';
-import { emitSyncOp } from '../core/outbox';
+import { _lcWireItem, emitListOp, emitSyncOp } from '../core/outbox';
 import { saveEvents, state } from '../core/state';
 import { heldMoment } from './about';
 import { activeTransport, syncPushSoon } from './ask-for-pass';
@@ -128,9 +128,18 @@ export function noteRefusedChange(op: Fields): boolean {
   const moment = heldMoment(asId(eventId));
   if (!isNew || !moment || !Object.hasOwn(CHANGES, asId(kind))) return false;
   if (moment._untold?.includes(kind as Told['kind'])) return false;
-  if (mayLeave(moment, 'both parents')) tellOfMoment(moment, kind as Told['kind'], 'folderId');
-  else noteUntold(moment, kind as Told['kind']);
+  if (!mayLeave(moment, 'both parents')) noteUntold(moment, kind as Told['kind']);
+  else {
+    tellCardOf(moment, kind);
+    tellOfMoment(moment, kind as Told['kind'], 'folderId');
+  }
   return true;
+}
+
+/** Whoever moved it took its card away, and would make another one of it. */
+function tellCardOf({ lcItemId }: Moment, kind: unknown): void {
+  const card = kind === 'event-folder' && lcItemId ? state.lettersCards.items[lcItemId] : undefined;
+  if (card) emitListOp({ domain: 'letters', op: 'item', item: _lcWireItem(card) });
 }
 
 /**

@@ -7,7 +7,7 @@
 import type { LettersItem, ListChange } from '../../shared/document';
 import { asId, asTime, isRecord, mapIn, type Fields } from '../../shared/ops-reducer/foreign';
 import { containersIn } from '../../shared/ops-reducer/shared-records';
-import { _lcWireItem, emitListOp } from '../core/outbox';
+import { _lcWireItem, _opIsPrivate, emitListOp } from '../core/outbox';
 import { state } from '../core/state';
 import { aboutList, heldInList, itemsOnList, listOf, recordIn } from './about-lists';
 import { activeTransport, syncPushSoon } from './ask-for-pass';
@@ -182,7 +182,7 @@ function writtenInVain(op: Fields): Fields[] {
   const isItem = op.op === 'item';
   const since = isItem ? aboutList(op).at : asTime(op.again);
   const item = isItem && heldInList(op);
-  const here = item ? [{ domain: op.domain, op: 'item', item }] : whatIsOn(op);
+  const here = item ? [{ domain: op.domain, op: 'item', item }] : [...whatIsOn(op), ...goneWithList(op)];
   return here.filter((each) => {
     const record = recordIn(each)!;
     const at = asTime(record.updatedAt);
@@ -192,10 +192,35 @@ function writtenInVain(op: Fields): Fields[] {
   });
 }
 
+/**
+ * What was put on a shopping list here, and went with it before anybody had heard of that: somebody had only made the list
+ * private. It is on it again.
+ */
+function goneWithList({ domain, op, container, again }: Fields): Fields[] {
+  if (domain !== 'shopping' || op !== 'container') return [];
+  const { id } = container as Fields;
+  const changes = (state.listOps as object[] as Fields[]).filter(
+    (own) => own.domain === domain && own.op === 'item' && mapIn(own, 'item').catId === id,
+  );
+  const latest = new Map(changes.map((own) => [mapIn(own, 'item').id, own]));
+  const lost = [...latest.values()].filter(
+    (own) => !heldInList(own) && !goneAt(asId(mapIn(own, 'item').id)) && asTime(own.ts) <= asTime(again),
+  );
+  return lost.map((own) => {
+    const item = { ...mapIn(own, 'item'), updatedAt: asTime(again) + 1 };
+    noteWrittenBefore(asId(mapIn(own, 'item').id), item.updatedAt, asTime(own.ts));
+    state.lists.shopping.items.push(item as never);
+    return { domain, op: 'item', item };
+  });
+}
+
 /** Tells of something as it was written last, yet later than the deletion that others heard of. */
-function tellAsWritten(op: Fields): void {
+export function tellAsWritten(op: Fields): void {
   const record = recordIn(op)!;
-  const deletedAt = Math.max(shutAt(asId(listOf(op)?.id)), goneAt(asId(record.id)));
+  // Nobody is told of it now, and it goes on being as old as it is.
+  if (_opIsPrivate(op as object as ListChange)) return;
+  const listId = asId(listOf(op)?.id);
+  const deletedAt = Math.max(shutAt(listId), goneAt(listId), goneAt(asId(record.id)));
   const updatedAt = Math.max(asTime(record.updatedAt), deletedAt + 1);
   const told = { writtenAt: writtenAt(record), ...op };
   record.updatedAt = updatedAt;

@@ -3,6 +3,7 @@
 // shown again.
 
 import type { Folder, Milliseconds } from '../../shared/document';
+import { find } from '../../shared/ops-reducer/by-id';
 import { isFromCoParent } from '../../shared/ops-reducer/fold';
 import { asId, asTime, isRecord, mapIn, type Fields } from '../../shared/ops-reducer/foreign';
 import { state } from '../core/state';
@@ -38,6 +39,8 @@ export function letWait(op: Fields): void {
 
 /** Whether the other parent changed a moment that he hadn't been shown, and knew by its name alone. */
 export function isPresumed(early: Fields, moment: Fields): boolean {
+  // He had it before it was hidden for a while.
+  if (moment._wasShown && !isFromCoParent(moment)) return false;
   return isFromCoParent(early) && asTime(early.ts) < asTime(moment._sentAt);
 }
 
@@ -91,10 +94,15 @@ export function outlastsHiding(op: Fields): boolean {
   return isOfFolder || op.kind === 'calendar' || isOfShownBefore(op);
 }
 
-/** What waited for moments that are shown again. */
+/** What waited for moments and dates that are shown again. */
 export function changesOfShown(): Fields[] {
   const waiting = (state.config._earlyChanges ?? []) as Fields[];
-  const isShown = (op: Fields) => !!heldMoment(asId(op.eventId)) && !isOfShownBefore(op);
+  const isShown = (op: Fields): boolean => {
+    if (heldMoment(asId(op.eventId))) return !isOfShownBefore(op);
+    const isHere =
+      op.kind === 'calendar' ? find(state.calendar.events, asId(op.id)) : folderById(idWithin(op));
+    return !!isHere && outlastsHiding(op) && !kindOf(op)!.about(op).isHidden;
+  };
   const found = waiting.filter(isShown);
   if (!found.length) return [];
   state.config._earlyChanges = waiting.filter((each) => !found.includes(each));

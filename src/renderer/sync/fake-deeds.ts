@@ -159,7 +159,7 @@ export function deedsOn(page: Page, name: string, upTo: Draw): Deed[][] {
       const todo = pick(state.lists.todo.items.filter(({ done }) => !done));
       if (!todo) return;
       if (todo.calEventId) await calendar.deleteCalendarEvent(todo.calEventId);
-      stamp(Object.assign(todo, { done: true }));
+      stamp(Object.assign(todo, { done: true, calEventId: null }));
       outbox.emitListOp({ domain: 'todo', op: 'item', item: todo });
     },
   ];

@@ -80,7 +80,11 @@ export async function openPage(role: Role, skew: number) {
     import('../letters/folders'),
     import('../lists/todo-entry'),
   ]);
-  hooks.provide({ stampChange: latest.stampChange, calEventRevised: todoEntry.followEntry });
+  hooks.provide({
+    stampChange: latest.stampChange,
+    calEventRevised: todoEntry.followEntry,
+    calEventGoes: todoEntry.tellWhatIsFollowed,
+  });
   const { state } = core;
   let disk: CalendarStore = { events: [], deleted: [] };
   let onPhones: Op = {};

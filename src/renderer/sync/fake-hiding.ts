@@ -68,7 +68,11 @@ export function leakedIn(ops: readonly Op[], page: Page): string[] {
       isHidden === hidden ? [text ?? title ?? name] : [],
     );
   const told = new Set<unknown>();
-  JSON.stringify(ops, (key, value: unknown) => (/id$/i.test(key) || told.add(value), value));
+  JSON.stringify(ops, (key, value: unknown) => {
+    if (!/id$/i.test(key)) told.add(value);
+    // What a shared to-do said before: its date in the calendar may still say so, and be private.
+    return key === 'was' ? undefined : value;
+  });
   const shown = new Set(wordsOf(false));
   return wordsOf(true).filter((word) => word && told.has(word) && !shown.has(word));
 }

@@ -1,6 +1,7 @@
 // What parents wrote last, what they deleted and what they ever hid, to tell whether any of it got lost or out.
 
 import { containersIn, sharedLists } from '../../shared/ops-reducer/shared-records';
+import { wordsAt } from '../sharing/calendar-words';
 import { stampOf, type Op, type Page } from './fake-family';
 import { keptBack } from './fake-hiding';
 
@@ -9,6 +10,8 @@ interface Word {
   at: number;
   /** The list that it stands on. */
   list: string;
+  /** What stands where its date in the calendar was renamed before the to-do was there, and is gone. */
+  or?: string[];
 }
 
 export type Witness = ReturnType<typeof createWitness>;
@@ -19,6 +22,8 @@ export function createWitness() {
   const hidden = new Set<string>();
   const before = new Map<Page, Map<string, Word>>();
   const titles = new Map<Page, Map<string, unknown>>();
+  const titlesOn = ({ state }: Page) =>
+    new Map(state.calendar.events.map(({ id, title, scope }) => [id, scope === 'private' ? null : title]));
 
   const note = (id: string, word: Word): void => {
     if (word.at >= (words.get(id)?.at ?? 0)) words.set(id, word);
@@ -32,21 +37,27 @@ export function createWitness() {
     /** To call before each deed on a computer, and after it. */
     before(page: Page): void {
       before.set(page, wordsOn(page));
-      titles.set(page, new Map(page.state.calendar.events.map(({ id, title }) => [id, title])));
+      titles.set(page, titlesOn(page));
     },
     after(page: Page): void {
       const [old, now] = [before.get(page)!, wordsOn(page)];
       for (const id of old.keys()) if (!now.has(id)) deleted.add(id);
       for (const [id, word] of now) if (word.text !== old.get(id)?.text) note(id, word);
       // A to-do says what its entry in the calendar says, also where it arrives only later.
-      for (const { id, title = '', scope, updatedAt = 0 } of page.state.calendar.events) {
-        const todo = words.get(`td-${id.replace(' ', '-')}`);
-        if (todo && scope !== 'private' && title !== titles.get(page)!.get(id) && updatedAt > todo.at)
-          Object.assign(todo, { text: title, at: updatedAt });
+      for (const event of page.state.calendar.events) {
+        const id = `td-${event.id.replace(' ', '-')}`;
+        const [todo, at] = [words.get(id), wordsAt(event)];
+        const { title = '' } = event;
+        const isSaid = titlesOn(page).get(event.id) === title && title !== titles.get(page)!.get(event.id);
+        const held = page.state.lists.todo.items.find((item) => item.id === id);
+        if (!todo || !isSaid || at <= todo.at || (held && held.calEventId !== event.id)) continue;
+        const or = now.has(id) ? [] : [...(todo.or ?? []), todo.text];
+        words.set(id, { ...todo, text: title, at, or });
       }
       for (const { id } of keptBack(page) as { id: string }[]) hidden.add(id);
     },
-    ofPhone({ kind, op, eventId, id, text, ...more }: Op): void {
+    ofPhone({ kind, op, eventId, id, text, folder, ...more }: Op): void {
+      if (folder?._deleted) deleted.add(folder.id);
       if (kind === 'event-del' || op === 'delete') deleted.add(eventId ?? id);
       if (kind === 'event-cap' && !/^hp? /.test(eventId))
         note(eventId, { text, at: stampOf({ kind, ...more }), list: '' });
@@ -54,17 +65,28 @@ export function createWitness() {
     /** What is missing on a computer that has heard it all, or stands there in `older` words. */
     lostOn(page: Page, { older = true } = {}): string[] {
       const here = wordsOn(page);
-      const isKept = (id: string, text: string) => here.has(id) && (!older || here.get(id)!.text === text);
-      const isLost = ([id, { text, list }]: [string, Word]) =>
-        !deleted.has(id) && !deleted.has(list) && !isKept(id, text);
+      // Its date is gone, and may have been renamed where nobody had heard of that.
+      const done = new Set(page.state.lists.todo.items.filter((item) => item.done).map(({ id }) => id));
+      const dates = new Set(page.state.calendar.events.map(({ id }) => `td-${id.replace(' ', '-')}`));
+      const isKept = (id: string, { text, or = [] }: Word) => {
+        const said = here.get(id)?.text;
+        // The date of a to-do goes with it, and says the same.
+        const isOfTodo = id.startsWith('due ');
+        if (isOfTodo && (said === undefined || said === here.get(`td-${id.replace(' ', '-')}`)?.text))
+          return true;
+        if (!older || done.has(id)) return said !== undefined;
+        return said !== undefined && (said === text || (!dates.has(id) && or.includes(said)));
+      };
+      const isLost = ([id, word]: [string, Word]) =>
+        !deleted.has(id) && !deleted.has(word.list) && !isKept(id, word);
       return [...words].filter(isLost).map(([id, { text }]) => `${id}: ${text}, not ${here.get(id)?.text}`);
     },
   };
 }
 
-/** Of moments, lists, notes and letters. Health records have more words than one, and are told whole. */
+/** Of moments, dates, lists, notes and letters. Health records have more words than one, and are told whole. */
 function wordsOn({ state }: Page): Map<string, Word> {
-  const { events, lists, lettersCards } = state;
+  const { events, calendar, config, lists, lettersCards } = state;
   const found = new Map<string, Word>();
   const add = (records: readonly object[], textOf: (record: Op) => Word) => {
     for (const record of records as Op[]) found.set(record['id'], textOf(record));
@@ -74,6 +96,10 @@ function wordsOn({ state }: Page): Map<string, Word> {
     at: _at?.text ?? 0,
     list: '',
   }));
+  const changes = config._at ?? {};
+  const folders = (config.folders ?? []).filter(({ isSystem }) => !isSystem);
+  add(folders, ({ id, name }) => ({ text: name, at: changes[`name ${id}`] ?? 0, list: '' }));
+  add(calendar.events, (event) => ({ text: event['title'] ?? '', at: wordsAt(event), list: '' }));
   add(Object.values(lettersCards.folders), () => ({ text: '', at: 0, list: '' }));
   for (const [domain] of sharedLists) {
     const containers = containersIn(lists[domain]);

@@ -11,7 +11,7 @@ import { setFolderVisibility } from '../folders/actions';
 import { deleteLetters } from '../letters/store';
 import { deleteNote } from '../lists/notes';
 import { removeShopCat } from '../lists/shopping';
-import { followEntry } from '../lists/todo-entry';
+import { followEntry, tellWhatIsFollowed } from '../lists/todo-entry';
 import { updateEventText } from '../moments/store';
 import { removeChild } from '../people/children';
 import { tellOfFirstList } from '../sharing/first-lists';
@@ -27,6 +27,7 @@ const done: unknown[] = [];
 provide({
   stampChange,
   calEventRevised: followEntry,
+  calEventGoes: tellWhatIsFollowed,
   applyFileEmailOp: async () => {
     throw new Error('No such mail');
   },

@@ -10,7 +10,7 @@ import { call } from '../core/hooks';
 import { state } from '../core/state';
 import { _setFolderReach } from '../folders/actions';
 import { withOwnPhoto } from '../letters/received';
-import { entryAfter, entryBefore, entryOf, tellAgain, todoAfter, withNewWords } from '../lists/todo-entry';
+import { entryAfter, entryBefore, tellAgain, tellWhatIsFollowed, todoAfter } from '../lists/todo-entry';
 import { _folderIsLocalOnly } from '../sharing/folders';
 import { noteRefusedRecord, takeRecord } from '../sharing/health-records';
 import { hear, noteChange, recallOwnChanges } from '../sharing/latest';
@@ -31,6 +31,8 @@ import {
   setAside,
   settleCard,
   tellDeadFolder,
+  tellGoneItem,
+  tellNewName,
 } from './overtaken';
 import { tellOwnPicture, withOwnPicture } from './given-pictures';
 import { fillUp } from './phones-news';
@@ -66,10 +68,16 @@ export async function foldOp(delivered: Fields, arrivals: Arrivals, { silent = f
     for (const early of changesOf(op))
       if (!isPresumed(early, received)) await foldOp(early, arrivals, { silent: isSilent });
   };
+  const learnMaker = async () => {
+    const deletion = noteMaker(received);
+    if (deletion?.ts) await foldMore(deletion);
+    return !!deletion;
+  };
   if (what === 'old') {
     answer(op);
+    tellNewName(received, false);
     keepChangedChild(op);
-    return noteMaker(op) ? foldEarly() : undefined;
+    return (await learnMaker()) ? foldEarly() : undefined;
   }
   if (op.kind === 'folder-reach-op' && asId(op.folderId)) return setReach(op, arrivals);
   if (buryUnknownFolder(op)) {
@@ -77,14 +85,13 @@ export async function foldOp(delivered: Fields, arrivals: Arrivals, { silent = f
     return noteStore('events', arrivals);
   }
 
+  tellGoneItem(received, op);
   if (takeRecord(op)) noteStore('events', arrivals);
   const doomed = op.kind === 'event-del' ? doomedBy(op) : null;
-  const told = op.kind === 'list-op' ? withNewWords(withOwnPhoto(op)) : op;
+  const told = op.kind === 'list-op' ? withOwnPhoto(op) : op;
   const entry = entryAfter(told);
-  const moved =
-    op.kind === 'calendar'
-      ? structuredClone(entryOf({ id: '', calEventId: asId(op.id) }))
-      : entryBefore(told);
+  const moved = entryBefore(told);
+  if (op.kind === 'calendar' && op._deleted) tellWhatIsFollowed(asId(op.id));
   const putBack = setAside(op);
   const { changed, effects } = applyOp(state, told, {
     now: Date.now,
@@ -98,6 +105,7 @@ export async function foldOp(delivered: Fields, arrivals: Arrivals, { silent = f
   if (!isRefused) toSave(...noteChange(op));
   noteWords(op);
   answer(op);
+  tellNewName(received, changed);
   if (changed) confirmDeletion(op);
   if (doomed && !isRefused) forgetMedia(doomed);
   if (op._role === myRole) noteHiddenChange(op);
@@ -113,13 +121,13 @@ export async function foldOp(delivered: Fields, arrivals: Arrivals, { silent = f
   if (todo) await foldMore({ ...todo, _role: op._role });
   // Phones know nothing of its entry.
   if (todo && op.kind === 'list-op') tellAgain(todo);
-  if (changed && told !== op && op.domain === 'todo') tellAgain(told);
+  if (changed && op.isMerged) tellAgain(told);
   // Before what has waited for it: that may bring back what is deleted here.
   if (op.kind === 'calendar' && asId(op.id)) {
     const isShown = await writeCalendarOp(op as Fields & CalendarOp);
     if (!isShown && !isSilent && isFromOtherParent(op, myRole)) news.cal = Math.max(0, news.cal - 1);
   }
-  if (noteMaker(op) || changed || op.again) await foldEarly();
+  if ((await learnMaker()) || changed || op.again) await foldEarly();
   if (changed && received !== delivered && !isSilent) tellOwnPicture(op);
 }
 

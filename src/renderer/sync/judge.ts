@@ -1,6 +1,8 @@
 // What becomes of a change that arrives. All that decides about it is asked here.
 
 import type { Fields } from '../../shared/ops-reducer/foreign';
+import { withLatestWords } from '../lists/todo-entry';
+import { withLaterWords } from '../sharing/calendar-words';
 import { asFarAsNew } from '../sharing/latest';
 import { asAllowed } from '../sharing/may-change';
 import { isEarly, outlastsHiding } from './early-changes';
@@ -20,6 +22,6 @@ export function judge(received: Fields, myRole: string): Verdict {
   const op = asAllowed(received, myRole);
   if (!op) return { what: outlastsHiding(received) ? 'wait' : 'refuse', op: received };
   if (isEarly(op)) return { what: 'wait', op };
-  const news = asFarAsNew(afterDeletions(op));
+  const news = asFarAsNew(withLatestWords(withLaterWords(afterDeletions(op))));
   return news ? { what: 'take', op: news } : { what: 'old', op };
 }

@@ -3,6 +3,7 @@
 
 import { wholeChild } from '../../shared/ops-reducer/shared-records';
 import type { Person, TriageEntry } from '../../shared/document';
+import { isFromCoParent } from '../../shared/ops-reducer/fold';
 import { asId, asTime, isRecord, mapIn, own, put, type Fields } from '../../shared/ops-reducer/foreign';
 import { _opIsPrivate, emitListOp, emitSyncOp } from '../core/outbox';
 import { state } from '../core/state';
@@ -18,14 +19,14 @@ import {
   isOfFullCopy,
   isSharedSince,
 } from '../sharing/about';
-import { aboutList, itemsOnList } from '../sharing/about-lists';
+import { aboutList, itemsOnList, listOf } from '../sharing/about-lists';
 import { activeTransport, syncPushSoon } from '../sharing/ask-for-pass';
-import { _folderIsLocalOnly, folderById, isHiding } from '../sharing/folders';
+import { _folderIsLocalOnly, folderById, isHiding, isKeptToAdmin, shutSince } from '../sharing/folders';
 import { goneAt, noteGone } from '../sharing/gone';
-import { changeTime, noteChange } from '../sharing/latest';
+import { changeTime, noteChange, timesOf } from '../sharing/latest';
 import { tellLate } from '../sharing/health-records';
 import { noteShownIn } from '../sharing/once-shared';
-import { asWrittenSince } from '../sharing/whole-list';
+import { asWrittenSince, tellAsWritten } from '../sharing/whole-list';
 import { forgetMedia } from './deletions';
 import { isMakerKnown, letWait } from './early-changes';
 import { toSave } from './unsaved';
@@ -44,6 +45,15 @@ export function afterDeletions(op: Fields): Fields {
   return { kind, domain, op: 'del', itemId: item.id, id: op.id, ts: deletedAt, _role: op._role };
 }
 
+/**
+ * What was on a list when that was deleted is gone, also where the list has come back since. Phones don't know that of what
+ * was put on it after an earlier deletion.
+ */
+export function tellGoneItem(received: Fields, { op, domain, itemId, ts }: Fields): void {
+  if (received.op !== 'item' || op !== 'del' || !listOf(received)) return;
+  emitListOp({ domain, op, itemId } as never, asTime(ts));
+}
+
 /** Answers whether the op deletes a folder that isn't here, which is then remembered. */
 export function buryUnknownFolder({ kind, folder }: Fields): boolean {
   const id = kind === 'folder-op' && isRecord(folder) && folder._deleted ? asId(folder.id) : '';
@@ -58,6 +68,32 @@ export function tellDeadFolder({ kind, folder, again }: Fields): void {
   const id = kind === 'folder-op' && again && isRecord(folder) ? asId(folder.id) : '';
   if (!id || !isDead(id) || activeTransport() === 'folder') return;
   emitSyncOp({ kind: 'folder-op', folder: { id, _deleted: true } });
+  syncPushSoon();
+}
+
+/**
+ * Phones take the name of a folder that they hear last: an older one, when it is shown again where nobody knew the new one yet.
+ * They hear the new one once more.
+ */
+export function tellNewName(op: Fields, isNew: boolean): void {
+  const told = op.kind === 'folder-op' ? mapIn(op, 'folder') : {};
+  const held = told._deleted ? undefined : folderById(asId(told.id));
+  if (!held || isKeptToAdmin(held.id)) return;
+  const { id, name, icon } = held;
+  const _at = timesOf({ kind: op.kind, folder: { id, name, icon } });
+  const [toldAt, shownAt] = [asTime(op.ts), shutSince(id)];
+  const known = (['name', 'icon'] as const).filter((field) => _at[`folder.${field}`]);
+  const isLacked = (field: 'name' | 'icon') => {
+    if (!told[field] || told[field] === held[field]) return isNew && !!told[field] && toldAt < shownAt;
+    const knownAt = _at[`folder.${field}`]!;
+    return toldAt > knownAt && (asTime(mapIn(op, '_at')[`folder.${field}`]) || toldAt) < knownAt;
+  };
+  // Right after that one: somebody else may have given it a still newer name.
+  const at = Math.max(toldAt, shownAt) + 1;
+  const answer = `named-${id}-${at}-${Object.values(_at).join('-')}`;
+  if (!known.some(isLacked) || state.listOps.some((each) => each.id === answer)) return;
+  const named = { ...(known.includes('name') && { name }), ...(known.includes('icon') && { icon }) };
+  emitSyncOp({ id: answer, kind: 'folder-op', folder: { id, ...named }, _at }, at);
   syncPushSoon();
 }
 
@@ -84,7 +120,7 @@ export function emptyDeletedList(op: Fields): boolean {
   if (changedAt > at) {
     // What was on it then and arrives later is gone all the same.
     toSave(...noteChange(op));
-    for (const item of older) emitListOp({ domain: op.domain, op: 'item', item } as never);
+    for (const item of older) tellAsWritten({ domain: op.domain, op: 'item', item });
     syncPushSoon();
     return false;
   }
@@ -155,7 +191,7 @@ export function setAside(op: Fields): () => void {
     case undefined:
       return comesBack(op);
     case 'event-del':
-      return () => deletedInAdvance(op);
+      return deletedInAdvance(op);
     case 'health-op':
       return newerFields(op);
     case 'people-op':
@@ -178,11 +214,15 @@ function newerItems(op: Fields): () => void {
   return () => void store.items?.push(...newer);
 }
 
-/** They note when such a deletion arrived, and not when it was made. */
-function deletedInAdvance({ eventId, ts }: Fields): void {
-  const { _pendingCpDeletes: pending = {} } = state.config;
-  const id = asId(eventId);
-  if (asTime(ts) && asTime(own(pending, id)) > asTime(ts)) pending[id] = asTime(ts);
+/** They note when such a deletion arrived, and not when it was made. Of several the latest counts. */
+function deletedInAdvance(op: Fields): () => void {
+  const id = asId(op.eventId);
+  const known = asTime(own(state.config._pendingCpDeletes ?? {}, id));
+  return () => {
+    const { _pendingCpDeletes: pending = {} } = state.config;
+    if (asTime(op.ts) && Object.hasOwn(pending, id))
+      pending[id] = Math.max(known, isFromCoParent(op) ? asTime(op.ts) : 0);
+  };
 }
 
 /** They let nothing in that was deleted for good, or by the other parent before it was here. */
@@ -216,14 +256,18 @@ function whoSees(folderId: string): () => void {
 }
 
 /**
- * They take whoever changed a folder first for the one who made it, and the co-parent could then not delete his own. Answers
- * whether that was put right.
+ * They take whoever changed a folder first for the one who made it, and the co-parent could then not delete his own. Once
+ * that is put right it answers what he deletes with it, at 0 when he never did.
  */
-export function noteMaker({ kind, folder, _role }: Fields): boolean {
+export function noteMaker(op: Fields): Fields | null {
+  const { kind, folder, _role } = op;
   const made = kind === 'folder-op' && isRecord(folder) ? folderById(asId(folder.id)) : undefined;
-  if (!made || _role !== 'coparent' || isMakerKnown(made)) return false;
+  if (!made || _role !== 'coparent' || made._role || made.createdAt) return null;
+  // He says who sees a folder only when he makes it.
+  const isTold = !!mapIn(op, 'folder').visibility && !isOfFullCopy(op);
+  if (!isTold && isMakerKnown(made)) return null;
   made._role = 'coparent';
-  return true;
+  return { kind: 'folder-op', folder: { id: made.id, _deleted: true }, ts: goneAt(made.id), _role };
 }
 
 /**

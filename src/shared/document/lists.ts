@@ -1,4 +1,5 @@
 import type { DayText, Milliseconds, PhotoField, SenderRole, Scope, TimeText } from './common';
+import type { Times } from './config';
 
 interface Item {
   id: string;
@@ -37,8 +38,13 @@ export interface TodoItem extends Item {
   doneAt?: Milliseconds;
   /** The calendar event that stands for the due date. */
   calEventId?: string | null;
-  /** What it said before each of the latest changes, oldest first: who sends it whole may not have heard of them. */
-  was?: { text: string; due: DayText; time: TimeText; at: Milliseconds }[];
+  /**
+   * What computers made it say, oldest first, and until when; the last is what they said latest. Who sends it whole may not
+   * have heard of that, and a phone that changes it leaves this alone.
+   */
+  was?: { text: string; due: DayText; time: TimeText; at?: Milliseconds }[];
+  /** Of the revision in which only its `words` were changed: when, and when the `rest` was. Of any other it says nothing. */
+  _at?: Times;
 }
 
 export interface ShoppingItem extends Item {
