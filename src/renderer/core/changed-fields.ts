@@ -10,3 +10,9 @@ export function changedFields<Fields extends object>(
   const changed = names.filter((name) => JSON.stringify(typed[name]) !== JSON.stringify(shown[name]));
   return Object.fromEntries(changed.map((name) => [name, typed[name]])) as Partial<Fields>;
 }
+
+/** What a record says but for these fields, to tell whether another one says the same. A blank field is as good as none. */
+export function contentOf(record: object, without: readonly string[]): string {
+  const said = Object.entries(record).filter(([name, value]) => !!value && !without.includes(name));
+  return JSON.stringify(said.toSorted(([a], [b]) => (a < b ? -1 : 1)));
+}

@@ -2,7 +2,7 @@
 
 import type { CalendarEvent, Milliseconds, TodoItem } from '../../shared/document';
 import { asId, asTime, mapIn, type Fields } from '../../shared/ops-reducer/foreign';
-import { changedFields } from '../core/changed-fields';
+import { changedFields, contentOf } from '../core/changed-fields';
 import { emitListOp } from '../core/outbox';
 import { state } from '../core/state';
 import { isOfFullCopy } from '../sharing/about';
@@ -107,6 +107,8 @@ function wasOf(item: TodoItem, news: Partial<Words>, at: Milliseconds): TodoItem
   return [...before, { ...said, at }, { ...said, ...news }].slice(-REMEMBERED);
 }
 
+const NOT_SAID = ['was', '_at', 'updatedAt', 'owner'];
+
 /**
  * A to-do travels whole: whoever ticks it off or gives it another colour sends its words and its date along, and may not have
  * heard of the new ones. The latest of each stand, and the answer is another op then, which the others are to hear.
@@ -122,7 +124,7 @@ export function withLatestWords(op: Fields): Fields {
   const said = Object.fromEntries(words.map(([name, each]) => [name, saidIn(each)[name]]));
   const newest = latest(({ updatedAt }) => asTime(updatedAt));
   const both = { ...rest, ...said };
-  if (contentOf(both) === contentOf(newest)) return op;
+  if (contentOf(both, NOT_SAID) === contentOf(newest, NOT_SAID)) return op;
   const updatedAt = asTime(newest.updatedAt) + 1;
   const { was } = words.find(([, each]) => each !== rest)?.[1] ?? rest;
   const merged = { ...both, was, updatedAt, _at: { words: updatedAt, rest: restAt(rest) } };
@@ -135,21 +137,6 @@ function restAt({ _at, updatedAt }: TodoItem): number {
   // It is stamped once more when it is told.
   const isOfWords = at > 0 && at - asTime(_at?.['words']) <= 1;
   return isOfWords ? asTime(_at?.['rest']) : at;
-}
-
-function contentOf(item: TodoItem): string {
-  const {
-    was: _was,
-    _at: _times,
-    updatedAt: _updatedAt,
-    owner: _owner,
-    ...rest
-  } = { ...item, ...saidIn(item) };
-  return JSON.stringify(
-    Object.entries(rest)
-      .filter(([, value]) => value)
-      .toSorted(),
-  );
 }
 
 /** When one of its words was written. Where it doesn't say so itself the `other` one may, which somebody else tells of it. */

@@ -132,7 +132,9 @@ export function aboutHealthRecord(op: Fields): About {
     at: timeIn(op, op.updatedAt) - (isDeleted ? 0.5 : 0),
     deletedAt: goneAt(id),
     // What a phone writes is newer or older field by field.
-    changedAt: isDeleted ? recordChangedAt({ ...home }) : asTime(home?._healthUpdatedAt),
+    changedAt: isDeleted
+      ? Math.max(recordChangedAt({ ...home }), saidWhoSees({ ...home }))
+      : asTime(home?._healthUpdatedAt),
     home,
     isHidden: !!home && isHiddenMoment(home),
   };

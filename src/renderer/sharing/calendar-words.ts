@@ -4,6 +4,7 @@
 import type { CalendarEvent, Times } from '../../shared/document';
 import { find } from '../../shared/ops-reducer/by-id';
 import { asId, asTime, mapIn, type Fields } from '../../shared/ops-reducer/foreign';
+import { contentOf } from '../core/changed-fields';
 import { state } from '../core/state';
 
 declare module '../../shared/document/calendar' {
@@ -12,6 +13,8 @@ declare module '../../shared/document/calendar' {
     _at?: Times;
   }
 }
+
+const NOT_SAID = ['scope', 'updatedAt', '_at'];
 
 /** When a parent wrote what the event says. */
 export function wordsAt(event: CalendarEvent | Fields): number {
@@ -22,9 +25,7 @@ export function wordsAt(event: CalendarEvent | Fields): number {
 
 /** To call for a revision that is made here. */
 export function keepWordsTime(event: CalendarEvent, before: CalendarEvent): void {
-  const own = new Set(['scope', 'updatedAt', '_at']);
-  const says = (each: object) => Object.entries(each).filter(([name, value]) => value && !own.has(name));
-  const isSame = JSON.stringify(says(event).toSorted()) === JSON.stringify(says(before).toSorted());
+  const isSame = contentOf(event, NOT_SAID) === contentOf(before, NOT_SAID);
   if (isSame) event._at = { scope: event.updatedAt!, rest: wordsAt(before) };
 }
 

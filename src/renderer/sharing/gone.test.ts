@@ -15,6 +15,8 @@ test('a deletion is remembered for a month by the relay’s clock, whatever this
   provide({ itemsOfDrafts: async () => [{ id: 'drafted' }] });
   const ago = (days: number) => now - days * DAY;
   state.config = { _gone: { young: ago(5), old: ago(32), shown: ago(400), drafted: ago(400) } };
+  const since = (id: string, days: number) => ({ [`told ${id}`]: ago(days), [`written ${id}`]: ago(400) });
+  state.config._at = { ...since('old', 32), ...since('young', 5), [`name f`]: ago(400) };
   const known = () => Object.keys(state.config._gone!).toSorted();
   const remove = async (id: string, days: number) => {
     vi.useFakeTimers({ toFake: ['Date'], now: now + days * DAY });
@@ -27,4 +29,6 @@ test('a deletion is remembered for a month by the relay’s clock, whatever this
   relayTime = now;
   await remove('b', 365);
   expect(known()).toEqual(['a', 'b', 'drafted', 'shown', 'young']);
+  // Nor is it kept for longer when late words were written.
+  expect(Object.keys(state.config._at)).toEqual(['told young', 'written young', 'name f']);
 });

@@ -26,6 +26,9 @@ const DAY = 86_400_000;
 /** Longer than a computer is off on a holiday, and than phones remember their changes. */
 const KEPT = 31 * DAY;
 
+/** What is noted of lists beside their deletions: when words were told late, and when a sharing was heard of. */
+const TOLD_LATE = /^(told|heard of) /;
+
 let prunedAt = 0;
 
 /** `by`: the change that deleted it. The caller saves the settings. */
@@ -38,7 +41,8 @@ export function noteGone(id: string, at = Date.now(), by?: Fields): void {
   // Thousands can go at once.
   if (Math.abs(now - prunedAt) < DAY) return;
   prunedAt = now;
-  if (Object.values(gone).some((since) => now - since > KEPT)) void forgetOldest(gone);
+  const told = Object.entries(state.config._at ?? {}).filter(([name]) => TOLD_LATE.test(name));
+  if ([...Object.entries(gone), ...told].some(([, since]) => now - since > KEPT)) void forgetOldest(gone);
 }
 
 /**
@@ -47,6 +51,7 @@ export function noteGone(id: string, at = Date.now(), by?: Fields): void {
  */
 async function forgetOldest(gone: Times): Promise<void> {
   const now = (await kinhaven.relay.time().catch(() => null)) ?? 0;
+  forgetTelling(now);
   const drafts = await call('itemsOfDrafts');
   if (drafts === null) return;
   const issues = state.newsletters.flatMap(({ items = [] }) => items);
@@ -55,6 +60,16 @@ async function forgetOldest(gone: Times): Promise<void> {
     if (now - since <= KEPT || shown.has(id)) continue;
     delete gone[id];
     delete state.config._goneAs?.[id];
+  }
+}
+
+/** What was told late counts as that only as long as somebody may tell it once more. */
+function forgetTelling(now: Milliseconds): void {
+  const times = state.config._at ?? {};
+  for (const [name, since] of Object.entries(times)) {
+    if (!TOLD_LATE.test(name) || now - since <= KEPT) continue;
+    const id = name.replace(TOLD_LATE, '');
+    for (const each of ['told', 'written', 'heard of', 'shown']) delete times[`${each} ${id}`];
   }
 }
 

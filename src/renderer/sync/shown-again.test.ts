@@ -449,3 +449,99 @@ test('a folder that she shows again has the name that he gave it at once, also w
   const names = all.map(({ state }) => state.config.folders!.find((each) => each.id === id)?.name);
   expect(names).toEqual(Array(3).fill('Rome'));
 });
+
+test.each(['while she keeps it to herself', 'right after she shows it again'])(
+  'what he writes into a date %s stands',
+  async (when) => {
+    await on(hers).calendar.addCalendarEvent({ id: 'e', title: 'Concert' });
+    await settle();
+    const share = (scope: 'private' | 'shared') => on(hers).calendar.changeCalEvent('e', () => ({ scope }));
+    await share('private');
+    await on(his).calendar.changeCalEvent('e', () => ({ title: 'Concert at 6' }));
+    if (when.startsWith('while')) {
+      await push(his);
+      await pull(hers);
+    }
+    await share('shared');
+    await settle();
+    const dates = all.map(({ state }) => state.calendar.events.map(({ title }) => title));
+    expect(dates).toEqual(Array(3).fill(['Concert at 6']));
+    // Who sees it is hers to say all the same.
+    await share('private');
+    await settle();
+    expect(hers!.state.calendar.events[0]!.scope).toBe('private');
+  },
+);
+
+test('a to-do that is ticked off where nobody had heard of its latest words has them all the same', async () => {
+  const container = { id: 'tl-1', name: 'Home' };
+  const item = { id: 'td-1', listId: 'tl-1', text: 'Call the school' };
+  on(hers).state.lists.todo = { lists: [container], items: [item] };
+  hers!.outbox.emitListOp({ domain: 'todo', op: 'container', container });
+  hers!.outbox.emitListOp({ domain: 'todo', op: 'item', item });
+  await settle();
+  const held = ({ state }: Page) => state.lists.todo.items[0]!;
+  const tell = (page: Page) => page.outbox.emitListOp({ domain: 'todo', op: 'item', item: held(page) });
+  for (const [page, text] of [
+    [his!, 'On Monday'],
+    [hers!, 'On Tuesday'],
+  ] as const) {
+    on(page).todoEntry.reworded(held(page), { text });
+    tell(page);
+  }
+  await push(his);
+  await pull(second);
+  on(second).change.stamp(Object.assign(held(second!), { done: true }));
+  tell(second!);
+  await settle();
+  const both = { text: 'On Tuesday', done: true };
+  expect(all.map(held)).toMatchObject([both, both, both]);
+});
+
+test('what was put on a shopping list and told to nobody is on it again once the list is', async () => {
+  await on(hers).shopping.addShopCat('Groceries');
+  const { id } = hers!.state.lists.shopping.cats.at(-1)!;
+  await settle();
+  await on(his).shopping.addToShopCat(id, 'Nappies');
+  await on(hers).shopping.toggleShopCatScope(id);
+  await push(hers);
+  await pull(his);
+  await on(hers).shopping.toggleShopCatScope(id);
+  await push(hers);
+  await pull(his);
+  expect(shopping()).toEqual([[], ['Nappies'], []]);
+  await settle();
+  expect(shopping()).toEqual(Array(3).fill(['Nappies']));
+});
+
+test('a folder of his that her phone drew an icon for first keeps his name, and is his to delete', async () => {
+  const { id } = (await on(his).folders.createCustomFolder('Football'))!;
+  await push(his);
+  const late = mail.get(hers!)!.splice(0);
+  await on(hers).take({ kind: 'folder-op', id: 'p', ts: now, folder: { id, icon: '⚽' }, _role: 'admin' });
+  await show(id, 'custom');
+  await show(id, 'family');
+  await push(hers);
+  mail.get(hers!)!.push(...late);
+  await settle();
+  const folders = () =>
+    all.map(({ state }) => state.config.folders!.find((folder) => folder.id === id)?.name ?? 'none');
+  expect(folders()).toEqual(Array(3).fill('Football'));
+  await on(his).folders.deleteFolder(id);
+  await settle();
+  expect(folders()).toEqual(Array(3).fill('none'));
+});
+
+test('two computers whose clocks are far apart come to an end with what they tell each other', async () => {
+  const id = await familyFolder('Trip');
+  await settle();
+  const rename = (page: Page | undefined, name: string, ahead: number) => {
+    vi.setSystemTime(now + ahead);
+    page!.state.config.folders!.find((folder) => folder.id === id)!.name = name;
+    page!.outbox.emitSyncOp({ kind: 'folder-op', folder: { id, name } });
+  };
+  rename(on(his), 'Rome', 60 * MINUTE);
+  rename(on(hers), 'Italy', 0);
+  await settle();
+  expect(all.flatMap((page) => on(page).leaving())).toEqual([]);
+});
