@@ -15,6 +15,7 @@ declare module '../../shared/document/calendar' {
 }
 
 const NOT_SAID = ['scope', 'updatedAt', '_at'];
+const WIRE = [...NOT_SAID, 'kind', '_role'];
 
 /** When a parent wrote what the event says. */
 export function wordsAt(event: CalendarEvent | Fields): number {
@@ -36,9 +37,17 @@ export function withLaterWords(op: Fields): Fields {
   const [rest, known] = [wordsAt(op), wordsAt(held)];
   const [at, heldAt] = [op, held].map((each) => asTime(each.updatedAt)) as [number, number];
   const isLater = at > heldAt;
-  if (!rest || !known || rest === known || isLater === rest > known) return op;
+  const isTold = at === heldAt ? contentOf(op, WIRE) === contentOf(held, WIRE) : isLater === rest > known;
+  if (!rest || !known || rest === known || isTold) return op;
   const updatedAt = Math.max(at, heldAt) + 1;
-  const { kind, _role, scope } = op;
-  const both = isLater ? { ...held, scope, kind, _role } : { ...op, scope: held.scope };
-  return { ...both, updatedAt, _at: { scope: updatedAt, rest: Math.max(rest, known) } };
+  const { kind, _role } = op;
+  const { scope } = isLater ? op : held;
+  return {
+    ...(rest > known ? op : held),
+    scope,
+    kind,
+    _role,
+    updatedAt,
+    _at: { scope: updatedAt, rest: Math.max(rest, known) },
+  };
 }

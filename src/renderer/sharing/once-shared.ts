@@ -2,7 +2,8 @@
 // so that is kept with the moment, and told as it is then.
 
 import type { DocumentOp, Moment, Times } from '../../shared/document';
-import { asId, type Fields } from '../../shared/ops-reducer/foreign';
+import { isFromCoParent } from '../../shared/ops-reducer/fold';
+import { asId, asTime, type Fields } from '../../shared/ops-reducer/foreign';
 import { _lcWireItem, emitListOp, emitSyncOp } from '../core/outbox';
 import { saveEvents, state } from '../core/state';
 import { heldMoment } from './about';
@@ -157,6 +158,16 @@ export function tellLaterWords(op: Fields): boolean {
 }
 
 /**
+ * To call for a change that was taken. One that the other parent made before this computer had shown him the moment counts here,
+ * and nowhere else that hears of it first.
+ */
+export function passOnEarly(op: Fields): void {
+  const moment = ['event-cap', 'event-nl'].includes(asId(op.kind)) ? heldMoment(asId(op.eventId)) : undefined;
+  if (!moment || !isFromCoParent(op) || asTime(op.ts) >= asTime(moment._sentAt)) return;
+  if (mayLeave(moment, 'both parents')) tellAsWritten(moment, op.kind as Told['kind']);
+}
+
+/**
  * Queues what has changed about moments that are shared again, and answers those that have to travel whole, whatever was
  * sent before: what came from this parent's phone, and health records, which other devices delete when they turn private.
  */
@@ -173,6 +184,7 @@ export function tellWhatBecameShared(): Moment[] {
     isTold ||= changes.length > 0;
     delete moment._untold;
     if (untold.length === changes.length) continue;
+    moment._sentAt = Date.now();
     handedOut.add(noteUntold(moment, 'all'));
     whole.push(moment);
   }

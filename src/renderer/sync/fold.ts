@@ -14,7 +14,7 @@ import { entryAfter, entryBefore, tellAgain, tellWhatIsFollowed, todoAfter } fro
 import { _folderIsLocalOnly } from '../sharing/folders';
 import { noteRefusedRecord, takeRecord } from '../sharing/health-records';
 import { hear, noteChange, recallOwnChanges } from '../sharing/latest';
-import { noteHiddenChange, noteRefusedChange, tellLaterWords } from '../sharing/once-shared';
+import { noteHiddenChange, noteRefusedChange, passOnEarly, tellLaterWords } from '../sharing/once-shared';
 import { hearOfSharing, noteRefusedDeletion, noteWords, tellBack } from '../sharing/whole-list';
 import type { Arrivals } from './arrivals';
 import { writeCalendarOp } from './calendar-writes';
@@ -109,6 +109,7 @@ export async function foldOp(delivered: Fields, arrivals: Arrivals, { silent = f
   if (changed) confirmDeletion(op);
   if (doomed && !isRefused) forgetMedia(doomed);
   if (op._role === myRole) noteHiddenChange(op);
+  if (changed) passOnEarly(op);
   if (changed && op.kind === 'email-triage-op') arrivals.triage = true;
   for (const effect of effects)
     await attempt('What a change asks for', () =>

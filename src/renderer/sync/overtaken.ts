@@ -50,7 +50,8 @@ export function afterDeletions(op: Fields): Fields {
  * was put on it after an earlier deletion.
  */
 export function tellGoneItem(received: Fields, { op, domain, itemId, ts }: Fields): void {
-  if (received.op !== 'item' || op !== 'del' || !listOf(received)) return;
+  // A shopping list may only have been private for a while, and whoever kept it tells of all that is on it.
+  if (received.op !== 'item' || op !== 'del' || domain === 'shopping' || !listOf(received)) return;
   emitListOp({ domain, op, itemId } as never, asTime(ts));
 }
 
