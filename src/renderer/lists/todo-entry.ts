@@ -177,8 +177,9 @@ export function entryAfter(op: Fields): Fields | null {
   if (!Object.keys(changedFields({ ...wordsOf(entry), ...news }, wordsOf(entry))).length) return null;
   if (news.due === '')
     return { kind: 'calendar', id: entry.id, _deleted: true, updatedAt: op.ts, _role: op._role };
-  const revised = { ...entry, ...inCalendar(news), updatedAt: (entry.updatedAt ?? 0) + 1 };
-  return { ...revised, kind: 'calendar', _role: op._role };
+  const updatedAt = (entry.updatedAt ?? 0) + 1;
+  const _at = { scope: updatedAt, rest: wordsAt(entry) + 1 };
+  return { ...entry, ...inCalendar(news), updatedAt, _at, kind: 'calendar', _role: op._role };
 }
 
 /** As the to-do says it now. One that was never seen deleted is on its way, with all that a parent wrote into it. */
