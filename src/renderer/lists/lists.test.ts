@@ -7,14 +7,17 @@ import { listenForDialogs } from '../core/dialogs';
 import { answerQuestions } from '../core/fake-answers';
 import { fakeBridge } from '../core/fake-bridge';
 import { watchFocus } from '../core/focus';
-import { call } from '../core/hooks';
+import { call, provide } from '../core/hooks';
 import { ensureLists, state } from '../core/state';
 import { isWriting } from '../core/writing';
+import { stampChange } from '../sharing/latest';
 import { lists as join } from './index';
+import { withLatestWords } from './todo-entry';
 import { renderLists, setListsTab } from './view';
 import { renderWishlistView } from './wishlist-view';
 
 join();
+provide({ stampChange });
 listenForActions();
 listenForDialogs();
 
@@ -249,6 +252,22 @@ test('what a parent changes in the calendar holds for the to-do, and only a new 
     events: [{ id: 'e', title: 'Dentist for Tom', date: '2026-06-22', time: '09:30' }],
     deleted: [],
   });
+});
+
+test('a to-do that was ticked off elsewhere before it got a new name here is done, however long the calendar takes', async () => {
+  const todo = { id: 't', listId: 'a', text: 'Dentist', due: '2026-06-14', calEventId: 'e', updatedAt: 5 };
+  have({ todo: { lists: [{ id: 'a', name: 'To-Do' }], items: [todo] } });
+  state.calendar.events = [{ id: 'e', title: 'Dentist', date: '2026-06-14' }];
+  const item = { ...todo, done: true, updatedAt: Date.now() - 1 };
+  fakeBridge({
+    'storage:set': () => true,
+    'calendar:upsert-event': (event) => (vi.setSystemTime(Date.now() + 20), event as CalendarEvent),
+  });
+  call('editTodoItem', 'a', 't');
+  (all('.dialog input')[0] as HTMLInputElement).value = 'Dentist for Ava';
+  await press('Save');
+  const both = withLatestWords({ kind: 'list-op', domain: 'todo', op: 'item', item });
+  expect(both.item).toMatchObject({ text: 'Dentist for Ava', done: true });
 });
 
 test('the to-dos of all lists stand together, and each list keeps its latest fifty', async () => {

@@ -7,7 +7,7 @@ import { emitListOp } from '../core/outbox';
 import { state } from '../core/state';
 import { isOfFullCopy } from '../sharing/about';
 import { wordsAt } from '../sharing/calendar-words';
-import { stamp } from '../sharing/change';
+import { stampChange } from '../sharing/latest';
 import { isShared } from '../sharing/scopes';
 import { listsChanged } from './changed';
 
@@ -33,7 +33,7 @@ export function followEntry(entry: CalendarEvent, before: CalendarEvent): void {
   const older = isSaidBefore ? todoAfter(before) : null;
   if (isSaidBefore && !older) return;
   if (older) tellAgain({ item: Object.assign(item, older.item) });
-  else emitListOp({ domain: 'todo', op: 'item', item: reworded(item, news) });
+  else tellAgain({ item: reworded(item, news) });
   void listsChanged();
 }
 
@@ -93,10 +93,10 @@ function todoOf(entry: CalendarEvent, before: CalendarEvent): { item?: TodoItem;
   return Object.keys(news).length ? { item, news } : {};
 }
 
-/** Gives a to-do other words or another date. */
+/** Gives a to-do other words or another date. `tellAgain` tells of it, with the time that it has got here. */
 export function reworded(item: TodoItem, news: Partial<Words>): TodoItem {
   const rest = restAt(item);
-  const { updatedAt = 0 } = stamp(item);
+  const updatedAt = stampChange({ kind: 'list-op', domain: 'todo', op: 'item', item });
   return Object.assign(item, news, { was: wasOf(item, news, updatedAt), _at: { words: updatedAt, rest } });
 }
 
@@ -134,9 +134,7 @@ export function withLatestWords(op: Fields): Fields {
 /** When anything else about it was changed. */
 function restAt({ _at, updatedAt }: TodoItem): number {
   const at = asTime(updatedAt);
-  // It is stamped once more when it is told.
-  const isOfWords = at > 0 && at - asTime(_at?.['words']) <= 1;
-  return isOfWords ? asTime(_at?.['rest']) : at;
+  return at && _at?.['words'] === at ? asTime(_at['rest']) : at;
 }
 
 /** When one of its words was written. Where it doesn't say so itself the `other` one may, which somebody else tells of it. */

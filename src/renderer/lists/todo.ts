@@ -11,7 +11,7 @@ import { ensureLists, state, writeLater } from '../core/state';
 import { refresh } from '../core/views';
 import { keepChange, stamp } from '../sharing/change';
 import { listsChanged } from './changed';
-import { entryOf, inCalendar, newEntryOf, reworded, type Words } from './todo-entry';
+import { entryOf, inCalendar, newEntryOf, reworded, tellAgain, type Words } from './todo-entry';
 
 /** From important to not urgent. The phones draw the same. */
 export const TODO_COLORS = [
@@ -175,7 +175,7 @@ async function changeTodo(id: string, fields: Partial<Words>, shown: Words): Pro
   else if (entry) await calendarTakes(item, () => reviseCalEvent(entry.id, () => inCalendar(news)));
   // A parent may have deleted it in the calendar: a new date puts it back there, new words alone don't.
   else if (!done && ('due' in news || 'time' in news)) await calendarTakes(item, addDate);
-  if (todoById(id) === item) emitListOp({ domain: 'todo', op: 'item', item });
+  if (todoById(id) === item) tellAgain({ item });
   // It is edited from the timeline.
   refresh('timeline');
   await listsChanged();

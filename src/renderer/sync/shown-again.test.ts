@@ -481,18 +481,17 @@ test('a to-do that is ticked off where nobody had heard of its latest words has 
   hers!.outbox.emitListOp({ domain: 'todo', op: 'item', item });
   await settle();
   const held = ({ state }: Page) => state.lists.todo.items[0]!;
-  const tell = (page: Page) => page.outbox.emitListOp({ domain: 'todo', op: 'item', item: held(page) });
   for (const [page, text] of [
     [his!, 'On Monday'],
     [hers!, 'On Tuesday'],
   ] as const) {
-    on(page).todoEntry.reworded(held(page), { text });
-    tell(page);
+    const { reworded, tellAgain } = on(page).todoEntry;
+    tellAgain({ item: reworded(held(page), { text }) });
   }
   await push(his);
   await pull(second);
-  on(second).change.stamp(Object.assign(held(second!), { done: true }));
-  tell(second!);
+  const done = on(second).change.stamp(Object.assign(held(second!), { done: true }));
+  second!.outbox.emitListOp({ domain: 'todo', op: 'item', item: done });
   await settle();
   const both = { text: 'On Tuesday', done: true };
   expect(all.map(held)).toMatchObject([both, both, both]);
