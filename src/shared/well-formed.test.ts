@@ -42,7 +42,7 @@ test('drops what a field never holds, at any depth', () => {
 test('null is a blank where phones write it for one, and stays where it says something', () => {
   const op = {
     person: { id: 'p', name: 'Nan', email: null, mobile: null, kids: null, dob: null },
-    item: { id: 'n', text: null, photo: null, folderId: null },
+    item: { id: 'n', text: null, was: null, photo: null, folderId: null },
     container: { id: 'c', name: null, icon: '🛒' },
     child: { id: 'k', name: null },
     rule: { email: 'a@school.example', child: 'Ava' },

@@ -45,7 +45,10 @@ const withBlanks =
     return sound;
   };
 /** An item of a list, a letter or a card: whoever changes one sends all of it. */
-const item = withBlanks(textsOf('text note ingredients method subject from occasion due time who color'));
+const item = withBlanks({
+  ...textsOf('text note ingredients method subject from occasion due time who color'),
+  was: undefined,
+});
 /** A list keeps its name: nobody can take it away. */
 const container = withBlanks({ name: undefined, icon: undefined });
 const contact = withBlanks({ ...textsOf('name relationship email mobile phone address birthday'), kids: [] });

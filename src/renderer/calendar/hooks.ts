@@ -6,6 +6,7 @@ declare module '../core/hooks' {
   interface Hooks {
     /** A parent has changed an event here, and a to-do may be due then. */
     calEventRevised(event: CalendarEvent, before: CalendarEvent): void;
+    /** An event is about to be deleted, and its to-do may say what only the event has told. */
     calEventGoes(id: string): void;
     /** Shows the calendar on a day. */
     calJumpToDate(day: DayText): void;

@@ -193,6 +193,16 @@ test('a to-do’s date waits for a full disk to have room, and a new name moves 
   expect(state.calendar.events).toMatchObject([{ title: 'Dentist for Ava', date: '2026-06-22' }]);
 });
 
+test('a to-do that both parents give a date stands in the calendar once', async () => {
+  have({ todo: { lists: [{ id: 'a' }], items: [{ id: 't', listId: 'a', text: 'Dentist' }] } });
+  call('editTodoItem', 'a', 't');
+  (all('.dialog input')[1] as HTMLInputElement).value = '2026-06-20';
+  // His is here first.
+  state.calendar.events = [{ id: 'cal-t', title: 'Dentist', date: '2026-06-21' }];
+  await press('Save');
+  expect(state.calendar.events).toMatchObject([{ id: 'cal-t' }]);
+});
+
 test('a note’s date waits for a full disk to have room too', async () => {
   have({ notes: { items: [{ id: 'n', text: 'Ferry at nine', createdAt: 1 }] } });
   renderLists();

@@ -14,8 +14,7 @@ import { listsChanged } from './changed';
 /** Changes that a phone may have missed. */
 const REMEMBERED = 10;
 
-const WORDS = ['text', 'due', 'time'] as const;
-export type Words = Required<Pick<TodoItem, (typeof WORDS)[number]>>;
+export type Words = Required<Pick<TodoItem, 'text' | 'due' | 'time'>>;
 
 /** The entry as it is now; none when it was deleted in the calendar, is on its way, or is the other parent's alone. */
 export function entryOf({ calEventId }: TodoItem): CalendarEvent | undefined {
@@ -32,8 +31,7 @@ export function followEntry(entry: CalendarEvent, before: CalendarEvent): void {
   const isSaidBefore = wordsAt(entry) < (entry.updatedAt ?? 0);
   const older = isSaidBefore ? todoAfter(before) : null;
   if (isSaidBefore && !older) return;
-  if (older) tellAgain({ item: Object.assign(item, older.item) });
-  else tellAgain({ item: reworded(item, news) });
+  tellAgain({ item: older ? Object.assign(item, older.item) : reworded(item, news) });
   void listsChanged();
 }
 
@@ -117,16 +115,20 @@ export function withLatestWords(op: Fields): Fields {
   const { item: told, held } = todoIn(op);
   if (!held) return op;
   const item = told as TodoItem;
-  const latest = (at: (each: TodoItem, other: TodoItem) => number) =>
-    at(item, held) > at(held, item) ? item : held;
-  const rest = latest(restAt);
-  const words = WORDS.map((name) => [name, latest((each, other) => writtenAt(each, name, other))] as const);
-  const said = Object.fromEntries(words.map(([name, each]) => [name, saidIn(each)[name]]));
-  const newest = latest(({ updatedAt }) => asTime(updatedAt));
-  const both = { ...rest, ...said };
+  const newest = asTime(item.updatedAt) > asTime(held.updatedAt) ? item : held;
+  const latest = (at: (each: TodoItem, other: TodoItem) => number, otherwise: TodoItem) => {
+    const [toldAt, heldAt] = [at(item, held), at(held, item)];
+    return toldAt === heldAt ? otherwise : toldAt > heldAt ? item : held;
+  };
+  const rest = latest(restAt, newest);
+  const latestOf = (name: keyof Words) => latest((each, other) => writtenAt(each, name, other), rest);
+  const [text, due, time] = [latestOf('text'), latestOf('due'), latestOf('time')];
+  const said = { text: saidIn(text).text, due: saidIn(due).due, time: saidIn(time).time };
+  // Its entry came with the date.
+  const both = { ...rest, ...said, calEventId: due.calEventId ?? null };
   if (contentOf(both, NOT_SAID) === contentOf(newest, NOT_SAID)) return op;
   const updatedAt = asTime(newest.updatedAt) + 1;
-  const { was } = words.find(([, each]) => each !== rest)?.[1] ?? rest;
+  const { was } = [text, due, time].find((each) => each !== rest) ?? rest;
   const merged = { ...both, was, updatedAt, _at: { words: updatedAt, rest: restAt(rest) } };
   return { ...op, ts: updatedAt, item: merged, isMerged: true };
 }
@@ -134,7 +136,7 @@ export function withLatestWords(op: Fields): Fields {
 /** When anything else about it was changed. */
 function restAt({ _at, updatedAt }: TodoItem): number {
   const at = asTime(updatedAt);
-  return at && _at?.['words'] === at ? asTime(_at['rest']) : at;
+  return at && _at?.['words'] === at ? Math.min(asTime(_at['rest']), at) : at;
 }
 
 /** When one of its words was written. Where it doesn't say so itself the `other` one may, which somebody else tells of it. */
@@ -147,7 +149,7 @@ function writtenAt(item: Partial<TodoItem>, name: keyof Words, other: Partial<To
   const latest = said.at(-1)?.[name];
   // Changed on a phone.
   if (latest !== (item[name] ?? '')) return asTime(updatedAt);
-  return asTime(said.findLast((each) => each[name] !== latest)?.at);
+  return Math.min(asTime(said.findLast((each) => each[name] !== latest)?.at), asTime(updatedAt));
 }
 
 /** Tells a change again as it was folded here, no later than it was made. */
@@ -166,10 +168,10 @@ export function entryAfter(op: Fields): Fields | null {
   const now = { ...held, ...item };
   const changed = Object.entries(changedFields(saidIn(now), saidIn(held)));
   const entry = entryOf(held);
-  // What a parent has written into the entry since stands.
-  const news: Partial<Words> = Object.fromEntries(
-    changed.filter(([name]) => !entry || writtenAt(now, name as keyof Words, held) > wordsAt(entry)),
-  );
+  // What a parent has written into the entry since stands, unless that only says what the to-do did.
+  const isNews = (name: keyof Words) =>
+    !entry || wordsOf(entry)[name] === saidIn(held)[name] || writtenAt(now, name, held) > wordsAt(entry);
+  const news: Partial<Words> = Object.fromEntries(changed.filter(([name]) => isNews(name as keyof Words)));
   if (!entry) return 'due' in news || 'time' in news ? deletedEntryOf(now, op) : null;
   if (entry.recurring) return null;
   if (!Object.keys(changedFields({ ...wordsOf(entry), ...news }, wordsOf(entry))).length) return null;

@@ -174,7 +174,11 @@ async function changeTodo(id: string, fields: Partial<Words>, shown: Words): Pro
   if (!due) await dropDate(item);
   else if (entry) await calendarTakes(item, () => reviseCalEvent(entry.id, () => inCalendar(news)));
   // A parent may have deleted it in the calendar: a new date puts it back there, new words alone don't.
-  else if (!done && ('due' in news || 'time' in news)) await calendarTakes(item, addDate);
+  else if (!done && ('due' in news || 'time' in news)) {
+    // The same entry as the other parent's, who may be giving it a date too.
+    item.calEventId ??= `cal-${item.id}`;
+    await calendarTakes(item, addDate);
+  }
   if (todoById(id) === item) tellAgain({ item });
   // It is edited from the timeline.
   refresh('timeline');

@@ -21,7 +21,7 @@ const WIRE = [...NOT_SAID, 'kind', '_role'];
 export function wordsAt(event: CalendarEvent | Fields): number {
   const { scope, rest } = mapIn(event as Fields, '_at');
   const at = asTime(event.updatedAt);
-  return at && scope === at ? asTime(rest) : at;
+  return at && scope === at ? Math.min(asTime(rest), at) : at;
 }
 
 /** To call for a revision that is made here. */

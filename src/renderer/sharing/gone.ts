@@ -68,8 +68,8 @@ function forgetTelling(now: Milliseconds): void {
   const times = state.config._at ?? {};
   for (const [name, since] of Object.entries(times)) {
     if (!TOLD_LATE.test(name) || now - since <= KEPT) continue;
-    const id = name.replace(TOLD_LATE, '');
-    for (const each of ['told', 'written', 'heard of', 'shown']) delete times[`${each} ${id}`];
+    delete times[name];
+    delete times[name.replace(/^told/, 'written').replace(/^heard of/, 'shown')];
   }
 }
 

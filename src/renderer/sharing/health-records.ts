@@ -55,9 +55,9 @@ export function takeRecord(op: Fields): boolean {
     isLater(changedAt(one, name), changedAt(other, name));
   // Phones write blanks where computers write nothing.
   const isOther = (name: string) => JSON.stringify(held[name] || '') !== JSON.stringify(op[name] || '');
-  // A shared folder has all of it as it is now, and brings old copies at each pass.
   // By clocks far apart each can be newer than the other, and nobody would have the last word.
   const isMissed = (name: string) => isNewer(held, op)(name) && !isNewer(op, held)(name);
+  // A shared folder has all of it as it is now, and brings old copies at each pass.
   const isLacking = activeTransport() !== 'folder' && BROUGHT.filter(isMissed).some(isOther);
   if (isLacking) tellAgain(record);
   const newer = BROUGHT.filter(isNewer(op, held));
@@ -76,8 +76,7 @@ export function takeRecord(op: Fields): boolean {
     else held[name] = op[name];
   }
   // Whoever changed it without having heard that it was shared again may still delete it with what was hidden.
-  const isUnheard = newer.length > 0 && isMissed('scope');
-  if (isUnheard) tellAgain(record);
+  if (newer.length && isMissed('scope')) tellAgain(record);
   return true;
 }
 

@@ -94,7 +94,7 @@ export function outlastsHiding(op: Fields): boolean {
   return isOfFolder || op.kind === 'calendar' || isOfShownBefore(op);
 }
 
-/** What waited for moments and dates that are shown again. */
+/** What waited for moments, dates and folders that are shown again. */
 export function changesOfShown(): Fields[] {
   const waiting = (state.config._earlyChanges ?? []) as Fields[];
   const isShown = (op: Fields): boolean => {

@@ -473,28 +473,63 @@ test.each(['while she keeps it to herself', 'right after she shows it again'])(
   },
 );
 
-test('a to-do that is ticked off where nobody had heard of its latest words has them all the same', async () => {
+const todoOn = ({ state }: Page) => state.lists.todo.items[0]!;
+
+async function familyTodo(): Promise<void> {
   const container = { id: 'tl-1', name: 'Home' };
   const item = { id: 'td-1', listId: 'tl-1', text: 'Call the school' };
   on(hers).state.lists.todo = { lists: [container], items: [item] };
   hers!.outbox.emitListOp({ domain: 'todo', op: 'container', container });
   hers!.outbox.emitListOp({ domain: 'todo', op: 'item', item });
   await settle();
-  const held = ({ state }: Page) => state.lists.todo.items[0]!;
+}
+
+test('a to-do that is ticked off where nobody had heard of its latest words has them all the same', async () => {
+  await familyTodo();
   for (const [page, text] of [
     [his!, 'On Monday'],
     [hers!, 'On Tuesday'],
-  ] as const) {
-    const { reworded, tellAgain } = on(page).todoEntry;
-    tellAgain({ item: reworded(held(page), { text }) });
-  }
+  ] as const)
+    on(page).todoEntry.tellAgain({ item: page.todoEntry.reworded(todoOn(page), { text }) });
   await push(his);
   await pull(second);
-  const done = on(second).change.stamp(Object.assign(held(second!), { done: true }));
-  second!.outbox.emitListOp({ domain: 'todo', op: 'item', item: done });
+  Object.assign(todoOn(on(second)), { done: true });
+  second!.outbox.emitListOp({ domain: 'todo', op: 'item', item: todoOn(second!) });
   await settle();
   const both = { text: 'On Tuesday', done: true };
-  expect(all.map(held)).toMatchObject([both, both, both]);
+  expect(all.map(todoOn)).toMatchObject([both, both, both]);
+});
+
+test.each(['before', 'after'])(
+  'a to-do has his words and colour %s she gives it a date, and its entry in the calendar says the same',
+  async (when) => {
+    await familyTodo();
+    const change = () => {
+      const item = his!.todoEntry.reworded(todoOn(on(his)), { text: 'Call Ms Lee' });
+      his!.outbox.emitListOp({ domain: 'todo', op: 'item', item: Object.assign(item, { color: 'red' }) });
+    };
+    if (when === 'before') change();
+    const item = hers!.todoEntry.reworded(todoOn(on(hers)), { due: '2026-06-02' });
+    const entry = { ...hers!.todoEntry.newEntryOf(item), id: 'due' };
+    // The disk takes its time.
+    item.calEventId = (await on(hers).calendar.bringBackCalEvent(entry)).id;
+    hers!.todoEntry.tellAgain({ item });
+    if (when === 'after') change();
+    await settle();
+    const both = { text: 'Call Ms Lee', due: '2026-06-02', calEventId: 'due', color: 'red' };
+    expect(all.map(todoOn)).toMatchObject([both, both, both]);
+    const dates = all.map(({ state }) => state.calendar.events.map(({ title }) => title));
+    expect(dates).toEqual(Array(3).fill(['Call Ms Lee']));
+  },
+);
+
+test('a date that a damaged record says was written in the far future can be changed all the same', async () => {
+  const event = await on(hers).calendar.addCalendarEvent({ id: 'e', title: 'Concert' });
+  const damaged = { kind: 'calendar', ...event, updatedAt: now, _at: { scope: now, rest: 8e15 } };
+  for (const page of all) await on(page).take(damaged);
+  await on(his).calendar.changeCalEvent('e', () => ({ title: 'Concert at 6' }));
+  await settle();
+  expect(all.map(({ state }) => state.calendar.events[0]!.title)).toEqual(Array(3).fill('Concert at 6'));
 });
 
 test('what was put on a shopping list and told to nobody is on it again once the list is', async () => {
