@@ -5,6 +5,7 @@ import type { Milliseconds, NewsletterItem, Times } from '../../shared/document'
 import { asId, asText, asTime, isRecord, own, put, type Fields } from '../../shared/ops-reducer/foreign';
 import { call } from '../core/hooks';
 import { state } from '../core/state';
+import { isAhead } from './clocks';
 
 declare module '../core/hooks' {
   interface Hooks {
@@ -93,7 +94,7 @@ export function noteShut(id: string, at: Milliseconds): void {
   put((state.config._at ??= {}), `shut ${id}`, Math.max(at, shutAt(id)));
 }
 
-/** When a list or note was shared again by a clock that is far ahead: by that one, and by this computer's own. */
+/** When a list or note was shared again; by this computer's own clock too, where the other one is far ahead. */
 export function shownAgainAt(id: string): Milliseconds[] {
   const times = state.config._at ?? {};
   return [`shown ${id}`, `heard of ${id}`].map((name) => asTime(own(times, name))).filter(Boolean);
@@ -103,7 +104,7 @@ export function shownAgainAt(id: string): Milliseconds[] {
 export function noteShownAgain(id: string, at: Milliseconds): void {
   const times = (state.config._at ??= {});
   put(times, `shown ${id}`, at);
-  put(times, `heard of ${id}`, Date.now());
+  put(times, `heard of ${id}`, isAhead(at) ? Date.now() : at);
 }
 
 /** When the words of a record were written that others told later, as of `toldAt`; 0 for what was told at once. */

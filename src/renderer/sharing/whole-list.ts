@@ -11,7 +11,6 @@ import { _lcWireItem, _opIsPrivate, emitListOp } from '../core/outbox';
 import { state } from '../core/state';
 import { aboutList, heldInList, itemsOnList, listOf, recordIn } from './about-lists';
 import { activeTransport, syncPushSoon } from './ask-for-pass';
-import { isAhead } from './clocks';
 import {
   deletedBy,
   goneAt,
@@ -121,15 +120,15 @@ export function noteRefusedDeletion(op: Fields): boolean {
 }
 
 /**
- * To call for each change once it is judged, whatever becomes of it. Says when a list or note was shared again by a clock that
- * is far ahead: the deletion by which others had lost sight of it can still be on its way.
+ * To call for each change once it is judged, whatever becomes of it. Remembers when a list or note was shared again: the
+ * deletion by which others had lost sight of it can still be on its way.
  */
 export function hearOfSharing(op: Fields): void {
   const isWhole = op.op === 'container' || op.domain === 'notes';
   const id = asId(op.kind === 'list-op' && op.again && isWhole && recordIn(op)?.id);
   const at = asTime(op.ts);
   // It can be delivered again.
-  if (!id || !isAhead(at) || shownAgainAt(id).some((known) => known >= at)) return;
+  if (!id || shownAgainAt(id).some((known) => known >= at)) return;
   noteShownAgain(id, at);
   settingsChanged();
 }
