@@ -4,6 +4,7 @@ import type { Moment } from '../../shared/document';
 import { toast, uid } from '../core/basics';
 import { state } from '../core/state';
 import { refreshCurrentView } from '../core/views';
+import { heldMoment } from '../sharing/about';
 import { NOT_SAVED, keepChange } from '../sharing/change';
 import { tellOfMoment } from '../sharing/once-shared';
 import { defaultScope, isShared } from '../sharing/scopes';
@@ -74,7 +75,7 @@ export function tellCaption(moment: Moment): void {
 }
 
 export function momentById(id: string | undefined): Moment | undefined {
-  return state.events.find((moment) => moment.id === id);
+  return id ? heldMoment(id) : undefined;
 }
 
 /** Draws the visible view again if it shows moments; the others are drawn when they are opened. */

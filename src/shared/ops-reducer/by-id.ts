@@ -29,11 +29,7 @@ export function find(list: unknown[], id: string): Fields | undefined {
 export function append(list: unknown[], record: object): void {
   const places = valid(list);
   list.push(record);
-  if (!places) return;
-  const id = idAt(list, list.length - 1);
-  if (places.at.has(id)) places.repeated.add(id);
-  else places.at.set(id, list.length - 1 + places.gone.length);
-  measure(places, list);
+  if (places) noteNew(places, list);
 }
 
 /** Puts the record in the place of the first one with the id. It must have that id too. */
@@ -97,15 +93,14 @@ function idAt(list: unknown[], index: number): string {
   return isRecord(record) ? asId(record.id) : '';
 }
 
-/** What is remembered of the list, unless somebody else has added, removed or moved records since. */
+/** What is remembered of the list, unless somebody else has removed or moved records since. */
 function valid(list: unknown[]): Places | undefined {
   const places = remembered.get(list);
-  if (!places) return undefined;
-  const same =
-    places.length === list.length &&
-    places.first === idAt(list, 0) &&
-    places.last === idAt(list, list.length - 1);
-  return same ? places : undefined;
+  if (!places || places.length > list.length) return undefined;
+  const same = places.first === idAt(list, 0) && places.last === idAt(list, places.length - 1);
+  if (!same) return undefined;
+  if (places.length < list.length) noteNew(places, list);
+  return places;
 }
 
 function remember(list: unknown[]): Places {
@@ -117,14 +112,19 @@ function remember(list: unknown[]): Places {
     first: '',
     last: '',
   };
-  for (let index = 0; index < list.length; index++) {
-    const id = idAt(list, index);
-    if (places.at.has(id)) places.repeated.add(id);
-    else places.at.set(id, index);
-  }
-  measure(places, list);
+  noteNew(places, list);
   remembered.set(list, places);
   return places;
+}
+
+/** Takes up what has joined the end of the list. */
+function noteNew(places: Places, list: unknown[]): void {
+  for (let index = places.length; index < list.length; index++) {
+    const id = idAt(list, index);
+    if (places.at.has(id)) places.repeated.add(id);
+    else places.at.set(id, index + places.gone.length);
+  }
+  measure(places, list);
 }
 
 function measure(places: Places, list: unknown[]): void {
