@@ -6,7 +6,7 @@ import { ensureLettersCards, ensureLists, state } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { _snapDirty, setSnapDirty, syncPushSoon } from './ask-for-pass';
 import { opMayLeave } from './kinds';
-import { _momentOpMayTravel, _triageForWireDesk, sharedCalendarForSync, sharedEvents } from './push-set';
+import { _momentOpMayTravel, _triageForWireDesk, isSharedMoment, sharedCalendarForSync } from './push-set';
 
 const day = 24 * 60 * 60 * 1000;
 const passes: number[] = [];
@@ -35,7 +35,7 @@ test('only what concerns somebody’s health can be kept from the other parent',
     { id: '- photo in health of one who never said', folderId: 'health', kidId: 'adult:coparent' },
     { id: '- dose of nobody', type: 'medicine' },
   ];
-  expect(sharedEvents().map(({ id }) => id)).toEqual(
+  expect(state.events.filter(isSharedMoment).map(({ id }) => id)).toEqual(
     state.events.map(({ id }) => id).filter((id) => !id.startsWith('-')),
   );
   const [moment, , record] = state.events;

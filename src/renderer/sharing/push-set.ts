@@ -6,11 +6,6 @@ import { TRIAGE_MAX, TRIAGE_MAX_AGE, triageTs } from '../../shared/ops-reducer/t
 import { state } from '../core/state';
 import { isShared } from './scopes';
 
-/** The moments that the other parent's devices may get, as far as their own privacy goes. */
-export function sharedEvents(): Moment[] {
-  return state.events.filter(isSharedMoment);
-}
-
 /** Whether they may get the moment as it is here now. Asked right before it goes. */
 export function mayLeave(moment: Moment, to: rules.Reader): boolean {
   return rules.mayLeave(moment, to, state);

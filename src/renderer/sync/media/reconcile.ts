@@ -8,6 +8,7 @@ import { inSlices } from '../../core/breath';
 import { saveConfig, state } from '../../core/state';
 import { _sync } from '../../core/sync-state';
 import { markOf } from '../../core/text-mark';
+import { heldMoment } from '../../sharing/about';
 import { isAuthor } from '../../sharing/author';
 import { isLacking } from '../../sharing/lacking';
 import { _mediaVisResolverDesk, _mvisDecl, type VisibilityRule } from './visibility';
@@ -59,7 +60,6 @@ export async function _mediaVisReconcileDesk(force = false): Promise<VisibilityR
 
 async function reconcile(force: boolean): Promise<VisibilityReport | null> {
   const rule = _mediaVisResolverDesk();
-  if (!rule) return null;
   const now = Date.now();
   const signature = signatureOf(await toStamp(rule));
   const isOwed = _mvisDMore || lateWrites > lateWritesSeen || signature !== _mvisDSig;
@@ -81,12 +81,10 @@ async function reconcile(force: boolean): Promise<VisibilityReport | null> {
   try {
     const late = lateWrites;
     const entries = await listStamped(report);
-    // A parent may have hidden something since the first look.
-    const rightNow = entries && _mediaVisResolverDesk();
-    if (!rightNow) return report;
+    if (!entries) return report;
     const isFlip = signature !== _mvisDSig;
-    const jobs = jobsOf(entries, rightNow, report);
-    await restamp(jobs, isFlip ? MVISD_MAX_POSTS_FLIP : MVISD_MAX_POSTS, report);
+    const jobs = await jobsOf(entries, rule, report);
+    await restamp(jobs, rule, isFlip ? MVISD_MAX_POSTS_FLIP : MVISD_MAX_POSTS, report);
     if (!jobs.length && !state.config.mvisRatchet) await closeUnstamped(report);
     _mvisDMore = report.more;
     if (!report.more) {
@@ -137,25 +135,30 @@ async function listStamped(report: VisibilityReport): Promise<MediaEntry[] | nul
   return null;
 }
 
+interface Job {
+  ids: string[];
+  isPrivate: boolean;
+}
+
 /** What to stamp anew, private first. A stamp goes to everything that the relay holds of an id. */
-function jobsOf(
+async function jobsOf(
   entries: readonly MediaEntry[],
   rule: VisibilityRule,
   report: VisibilityReport,
-): { ids: string[]; isPrivate: boolean }[] {
+): Promise<Job[]> {
   const wrong = new Map<string, MediaVisibility>();
-  const inLostFolders = new Set(state.events.filter((each) => isLacking(each.folderId)).map(({ id }) => id));
-  for (const { eventId, role, vis } of entries) {
+  await inSlices(entries, ({ eventId, role, vis }) => {
     // The other parent stamps what she sent herself.
-    if (role && role !== 'admin' && role !== 'archive') continue;
+    if (role && role !== 'admin' && role !== 'archive') return [];
     // Whoever stamped it knew more of it than this computer.
     const id = mediaBaseId(eventId);
-    if (isLacking(id) || inLostFolders.has(id)) continue;
+    if (isLacking(id) || isLacking(heldMoment(id)?.folderId)) return [];
     const right = rule(eventId);
     if (vis !== right) wrong.set(id, right);
     const isClosed = vis === 'private' || (!vis && !!state.config.mvisRatchet);
     if (right === 'shared' && isClosed) report.toReveal++;
-  }
+    return [];
+  });
   const idsOf = (right: MediaVisibility) => [...wrong].filter(([, each]) => each === right).map(([id]) => id);
   const toPrivate = idsOf('private');
   const toShared = idsOf('shared');
@@ -172,9 +175,17 @@ function batches(ids: readonly string[]): string[][] {
   return Array.from({ length: count }, (_, i) => ids.slice(i * MVISD_BATCH, (i + 1) * MVISD_BATCH));
 }
 
-async function restamp(jobs: ReturnType<typeof jobsOf>, most: number, report: VisibilityReport) {
+async function restamp(
+  jobs: readonly Job[],
+  rule: VisibilityRule,
+  most: number,
+  report: VisibilityReport,
+): Promise<void> {
   report.more = jobs.length > most;
-  for (const { ids, isPrivate } of jobs.slice(0, most)) {
+  for (const { ids: found, isPrivate } of jobs.slice(0, most)) {
+    // A parent may have hidden or shown some of them since.
+    const ids = found.filter((id) => (rule(id) === 'private') === isPrivate);
+    if (!ids.length) continue;
     const answer = await kinhaven.relay.mediaVis(ids, isPrivate);
     if (!answer.ok) {
       report.err = `vis:${answer.error || '?'}`;

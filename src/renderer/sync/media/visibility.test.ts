@@ -10,6 +10,7 @@ import { _mediaVisResolverDesk, _mvisDecl, _withVis } from './visibility';
 let listing: { ok: true; eventIds: string[]; items: MediaEntry[] | null } | { ok: false; error: string };
 let posts: [count: number, isPrivate: boolean][];
 let refuse: string;
+let meanwhile: () => void;
 let ratchets: number;
 let now = Date.UTC(2026, 0, 1);
 
@@ -19,6 +20,7 @@ beforeEach(async () => {
   vi.useFakeTimers({ toFake: ['Date'], now });
   posts = [];
   refuse = '';
+  meanwhile = () => undefined;
   ratchets = 0;
   fakeBridge({
     'storage:set': () => true,
@@ -27,6 +29,7 @@ beforeEach(async () => {
     'relay:media-vis': ({ ids, priv }) => {
       if (refuse) return { ok: false, error: refuse };
       posts.push([ids.length, priv]);
+      meanwhile();
       return { ok: true, restamped: ids.length * 2, refused: 1 };
     },
     'relay:media-vis-ratchet': () => {
@@ -155,6 +158,22 @@ test('unstamped media close for good only when every stamp is known to be right'
   listed([]);
   await _mediaVisReconcileDesk(true);
   expect(ratchets).toBe(1);
+});
+
+test('what a parent hides while others are stamped stays closed', async () => {
+  state.events = [{ id: 'shown' }, { id: 'hidden meanwhile' }];
+  listed([
+    { eventId: 'gone', vis: 'shared' },
+    ...state.events.map(({ id }) => ({ eventId: id, vis: 'private' as const })),
+  ]);
+  meanwhile = () => (state.events[1]!.scope = 'private');
+  await _mediaVisReconcileDesk();
+  expect(posts).toEqual([
+    [1, true],
+    [1, false],
+  ]);
+  // What was decided before that is looked at once more.
+  expect(await _mediaVisReconcileDesk()).not.toBeNull();
 });
 
 test('only the family’s own computer looks, every ten minutes and when something may be stamped wrongly', async () => {

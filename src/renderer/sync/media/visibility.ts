@@ -5,31 +5,32 @@ import type { PublishEntry } from '../../../shared/bridge/relay-media';
 import type { LettersCards, Moment } from '../../../shared/document';
 import { mediaBaseId, type MediaVisibility, type VisibilityDeclaration } from '../../../shared/media-objects';
 import { state } from '../../core/state';
+import { heldMoment } from '../../sharing/about';
 import { _folderIsAdminOnly, _folderIsLocalOnly } from '../../sharing/folders';
-import { sharedEvents } from '../../sharing/push-set';
+import { isSharedMoment } from '../../sharing/push-set';
 import { isShared } from '../../sharing/scopes';
 
 /** By the key of a media object. */
 export type VisibilityRule = (key: string) => MediaVisibility;
 
-/** So long a rule serves again: passes over the whole archive ask for every moment. */
-const REUSED_MS = 2000;
 const DEEPEST_FOLDER = 50;
 
-let latest: { rule: VisibilityRule | null; builtAt: number } | null = null;
-
-/** Built from the family's records as they are now; null when they can't be read, and then nothing may be shown. */
-export function _mediaVisResolverDesk(): VisibilityRule | null {
-  const rule = buildRule();
-  latest = { rule, builtAt: Date.now() };
-  return rule;
+/** Answers by the family's records as they are whenever it is asked. */
+export function _mediaVisResolverDesk(): VisibilityRule {
+  return (key) => {
+    const id = mediaBaseId(key);
+    try {
+      const isOpen = id.startsWith('lc-') ? isLetterOpen(id) : isMomentOpen(heldMoment(id));
+      return isOpen ? 'shared' : 'private';
+    } catch {
+      return 'private';
+    }
+  };
 }
 
 /** What goes with every write of that object. */
 export function _mvisDecl(key: string): VisibilityDeclaration {
-  const isFresh = latest && Math.abs(Date.now() - latest.builtAt) <= REUSED_MS;
-  const rule = isFresh ? latest?.rule : _mediaVisResolverDesk();
-  return rule?.(key) === 'shared' ? '0' : '1';
+  return _mediaVisResolverDesk()(key) === 'shared' ? '0' : '1';
 }
 
 export function _withVis(
@@ -38,26 +39,8 @@ export function _withVis(
   return (entries ?? []).map((entry) => ({ ...entry, priv: _mvisDecl(entry.eventId) }));
 }
 
-function buildRule(): VisibilityRule | null {
-  const shared = new Map<string, Moment>();
-  try {
-    for (const moment of sharedEvents()) shared.set(moment.id, moment);
-  } catch {
-    return null;
-  }
-  return (key) => {
-    const id = mediaBaseId(key);
-    try {
-      const isOpen = id.startsWith('lc-') ? isLetterOpen(id) : isMomentOpen(shared.get(id));
-      return isOpen ? 'shared' : 'private';
-    } catch {
-      return 'private';
-    }
-  };
-}
-
 function isMomentOpen(moment: Moment | undefined): boolean {
-  if (!moment) return false;
+  if (!moment || !isSharedMoment(moment)) return false;
   const { type, folderId } = moment;
   if (_folderIsLocalOnly(folderId)) return false;
   // The health folder holds both parents' records, whoever sees the folder itself.
