@@ -5,6 +5,7 @@ import type { CalendarEvent, Moment, Times } from '../../shared/document';
 import { find } from '../../shared/ops-reducer/by-id';
 import { isFromCoParent } from '../../shared/ops-reducer/fold';
 import { asId, asText, asTime, isRecord, mapIn, own, type Fields } from '../../shared/ops-reducer/foreign';
+import { inSlices } from '../core/breath';
 import { state } from '../core/state';
 import { isKeptToAdmin } from './folders';
 import { goneAt } from './gone';
@@ -96,6 +97,18 @@ function momentBy(id: string) {
 
 export function heldMoment(id: string): Moment | undefined {
   return find(state.events, id) as Moment | undefined;
+}
+
+/**
+ * The moments that `isWanted` picks, looked at in slices: those that are here once all of them have been looked at. Whether they
+ * may leave is asked after that.
+ */
+export async function pickMoments(isWanted: (moment: Moment) => boolean): Promise<Moment[]> {
+  const pick = (moment: Moment) => (isWanted(moment) ? moment.id : []);
+  const last = state.events.at(-1);
+  const found = await inSlices(state.events, pick);
+  const added = last ? state.events.slice(state.events.lastIndexOf(last) + 1) : state.events;
+  return [...new Set([...found, ...added.flatMap(pick)])].flatMap((id) => heldMoment(id) ?? []);
 }
 
 export function isHiddenMoment(moment: Moment): boolean {

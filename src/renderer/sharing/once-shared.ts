@@ -167,14 +167,19 @@ export function passOnEarly(op: Fields): void {
   if (mayLeave(moment, 'both parents')) tellAsWritten(moment, op.kind as Told['kind']);
 }
 
+/** Whether there may be more to tell of a moment than what is sent of a new one. */
+export function mayBeUntold({ _untold, type }: Moment): boolean {
+  return !!_untold || HEALTH_SCOPED.includes(type);
+}
+
 /**
  * Queues what has changed about moments that are shared again, and answers those that have to travel whole, whatever was
  * sent before: what came from this parent's phone, and health records, which other devices delete when they turn private.
  */
-export function tellWhatBecameShared(): Moment[] {
+export function tellWhatBecameShared(moments: readonly Moment[] = state.events): Moment[] {
   const whole: Moment[] = [];
   let isTold = false;
-  for (const moment of state.events) {
+  for (const moment of moments) {
     // Known again after each start, and so not worth a save of its own.
     if (HEALTH_SCOPED.includes(moment.type) && !isSharedMoment(moment)) noteUntold(moment, 'all');
     const { _untold: untold } = moment;

@@ -7,7 +7,7 @@ import type { Fields } from '../../shared/ops-reducer/foreign';
 import { _pushKey } from '../../shared/push-key';
 import type { Failure } from '../../shared/result';
 import { attempt, myRole, toast } from '../core/basics';
-import { breathe } from '../core/breath';
+import { inSlices } from '../core/breath';
 import { call } from '../core/hooks';
 import { whileArriving } from '../core/loose-files';
 import { emitSyncOp, outboxTaken } from '../core/outbox';
@@ -15,11 +15,12 @@ import { savesSettled } from '../core/saving';
 import { saveConfig, state } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { _bgWork } from '../notices/background-work';
+import { pickMoments } from '../sharing/about';
 import { setSnapDirty } from '../sharing/ask-for-pass';
 import { forBothParents } from '../sharing/door';
 import { timesToSave } from '../sharing/latest';
-import { tellWhatBecameShared, toldWhole } from '../sharing/once-shared';
-import { sharedCalendarForSync } from '../sharing/push-set';
+import { mayBeUntold, tellWhatBecameShared, toldWhole } from '../sharing/once-shared';
+import { mayLeave, sharedCalendarForSync } from '../sharing/push-set';
 import { hasChanges, noArrivals, type Arrivals } from './arrivals';
 import { purgeDeleted } from './deletions';
 import { foldOp, foldWaiting } from './fold';
@@ -170,7 +171,7 @@ async function tellNamesOnce(): Promise<void> {
 
 /** Answers why not all of it went out; blank when it did. What others sent is fetched all the same. */
 async function push(isRelay: boolean, isAsked: boolean): Promise<string> {
-  const again = _sync.relay.archiveOnly ? [] : tellWhatBecameShared();
+  const again = _sync.relay.archiveOnly ? [] : tellWhatBecameShared(await pickMoments(mayBeUntold));
   if (again.length && isRelay) {
     const answer = await kinhaven.relay
       .pushFull(forBothParents(again.map(withoutFilm).map(asTheirs)))
@@ -182,10 +183,10 @@ async function push(isRelay: boolean, isAsked: boolean): Promise<string> {
   // The relay takes each id once, and each revision of a calendar event. A large family takes seconds to hand over, so
   // only the rest is.
   const sent = await sentBefore();
-  await breathe();
+  const unsent = await pickMoments((moment) => !sent.has(_pushKey(moment)) && !isFromPhones(moment));
   // Judged only now: while this waited, a parent may have hidden some of it.
   const handed = [...state.listOps];
-  const shared = whatIsShared(handed, sent);
+  const shared = whatIsShared(unsent, handed, sent);
   const { place } = had;
   const keys = [place, ...shared.map(_pushKey)].join();
   if (keys === offered.keys) return offered.problem;
@@ -217,14 +218,13 @@ async function pushAll(isAsked: boolean): Promise<string> {
 }
 
 function whatIsShared(
+  moments: readonly Moment[],
   ops: readonly QueuedOp[],
   sent: ReadonlySet<string | null>,
 ): Leaving<readonly (Moment | CalendarOp | QueuedOp)[]> {
-  const isNew = (each: Moment | CalendarOp | QueuedOp) => !sent.has(_pushKey(each));
+  const isNew = (each: CalendarOp | QueuedOp) => !sent.has(_pushKey(each));
   return forBothParents([
-    ...state.events
-      .filter((moment) => isNew(moment) && !isFromPhones(moment))
-      .map((moment) => ({ ...withoutFilm(moment), _sentAt: Date.now() })),
+    ...moments.map((moment) => ({ ...withoutFilm(moment), _sentAt: Date.now() })),
     ...sharedCalendarForSync().filter(isNew),
     ...ops.filter(isNew),
   ]);
@@ -237,7 +237,11 @@ function whatIsShared(
 async function sentBefore(): Promise<Set<string | null>> {
   const place = [accountsSeen, _sync.relay.archiveOnly].join();
   if (had.place === place) return had.keys;
-  const keys = whatIsShared(state.listOps, new Set()).flatMap((each) => _pushKey(each) ?? []);
+  const moments = await inSlices(state.events, (moment) =>
+    mayLeave(moment, 'both parents') && !isFromPhones(moment) ? moment.id : [],
+  );
+  const others = whatIsShared([], state.listOps, new Set()).flatMap((each) => _pushKey(each) ?? []);
+  const keys = [...moments, ...others];
   const answer = await kinhaven.relay.unsent(keys).catch(failure);
   // All of it is offered then, and the host leaves out what has travelled.
   const unsent = new Set(answer.ok ? answer.keys : keys);

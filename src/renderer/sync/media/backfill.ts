@@ -60,7 +60,7 @@ export function backfillArchiveProxies(): Promise<void> {
     const listing = await kinhaven.relay.mediaList();
     if (!listing.ok) return;
     const onRelay = timesOf(listing);
-    const wanted = await inSlices(oldestFirst(state.events), (moment) => {
+    const wanted = await inSlices(await oldestFirst(), (moment) => {
       const tiers = missingPictures(moment, onRelay);
       return tiers.length ? { id: moment.id, tiers } : [];
     });
@@ -74,7 +74,7 @@ export function backfillArchiveOriginals(): Promise<void> {
   return paced(_origBackfill, async () => {
     const listing = await kinhaven.relay.mediaList();
     if (!listing.ok || !listing.items) return;
-    noteLeftovers(listing.items);
+    await noteLeftovers(listing.items);
     await breathe();
     const { jobs, swaps, obsolete } = await missingOriginals(timesOf(listing));
     measured(_origBackfill, jobs.length + swaps.length);
@@ -147,8 +147,8 @@ function timesOf({ eventIds, items }: { eventIds: string[]; items: MediaEntry[] 
   return times;
 }
 
-function oldestFirst(moments: readonly Moment[]): Moment[] {
-  return newestFirst(moments.toReversed()).toReversed();
+async function oldestFirst(): Promise<Moment[]> {
+  return (await newestFirst(state.events.toReversed())).toReversed();
 }
 
 /** Private moments count too: their owner's phone shows them. */
@@ -183,7 +183,7 @@ async function missingOriginals(onRelay: OnRelay): Promise<Missing> {
     if (_origFailed.get(entry.eventId) !== entry.path) list.push(entry);
   };
   const ledger = _drainLedger();
-  await inSlices(oldestFirst(state.events), (moment) => {
+  await inSlices(await oldestFirst(), (moment) => {
     if (!isForFamily(moment)) return [];
     const { id, photoEdited, photoEditedAt = 0 } = moment;
     const { original, edit } = originalsOf(moment, ledger);

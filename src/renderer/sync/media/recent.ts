@@ -2,12 +2,13 @@
 // relay holds of moments that were deleted, or that stay on this computer now, it lets go on the same occasion.
 
 import type { PublishEntry, Withdrawn } from '../../../shared/bridge/relay-media';
+import type { Moment } from '../../../shared/document';
 import { mediaKey, type MediaEntry } from '../../../shared/media-objects';
-import { breathe } from '../../core/breath';
 import { saveConfig, state } from '../../core/state';
 import { _sync } from '../../core/sync-state';
 import { _drainLedger } from '../../moments/drain-ledger';
 import { momentById } from '../../moments/store';
+import { heldMoment, pickMoments } from '../../sharing/about';
 import { isAuthor } from '../../sharing/author';
 import { goneIds } from '../../sharing/gone';
 import { mayLeave } from '../../sharing/push-set';
@@ -22,16 +23,15 @@ const REQUEST_LIVES = 14 * DAY;
 let _lastMediaSig: string | null = '';
 
 export async function publishRecentMedia(now = Date.now()): Promise<void> {
-  const kept = isAuthor() ? withdrawnMedia() : [];
-  await breathe();
   // The family's own computer looks after the rest; an archive only helps out with what a phone misses.
   const archiveOnly = !!_sync.relay.archiveOnly;
-  const recent = archiveOnly ? [] : recentMedia(now);
+  const found = archiveOnly ? [] : await recentMedia(now);
+  const withdrawn = isAuthor() ? await withdrawnMedia() : [];
+  // A parent may have hidden one of them just now.
+  const hidden = new Set(withdrawn.map(({ eventId }) => eventId));
+  const recent = found.filter(({ eventId }) => !hidden.has(eventId));
   const entries = [...recent, ...requestedMedia(now, recent)];
   if (archiveOnly && !entries.length) return;
-  // A parent may have shown one of them again just now.
-  const listed = new Set(recent.map(({ eventId }) => eventId));
-  const withdrawn = kept.filter(({ eventId }) => !listed.has(eventId));
   const signature = [...entries, ...withdrawn].map(({ eventId }) => eventId).join(',');
   if (signature === _lastMediaSig) return;
   _lastMediaSig = signature;
@@ -52,9 +52,9 @@ export function mediaReachChanged(): void {
  * Has the next pass take back what the relay still holds of moments that are gone, hidden or computer-only now: it couldn't
  * be reached when they changed, or their files were just on their way.
  */
-export function noteLeftovers(onRelay: readonly MediaEntry[], now = Date.now()): void {
+export async function noteLeftovers(onRelay: readonly MediaEntry[], now = Date.now()): Promise<void> {
   if (!isAuthor()) return;
-  const withdrawn = new Set(withdrawnMedia().map(({ eventId }) => eventId));
+  const withdrawn = new Set((await withdrawnMedia()).map(({ eventId }) => eventId));
   for (const { eventId } of requestedMedia(now, [])) withdrawn.delete(eventId);
   const isLeft = ({ eventId, origin, role }: MediaEntry) =>
     // The host takes back nothing of the others.
@@ -63,23 +63,26 @@ export function noteLeftovers(onRelay: readonly MediaEntry[], now = Date.now()):
 }
 
 /** Each by its name: of moments that were seen deleted, and of those that are kept back now and whose files are here. */
-function withdrawnMedia(): Withdrawn[] {
-  const gone = goneIds();
-  // A card comes back with its moment.
-  for (const { id } of [...state.events, ...Object.values(state.lettersCards?.items ?? {})]) gone.delete(id);
+async function withdrawnMedia(): Promise<Withdrawn[]> {
+  const found = await pickMoments(isKeptBack);
   const ledger = _drainLedger();
-  const keptBack = state.events.filter(isKeptBack).flatMap((moment) => {
+  // A parent may have shown one of them again just now.
+  const keptBack = found.filter(isKeptBack).flatMap((moment) => {
     const { original, edit } = originalsOf(moment, ledger);
     return [original, edit].flatMap((entry) => (entry ? { eventId: entry.eventId, path: entry.path } : []));
   });
-  return [...[...gone].flatMap((id) => [{ eventId: id }, { eventId: mediaKey.edited(id) }]), ...keptBack];
+  // A card comes back with its moment.
+  const cards = state.lettersCards?.items ?? {};
+  const gone = [...goneIds()].filter((id) => !heldMoment(id) && !Object.hasOwn(cards, id));
+  return [...gone.flatMap((id) => [{ eventId: id }, { eventId: mediaKey.edited(id) }]), ...keptBack];
 }
 
 /** Clips first: a month full of photos must not use up the room of a pass before them. */
-function recentMedia(now: number): PublishEntry[] {
-  const recent = state.events.filter((moment) => capturedAt(moment) >= now - RECENT && isForFamily(moment));
+async function recentMedia(now: number): Promise<PublishEntry[]> {
+  const isRecent = (moment: Moment) => capturedAt(moment) >= now - RECENT && isForFamily(moment);
+  const recent = await newestFirst(await pickMoments(isRecent));
   const ledger = _drainLedger();
-  const entries = newestFirst(recent).flatMap((moment) => originalsOf(moment, ledger).original ?? []);
+  const entries = recent.flatMap((moment) => originalsOf(moment, ledger).original ?? []);
   return [...entries.filter(({ video }) => video), ...entries.filter(({ video }) => !video)];
 }
 

@@ -45,7 +45,7 @@ export async function familyForPhones(now: number) {
     healthRows(forPhones),
   ]);
   const { config } = state;
-  const moments = newestFirst(forPhones.filter(({ type }) => type !== 'health-record'));
+  const moments = await newestFirst(forPhones.filter(({ type }) => type !== 'health-record'));
   await breathe();
   const timeline = await timelineRows(moments, now);
   await breathe();

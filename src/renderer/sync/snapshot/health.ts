@@ -13,7 +13,7 @@ const PICTURE = { max: 700, quality: 66 };
 const PICTURES_ROOM = 3_000_000;
 
 export async function healthRows(moments: readonly Moment[]) {
-  const records = newestFirst(moments.filter(isRecord)).slice(0, RECORDS);
+  const records = (await newestFirst(moments.filter(isRecord))).slice(0, RECORDS);
   const rows = records.map(healthRow);
   let room = PICTURES_ROOM;
   for (const [i, row] of rows.entries()) {

@@ -4,7 +4,7 @@
 import type { Moment } from '../../../shared/document';
 import { asText } from '../../../shared/ops-reducer/foreign';
 import { kidById } from '../../core/basics';
-import { inSlices } from '../../core/breath';
+import { breathe, inSlices } from '../../core/breath';
 import { timeOf } from '../../core/dates';
 import { isFilmElsewhere } from '../../moments/missing-media';
 import { _addedAt } from '../../moments/moment';
@@ -22,8 +22,9 @@ const ADDED_LATELY = 2 * DAY;
 /** Some phones write the words of a moment under another name. */
 export type Captioned = Moment & { caption?: string };
 
-export function newestFirst(moments: readonly Moment[]): Moment[] {
-  const dated = moments.map((moment) => ({ moment, at: capturedAt(moment) }));
+export async function newestFirst(moments: readonly Moment[]): Promise<Moment[]> {
+  const dated = await inSlices(moments, (moment) => ({ moment, at: capturedAt(moment) }));
+  await breathe();
   return dated.toSorted((a, b) => b.at - a.at).map(({ moment }) => moment);
 }
 
