@@ -4,6 +4,7 @@
 import type { Moment } from '../../shared/document';
 import type { FirstMoments } from '../../shared/first-moments';
 import { membersIn } from '../../shared/long-list';
+import { notePlaces } from '../../shared/ops-reducer/by-id';
 import { wellFormedList } from '../../shared/well-formed';
 import { breathe } from './breath';
 
@@ -52,6 +53,7 @@ export function setFirstMoments(first: FirstMoments, file: Uint8Array): void {
       const { value } = groups.next();
       if (value) {
         for (const moment of wellFormedList(value as Moment[], 'moment')) moments.push(moment);
+        notePlaces(moments);
         read += value.length;
         return true;
       }

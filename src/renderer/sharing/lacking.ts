@@ -5,6 +5,7 @@
 import type { Milliseconds } from '../../shared/document';
 import { asId, asText, asTime, isRecord, put, type Fields } from '../../shared/ops-reducer/foreign';
 import { saveConfig, state } from '../core/state';
+import { heldMoment } from './about';
 import { _folderIsLocalOnly, folderById, isKeptToAdmin } from './folders';
 import { goneIds } from './gone';
 import { mayLeave } from './push-set';
@@ -105,8 +106,8 @@ function noteAgain(): void {
 
 function note(copy: Fields): void {
   const known = goneIds();
-  const { events, family, people, newsletters, calendar, lists, lettersCards, config } = state;
-  const here = [events, family, people, newsletters, calendar.events, lists, lettersCards, config.folders];
+  const { family, people, newsletters, calendar, lists, lettersCards, config } = state;
+  const here = [family, people, newsletters, calendar.events, lists, lettersCards, config.folders];
   const gone = new Set(known);
   const held = new Map([...rowsIn(here)].map((row) => [asId(row.id), row]));
   for (const [id, { listId, catId }] of held) {
@@ -134,7 +135,10 @@ function* rowsIn(part: unknown): Generator<Fields> {
 
 /** The copy without the rows of records that are known. */
 function missingIn(copy: Fields, known: ReadonlySet<string>): Fields {
-  const isMissing = (row: unknown) => isRecord(row) && asId(row.id) !== '' && !known.has(asId(row.id));
+  const isMissing = (row: unknown) => {
+    const id = isRecord(row) && asId(row.id);
+    return !!id && !known.has(id) && !heldMoment(id);
+  };
   const missing: Fields = {};
   for (const [name, part] of Object.entries(copy)) {
     if (Array.isArray(part)) put(missing, name, part.filter(isMissing));

@@ -26,6 +26,11 @@ export function find(list: unknown[], id: string): Fields | undefined {
   return list[indexOf(list, id)] as Fields | undefined;
 }
 
+/** To call now and then while a long list is read: all at once this takes a while. */
+export function notePlaces(list: unknown[]): void {
+  if (!valid(list)) remember(list);
+}
+
 export function append(list: unknown[], record: object): void {
   const places = valid(list);
   list.push(record);

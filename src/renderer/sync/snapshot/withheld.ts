@@ -1,7 +1,9 @@
 // What the family's phones, or one of them, don't get to see. A snapshot takes a moment to make, and a parent may hide
 // something in that time.
 
+import type { Moment } from '../../../shared/document';
 import type { Leaving } from '../../../shared/leaving';
+import { inSlices } from '../../core/breath';
 import { state } from '../../core/state';
 import { markOfPicture } from '../../core/text-mark';
 import { mayLeave, sharedCalendarForSync } from '../../sharing/push-set';
@@ -16,21 +18,25 @@ export async function forPhones<Copy>(
   make: () => Promise<Copy>,
   hasChanged = () => true,
 ): Promise<Leaving<Copy> | null> {
-  const hidden = withheld();
+  const hidden = withheld(await inSlices(state.events, (moment) => (isWithheld(moment) ? moment : [])));
   const copy = await make();
-  return hasChanged() && withheld() !== hidden ? null : (copy as Leaving<Copy>);
+  const isStill = () => withheld(state.events.filter(isWithheld)) === hidden;
+  return hasChanged() && !isStill() ? null : (copy as Leaving<Copy>);
 }
 
 /** Another one whenever something was hidden or deleted. New moments of the family leave it as it is: an import adds them for hours. */
-function withheld(): string {
+function withheld(moments: readonly Moment[]): string {
   const { folderVisibility, folderReach, healthShare, deletedMoments } = state.config;
-  const moments = state.events.filter((moment) => !mayLeave(moment, 'both parents') || !isShared(moment));
   return JSON.stringify([
     moments.map(({ id }) => id),
     sharedCalendarForSync().map(({ id }) => id),
     JSON.stringify(snapshotLists(), inShort),
     [folderVisibility, folderReach, healthShare, deletedMoments],
   ]);
+}
+
+function isWithheld(moment: Moment): boolean {
+  return !mayLeave(moment, 'both parents') || !isShared(moment);
 }
 
 /** Written out, the photos of a well-filled recipe book would hold the page up at every change. */
