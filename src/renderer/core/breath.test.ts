@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { inSlices, jsonInSlices } from './breath';
+import { bytesInSlices, inSlices } from './breath';
 
 test('work in slices comes to the same as at once, and others get a turn meanwhile', async () => {
   let turns = 0;
@@ -19,8 +19,7 @@ test('work in slices comes to the same as at once, and others get a turn meanwhi
   expect(turns).toBeGreaterThan(2);
 
   for (const document of [{}, { rows, none: undefined, few: [1, undefined], more: { rows } }]) {
-    let text = '';
-    await jsonInSlices(document, (part) => (text += part));
-    expect(text).toBe(JSON.stringify(document));
+    const bytes = await bytesInSlices(document);
+    expect(new TextDecoder().decode(bytes)).toBe(JSON.stringify(document));
   }
 });

@@ -47,6 +47,21 @@ export async function jsonInSlices(document: object, take: (part: string) => voi
   take(before === '{' ? '{}' : '}');
 }
 
+/** The same as bytes, which cross to the host as they are. */
+export async function bytesInSlices(document: object): Promise<Uint8Array> {
+  const encoder = new TextEncoder();
+  const parts: Uint8Array[] = [];
+  await jsonInSlices(document, (part) => parts.push(encoder.encode(part)));
+  const bytes = new Uint8Array(parts.reduce((length, part) => length + part.length, 0));
+  let at = 0;
+  for (const part of parts) {
+    await breathe();
+    bytes.set(part, at);
+    at += part.length;
+  }
+  return bytes;
+}
+
 async function listInSlices(list: readonly unknown[], take: (part: string) => void): Promise<void> {
   for (let from = 0; from < list.length; from += SLICE) {
     await breathe();

@@ -24,11 +24,6 @@ test.each<[string, (bridge: Kinhaven) => unknown, unknown[]]>([
     [{ eventId: 'm1', dataUrl: 'data:', proxy: false, priv: '' }],
   ],
   ['a visibility', ({ relay }) => relay.mediaVis(['m1'], undefined as never), [{ ids: ['m1'], priv: false }]],
-  [
-    'a drain',
-    ({ relay }) => relay.mediaDrain([['a', '/a']], { skip: ['b'] }),
-    [{ have: [['a', '/a']], skip: ['b'] }],
-  ],
   ['the hub', ({ relay }) => relay.hubSnapshot(), [{}]],
   ['the archive', ({ archive }) => archive.list(), [{}]],
   ['a question for the address', ({ relay }) => relay.accountEmail(), []],

@@ -23,6 +23,7 @@ export interface DrainOptions {
 }
 
 export interface DrainRequest extends DrainOptions {
+  /** What this computer holds already. */
   have?: MediaFiles | MediaFileRows;
   /** The most objects and bytes of one pass. */
   max?: number;
@@ -68,18 +69,12 @@ export interface DrainProgress {
 
 /** The way home for what the family's phones publish. */
 export interface RelayDrainArea {
-  /** One pass. `have`: what this computer holds already. */
-  mediaDrain(
-    have: MediaFileRows,
-    options?: DrainOptions,
-  ): Promise<Drained | (Failure & { healed?: HealedFile[] })>;
+  /** One pass. `request`: a `DrainRequest` as JSON. It names all files of the family, too many for one piece of work. */
+  mediaDrain(request: Uint8Array): Promise<Drained | (Failure & { healed?: HealedFile[] })>;
   onDrainProgress(callback: (progress: DrainProgress) => void): void;
 }
 
 export const relayDrain = area<RelayDrainArea>()({
-  mediaDrain: request(
-    'relay:media-drain',
-    (have: MediaFileRows, options: DrainOptions = {}): [DrainRequest] => [{ ...options, have }],
-  ),
+  mediaDrain: request('relay:media-drain'),
   onDrainProgress: event('media-drain:progress'),
 });

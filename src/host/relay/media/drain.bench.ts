@@ -36,7 +36,7 @@ export default async function bench(): Promise<{ name: string; value: string }[]
   const url = `https://127.0.0.1:${(server.address() as AddressInfo).port}`;
 
   async function bringHome(): Promise<void> {
-    const answer = await channels['relay:media-drain']({});
+    const answer = await channels['relay:media-drain'](Buffer.from('{}'));
     if (!answer.ok || answer.bytes !== SIZE) throw new Error('The clip didn’t come home.');
     rmSync(answer.taken[0]!.path);
   }

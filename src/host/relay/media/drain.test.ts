@@ -35,7 +35,8 @@ async function computer(options: { kind?: Kind; dir?: string } = {}) {
   return {
     ...client,
     progress,
-    drain: (request: DrainRequest = {}) => channels['relay:media-drain'](request) as Promise<Drained>,
+    drain: (request: DrainRequest = {}) =>
+      channels['relay:media-drain'](Buffer.from(JSON.stringify(request))) as Promise<Drained>,
     /** Every file of the archive, those on their way too. */
     files: () =>
       readdirSync(archive, { recursive: true, withFileTypes: true })
@@ -143,7 +144,11 @@ test('what a phone publishes anew on its way isn’t mixed of two versions', asy
     emit: () => undefined,
     _archiveRelayCtx: () => ({ ...ctx, ask }),
   });
-  expect(await channels['relay:media-drain']({})).toMatchObject({ taken: [], failed: 1, through: 0 });
+  expect(await channels['relay:media-drain'](Buffer.from('{}'))).toMatchObject({
+    taken: [],
+    failed: 1,
+    through: 0,
+  });
   expect(client.files()).toEqual([]);
 });
 

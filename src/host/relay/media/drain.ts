@@ -46,8 +46,9 @@ export function drainChannels(options: DrainingOptions): Handlers<typeof relayDr
   const { binding, _archiveRelayCtx } = options;
   const names = new Set<string>();
   return {
-    'relay:media-drain': (request) =>
+    'relay:media-drain': (written) =>
       answering(binding, async () => {
+        const request = JSON.parse(new TextDecoder().decode(written)) as DrainRequest;
         const ctx = _archiveRelayCtx();
         // Before any call, so that files that are here find their records without the relay.
         const healed = await confirm(request.heal);

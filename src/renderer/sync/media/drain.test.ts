@@ -5,7 +5,7 @@ import { createFamily } from '../../../../tools/phone';
 import { startRelay } from '../../../../tools/relay/server';
 import { drainChannels } from '../../../host/relay/media/drain';
 import { mediaComputer } from '../../../host/relay/media/test-media';
-import type { Drained } from '../../../shared/bridge/relay-drain';
+import type { Drained, DrainRequest } from '../../../shared/bridge/relay-drain';
 import { fakeBridge } from '../../core/fake-bridge';
 import { ensureLettersCards, state } from '../../core/state';
 import { _sync } from '../../core/sync-state';
@@ -104,6 +104,8 @@ test('what phones publish ends as files that their records show, whichever of th
 
 test('one pass a minute, at once while more is waiting, and no call is forgotten', async () => {
   vi.useFakeTimers({ now: Date.now() + 1e9 });
+  // No work is so long here that the page needs a turn.
+  vi.spyOn(performance, 'now').mockReturnValue(0);
   const file = {
     eventId: 'm1',
     path: '/m1.jpg',
@@ -165,15 +167,16 @@ test('one pass a minute, at once while more is waiting, and no call is forgotten
   answer = () => ({ ...done, taken: came });
   await drainPhoneMedia();
   expect(Object.keys(_drainLedger())).toEqual(['lc-1']);
-  const { args } = calls.findLast(({ channel }) => channel === 'relay:media-drain')!;
-  expect(args).toMatchObject([{ skip: ['m2', 'm1'] }]);
+  const asked = () => {
+    const { args } = calls.findLast(({ channel }) => channel === 'relay:media-drain')!;
+    return JSON.parse(new TextDecoder().decode(args[0] as Uint8Array)) as DrainRequest;
+  };
+  expect(asked().skip).toEqual(['m2', 'm1']);
 
   // Nor does a file without a record come again once the ledger has forgotten it.
   localStorage.clear();
   answer = () => done;
   await passesAfter(61_000);
   await drainPhoneMedia();
-  expect(calls.at(-1)!.args).toMatchObject([
-    { have: expect.arrayContaining([['m1-ed', '/m1-ed.jpg']]) as unknown },
-  ]);
+  expect(asked().have).toContainEqual(['m1-ed', '/m1-ed.jpg']);
 });

@@ -3,7 +3,7 @@
 
 import type { Drained, HealedFile } from '../../../shared/bridge/relay-drain';
 import { isDeleted } from '../../../shared/leaving';
-import { inSlices } from '../../core/breath';
+import { bytesInSlices, inSlices } from '../../core/breath';
 import { call, provide } from '../../core/hooks';
 import { saveEvents, saveLetttersCards, state } from '../../core/state';
 import { refresh } from '../../core/views';
@@ -68,7 +68,7 @@ async function pass(): Promise<void> {
   const waiting = awaited();
   const { have, options } = await planDrain(came);
   const rows = await inSlices(Object.keys(have), (key) => [[key, have[key]!] as const]);
-  const answer = await kinhaven.relay.mediaDrain(rows, options);
+  const answer = await kinhaven.relay.mediaDrain(await bytesInSlices({ ...options, have: rows }));
   // These are files of this computer, whatever the relay said.
   await marry(answer.healed ?? [], { ledger: _drainLedger() });
   if (!answer.ok) {

@@ -2,7 +2,7 @@
 // its phones are up to date when they aren't.
 
 import { toast } from '../../core/basics';
-import { jsonInSlices } from '../../core/breath';
+import { bytesInSlices } from '../../core/breath';
 import { call } from '../../core/hooks';
 import { saveConfig, state } from '../../core/state';
 import { _snapDirty, activeTransport, setSnapDirty } from '../../sharing/ask-for-pass';
@@ -79,7 +79,7 @@ async function step(): Promise<void> {
         madeAt = family.updatedAt;
         // Before a phone can send any of it back.
         if (noteGiven(family)) await saveConfig();
-        return written(family);
+        return bytesInSlices(family);
       },
       () => _snapDirty,
     );
@@ -97,13 +97,6 @@ async function step(): Promise<void> {
   } catch (error) {
     await _snapPushFailed((error as Error).message);
   }
-}
-
-async function written(copy: object): Promise<Uint8Array> {
-  const encoder = new TextEncoder();
-  const parts: Uint8Array<ArrayBuffer>[] = [];
-  await jsonInSlices(copy, (part) => parts.push(encoder.encode(part)));
-  return new Uint8Array(await new Blob(parts).arrayBuffer());
 }
 
 /** Its failure never keeps the snapshot back. */
