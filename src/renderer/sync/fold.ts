@@ -68,16 +68,11 @@ export async function foldOp(delivered: Fields, arrivals: Arrivals, { silent = f
     for (const early of changesOf(op))
       if (!isPresumed(early, received)) await foldOp(early, arrivals, { silent: isSilent });
   };
-  const learnMaker = async () => {
-    const deletion = noteMaker(received);
-    if (deletion?.ts) await foldMore(deletion);
-    return !!deletion;
-  };
   if (what === 'old') {
     answer(op);
     tellNewName(received, false);
     keepChangedChild(op);
-    return (await learnMaker()) ? foldEarly() : undefined;
+    return noteMaker(received) ? foldEarly() : undefined;
   }
   if (op.kind === 'folder-reach-op' && asId(op.folderId)) return setReach(op, arrivals);
   if (buryUnknownFolder(op)) {
@@ -128,7 +123,7 @@ export async function foldOp(delivered: Fields, arrivals: Arrivals, { silent = f
     const isShown = await writeCalendarOp(op as Fields & CalendarOp);
     if (!isShown && !isSilent && isFromOtherParent(op, myRole)) news.cal = Math.max(0, news.cal - 1);
   }
-  if ((await learnMaker()) || changed || op.again) await foldEarly();
+  if (noteMaker(received) || changed || op.again) await foldEarly();
   if (changed && received !== delivered && !isSilent) tellOwnPicture(op);
 }
 

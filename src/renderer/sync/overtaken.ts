@@ -257,18 +257,21 @@ function whoSees(folderId: string): () => void {
 }
 
 /**
- * They take whoever changed a folder first for the one who made it, and the co-parent could then not delete his own. Once
- * that is put right it answers what he deletes with it, at 0 when he never did.
+ * They take whoever changed a folder first for the one who made it, and the co-parent could then not delete his own. Answers
+ * whether that was put right: his deletion waits for it.
  */
-export function noteMaker(op: Fields): Fields | null {
+export function noteMaker(op: Fields): boolean {
   const { kind, folder, _role } = op;
   const made = kind === 'folder-op' && isRecord(folder) ? folderById(asId(folder.id)) : undefined;
-  if (!made || _role !== 'coparent' || made._role || made.createdAt) return null;
+  if (!made || _role !== 'coparent' || made._role || made.createdAt) return false;
   // He says who sees a folder only when he makes it.
   const isTold = !!mapIn(op, 'folder').visibility && !isOfFullCopy(op);
-  if (!isTold && isMakerKnown(made)) return null;
+  if (!isTold && isMakerKnown(made)) return false;
   made._role = 'coparent';
-  return { kind: 'folder-op', folder: { id: made.id, _deleted: true }, ts: goneAt(made.id), _role };
+  const { id } = made;
+  const ts = goneAt(id);
+  if (ts) letWait({ kind: 'folder-op', id: `gone-${id}`, folder: { id, _deleted: true }, ts, _role });
+  return true;
 }
 
 /**
