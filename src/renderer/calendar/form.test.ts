@@ -145,6 +145,7 @@ test('saving keeps what the form does not offer or show', async () => {
     dayOfWeek: 'Saturday',
     startDate: '2026-09-26',
     updatedAt: Date.now(),
+    _at: expect.any(Object) as object,
   });
   expect(toasted()).toBe('📅 Swim updated');
   expect(await savedUnchanged({ recurring: 'weekdays', byWeekday: [2], recEvery: 3 })).toMatchObject({

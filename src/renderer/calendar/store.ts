@@ -1,14 +1,14 @@
 // The page's mirror of the family calendar and the ways to change it. The host has the calendar on disk; the mirror
 // follows each of its answers.
 
-import type { CalendarEvent, Milliseconds } from '../../shared/document';
+import type { CalendarEvent, Milliseconds, Times } from '../../shared/document';
 import { toast } from '../core/basics';
 import { ask } from '../core/dialogs';
 import { call } from '../core/hooks';
 import { state } from '../core/state';
 import { refreshCurrentView } from '../core/views';
 import { syncPushSoon } from '../sharing/ask-for-pass';
-import { keepWordsTime } from '../sharing/calendar-words';
+import { keepTimes } from '../sharing/calendar-words';
 import { changeTime } from '../sharing/latest';
 import { isShared } from '../sharing/scopes';
 import { areSiblings } from './owners';
@@ -84,10 +84,11 @@ export function reviseCalEvent(id: string, change: Change): Promise<CalendarEven
 
 /**
  * Puts an event back that was deleted, or isn't here yet, as `event` says it; rejects when the disk refuses. It is the same
- * event to all devices, so that it stands in no calendar twice.
+ * event to all devices, so that it stands in no calendar twice. `written`: when parts of it were, unless that is now.
  */
-export async function bringBackCalEvent(event: CalendarEvent): Promise<CalendarEvent> {
-  const revision = { ...event, updatedAt: nextRevision(event.id) };
+export async function bringBackCalEvent(event: CalendarEvent, written: Times = {}): Promise<CalendarEvent> {
+  const updatedAt = nextRevision(event.id);
+  const revision = { ...event, updatedAt, _at: { ...written, rest: updatedAt, revision: updatedAt } };
   const stored = (await kinhaven.calendar.upsertEvent(revision)) ?? revision;
   mirrorCalEvent(stored);
   return stored;
@@ -102,7 +103,7 @@ async function changeNow(id: string, change: Change): Promise<CalendarEvent | nu
   const before = { ...event };
   // Stamped before it is on disk, so that an older revision that arrives meanwhile doesn't win.
   Object.assign(event, fields, { updatedAt: nextRevision(id) });
-  keepWordsTime(event, before);
+  keepTimes(event, before);
   try {
     await kinhaven.calendar.upsertEvent(event);
   } catch (error) {

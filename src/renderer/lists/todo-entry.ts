@@ -1,12 +1,12 @@
 // A to-do with a date and its entry in the calendar say the same, whichever of the two a parent changes, on whichever device.
 
-import type { CalendarEvent, Milliseconds, TodoItem } from '../../shared/document';
+import type { CalendarEvent, Milliseconds, Times, TodoItem } from '../../shared/document';
 import { asId, asTime, mapIn, type Fields } from '../../shared/ops-reducer/foreign';
 import { changedFields, contentOf } from '../core/changed-fields';
 import { emitListOp } from '../core/outbox';
 import { state } from '../core/state';
 import { isOfFullCopy } from '../sharing/about';
-import { wordsAt } from '../sharing/calendar-words';
+import { keepTimes, partAt, wordsAt } from '../sharing/calendar-words';
 import { stampChange } from '../sharing/latest';
 import { isShared } from '../sharing/scopes';
 import { listsChanged } from './changed';
@@ -15,6 +15,9 @@ import { listsChanged } from './changed';
 const REMEMBERED = 10;
 
 export type Words = Required<Pick<TodoItem, 'text' | 'due' | 'time'>>;
+/** What they are called in the calendar. */
+const PARTS = { text: 'title', due: 'date', time: 'time' } as const;
+const NAMES = Object.keys(PARTS) as (keyof Words)[];
 
 /** The entry as it is now; none when it was deleted in the calendar, is on its way, or is the other parent's alone. */
 export function entryOf({ calEventId }: TodoItem): CalendarEvent | undefined {
@@ -41,12 +44,16 @@ export function followEntry(entry: CalendarEvent, before: CalendarEvent): void {
  */
 export function todoAfter(before: CalendarEvent): Fields | null {
   const entry = entryOf({ id: '', calEventId: before.id });
-  const { item, news } = entry ? todoOf(entry, before) : {};
-  const at = entry ? wordsAt(entry) : 0;
-  if (!item || !news || at <= (item.updatedAt ?? 0)) return null;
-  const _at = { words: at, rest: restAt(item) };
-  const changed = { ...item, ...news, was: wasOf(item, news, at), updatedAt: at, _at };
-  return { kind: 'list-op', domain: 'todo', op: 'item', item: changed, ts: at };
+  const { item, news = {} } = entry ? todoOf(entry, before) : {};
+  if (!entry || !item) return null;
+  const isLater = (name: keyof Words) => partAt(entry, PARTS[name]) > writtenAt(item, name, item);
+  const later = pick(news, isLater);
+  if (!Object.keys(later).length) return null;
+  const at = wordsAt(entry);
+  const updatedAt = Math.max(at, (item.updatedAt ?? 0) + 1);
+  const _at = { words: updatedAt, rest: restAt(item) };
+  const changed = { ...item, ...later, was: wasOf(item, later, at), updatedAt, _at };
+  return { kind: 'list-op', domain: 'todo', op: 'item', item: changed, ts: updatedAt };
 }
 
 /**
@@ -72,8 +79,9 @@ export function entryBefore(op: Fields): CalendarEvent | undefined {
     return todo && { id, ...inCalendar(saidIn(todo)) };
   }
   const { item, held } = todoIn(op);
-  const entry = held || isOfFullCopy(op) ? undefined : entryOf({ id: '', ...item });
-  return entry && { ...entry, ...inCalendar(saidIn({ id: '', ...item })) };
+  const entry = isOfFullCopy(op) ? undefined : entryOf({ id: '', ...held, ...item });
+  const said = saidIn({ id: '', ...held, ...item });
+  return entry && { ...entry, ...inCalendar(held ? changedFields(said, saidIn(held)) : said) };
 }
 
 /** The to-do of an entry, and what it says otherwise once the entry has changed. */
@@ -115,7 +123,10 @@ export function withLatestWords(op: Fields): Fields {
   const { item: told, held } = todoIn(op);
   if (!held) return op;
   const item = told as TodoItem;
-  const newest = asTime(item.updatedAt) > asTime(held.updatedAt) ? item : held;
+  const order = asTime(item.updatedAt) - asTime(held.updatedAt);
+  // Of two in the same millisecond everybody keeps the same one.
+  const isLater = order ? order > 0 : contentOf(item, NOT_SAID) > contentOf(held, NOT_SAID);
+  const newest = isLater ? item : held;
   const latest = (at: (each: TodoItem, other: TodoItem) => number, otherwise: TodoItem) => {
     const [toldAt, heldAt] = [at(item, held), at(held, item)];
     return toldAt === heldAt ? otherwise : toldAt > heldAt ? item : held;
@@ -126,7 +137,7 @@ export function withLatestWords(op: Fields): Fields {
   const said = { text: saidIn(text).text, due: saidIn(due).due, time: saidIn(time).time };
   // Its entry came with the date.
   const both = { ...rest, ...said, calEventId: due.calEventId ?? null };
-  if (contentOf(both, NOT_SAID) === contentOf(newest, NOT_SAID)) return op;
+  if (contentOf(both, NOT_SAID) === contentOf(order ? newest : item, NOT_SAID)) return op;
   const updatedAt = asTime(newest.updatedAt) + 1;
   const { was } = [text, due, time].find((each) => each !== rest) ?? rest;
   const merged = { ...both, was, updatedAt, _at: { words: updatedAt, rest: restAt(rest) } };
@@ -166,20 +177,19 @@ export function entryAfter(op: Fields): Fields | null {
   const { item, held } = todoIn(op);
   if (!held || item.done) return null;
   const now = { ...held, ...item };
-  const changed = Object.entries(changedFields(saidIn(now), saidIn(held)));
   const entry = entryOf(held);
-  // What a parent has written into the entry since stands, unless that only says what the to-do did.
-  const isNews = (name: keyof Words) =>
-    !entry || wordsOf(entry)[name] === saidIn(held)[name] || writtenAt(now, name, held) > wordsAt(entry);
-  const news: Partial<Words> = Object.fromEntries(changed.filter(([name]) => isNews(name as keyof Words)));
+  const at = (name: keyof Words) => writtenAt(now, name, held);
+  // What a parent has written into the entry since stands.
+  const isNews = (name: keyof Words) => !entry || at(name) > partAt(entry, PARTS[name]);
+  const news = pick(changedFields(saidIn(now), saidIn(held)), isNews);
   if (!entry) return 'due' in news || 'time' in news ? deletedEntryOf(now, op) : null;
   if (entry.recurring) return null;
   if (!Object.keys(changedFields({ ...wordsOf(entry), ...news }, wordsOf(entry))).length) return null;
   if (news.due === '')
     return { kind: 'calendar', id: entry.id, _deleted: true, updatedAt: op.ts, _role: op._role };
-  const updatedAt = (entry.updatedAt ?? 0) + 1;
-  const _at = { scope: updatedAt, rest: wordsAt(entry) + 1 };
-  return { ...entry, ...inCalendar(news), updatedAt, _at, kind: 'calendar', _role: op._role };
+  const revised = { ...entry, ...inCalendar(news), updatedAt: (entry.updatedAt ?? 0) + 1 };
+  keepTimes(revised, entry, (part) => at(NAMES.find((name) => PARTS[name] === part)!));
+  return { ...revised, kind: 'calendar', _role: op._role };
 }
 
 /** As the to-do says it now. One that was never seen deleted is on its way, with all that a parent wrote into it. */
@@ -187,7 +197,14 @@ function deletedEntryOf(item: TodoItem, { _role }: Fields): Fields | null {
   const entry = item.due ? newEntryOf(item) : null;
   const isDeleted = state.calendar.deleted.some(({ id }) => id === item.calEventId);
   if (!entry || !isDeleted) return null;
-  return { ...entry, id: item.calEventId, updatedAt: item.updatedAt, kind: 'calendar', _role };
+  const { calEventId: id, updatedAt = 0 } = item;
+  const _at = { ...entryTimes(item), rest: updatedAt, revision: updatedAt };
+  return { ...entry, id, updatedAt, _at, kind: 'calendar', _role };
+}
+
+/** When what the calendar gets of a to-do was written. */
+export function entryTimes(item: TodoItem): Times {
+  return Object.fromEntries(NAMES.map((name) => [PARTS[name], writtenAt(item, name, item)]));
 }
 
 /** What the calendar gets of a to-do with a date; null while its list isn't here. */
@@ -214,6 +231,10 @@ function todoIn(op: Fields): { item: Partial<TodoItem>; held?: TodoItem | undefi
   if (op.kind !== 'list-op' || op.domain !== 'todo' || op.op !== 'item') return { item: {} };
   const item = mapIn(op, 'item') as Partial<TodoItem>;
   return { item, held: state.lists.todo.items.find(({ id }) => id === asId(item.id)) };
+}
+
+function pick(words: Partial<Words>, isIn: (name: keyof Words) => boolean): Partial<Words> {
+  return Object.fromEntries(Object.entries(words).filter(([name]) => isIn(name as keyof Words)));
 }
 
 export function inCalendar({ text, due, time }: Partial<Words>): Partial<CalendarEvent> {

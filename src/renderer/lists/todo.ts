@@ -11,7 +11,7 @@ import { ensureLists, state, writeLater } from '../core/state';
 import { refresh } from '../core/views';
 import { keepChange, stamp } from '../sharing/change';
 import { listsChanged } from './changed';
-import { entryOf, inCalendar, newEntryOf, reworded, tellAgain, type Words } from './todo-entry';
+import { entryOf, entryTimes, inCalendar, newEntryOf, reworded, tellAgain, type Words } from './todo-entry';
 
 /** From important to not urgent. The phones draw the same. */
 export const TODO_COLORS = [
@@ -165,7 +165,7 @@ function todoById(id: string): TodoItem | undefined {
 }
 
 /** Its entry in the calendar learns only what is new since `shown`: a parent may have moved it to another day there. */
-async function changeTodo(id: string, fields: Partial<Words>, shown: Words): Promise<void> {
+export async function changeTodo(id: string, fields: Partial<Words>, shown: Words): Promise<void> {
   const item = todoById(id);
   if (!item) return;
   const { text = '', due = '', time = '', done } = reworded(item, fields);
@@ -205,7 +205,9 @@ async function addDate(item: TodoItem): Promise<void> {
   const entry = entryOf(item) ? null : newEntryOf(item);
   if (!entry) return;
   const { calEventId: id } = item;
-  item.calEventId = (await (id ? bringBackCalEvent({ ...entry, id }) : addCalendarEvent(entry))).id;
+  item.calEventId = (
+    await (id ? bringBackCalEvent({ ...entry, id }, entryTimes(item)) : addCalendarEvent(entry))
+  ).id;
 }
 
 /** All at once: thousands may go that were ticked on phones, and one by one each would write the outbox anew. */

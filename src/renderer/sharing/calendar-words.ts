@@ -1,53 +1,91 @@
-// What a date says, and who sees it: one parent can write the one while the other changes the other, and the later word of each
+// What a date says, and who sees it: one parent can move it while the other renames or hides it, and the later word of each part
 // stands. Devices keep the latest revision of a date whole, so whoever has both makes one revision of them.
 
 import type { CalendarEvent, Times } from '../../shared/document';
 import { find } from '../../shared/ops-reducer/by-id';
-import { asId, asTime, mapIn, type Fields } from '../../shared/ops-reducer/foreign';
-import { contentOf } from '../core/changed-fields';
+import { asId, asTime, mapIn, own, type Fields } from '../../shared/ops-reducer/foreign';
 import { state } from '../core/state';
+import { isAhead } from './clocks';
 
 declare module '../../shared/document/calendar' {
   interface CalendarEvent {
-    /** When each was changed, of the revision in which only `scope` was: `rest` is older then. Of any other it says nothing. */
+    /** When each part of this `revision` was changed, and the `rest`. Of any other it says nothing, and that is new as a whole. */
     _at?: Times;
   }
 }
 
-const NOT_SAID = ['scope', 'updatedAt', '_at'];
-const WIRE = [...NOT_SAID, 'kind', '_role'];
+/** What is changed together with another field. */
+const PART_OF: Fields = {
+  timeEnd: 'time',
+  recurring: 'date',
+  byWeekday: 'date',
+  recEvery: 'date',
+  recUntil: 'date',
+  recSkip: 'date',
+  dayOfWeek: 'date',
+  startDate: 'date',
+};
+const NO_PARTS = ['id', 'created_ts', 'updatedAt', '_at', 'kind', '_role'];
 
-/** When a parent wrote what the event says. */
+/** When a part of an event was written, such as its `title`. */
+export function partAt({ updatedAt, _at }: CalendarEvent | Fields, part: string): number {
+  const times = mapIn({ _at }, '_at');
+  const at = asTime(own(times, part) ?? times.rest);
+  return times.revision !== updatedAt || isAhead(at) ? asTime(updatedAt) : at;
+}
+
+/** When a parent wrote the latest of what the event says. */
 export function wordsAt(event: CalendarEvent | Fields): number {
-  const { scope, rest } = mapIn(event as Fields, '_at');
-  const at = asTime(event.updatedAt);
-  return at && scope === at ? Math.min(asTime(rest), at) : at;
+  return Math.max(...[...partsOf(event)].map((part) => (part === 'scope' ? 0 : partAt(event, part))));
 }
 
-/** To call for a revision that is made here. */
-export function keepWordsTime(event: CalendarEvent, before: CalendarEvent): void {
-  const isSame = contentOf(event, NOT_SAID) === contentOf(before, NOT_SAID);
-  if (isSame) event._at = { scope: event.updatedAt!, rest: wordsAt(before) };
+/** To call for a revision that is made here. `at`: when a part was written, unless that is now. */
+export function keepTimes(
+  event: CalendarEvent,
+  before: CalendarEvent,
+  at: (part: string) => number = () => event.updatedAt!,
+): void {
+  const changed = changedParts(event, before);
+  event._at = timesOf(event, (part) => (changed.has(part) ? at(part) : partAt(before, part)));
 }
 
-/** A revision that arrives, with the later words where it is the later one, and as the later one where its words are. */
+/** A revision that arrives, with what was written later in the one that is here. */
 export function withLaterWords(op: Fields): Fields {
   const held = op.kind === 'calendar' && !op._deleted ? find(state.calendar.events, asId(op.id)) : undefined;
   if (!held) return op;
-  const [rest, known] = [wordsAt(op), wordsAt(held)];
   const [at, heldAt] = [op, held].map((each) => asTime(each.updatedAt)) as [number, number];
-  const isLater = at > heldAt;
-  const isTold = at === heldAt ? contentOf(op, WIRE) === contentOf(held, WIRE) : isLater === rest > known;
-  if (!rest || !known || rest === known || isTold) return op;
+  const [last, first] = at > heldAt ? [op, held] : [held, op];
+  const later = [...changedParts(op, held)].filter((part) => partAt(first, part) > partAt(last, part));
+  if (!later.length) return op;
   const updatedAt = Math.max(at, heldAt) + 1;
+  const fields = new Set([...Object.keys(last), ...Object.keys(first)]);
+  const taken = [...fields].filter((name) => later.includes(partOf(name)));
   const { kind, _role } = op;
-  const { scope } = isLater ? op : held;
-  return {
-    ...(rest > known ? op : held),
-    scope,
-    kind,
-    _role,
-    updatedAt,
-    _at: { scope: updatedAt, rest: Math.max(rest, known) },
-  };
+  const both: Fields = { ...last, ...Object.fromEntries(taken.map((name) => [name, first[name] ?? null])) };
+  const _at = timesOf({ ...both, updatedAt }, (part) => Math.max(partAt(first, part), partAt(last, part)));
+  return { ...both, kind, _role, updatedAt, _at };
+}
+
+function partOf(name: string): string {
+  return NO_PARTS.includes(name) ? '' : asId(own(PART_OF, name)) || name;
+}
+
+function partsOf(event: object): Set<string> {
+  return new Set(['title', ...Object.keys(event).map(partOf)].filter(Boolean));
+}
+
+/** A blank field is as good as none. */
+function changedParts(event: CalendarEvent | Fields, before: CalendarEvent | Fields): Set<string> {
+  const [now, then] = [event, before] as [Fields, Fields];
+  const names = Object.keys({ ...then, ...now });
+  const isChanged = (name: string) =>
+    JSON.stringify(now[name] || null) !== JSON.stringify(then[name] || null);
+  return new Set(names.filter(isChanged).map(partOf).filter(Boolean));
+}
+
+function timesOf(event: CalendarEvent | Fields, at: (part: string) => number): Times {
+  const times = [...partsOf(event)].map((part) => [part, at(part)] as const);
+  const rest = Math.min(...times.map(([, time]) => time));
+  const later = times.filter(([, time]) => time > rest);
+  return { revision: asTime(event.updatedAt), rest, ...Object.fromEntries(later) };
 }

@@ -55,6 +55,7 @@ export async function openPage(role: Role, skew: number) {
     letters,
     lettersFolders,
     todoEntry,
+    todo,
   ] = await Promise.all([
     import('../sharing/once-shared'),
     import('../sharing/first-lists'),
@@ -79,6 +80,7 @@ export async function openPage(role: Role, skew: number) {
     import('../letters/store'),
     import('../letters/folders'),
     import('../lists/todo-entry'),
+    import('../lists/todo'),
   ]);
   hooks.provide({
     stampChange: latest.stampChange,
@@ -140,6 +142,7 @@ export async function openPage(role: Role, skew: number) {
     letters,
     lettersFolders,
     todoEntry,
+    todo,
     /** A computer that has just joined. */
     begin(): void {
       Object.assign(state, {

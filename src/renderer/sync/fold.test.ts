@@ -541,7 +541,7 @@ test('a to-do’s entry in the calendar follows a phone, and what was done to th
   // Written before that on the other computer, and only heard of now.
   const theirs = { ...entry, notes: 'Bring both cards', date: '2026-06-20', updatedAt: 10 };
   await fold({ ...theirs, kind: 'calendar' }, change(30, { color: 'red' }));
-  expect(state.calendar.events).toEqual([theirs]);
+  expect(state.calendar.events).toMatchObject([{ ...theirs, time: '09:30', updatedAt: 11 }]);
 
   // The phone colours it before it hears that she has moved the entry twice.
   const old = structuredClone(state.lists.todo.items[0]!);

@@ -509,14 +509,11 @@ test.each(['before', 'after'])(
       his!.outbox.emitListOp({ domain: 'todo', op: 'item', item: Object.assign(item, { color: 'red' }) });
     };
     if (when === 'before') change();
-    const item = hers!.todoEntry.reworded(todoOn(on(hers)), { due: '2026-06-02' });
-    const entry = { ...hers!.todoEntry.newEntryOf(item), id: 'due' };
-    // The disk takes its time.
-    item.calEventId = (await on(hers).calendar.bringBackCalEvent(entry)).id;
-    hers!.todoEntry.tellAgain({ item });
+    const { text = '' } = todoOn(on(hers));
+    await hers!.todo.changeTodo('td-1', { due: '2026-06-02' }, { text, due: '', time: '' });
     if (when === 'after') change();
     await settle();
-    const both = { text: 'Call Ms Lee', due: '2026-06-02', calEventId: 'due', color: 'red' };
+    const both = { text: 'Call Ms Lee', due: '2026-06-02', calEventId: 'cal-td-1', color: 'red' };
     expect(all.map(todoOn)).toMatchObject([both, both, both]);
     const dates = all.map(({ state }) => state.calendar.events.map(({ title }) => title));
     expect(dates).toEqual(Array(3).fill(['Call Ms Lee']));
@@ -525,11 +522,81 @@ test.each(['before', 'after'])(
 
 test('a date that a damaged record says was written in the far future can be changed all the same', async () => {
   const event = await on(hers).calendar.addCalendarEvent({ id: 'e', title: 'Concert' });
-  const damaged = { kind: 'calendar', ...event, updatedAt: now, _at: { scope: now, rest: 8e15 } };
+  const damaged = { kind: 'calendar', ...event, updatedAt: now, _at: { revision: now, rest: 8e15 } };
   for (const page of all) await on(page).take(damaged);
   await on(his).calendar.changeCalEvent('e', () => ({ title: 'Concert at 6' }));
   await settle();
   expect(all.map(({ state }) => state.calendar.events[0]!.title)).toEqual(Array(3).fill('Concert at 6'));
+});
+
+test('whatever two parents and a phone do at once to a to-do and its date in the calendar, both say the same everywhere', async () => {
+  const todo = (page: Page) => page.state.lists.todo.items[0]!;
+  const date = (page: Page) => page.state.calendar.events[0];
+  const edit = (fields: object) => (page: Page) => {
+    const { text = '', due = '', time = '' } = todo(page);
+    return page.todo.changeTodo('td', fields, { text, due, time });
+  };
+  const revise = (fields: object) => (page: Page) => page.calendar.changeCalEvent('e', () => fields);
+  const phones = (op: Op) => all.forEach((page) => mail.get(page)!.push({ ...op, _role: 'admin' }));
+  const deeds: [string, (page: Page) => unknown][] = [
+    ['text', edit({ text: 'Dentist for Ava' })],
+    ['due', edit({ due: '2026-06-20' })],
+    ['time', edit({ time: '09:00' })],
+    ['title', revise({ title: 'Dentist for Tom' })],
+    ['date', revise({ date: '2026-06-25' })],
+    ['notes', revise({ notes: 'Bring the card' })],
+    ['colour', (page) => page.todo.cycleTodoColor('td')],
+    ['tick', (page) => page.todo.toggleTodo('td')],
+    ['deletion', (page) => page.calendar.deleteCalendarEvent('e')],
+    [
+      'phone’s due',
+      (page) => {
+        const item = { ...todo(page), due: '2026-06-28', updatedAt: now };
+        phones({ kind: 'list-op', id: `phone ${now}`, ts: now, domain: 'todo', op: 'item', item });
+      },
+    ],
+    [
+      'phone’s date',
+      (page) => {
+        const { _at, ...known } = date(page)!;
+        phones({ ...known, kind: 'calendar', date: '2026-06-29', updatedAt: now });
+      },
+    ],
+  ];
+  const ends: Record<string, string> = {};
+  const apart: string[] = [];
+  for (const first of [hers!, his!])
+    for (const [one, does] of deeds)
+      for (const [other, doesToo] of deeds) {
+        for (const page of all) page.begin();
+        const { calendar, outbox, state } = on(hers);
+        const [container, due] = [{ id: 'tl', name: 'Home' }, '2026-06-14'];
+        await calendar.addCalendarEvent({ id: 'e', title: 'Dentist', date: due, time: '', notes: 'To-do' });
+        const item = { id: 'td', listId: 'tl', text: 'Dentist', due, time: '', calEventId: 'e' };
+        state.lists.todo = { lists: [container], items: [item] };
+        outbox.emitListOp({ domain: 'todo', op: 'container', container });
+        outbox.emitListOp({ domain: 'todo', op: 'item', item });
+        await settle();
+        await does(on(first, MINUTE));
+        await doesToo(on(first === hers ? his : hers, MINUTE));
+        await settle();
+        const says = all.map((page) => {
+          const { text, due, time, done } = todo(page);
+          const { title, date: day, time: clock, notes } = date(page) ?? {};
+          if (day && !done && (title !== text || day !== due || (clock || '') !== time)) return 'apart';
+          return [text, due, time, done && 'done', notes].filter(Boolean).join(' · ');
+        });
+        const name = `${one} and ${other}`;
+        if (new Set(says).size > 1 || says.includes('apart')) apart.push(`${name}: ${says.join(' | ')}`);
+        ends[name] = says[0]!;
+      }
+  expect(apart).toEqual([]);
+  expect(ends).toMatchObject({
+    'text and date': 'Dentist for Ava · 2026-06-25 · To-do',
+    'date and notes': 'Dentist · 2026-06-25 · Bring the card',
+    'time and title': 'Dentist for Tom · 2026-06-14 · 09:00 · To-do',
+    'tick and text': 'Dentist for Ava · 2026-06-14 · done',
+  });
 });
 
 test('what was put on a shopping list and told to nobody is on it again once the list is', async () => {
