@@ -84,7 +84,7 @@ const checks = new Map<string, Check>([
   ),
   ...of(picture, 'photo video poster origPhoto'),
   ...of(carried, 'photoData img'),
-  ...of(scalars, 'apart tags byWeekday recSkip doneDates ids publishedEventIds parentIds'),
+  ...of(scalars, 'apart tags _untold byWeekday recSkip doneDates ids publishedEventIds parentIds'),
   ...of((value) => members(value, carried), 'imgs'),
   ...of(record, 'folder child newsletter meta growth med attachment photoPos'),
   ...of(rule, 'rule'),

@@ -31,10 +31,11 @@ export function soundMemory(stored: unknown): Memory {
   return { ...memory, senderRules: wellFormedMap(memory.senderRules, 'rule') };
 }
 
-/** Of the settings only the folders are records. Null is no setting. */
+/** Of the settings these are lists of records: the folders, and changes that wait for what they are about. Null is no setting. */
 export function soundConfig(stored: Config | null): Config {
   const config: Config & Fields = isRecord(stored) ? stored : {};
   for (const name of Object.keys(config)) if (config[name] === null) delete config[name];
-  if (config.folders !== undefined) config.folders = wellFormedList(config.folders);
+  for (const name of ['folders', '_earlyChanges'])
+    if (config[name] !== undefined) config[name] = wellFormedList(config[name] as Fields[]);
   return config;
 }

@@ -92,7 +92,7 @@ test('what is stored stays as it is; only missing containers are added', async (
 test('one bad record costs nothing of the others, and what phones wrote as null heals', async () => {
   const note = { id: 'nt-1', text: 'Ours', scope: 'private' };
   disk = {
-    config: { folders: [null, { id: 'f', name: 'Beach' }], familyName: 'Finch' },
+    config: { folders: [null, { id: 'f', name: 'Beach' }], familyName: 'Finch', _earlyChanges: [null, {}] },
     people: [{ id: 'p', name: 'Nan', email: null, mobile: null, kids: null }],
     inbox: [null, { id: 'e', from: null, subject: null, text: null }],
     listOps: [null, { id: 'op', kind: 'names-op' }],
@@ -111,6 +111,7 @@ test('one bad record costs nothing of the others, and what phones wrote as null 
   await page.loadAll();
   expect(state.config.familyName).toBe('Finch');
   expect(state.config.folders?.[0]).toEqual({ id: 'f', name: 'Beach' });
+  expect(state.config).toMatchObject({ _earlyChanges: [{}] });
   expect(state.people).toEqual([{ id: 'p', name: 'Nan', email: '', mobile: '', kids: [] }]);
   expect(state.inbox).toEqual([{ id: 'e', from: '', subject: '', text: '' }]);
   expect(state.listOps).toHaveLength(1);

@@ -2,7 +2,7 @@
 
 import { _ymdLocal } from '../../shared/days';
 import type { CalendarEvent, Moment, Scope } from '../../shared/document';
-import { mirrorCalEvent } from '../calendar/store';
+import { bringBackCalEvent } from '../calendar/store';
 import { kidById, toast, uid } from '../core/basics';
 import { toDate } from '../core/dates';
 import { openConfirm } from '../core/dialogs';
@@ -73,10 +73,9 @@ export async function addHealthToCalendar(id: string): Promise<void> {
     kidId: kidId || null,
     type: 'health',
     scope: 'private',
-    updatedAt: Date.now(),
   };
   try {
-    mirrorCalEvent((await kinhaven.calendar.upsertEvent(event)) ?? event);
+    await bringBackCalEvent(event);
   } catch (error) {
     console.error('Adding a health date to the calendar:', error);
     toast('Could not add to calendar');

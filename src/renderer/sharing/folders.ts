@@ -3,6 +3,7 @@
 
 import type { Folder, FolderVisibility, Milliseconds } from '../../shared/document';
 import { isAdminsFolder, isLocalFolder } from '../../shared/leaving';
+import { asTime, own } from '../../shared/ops-reducer/foreign';
 import { folderIsAdminOnly } from '../../shared/ops-reducer/visibility';
 import { state } from '../core/state';
 
@@ -28,8 +29,7 @@ export function isKeptToAdmin(folderId: string, config = state.config): boolean 
 
 /** When the admin said last who sees the folder; 0 when she never did. */
 export function shutSince(folderId: string, config = state.config): Milliseconds {
-  const times = config._at ?? {};
-  return Object.hasOwn(times, `who sees ${folderId}`) ? times[`who sees ${folderId}`]! : 0;
+  return asTime(own(config._at ?? {}, `who sees ${folderId}`));
 }
 
 /**
