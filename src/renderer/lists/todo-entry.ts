@@ -192,6 +192,18 @@ export function entryAfter(op: Fields): Fields | null {
   return { ...revised, kind: 'calendar', _role: op._role };
 }
 
+/**
+ * A to-do was ticked off or deleted elsewhere, and its entry with it, unless that is kept from whoever did it or has got something
+ * of its own since: what the to-do was given meanwhile goes too.
+ */
+export function entryGone(id: string, { ts, _role }: Fields): Fields {
+  const at = asTime(ts) || Date.now();
+  const entry = entryOf({ id: '', calEventId: id });
+  const isOwn = !!entry && wordsAt(entry, ...Object.values(PARTS)) > at;
+  const updatedAt = isOwn ? at : Math.max(at, (entry?.updatedAt ?? 0) + 1);
+  return { kind: 'calendar', id, _deleted: true, updatedAt, _role };
+}
+
 /** As the to-do says it now. One that was never seen deleted is on its way, with all that a parent wrote into it. */
 function deletedEntryOf(item: TodoItem, { _role }: Fields): Fields | null {
   const entry = item.due ? newEntryOf(item) : null;

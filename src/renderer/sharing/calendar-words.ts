@@ -34,9 +34,10 @@ export function partAt({ updatedAt, _at }: CalendarEvent | Fields, part: string)
   return times.revision !== updatedAt || isAhead(at) ? asTime(updatedAt) : at;
 }
 
-/** When a parent wrote the latest of what the event says. */
-export function wordsAt(event: CalendarEvent | Fields): number {
-  return Math.max(...[...partsOf(event)].map((part) => (part === 'scope' ? 0 : partAt(event, part))));
+/** When a parent wrote the latest of what the event says, `but` for these parts. */
+export function wordsAt(event: CalendarEvent | Fields, ...but: readonly string[]): number {
+  const parts = [...partsOf(event)].filter((part) => part !== 'scope' && !but.includes(part));
+  return Math.max(0, ...parts.map((part) => partAt(event, part)));
 }
 
 /** To call for a revision that is made here. `at`: when a part was written, unless that is now. */

@@ -10,7 +10,14 @@ import { call } from '../core/hooks';
 import { state } from '../core/state';
 import { _setFolderReach } from '../folders/actions';
 import { withOwnPhoto } from '../letters/received';
-import { entryAfter, entryBefore, tellAgain, tellWhatIsFollowed, todoAfter } from '../lists/todo-entry';
+import {
+  entryAfter,
+  entryBefore,
+  entryGone,
+  tellAgain,
+  tellWhatIsFollowed,
+  todoAfter,
+} from '../lists/todo-entry';
 import { _folderIsLocalOnly } from '../sharing/folders';
 import { noteRefusedRecord, takeRecord } from '../sharing/health-records';
 import { hear, noteChange, recallOwnChanges } from '../sharing/latest';
@@ -109,7 +116,7 @@ export async function foldOp(delivered: Fields, arrivals: Arrivals, { silent = f
   for (const effect of effects)
     await attempt('What a change asks for', () =>
       'calEventDelete' in effect
-        ? foldMore(dateGone(effect.calEventDelete, op))
+        ? foldMore(entryGone(effect.calEventDelete, op))
         : carryOut(effect, op, arrivals, isSilent),
     );
   if (changed && entry) await foldMore(entry);
@@ -148,9 +155,4 @@ function setReach(op: Fields, arrivals: Arrivals): void {
   _setFolderReach(folderId, toLocal ? 'local' : 'cloud', { emit: false });
   arrivals.settings = true;
   call('mediaReachChanged');
-}
-
-/** A to-do was ticked off or deleted elsewhere, and its date with it, unless that is kept from whoever did it. */
-function dateGone(id: string, { ts, _role }: Fields): Fields {
-  return { kind: 'calendar', id, _deleted: true, updatedAt: ts || Date.now(), _role };
 }

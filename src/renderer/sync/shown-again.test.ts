@@ -563,6 +563,13 @@ test('whatever two parents and a phone do at once to a to-do and its date in the
       },
     ],
   ];
+  // Time goes on while the calendar is written.
+  const clock = Date.now;
+  let [since, read] = [0, 0];
+  vi.spyOn(Date, 'now').mockImplementation(() => {
+    if (clock() !== since) [since, read] = [clock(), 0];
+    return since + read++;
+  });
   const ends: Record<string, string> = {};
   const apart: string[] = [];
   for (const first of [hers!, his!])
@@ -582,8 +589,10 @@ test('whatever two parents and a phone do at once to a to-do and its date in the
         await settle();
         const says = all.map((page) => {
           const { text, due, time, done } = todo(page);
-          const { title, date: day, time: clock, notes } = date(page) ?? {};
-          if (day && !done && (title !== text || day !== due || (clock || '') !== time)) return 'apart';
+          const { title, date: day, time: hour, notes } = date(page) ?? {};
+          const isSame = title === text && day === due && (hour || '') === time;
+          // Only what was noted there keeps the date of one that is done.
+          if (day && (done ? notes === 'To-do' : !isSame)) return 'apart';
           return [text, due, time, done && 'done', notes].filter(Boolean).join(' · ');
         });
         const name = `${one} and ${other}`;
