@@ -110,6 +110,8 @@ export async function openPage(role: Role, skew: number) {
     },
   });
   function keep(event: CalendarEvent): CalendarEvent {
+    // A disk takes its time.
+    vi.setSystemTime(Date.now() + 7);
     const others = disk.events.filter(({ id }) => id !== event.id);
     disk = { events: [...others, event], deleted: disk.deleted.filter(({ id }) => id !== event.id) };
     return structuredClone(event);
