@@ -81,7 +81,8 @@ export function entryBefore(op: Fields): CalendarEvent | undefined {
   const { item, held } = todoIn(op);
   const entry = isOfFullCopy(op) ? undefined : entryOf({ id: '', ...held, ...item });
   const said = saidIn({ id: '', ...held, ...item });
-  return entry && { ...entry, ...inCalendar(held ? changedFields(said, saidIn(held)) : said) };
+  const isKnown = held && held.calEventId === entry?.id;
+  return entry && { ...entry, ...inCalendar(isKnown ? changedFields(said, saidIn(held)) : said) };
 }
 
 /** The to-do of an entry, and what it says otherwise once the entry has changed. */
