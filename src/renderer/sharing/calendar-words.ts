@@ -86,7 +86,8 @@ function changedParts(event: CalendarEvent | Fields, before: CalendarEvent | Fie
 
 function timesOf(event: CalendarEvent | Fields, at: (part: string) => number): Times {
   const times = [...partsOf(event)].map((part) => [part, at(part)] as const);
-  const rest = Math.min(...times.map(([, time]) => time));
+  // What it has no field for was never changed.
+  const rest = Math.min(at(''), ...times.map(([, time]) => time));
   const later = times.filter(([, time]) => time > rest);
   return { revision: asTime(event.updatedAt), rest, ...Object.fromEntries(later) };
 }

@@ -520,6 +520,32 @@ test.each(['before', 'after'])(
   },
 );
 
+test('a to-do says what its date in the calendar was renamed to where nobody knew yet whose date that is', async () => {
+  await familyTodo();
+  const { text = '' } = todoOn(on(hers));
+  await hers!.todo.changeTodo('td-1', { due: '2026-06-02' }, { text, due: '', time: '' });
+  await push(hers);
+  const [late, known] = [true, false].map((isTodo) =>
+    mail.get(second!)!.filter(({ kind }) => (kind === 'list-op') === isTodo),
+  );
+  mail.set(second!, known!);
+  await pull(second);
+  await on(second).calendar.changeCalEvent('cal-td-1', () => ({ title: 'Call Ms Lee' }));
+  mail.get(second!)!.push(...late!);
+  await settle();
+  expect(all.map((page) => todoOn(page).text)).toEqual(Array(3).fill('Call Ms Lee'));
+});
+
+test('a date that she ticks off while he renames it is done, and has his name', async () => {
+  await on(hers).calendar.addCalendarEvent({ id: 'e', title: 'Concert' });
+  await settle();
+  await on(hers).calendar.changeCalEvent('e', () => ({ done: true }));
+  await on(his).calendar.changeCalEvent('e', () => ({ title: 'Concert at 6' }));
+  await settle();
+  const both = { title: 'Concert at 6', done: true };
+  expect(all.map(({ state }) => state.calendar.events[0])).toMatchObject([both, both, both]);
+});
+
 test('a date that a damaged record says was written in the far future can be changed all the same', async () => {
   const event = await on(hers).calendar.addCalendarEvent({ id: 'e', title: 'Concert' });
   const damaged = { kind: 'calendar', ...event, updatedAt: now, _at: { revision: now, rest: 8e15 } };
