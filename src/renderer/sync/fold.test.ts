@@ -589,6 +589,12 @@ test('a to-do that arrives after its entry was changed says the same as that', a
   expect(state.lists.todo.items).toMatchObject([{ text: 'Dentist at 9', updatedAt: 9 }]);
 });
 
+test('what she writes on her other computer isn’t told as come from her phone', async () => {
+  const moment = { text: 'First steps', _role: 'admin' };
+  await fold({ ...moment, id: 'typed', _sentAt: Date.now() }, { ...moment, id: 'snapped' });
+  expect([texts().length, arrivals.news.own]).toEqual([2, 1]);
+});
+
 test('a caption from a clock that is a day ahead silences nobody, and is corrected there too', async () => {
   const tomorrow = Date.now() + 86_400_000;
   state.events = [{ id: 'm9' }];

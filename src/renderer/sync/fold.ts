@@ -113,11 +113,13 @@ export async function foldOp(delivered: Fields, arrivals: Arrivals, { silent = f
   if (op._role === myRole) noteHiddenChange(op);
   if (changed) passOnEarly(op);
   if (changed && op.kind === 'email-triage-op') arrivals.triage = true;
+  // No phone of this parent's sent it, and who wrote it knows.
+  const isFromOwnComputer = op._role === myRole && '_sentAt' in received;
   for (const effect of effects)
     await attempt('What a change asks for', () =>
       'calEventDelete' in effect
         ? foldMore(entryGone(effect.calEventDelete, op))
-        : carryOut(effect, op, arrivals, isSilent),
+        : carryOut(effect, op, arrivals, isSilent || isFromOwnComputer),
     );
   if (changed && entry) await foldMore(entry);
   const todo = changed && moved && todoAfter(moved);
