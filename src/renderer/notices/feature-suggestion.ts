@@ -28,7 +28,7 @@ const features: readonly Feature[] = [
   {
     id: 'letters',
     needs: 'openLetterModal',
-    isNew: () => !letters().length,
+    isNew: () => !hasLetter(() => true),
     text: () => "✉️ Write letters to your kids — they'll treasure these when they're older",
     label: 'Write letter',
     run: () => call('openLetterModal', state.family[0]?.id ?? ''),
@@ -52,7 +52,7 @@ const features: readonly Feature[] = [
   {
     id: 'newsletter',
     needs: 'buildNewsletter',
-    isNew: () => readyMoments() >= ENOUGH_MOMENTS && !letters().some(isNewsletterReply),
+    isNew: () => hasEnoughReady() && !hasLetter(isNewsletterReply),
     text: () => `📰 You have ${readyMoments()} moments ready — share a newsletter with grandparents`,
     label: 'Lay out',
     run: layOutNewsletter,
@@ -93,10 +93,19 @@ function readyMoments(): number {
   return state.events.filter(isNewsletterReady).length;
 }
 
+/** Counts no further: a family may have a hundred thousand. */
+function hasEnoughReady(): boolean {
+  let left = ENOUGH_MOMENTS;
+  return state.events.some((moment) => isNewsletterReady(moment) && --left <= 0);
+}
+
 /** Letters are moments, or items of letters and cards. */
-function letters(): Pick<Moment, 'type' | 'subject'>[] {
-  const moments = state.events.filter(({ type }) => type === 'letter' || type === 'newsletter-reply');
-  return [...moments, ...Object.values(state.lettersCards.items).map(({ subject = '' }) => ({ subject }))];
+function hasLetter(isOne: (letter: Pick<Moment, 'type' | 'subject'>) => boolean): boolean {
+  const isLetter = ({ type }: Moment) => type === 'letter' || type === 'newsletter-reply';
+  return (
+    Object.values(state.lettersCards.items).some(({ subject = '' }) => isOne({ subject })) ||
+    state.events.some((moment) => isLetter(moment) && isOne(moment))
+  );
 }
 
 function isNewsletterReply({ type, subject }: Pick<Moment, 'type' | 'subject'>): boolean {

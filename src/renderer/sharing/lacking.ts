@@ -4,6 +4,7 @@
 
 import type { Milliseconds } from '../../shared/document';
 import { asId, asText, asTime, isRecord, put, type Fields } from '../../shared/ops-reducer/foreign';
+import { breathe } from '../core/breath';
 import { saveConfig, state } from '../core/state';
 import { heldMoment } from './about';
 import { _folderIsLocalOnly, folderById, isKeptToAdmin } from './folders';
@@ -38,6 +39,8 @@ export async function readPhonesCopy(): Promise<boolean> {
   // Two computers' clocks can't be compared, but this one knows its own copy again.
   const isOwn = at === _toldPhonesAt;
   if (!isOwn && keepHidden(copy)) await saveConfig();
+  // Taking in a long copy was work enough for one turn.
+  await breathe();
   note(copy);
   // It names what was here. The power can go before it is noted that the moments couldn't be read.
   if (at && isOwn && !_lostRecords && !_putBackAfter && lacksMoments()) {

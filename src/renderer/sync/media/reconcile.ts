@@ -2,7 +2,6 @@
 // was shown opens. Once nothing is left to stamp, the relay is told to close whatever carries no stamp.
 
 import type { PublishEntry } from '../../../shared/bridge/relay-media';
-import type { Moment } from '../../../shared/document';
 import { mediaBaseId, type MediaEntry, type MediaVisibility } from '../../../shared/media-objects';
 import { inSlices } from '../../core/breath';
 import { saveConfig, state } from '../../core/state';
@@ -11,7 +10,7 @@ import { markOf } from '../../core/text-mark';
 import { heldMoment } from '../../sharing/about';
 import { isAuthor } from '../../sharing/author';
 import { isLacking } from '../../sharing/lacking';
-import { _mediaVisResolverDesk, _mvisDecl, type VisibilityRule } from './visibility';
+import { _mediaVisResolverDesk, _mvisDecl, isMomentOpen, type VisibilityRule } from './visibility';
 
 export interface VisibilityReport {
   /** Milliseconds. */
@@ -113,12 +112,14 @@ function signatureOf(ids: readonly string[]): string {
 }
 
 /** What doesn't stay as it was sent: whatever is hidden, and what is shown of the imports that an archive computer sent closed. */
-function toStamp(rule: VisibilityRule): Promise<string[]> {
-  const letters = Object.keys(state.lettersCards?.items ?? {}).map((id): Moment => ({ id }));
-  return inSlices([...state.events, ...letters], ({ id, source, _photoRef, _videoRef }) => {
-    if (rule(id) === 'private') return id;
+async function toStamp(rule: VisibilityRule): Promise<string[]> {
+  const moments = await inSlices(state.events, (moment) => {
+    const { id, source, _photoRef, _videoRef } = moment;
+    if (!isMomentOpen(moment)) return id;
     return source === 'import' && (_photoRef || _videoRef) ? `${id} shown` : [];
   });
+  const letters = Object.keys(state.lettersCards?.items ?? {});
+  return [...moments, ...letters.filter((id) => rule(id) === 'private')];
 }
 
 /** Null when the relay can't be listed, or doesn't know of stamps. */

@@ -39,7 +39,7 @@ export function _withVis(
   return (entries ?? []).map((entry) => ({ ...entry, priv: _mvisDecl(entry.eventId) }));
 }
 
-function isMomentOpen(moment: Moment | undefined): boolean {
+export function isMomentOpen(moment: Moment | undefined): boolean {
   if (!moment || !isSharedMoment(moment)) return false;
   const { type, folderId } = moment;
   if (_folderIsLocalOnly(folderId)) return false;
