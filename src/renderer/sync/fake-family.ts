@@ -173,7 +173,7 @@ export async function openPage(role: Role, skew: number) {
     },
     /** What the next push takes. */
     leaving(): Op[] {
-      const again = onceShared.tellWhatBecameShared();
+      const again = onceShared.tellWhatBecameShared(state.events.filter(onceShared.mayBeUntold));
       onceShared.toldWhole(again);
       for (const { id } of again) sent.delete(id);
       const shared = door.forBothParents([
