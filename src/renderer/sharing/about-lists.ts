@@ -37,7 +37,7 @@ export function aboutList(op: Fields): About {
     at,
     deletedAt: goneAt(id),
     changedAt: Math.max(
-      held ? writtenAt(id, held, at) : 0,
+      held ? writtenAt(held, at, asId(op.op).startsWith('del') ? shownAgainAt(id) : []) : 0,
       op.op === 'del' ? filedAt(id) : 0,
       isKnown ? 1 : 0,
     ),
@@ -46,8 +46,8 @@ export function aboutList(op: Fields): About {
 }
 
 /** When the record was written last, by the clock that a change of it goes by: times of clocks far apart tell nothing together. */
-function writtenAt(id: string, held: Fields, at: number): number {
-  const times = [asTime(held.updatedAt), ...shownAgainAt(id)];
+function writtenAt(held: Fields, at: number, shownAt: readonly number[]): number {
+  const times = [asTime(held.updatedAt), ...shownAt];
   const comparable = times.filter((each) => isAhead(each) === isAhead(at));
   return Math.max(...(comparable.length ? comparable : times));
 }

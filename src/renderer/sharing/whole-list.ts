@@ -180,8 +180,9 @@ function writtenInVain(op: Fields): Fields[] {
   if (!op.again || activeTransport() === 'folder') return [];
   const isItem = op.op === 'item';
   const since = isItem ? aboutList(op).at : asTime(op.again);
+  const back = goneWithIt(op);
   const item = isItem && heldInList(op);
-  const here = item ? [{ domain: op.domain, op: 'item', item }] : [...whatIsOn(op), ...goneWithList(op)];
+  const here = item ? [{ domain: op.domain, op: 'item', item }] : [...whatIsOn(op), ...back];
   return here.filter((each) => {
     const record = recordIn(each)!;
     const at = asTime(record.updatedAt);
@@ -192,24 +193,36 @@ function writtenInVain(op: Fields): Fields[] {
 }
 
 /**
- * What was put on a shopping list here, and went with it before anybody had heard of that: somebody had only made the list
- * private. It is on it again.
+ * What was written here on a shopping list or in a note, and went with it before anybody had heard of that: somebody had only
+ * made it private. It is back now, and so are these words.
  */
-function goneWithList({ domain, op, container, again }: Fields): Fields[] {
-  if (domain !== 'shopping' || op !== 'container') return [];
-  const { id } = container as Fields;
-  const changes = (state.listOps as object[] as Fields[]).filter(
-    (own) => own.domain === domain && own.op === 'item' && mapIn(own, 'item').catId === id,
-  );
-  const latest = new Map(changes.map((own) => [mapIn(own, 'item').id, own]));
-  const lost = [...latest.values()].filter(
-    (own) => !heldInList(own) && !goneAt(asId(mapIn(own, 'item').id)) && asTime(own.ts) <= asTime(again),
-  );
-  return lost.map((own) => {
-    const item = { ...mapIn(own, 'item'), updatedAt: asTime(again) + 1 };
-    noteWrittenBefore(asId(mapIn(own, 'item').id), item.updatedAt, asTime(own.ts));
-    state.lists.shopping.items.push(item as never);
-    return { domain, op: 'item', item };
+function goneWithIt(op: Fields): Fields[] {
+  const { domain, again } = op;
+  const id = asId(recordIn(op)?.id);
+  const isNote = domain === 'notes';
+  if (!isNote && (domain !== 'shopping' || op.op !== 'container')) return [];
+  const changes = (state.listOps as object[] as Fields[]).filter(({ domain: place, op: what, item }) => {
+    const { id: itemId, catId } = mapIn({ item }, 'item');
+    return place === domain && what === 'item' && (isNote ? itemId : catId) === id;
+  });
+  const latest = new Map(changes.map((own) => [asId(recordIn(own)!.id), own]));
+  return [...latest].flatMap(([itemId, own]) => {
+    // It may have been told later than it was written.
+    const at = asTime(own.writtenAt) || asTime(own.ts);
+    const held = heldInList(own);
+    const isLost = held ? isNote && at > asTime(op.writtenAt) : !goneAt(itemId);
+    if (!isLost || at > asTime(again)) return [];
+    const item = {
+      ...held,
+      ...recordIn(own),
+      ...(isNote && { scope: held?.scope }),
+      updatedAt: asTime(again) + 1,
+    };
+    noteWrittenBefore(itemId, item.updatedAt, at);
+    const { items } = state.lists[domain as 'notes'];
+    if (held) Object.assign(held, item);
+    else items.push(item as never);
+    return { domain, op: 'item', item: held ?? item };
   });
 }
 
