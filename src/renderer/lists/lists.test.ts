@@ -194,13 +194,13 @@ test('a to-do’s date waits for a full disk to have room, and a new name moves 
 });
 
 test('a to-do that both parents give a date stands in the calendar once', async () => {
-  have({ todo: { lists: [{ id: 'a' }], items: [{ id: 't', listId: 'a', text: 'Dentist' }] } });
-  call('editTodoItem', 'a', 't');
+  have({ todo: { lists: [{ id: 'a' }], items: [{ id: 't_1', listId: 'a', text: 'Dentist' }] } });
+  call('editTodoItem', 'a', 't_1');
   (all('.dialog input')[1] as HTMLInputElement).value = '2026-06-20';
   // His is here first.
-  state.calendar.events = [{ id: 'cal-t', title: 'Dentist', date: '2026-06-21' }];
+  state.calendar.events = [{ id: 'cal-t_1-due', title: 'Dentist', date: '2026-06-21' }];
   await press('Save');
-  expect(state.calendar.events).toMatchObject([{ id: 'cal-t' }]);
+  expect(state.calendar.events).toMatchObject([{ id: 'cal-t_1-due' }]);
 });
 
 test('a note’s date waits for a full disk to have room too', async () => {

@@ -175,8 +175,8 @@ export async function changeTodo(id: string, fields: Partial<Words>, shown: Word
   else if (entry) await calendarTakes(item, () => reviseCalEvent(entry.id, () => inCalendar(news)));
   // A parent may have deleted it in the calendar: a new date puts it back there, new words alone don't.
   else if (!done && ('due' in news || 'time' in news)) {
-    // The same entry as the other parent's, who may be giving it a date too.
-    item.calEventId ??= `cal-${item.id}`;
+    // The same entry as the other parent's, who may be giving it a date too. With a number at its end it would be one of a series.
+    item.calEventId ??= `cal-${item.id}-due`;
     await calendarTakes(item, addDate);
   }
   if (todoById(id) === item) tellAgain({ item });

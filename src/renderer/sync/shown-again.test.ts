@@ -513,7 +513,7 @@ test.each(['before', 'after'])(
     await hers!.todo.changeTodo('td-1', { due: '2026-06-02' }, { text, due: '', time: '' });
     if (when === 'after') change();
     await settle();
-    const both = { text: 'Call Ms Lee', due: '2026-06-02', calEventId: 'cal-td-1', color: 'red' };
+    const both = { text: 'Call Ms Lee', due: '2026-06-02', calEventId: 'cal-td-1-due', color: 'red' };
     expect(all.map(todoOn)).toMatchObject([both, both, both]);
     const dates = all.map(({ state }) => state.calendar.events.map(({ title }) => title));
     expect(dates).toEqual(Array(3).fill(['Call Ms Lee']));
@@ -530,7 +530,7 @@ test('a to-do says what its date in the calendar was renamed to where nobody kne
   );
   mail.set(second!, known!);
   await pull(second);
-  await on(second).calendar.changeCalEvent('cal-td-1', () => ({ title: 'Call Ms Lee' }));
+  await on(second).calendar.changeCalEvent('cal-td-1-due', () => ({ title: 'Call Ms Lee' }));
   mail.get(second!)!.push(...late!);
   await settle();
   expect(all.map((page) => todoOn(page).text)).toEqual(Array(3).fill('Call Ms Lee'));
