@@ -8,7 +8,7 @@ import { state } from '../core/state';
 import { heldMoment } from '../sharing/about';
 import { heldInList } from '../sharing/about-lists';
 import { asItIsNow } from '../sharing/once-shared';
-import { _triageForWireDesk, mayLeave } from '../sharing/push-set';
+import { _triageForWireDesk } from '../sharing/push-set';
 import type { Op } from './seed-corpus';
 
 /**
@@ -71,9 +71,9 @@ function unmarked(id: string, updatedAt: number): Fields[] {
   return known ? [record] : [record, { ...child, id: `seed-del-child-${id}` }];
 }
 
-export function changesOfMoments(): Op[] {
-  return state.events
-    .filter((moment) => mayLeave(moment, 'both parents'))
+export function changesOf(moments: readonly Moment[]): Op[] {
+  return moments
+    .filter(({ _at, _healthUpdatedAt, photoEditedAt }) => _at || _healthUpdatedAt || photoEditedAt)
     .flatMap((moment) => [
       ...(moment._healthUpdatedAt ? [healthRecord(moment)] : []),
       ...asItIsNow(moment).map((op) => ({ ...op, id: `seed-${op.kind}-${moment.id}` }) as unknown as Op),

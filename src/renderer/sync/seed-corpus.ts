@@ -10,7 +10,7 @@ import { _cpSharedFolders } from '../sharing/folders';
 import { timesOf } from '../sharing/latest';
 import { mayLeave, sharedCalendarForSync } from '../sharing/push-set';
 import { _thumbFor } from './snapshot/thumbs';
-import { changesOfMoments, deletions, healthShares, holidayRegion, mailActs } from './seed-changes';
+import { changesOf, deletions, healthShares, holidayRegion, mailActs } from './seed-changes';
 
 export type Op = { id: string; kind: string } & Record<string, unknown>;
 
@@ -33,17 +33,13 @@ export async function buildSeedCorpus(): Promise<Fields[]> {
     ...(await letters()),
     ...senderRules(),
   ];
-  const records = [
-    ...deletions(),
-    ...ops,
-    ...sharedCalendarForSync(),
-    ...state.events
-      .filter((moment) => mayLeave(moment, 'both parents'))
-      .map(withoutFilm)
-      .map(withMaker),
-    ...changesOfMoments(),
-  ] as unknown as Fields[];
-  return records.map(dated);
+  const moments = state.events.filter((moment) => mayLeave(moment, 'both parents'));
+  const told = (records: readonly object[]) => (records as readonly Fields[]).map(dated);
+  return [
+    ...told([...deletions(), ...ops, ...sharedCalendarForSync()]),
+    ...(moments.map((moment) => withMaker(withoutFilm(moment))) as object[] as Fields[]),
+    ...told(changesOf(moments)),
+  ];
 }
 
 /** The relay takes whoever sends a moment for the one who made it. */

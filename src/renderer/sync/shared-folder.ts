@@ -5,6 +5,7 @@ import type { QueuedOp } from '../../shared/document';
 import { asId, asTime, mapIn, type Fields } from '../../shared/ops-reducer/foreign';
 import type { Result } from '../../shared/result';
 import { myRole } from '../core/basics';
+import { inSlices } from '../core/breath';
 import { state } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { markOf } from '../core/text-mark';
@@ -35,13 +36,15 @@ export async function pushToFolder(
   changes: readonly QueuedOp[],
   isAsked: boolean,
 ): Promise<Result<{ count: number }>> {
+  // A pass comes every half minute, and a recipe book with its photos takes a second to hand over.
+  const marks = await inSlices([...changes, ...(await buildSeedCorpus())], (op) => markOf(inShort(op)));
+  const mark = [_sync.folder.folder, myRole(), markOf(marks.join())].join(' ');
+  const isThere = mark === offered.mark && Math.abs(Date.now() - offered.at) < OFFERED_EVERY;
+  if (isThere && !isAsked) return { ok: true, count: 0 };
+  // Judged only now: a parent may have hidden some of it meanwhile.
   const copy = await buildSeedCorpus();
   const latest = changes as readonly object[] as readonly Fields[];
   const shared = forBothParents([...latest, ...copy].map((op) => ({ ...op, _role: myRole() })));
-  // A pass comes every half minute, and a recipe book with its photos takes a second to hand over.
-  const mark = `${_sync.folder.folder} ${markOf(inShort(shared))}`;
-  const isThere = mark === offered.mark && Math.abs(Date.now() - offered.at) < OFFERED_EVERY;
-  if (isThere && !isAsked) return { ok: true, count: 0 };
   const answer = await kinhaven.sync.push(shared);
   if (answer.ok) offered = { mark, at: Date.now() };
   return answer;
@@ -55,10 +58,7 @@ export async function pullFromFolder() {
   const answer = await kinhaven.sync.pull(seen);
   if (!answer.ok) return answer;
   arrived = answer.marks ?? [];
-  const events = answer.events
-    .filter(isNew)
-    .map(asSettled)
-    .filter((op): op is Fields => op !== null);
+  const events = await inSlices<Fields, Fields>(answer.events, (op) => (isNew(op) && asSettled(op)) || []);
   return { ...answer, events: [...refused.splice(0), ...events] };
 }
 
@@ -85,6 +85,8 @@ function isNew(op: Fields): boolean {
 }
 
 function inShort(told: object): string {
+  const text = JSON.stringify(told);
+  if (text.length <= LONG) return text;
   return JSON.stringify(told, (_, value: unknown) =>
     typeof value === 'string' && value.length > LONG ? `${value.length} ${value.slice(-LONG / 10)}` : value,
   );
