@@ -110,8 +110,14 @@ export function reworded(item: TodoItem, news: Partial<Words>): TodoItem {
 /** With what it says until `at`, and from then on. */
 function wasOf(item: TodoItem, news: Partial<Words>, at: Milliseconds): TodoItem['was'] {
   const said = saidIn(item);
-  const before = (item.was ?? []).filter((each) => each.at);
-  return [...before, { ...said, at }, { ...said, ...news }].slice(-REMEMBERED);
+  const { was = [] } = item;
+  const before = isWhole(was) ? was.slice(0, -1) : was;
+  return [...before, { ...said, at }, { ...said, ...news, at }].slice(-REMEMBERED);
+}
+
+/** Whether it ends with what was said latest. Earlier versions tell only what was said before, and go by the last time too. */
+function isWhole(was: NonNullable<TodoItem['was']>): boolean {
+  return was.length > 1 && was.at(-1)!.at === was.at(-2)!.at;
 }
 
 const NOT_SAID = ['was', '_at', 'updatedAt', 'owner'];
@@ -156,8 +162,7 @@ function writtenAt(item: Partial<TodoItem>, name: keyof Words, other: Partial<To
   const { was = [], updatedAt } = item;
   const { was: known = [] } = other;
   const heardOf = asTime(was.at(-1)?.at);
-  const said =
-    was.length && !heardOf ? was : known.slice(0, known.findIndex(({ at }) => asTime(at) > heardOf) + 1);
+  const said = isWhole(was) ? was : known.slice(0, known.findIndex(({ at }) => asTime(at) > heardOf) + 1);
   const latest = said.at(-1)?.[name];
   // Changed on a phone.
   if (latest !== (item[name] ?? '')) return asTime(updatedAt);
