@@ -56,8 +56,11 @@ export function withLaterWords(op: Fields): Fields {
   if (!held) return op;
   const [at, heldAt] = [op, held].map((each) => asTime(each.updatedAt)) as [number, number];
   const [last, first] = at > heldAt ? [op, held] : [held, op];
-  const later = [...changedParts(op, held)].filter((part) => partAt(first, part) > partAt(last, part));
-  if (!later.length) return op;
+  const parts = [...changedParts(op, held)];
+  const later = parts.filter((part) => partAt(first, part) > partAt(last, part));
+  // Two that were put together in the same millisecond: others have the one that came, and hear of both in one.
+  const isTied = at === heldAt && parts.some((part) => partAt(first, part) < partAt(last, part));
+  if (!later.length && !isTied) return op;
   const updatedAt = Math.max(at, heldAt) + 1;
   const fields = new Set([...Object.keys(last), ...Object.keys(first)]);
   const taken = [...fields].filter((name) => later.includes(partOf(name)));

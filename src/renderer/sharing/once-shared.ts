@@ -5,7 +5,7 @@ import type { DocumentOp, Moment, Times } from '../../shared/document';
 import { isFromCoParent } from '../../shared/ops-reducer/fold';
 import { asId, asTime, type Fields } from '../../shared/ops-reducer/foreign';
 import { _lcWireItem, emitListOp, emitSyncOp } from '../core/outbox';
-import { saveEvents, state } from '../core/state';
+import { saveEvents, savers, state } from '../core/state';
 import { heldMoment } from './about';
 import { activeTransport, syncPushSoon } from './ask-for-pass';
 import { asFarAsNew, isLaterHere, stampChange, timesOf } from './latest';
@@ -114,7 +114,8 @@ export function noteShownIn(folderId: string): void {
 /** Whether somebody changed a hidden moment that he had before. It is judged once the moment is shown again. */
 export function isOfShownBefore({ kind, eventId }: Fields): boolean {
   const moment = Object.hasOwn(CHANGES, asId(kind)) ? heldMoment(asId(eventId)) : undefined;
-  return !!moment?._wasShown && !mayLeave(moment, 'both parents');
+  if (!moment || mayLeave(moment, 'both parents')) return false;
+  return !!moment._wasShown || moment._role === 'coparent';
 }
 
 /**
@@ -137,10 +138,18 @@ export function noteRefusedChange(op: Fields): boolean {
   return true;
 }
 
-/** Whoever moved it took its card away, and would make another one of it. */
-function tellCardOf({ lcItemId }: Moment, kind: unknown): void {
-  const card = kind === 'event-folder' && lcItemId ? state.lettersCards.items[lcItemId] : undefined;
-  if (card) emitListOp({ domain: 'letters', op: 'item', item: _lcWireItem(card) });
+/**
+ * Whoever moved it took its card away, and would make another one of it. One that is here before the filing that made it goes
+ * with the move back.
+ */
+function tellCardOf({ id, lcItemId }: Moment, kind: unknown): void {
+  if (kind !== 'event-folder') return;
+  const { items } = state.lettersCards;
+  const card = items[lcItemId ?? `lc-${id}`];
+  if (!card) return;
+  if (lcItemId) return emitListOp({ domain: 'letters', op: 'item', item: _lcWireItem(card) });
+  delete items[card.id];
+  void savers.lettersCards();
 }
 
 /**
@@ -162,7 +171,7 @@ export function tellLaterWords(op: Fields): boolean {
  * and nowhere else that hears of it first.
  */
 export function passOnEarly(op: Fields): void {
-  const moment = ['event-cap', 'event-nl'].includes(asId(op.kind)) ? heldMoment(asId(op.eventId)) : undefined;
+  const moment = Object.hasOwn(CHANGES, asId(op.kind)) ? heldMoment(asId(op.eventId)) : undefined;
   if (!moment || !isFromCoParent(op) || asTime(op.ts) >= asTime(moment._sentAt)) return;
   if (mayLeave(moment, 'both parents')) tellAsWritten(moment, op.kind as Told['kind']);
 }

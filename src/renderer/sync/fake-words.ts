@@ -71,9 +71,9 @@ export function createWitness() {
       const isKept = (id: string, { text, or = [] }: Word) => {
         const said = here.get(id)?.text;
         // The date of a to-do goes with it, and says the same.
-        const isOfTodo = id.startsWith('due ');
-        if (isOfTodo && (said === undefined || said === here.get(`td-${id.replace(' ', '-')}`)?.text))
-          return true;
+        const todo = `td-${id.replace(' ', '-')}`;
+        const ofTodo = here.get(todo) ?? words.get(todo);
+        if (id.startsWith('due ') && (said === undefined || said === ofTodo?.text)) return true;
         if (!older || done.has(id)) return said !== undefined;
         return said !== undefined && (said === text || (!dates.has(id) && or.includes(said)));
       };

@@ -111,7 +111,6 @@ export async function foldOp(delivered: Fields, arrivals: Arrivals, { silent = f
   if (changed) confirmDeletion(op);
   if (doomed && !isRefused) forgetMedia(doomed);
   if (op._role === myRole) noteHiddenChange(op);
-  if (changed) passOnEarly(op);
   if (changed && op.kind === 'email-triage-op') arrivals.triage = true;
   // No phone of this parent's sent it, and who wrote it knows.
   const isFromOwnComputer = op._role === myRole && '_sentAt' in received;
@@ -121,6 +120,7 @@ export async function foldOp(delivered: Fields, arrivals: Arrivals, { silent = f
         ? foldMore(entryGone(effect.calEventDelete, op))
         : carryOut(effect, op, arrivals, isSilent || isFromOwnComputer),
     );
+  if (changed) passOnEarly(op);
   if (changed && entry) await foldMore(entry);
   const todo = changed && moved && todoAfter(moved);
   if (todo) await foldMore({ ...todo, _role: op._role });
