@@ -17,6 +17,7 @@ beforeEach(() => {
   fakeBridge({ 'storage:set': () => true });
   const folderVisibility = { f: { visibility: 'custom' as const } };
   Object.assign(state, { config: { folders: [{ id: 'f' }], folderVisibility }, family: [], listOps: [] });
+  state.lettersCards = { items: {}, folders: {} };
 });
 
 const show = () => (state.config.folderVisibility = { f: { visibility: 'family' } });

@@ -61,20 +61,17 @@ export function keptBack(page: Page): Op[] {
   return recordsOf(page).flatMap(([record, isHidden]) => (isHidden ? record : []));
 }
 
-/** The words of such records that stand in what leaves this computer. */
-export function leakedIn(ops: readonly Op[], page: Page): string[] {
+/** The words of such records that stand in what leaves this computer, and in nothing that was `told` before. */
+export function leakedIn(ops: readonly Op[], page: Page, told: Set<unknown>): string[] {
   const wordsOf = (hidden: boolean) =>
     recordsOf(page).flatMap(([{ text, title, name }, isHidden]) =>
       isHidden === hidden ? [text ?? title ?? name] : [],
     );
-  const told = new Set<unknown>();
-  JSON.stringify(ops, (key, value: unknown) => {
-    if (!/id$/i.test(key)) told.add(value);
-    // What a shared to-do said before: its date in the calendar may still say so, and be private.
-    return key === 'was' ? undefined : value;
-  });
-  const shown = new Set(wordsOf(false));
-  return wordsOf(true).filter((word) => word && told.has(word) && !shown.has(word));
+  const leaving = new Set<unknown>();
+  JSON.stringify(ops, (key, value: unknown) => (/id$/i.test(key) || leaving.add(value), value));
+  const known = new Set([...told, ...wordsOf(false)]);
+  for (const word of leaving) told.add(word);
+  return wordsOf(true).filter((word) => word && leaving.has(word) && !known.has(word));
 }
 
 function recordsOf({ state, outbox, pushSet }: Page): [record: Op, isHidden: boolean][] {

@@ -25,11 +25,12 @@ async function openAll(clocks: readonly number[]): Promise<void> {
 /** Fails when anything leaves that is private. */
 async function hideAndShow(seed: number) {
   const witness = createWitness();
+  const told = new Set<unknown>();
   const heard = await live(seed, pages, {
     more: hidingOn,
     witness,
     end: shareAll,
-    sent: (page, ops) => expect(leakedIn(ops, page), `private words, history ${seed}`).toEqual([]),
+    sent: (page, ops) => expect(leakedIn(ops, page, told), `private words, history ${seed}`).toEqual([]),
   });
   // In a folder that was deleted while it was hidden moments stay hidden.
   const shut = new Set(pages.flatMap(keptBack).map(({ id }) => id as string));
