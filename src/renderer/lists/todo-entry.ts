@@ -15,6 +15,7 @@ import { listsChanged } from './changed';
 const REMEMBERED = 10;
 
 export type Words = Required<Pick<TodoItem, 'text' | 'due' | 'time'>>;
+type Told = Words & { color: string };
 /** What they are called in the calendar. */
 const PARTS = { text: 'title', due: 'date', time: 'time' } as const;
 const NAMES = Object.keys(PARTS) as (keyof Words)[];
@@ -100,16 +101,16 @@ function todoOf(entry: CalendarEvent, before: CalendarEvent): { item?: TodoItem;
   return Object.keys(news).length ? { item, news } : {};
 }
 
-/** Gives a to-do other words or another date. `tellAgain` tells of it, with the time that it has got here. */
-export function reworded(item: TodoItem, news: Partial<Words>): TodoItem {
+/** Gives a to-do other words, another date or another colour. `tellAgain` tells of it, with the time that it has got here. */
+export function reworded(item: TodoItem, news: Partial<Told>): TodoItem {
   const rest = restAt(item);
   const updatedAt = stampChange({ kind: 'list-op', domain: 'todo', op: 'item', item });
   return Object.assign(item, news, { was: wasOf(item, news, updatedAt), _at: { words: updatedAt, rest } });
 }
 
 /** With what it says until `at`, and from then on. */
-function wasOf(item: TodoItem, news: Partial<Words>, at: Milliseconds): TodoItem['was'] {
-  const said = saidIn(item);
+function wasOf(item: TodoItem, news: Partial<Told>, at: Milliseconds): TodoItem['was'] {
+  const said = toldIn(item);
   const { was = [] } = item;
   const before = isWhole(was) ? was.slice(0, -1) : was;
   return [...before, { ...said, at }, { ...said, ...news, at }].slice(-REMEMBERED);
@@ -139,14 +140,20 @@ export function withLatestWords(op: Fields): Fields {
     return toldAt === heldAt ? otherwise : toldAt > heldAt ? item : held;
   };
   const rest = latest(restAt, newest);
-  const latestOf = (name: keyof Words) => latest((each, other) => writtenAt(each, name, other), rest);
+  const latestOf = (name: keyof Told) => latest((each, other) => writtenAt(each, name, other), rest);
   const [text, due, time] = [latestOf('text'), latestOf('due'), latestOf('time')];
-  const said = { text: saidIn(text).text, due: saidIn(due).due, time: saidIn(time).time };
+  const coloured = latestOf('color');
+  const said = {
+    text: saidIn(text).text,
+    due: saidIn(due).due,
+    time: saidIn(time).time,
+    ...(coloured.color && { color: coloured.color }),
+  };
   // Its entry came with the date.
   const both = { ...rest, ...said, calEventId: due.calEventId ?? null };
   if (contentOf(both, NOT_SAID) === contentOf(order ? newest : item, NOT_SAID)) return op;
   const updatedAt = asTime(newest.updatedAt) + 1;
-  const { was } = [text, due, time].find((each) => each !== rest) ?? rest;
+  const { was } = [text, due, time, coloured].find((each) => each !== rest) ?? rest;
   const merged = { ...both, was, updatedAt, _at: { words: updatedAt, rest: restAt(rest) } };
   return { ...op, ts: updatedAt, item: merged, isMerged: true };
 }
@@ -158,7 +165,7 @@ function restAt({ _at, updatedAt }: TodoItem): number {
 }
 
 /** When one of its words was written. Where it doesn't say so itself the `other` one may, which somebody else tells of it. */
-function writtenAt(item: Partial<TodoItem>, name: keyof Words, other: Partial<TodoItem>): number {
+function writtenAt(item: Partial<TodoItem>, name: keyof Told, other: Partial<TodoItem>): number {
   const { was = [], updatedAt } = item;
   const { was: known = [] } = other;
   const heardOf = asTime(was.at(-1)?.at);
@@ -261,6 +268,11 @@ export function inCalendar({ text, due, time }: Partial<Words>): Partial<Calenda
     ...(due !== undefined && { date: due }),
     ...(time !== undefined && { time }),
   };
+}
+
+/** What a parent changes by itself, and others may not have heard of who change the rest. */
+function toldIn(item: TodoItem): Told {
+  return { ...saidIn(item), color: item.color || '' };
 }
 
 /** Phones leave out what is blank. */

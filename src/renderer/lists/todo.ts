@@ -120,8 +120,7 @@ export async function cycleTodoColor(id: string): Promise<void> {
   const item = todoById(id);
   if (!item) return;
   const at = TODO_COLORS.findIndex((color) => color.id === item.color);
-  item.color = TODO_COLORS[(at + 1) % TODO_COLORS.length]!.id;
-  emitListOp({ domain: 'todo', op: 'item', item: stamp(item) });
+  tellAgain({ item: reworded(item, { color: TODO_COLORS[(at + 1) % TODO_COLORS.length]!.id }) });
   await listsChanged();
 }
 

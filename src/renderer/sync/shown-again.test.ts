@@ -640,6 +640,7 @@ test('whatever two parents and a phone do at once to a to-do and its date in the
     'date and notes': 'Dentist · 2026-06-25 · Bring the card',
     'time and title': 'Dentist for Tom · 2026-06-14 · 09:00 · To-do',
     'tick and text': 'Dentist for Ava · 2026-06-14 · done',
+    'tick and colour': 'Dentist · 2026-06-14 · done',
   });
 });
 

@@ -42,7 +42,7 @@ export interface TodoItem extends Item {
    * What computers made it say, oldest first, and until when; the last is what it says since then. Who sends it whole may not
    * have heard of that, and a phone that changes it leaves this alone.
    */
-  was?: { text: string; due: DayText; time: TimeText; at: Milliseconds }[];
+  was?: { text: string; due: DayText; time: TimeText; color?: string; at: Milliseconds }[];
   /** Of the revision in which only its `words` were changed: when, and when the `rest` was. Of any other it says nothing. */
   _at?: Times;
 }
