@@ -61,7 +61,7 @@ export function takeRecord(op: Fields): boolean {
   const isLacking = activeTransport() !== 'folder' && BROUGHT.filter(isMissed).some(isOther);
   if (isLacking) tellAgain(record);
   const newer = BROUGHT.filter(isNewer(op, held));
-  const isSharedAnew = isShared(record) && isNewer(op, held)('scope');
+  const isSharedAnew = isShared(op) && isNewer(op, held)('scope');
   if (!newer.length && !isSharedAnew) return isLacking;
   const times = (record._at ??= {});
   // An older deletion, which is still on its way, doesn't count any more.

@@ -143,6 +143,9 @@ export function asWrittenSince(op: Fields): Fields {
   const { at, deletedAt = 0 } = aboutList(op);
   const sharedSince = asId(list?.id) && isShared(list!) ? shutAt(asId(list!.id)) : 0;
   const held = heldInList(op);
+  // Told later than what stands here, and written before that.
+  if (held && asTime(op.writtenAt) && at > asTime(held.updatedAt) && writtenAt(held) > asTime(op.writtenAt))
+    return { ...withTime({ ...op, item: held }, at + 1), writtenAt: writtenAt(held), isLate: true };
   // Two told at once of what somebody had deleted since.
   const isTied = !!op.writtenAt && at === asTime(held?.updatedAt);
   if ((at > sharedSince && !isTied) || deletedAt >= at) return op;
