@@ -86,9 +86,10 @@ export function reviseCalEvent(id: string, change: Change): Promise<CalendarEven
  * Puts an event back that was deleted, or isn't here yet, as `event` says it; rejects when the disk refuses. It is the same
  * event to all devices, so that it stands in no calendar twice. `written`: when parts of it were, unless that is now.
  */
-export async function bringBackCalEvent(event: CalendarEvent, written: Times = {}): Promise<CalendarEvent> {
+export async function bringBackCalEvent(event: CalendarEvent, written?: Times): Promise<CalendarEvent> {
   const updatedAt = nextRevision(event.id);
-  const revision = { ...event, updatedAt, _at: { ...written, rest: updatedAt, revision: updatedAt } };
+  const _at = written && { ...written, rest: updatedAt, revision: updatedAt };
+  const revision = { ...event, updatedAt, ...(_at && { _at }) };
   const stored = (await kinhaven.calendar.upsertEvent(revision)) ?? revision;
   mirrorCalEvent(stored);
   return stored;
