@@ -213,7 +213,7 @@ function goneWithIt(op: Fields): Fields[] {
     // It may have been told later than it was written.
     const at = asTime(own.writtenAt) || asTime(own.ts);
     const held = heldInList(own);
-    const isLost = held ? isNote && at > asTime(op.writtenAt) : !goneAt(itemId);
+    const isLost = held ? at > writtenAt(held) : !goneAt(itemId);
     if (!isLost || at > asTime(again)) return [];
     const item = {
       ...held,
