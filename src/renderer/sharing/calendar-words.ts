@@ -26,6 +26,10 @@ const PART_OF: Fields = {
   startDate: 'date',
 };
 const NO_PARTS = ['id', 'created_ts', 'updatedAt', '_at', 'kind', '_role'];
+/** Each day of a series is ticked off by itself, and is a part with this before the day. */
+const TICK = 'done ';
+/** Ticks whose time is kept: of a daily one those of some months. */
+const TIMED_TICKS = 100;
 
 /** When a part of an event was written, such as its `title`. */
 export function partAt({ updatedAt, _at }: CalendarEvent | Fields, part: string): number {
@@ -52,22 +56,49 @@ export function keepTimes(
 
 /** A revision that arrives, with what was written later in the one that is here. */
 export function withLaterWords(op: Fields): Fields {
-  const held = op.kind === 'calendar' && !op._deleted ? find(state.calendar.events, asId(op.id)) : undefined;
-  if (!held) return op;
+  const event = op.kind === 'calendar' && !op._deleted ? find(state.calendar.events, asId(op.id)) : undefined;
+  if (!event) return op;
+  const both = bothOf(withTicks(op), withTicks(event));
+  return both ? withDoneDates(both) : op;
+}
+
+/** Null when the one that arrives already says it all. */
+function bothOf(op: Fields, held: Fields): Fields | null {
   const [at, heldAt] = [op, held].map((each) => asTime(each.updatedAt)) as [number, number];
   const [last, first] = at > heldAt ? [op, held] : [held, op];
   const parts = [...changedParts(op, held)];
   const later = parts.filter((part) => partAt(first, part) > partAt(last, part));
   // Two that were put together in the same millisecond: others have the one that came, and hear of both in one.
   const isTied = at === heldAt && parts.some((part) => partAt(first, part) < partAt(last, part));
-  if (!later.length && !isTied) return op;
+  if (!later.length && !isTied) return null;
   const updatedAt = Math.max(at, heldAt) + 1;
   const fields = new Set([...Object.keys(last), ...Object.keys(first)]);
   const taken = [...fields].filter((name) => later.includes(partOf(name)));
   const { kind, _role } = op;
   const both: Fields = { ...last, ...Object.fromEntries(taken.map((name) => [name, first[name] ?? null])) };
-  const _at = timesOf({ ...both, updatedAt }, (part) => Math.max(partAt(first, part), partAt(last, part)));
+  const _at = timesOf({ ...first, ...both, updatedAt }, (part) =>
+    Math.max(partAt(first, part), partAt(last, part)),
+  );
   return { ...both, kind, _role, updatedAt, _at };
+}
+
+function withTicks(event: object): Fields {
+  const { doneDates, ...fields } = event as Fields;
+  const untickedAgain = Object.keys(mapIn(fields, '_at')).filter((part) => part.startsWith(TICK));
+  const ticked = Array.isArray(doneDates) ? doneDates.map((day) => [`${TICK}${day}`, true]) : [];
+  return {
+    ...Object.fromEntries(untickedAgain.map((part) => [part, false])),
+    ...fields,
+    ...Object.fromEntries(ticked),
+  };
+}
+
+function withDoneDates(fields: Fields): Fields {
+  const [ticks, others] = [true, false].map((isTick) =>
+    Object.entries(fields).filter(([name]) => name.startsWith(TICK) === isTick),
+  ) as [[string, unknown][], [string, unknown][]];
+  const doneDates = ticks.filter(([, isDone]) => isDone).map(([name]) => name.slice(TICK.length));
+  return { ...Object.fromEntries(others), ...(ticks.length && { doneDates: doneDates.toSorted() }) };
 }
 
 function partOf(name: string): string {
@@ -75,12 +106,12 @@ function partOf(name: string): string {
 }
 
 function partsOf(event: object): Set<string> {
-  return new Set(['title', ...Object.keys(event).map(partOf)].filter(Boolean));
+  return new Set(['title', ...Object.keys(withTicks(event)).map(partOf)].filter(Boolean));
 }
 
 /** A blank field is as good as none. */
 function changedParts(event: CalendarEvent | Fields, before: CalendarEvent | Fields): Set<string> {
-  const [now, then] = [event, before] as [Fields, Fields];
+  const [now, then] = [withTicks(event), withTicks(before)];
   const names = Object.keys({ ...then, ...now });
   const isChanged = (name: string) =>
     JSON.stringify(now[name] || null) !== JSON.stringify(then[name] || null);
@@ -91,6 +122,13 @@ function timesOf(event: CalendarEvent | Fields, at: (part: string) => number): T
   const times = [...partsOf(event)].map((part) => [part, at(part)] as const);
   // What it has no field for was never changed.
   const rest = Math.min(at(''), ...times.map(([, time]) => time));
+  const isTick = ([part]: readonly [string, number]): boolean => part.startsWith(TICK);
   const later = times.filter(([, time]) => time > rest);
-  return { revision: asTime(event.updatedAt), rest, ...Object.fromEntries(later) };
+  const ticks = later.filter(isTick).toSorted(([, a], [, b]) => b - a);
+  const forgotten = new Set(ticks.slice(TIMED_TICKS));
+  return {
+    revision: asTime(event.updatedAt),
+    rest,
+    ...Object.fromEntries(later.filter((time) => !forgotten.has(time))),
+  };
 }

@@ -147,6 +147,13 @@ export function deedsOn(page: Page, name: string, upTo: Draw): Deed[][] {
     () => calendar.addCalendarEvent({ id: `e ${name}`, title: name }),
     () => event && calendar.changeCalEvent(event.id, () => ({ title: name })),
     () => event && calendar.deleteCalendarEvent(event.id),
+    () =>
+      event &&
+      calendar.changeCalEvent(event.id, ({ doneDates = [] }) => {
+        const day = `2026-06-0${1 + upTo(4)}`;
+        const others = doneDates.filter((each) => each !== day);
+        return { doneDates: others.length < doneDates.length ? others : [...others, day].toSorted() };
+      }),
     async () => {
       const due = await calendar.addCalendarEvent({ id: `due ${name}`, title: name });
       const list = pick(state.lists.todo.lists);

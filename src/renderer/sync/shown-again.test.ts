@@ -555,6 +555,32 @@ test('a date that she ticks off while he renames it is done, and has his name', 
   expect(all.map(({ state }) => state.calendar.events[0])).toMatchObject([both, both, both]);
 });
 
+test('each day of a series that one of them ticks off or on again stands, whatever the other does to its other days', async () => {
+  const tick = (page: Page | undefined, ...days: string[]) =>
+    on(page).calendar.changeCalEvent('e', () => ({ doneDates: days }));
+  await on(hers).calendar.addCalendarEvent({
+    id: 'e',
+    title: 'Bins',
+    date: '2026-06-01',
+    recurring: 'weekly',
+  });
+  await tick(hers, '2026-06-01', '2026-06-08');
+  await settle();
+  await tick(hers, '2026-06-01', '2026-06-08', '2026-06-15');
+  await tick(hers, '2026-06-08', '2026-06-15');
+  await tick(his, '2026-06-01', '2026-06-08', '2026-06-22');
+  await tick(his, '2026-06-01', '2026-06-22');
+  await settle();
+  const both = ['2026-06-15', '2026-06-22'];
+  expect(all.map(({ state }) => state.calendar.events[0]!.doneDates)).toEqual([both, both, both]);
+  await tick(hers, '2026-06-22');
+  await on(his).calendar.changeCalEvent('e', () => ({ title: 'Bins out' }));
+  await settle();
+  expect(all.map(({ state }) => state.calendar.events[0])).toMatchObject(
+    Array(3).fill({ title: 'Bins out', doneDates: ['2026-06-22'] }),
+  );
+});
+
 test('a date that a damaged record says was written in the far future can be changed all the same', async () => {
   const event = await on(hers).calendar.addCalendarEvent({ id: 'e', title: 'Concert' });
   const damaged = { kind: 'calendar', ...event, updatedAt: now, _at: { revision: now, rest: 8e15 } };
