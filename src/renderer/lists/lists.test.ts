@@ -12,7 +12,7 @@ import { ensureLists, state } from '../core/state';
 import { isWriting } from '../core/writing';
 import { stampChange } from '../sharing/latest';
 import { lists as join } from './index';
-import { withLatestWords } from './todo-entry';
+import { withLatestWords } from './todo-words';
 import { renderLists, setListsTab } from './view';
 import { renderWishlistView } from './wishlist-view';
 

@@ -1,28 +1,31 @@
 // A to-do with a date and its entry in the calendar say the same, whichever of the two a parent changes, on whichever device.
 
-import type { CalendarEvent, Milliseconds, Times, TodoItem } from '../../shared/document';
-import { asId, asTime, mapIn, type Fields } from '../../shared/ops-reducer/foreign';
-import { changedFields, contentOf } from '../core/changed-fields';
-import { emitListOp } from '../core/outbox';
+import type { CalendarEvent, Times, TodoItem } from '../../shared/document';
+import { find } from '../../shared/ops-reducer/by-id';
+import { asId, asTime, type Fields } from '../../shared/ops-reducer/foreign';
+import { changedFields } from '../core/changed-fields';
 import { state } from '../core/state';
 import { isOfFullCopy } from '../sharing/about';
 import { keepTimes, partAt, wordsAt } from '../sharing/calendar-words';
-import { stampChange } from '../sharing/latest';
 import { isShared } from '../sharing/scopes';
 import { listsChanged } from './changed';
+import { reworded, saidIn, saying, tellTodo, todoIn, writtenAt, type Words } from './todo-words';
 
-/** Changes that a phone may have missed. */
-const REMEMBERED = 10;
-
-export type Words = Required<Pick<TodoItem, 'text' | 'due' | 'time'>>;
-type Told = Words & { color: string };
-/** What they are called in the calendar. */
+/** What a to-do's words are called in the calendar. */
 const PARTS = { text: 'title', due: 'date', time: 'time' } as const;
 const NAMES = Object.keys(PARTS) as (keyof Words)[];
 
 /** The entry as it is now; none when it was deleted in the calendar, is on its way, or is the other parent's alone. */
-export function entryOf({ calEventId }: TodoItem): CalendarEvent | undefined {
-  return state.calendar.events.find(({ id }) => id === calEventId);
+export function entryOf({ calEventId }: Partial<TodoItem>): CalendarEvent | undefined {
+  return entryById(calEventId ?? '');
+}
+
+function entryById(id: string): CalendarEvent | undefined {
+  return find(state.calendar.events, id) as CalendarEvent | undefined;
+}
+
+function todoWith(entryId: string): TodoItem | undefined {
+  return state.lists.todo.items.find(({ calEventId }) => calEventId === entryId);
 }
 
 /**
@@ -32,10 +35,13 @@ export function entryOf({ calEventId }: TodoItem): CalendarEvent | undefined {
 export function followEntry(entry: CalendarEvent, before: CalendarEvent): void {
   const { item, news } = todoOf(entry, before);
   if (!item || !news) return;
-  const isSaidBefore = wordsAt(entry) < (entry.updatedAt ?? 0);
-  const older = isSaidBefore ? todoAfter(before) : null;
-  if (isSaidBefore && !older) return;
-  tellAgain({ item: older ? Object.assign(item, older.item) : reworded(item, news) });
+  if (wordsAt(entry) < (entry.updatedAt ?? 0)) {
+    // It was only shown again, say, and its words are older than that.
+    const older = todoAfter(before);
+    if (!older) return;
+    Object.assign(item, older);
+  } else reworded(item, news);
+  tellTodo(item);
   void listsChanged();
 }
 
@@ -43,18 +49,15 @@ export function followEntry(entry: CalendarEvent, before: CalendarEvent): void {
  * What a change of an entry that has arrived makes of its to-do: a phone moves the one and leaves the other as it is. Each
  * computer takes it from there by itself. Null when the to-do stays, as one does that was changed later.
  */
-export function todoAfter(before: CalendarEvent): Fields | null {
-  const entry = entryOf({ id: '', calEventId: before.id });
+export function todoAfter(before: CalendarEvent): TodoItem | null {
+  const entry = entryById(before.id);
   const { item, news = {} } = entry ? todoOf(entry, before) : {};
   if (!entry || !item) return null;
   const isLater = (name: keyof Words) => partAt(entry, PARTS[name]) > writtenAt(item, name, item);
   const later = pick(news, isLater);
   if (!Object.keys(later).length) return null;
   const at = wordsAt(entry);
-  const updatedAt = Math.max(at, (item.updatedAt ?? 0) + 1);
-  const _at = { words: updatedAt, rest: restAt(item) };
-  const changed = { ...item, ...later, was: wasOf(item, later, at), updatedAt, _at };
-  return { kind: 'list-op', domain: 'todo', op: 'item', item: changed, ts: updatedAt };
+  return saying(item, later, at, Math.max(at, (item.updatedAt ?? 0) + 1));
 }
 
 /**
@@ -62,9 +65,9 @@ export function todoAfter(before: CalendarEvent): Fields | null {
  * from there; one that gets the to-do later can't any more.
  */
 export function tellWhatIsFollowed(entryId: string): void {
-  const entry = entryOf({ id: '', calEventId: entryId });
-  const item = state.lists.todo.items.find(({ calEventId }) => calEventId === entryId);
-  if (entry && item?.was && item.updatedAt === wordsAt(entry)) tellAgain({ item });
+  const entry = entryById(entryId);
+  const item = todoWith(entryId);
+  if (entry && item?.was && item.updatedAt === wordsAt(entry)) tellTodo(item);
 }
 
 /**
@@ -74,13 +77,13 @@ export function tellWhatIsFollowed(entryId: string): void {
 export function entryBefore(op: Fields): CalendarEvent | undefined {
   if (op.kind === 'calendar') {
     const id = asId(op.id);
-    const entry = entryOf({ id: '', calEventId: id });
+    const entry = entryById(id);
     if (entry) return structuredClone(entry);
-    const todo = op._deleted ? undefined : state.lists.todo.items.find(({ calEventId }) => calEventId === id);
+    const todo = op._deleted ? undefined : todoWith(id);
     return todo && { id, ...inCalendar(saidIn(todo)) };
   }
   const { item, held } = todoIn(op);
-  const entry = isOfFullCopy(op) ? undefined : entryOf({ id: '', ...held, ...item });
+  const entry = isOfFullCopy(op) ? undefined : entryOf({ ...held, ...item });
   const said = saidIn({ id: '', ...held, ...item });
   const isKnown = held && held.calEventId === entry?.id;
   return entry && { ...entry, ...inCalendar(isKnown ? changedFields(said, saidIn(held)) : said) };
@@ -88,7 +91,7 @@ export function entryBefore(op: Fields): CalendarEvent | undefined {
 
 /** The to-do of an entry, and what it says otherwise once the entry has changed. */
 function todoOf(entry: CalendarEvent, before: CalendarEvent): { item?: TodoItem; news?: Partial<Words> } {
-  const item = state.lists.todo.items.find(({ calEventId }) => calEventId === entry.id);
+  const item = todoWith(entry.id);
   if (!item) return {};
   const list = state.lists.todo.lists.find(({ id }) => id === item.listId);
   // A to-do of both would tell what is private, and learns it once the entry is shared again.
@@ -99,87 +102,6 @@ function todoOf(entry: CalendarEvent, before: CalendarEvent): { item?: TodoItem;
   const says = { ...(text && { text }), ...(isMoved && { due, time }) };
   const news = changedFields(says, { due: '', time: '', ...item });
   return Object.keys(news).length ? { item, news } : {};
-}
-
-/** Gives a to-do other words, another date or another colour. `tellAgain` tells of it, with the time that it has got here. */
-export function reworded(item: TodoItem, news: Partial<Told>): TodoItem {
-  const rest = restAt(item);
-  const updatedAt = stampChange({ kind: 'list-op', domain: 'todo', op: 'item', item });
-  return Object.assign(item, news, { was: wasOf(item, news, updatedAt), _at: { words: updatedAt, rest } });
-}
-
-/** With what it says until `at`, and from then on. */
-function wasOf(item: TodoItem, news: Partial<Told>, at: Milliseconds): TodoItem['was'] {
-  const said = toldIn(item);
-  const { was = [] } = item;
-  const before = isWhole(was) ? was.slice(0, -1) : was;
-  return [...before, { ...said, at }, { ...said, ...news, at }].slice(-REMEMBERED);
-}
-
-/** Whether it ends with what was said latest. Earlier versions tell only what was said before, and go by the last time too. */
-function isWhole(was: NonNullable<TodoItem['was']>): boolean {
-  return was.length > 1 && was.at(-1)!.at === was.at(-2)!.at;
-}
-
-const NOT_SAID = ['was', '_at', 'updatedAt', 'owner'];
-
-/**
- * A to-do travels whole: whoever ticks it off or gives it another colour sends its words and its date along, and may not have
- * heard of the new ones. The latest of each stand, and the answer is another op then, which the others are to hear.
- */
-export function withLatestWords(op: Fields): Fields {
-  const { item: told, held } = todoIn(op);
-  if (!held) return op;
-  const item = told as TodoItem;
-  const order = asTime(item.updatedAt) - asTime(held.updatedAt);
-  // Of two in the same millisecond everybody keeps the same one.
-  const isLater = order ? order > 0 : contentOf(item, NOT_SAID) > contentOf(held, NOT_SAID);
-  const newest = isLater ? item : held;
-  const latest = (at: (each: TodoItem, other: TodoItem) => number, otherwise: TodoItem) => {
-    const [toldAt, heldAt] = [at(item, held), at(held, item)];
-    return toldAt === heldAt ? otherwise : toldAt > heldAt ? item : held;
-  };
-  const rest = latest(restAt, newest);
-  const latestOf = (name: keyof Told) => latest((each, other) => writtenAt(each, name, other), rest);
-  const [text, due, time] = [latestOf('text'), latestOf('due'), latestOf('time')];
-  const coloured = latestOf('color');
-  const said = {
-    text: saidIn(text).text,
-    due: saidIn(due).due,
-    time: saidIn(time).time,
-    ...(coloured.color && { color: coloured.color }),
-  };
-  // Its entry came with the date.
-  const both = { ...rest, ...said, calEventId: due.calEventId ?? null };
-  if (contentOf(both, NOT_SAID) === contentOf(order ? newest : item, NOT_SAID)) return op;
-  const updatedAt = asTime(newest.updatedAt) + 1;
-  const { was } = [text, due, time, coloured].find((each) => each !== rest) ?? rest;
-  const merged = { ...both, was, updatedAt, _at: { words: updatedAt, rest: restAt(rest) } };
-  return { ...op, ts: updatedAt, item: merged, isMerged: true };
-}
-
-/** When anything else about it was changed. */
-function restAt({ _at, updatedAt }: TodoItem): number {
-  const at = asTime(updatedAt);
-  return at && _at?.['words'] === at ? Math.min(asTime(_at['rest']), at) : at;
-}
-
-/** When one of its words was written. Where it doesn't say so itself the `other` one may, which somebody else tells of it. */
-function writtenAt(item: Partial<TodoItem>, name: keyof Told, other: Partial<TodoItem>): number {
-  const { was = [], updatedAt } = item;
-  const { was: known = [] } = other;
-  const heardOf = asTime(was.at(-1)?.at);
-  const said = isWhole(was) ? was : known.slice(0, known.findIndex(({ at }) => asTime(at) > heardOf) + 1);
-  const latest = said.at(-1)?.[name];
-  // Changed on a phone.
-  if (latest !== (item[name] ?? '')) return asTime(updatedAt);
-  return Math.min(asTime(said.findLast((each) => each[name] !== latest)?.at), asTime(updatedAt));
-}
-
-/** Tells a change again as it was folded here, no later than it was made. */
-export function tellAgain({ item }: Fields): void {
-  const todo = item as TodoItem;
-  emitListOp({ domain: 'todo', op: 'item', item: todo }, todo.updatedAt);
 }
 
 /**
@@ -211,7 +133,7 @@ export function entryAfter(op: Fields): Fields | null {
  */
 export function entryGone(id: string, { ts, _role }: Fields): Fields {
   const at = asTime(ts) || Date.now();
-  const entry = entryOf({ id: '', calEventId: id });
+  const entry = entryById(id);
   const isOwn = !!entry && wordsAt(entry, ...Object.values(PARTS)) > at;
   const updatedAt = isOwn ? at : Math.max(at, (entry?.updatedAt ?? 0) + 1);
   return { kind: 'calendar', id, _deleted: true, updatedAt, _role };
@@ -251,13 +173,6 @@ export function newEntryOf({
   };
 }
 
-/** The to-do that an op brings, and the one that is here. */
-function todoIn(op: Fields): { item: Partial<TodoItem>; held?: TodoItem | undefined } {
-  if (op.kind !== 'list-op' || op.domain !== 'todo' || op.op !== 'item') return { item: {} };
-  const item = mapIn(op, 'item') as Partial<TodoItem>;
-  return { item, held: state.lists.todo.items.find(({ id }) => id === asId(item.id)) };
-}
-
 function pick(words: Partial<Words>, isIn: (name: keyof Words) => boolean): Partial<Words> {
   return Object.fromEntries(Object.entries(words).filter(([name]) => isIn(name as keyof Words)));
 }
@@ -268,16 +183,6 @@ export function inCalendar({ text, due, time }: Partial<Words>): Partial<Calenda
     ...(due !== undefined && { date: due }),
     ...(time !== undefined && { time }),
   };
-}
-
-/** What a parent changes by itself, and others may not have heard of who change the rest. */
-function toldIn(item: TodoItem): Told {
-  return { ...saidIn(item), color: item.color || '' };
-}
-
-/** Phones leave out what is blank. */
-function saidIn({ text, due, time }: TodoItem): Words {
-  return { text: text || '', due: due || '', time: time || '' };
 }
 
 function wordsOf({ title, date, time }: CalendarEvent): Words {

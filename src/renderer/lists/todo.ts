@@ -11,7 +11,8 @@ import { ensureLists, state, writeLater } from '../core/state';
 import { refresh } from '../core/views';
 import { keepChange, stamp } from '../sharing/change';
 import { listsChanged } from './changed';
-import { entryOf, entryTimes, inCalendar, newEntryOf, reworded, tellAgain, type Words } from './todo-entry';
+import { entryOf, entryTimes, inCalendar, newEntryOf } from './todo-entry';
+import { reworded, tellTodo, type Words } from './todo-words';
 
 /** From important to not urgent. The phones draw the same. */
 export const TODO_COLORS = [
@@ -120,7 +121,7 @@ export async function cycleTodoColor(id: string): Promise<void> {
   const item = todoById(id);
   if (!item) return;
   const at = TODO_COLORS.findIndex((color) => color.id === item.color);
-  tellAgain({ item: reworded(item, { color: TODO_COLORS[(at + 1) % TODO_COLORS.length]!.id }) });
+  tellTodo(reworded(item, { color: TODO_COLORS[(at + 1) % TODO_COLORS.length]!.id }));
   await listsChanged();
 }
 
@@ -178,7 +179,7 @@ export async function changeTodo(id: string, fields: Partial<Words>, shown: Word
     item.calEventId ??= `cal-${item.id}-due`;
     await calendarTakes(item, addDate);
   }
-  if (todoById(id) === item) tellAgain({ item });
+  if (todoById(id) === item) tellTodo(item);
   // It is edited from the timeline.
   refresh('timeline');
   await listsChanged();

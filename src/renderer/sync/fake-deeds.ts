@@ -206,8 +206,8 @@ export function deedsOn(page: Page, name: string, upTo: Draw): Deed[][] {
       // A to-do with a date and its entry in the calendar say the same.
       const entry = state.calendar.events.find(({ id }) => id === item.calEventId);
       if (entry) return calendar.changeCalEvent(entry.id, () => ({ title: name }));
-      const { reworded, tellAgain } = page.todoEntry;
-      if (domain === 'todo') return tellAgain({ item: reworded(item as never, { text: name }) });
+      const { reworded, tellTodo } = page.todoWords;
+      if (domain === 'todo') return tellTodo(reworded(item as never, { text: name }));
       list({ op: 'item', item: stamp(Object.assign(item, { text: name })) });
     },
     async () => {

@@ -55,6 +55,7 @@ export async function openPage(role: Role, skew: number) {
     letters,
     lettersFolders,
     todoEntry,
+    todoWords,
     todo,
   ] = await Promise.all([
     import('../sharing/once-shared'),
@@ -80,6 +81,7 @@ export async function openPage(role: Role, skew: number) {
     import('../letters/store'),
     import('../letters/folders'),
     import('../lists/todo-entry'),
+    import('../lists/todo-words'),
     import('../lists/todo'),
   ]);
   hooks.provide({
@@ -143,7 +145,7 @@ export async function openPage(role: Role, skew: number) {
     recipes,
     letters,
     lettersFolders,
-    todoEntry,
+    todoWords,
     todo,
     /** A computer that has just joined. */
     begin(): void {

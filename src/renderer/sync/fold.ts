@@ -1,7 +1,7 @@
 // Folds one change of another device into the family document: as much of it as its sender may make and as is later than
 // what is known here, by the rules that all devices share. What they make of it goes on disk.
 
-import type { CalendarOp } from '../../shared/document';
+import type { CalendarOp, TodoItem } from '../../shared/document';
 import { applyOp } from '../../shared/ops-reducer';
 import { isFromCoParent, isFromOtherParent } from '../../shared/ops-reducer/fold';
 import { asId, asTime, type Fields } from '../../shared/ops-reducer/foreign';
@@ -10,14 +10,8 @@ import { call } from '../core/hooks';
 import { state } from '../core/state';
 import { _setFolderReach } from '../folders/actions';
 import { withOwnPhoto } from '../letters/received';
-import {
-  entryAfter,
-  entryBefore,
-  entryGone,
-  tellAgain,
-  tellWhatIsFollowed,
-  todoAfter,
-} from '../lists/todo-entry';
+import { entryAfter, entryBefore, entryGone, tellWhatIsFollowed, todoAfter } from '../lists/todo-entry';
+import { tellTodo } from '../lists/todo-words';
 import { _folderIsLocalOnly } from '../sharing/folders';
 import { noteRefusedRecord, takeRecord } from '../sharing/health-records';
 import { hear, noteChange, recallOwnChanges } from '../sharing/latest';
@@ -123,10 +117,18 @@ export async function foldOp(delivered: Fields, arrivals: Arrivals, { silent = f
   if (changed) passOnEarly(op);
   if (changed && entry) await foldMore(entry);
   const todo = changed && moved && todoAfter(moved);
-  if (todo) await foldMore({ ...todo, _role: op._role });
+  if (todo)
+    await foldMore({
+      kind: 'list-op',
+      domain: 'todo',
+      op: 'item',
+      item: todo,
+      ts: todo.updatedAt,
+      _role: op._role,
+    });
   // Phones know nothing of its entry.
-  if (todo && op.kind === 'list-op') tellAgain(todo);
-  if (changed && op.isMerged) tellAgain(told);
+  if (todo && op.kind === 'list-op') tellTodo(todo);
+  if (changed && op.isMerged) tellTodo(told.item as TodoItem);
   // Before what has waited for it: that may bring back what is deleted here.
   if (op.kind === 'calendar' && asId(op.id)) {
     const isShown = await writeCalendarOp(op as Fields & CalendarOp);

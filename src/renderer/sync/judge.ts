@@ -1,7 +1,7 @@
 // What becomes of a change that arrives. All that decides about it is asked here.
 
 import type { Fields } from '../../shared/ops-reducer/foreign';
-import { withLatestWords } from '../lists/todo-entry';
+import { withLatestWords } from '../lists/todo-words';
 import { withLaterWords } from '../sharing/calendar-words';
 import { asFarAsNew } from '../sharing/latest';
 import { asAllowed } from '../sharing/may-change';

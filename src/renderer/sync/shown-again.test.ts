@@ -490,7 +490,7 @@ test('a to-do that is ticked off where nobody had heard of its latest words has 
     [his!, 'On Monday'],
     [hers!, 'On Tuesday'],
   ] as const)
-    on(page).todoEntry.tellAgain({ item: page.todoEntry.reworded(todoOn(page), { text }) });
+    on(page).todoWords.tellTodo(page.todoWords.reworded(todoOn(page), { text }));
   await push(his);
   await pull(second);
   Object.assign(todoOn(on(second)), { done: true });
@@ -505,7 +505,7 @@ test.each(['before', 'after'])(
   async (when) => {
     await familyTodo();
     const change = () => {
-      const item = his!.todoEntry.reworded(todoOn(on(his)), { text: 'Call Ms Lee' });
+      const item = his!.todoWords.reworded(todoOn(on(his)), { text: 'Call Ms Lee' });
       his!.outbox.emitListOp({ domain: 'todo', op: 'item', item: Object.assign(item, { color: 'red' }) });
     };
     if (when === 'before') change();
@@ -523,7 +523,7 @@ test.each(['before', 'after'])(
 test('a computer with an earlier version doesn’t put back the date that was taken off a to-do', async () => {
   await familyTodo();
   for (const due of ['2026-06-02', '']) {
-    const { was, updatedAt } = hers!.todoEntry.reworded(todoOn(on(hers)), { due });
+    const { was, updatedAt } = hers!.todoWords.reworded(todoOn(on(hers)), { due });
     // It goes by this time, and the two would answer each other for ever.
     expect(was!.at(-1)!.at).toBe(updatedAt);
   }
