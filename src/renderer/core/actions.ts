@@ -8,6 +8,8 @@
 // Only the innermost named element acts. A dialog's backdrop acts only on a click on itself, not in its dialog.
 // A form's submit never leaves the page. An element with `data-awaits="name"` stays `hidden` until that action exists.
 
+import { keepDoubleClicks } from './double-click';
+
 export type Action = { run(element: HTMLElement, event: Event): unknown }['run'];
 
 const registered = new Map<string, Action>();
@@ -42,6 +44,7 @@ export function hasAction(name: string): boolean {
 
 /** Begins to listen; called once, when the page starts. */
 export function listenForActions(page: Document = document): void {
+  keepDoubleClicks(page);
   page.addEventListener('pointerdown', (event) => (pressed = event.target), true);
   page.addEventListener('click', (event) => {
     const element = closest(event, '[data-do]');

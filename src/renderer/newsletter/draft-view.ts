@@ -146,6 +146,7 @@ function articleOf(item: DraftItem, i: number): Html {
           data-do="nlCardDeletePhoto"
           data-item="${i}"
           data-photo="${j}"
+          data-key="${item.files[j] ?? ''}"
           title="Delete this photo"
           aria-label="Delete photo"
         >
