@@ -183,6 +183,24 @@ test('whoever has restored the wrong backup takes everything back, and is still 
   await page.getByText('synced · relay · live').waitFor();
 });
 
+test('a computer whose settings are damaged gets its family back from a backup, and stays connected', async () => {
+  const relay = await localRelay();
+  const drive = temporary('kh-drive-');
+  const choose = folderPicker(drive);
+  const env = { PATH: `${choose.programs}:${process.env['PATH']}` };
+  const app = await launch({ relay, env, data: { config: { setupComplete: true }, family: children } });
+  await isLive(app);
+  const made = await app.page.evaluate((dest) => kinhaven.backup.run({ dest }), drive);
+  choose.next((made as { dest: string }).dest);
+  await app.close();
+  writeFileSync(join(app.dataDir, 'config.json'), '{"setupComp');
+  await app.restart();
+  await app.page.getByText('Restore from a backup…').click();
+  await app.reopened();
+  await isLive(app);
+  await app.page.locator('nav', { hasText: 'Ava' }).first().waitFor();
+});
+
 test(
   'a family that has moved to a new computer goes on there, however often the old one is opened again',
   { timeout: 180_000 },

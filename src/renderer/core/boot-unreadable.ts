@@ -3,6 +3,7 @@
 
 import { $, showScreen } from './basics';
 import { openDialog } from './dialogs';
+import { call } from './hooks';
 import { html, render, type Html } from './markup';
 import { HOST, saveConfig, state } from './state';
 
@@ -19,6 +20,7 @@ const LOST_MARK = 'kh-family-unreadable';
 const OWN = new Set(['pairing', 'inbox', 'dismissedEmails', 'listOps']);
 
 const WORDS: { readonly [key: string]: string } = {
+  family: 'children',
   events: 'moments',
   people: 'contacts',
   inbox: 'mail',
@@ -33,7 +35,9 @@ const WORDS: { readonly [key: string]: string } = {
 /** The records that couldn't be read, to be asked once the document is loaded. */
 export async function unreadableRecords(): Promise<string[]> {
   const damaged = await kinhaven.storage.damaged();
-  const belongsToFamily = state.config.setupComplete === true && state.family.length > 0;
+  // One whose children were lost still has its moments, and gets the children back like all that is missing.
+  const isThere = state.family.length > 0 || state.events.length > 0;
+  const belongsToFamily = state.config.setupComplete === true && isThere;
   if (belongsToFamily) localStorage.removeItem(LOST_MARK);
   else if (IDENTITY.some((key) => damaged.includes(key))) localStorage.setItem(LOST_MARK, '1');
   if (!belongsToFamily) return localStorage.getItem(LOST_MARK) ? IDENTITY : [];
@@ -74,6 +78,7 @@ export function tellNotNew(): void {
       <button class="button gold" data-do="openJoinDoor" data-door="archive">
         I have a new invite — reconnect
       </button>
+      ${call('restoreDoor', true)}
       <p class="small faint">${kinhavenSettings.supportAddress} helps.</p>`,
   );
 }

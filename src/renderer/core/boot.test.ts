@@ -147,11 +147,17 @@ test('records that can’t be read never look like an empty computer', async () 
     expect.stringContaining('couldn’t read your moments and contacts'),
   ]);
   // The disk may give them at the next start. What it doesn't then comes from the other devices.
-  for (const known of [undefined, 'maybe', 'gone'] as const) {
-    const config = { ...joined.config, _lostRecords: known };
-    await (await page({ ...joined, config }, { 'storage:damaged': () => (known ? [] : ['events']) })).boot();
-    expect(config._lostRecords).toBe(known ? 'gone' : 'maybe');
-  }
+  const childless = { family: [], events: [{ id: 'm1' }] };
+  for (const [lost, records] of [
+    ['events', joined],
+    ['family', childless],
+  ] as const)
+    for (const known of [undefined, 'maybe', 'gone'] as const) {
+      const config = { ...joined.config, _lostRecords: known };
+      const damaged = known ? [] : [lost];
+      await (await page({ ...records, config }, { 'storage:damaged': () => damaged })).boot();
+      expect(config._lostRecords).toBe(known ? 'gone' : 'maybe');
+    }
   const unpaired = await page(joined, { 'storage:damaged': () => ['pairing'] });
   await unpaired.boot();
   expect([...document.querySelectorAll('.dialog h2')].map(({ textContent }) => textContent)).toEqual([

@@ -8,7 +8,7 @@ declare module '../core/hooks' {
     openImportSource(sourceId: string): void;
     /** Whether the memories have a door of their own, in `snapEntry`; the source's tile is hidden then. */
     _snapOffered(): boolean;
-    /** The way back from a backup, for the welcome screen of a new computer. */
-    restoreDoor(): Html;
+    /** The way back from a backup where no family shows: on a new computer, or where its records are damaged. */
+    restoreDoor(isDamaged?: boolean): Html;
   }
 }

@@ -36,11 +36,15 @@ export function restoreBlock(): Html {
   </div>`;
 }
 
-/** The way back on a computer that has nothing yet which a backup could replace. */
-export function restoreDoor(): Html {
+/** The way back on a computer that shows no family which a backup could replace. */
+export function restoreDoor(isDamaged = false): Html {
   return html`<div class="restore-door">
     <p>
-      Moving from another computer?
+      ${
+        isDamaged
+          ? 'Have a backup? It brings your family back, and what is here now is set aside, not deleted.'
+          : 'Moving from another computer?'
+      }
       <button id="bkRestoreBtn" class="link" data-do="restoreHere">${USUAL}</button>
     </p>
     <div id="bkRestoreMsg" role="status"></div>
