@@ -29,6 +29,26 @@ test('the innermost control acts, a backdrop only for itself', () => {
   expect(done).toEqual(['edit click', 'card click', 'veil click']);
 });
 
+test('the second click of a double click never does what has come under the pointer since the first', () => {
+  const click = (id: string, detail: number) => {
+    for (const type of ['mousedown', 'click'])
+      document
+        .getElementById(id)!
+        .dispatchEvent(new MouseEvent(type, { detail, bubbles: true, cancelable: true }));
+  };
+  const doubleClick = (id: string, then = id) => [click(id, 1), click(then, 2)];
+  document.body.innerHTML = `<button id="one" data-do="note" data-id="1"></button>
+    <button id="two" data-do="note" data-id="2"></button>
+    <div class="veil show"><button id="sure"></button></div>`;
+  at('sure').addEventListener('click', () => done.push('sure'));
+  doubleClick('one', 'two');
+  doubleClick('one', 'sure');
+  doubleClick('sure', 'one');
+  expect(done).toEqual(['one click', 'one click', 'sure']);
+  doubleClick('two');
+  expect(done.slice(3)).toEqual(['two click', 'two click']);
+});
+
 test('keys press a card as they press a button, and Enter in a field is its own action', () => {
   for (const name of [' ', 'Enter', 'a']) key('card', name);
   for (const name of ['a', 'Enter']) key('field', name);
