@@ -46,7 +46,13 @@ test('the second click of a double click never does what has come under the poin
   doubleClick('sure', 'one');
   expect(done).toEqual(['one click', 'one click', 'sure']);
   doubleClick('two');
-  expect(done.slice(3)).toEqual(['two click', 'two click']);
+  expect(done.splice(0).slice(3)).toEqual(['two click', 'two click']);
+
+  document.body.innerHTML = `<input type="checkbox" id="milk" data-on-change="note" data-id="1">
+    <input type="checkbox" id="bread" data-on-change="note" data-id="2"><label id="words" for="bread"></label>`;
+  doubleClick('milk', 'bread');
+  doubleClick('milk', 'words');
+  expect(done).toEqual(['milk change', 'milk change']);
 });
 
 test('keys press a card as they press a button, and Enter in a field is its own action', () => {

@@ -116,8 +116,13 @@ function dropStrayClick(event: MouseEvent): void {
 }
 
 function hitBy(event: Event): Hit {
-  const control = closest(event, '[data-do]')?.dataset;
-  return { dialog: closest(event, '.modal-veil, .veil'), control: control?.['do'], id: control?.['id'] };
+  const element = closest(event, '[data-do], [data-on-change], label');
+  const control = (element instanceof HTMLLabelElement ? element.control : element)?.dataset;
+  return {
+    dialog: closest(event, '.modal-veil, .veil'),
+    control: control?.['do'] ?? control?.['onChange'],
+    id: control?.['id'],
+  };
 }
 
 function closest(event: Event, selector: string): HTMLElement | null {
