@@ -74,7 +74,7 @@ test('a moment is filed, told to the other devices, and taken out again', async 
   expect(told()).toHaveLength(2);
 });
 
-test('who files a moment where the other parent doesn’t look hears that he keeps it', async () => {
+test('who hides a moment in a folder hears that the other parent keeps it, and who takes it out that he sees it', async () => {
   state.config.folderVisibility = { f1: { visibility: 'custom' } };
   state.config.parentNames = { coparent: 'Ben' };
   _sync.relay.paired = true;
@@ -82,6 +82,15 @@ test('who files a moment where the other parent doesn’t look hears that he kee
   await press('🎓 School');
   const words = 'Saved to 🎓 School ✓ · still in the newsletter · Ben keeps what was shared before.';
   await vi.waitFor(() => expect(said()).toBe(words));
+
+  // The folder's own word outlives it, and nothing else shows that the moment is still hidden.
+  state.config.folders = [];
+  openSaveToFolder('m1');
+  expect(dialogText()).toContain('🔒 Ben doesn’t see this one now');
+  await press('✕ Remove from folder');
+  await vi.waitFor(() => expect(said()).toBe('Removed from folder · Ben sees it too'));
+  openSaveToFolder('m1');
+  expect(dialogText()).not.toContain('Ben');
   _sync.relay.paired = false;
 });
 

@@ -18,7 +18,7 @@ import { activeTransport } from '../sharing/ask-for-pass';
 import { keepChange, NOT_SAVED } from '../sharing/change';
 import { folderById } from '../sharing/folders';
 import { mayLeave } from '../sharing/push-set';
-import { keptByOthers } from '../sharing/stays-here';
+import { keptByOthers, unseenInFolderBy } from '../sharing/stays-here';
 import { createCustomFolder } from './actions';
 import { fileMomentToFolder, tellFiling } from './filing';
 
@@ -29,11 +29,18 @@ export function openSaveToFolder(id: string): void {
   if (!moment) return;
   closeSaveToFolder();
   const choices = ensureFolders(state.config).filter(({ id }) => id !== 'timeline');
+  const unseenBy = unseenInFolderBy(moment);
   const dialog = openDialog(
     html`${titled('📁 Save to a folder')}
       <p class="quiet">
         Filing a moment in a folder keeps it organised — it can still appear in your newsletter.
       </p>
+      ${
+        unseenBy &&
+        html`<p class="quiet">
+          🔒 ${unseenBy} doesn’t see this one now, but will in a folder for both parents, or in none.
+        </p>`
+      }
       <div class="folder-choices">${choices.map((folder) => choiceOf(folder, moment))}</div>
       <div class="row">
         <button class="button" data-do="_newFolderFromSaveTo">＋ Create new folder…</button>
@@ -88,11 +95,14 @@ async function fileByHand(moment: Moment, folderId: string): Promise<void> {
   // Filed there once more, its card would lose what was written on it since.
   if (folderId && folderId === moment.folderId) return toast(filedWords(moment, folderId));
   const wasShown = mayLeave(moment, 'both parents');
+  const unseenBy = unseenInFolderBy(moment);
   const cards = fileMomentToFolder(moment, folderId, { received: false });
   const events = await keepChange('events', { tell: () => tellFiling(moment, folderId), draw });
   if (moment.source === 'import' && folderId !== 'letters')
     void _archiveOfferMoment(moment, { moved: true }).catch(() => undefined);
-  toast(events && (await cards) ? filedWords(moment, folderId, wasShown) : NOT_SAVED);
+  const isSeenNow = unseenBy && mayLeave(moment, 'both parents');
+  const words = `${filedWords(moment, folderId, wasShown)}${isSeenNow ? ` · ${unseenBy} sees it too` : ''}`;
+  toast(events && (await cards) ? words : NOT_SAVED);
 }
 
 function draw(): void {

@@ -4,7 +4,9 @@ import type { Moment } from '../../shared/document';
 import { _otherParentName } from '../core/basics';
 import { state } from '../core/state';
 import { _sync } from '../core/sync-state';
+import { activeTransport } from './ask-for-pass';
 import { _folderIsAdminOnly, _folderIsLocalOnly } from './folders';
+import { mayLeave } from './push-set';
 
 export const HERE_ONLY = 'on this computer only';
 
@@ -32,9 +34,21 @@ export function privateFromNow(): string {
 
 /** Who goes on having what is hidden now; blank while no other parent is known. */
 export function keptByOthers(): string {
+  const name = knownParent();
+  return name && `${name} keeps what was shared before.`;
+}
+
+/** The parent whom only its folder keeps from seeing a moment: he sees it once it leaves. Blank where there is none. */
+export function unseenInFolderBy(moment: Moment): string {
+  const { isCoParent, archiveMachine } = state.config;
+  const isHidden =
+    !mayLeave(moment, 'both parents') && mayLeave({ ...moment, folderId: null }, 'both parents');
+  return isHidden && activeTransport() && !isCoParent && !archiveMachine ? knownParent() : '';
+}
+
+function knownParent(): string {
   const name = _otherParentName();
-  const isNobodyKnown = name === 'Your co-parent' && !state.config.isCoParent;
-  return isNobodyKnown ? '' : `${name} keeps what was shared before.`;
+  return name === 'Your co-parent' && !state.config.isCoParent ? '' : name;
 }
 
 function hasPhoto(moment: Moment | undefined): boolean {
