@@ -10,6 +10,8 @@ export interface SyncState {
   relay: RelayState;
   /** The account is about to change: what is here may be no business of the new one, and only the next page settles in. */
   isHeld?: boolean;
+  /** The last pass could fetch nothing. */
+  isMissing?: boolean;
 }
 
 export interface RelayState {

@@ -160,6 +160,24 @@ test('only a pass that a parent asked for says that a pull failed, and a 401 ask
   expect([said(), looked.length, asked('relay:devices')]).toEqual(['Pull: pull 401', 2, []]);
 });
 
+test('a computer without a connection doesn’t call itself synced, until it has one again', async () => {
+  const answer = { ok: true, events: [], ackIds: [], pulled: 0, undecryptable: 0 };
+  let line = true;
+  const { syncNow } = await page({
+    'relay:pull': () => (line ? answer : { ok: false, error: 'Your family’s relay can’t be reached.' }),
+  });
+  const shown = () => ['syncPill', 'syncStatus'].map((id) => document.getElementById(id)?.textContent);
+  line = false;
+  await syncNow();
+  expect(shown()).toEqual([
+    'no connection',
+    expect.stringMatching('^No connection to your family. Nothing is lost'),
+  ]);
+  line = true;
+  await syncNow();
+  expect(shown()).toEqual(['synced · relay', 'Synced ✓ (relay)  · up to date']);
+});
+
 test('a shared folder brings everything on each pass, and undoes nothing with it', async () => {
   const events = [
     { id: 'm1', text: 'Frist steps' },

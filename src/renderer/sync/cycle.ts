@@ -35,7 +35,7 @@ import { redraw } from './redraw';
 import { knownNames, withMaker, withoutFilm } from './seed-corpus';
 import { phonesBehind } from './snapshot/push';
 import { folderSaved, pullFromFolder, pushToFolder } from './shared-folder';
-import { accountsSeen, refreshSyncStatus, sayStatus } from './status';
+import { accountsSeen, refreshSyncStatus, sayStatus, withoutConnection } from './status';
 import { saveArrived, toSave } from './unsaved';
 
 /** How long after a delivery this computer looks whether that was all. */
@@ -110,7 +110,12 @@ async function pass(loud: boolean): Promise<void> {
   const unsent = await push(isRelay, loud);
   if (loud && unsent) toast(unsent);
   const received = await whileArriving(() => receive(isRelay, loud));
-  if (!received) return;
+  if (!received) {
+    await refreshSyncStatus();
+    const missing = withoutConnection(active);
+    if (missing) sayStatus(missing);
+    return;
+  }
   const { delivery, arrivals, isSaved } = received;
   if (isSaved) {
     purgeDeleted();
@@ -261,6 +266,7 @@ async function pull(isRelay: boolean, loud: boolean): Promise<Delivery | null> {
   // Else the relay would deliver the last ones again.
   await acknowledged;
   const answer = isRelay ? await kinhaven.relay.pull() : await pullFromFolder();
+  _sync.isMissing = !answer.ok;
   if (answer.ok) {
     if (isRelay) call('_setLockUi', false);
     return answer;

@@ -6,7 +6,7 @@ import { _sync } from '../core/sync-state';
 import { activeTransport } from '../sharing/ask-for-pass';
 import { drawKeystore } from './keystore-line';
 import { phonesBehind } from './snapshot/push';
-import { sayStatus } from './status';
+import { sayStatus, withoutConnection } from './status';
 
 export function fillSheet(): void {
   const { folder, relay } = _sync;
@@ -29,7 +29,7 @@ function connection(): string {
   if (!active) return _sync.relay.keystore ? '' : 'Not connected yet.';
   if (active === 'relay' && _sync.relay.authLost)
     return 'This computer has lost access to your family. A pairing code of yours or a new invite lets it in again.';
-  const behind = active === 'relay' && phonesBehind();
+  const behind = withoutConnection(active) || (active === 'relay' && phonesBehind());
   if (behind) return behind;
   const { lastPull } = _sync[active];
   const how =

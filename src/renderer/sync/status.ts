@@ -1,6 +1,7 @@
 // How this computer syncs, as the host tells it, and the sign of it at the foot of the sidebar.
 
 import { $ } from '../core/basics';
+import { fmtWhen } from '../core/dates';
 import { noteAccount } from '../core/family-account';
 import { setWsLive } from '../core/heartbeat';
 import { call } from '../core/hooks';
@@ -49,6 +50,14 @@ export function sayStatus(text: string): void {
   if (line) line.textContent = text;
 }
 
+/** What a parent is told while this computer neither hears from the family nor reaches it; blank while it does. */
+export function withoutConnection(active: SyncStatus['active']): string {
+  if (!active || !_sync.isMissing || (active === 'relay' && _sync.relay.realtime)) return '';
+  const { lastPull } = _sync[active];
+  const since = lastPull ? ` since ${fmtWhen(lastPull)}` : '';
+  return `No connection to your family${since}. Nothing is lost: what changes here goes out by itself once there is one.`;
+}
+
 /** Whose this computer is: the host knows, whatever this page was doing when that changed. */
 function knowOwnPlace(): void {
   const { config } = state;
@@ -80,6 +89,8 @@ function paintPill(): void {
 }
 
 function lookOf(active: SyncStatus['active']): { isOn: boolean; label: string; title: string } {
+  const missing = withoutConnection(active);
+  if (missing) return { isOn: false, label: 'no connection', title: missing };
   if (active === 'folder') return { isOn: true, label: 'synced · folder', title: '' };
   const behind = active === 'relay' && phonesBehind();
   if (behind) return { isOn: false, label: 'phones not up to date', title: behind };
