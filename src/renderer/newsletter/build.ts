@@ -128,9 +128,13 @@ export async function codeFor(address: string): Promise<string> {
   return answer?.ok ? answer.dataUrl : '';
 }
 
-/** The draft below stays as it is. Without a choice the newest month and the whole family are chosen. */
+/**
+ * The draft below stays as it is. Without a choice the whole family is chosen, and the newest month that has something for a
+ * newsletter: on the first of January that is December.
+ */
 function drawFrame(month = '', child = 'all'): void {
-  const all = months().map(([y, m]) => ({ id: `${y}-${m}`, name: `${MONTHS[m]} ${y}` }));
+  const all = months();
+  const shown = month || (all.find(({ isReady }) => isReady) ?? all[0])?.id;
   const option = ({ id, name }: { id: string; name?: string }, isChosen: boolean): Html =>
     html`<option value="${id}" ${isChosen && 'selected'}>${name}</option>`;
   update(
@@ -139,7 +143,7 @@ function drawFrame(month = '', child = 'all'): void {
         <h1>Newsletter</h1>
         <div class="go">
           <select id="nlMonth" class="field" aria-label="Month">
-            ${all.map((each, i) => option(each, month ? each.id === month : !i))}
+            ${all.map((each) => option(each, each.id === shown))}
           </select>
           <select id="nlKid" class="field" aria-label="Child">
             ${[{ id: 'all', name: 'Whole family' }, ...state.family].map((each) => option(each, each.id === child))}
@@ -152,17 +156,21 @@ function drawFrame(month = '', child = 'all'): void {
   );
 }
 
-/** Newest first. */
-function months(now = new Date()): [y: number, m: number][] {
-  const found = new Map<number, [number, number]>();
-  const add = (y: number, m: number): void => void found.set(y * 12 + m, [y, m]);
-  add(now.getFullYear(), now.getMonth());
+/** Newest first; this month also while nothing is ready. */
+function months(now = new Date()): { id: string; name: string; isReady: boolean }[] {
+  const monthAt = (y: number, m: number): number => y * 12 + m;
+  const found = new Map([[monthAt(now.getFullYear(), now.getMonth()), false]]);
   for (const moment of state.events) {
     const at = isNewsletterReady(moment) && toDate(moment.ts ?? '');
-    if (at && at.getTime()) add(at.getFullYear(), at.getMonth());
+    if (at && at.getTime()) found.set(monthAt(at.getFullYear(), at.getMonth()), true);
   }
-  for (const [y, m] of monthsOfDrafts()) add(y, m);
-  return [...found].toSorted(([a], [b]) => b - a).map(([, month]) => month);
+  for (const [y, m] of monthsOfDrafts()) found.set(monthAt(y, m), true);
+  return [...found]
+    .toSorted(([a], [b]) => b - a)
+    .map(([month, isReady]) => {
+      const [y, m] = [Math.floor(month / 12), month % 12];
+      return { id: `${y}-${m}`, name: `${MONTHS[m]} ${y}`, isReady };
+    });
 }
 
 function titleFor(child: string): string {

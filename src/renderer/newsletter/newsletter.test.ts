@@ -139,6 +139,14 @@ test('a month of captioned photos becomes a draft, oldest first, of all or of on
   expect([captions(), toast()]).toEqual([['sun'], 'No captioned moments with photos that month yet']);
 });
 
+test('on the first of a month the newsletter of the month before is laid out', async () => {
+  vi.setSystemTime(new Date(2026, 6, 1, 9));
+  switchView('newsletter');
+  expect([...at('nlMonth').querySelectorAll('option')].map((each) => each.textContent)).toContain('July 2026');
+  await press('Generate');
+  expect(captions()).toEqual(['sea', 'sun']);
+});
+
 test('a draft is written on, taken apart and added to', async () => {
   await generate();
   type(at<HTMLTextAreaElement>('nlcap0'), 'The sea!');
@@ -241,7 +249,9 @@ test('each address that wants it gets one mail, however often the button is pres
   // Somebody was forgotten: only they get it now.
   await press('📤 Publish');
   [at('pubName').value, at('pubEmail').value] = ['Lena', ' Lena@Mail.example '];
-  await press('＋ Add');
+  // She isn't on the list yet, and mustn't be forgotten again.
+  await press('📤 Publish now');
+  expect([toast(), mails().length]).toEqual(['✓ Added to your contacts', 1]);
   [at('pubEmail').value] = ['LENA@mail.example'];
   await press('＋ Add');
   expect([toast(), state.people.at(-1)]).toEqual([

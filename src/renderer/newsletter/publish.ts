@@ -15,7 +15,13 @@ import type { Issue } from './issue';
 import { buildNewsletterEmailPayload, fitForMail } from './mail';
 import { leftOutWords, madeToGo, NONE_LEFT } from './may-go';
 import { closeNLPreview } from './preview';
-import { pubRenderRecipients, pubSelectedEmails, pubStillOn } from './recipients';
+import {
+  isAddingContact,
+  pubAddContact,
+  pubRenderRecipients,
+  pubSelectedEmails,
+  pubStillOn,
+} from './recipients';
 import { _clearNLDraft, saveNLDraft } from './saved-drafts';
 import { dateAndTime, pubLoadScheduled } from './scheduled';
 import { readyToKeep } from './sent';
@@ -113,6 +119,8 @@ export async function doPublish(): Promise<void> {
 }
 
 async function send(issue: Issue, meta: DraftMeta): Promise<void> {
+  // Somebody is typed in below the list, and not on it yet. Nothing goes out before a parent sees who gets it.
+  if (isAddingContact()) return pubAddContact();
   const picked = pubSelectedEmails();
   if (!picked.length) return toast('Pick at least one recipient');
   if (!inboxAddress())

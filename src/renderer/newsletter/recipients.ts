@@ -52,13 +52,20 @@ export async function pubToggle(email: string): Promise<void> {
   if (!(await saveConfig())) toast(NOT_SAVED);
 }
 
+/** Whether somebody is typed in who isn't on the list yet. */
+export function isAddingContact(): boolean {
+  return ['pubName', 'pubEmail'].some((id) => $<HTMLInputElement>(id)?.value.trim());
+}
+
 export async function pubAddContact(): Promise<void> {
   const [nameField, emailField] = [$<HTMLInputElement>('pubName'), $<HTMLInputElement>('pubEmail')];
   if (!nameField || !emailField) return;
   const email = plain(emailField.value);
   if (!email.includes('@')) return toast('Enter a valid email');
-  if (pubEligiblePeople().some((person) => plain(person.email) === email))
+  if (pubEligiblePeople().some((person) => plain(person.email) === email)) {
+    nameField.value = emailField.value = '';
     return toast('Already in the list');
+  }
   state.people.push({
     id: uid(),
     name: nameField.value.trim() || email,
