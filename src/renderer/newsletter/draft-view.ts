@@ -99,7 +99,16 @@ export function renderNLDraft(): void {
   const caption = $(`nlcap${_nlFocusCap}`);
   _nlFocusCap = null;
   caption?.focus({ preventScroll: true });
-  caption?.scrollIntoView({ block: 'center', behavior: 'smooth' });
+  if (caption) void showInMiddle(caption);
+}
+
+/** Its photos take their room only once they are there, and would push it under the bar. */
+async function showInMiddle(caption: HTMLElement): Promise<void> {
+  const show = (): void => caption.scrollIntoView({ block: 'center', behavior: 'smooth' });
+  show();
+  const photos = caption.closest('article')?.querySelectorAll('img') ?? [];
+  await Promise.allSettled([...photos].map((photo) => photo.decode()));
+  if (photos.length && document.activeElement === caption) show();
 }
 
 /** To each box its height: a window of another width breaks the lines elsewhere. */

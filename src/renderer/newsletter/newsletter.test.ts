@@ -142,7 +142,9 @@ test('a month of captioned photos becomes a draft, oldest first, of all or of on
 test('on the first of a month the newsletter of the month before is laid out', async () => {
   vi.setSystemTime(new Date(2026, 6, 1, 9));
   switchView('newsletter');
-  expect([...at('nlMonth').querySelectorAll('option')].map((each) => each.textContent)).toContain('July 2026');
+  expect([...at('nlMonth').querySelectorAll('option')].map((each) => each.textContent)).toContain(
+    'July 2026',
+  );
   await press('Generate');
   expect(captions()).toEqual(['sea', 'sun']);
 });
