@@ -2,6 +2,7 @@
 
 import { getTodayStr, _ymdLocal } from '../../shared/days';
 import type { HealthAttachment, Moment, PhotoField, Scope } from '../../shared/document';
+import { sizeIn } from '../../shared/health-facts';
 import { editName } from '../../shared/media-objects';
 import { $, toast, uid } from '../core/basics';
 import { changedFields } from '../core/changed-fields';
@@ -27,7 +28,6 @@ import { HERE_ONLY, sharedWords, staysHere } from '../sharing/stays-here';
 import { copyLeftBehind } from './actions';
 import { HKINDS } from './kinds';
 import { _healthMembers, healthKid, isForSomebody, memberOptions, personName } from './people';
-import { withPoint } from './records';
 
 interface Form {
   dialog: Dialog;
@@ -255,7 +255,11 @@ function readForm({ kind, scope, photo, origPhoto, attachment }: Form): Partial<
     newsletterExclude: true,
     scope,
     ...(kind === 'growth' && {
-      growth: { weight: numberOf('hrWeight'), height: numberOf('hrHeight'), head: numberOf('hrHead') },
+      growth: {
+        weight: sizeIn('kg', valueOf('hrWeight')),
+        height: sizeIn('cm', valueOf('hrHeight')),
+        head: sizeIn('cm', valueOf('hrHead')),
+      },
     }),
     ...(kind === 'immunisation' && { vaccine: valueOf('hrVaccine') }),
     ...(nextDue && { nextDue: toDate(nextDue).toISOString() }),
@@ -413,8 +417,6 @@ async function showPhoto(shownIn: Form, photo: string): Promise<void> {
     answer.ok ? pictureOf(answer.dataUrl, 'Attached photo') : html`📷 This picture can’t be shown.`,
   );
 }
-
-const numberOf = (id: string): string => withPoint(valueOf(id));
 
 function valueOf(id: string): string {
   return $<HTMLInputElement>(id)?.value.trim() ?? '';

@@ -139,7 +139,7 @@ test('a record is written, changed into another kind, and read back', async () =
     id,
     addedAt,
     hkind: 'growth',
-    growth: { weight: '4.3', height: '58 cm', head: '' },
+    growth: { weight: '4.3', height: '58', head: '' },
   });
   expect(toast()).toContain('Couldn’t write to this computer’s disk');
 });
@@ -342,7 +342,7 @@ test('growth is drawn from what reads as a number', () => {
   expect(growthOf([record('x')])).toBeNull();
   expect(growthOf([grown(0, { weight: 'heavy' })])).toEqual([]);
   const metrics = growthOf([
-    grown(0, { weight: '5', height: '' }),
+    grown(0, { weight: '5', height: '1.35 m' }),
     grown(-9, { weight: '4.5 kg', head: '36' }),
   ]);
   expect(metrics?.map(({ label, points }) => [label, points.map(([, value]) => value)])).toEqual([
@@ -356,7 +356,9 @@ test('growth is drawn from what reads as a number', () => {
     '5.0,23.0 155.0,23.0',
     undefined,
   ]);
-  expect(_healthExtraSummary(grown(0, { weight: '5', head: '36' }))).toBe('5 kg · head 36 cm');
+  const summary = (growth: Moment['growth']) => _healthExtraSummary(grown(0, growth));
+  expect(summary({ weight: '5', head: '36' })).toBe('5 kg · head 36 cm');
+  expect(summary({ weight: '4,5 kg', height: '1.35 m' })).toBe('4.5 kg · 1.35 m');
 });
 
 test('a dose is logged now, and the last of each medicine is shown until the next may be given', async () => {

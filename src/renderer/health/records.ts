@@ -2,7 +2,7 @@
 
 import { _ymdLocal, numberOfDay } from '../../shared/days';
 import type { Moment } from '../../shared/document';
-import { healthFacts } from '../../shared/health-facts';
+import { healthFacts, sizeIn } from '../../shared/health-facts';
 import { toDate, writeDate } from '../core/dates';
 import { state } from '../core/state';
 import { wordsOf } from '../moments/moment';
@@ -75,11 +75,6 @@ export function dueRecords(items: readonly Moment[], now = new Date()): Due[] {
     .map(({ record, days }) => ({ record, when: whenText(record, days), isOverdue: days < 0 }));
 }
 
-/** "24,6" as "24.6", with whatever stands behind it. */
-export function withPoint(number: string): string {
-  return number.replace(/^(\d*),(?=\d)/, '$1.');
-}
-
 /** Alike for one person's visits for the same thing. One without a name stands alone. */
 function visitKey({ id, kidId, hkind, title, vaccine }: Moment): string {
   return [kidId, hkind, (vaccine || title || id).trim().toLowerCase()].join('|');
@@ -96,7 +91,10 @@ export function growthOf(items: readonly Moment[]): Metric[] | null {
   return METRICS.map(({ key, ...metric }) => ({
     ...metric,
     points: measured
-      .map(({ at, growth }): [number, number] => [at, Number.parseFloat(withPoint(growth?.[key] ?? ''))])
+      .map(({ at, growth }): [number, number] => [
+        at,
+        Number(sizeIn(metric.unit, growth?.[key]) || Number.NaN),
+      ])
       .filter(([, value]) => !Number.isNaN(value)),
   })).filter(({ points }) => points.length);
 }
