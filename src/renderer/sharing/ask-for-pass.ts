@@ -25,6 +25,11 @@ export function activeTransport(): 'relay' | 'folder' | null {
   return _sync.folder.paired && _sync.folder.folder ? 'folder' : null;
 }
 
+/** A shared folder holds all that the family shares, and brings it at each pass: nothing has to be told again there. */
+export function isAllToldAnew(): boolean {
+  return activeTransport() === 'folder';
+}
+
 /** Called after each change that the family shares: one quiet pass once the changes pause. */
 export function syncPushSoon(): void {
   if (!activeTransport()) return;

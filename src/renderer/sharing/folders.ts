@@ -49,6 +49,16 @@ export function folderById(folderId: string | null | undefined, config = state.c
   return folderId ? config.folders?.find((folder) => folder.id === folderId) : undefined;
 }
 
+/** Whether it was deleted, and nobody has made it again. */
+export function isFolderGone(folderId: string): boolean {
+  return Object.hasOwn(state.config.deletedFolders ?? {}, folderId) && !folderById(folderId);
+}
+
+/** A change of a folder can be here before the folder itself, and makes it. */
+export function isMakerKnown(folder: Folder | undefined): boolean {
+  return !!folder && !!(folder._role || folder.createdAt || shutSince(folder.id));
+}
+
 function has(map: object | undefined, id: string): boolean {
   return !!map && Object.hasOwn(map, id);
 }

@@ -5,7 +5,7 @@ import type { Moment } from '../../shared/document';
 import { isEditOf } from '../../shared/media-objects';
 import { asId, asTime, mapIn, own, type Fields } from '../../shared/ops-reducer/foreign';
 import { heldMoment } from './about';
-import { activeTransport } from './ask-for-pass';
+import { isAllToldAnew } from './ask-for-pass';
 import { changeTime, isLater } from './latest';
 import { tellAgain } from './once-shared';
 import { isShared } from './scopes';
@@ -57,8 +57,7 @@ export function takeRecord(op: Fields): boolean {
   const isOther = (name: string) => JSON.stringify(held[name] || '') !== JSON.stringify(op[name] || '');
   // By clocks far apart each can be newer than the other, and nobody would have the last word.
   const isMissed = (name: string) => isNewer(held, op)(name) && !isNewer(op, held)(name);
-  // A shared folder has all of it as it is now, and brings old copies at each pass.
-  const isLacking = activeTransport() !== 'folder' && BROUGHT.filter(isMissed).some(isOther);
+  const isLacking = !isAllToldAnew() && BROUGHT.filter(isMissed).some(isOther);
   if (isLacking) tellAgain(record);
   const newer = BROUGHT.filter(isNewer(op, held));
   const isSharedAnew = isShared(op) && isNewer(op, held)('scope');

@@ -7,7 +7,7 @@ import { asId, asTime, type Fields } from '../../shared/ops-reducer/foreign';
 import { _lcWireItem, emitListOp, emitSyncOp } from '../core/outbox';
 import { saveEvents, savers, state } from '../core/state';
 import { heldMoment } from './about';
-import { activeTransport, syncPushSoon } from './ask-for-pass';
+import { isAllToldAnew, syncPushSoon } from './ask-for-pass';
 import { asFarAsNew, isLaterHere, stampChange, timesOf } from './latest';
 import { isSharedMoment, mayLeave } from './push-set';
 import { HEALTH_SCOPED, isShared } from './scopes';
@@ -158,8 +158,7 @@ function tellCardOf({ id, lcItemId }: Moment, kind: unknown): void {
  */
 export function tellLaterWords(op: Fields): boolean {
   const moment = op.again ? heldMoment(asId(op.eventId)) : undefined;
-  // A shared folder brings all of it again at each pass.
-  if (!moment || !isLaterHere(op) || activeTransport() === 'folder') return false;
+  if (!moment || !isLaterHere(op) || isAllToldAnew()) return false;
   if (mayLeave(moment, 'both parents')) tellAsWritten(moment, op.kind as Told['kind']);
   else noteUntold(moment, op.kind as Told['kind']);
   syncPushSoon();

@@ -10,7 +10,7 @@ import { containersIn } from '../../shared/ops-reducer/shared-records';
 import { _lcWireItem, _opIsPrivate, emitListOp } from '../core/outbox';
 import { state } from '../core/state';
 import { aboutList, heldInList, itemsOnList, listOf, recordIn } from './about-lists';
-import { activeTransport, syncPushSoon } from './ask-for-pass';
+import { isAllToldAnew, syncPushSoon } from './ask-for-pass';
 import {
   deletedBy,
   goneAt,
@@ -169,7 +169,7 @@ export function noteWords(op: Fields): void {
 }
 
 /** To call once a change of a list is folded: tells others what they lack of what is here. */
-export function tellBack(op: Fields): void {
+export function tellLackedWords(op: Fields): void {
   if (op.kind !== 'list-op') return;
   const { domain, writtenAt, isLate } = op;
   const lacked = isLate ? [{ domain, op: 'item', item: heldInList(op)!, writtenAt }] : writtenInVain(op);
@@ -179,8 +179,7 @@ export function tellBack(op: Fields): void {
 
 /** What was written here about a list, a note or a letter while that was kept from this computer. */
 function writtenInVain(op: Fields): Fields[] {
-  // A shared folder has all of it, and brings the same changes at each pass.
-  if (!op.again || activeTransport() === 'folder') return [];
+  if (!op.again || isAllToldAnew()) return [];
   const isItem = op.op === 'item';
   const since = isItem ? aboutList(op).at : asTime(op.again);
   const back = goneWithIt(op);

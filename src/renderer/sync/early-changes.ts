@@ -2,14 +2,14 @@
 // like everything that the relay no longer keeps, and are judged when it is here. So do changes of what is hidden, until it is
 // shown again.
 
-import type { Folder, Milliseconds } from '../../shared/document';
+import type { Milliseconds } from '../../shared/document';
 import { find } from '../../shared/ops-reducer/by-id';
 import { isFromCoParent } from '../../shared/ops-reducer/fold';
-import { asId, asTime, isRecord, mapIn, type Fields } from '../../shared/ops-reducer/foreign';
+import { asId, asTime, mapIn, type Fields } from '../../shared/ops-reducer/foreign';
 import { state } from '../core/state';
 import { heldMoment } from '../sharing/about';
-import { folderById } from '../sharing/folders';
-import { goneAt } from '../sharing/gone';
+import { folderById, isMakerKnown } from '../sharing/folders';
+import { deletedBy, goneAt } from '../sharing/gone';
 import { kindOf } from '../sharing/kinds';
 import { isOfShownBefore } from '../sharing/once-shared';
 import { toSave } from './unsaved';
@@ -54,23 +54,18 @@ export function changesOf(op: Fields): Fields[] {
     isMoment || op.kind === 'calendar' ? asId(op.id) : idWithin(op) || addressOf(mapIn(op, 'person'));
   if (!id) return [];
   const isOfIt = (each: Fields) => subjectOf(each) === id;
-  const waiting = (state.config._earlyChanges ?? []) as Fields[];
-  const found = waiting.filter(isOfIt);
-  if (found.length) {
-    state.config._earlyChanges = waiting.filter((each) => !found.includes(each));
-    toSave('config');
-  }
+  const found = takeOut(isOfIt);
   const own = state.listOps as object[] as Fields[];
   return isMoment ? [...found, ...own.filter((each) => kindOf(each)?.waits && isOfIt(each))] : found;
 }
 
 /** Whether a change overtook what it is about. */
 export function isEarly(op: Fields): boolean {
-  const { kind, folder } = op;
+  const { kind } = op;
   const { config } = state;
   const id = subjectOf(op);
   // Only who made a folder may delete it, and that shows once it is here.
-  if (kind === 'folder-op' && isRecord(folder) && folder._deleted && isFromCoParent(op))
+  if (kind === 'folder-op' && deletedBy(op) && isFromCoParent(op))
     return !isMakerKnown(folderById(id)) && !Object.hasOwn(config.deletedFolders ?? {}, id);
   // One that is turned on makes a contact where there is none.
   if (kind === 'people-nl-op')
@@ -96,24 +91,23 @@ export function outlastsHiding(op: Fields): boolean {
 
 /** What waited for moments, dates and folders that are shown again. */
 export function changesOfShown(): Fields[] {
-  const waiting = (state.config._earlyChanges ?? []) as Fields[];
   const isShown = (op: Fields): boolean => {
     if (heldMoment(asId(op.eventId))) return !isOfShownBefore(op);
     const isHere =
       op.kind === 'calendar' ? find(state.calendar.events, asId(op.id)) : folderById(idWithin(op));
     return !!isHere && outlastsHiding(op) && !kindOf(op)!.about(op).isHidden;
   };
-  const found = waiting.filter(isShown);
+  return takeOut(isShown);
+}
+
+/** Those of the waiting changes that are to be judged anew. */
+function takeOut(isWanted: (op: Fields) => boolean): Fields[] {
+  const waiting = (state.config._earlyChanges ?? []) as Fields[];
+  const found = waiting.filter(isWanted);
   if (!found.length) return [];
   state.config._earlyChanges = waiting.filter((each) => !found.includes(each));
   toSave('config');
   return found;
-}
-
-/** A change of a folder can be here before the folder itself, and makes it. */
-export function isMakerKnown(folder: Folder | undefined): boolean {
-  const { id = '', _role, createdAt } = folder ?? {};
-  return !!(_role || createdAt) || Object.hasOwn(state.config._at ?? {}, `who sees ${id}`);
 }
 
 function subjectOf(op: Fields): string {

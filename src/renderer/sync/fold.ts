@@ -15,48 +15,36 @@ import { tellTodo } from '../lists/todo-words';
 import { _folderIsLocalOnly } from '../sharing/folders';
 import { noteRefusedRecord, takeRecord } from '../sharing/health-records';
 import { hear, noteChange, recallOwnChanges } from '../sharing/latest';
-import { noteHiddenChange, noteRefusedChange, passOnEarly, tellLaterWords } from '../sharing/once-shared';
-import { hearOfSharing, noteRefusedDeletion, noteWords, tellBack } from '../sharing/whole-list';
+import { noteHiddenChange, noteRefusedChange, passOnEarly } from '../sharing/once-shared';
+import { hearOfSharing, noteRefusedDeletion, noteWords } from '../sharing/whole-list';
+import { answer } from './answers';
 import type { Arrivals } from './arrivals';
 import { writeCalendarOp } from './calendar-writes';
 import { doomedBy, forgetMedia, replacedBy } from './deletions';
 import { changesOf, changesOfShown, isPresumed, letWait } from './early-changes';
 import { carryOut, noteStore } from './effects';
-import { judge } from './judge';
-import {
-  buryUnknownFolder,
-  confirmDeletion,
-  emptyDeletedList,
-  keepChangedChild,
-  noteMaker,
-  setAside,
-  settleCard,
-  tellDeadFolder,
-  tellGoneItem,
-  tellNewName,
-} from './overtaken';
 import { tellOwnPicture, withOwnPicture } from './given-pictures';
+import { judge } from './judge';
+import { buryUnknownFolder, emptyDeletedList, noteMaker, settleCard } from './overtaken';
 import { fillUp } from './phones-news';
+import { setAside } from './set-aside';
 import { judgeAgain } from './shared-folder';
 import { toSave } from './unsaved';
 
 /** `silent`: it tells of the past, and is no news. */
 export async function foldOp(delivered: Fields, arrivals: Arrivals, { silent = false } = {}): Promise<void> {
   const received = await withOwnPicture(delivered);
-  const { myRole, news } = arrivals;
   // What others made is told again in a full copy.
   const isSilent = silent || '_made' in received;
-  const foldMore = (more: Fields) => foldOp(more, arrivals, { silent: true });
   recallOwnChanges();
   hear(asTime(received._sentAt));
-  const { what, op } = judge(received, myRole);
+  const { what, op } = judge(received, arrivals.myRole);
   hearOfSharing(received);
   if (what === 'refuse') {
     judgeAgain(delivered);
-    if (noteRefusedChange(op) || noteRefusedRecord(op)) toSave('events');
-    if (noteRefusedDeletion(op)) toSave('config');
-    return;
+    return noteRefused(op);
   }
+
   fillUp(op);
   const letGoOfReplaced = replacedBy(op);
   if (emptyDeletedList(op) || settleCard(op)) noteStore('lists', arrivals);
@@ -65,77 +53,14 @@ export async function foldOp(delivered: Fields, arrivals: Arrivals, { silent = f
     if (noteRefusedChange(op)) toSave('events');
     return letWait(op);
   }
-  const foldEarly = async () => {
+
+  const isNew = what === 'take' && (await take(op, received, arrivals, isSilent));
+  if (what === 'old') answer(received, op, false);
+  letGoOfReplaced();
+  if (noteMaker(received) || isNew || op.again)
     for (const early of changesOf(op))
       if (!isPresumed(early, received)) await foldOp(early, arrivals, { silent: isSilent });
-  };
-  if (what === 'old') {
-    answer(op);
-    tellNewName(received, false);
-    keepChangedChild(op);
-    return noteMaker(received) ? foldEarly() : undefined;
-  }
-  if (op.kind === 'folder-reach-op' && asId(op.folderId)) return setReach(op, arrivals);
-  if (buryUnknownFolder(op)) {
-    noteStore('config', arrivals);
-    return noteStore('events', arrivals);
-  }
-
-  tellGoneItem(received, op);
-  if (takeRecord(op)) noteStore('events', arrivals);
-  const doomed = op.kind === 'event-del' ? doomedBy(op) : null;
-  const told = op.kind === 'list-op' ? withOwnPhoto(op) : op;
-  const entry = entryAfter(told);
-  const moved = entryBefore(told);
-  if (op.kind === 'calendar' && op._deleted) tellWhatIsFollowed(asId(op.id));
-  const putBack = setAside(op);
-  const { changed, effects } = applyOp(state, told, {
-    now: Date.now,
-    uid,
-    myRole,
-  });
-  putBack();
-  letGoOfReplaced();
-  // A co-parent's deletion of what isn't here yet is only judged when it arrives.
-  const isRefused = !!doomed && !(changed && (doomed.held || !isFromCoParent(op)));
-  if (!isRefused) toSave(...noteChange(op));
-  noteWords(op);
-  answer(op);
-  tellNewName(received, changed);
-  if (changed) confirmDeletion(op);
-  if (doomed && !isRefused) forgetMedia(doomed);
-  if (op._role === myRole) noteHiddenChange(op);
-  if (changed && op.kind === 'email-triage-op') arrivals.triage = true;
-  // No phone of this parent's sent it, and who wrote it knows.
-  const isFromOwnComputer = op._role === myRole && '_sentAt' in received;
-  for (const effect of effects)
-    await attempt('What a change asks for', () =>
-      'calEventDelete' in effect
-        ? foldMore(entryGone(effect.calEventDelete, op))
-        : carryOut(effect, op, arrivals, isSilent || isFromOwnComputer),
-    );
-  if (changed) passOnEarly(op);
-  if (changed && entry) await foldMore(entry);
-  const todo = changed && moved && todoAfter(moved);
-  if (todo)
-    await foldMore({
-      kind: 'list-op',
-      domain: 'todo',
-      op: 'item',
-      item: todo,
-      ts: todo.updatedAt,
-      _role: op._role,
-    });
-  // Phones know nothing of its entry.
-  if (todo && op.kind === 'list-op') tellTodo(todo);
-  if (changed && op.isMerged) tellTodo(told.item as TodoItem);
-  // Before what has waited for it: that may bring back what is deleted here.
-  if (op.kind === 'calendar' && asId(op.id)) {
-    const isShown = await writeCalendarOp(op as Fields & CalendarOp);
-    if (!isShown && !isSilent && isFromOtherParent(op, myRole)) news.cal = Math.max(0, news.cal - 1);
-  }
-  if (noteMaker(received) || changed || op.again) await foldEarly();
-  if (changed && received !== delivered && !isSilent) tellOwnPicture(op);
+  if (isNew && received !== delivered && !isSilent) tellOwnPicture(op);
 }
 
 /** Judges what waited for moments that are shown again. To call before others are told how these are. */
@@ -144,19 +69,89 @@ export async function foldWaiting(arrivals: Arrivals): Promise<void> {
     await attempt('Folding what has waited', () => foldOp(op, arrivals, { silent: true }));
 }
 
-/** Others may lack what was written here while something was hidden there. */
-function answer(op: Fields): void {
-  tellBack(op);
-  tellDeadFolder(op);
-  if (tellLaterWords(op)) toSave('events');
+function noteRefused(op: Fields): void {
+  if (noteRefusedChange(op) || noteRefusedRecord(op)) toSave('events');
+  if (noteRefusedDeletion(op)) toSave('config');
 }
 
-function setReach(op: Fields, arrivals: Arrivals): void {
+/** Answers whether it changed anything. */
+async function take(op: Fields, received: Fields, arrivals: Arrivals, isSilent: boolean): Promise<boolean> {
+  const { myRole } = arrivals;
+  if (op.kind === 'folder-reach-op' && asId(op.folderId)) return setReach(op, arrivals);
+  if (buryUnknownFolder(op)) {
+    noteStore('config', arrivals);
+    noteStore('events', arrivals);
+    return false;
+  }
+
+  if (takeRecord(op)) noteStore('events', arrivals);
+  const told = withOwnPhoto(op);
+  const haveFollowed = followers(told, arrivals);
+  const { changed, effects } = applyRules(told, arrivals);
+  noteWords(op);
+  answer(received, op, changed);
+  if (op._role === myRole) noteHiddenChange(op);
+  if (changed && op.kind === 'email-triage-op') arrivals.triage = true;
+
+  // No phone of this parent's sent it, and who wrote it knows.
+  const isFromOwnComputer = op._role === myRole && '_sentAt' in received;
+  for (const effect of effects)
+    await attempt('What a change asks for', () =>
+      'calEventDelete' in effect
+        ? foldOp(entryGone(effect.calEventDelete, op), arrivals, { silent: true })
+        : carryOut(effect, op, arrivals, isSilent || isFromOwnComputer),
+    );
+  if (changed) passOnEarly(op);
+  if (changed) await haveFollowed();
+  // Before what has waited for it: that may bring back what is deleted here.
+  if (op.kind === 'calendar' && asId(op.id)) {
+    const isShown = await writeCalendarOp(op as Fields & CalendarOp);
+    const { news } = arrivals;
+    if (!isShown && !isSilent && isFromOtherParent(op, myRole)) news.cal = Math.max(0, news.cal - 1);
+  }
+  return changed;
+}
+
+/** Has the rules that all devices share change the document, but for what they mustn't. */
+function applyRules(op: Fields, { myRole }: Arrivals): ReturnType<typeof applyOp> {
+  const doomed = op.kind === 'event-del' ? doomedBy(op) : null;
+  const putBack = setAside(op);
+  const outcome = applyOp(state, op, { now: Date.now, uid, myRole });
+  putBack();
+  // A co-parent's deletion of what isn't here yet is only judged when it arrives.
+  const isRefused = !!doomed && !(outcome.changed && (doomed.held || !isFromCoParent(op)));
+  if (isRefused) return outcome;
+  toSave(...noteChange(op));
+  if (doomed) forgetMedia(doomed);
+  return outcome;
+}
+
+/**
+ * A to-do and its entry in the calendar say the same. To ask before a change of one of them is folded; the answer has the other
+ * one follow.
+ */
+function followers(op: Fields, arrivals: Arrivals): () => Promise<void> {
+  const fold = (more: Fields) => foldOp({ ...more, _role: op._role }, arrivals, { silent: true });
+  const entry = entryAfter(op);
+  const before = entryBefore(op);
+  if (op.kind === 'calendar' && op._deleted) tellWhatIsFollowed(asId(op.id));
+  return async () => {
+    if (entry) await fold(entry);
+    const item = before && todoAfter(before);
+    if (item) await fold({ kind: 'list-op', domain: 'todo', op: 'item', item, ts: item.updatedAt });
+    // Phones know nothing of its entry.
+    if (item && op.kind === 'list-op') tellTodo(item);
+    if (op.isMerged) tellTodo(op.item as TodoItem);
+  };
+}
+
+function setReach(op: Fields, arrivals: Arrivals): boolean {
   const folderId = asId(op.folderId);
   const toLocal = op.reach === 'local';
   toSave(...noteChange(op));
-  if (toLocal === _folderIsLocalOnly(folderId)) return;
+  if (toLocal === _folderIsLocalOnly(folderId)) return false;
   _setFolderReach(folderId, toLocal ? 'local' : 'cloud', { emit: false });
   arrivals.settings = true;
   call('mediaReachChanged');
+  return true;
 }
