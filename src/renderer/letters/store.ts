@@ -9,7 +9,7 @@ import { state, type Store } from '../core/state';
 import { refresh } from '../core/views';
 import { filesOf, forgetDrained } from '../moments/media-files';
 import { keepChange, NOT_SAVED, stamp, type Change } from '../sharing/change';
-import { shutAt } from '../sharing/gone';
+import { shutAt } from '../sharing/list-marks';
 import { isShared } from '../sharing/scopes';
 import { privateFromNow } from '../sharing/stays-here';
 import { toggleScope } from '../sharing/whole-list';

@@ -8,7 +8,8 @@ import { state } from '../core/state';
 import { heldMoment, isOfFullCopy, timeIn, type About } from './about';
 import { isAhead } from './clocks';
 import { isOfFirstList } from './first-lists';
-import { goneAt, shownAgainAt } from './gone';
+import { deletedBy, goneAt } from './gone';
+import { shownAgainAt } from './list-marks';
 import { isShared } from './scopes';
 
 type Part = 'item' | 'container' | 'folder' | 'rule';
@@ -100,6 +101,24 @@ function keptBy(letter: Fields | undefined): Fields | undefined {
 export function itemsOnList({ domain, containerId }: Fields): Fields[] {
   const items = listIn(mapIn(state.lists as unknown as Fields, asId(domain)), 'items') as Fields[];
   return items.filter((item) => asId(item.listId ?? item.catId) === asId(containerId));
+}
+
+/** Of a list its items, of a folder of letters what lies in it: each in the change that tells of it. */
+export function whatIsOn(op: Fields): Fields[] {
+  const { domain } = op;
+  const id = op.op === 'item' ? '' : asId(recordIn(op)?.id) || deletedBy(op);
+  if (!id) return [];
+  if (domain !== 'letters')
+    return itemsOnList({ domain, containerId: id }).map((item) => ({ domain, op: 'item', item }));
+  const { items, folders } = state.lettersCards;
+  return [
+    ...Object.values(items)
+      .filter(({ folderId }) => folderId === id)
+      .map((item) => ({ domain, op: 'item', item })),
+    ...Object.values(folders)
+      .filter(({ parentId }) => parentId === id)
+      .map((folder) => ({ domain, op: 'folder', folder })),
+  ];
 }
 
 function partOf(op: Fields): { part: Part; id: string } {

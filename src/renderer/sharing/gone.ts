@@ -5,7 +5,7 @@ import type { Milliseconds, NewsletterItem, Times } from '../../shared/document'
 import { asId, asText, asTime, isRecord, own, put, type Fields } from '../../shared/ops-reducer/foreign';
 import { call } from '../core/hooks';
 import { state } from '../core/state';
-import { isAhead } from './clocks';
+import { forgetBefore, passingSince } from './list-marks';
 
 declare module '../core/hooks' {
   interface Hooks {
@@ -27,9 +27,6 @@ const DAY = 86_400_000;
 /** Longer than a computer is off on a holiday, and than phones remember their changes. */
 const KEPT = 31 * DAY;
 
-/** What is noted of lists beside their deletions: when words were told late, and when a sharing was heard of. */
-const TOLD_LATE = /^(told|heard of) /;
-
 let prunedAt = 0;
 
 /** `by`: the change that deleted it. The caller saves the settings. */
@@ -42,8 +39,8 @@ export function noteGone(id: string, at = Date.now(), by?: Fields): void {
   // Thousands can go at once.
   if (Math.abs(now - prunedAt) < DAY) return;
   prunedAt = now;
-  const told = Object.entries(state.config._at ?? {}).filter(([name]) => TOLD_LATE.test(name));
-  if ([...Object.entries(gone), ...told].some(([, since]) => now - since > KEPT)) void forgetOldest(gone);
+  if ([...Object.values(gone), ...passingSince()].some((since) => now - since > KEPT))
+    void forgetOldest(gone);
 }
 
 /**
@@ -52,7 +49,7 @@ export function noteGone(id: string, at = Date.now(), by?: Fields): void {
  */
 async function forgetOldest(gone: Times): Promise<void> {
   const now = (await kinhaven.relay.time().catch(() => null)) ?? 0;
-  forgetTelling(now);
+  forgetBefore(now - KEPT);
   const drafts = await call('itemsOfDrafts');
   if (drafts === null) return;
   const issues = state.newsletters.flatMap(({ items = [] }) => items);
@@ -64,16 +61,6 @@ async function forgetOldest(gone: Times): Promise<void> {
   }
 }
 
-/** What was told late counts as that only as long as somebody may tell it once more. */
-function forgetTelling(now: Milliseconds): void {
-  const times = state.config._at ?? {};
-  for (const [name, since] of Object.entries(times)) {
-    if (!TOLD_LATE.test(name) || now - since <= KEPT) continue;
-    delete times[name];
-    delete times[name.replace(/^told/, 'written').replace(/^heard of/, 'shown')];
-  }
-}
-
 /** What a change deletes, in the words in which it is told again: `todo del`, `family-op`. */
 function whatGoes({ kind, domain, op }: Fields): string {
   return kind === 'list-op' ? `${asId(domain)} ${asId(op)}` : asId(kind);
@@ -82,42 +69,6 @@ function whatGoes({ kind, domain, op }: Fields): string {
 /** When the record was deleted last; 0 for never. It may have been written again since. */
 export function goneAt(id: string): Milliseconds {
   return asTime(own(state.config._gone ?? {}, id));
-}
-
-/** When others lost sight of a list or note that is private here and goes on; 0 for one that never was. */
-export function shutAt(id: string): Milliseconds {
-  return asTime(own(state.config._at ?? {}, `shut ${id}`));
-}
-
-/** The caller saves the settings. */
-export function noteShut(id: string, at: Milliseconds): void {
-  put((state.config._at ??= {}), `shut ${id}`, Math.max(at, shutAt(id)));
-}
-
-/** When a list or note was shared again; by this computer's own clock too, where the other one is far ahead. */
-export function shownAgainAt(id: string): Milliseconds[] {
-  const times = state.config._at ?? {};
-  return [`shown ${id}`, `heard of ${id}`].map((name) => asTime(own(times, name))).filter(Boolean);
-}
-
-/** The caller saves the settings. */
-export function noteShownAgain(id: string, at: Milliseconds): void {
-  const times = (state.config._at ??= {});
-  put(times, `shown ${id}`, at);
-  put(times, `heard of ${id}`, isAhead(at) ? Date.now() : at);
-}
-
-/** When the words of a record were written that others told later, as of `toldAt`; 0 for what was told at once. */
-export function writtenBefore(id: string, toldAt: Milliseconds): Milliseconds {
-  const times = state.config._at ?? {};
-  return asTime(own(times, `told ${id}`)) === toldAt ? asTime(own(times, `written ${id}`)) : 0;
-}
-
-/** The caller saves the settings. */
-export function noteWrittenBefore(id: string, toldAt: Milliseconds, writtenAt: Milliseconds): void {
-  const times = (state.config._at ??= {});
-  put(times, `told ${id}`, toldAt);
-  put(times, `written ${id}`, writtenAt);
 }
 
 /** The id of what a change deletes for good; blank for any other. Calendar entries have marks of their own. */

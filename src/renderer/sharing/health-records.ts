@@ -7,7 +7,7 @@ import { asId, asTime, mapIn, own, type Fields } from '../../shared/ops-reducer/
 import { heldMoment } from './about';
 import { isAllToldAnew } from './ask-for-pass';
 import { changeTime, isLater } from './latest';
-import { tellAgain } from './once-shared';
+import { tellWhole } from './once-shared';
 import { isShared } from './scopes';
 
 /** Who sees a record is each parent's own to say. */
@@ -40,7 +40,7 @@ export function changeRecord(record: Moment, fields: Partial<Moment>): void {
     if (value === undefined) delete held[name];
     else held[name] = value;
   }
-  tellAgain(record);
+  tellWhole(record);
 }
 
 /**
@@ -58,7 +58,7 @@ export function takeRecord(op: Fields): boolean {
   // By clocks far apart each can be newer than the other, and nobody would have the last word.
   const isMissed = (name: string) => isNewer(held, op)(name) && !isNewer(op, held)(name);
   const isLacking = !isAllToldAnew() && BROUGHT.filter(isMissed).some(isOther);
-  if (isLacking) tellAgain(record);
+  if (isLacking) tellWhole(record);
   const newer = BROUGHT.filter(isNewer(op, held));
   const isSharedAnew = isShared(op) && isNewer(op, held)('scope');
   if (!newer.length && !isSharedAnew) return isLacking;
@@ -75,7 +75,7 @@ export function takeRecord(op: Fields): boolean {
     else held[name] = op[name];
   }
   // Whoever changed it without having heard that it was shared again may still delete it with what was hidden.
-  if (newer.length && isMissed('scope')) tellAgain(record);
+  if (newer.length && isMissed('scope')) tellWhole(record);
   return true;
 }
 
@@ -91,7 +91,7 @@ export function noteRefusedRecord(op: Fields): boolean {
   const isNewer = (name: string) => isLater(changedAt(op, name), changedAt(held, name));
   // A shared folder brings it again at each pass.
   const isNews = !record._untold?.includes('all') && BROUGHT.some(isNewer);
-  if (isNews) tellAgain(record);
+  if (isNews) tellWhole(record);
   const isSharedAgain = op.scope === 'shared' && isNewer('scope');
   if (isSharedAgain) (record._at ??= {})['scope'] = changedAt(op, 'scope');
   return isNews || isSharedAgain;
@@ -101,8 +101,8 @@ export function noteRefusedRecord(op: Fields): boolean {
  * A change that arrives after the record was shared again, and was made before. Whoever had deleted the record until then has
  * deleted that too.
  */
-export function tellLate(record: Moment | undefined, madeAt: number): void {
-  if (record?.scope === 'shared' && madeAt < asTime(record._at?.['scope'])) tellAgain(record);
+export function passOnLate(record: Moment | undefined, madeAt: number): void {
+  if (record?.scope === 'shared' && madeAt < asTime(record._at?.['scope'])) tellWhole(record);
 }
 
 /** Of a photo that was edited elsewhere the untouched one stays here: each computer holds its own. */

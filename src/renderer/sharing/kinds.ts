@@ -23,7 +23,8 @@ import {
 } from './about';
 import { aboutList, heldInList, listOf } from './about-lists';
 import { isHiding, isKeptToAdmin } from './folders';
-import { goneAt, shutAt } from './gone';
+import { goneAt } from './gone';
+import { shutAt } from './list-marks';
 import { _momentOpMayTravel, isSharedEvent, mayLeave } from './push-set';
 
 export interface Kind {

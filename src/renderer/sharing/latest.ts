@@ -8,8 +8,9 @@ import { state, type Store } from '../core/state';
 import { isOfFullCopy, type About } from './about';
 import { heldInList, itemsOnList, listOf, recordIn } from './about-lists';
 import { isAhead } from './clocks';
-import { deletedBy, goneAt, noteGone, noteShut, shutAt } from './gone';
+import { deletedBy, goneAt, noteGone } from './gone';
 import { isDeletion, kindOf, type Kind } from './kinds';
+import { noteShut, shutAt } from './list-marks';
 
 /** The latest change that came from a clock ahead of this one. */
 const HEARD = 'heard';

@@ -6,8 +6,8 @@ import { asId, asTime, isRecord, listIn, mapIn, type Fields } from '../../shared
 import { heldMoment, isHiddenMoment, isOfFullCopy } from './about';
 import { aboutList, heldInList, listOf } from './about-lists';
 import { _folderIsLocalOnly, isKeptToAdmin, shutSince } from './folders';
-import { shutAt } from './gone';
 import { kindOf } from './kinds';
+import { shutAt } from './list-marks';
 import { HEALTH_SCOPED } from './scopes';
 
 /** As much of the change as its sender may make; null for nothing. */

@@ -6,7 +6,7 @@ import { stampChange } from './latest';
 import {
   noteHiddenChange,
   noteRefusedChange,
-  tellAgain,
+  tellWhole,
   tellOfMoment,
   tellWhatBecameShared,
   toldWhole,
@@ -55,7 +55,7 @@ test('what a phone added in private, and a health record, travel whole until the
   Object.assign(record, { scope: 'shared' });
   for (let tries = 0; tries < 2; tries++) expect(tellWhatBecameShared()).toEqual([added, record]);
   // Corrected while it was on its way.
-  tellAgain(record);
+  tellWhole(record);
   toldWhole([added, record]);
   expect(tellWhatBecameShared()).toEqual([record]);
   toldWhole([record]);

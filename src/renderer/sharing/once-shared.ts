@@ -1,23 +1,22 @@
 // What goes out when a moment becomes shared. Of what happened to it while it was hidden the other parent was told nothing,
 // so that is kept with the moment, and told as it is then.
 
-import type { DocumentOp, Moment, Times } from '../../shared/document';
+import type { Moment } from '../../shared/document';
 import { isFromCoParent } from '../../shared/ops-reducer/fold';
 import { asId, asTime, type Fields } from '../../shared/ops-reducer/foreign';
 import { _lcWireItem, emitListOp, emitSyncOp } from '../core/outbox';
 import { saveEvents, savers, state } from '../core/state';
 import { heldMoment } from './about';
 import { isAllToldAnew, syncPushSoon } from './ask-for-pass';
-import { asFarAsNew, isLaterHere, stampChange, timesOf } from './latest';
+import { asFarAsNew, isLaterHere, stampChange } from './latest';
+import { changeIn, changeOf, tellLater, type MomentChange } from './moment-changes';
 import { isSharedMoment, mayLeave } from './push-set';
 import { HEALTH_SCOPED, isShared } from './scopes';
-
-type Told = Extract<DocumentOp, { kind: 'event-cap' | 'event-nl' | 'event-folder' | 'photo-edit' }>;
 
 declare module '../../shared/document/moment' {
   interface Moment {
     /** What the other parent wasn't told while it was hidden: the kinds of its changes, or `all` of it. */
-    _untold?: (Told['kind'] | 'all')[];
+    _untold?: (MomentChange | 'all')[];
     /** He had it before it was hidden, and what he wrote about it until he heard of that counts. */
     _wasShown?: true;
   }
@@ -26,60 +25,12 @@ declare module '../../shared/document/moment' {
 /** The lists of those that are on their way. */
 const handedOut = new WeakSet<object>();
 
-/** The moment as it is now, in the changes that tell of it. */
-const CHANGES: { readonly [K in Told['kind']]: (moment: Moment) => Told } = {
-  'event-cap': ({ id, text = '' }) => ({ kind: 'event-cap', eventId: id, text }),
-  'event-nl': ({ id, newsletterExclude, newsletterPublished }) => ({
-    kind: 'event-nl',
-    eventId: id,
-    exclude: !!newsletterExclude,
-    ...(newsletterPublished && { published: true }),
-  }),
-  'event-folder': ({ id, folderId = null, type, kidId = null, from, occasion, subject }) => ({
-    kind: 'event-folder',
-    eventId: id,
-    folderId,
-    meta: {
-      ...(type && { type }),
-      kidId,
-      ...(from && { from }),
-      ...(occasion && { occasion }),
-      ...(subject && { subject }),
-    },
-  }),
-  'photo-edit': ({ id, photo, photoEdited, photoEditedAt }) => ({
-    kind: 'photo-edit',
-    eventId: id,
-    photo: photo!,
-    editedAt: photoEditedAt!,
-    ...(!photoEdited && { revert: true }),
-  }),
-};
-
-/** Which field of a moment says that it was changed, by the change that tells of it. */
-const CHANGED: { readonly [K in Told['kind']]: readonly string[] } = {
-  'event-cap': ['text'],
-  'event-nl': ['newsletterExclude', 'newsletterPublished'],
-  'event-folder': ['folderId', 'type', 'kidId', 'from', 'occasion', 'subject'],
-  'photo-edit': [],
-};
-
-/** All that was ever changed about a moment, as it is now. */
-export function asItIsNow(moment: Moment): Told[] {
-  const times = moment._at ?? {};
-  const kinds = (Object.keys(CHANGES) as Told['kind'][]).filter((kind) =>
-    kind === 'photo-edit' ? moment.photoEditedAt : CHANGED[kind].some((field) => times[field]),
-  );
-  return kinds.map((kind) => CHANGES[kind](moment));
-}
-
 /**
  * Tells of a change that was made to a moment here, now or once it is shared. Answers whether it is now. `changed`: the one
  * part that was, where the change tells of more.
  */
-export function tellOfMoment(moment: Moment, kind: Told['kind'], changed = ''): boolean {
-  const op = CHANGES[kind](moment);
-  if (changed) op._at = writtenTimes(op, moment, changed);
+export function tellOfMoment(moment: Moment, kind: MomentChange, changed = ''): boolean {
+  const op = changeOf(moment, kind, changed);
   if (isShared(moment) && mayLeave(moment, 'both parents')) {
     emitSyncOp(op);
     return true;
@@ -90,16 +41,15 @@ export function tellOfMoment(moment: Moment, kind: Told['kind'], changed = ''): 
 }
 
 /** Has a moment travel whole once more, with the next pass or once it is shared. */
-export function tellAgain(moment: Moment): void {
+export function tellWhole(moment: Moment): void {
   noteUntold(moment, 'all');
 }
 
 /** What this parent's own phone did to a moment that is hidden here: the phone told nobody else. */
-export function noteHiddenChange({ kind, eventId, id }: Fields): void {
-  const moment = heldMoment(asId(eventId) || asId(id));
-  if (!moment || mayLeave(moment, 'both parents')) return;
-  if (!kind || kind === 'health-op') noteUntold(moment, 'all');
-  else if (Object.hasOwn(CHANGES, asId(kind))) noteUntold(moment, kind as Told['kind']);
+export function noteHiddenChange(op: Fields): void {
+  const isWhole = !op.kind || op.kind === 'health-op';
+  const { moment, kind = 'all' } = isWhole ? { moment: heldMoment(asId(op.id)) } : changeIn(op);
+  if (moment && !mayLeave(moment, 'both parents')) noteUntold(moment, kind);
 }
 
 /** To call before something hides them. */
@@ -112,8 +62,8 @@ export function noteShownIn(folderId: string): void {
 }
 
 /** Whether somebody changed a hidden moment that he had before. It is judged once the moment is shown again. */
-export function isOfShownBefore({ kind, eventId }: Fields): boolean {
-  const moment = Object.hasOwn(CHANGES, asId(kind)) ? heldMoment(asId(eventId)) : undefined;
+export function isOfShownBefore(op: Fields): boolean {
+  const { moment } = changeIn(op);
   if (!moment || mayLeave(moment, 'both parents')) return false;
   return !!moment._wasShown || moment._role === 'coparent';
 }
@@ -124,16 +74,14 @@ export function isOfShownBefore({ kind, eventId }: Fields): boolean {
  * here. Answers whether that has to be saved.
  */
 export function noteRefusedChange(op: Fields): boolean {
-  const { kind, eventId } = op;
-  // A shared folder brings it again at each pass.
+  // A shared folder brings it again at each pass. Asked for every change: its time is heard of with that.
   const isNew = asFarAsNew(op) !== null;
-  const moment = heldMoment(asId(eventId));
-  if (!isNew || !moment || !Object.hasOwn(CHANGES, asId(kind))) return false;
-  if (moment._untold?.includes(kind as Told['kind'])) return false;
-  if (!mayLeave(moment, 'both parents')) noteUntold(moment, kind as Told['kind']);
+  const { moment, kind } = changeIn(op);
+  if (!isNew || !moment || moment._untold?.includes(kind)) return false;
+  if (!mayLeave(moment, 'both parents')) noteUntold(moment, kind);
   else {
-    tellCardOf(moment, kind);
-    tellOfMoment(moment, kind as Told['kind'], 'folderId');
+    if (kind === 'event-folder') tellCardOf(moment);
+    tellOfMoment(moment, kind, 'folderId');
   }
   return true;
 }
@@ -142,8 +90,7 @@ export function noteRefusedChange(op: Fields): boolean {
  * Whoever moved it took its card away, and would make another one of it. One that is here before the filing that made it goes
  * with the move back.
  */
-function tellCardOf({ id, lcItemId }: Moment, kind: unknown): void {
-  if (kind !== 'event-folder') return;
+function tellCardOf({ id, lcItemId }: Moment): void {
   const { items } = state.lettersCards;
   const card = items[lcItemId ?? `lc-${id}`];
   if (!card) return;
@@ -157,10 +104,10 @@ function tellCardOf({ id, lcItemId }: Moment, kind: unknown): void {
  * more. Answers whether that has to be saved.
  */
 export function tellLaterWords(op: Fields): boolean {
-  const moment = op.again ? heldMoment(asId(op.eventId)) : undefined;
-  if (!moment || !isLaterHere(op) || isAllToldAnew()) return false;
-  if (mayLeave(moment, 'both parents')) tellAsWritten(moment, op.kind as Told['kind']);
-  else noteUntold(moment, op.kind as Told['kind']);
+  const { moment, kind } = changeIn(op);
+  if (!moment || !op.again || !isLaterHere(op) || isAllToldAnew()) return false;
+  if (mayLeave(moment, 'both parents')) tellLater(moment, kind);
+  else noteUntold(moment, kind);
   syncPushSoon();
   return true;
 }
@@ -170,9 +117,9 @@ export function tellLaterWords(op: Fields): boolean {
  * and nowhere else that hears of it first.
  */
 export function passOnEarly(op: Fields): void {
-  const moment = Object.hasOwn(CHANGES, asId(op.kind)) ? heldMoment(asId(op.eventId)) : undefined;
+  const { moment, kind } = changeIn(op);
   if (!moment || !isFromCoParent(op) || asTime(op.ts) >= asTime(moment._sentAt)) return;
-  if (mayLeave(moment, 'both parents')) tellAsWritten(moment, op.kind as Told['kind']);
+  if (mayLeave(moment, 'both parents')) tellLater(moment, kind);
 }
 
 /** Whether there may be more to tell of a moment than what is sent of a new one. */
@@ -193,7 +140,7 @@ export function tellWhatBecameShared(moments: readonly Moment[] = state.events):
     const { _untold: untold } = moment;
     if (!untold || !mayLeave(moment, 'both parents')) continue;
     const changes = untold.filter((what) => what !== 'all');
-    for (const kind of changes) tellAsWritten(moment, kind, 1);
+    for (const kind of changes) tellLater(moment, kind, 1);
     isTold ||= changes.length > 0;
     delete moment._untold;
     if (untold.length === changes.length) continue;
@@ -205,21 +152,6 @@ export function tellWhatBecameShared(moments: readonly Moment[] = state.events):
   return whole;
 }
 
-/** What was written elsewhere since is later, whenever this is told. */
-function tellAsWritten(moment: Moment, kind: Told['kind'], again = 0): void {
-  const op = { ...CHANGES[kind](moment), ...(again && { again }) };
-  op._at = writtenTimes(op, moment);
-  // Everybody has the picture that nobody edited here.
-  if (op.kind === 'photo-edit' && !moment.photoEditedAt) delete op.photo;
-  emitSyncOp(op, Math.max(...Object.values(op._at), (kind === 'photo-edit' && moment.photoEditedAt) || 1));
-}
-
-/** When each part of a change was written, but for what is changed with it. What was never changed is as old as the moment. */
-function writtenTimes(op: Told, { addedAt }: Moment, changed = ''): Times {
-  const times = Object.entries(timesOf(op as object as Fields)).filter(([place]) => place !== changed);
-  return Object.fromEntries(times.map(([place, at]) => [place, at || addedAt || 1]));
-}
-
 /** To call once they are sent. What was changed meanwhile is still to be told. */
 export function toldWhole(moments: readonly Moment[]): void {
   for (const moment of moments) if (handedOut.has(moment._untold ?? [])) delete moment._untold;
@@ -227,6 +159,6 @@ export function toldWhole(moments: readonly Moment[]): void {
 }
 
 /** Another list each time, so that `toldWhole` knows the one that it was sent with. */
-function noteUntold(moment: Moment, what: Told['kind'] | 'all'): object {
+function noteUntold(moment: Moment, what: MomentChange | 'all'): object {
   return (moment._untold = [...new Set([...(moment._untold ?? []), what])]);
 }

@@ -4,26 +4,15 @@
 // One that is made private goes on here. The others lose a shopping list or a note, and keep their copy of any other. Once it
 // is shared again the latest word of each thing on it counts, whoever wrote it.
 
-import type { LettersItem, ListChange } from '../../shared/document';
-import { asId, asTime, isRecord, mapIn, type Fields } from '../../shared/ops-reducer/foreign';
+import type { ListChange } from '../../shared/document';
+import { asId, asTime, type Fields } from '../../shared/ops-reducer/foreign';
 import { containersIn } from '../../shared/ops-reducer/shared-records';
-import { _lcWireItem, _opIsPrivate, emitListOp } from '../core/outbox';
+import { emitListOp } from '../core/outbox';
 import { state } from '../core/state';
-import { aboutList, heldInList, itemsOnList, listOf, recordIn } from './about-lists';
-import { isAllToldAnew, syncPushSoon } from './ask-for-pass';
-import {
-  deletedBy,
-  goneAt,
-  noteGone,
-  noteShownAgain,
-  noteShut,
-  noteWrittenBefore,
-  shownAgainAt,
-  shutAt,
-  writtenBefore,
-} from './gone';
-import { isDeletion } from './kinds';
+import { recordIn, whatIsOn } from './about-lists';
 import { changeTime, settingsChanged } from './latest';
+import { noteShut, shutAt } from './list-marks';
+import { tellAsWritten } from './list-words';
 import { isShared } from './scopes';
 import { privateFromNow } from './stays-here';
 
@@ -55,197 +44,35 @@ export function toggleListScope(domain: Domain, id: string): string | undefined 
 /** The same for a note, a letter or a folder of letters too, each in the change that tells of it. */
 export function toggleScope(told: ListChange): void {
   const op = told as object as Fields;
+  if (isShared(recordIn(op)!)) hide(op);
+  else show(op);
+}
+
+function hide(op: Fields): void {
   const record = recordIn(op)!;
   const id = asId(record.id);
-  const inside = whatIsOn(op);
-  record.scope = isShared(record) ? 'private' : 'shared';
-  if (!isShared(record)) {
-    const at = shut(id, [op, ...inside].map(recordIn));
-    if (op.domain === 'notes') emitListOp({ domain: 'notes', op: 'del', itemId: id }, at);
-    if (op.domain === 'shopping') emitListOp({ domain: 'shopping', op: 'delContainer', containerId: id }, at);
-    return;
-  }
-  const again = shutAt(id) || 1;
+  const at = changeTime(...[op, ...whatIsOn(op)].map((each) => recordIn(each)?.updatedAt));
+  record.scope = 'private';
+  noteShut(id, at);
+  settingsChanged();
+  if (op.domain === 'notes') emitListOp({ domain: 'notes', op: 'del', itemId: id }, at);
+  if (op.domain === 'shopping') emitListOp({ domain: 'shopping', op: 'delContainer', containerId: id }, at);
+}
+
+function show(op: Fields): void {
+  const record = recordIn(op)!;
+  const again = shutAt(asId(record.id)) || 1;
+  record.scope = 'shared';
   if (op.op === 'item') return tellAsWritten({ ...op, again });
   // With a new time: somebody may have deleted an own copy meanwhile. Later than its own deletion too, if a clock is behind.
   record.updatedAt = Math.max(asTime(record.updatedAt), again);
-  emitListOp({ ...told, again });
-  for (const each of inside) tellInside(each, again);
-}
-
-function tellInside(op: Fields, again: number): void {
-  if (op.op === 'item') return tellAsWritten({ ...op, again });
-  if (!isShared(recordIn(op)!)) return;
-  tellAsWritten({ ...op, again });
+  emitListOp({ ...op, again } as object as ListChange);
   for (const each of whatIsOn(op)) tellInside(each, again);
 }
 
-/** Of a list its items, of a folder of letters what lies in it: each in the change that tells of it. */
-function whatIsOn(op: Fields): Fields[] {
-  const { domain } = op;
-  const id = op.op === 'item' ? '' : asId(recordIn(op)?.id) || deletedBy(op);
-  if (!id) return [];
-  if (domain !== 'letters')
-    return itemsOnList({ domain, containerId: id }).map((item) => ({ domain, op: 'item', item }));
-  const { items, folders } = state.lettersCards;
-  return [
-    ...Object.values(items)
-      .filter(({ folderId }) => folderId === id)
-      .map((item) => ({ domain, op: 'item', item })),
-    ...Object.values(folders)
-      .filter(({ parentId }) => parentId === id)
-      .map((folder) => ({ domain, op: 'folder', folder })),
-  ];
-}
-
-function shut(id: string, changed: readonly (Fields | undefined)[]): number {
-  const at = changeTime(...changed.map((each) => each?.updatedAt));
-  noteShut(id, at);
-  settingsChanged();
-  return at;
-}
-
-/** Somebody deleted an own copy of what goes on here in private. Once it is shared again it is later than that. */
-export function noteRefusedDeletion(op: Fields): boolean {
-  if (op.kind !== 'list-op' || !isDeletion(op)) return false;
-  const { at, isHidden } = aboutList(op);
-  if (!isHidden || !Number.isFinite(at)) return false;
-  const id = deletedBy(op);
-  // A shared folder brings it again at each pass.
-  if (at <= Math.max(shutAt(id), goneAt(id))) return false;
-  // With a folder of letters nobody deletes what is in it.
-  if (id === listOf(op)?.id && op.op !== 'delFolder') noteShut(id, at);
-  else noteGone(id, at, op);
-  return true;
-}
-
-/**
- * To call for each change once it is judged, whatever becomes of it. Remembers when a list or note was shared again: the
- * deletion by which others had lost sight of it can still be on its way.
- */
-export function hearOfSharing(op: Fields): void {
-  const isWhole = op.op === 'container' || op.domain === 'notes';
-  const id = asId(op.kind === 'list-op' && op.again && isWhole && recordIn(op)?.id);
-  const at = asTime(op.ts);
-  // It can be delivered again.
-  if (!id || shownAgainAt(id).some((known) => known >= at)) return;
-  noteShownAgain(id, at);
-  settingsChanged();
-}
-
-/**
- * An item that was written before its list was made private, and arrives once that is shared again. The others have deleted it
- * with the list or know an older one, so that it counts as written right after.
- */
-export function asWrittenSince(op: Fields): Fields {
-  const { item } = op;
-  const list = op.op === 'item' && isRecord(item) ? listOf(op) : undefined;
-  const { at, deletedAt = 0 } = aboutList(op);
-  const sharedSince = asId(list?.id) && isShared(list!) ? shutAt(asId(list!.id)) : 0;
-  const held = heldInList(op);
-  // Told later than what stands here, and written before that.
-  if (held && asTime(op.writtenAt) && at > asTime(held.updatedAt) && writtenAt(held) > asTime(op.writtenAt))
-    return { ...withTime({ ...op, item: held }, at + 1), writtenAt: writtenAt(held), isLate: true };
-  // Two told at once of what somebody had deleted since.
-  const isTied = !!op.writtenAt && at === asTime(held?.updatedAt);
-  if ((at > sharedSince && !isTied) || deletedAt >= at) return op;
-  const written = asTime(op.writtenAt) || at;
-  if (held && writtenAt(held) >= written)
-    return isTied && writtenAt(held) > written ? withTime(op, written) : op;
-  const updatedAt = Math.max(sharedSince, asTime(held?.updatedAt)) + 1;
-  return { ...withTime(op, updatedAt), writtenAt: written, isLate: true };
-}
-
-function withTime(op: Fields, updatedAt: number): Fields {
-  return { ...op, ts: updatedAt, item: { ...mapIn(op, 'item'), updatedAt } };
-}
-
-/** To call for a change of a list that was taken: whoever tells it again says when its words were written. */
-export function noteWords(op: Fields): void {
-  const id = asId(op.kind === 'list-op' && op.writtenAt && recordIn(op)?.id);
-  if (!id) return;
-  noteWrittenBefore(id, asTime(op.ts), asTime(op.writtenAt));
-  settingsChanged();
-}
-
-/** To call once a change of a list is folded: tells others what they lack of what is here. */
-export function tellLackedWords(op: Fields): void {
-  if (op.kind !== 'list-op') return;
-  const { domain, writtenAt, isLate } = op;
-  const lacked = isLate ? [{ domain, op: 'item', item: heldInList(op)!, writtenAt }] : writtenInVain(op);
-  lacked.forEach(tellAsWritten);
-  if (lacked.length) syncPushSoon();
-}
-
-/** What was written here about a list, a note or a letter while that was kept from this computer. */
-function writtenInVain(op: Fields): Fields[] {
-  if (!op.again || isAllToldAnew()) return [];
-  const isItem = op.op === 'item';
-  const since = isItem ? aboutList(op).at : asTime(op.again);
-  const back = goneWithIt(op);
-  const item = isItem && heldInList(op);
-  const here = item ? [{ domain: op.domain, op: 'item', item }] : [...whatIsOn(op), ...back];
-  return here.filter((each) => {
-    const record = recordIn(each)!;
-    const at = asTime(record.updatedAt);
-    // Both had kept it to themselves, and share it again after the same deletion.
-    const isTied = isItem && at === since && !!op.writtenAt && writtenAt(record) > asTime(op.writtenAt);
-    return at > since || isTied;
-  });
-}
-
-/**
- * What was written here on a shopping list or in a note, and went with it before anybody had heard of that: somebody had only
- * made it private. It is back now, and so are these words.
- */
-function goneWithIt(op: Fields): Fields[] {
-  const { domain, again } = op;
-  const id = asId(recordIn(op)?.id);
-  const isNote = domain === 'notes';
-  if (!isNote && (domain !== 'shopping' || op.op !== 'container')) return [];
-  const changes = (state.listOps as object[] as Fields[]).filter(({ domain: place, op: what, item }) => {
-    const { id: itemId, catId } = mapIn({ item }, 'item');
-    return place === domain && what === 'item' && (isNote ? itemId : catId) === id;
-  });
-  const latest = new Map(changes.map((own) => [asId(recordIn(own)!.id), own]));
-  return [...latest].flatMap(([itemId, own]) => {
-    // It may have been told later than it was written.
-    const at = asTime(own.writtenAt) || asTime(own.ts);
-    const held = heldInList(own);
-    const isLost = held ? at > writtenAt(held) : !goneAt(itemId);
-    if (!isLost || at > asTime(again)) return [];
-    const item = {
-      ...held,
-      ...recordIn(own),
-      ...(isNote && { scope: held?.scope }),
-      updatedAt: asTime(again) + 1,
-    };
-    noteWrittenBefore(itemId, item.updatedAt, at);
-    const { items } = state.lists[domain as 'notes'];
-    if (held) Object.assign(held, item);
-    else items.push(item as never);
-    return { domain, op: 'item', item: held ?? item };
-  });
-}
-
-/** Tells of something as it was written last, yet later than the deletion that others heard of. */
-export function tellAsWritten(op: Fields): void {
-  const record = recordIn(op)!;
-  // Nobody is told of it now, and it goes on being as old as it is.
-  if (_opIsPrivate(op as object as ListChange)) return;
-  const listId = asId(listOf(op)?.id);
-  const deletedAt = Math.max(shutAt(listId), goneAt(listId), goneAt(asId(record.id)));
-  const updatedAt = Math.max(asTime(record.updatedAt), deletedAt + 1);
-  const told = { writtenAt: writtenAt(record), ...op };
-  record.updatedAt = updatedAt;
-  const isLetter = op.domain === 'letters' && op.op === 'item';
-  const wire = isLetter && { item: _lcWireItem(record as object as LettersItem) };
-  emitListOp({ ...told, ...wire } as object as ListChange, updatedAt);
-}
-
-/** When the words of a record were written, which may have been told as later ones. */
-function writtenAt({ id, updatedAt }: Fields): number {
-  const told = (state.listOps as object[] as Fields[]).findLast((op) => recordIn(op)?.id === id);
-  const before = asTime(told?.ts === updatedAt && told?.writtenAt);
-  return before || writtenBefore(asId(id), asTime(updatedAt)) || asTime(updatedAt);
+/** What is private in it stays so. */
+function tellInside(op: Fields, again: number): void {
+  if (op.op !== 'item' && !isShared(recordIn(op)!)) return;
+  tellAsWritten({ ...op, again });
+  for (const each of whatIsOn(op)) tellInside(each, again);
 }

@@ -11,7 +11,7 @@ import { folderById, isFolderGone, isKeptToAdmin, shutSince } from '../sharing/f
 import { deletedBy, goneAt } from '../sharing/gone';
 import { noteChange, timesOf } from '../sharing/latest';
 import { tellLaterWords } from '../sharing/once-shared';
-import { tellLackedWords } from '../sharing/whole-list';
+import { tellLackedWords } from '../sharing/list-words';
 import { toSave } from './unsaved';
 
 /** To call once a change was folded, or wasn't for being old. `isNew`: whether it changed anything here. */

@@ -16,7 +16,7 @@ import { _folderIsLocalOnly } from '../sharing/folders';
 import { noteRefusedRecord, takeRecord } from '../sharing/health-records';
 import { hear, noteChange, recallOwnChanges } from '../sharing/latest';
 import { noteHiddenChange, noteRefusedChange, passOnEarly } from '../sharing/once-shared';
-import { hearOfSharing, noteRefusedDeletion, noteWords } from '../sharing/whole-list';
+import { hearOfSharing, noteRefusedDeletion, noteWords } from '../sharing/list-words';
 import { answer } from './answers';
 import type { Arrivals } from './arrivals';
 import { writeCalendarOp } from './calendar-writes';

@@ -13,7 +13,7 @@ import { syncPushSoon } from '../sharing/ask-for-pass';
 import { folderById, isFolderGone, isHiding, isMakerKnown } from '../sharing/folders';
 import { deletedBy, goneAt, noteGone } from '../sharing/gone';
 import { changeTime, noteChange } from '../sharing/latest';
-import { asWrittenSince, tellAsWritten } from '../sharing/whole-list';
+import { asWrittenSince, tellAsWritten } from '../sharing/list-words';
 import { forgetMedia } from './deletions';
 import { letWait } from './early-changes';
 import { takeOff } from './set-aside';

@@ -7,7 +7,7 @@ import { asTime, own, type Fields } from '../../shared/ops-reducer/foreign';
 import { state } from '../core/state';
 import { heldMoment } from '../sharing/about';
 import { heldInList } from '../sharing/about-lists';
-import { asItIsNow } from '../sharing/once-shared';
+import { asItIsNow } from '../sharing/moment-changes';
 import { _triageForWireDesk } from '../sharing/push-set';
 import type { Op } from './seed-corpus';
 

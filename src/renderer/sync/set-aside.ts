@@ -15,7 +15,7 @@ import {
 import { aboutList, itemsOnList } from '../sharing/about-lists';
 import { _folderIsLocalOnly, isHiding } from '../sharing/folders';
 import { noteGone } from '../sharing/gone';
-import { tellLate } from '../sharing/health-records';
+import { passOnLate } from '../sharing/health-records';
 import { noteShownIn } from '../sharing/once-shared';
 import { letWait } from './early-changes';
 import { toSave } from './unsaved';
@@ -129,7 +129,7 @@ function newerFields(op: Fields): () => void {
   if (folderId && isHiding(folderId)) kept.push(['folderId', folderId]);
   return () => {
     Object.assign(home ?? {}, Object.fromEntries(kept));
-    tellLate(heldMoment(id), at);
+    passOnLate(heldMoment(id), at);
   };
 }
 

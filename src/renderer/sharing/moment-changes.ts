@@ -1,0 +1,83 @@
+// The changes by which others hear what happened to a moment. Each tells it as it is now.
+
+import type { DocumentOp, Moment, Times } from '../../shared/document';
+import { asId, type Fields } from '../../shared/ops-reducer/foreign';
+import { emitSyncOp } from '../core/outbox';
+import { heldMoment } from './about';
+import { timesOf } from './latest';
+
+type Told = Extract<DocumentOp, { kind: 'event-cap' | 'event-nl' | 'event-folder' | 'photo-edit' }>;
+export type MomentChange = Told['kind'];
+
+const CHANGES: { readonly [K in MomentChange]: (moment: Moment) => Told } = {
+  'event-cap': ({ id, text = '' }) => ({ kind: 'event-cap', eventId: id, text }),
+  'event-nl': ({ id, newsletterExclude, newsletterPublished }) => ({
+    kind: 'event-nl',
+    eventId: id,
+    exclude: !!newsletterExclude,
+    ...(newsletterPublished && { published: true }),
+  }),
+  'event-folder': ({ id, folderId = null, type, kidId = null, from, occasion, subject }) => ({
+    kind: 'event-folder',
+    eventId: id,
+    folderId,
+    meta: {
+      ...(type && { type }),
+      kidId,
+      ...(from && { from }),
+      ...(occasion && { occasion }),
+      ...(subject && { subject }),
+    },
+  }),
+  'photo-edit': ({ id, photo, photoEdited, photoEditedAt }) => ({
+    kind: 'photo-edit',
+    eventId: id,
+    photo: photo!,
+    editedAt: photoEditedAt!,
+    ...(!photoEdited && { revert: true }),
+  }),
+};
+
+/** Which field of a moment says that it was changed, by the change that tells of it. */
+const CHANGED: { readonly [K in MomentChange]: readonly string[] } = {
+  'event-cap': ['text'],
+  'event-nl': ['newsletterExclude', 'newsletterPublished'],
+  'event-folder': ['folderId', 'type', 'kidId', 'from', 'occasion', 'subject'],
+  'photo-edit': [],
+};
+
+/** Which moment a change is about, if that is here, and what it changes of it. Without a moment for any other change. */
+export function changeIn({ kind, eventId }: Fields): { moment: Moment | undefined; kind: MomentChange } {
+  const isOfMoment = Object.hasOwn(CHANGES, asId(kind));
+  return { moment: isOfMoment ? heldMoment(asId(eventId)) : undefined, kind: kind as MomentChange };
+}
+
+/** To tell of a change that is made now. `changed`: the one part that was, where it tells of more. */
+export function changeOf(moment: Moment, kind: MomentChange, changed: string): Told {
+  const op = CHANGES[kind](moment);
+  return changed ? { ...op, _at: writtenTimes(op, moment, changed) } : op;
+}
+
+/** All that was ever changed about a moment, as it is now. */
+export function asItIsNow(moment: Moment): Told[] {
+  const times = moment._at ?? {};
+  const kinds = (Object.keys(CHANGES) as MomentChange[]).filter((kind) =>
+    kind === 'photo-edit' ? moment.photoEditedAt : CHANGED[kind].some((field) => times[field]),
+  );
+  return kinds.map((kind) => CHANGES[kind](moment));
+}
+
+/** Tells of a change some time after it was made: what was written elsewhere since is later. */
+export function tellLater(moment: Moment, kind: MomentChange, again = 0): void {
+  const op = { ...CHANGES[kind](moment), ...(again && { again }) };
+  op._at = writtenTimes(op, moment);
+  // Everybody has the picture that nobody edited here.
+  if (op.kind === 'photo-edit' && !moment.photoEditedAt) delete op.photo;
+  emitSyncOp(op, Math.max(...Object.values(op._at), (kind === 'photo-edit' && moment.photoEditedAt) || 1));
+}
+
+/** When each part of a change was written, but for what is changed with it. What was never changed is as old as the moment. */
+function writtenTimes(op: Told, { addedAt }: Moment, changed = ''): Times {
+  const times = Object.entries(timesOf(op as object as Fields)).filter(([place]) => place !== changed);
+  return Object.fromEntries(times.map(([place, at]) => [place, at || addedAt || 1]));
+}
