@@ -2,10 +2,20 @@
 import { expect, test, vi } from 'vitest';
 import { answerQuestions } from './fake-answers';
 import { fakeBridge } from './fake-bridge';
-import { pageMayClose, watchClosing } from './closing';
+import { askAtClose, pageMayClose, watchClosing } from './closing';
 import { keepDialog, showDialog } from './dialogs';
 import { html } from './markup';
 import { ensureLists, saveLists, state } from './state';
+
+test('long work isn’t cut off unasked', async () => {
+  let isRunning = true;
+  const answer = vi.fn<(question: string) => boolean | null>(() => false);
+  answerQuestions(answer);
+  askAtClose(() => isRunning && 'Photos are still coming in.');
+  expect([await pageMayClose(), answer.mock.calls]).toEqual([false, [['Photos are still coming in.']]]);
+  isRunning = false;
+  expect(await pageMayClose()).toBe(true);
+});
 
 test('the page goes only when a parent agrees to lose what they are writing, or what a full disk refused', async () => {
   let hasRoom = false;

@@ -10,6 +10,10 @@ const NOT_ON_DISK =
 /** Answers once it is kept; null when there was nothing to keep. */
 type Keep = () => Promise<unknown> | null;
 
+/** What a parent is asked before work is cut off; false while none is under way. */
+type CutOff = () => string | false;
+
+const works: CutOff[] = [];
 const keepers: Keep[] = [];
 const keeping = new Set<Promise<unknown>>();
 
@@ -18,6 +22,15 @@ export function keepAtClose(keep: Keep): void {
   keepers.push(keep);
   // The host lets the page go once it has this, and at the end of a log-on without asking.
   addEventListener('beforeunload', (event) => begin(keep) && event.preventDefault());
+}
+
+/** For long work that ends with the page, and that nobody would know to be unfinished. */
+export function askAtClose(cutOff: CutOff): void {
+  works.push(cutOff);
+}
+
+function underWay(): string | undefined {
+  return works.map((cutOff) => cutOff()).find((question) => question !== false);
 }
 
 function begin(keep: Keep): boolean {
@@ -30,7 +43,9 @@ function begin(keep: Keep): boolean {
 export async function pageMayClose(): Promise<boolean> {
   keepers.forEach(begin);
   await Promise.allSettled(keeping);
+  const cutOff = underWay();
   const isSure =
+    (!cutOff || (await ask(cutOff, 'Close anyway'))) &&
     (!isWriting() ||
       (await ask('Close without saving? What you changed here would be lost.', 'Don’t save'))) &&
     // There may be room by now.
@@ -43,6 +58,6 @@ export function watchClosing(): void {
   Object.assign(globalThis, { pageMayClose });
   // The host stops whatever would end the page then, and calls `pageMayClose`.
   addEventListener('beforeunload', (event) => {
-    if (isWriting() || isRefused()) event.preventDefault();
+    if (isWriting() || isRefused() || underWay()) event.preventDefault();
   });
 }

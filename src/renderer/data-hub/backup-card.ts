@@ -76,6 +76,10 @@ export async function runBackup(index: number): Promise<void> {
   paint();
 }
 
+export function isBackingUp(): boolean {
+  return _bkBusy;
+}
+
 export async function revealBackup(dir: string): Promise<void> {
   if (!(await kinhaven.backup.reveal(dir).catch(() => false))) toast('Could not open that folder');
 }

@@ -2,12 +2,14 @@
 
 import { actions, withId } from '../core/actions';
 import { attempt } from '../core/basics';
+import { askAtClose } from '../core/closing';
 import { provide } from '../core/hooks';
 import { view } from '../core/views';
 import { revealArchiveFolder } from './archive-folder';
-import { revealBackup, runBackup } from './backup-card';
+import { isBackingUp, revealBackup, runBackup } from './backup-card';
 import { _scanImportsFor, pickImportSource, useFoundImport } from './find';
 import './hooks';
+import { isImporting } from './import-box';
 import { bringInNextPart, putImportAway, rereadImportCaptions, runPendingImport } from './import-run';
 import { armRestore, doRestore, findAside, restoreDoor, takeBack, tellOfCut } from './restore';
 import { _icSentInto, icPause, icSend, loadImportRuns } from './send-sheet';
@@ -43,6 +45,15 @@ export function dataHub(): void {
     icRetry: ({ dataset }) => icSend(dataset['run'] ?? '', true),
     icPause: ({ dataset }) => icPause(dataset['run'] ?? ''),
   });
+  askAtClose(
+    () =>
+      isImporting() &&
+      'Photos are still coming in. If Kinhaven closes now, they won’t show until you bring them in again.',
+  );
+  askAtClose(
+    () =>
+      isBackingUp() && 'The backup isn’t finished yet. If Kinhaven closes now, you’ll need to run it again.',
+  );
   // A folder tells how much of it the family has, also when nobody has opened the hub yet.
   void loadImportRuns();
   void attempt('A restore that was cut off', tellOfCut);
