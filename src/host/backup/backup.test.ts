@@ -278,6 +278,14 @@ test('nothing is called verified when the drive gives back something else, or a 
   }
 });
 
+test('whoever chooses an earlier backup for the next one gets it beside that one', async () => {
+  const first = await made();
+  for (const chosen of ['', 'kinhaven-data/archive', 'Photos by date']) {
+    clock += 1000;
+    expect(dirname((await made({ destRoot: join(first.dest, chosen) })).dest)).toBe(drive);
+  }
+});
+
 test('a backup is refused before a byte is written', async () => {
   expect(await run({ destRoot: join(here.host.dataDir, 'archive') })).toMatchObject({
     ok: false,

@@ -29,6 +29,7 @@ import { indexHtml } from './export-index';
 import { buildPlan, type Plan } from './export-plan';
 import { copyAll, filesOf, isAllThere, type Mirrored } from './mirror';
 import {
+  besideBackups,
   bytesOf,
   checkRoom,
   codeOf,
@@ -72,7 +73,8 @@ const LISTED = 200;
 
 /** Never throws: every end of it is an answer. */
 export async function runBundle(options: BundleOptions): Promise<BackupResult> {
-  const { destRoot, webSite = '', now = Date.now } = options;
+  const { webSite = '', now = Date.now } = options;
+  const destRoot = besideBackups(options.destRoot);
   const stamp = new Date(now()).toISOString().slice(0, 19).replace('T', ' ').replaceAll(':', '.');
   const name = `${BUNDLE_PREFIX}${stamp}`;
   const bundle = join(destRoot, name);
@@ -81,7 +83,7 @@ export async function runBundle(options: BundleOptions): Promise<BackupResult> {
       ok: false,
       error: `A backup stamped this exact second already exists here ("${name}"). Wait a moment and press Back up again — nothing was written over it.`,
     };
-  const run = { ...options, webSite, now, stamp, bundle };
+  const run = { ...options, destRoot, webSite, now, stamp, bundle };
   try {
     return await write(run);
   } catch (error) {

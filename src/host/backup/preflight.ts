@@ -2,6 +2,7 @@
 // drive does wrong.
 
 import {
+  existsSync,
   readdirSync,
   readFileSync,
   readlinkSync,
@@ -11,7 +12,7 @@ import {
   writeFileSync,
   type Dirent,
 } from 'node:fs';
-import { dirname, join, resolve, sep } from 'node:path';
+import { basename, dirname, join, resolve, sep } from 'node:path';
 import { setImmediate as breathe } from 'node:timers/promises';
 import type { ReadableMode } from '../../shared/bridge/backup';
 import { fmtBytes } from '../../shared/bytes';
@@ -147,6 +148,18 @@ export function checkRoom(
     need,
     error: `That drive has ${fmtBytes(free)} free and this backup needs about ${fmtBytes(need)}. Choose somewhere with more room${instead}.`,
   };
+}
+
+/**
+ * Whoever chooses an earlier backup for the next one means the place where it lies. Inside of it the new one would be deleted
+ * with the old, and a restore would bring back the old one.
+ */
+export function besideBackups(dir: string): string {
+  const up = dirname(dir);
+  if (up === dir) return dir;
+  const place = besideBackups(up);
+  if (place !== up) return place;
+  return basename(dir).startsWith(BUNDLE_PREFIX) && existsSync(join(dir, MANIFEST)) ? up : dir;
 }
 
 /** The backups that a drive holds already, finished or not, oldest first. */
