@@ -46,8 +46,6 @@ export function hasAction(name: string): boolean {
 export function listenForActions(page: Document = document): void {
   keepDoubleClicks(page);
   page.addEventListener('pointerdown', (event) => (pressed = event.target), true);
-  page.addEventListener('mousedown', (event) => event.detail > 1 || (meant = hitBy(event)), true);
-  page.addEventListener('click', dropStrayClick, true);
   page.addEventListener('click', (event) => {
     const element = closest(event, '[data-do]');
     if (!element || (isVeil(element) && !onBareVeil(event, element))) return;
@@ -93,37 +91,6 @@ export function onBareVeil(event: Event, veil: Element): boolean {
 
 /** Where the pointer last went down. */
 let pressed: EventTarget | null = null;
-
-interface Hit {
-  dialog: HTMLElement | null;
-  control: string | undefined;
-  id: string | undefined;
-}
-
-/** What the first press of a double click hit. */
-let meant: Hit | null = null;
-
-/**
- * A double click is one press to whoever makes it. The second click counts only for what the first one hit, never for the
- * question that has come up under the pointer, the next line of a list, or what a closed dialog had covered.
- */
-function dropStrayClick(event: MouseEvent): void {
-  if (event.detail < 2 || !meant) return;
-  const { dialog, control, id } = hitBy(event);
-  if (dialog === meant.dialog && control === meant.control && id === meant.id) return;
-  event.preventDefault();
-  event.stopImmediatePropagation();
-}
-
-function hitBy(event: Event): Hit {
-  const element = closest(event, '[data-do], [data-on-change], label');
-  const control = (element instanceof HTMLLabelElement ? element.control : element)?.dataset;
-  return {
-    dialog: closest(event, '.modal-veil, .veil'),
-    control: control?.['do'] ?? control?.['onChange'],
-    id: control?.['id'],
-  };
-}
 
 function closest(event: Event, selector: string): HTMLElement | null {
   // The page itself can be a target and has no `closest`.
