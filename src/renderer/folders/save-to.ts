@@ -13,7 +13,7 @@ import { state } from '../core/state';
 import { refresh } from '../core/views';
 import { _archiveOfferMoment } from '../moments/archive-offer';
 import { isNewsletterReady } from '../moments/readiness';
-import { momentById, redrawMoments, saidOf } from '../moments/store';
+import { momentById, redrawMoments, saidOf, saidOfChange } from '../moments/store';
 import { activeTransport } from '../sharing/ask-for-pass';
 import { keepChange, NOT_SAVED } from '../sharing/change';
 import { folderById } from '../sharing/folders';
@@ -93,16 +93,17 @@ export function _folderDestinationLabel(folderId: string): string {
 
 async function fileByHand(moment: Moment, folderId: string): Promise<void> {
   // Filed there once more, its card would lose what was written on it since.
-  if (folderId && folderId === moment.folderId) return toast(filedWords(moment, folderId));
+  if (folderId && folderId === moment.folderId)
+    return toast(saidOfChange(moment, filedWords(moment, folderId)));
   const wasShown = mayLeave(moment, 'both parents');
   const unseenBy = unseenInFolderBy(moment);
   const cards = fileMomentToFolder(moment, folderId, { received: false });
   const events = await keepChange('events', { tell: () => tellFiling(moment, folderId), draw });
-  if (moment.source === 'import' && folderId !== 'letters')
-    void _archiveOfferMoment(moment, { moved: true }).catch(() => undefined);
+  const isOffered = moment.source === 'import' && folderId !== 'letters';
+  if (isOffered) void _archiveOfferMoment(moment, { moved: true }).catch(() => undefined);
   const isSeenNow = unseenBy && mayLeave(moment, 'both parents');
   const words = `${filedWords(moment, folderId, wasShown)}${isSeenNow ? ` · ${unseenBy} sees it too` : ''}`;
-  toast(events && (await cards) ? words : NOT_SAVED);
+  toast(events && (await cards) ? (isOffered ? saidOf : saidOfChange)(moment, words) : NOT_SAVED);
 }
 
 function draw(): void {
@@ -117,10 +118,7 @@ function filedWords(moment: Moment, folderId: string, wasShown = false): string 
   // Whoever files it there to hide it must know that it isn't hidden.
   const isLeftBehind = wasShown && !mayLeave(moment, 'both parents') && activeTransport();
   const copy = isLeftBehind ? keptByOthers() : '';
-  return saidOf(
-    moment,
-    `Saved to ${_folderDestinationLabel(folderId)} ✓${newsletter}${copy && ` · ${copy}`}`,
-  );
+  return `Saved to ${_folderDestinationLabel(folderId)} ✓${newsletter}${copy && ` · ${copy}`}`;
 }
 
 function choiceOf({ id, icon, name }: Folder, { folderId }: Moment) {

@@ -14,7 +14,7 @@ import { openWriting } from '../core/writing-dialog';
 import { deleteEventConfirm } from '../moments/delete';
 import { wordsOf } from '../moments/moment';
 import { pictureOf } from '../moments/picture';
-import { DELETED_MEANWHILE, keepCaption, momentById } from '../moments/store';
+import { DELETED_MEANWHILE, keepCaption, momentById, saidOfChange } from '../moments/store';
 import { NOT_SAVED } from '../sharing/change';
 import { folderById } from '../sharing/folders';
 
@@ -79,7 +79,7 @@ async function keepTitle(): Promise<void> {
   const isNew = title !== shown;
   if (isNew && !moment) return toast(DELETED_MEANWHILE);
   closeDrawing();
-  if (isNew) toast((await keepCaption(moment!, title)) ? 'Saved ✓' : NOT_SAVED);
+  if (isNew) toast((await keepCaption(moment!, title)) ? saidOfChange(moment!, 'Saved ✓') : NOT_SAVED);
 }
 
 /** The same delete as everywhere: anything less, and the family's other devices would bring the drawing back. */

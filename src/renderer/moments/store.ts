@@ -55,11 +55,16 @@ export function saidOf(moment: Moment, message: string): string {
   return message && isShared(moment) && staysHere(moment) ? `${message} — ${HERE_ONLY}` : message;
 }
 
+/** What to say after a change to a moment. An archive tells nobody of it, also where the photo itself is on the phones. */
+export function saidOfChange(moment: Moment, message: string): string {
+  return isShared(moment) && staysHere() ? `${message} — ${HERE_ONLY}` : saidOf(moment, message);
+}
+
 export async function updateEventText(id: string, text: string): Promise<void> {
   const moment = momentById(id);
   if (!moment) return;
   if (!(await keepCaption(moment, text))) toast(NOT_SAVED);
-  else if (text) toast(saidOf(moment, 'Context added ✓'));
+  else if (text) toast(saidOfChange(moment, 'Context added ✓'));
 }
 
 /** Answers whether the disk took it. */

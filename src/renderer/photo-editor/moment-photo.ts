@@ -11,6 +11,7 @@ import { _photoSrc } from '../core/outbox';
 import { momentById, redrawMoments } from '../moments/store';
 import { keepChange } from '../sharing/change';
 import { tellOfMoment } from '../sharing/once-shared';
+import { isShared } from '../sharing/scopes';
 import { openPhotoEditor } from './editor';
 
 export async function editMomentPhoto(id: string, edit = openPhotoEditor): Promise<void> {
@@ -68,6 +69,7 @@ async function change(moment: Moment, photo: PhotoField, photoEdited: boolean): 
     tell: () => tell(moment),
     draw: redrawMoments,
     say: photoEdited ? 'Photo updated ✓ — ↩ original brings the untouched one back' : 'Original restored ✓',
+    sync: isShared(moment),
   });
 }
 

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { Moment } from '../../shared/document';
 import { state } from '../core/state';
 import { _sync } from '../core/sync-state';
-import { saidOf } from '../moments/store';
+import { saidOf, saidOfChange } from '../moments/store';
 import { sharedWords } from './stays-here';
 
 test('who speaks of sharing says where that is true, and where it isn’t', () => {
@@ -35,6 +35,12 @@ test('who speaks of sharing says where that is true, and where it isn’t', () =
   const hers: Moment = { ...dose, folderId: 'f2' };
   expect([saidOf(hers, 'Filed ✓'), sharedWords('👪 Shared', hers)]).toEqual(['Filed ✓', '🔒 Admin only']);
   _sync.relay = { paired: true, url: '', account: '', archiveOnly: true };
+  // A new photo goes to the phones. What is written on it later doesn't.
+  const theirs: Moment = { id: 'm', photo: '/a.jpg', _role: 'admin' };
+  expect([saidOf(theirs, 'Filed ✓'), saidOfChange(theirs, 'Saved ✓')]).toEqual([
+    'Filed ✓',
+    'Saved ✓ — on this computer only',
+  ]);
   // Nobody expects that of what is private.
   expect(saidOf({ ...dose, scope: 'private' }, 'Filed ✓')).toBe('Filed ✓');
 });

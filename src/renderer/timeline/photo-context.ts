@@ -12,9 +12,10 @@ import { state } from '../core/state';
 import { openWriting } from '../core/writing-dialog';
 import { isPicture, pictureOf } from '../moments/picture';
 import { hasWords } from '../moments/readiness';
-import { addEvent, DELETED_MEANWHILE, keepCaption, momentById, saidOf } from '../moments/store';
+import { addEvent, DELETED_MEANWHILE, keepCaption, momentById, saidOf, saidOfChange } from '../moments/store';
 import { NOT_SAVED, stamp } from '../sharing/change';
 import { tellOfMoment } from '../sharing/once-shared';
+import { staysHere } from '../sharing/stays-here';
 import { openComposer } from './composer';
 
 interface Wordless {
@@ -99,8 +100,8 @@ export async function pcSave(): Promise<void> {
   if (text && isWritten && item.eventId && !momentById(item.eventId)) return toast(DELETED_MEANWHILE);
   const keeping = text && isWritten ? keep(item, text) : '';
   if (dialog && isWritten) pcSkip();
-  const failure = await keeping;
-  if (failure) toast(failure);
+  const news = await keeping;
+  if (news) toast(news);
 }
 
 export function pcSkip(): void {
@@ -129,7 +130,7 @@ function typed(): string {
   return $<HTMLTextAreaElement>('pcText')?.value.trim() ?? '';
 }
 
-/** Answers what to tell the parent when the disk refused it. */
+/** Answers what to tell the parent when it got no further than here, or not even on the disk. */
 async function keep({ eventId, path, ts }: Wordless, text: string): Promise<string> {
   if (!eventId)
     return saidOf(
@@ -144,7 +145,8 @@ async function keep({ eventId, path, ts }: Wordless, text: string): Promise<stri
     tellOfMoment(moment, 'event-folder', 'meta.kidId');
   }
   stamp(moment);
-  return (await keepCaption(moment, text)) ? '' : NOT_SAVED;
+  if (!(await keepCaption(moment, text))) return NOT_SAVED;
+  return staysHere() ? saidOfChange(moment, 'Saved ✓') : '';
 }
 
 /** Another device has told its story, or deleted it, since the walk began. */
