@@ -130,3 +130,14 @@ test('a private moment goes quietly, an old photo stays, and a film on its way i
     expect.stringMatching(/^asked: This video is still arriving from Mia’s phone\.\n\n/),
   ]);
 });
+
+test('an archive says that the phones keep what came from them', async () => {
+  _sync.relay.archiveOnly = true;
+  state.events = [{ id: 'theirs', _role: 'admin' }, { id: 'own' }];
+  const said: unknown[] = [];
+  for (const id of ['theirs', 'own']) {
+    await deleteEventConfirm(id);
+    said.push(toast());
+  }
+  expect(said).toEqual(['Deleted here ✓ — your phones keep it', 'Deleted ✓']);
+});

@@ -52,9 +52,14 @@ export async function deleteEventConfirm(id: string): Promise<void> {
   forgetDrained(id);
   tellOthers();
   syncPushSoon();
-  // The family's other devices keep what the co-parent deletes of hers.
-  const isKept = state.config.isCoParent && moment._role === 'admin';
-  toast(isKept ? `Deleted here ✓ — ${_otherParentName()} keeps it` : 'Deleted ✓');
+  const keeper = keptBy(moment);
+  toast(keeper ? `Deleted here ✓ — ${keeper}` : 'Deleted ✓');
+}
+
+/** The family's other devices keep what the co-parent deletes of hers, and what an archive deletes of theirs. */
+function keptBy({ _role }: Moment): string {
+  if (_sync.relay.archiveOnly) return _role ? 'your phones keep it' : '';
+  return state.config.isCoParent && _role === 'admin' ? `${_otherParentName()} keeps it` : '';
 }
 
 /** Puts everything back when the disk refuses: else the moment would return with the next start, without its files. */
