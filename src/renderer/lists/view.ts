@@ -3,6 +3,7 @@
 import { $ } from '../core/basics';
 import { html, update, type Html } from '../core/markup';
 import { ensureLists, state } from '../core/state';
+import { staysHere } from '../sharing/stays-here';
 import { renderCustomListView } from './custom-view';
 import { renderNotes } from './notes-view';
 import { head } from './parts';
@@ -18,6 +19,13 @@ export function renderLists(): void {
   update(
     $('view-lists'),
     html`${head('Lists', 'to-dos, shopping & quick notes')}
+      ${
+        staysHere() &&
+        html`<p class="small quiet">
+          💻 This computer keeps your family’s archive: what you add or tick off here stays on this computer
+          only.
+        </p>`
+      }
       <nav class="list-tabs" id="listsTabs" aria-label="Lists" data-live></nav>
       <div id="listsBody" data-live></div>`,
   );
