@@ -84,6 +84,11 @@ export function backfillArchiveOriginals(): Promise<void> {
   });
 }
 
+/** Whoever has just let the phones have a folder doesn't wait for the next look. */
+export function backfillSoon(): void {
+  for (const progress of [_pxBackfill, _origBackfill]) Object.assign(progress, { at: 0, idleUntil: 0 });
+}
+
 export function cloudBacklog(): CloudBacklog {
   const ledger = _drainLedger();
   const isUnread = (key: string, path: string): boolean => {

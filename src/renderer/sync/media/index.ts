@@ -1,7 +1,7 @@
 // Puts the family's photos and clips on the relay for its phones, and says there who may see them.
 
 import { provide } from '../../core/hooks';
-import { backfillArchiveOriginals, backfillArchiveProxies, cloudBacklog } from './backfill';
+import { backfillArchiveOriginals, backfillArchiveProxies, backfillSoon, cloudBacklog } from './backfill';
 import { _drainPendingVideos, watchPhoneClips } from './phone-clips';
 import { publishRequestedThumbs } from './pictures';
 import { mediaReachChanged, publishRecentMedia } from './recent';
@@ -12,7 +12,10 @@ export function mediaPublishing(): void {
   provide({
     _drainPendingVideos,
     _mediaVisReconcileDesk,
-    mediaReachChanged,
+    mediaReachChanged() {
+      mediaReachChanged();
+      backfillSoon();
+    },
     publishRecentMedia,
     publishRequestedThumbs,
     backfillArchiveProxies,

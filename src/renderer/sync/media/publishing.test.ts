@@ -11,6 +11,7 @@ import {
   _pxBackfill,
   backfillArchiveOriginals,
   backfillArchiveProxies,
+  backfillSoon,
   cloudBacklog,
 } from './backfill';
 import { publishRequestedThumbs } from './pictures';
@@ -293,4 +294,18 @@ test('originals of the whole archive follow, each edit under its own key and bef
   // Another file in its place may be readable.
   Object.assign(state.events[0]!, { photo: '/0-again' });
   expect(cloudBacklog().originals.unreadable).toBe(1);
+});
+
+test('what a parent lets the phones have goes with the next pass', async () => {
+  state.config.folders = [{ id: 'here', name: 'Trip' }];
+  state.events = [{ id: 'trip', ts: ago(400), photo: '/trip.jpg', folderId: 'here' }];
+  const pass = async () => {
+    await backfillArchiveProxies();
+    await backfillArchiveOriginals();
+    return [pictures.length, sent.length];
+  };
+  expect(await pass()).toEqual([0, 0]);
+  state.config.folderReach = {};
+  backfillSoon();
+  expect(await pass()).toEqual([2, 1]);
 });
