@@ -53,22 +53,23 @@ export function hearOfSharing(op: Fields): void {
  * with the list or know an older one, so that it counts as written right after.
  */
 export function asWrittenSince(op: Fields): Fields {
-  const { item } = op;
-  const list = op.op === 'item' && isRecord(item) ? listOf(op) : undefined;
+  const list = op.op === 'item' && isRecord(op.item) ? listOf(op) : undefined;
+  const sharedSince = list && isShared(list) ? shutAt(asId(list.id)) : 0;
   const { at, deletedAt = 0 } = aboutList(op);
-  const sharedSince = asId(list?.id) && isShared(list!) ? shutAt(asId(list!.id)) : 0;
-  const held = heldInList(op);
-  // Told later than what stands here, and written before that.
-  if (held && asTime(op.writtenAt) && at > asTime(held.updatedAt) && writtenAt(held) > asTime(op.writtenAt))
-    return { ...withTime({ ...op, item: held }, at + 1), writtenAt: writtenAt(held), isLate: true };
-  // Two told at once of what somebody had deleted since.
-  const isTied = !!op.writtenAt && at === asTime(held?.updatedAt);
-  if ((at > sharedSince && !isTied) || deletedAt >= at) return op;
+  const isToldLate = !!op.writtenAt;
   const written = asTime(op.writtenAt) || at;
-  if (held && writtenAt(held) >= written)
-    return isTied && writtenAt(held) > written ? withTime(op, written) : op;
-  const updatedAt = Math.max(sharedSince, asTime(held?.updatedAt)) + 1;
-  return { ...withTime(op, updatedAt), writtenAt: written, isLate: true };
+  const held = heldInList(op);
+  const heldAt = asTime(held?.updatedAt);
+  const heldWritten = held ? writtenAt(held) : 0;
+  // What stands here was written later, and others are to hear that.
+  if (held && isToldLate && at > heldAt && heldWritten > written)
+    return { ...withTime({ ...op, item: held }, at + 1), writtenAt: heldWritten, isLate: true };
+  // Two told at once of what somebody had deleted since.
+  const isTied = isToldLate && at === heldAt;
+  if ((at > sharedSince && !isTied) || deletedAt >= at) return op;
+  if (heldWritten > written) return withTime(op, written);
+  if (heldWritten === written) return op;
+  return { ...withTime(op, Math.max(sharedSince, heldAt) + 1), writtenAt: written, isLate: true };
 }
 
 function withTime(op: Fields, updatedAt: number): Fields {
@@ -95,16 +96,15 @@ export function tellLackedWords(op: Fields): void {
 /** What was written here about a list, a note or a letter while that was kept from this computer. */
 function writtenInVain(op: Fields): Fields[] {
   if (!op.again || isAllToldAnew()) return [];
-  const isItem = op.op === 'item';
-  const since = isItem ? aboutList(op).at : asTime(op.again);
-  const back = goneWithIt(op);
-  const item = isItem && heldInList(op);
-  const here = item ? [{ domain: op.domain, op: 'item', item }] : [...whatIsOn(op), ...back];
+  bringBackLost(op);
+  const item = op.op === 'item' ? heldInList(op) : undefined;
+  const since = item ? aboutList(op).at : asTime(op.again);
+  const here = item ? [{ domain: op.domain, op: 'item', item }] : whatIsOn(op);
   return here.filter((each) => {
     const record = recordIn(each)!;
     const at = asTime(record.updatedAt);
     // Both had kept it to themselves, and share it again after the same deletion.
-    const isTied = isItem && at === since && !!op.writtenAt && writtenAt(record) > asTime(op.writtenAt);
+    const isTied = !!item && at === since && !!op.writtenAt && writtenAt(record) > asTime(op.writtenAt);
     return at > since || isTied;
   });
 }
@@ -113,34 +113,29 @@ function writtenInVain(op: Fields): Fields[] {
  * What was written here on a shopping list or in a note, and went with it before anybody had heard of that: somebody had only
  * made it private. It is back now, and so are these words.
  */
-function goneWithIt(op: Fields): Fields[] {
-  const { domain, again } = op;
+function bringBackLost(op: Fields): void {
+  const { domain } = op;
+  const again = asTime(op.again);
   const id = asId(recordIn(op)?.id);
   const isNote = domain === 'notes';
-  if (!isNote && (domain !== 'shopping' || op.op !== 'container')) return [];
-  const changes = (state.listOps as object[] as Fields[]).filter(({ domain: place, op: what, item }) => {
+  if (!isNote && (domain !== 'shopping' || op.op !== 'container')) return;
+  const isOnIt = ({ domain: place, op: what, item }: Fields) => {
     const { id: itemId, catId } = mapIn({ item }, 'item');
     return place === domain && what === 'item' && (isNote ? itemId : catId) === id;
-  });
+  };
+  const changes = (state.listOps as object[] as Fields[]).filter(isOnIt);
   const latest = new Map(changes.map((own) => [asId(recordIn(own)!.id), own]));
-  return [...latest].flatMap(([itemId, own]) => {
+  for (const [itemId, own] of latest) {
     // It may have been told later than it was written.
     const at = asTime(own.writtenAt) || asTime(own.ts);
     const held = heldInList(own);
     const isLost = held ? at > writtenAt(held) : !goneAt(itemId);
-    if (!isLost || at > asTime(again)) return [];
-    const item = {
-      ...held,
-      ...recordIn(own),
-      ...(isNote && { scope: held?.scope }),
-      updatedAt: asTime(again) + 1,
-    };
+    if (!isLost || at > again) continue;
+    const item = { ...recordIn(own), ...(isNote && { scope: held?.scope }), updatedAt: again + 1 };
     noteWrittenBefore(itemId, item.updatedAt, at);
-    const { items } = state.lists[domain as 'notes'];
     if (held) Object.assign(held, item);
-    else items.push(item as never);
-    return { domain, op: 'item', item: held ?? item };
-  });
+    else state.lists[domain as 'notes'].items.push(item as never);
+  }
 }
 
 /** Tells of something as it was written last, yet later than the deletion that others heard of. */
