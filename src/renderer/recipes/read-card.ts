@@ -13,13 +13,14 @@ import { deleteRecipeItem, recipeById } from './store';
 export function _recipeReadDesk(item: RecipeItem): void {
   const { id } = item;
   const name = item.text || 'Recipe';
+  // The form's "Save" opens this card, and whoever presses it once more must not find "Delete" in its place.
   openDialog(
     html`<div>${paper('rcvPrev', name)}</div>
       ${titled(`🍳 ${name}`)}
       <div class="side">
         <div class="ways">
-          ${button('editRecipe', id, '✏️ Edit')} ${button('deleteOpenRecipe', id, '🗑 Delete', 'bad')}
-          ${button('printRecipe', id, '🖨 Print')} ${button('shareOpenRecipe', id, '📤 Share')}
+          ${button('editRecipe', id, '✏️ Edit')} ${button('shareOpenRecipe', id, '📤 Share')}
+          ${button('deleteOpenRecipe', id, '🗑 Delete', 'bad')} ${button('printRecipe', id, '🖨 Print')}
         </div>
       </div>`,
     { level: 200, className: 'printed' },
