@@ -3,6 +3,7 @@
 
 import { $ } from '../core/basics';
 import { call } from '../core/hooks';
+import { _sync } from '../core/sync-state';
 import { keepRoom } from './room';
 
 export interface BackgroundWork {
@@ -38,7 +39,10 @@ let _bgDoneTimer: ReturnType<typeof setTimeout> | undefined;
 export function updateBgWorkBanner(): void {
   const banner = $('bgWorkBanner');
   if (!banner) return;
-  if (_bgWorkActive()) {
+  if (_sync.isMissing) {
+    // Nothing comes or goes, nor is all of it here. It goes on with the connection.
+    hide(banner);
+  } else if (_bgWorkActive()) {
     stopHiding();
     banner.classList.remove('done');
     banner.classList.toggle('slim', !_bgWork.seeding && _bgWork.received + toCome() <= FEW);

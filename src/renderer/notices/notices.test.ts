@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { $ } from '../core/basics';
 import { fakeBridge, type Answers } from '../core/fake-bridge';
 import { provide } from '../core/hooks';
+import { _sync } from '../core/sync-state';
 import { _bgWork, updateBgWorkBanner } from './background-work';
 import { watchRelayNotice } from './relay-notice';
 
@@ -36,6 +37,9 @@ test('work in the background is told while it lasts, and once more when all has 
   expect(tell({ drainRemaining: 0 })).toBe(`${all} (3 items received).`);
   vi.advanceTimersByTime(6000);
   expect(tell({ pulling: 2, received: 2 })).toContain('(2 items so far)');
+  _sync.isMissing = true;
+  expect(tell({})).toBeNull();
+  _sync.isMissing = false;
   vi.advanceTimersByTime(6000);
   expect(tell({ pulling: 0, received: 0 })).toBe(`${all}.`);
   vi.advanceTimersByTime(11_999);

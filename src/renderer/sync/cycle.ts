@@ -111,6 +111,7 @@ async function pass(loud: boolean): Promise<void> {
   if (loud && unsent) toast(unsent);
   const received = await whileArriving(() => receive(isRelay, loud));
   if (!received) {
+    call('updateBgWorkBanner');
     await refreshSyncStatus();
     const missing = withoutConnection(active);
     if (missing) sayStatus(missing);
