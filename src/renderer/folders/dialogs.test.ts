@@ -142,6 +142,14 @@ test.each<[string, Config, Moment[], { missing?: number; answers?: boolean }, st
     'Share it and nothing yet will upload',
     '📱 Share this folder to phones',
   ],
+  [
+    'only the admin’s, and hers to back up',
+    { folderVisibility: { f1: { visibility: 'custom' } } },
+    [picture],
+    {},
+    'The full-quality photos & videos stay on this',
+    '💻 Keep it on this computer only',
+  ],
   ['a co-parent', { isCoParent: true }, [picture], {}, 'done by the family admin', null],
   ['an archive machine', { ...local, archiveMachine: true }, [picture], {}, 'on this computer only', null],
 ])('where a folder lives: %s', async (_, config, moments, answer, words, button) => {

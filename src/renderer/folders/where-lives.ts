@@ -11,7 +11,7 @@ import { _photoFlag, _photoSrc } from '../core/outbox';
 import { HOST, state } from '../core/state';
 import { _clipWaiting } from '../moments/waiting-clip';
 import { NOT_SAVED, keepChange } from '../sharing/change';
-import { _folderIsLocalOnly, folderById } from '../sharing/folders';
+import { _folderIsAdminOnly, _folderIsLocalOnly, folderById } from '../sharing/folders';
 import { _setFolderReach } from './actions';
 import { closeFolderManager } from './manager';
 import { folderEvents } from './rules';
@@ -101,7 +101,10 @@ function settledElsewhere(folderId: string): Html | null {
 
 function choiceFor(folder: Folder, sizes: Sizes | null): Html {
   const moments = folderEvents(folder.id);
-  if (_folderIsLocalOnly(folder.id)) return sharing(folder.id, contents(moments, sizes?.totalBytes ?? 0));
+  // What only she sees goes up in small copies, whose size nobody knows yet.
+  const isHers = _folderIsAdminOnly(folder.id);
+  const bytes = (!isHers && sizes?.totalBytes) || 0;
+  if (_folderIsLocalOnly(folder.id)) return sharing(folder.id, contents(moments, bytes), isHers);
   // Without a look at the disk, the cloud may hold the only copies.
   if (!sizes)
     return html`<p>
@@ -115,23 +118,38 @@ function choiceFor(folder: Folder, sizes: Sizes | null): Html {
       on this ${HOST}. They’re still syncing home. Once they’ve finished, you can take this folder off the
       cloud without losing anything.
     </p>`;
-  return html`<p>☁️ Right now this folder syncs to the family’s phones.</p>
+  return html`<p>☁️ Right now this folder syncs to ${isHers ? 'your own' : 'the family’s'} phones.</p>
+    ${isHers && fullQualityHere()}
     <p>
-      Make it computer-only and its full-quality photos & videos come off the cloud — this ${HOST} becomes the
-      only full-quality copy, so if this ${HOST} is lost or fails, they’re gone. Phones will stop showing this
-      folder. Small preview copies already in the cloud may remain, and photos that were added from a phone
-      keep a cloud safety copy.
+      ${
+        isHers
+          ? 'Make it computer-only and your phones will stop showing it.'
+          : html`Make it computer-only and its full-quality photos & videos come off the cloud — this ${HOST}
+            becomes the only full-quality copy, so if this ${HOST} is lost or fails, they’re gone. Phones will
+            stop showing this folder.`
+      }
+      Small preview copies already in the cloud may remain, and photos that were added from a phone keep a
+      cloud safety copy.
     </p>
     ${flip(folder.id, 'local', '💻 Keep it on this computer only')}`;
 }
 
-function sharing(folderId: string, contained: Html): Html {
+/** Whoever takes the cloud for a second copy keeps no backup. */
+function fullQualityHere(): Html {
+  return html`<p>
+    🔒 This folder isn’t open to both parents, so the cloud gets small copies. The full-quality photos &
+    videos stay on this ${HOST}: if it is lost or fails, they’re gone unless you have a backup.
+  </p>`;
+}
+
+function sharing(folderId: string, contained: Html, isHers: boolean): Html {
   return html`<p>💻 Right now this folder stays on this computer. Phones can’t see what’s in it.</p>
     <p>
       Share it and ${contained} will upload to your family’s private cloud so phones can view them. That
       counts toward your Kinhaven storage, and a big folder can take a long while to finish — uploads keep
       going quietly in the background while the app is open.
     </p>
+    ${isHers && fullQualityHere()}
     ${
       state.config.isCoParent &&
       html`<p>
