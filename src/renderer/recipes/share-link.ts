@@ -22,7 +22,9 @@ export async function recipeShareLinkDesk(famName: string): Promise<void> {
   if (authLost) return _sendBlockedByLockout({ ...(error && { error }) });
   if (!ok || !url) {
     const why = error ? ` — ${error}` : '';
-    return toast(`Couldn't create the link${why}. Check you're online and try again.`);
+    // A whole sentence says itself what to do.
+    const next = error?.endsWith('.') ? '' : ". Check you're online and try again.";
+    return toast(`Couldn't create the link${why}${next}`);
   }
   _recipeShareLinkSheetDesk(url, !!target.folder);
 }
