@@ -9,7 +9,7 @@ import { isOfFullCopy } from '../sharing/about';
 import { keepTimes, partAt, wordsAt } from '../sharing/calendar-words';
 import { isShared } from '../sharing/scopes';
 import { listsChanged } from './changed';
-import { reworded, saidIn, saying, tellTodo, todoIn, writtenAt, type Words } from './todo-words';
+import { reworded, saidIn, saying, tellTodo, todoIn, saidSince, type Words } from './todo-words';
 
 /** What a to-do's words are called in the calendar. */
 const PARTS = { text: 'title', due: 'date', time: 'time' } as const;
@@ -53,7 +53,7 @@ export function todoAfter(before: CalendarEvent): TodoItem | null {
   const entry = entryById(before.id);
   const { item, news = {} } = entry ? todoOf(entry, before) : {};
   if (!entry || !item) return null;
-  const isLater = (name: keyof Words) => partAt(entry, PARTS[name]) > writtenAt(item, name, item);
+  const isLater = (name: keyof Words) => partAt(entry, PARTS[name]) > saidSince(item, name, item);
   const later = pick(news, isLater);
   if (!Object.keys(later).length) return null;
   const at = wordsAt(entry);
@@ -113,7 +113,7 @@ export function entryAfter(op: Fields): Fields | null {
   if (!held || item.done) return null;
   const now = { ...held, ...item };
   const entry = entryOf(held);
-  const at = (name: keyof Words) => writtenAt(now, name, held);
+  const at = (name: keyof Words) => saidSince(now, name, held);
   // What a parent has written into the entry since stands.
   const isNews = (name: keyof Words) => !entry || at(name) > partAt(entry, PARTS[name]);
   const news = pick(changedFields(saidIn(now), saidIn(held)), isNews);
@@ -151,7 +151,7 @@ function deletedEntryOf(item: TodoItem, { _role }: Fields): Fields | null {
 
 /** When what the calendar gets of a to-do was written. */
 export function entryTimes(item: TodoItem): Times {
-  return Object.fromEntries(NAMES.map((name) => [PARTS[name], writtenAt(item, name, item)]));
+  return Object.fromEntries(NAMES.map((name) => [PARTS[name], saidSince(item, name, item)]));
 }
 
 /** What the calendar gets of a to-do with a date; null while its list isn't here. */

@@ -61,7 +61,7 @@ export function withLatestWords(op: Fields): Fields {
     return toldAt === heldAt ? otherwise : toldAt > heldAt ? item : held;
   };
   const rest = latest(restAt, newest);
-  const latestOf = (name: keyof Told) => latest((each, other) => writtenAt(each, name, other), rest);
+  const latestOf = (name: keyof Told) => latest((each, other) => saidSince(each, name, other), rest);
   const [text, due, time] = [latestOf('text'), latestOf('due'), latestOf('time')];
   const coloured = latestOf('color');
   const said = {
@@ -85,8 +85,8 @@ function restAt({ _at, updatedAt }: TodoItem): number {
   return at && _at?.['words'] === at ? Math.min(asTime(_at['rest']), at) : at;
 }
 
-/** When one of its words was written. Where it doesn't say so itself the `other` one may, which somebody else tells of it. */
-export function writtenAt(item: Partial<TodoItem>, name: keyof Told, other: Partial<TodoItem>): number {
+/** Since when it says one of its words. Where it doesn't say so itself the `other` one may, which somebody else tells of it. */
+export function saidSince(item: Partial<TodoItem>, name: keyof Told, other: Partial<TodoItem>): number {
   const { was = [], updatedAt } = item;
   const { was: known = [] } = other;
   const heardOf = asTime(was.at(-1)?.at);

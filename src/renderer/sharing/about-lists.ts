@@ -38,7 +38,7 @@ export function aboutList(op: Fields): About {
     at,
     deletedAt: goneAt(id),
     changedAt: Math.max(
-      held ? writtenAt(held, at, asId(op.op).startsWith('del') ? shownAgainAt(id) : []) : 0,
+      held ? lastWrittenAt(held, at, asId(op.op).startsWith('del') ? shownAgainAt(id) : []) : 0,
       op.op === 'del' ? filedAt(id) : 0,
       isKnown ? 1 : 0,
     ),
@@ -47,7 +47,7 @@ export function aboutList(op: Fields): About {
 }
 
 /** When the record was written last, by the clock that a change of it goes by: times of clocks far apart tell nothing together. */
-function writtenAt(held: Fields, at: number, shownAt: readonly number[]): number {
+function lastWrittenAt(held: Fields, at: number, shownAt: readonly number[]): number {
   const times = [asTime(held.updatedAt), ...shownAt];
   const comparable = times.filter((each) => isAhead(each) === isAhead(at));
   return Math.max(...(comparable.length ? comparable : times));
