@@ -33,7 +33,8 @@ export function openSaveToFolder(id: string): void {
   const dialog = openDialog(
     html`${titled('📁 Save to a folder')}
       <p class="quiet">
-        Filing a moment in a folder keeps it organised — it can still appear in your newsletter.
+        Filing a moment in a folder keeps it
+        organised${!moment.newsletterExclude && ' — it can still appear in your newsletter'}.
       </p>
       ${
         unseenBy &&
