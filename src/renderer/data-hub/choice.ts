@@ -77,12 +77,15 @@ function readyTo(
     folder: 'these',
     file: kind === 'file' && source.isVideo ? 'this video' : 'this photo',
   }[kind];
-  const stays = _sync.relay.archiveOnly
-    ? onArchive(folderId, path)
-    : '💻 That folder stays on this computer — nothing is uploaded unless you later choose to share it to phones.';
+  const reach = _folderIsLocalOnly(folderId)
+    ? _sync.relay.archiveOnly
+      ? onArchive(folderId, path)
+      : '💻 That folder stays on this computer — nothing is uploaded unless you later choose to share it to phones.'
+    : _sync.relay.paired &&
+      '📱 Phones see that folder, so what comes in uploads to your family’s private cloud.';
   return html`✅ Found ${kind === 'folder' && contentsOf(source)}<b>${name}</b>. Ready to bring ${what} into
     <b>📁 ${folderName}</b> — dated by when ${kind === 'file' ? 'it was' : 'each photo was'} taken, skipping
-    anything already saved.${_folderIsLocalOnly(folderId) && html` <span class="quiet">${stays}</span>`}`;
+    anything already saved.${reach && html` <span class="quiet">${reach}</span>`}`;
 }
 
 function onArchive(folderId: string, path: string): string {

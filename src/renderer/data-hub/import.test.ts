@@ -104,6 +104,15 @@ async function bringIn(answer: IngestResult): Promise<void> {
   await vi.waitFor(() => expect(document.querySelector('#importGoBtn:disabled')).toBeNull());
 }
 
+test('who brings photos into a folder that phones see hears that they go there', async () => {
+  state.config.folders = [{ id: 'g', name: 'Google Photos' }];
+  await choose();
+  expect(text('#importPickResult')).toContain('Phones see that folder');
+  state.config.folderReach = { g: 'local' };
+  await choose();
+  expect(text('#importPickResult')).toContain('That folder stays on this computer');
+});
+
 test('a running import shows wherever the parent looks, and no other begins meanwhile', async () => {
   let finish!: (answer: IngestResult) => void;
   ingest = () => new Promise((done) => (finish = done));
