@@ -3,6 +3,7 @@
 
 import type { Config, Person } from '../../shared/document';
 import { $, uid } from '../core/basics';
+import { changedFields } from '../core/changed-fields';
 import type { Dialog } from '../core/dialogs';
 import { chip } from '../core/fields';
 import { call } from '../core/hooks';
@@ -77,12 +78,15 @@ export async function savePeopleModal(): Promise<void> {
   const kept = rows().flatMap((row) => {
     const typed = typedIn(row);
     const { id = '' } = row.dataset;
-    // Only a name that was cleared takes somebody off the list. Others may be known by an address alone.
-    if (!shown.get(id)?.name) typed.name ||= typed.email || typed.mobile;
-    if (!typed.name) return [];
     const held = personById(id);
+    const before = shown.get(id);
+    // Deleted on another device meanwhile, and nothing was written about them here.
+    if (!held && before && !Object.keys(changedFields(typed, before)).length) return [];
+    // Only a name that was cleared takes somebody off the list. Others may be known by an address alone.
+    if (!before?.name) typed.name ||= typed.email || typed.mobile;
+    if (!typed.name) return [];
     const person = held ?? { id: uid() };
-    if (takeTyped(person, typed, held && shown.get(held.id))) changed.add(person);
+    if (takeTyped(person, typed, held && before)) changed.add(person);
     return person;
   });
   const isKept = new Set(kept);

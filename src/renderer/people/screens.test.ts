@@ -71,6 +71,7 @@ test('saving all contacts deletes those taken off the list, and none that arrive
     },
     { id: 'old', name: 'Old friend' },
     { id: 'gone', name: 'Gone' },
+    { id: 'coach', name: 'Coach', email: 'coach@mail.example', canReceive: true },
   ];
   openPeople();
   write('nan@mail.example', row('nan').querySelector('[name="email"]'));
@@ -82,7 +83,8 @@ test('saving all contacts deletes those taken off the list, and none that arrive
   press('+ add a person');
   write('bo@mail.example', document.querySelector('#pmPeople > :last-child [name="email"]'));
   press('Weekly');
-  // Meanwhile a phone adds somebody and changes a number that nobody touches here.
+  // Meanwhile the other parent deletes the coach, and a phone adds somebody and changes a number that nobody touches here.
+  state.people = state.people.filter(({ id }) => id !== 'coach');
   state.people.push({ id: 'new', name: 'New teacher' });
   state.people[0]!.mobile = '2';
   press('Save');
