@@ -144,7 +144,9 @@ export async function lcSaveItem(): Promise<void> {
   const say = `${kind === 'card' ? '🎴 Card' : '✉ Letter'} saved${closes ? `. ${privateFromNow()}` : ''}`;
   saved.dialog.close();
   if (!held) {
-    await addLettersItem({ ...words, photo: photo ?? _photoSrc(item?.photo), folderId }, { say });
+    // It stays a letter of its day.
+    const createdAt = item?.createdAt ?? Date.now();
+    await addLettersItem({ ...words, createdAt, photo: photo ?? _photoSrc(item?.photo), folderId }, { say });
     return;
   }
   const changed = { ...changedFields(words, shown), ...(photo !== undefined && { photo }) };

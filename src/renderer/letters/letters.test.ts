@@ -138,6 +138,16 @@ test('deleting a folder asks for all that it holds, and leaves the moments of it
   expect(state.events[0]).not.toHaveProperty('lcItemId');
 });
 
+test('a letter that the other parent deletes while it is written on stays one of its day', async () => {
+  item('nan', { createdAt: 5, text: 'My dear' });
+  renderLetters();
+  await press('Edit');
+  field('lcText').value = 'My dear June';
+  state.lettersCards.items = {};
+  await press('Save');
+  expect(items()).toMatchObject([{ subject: 'nan', text: 'My dear June', createdAt: 5 }]);
+});
+
 test('a letter whose folder the other parent deleted is found at the top', () => {
   item('kept', { folderId: 'gone' });
   state.letterFolderId = 'gone';

@@ -18,7 +18,7 @@ import { lettersFolder, lettersItem } from './tree';
 
 type Words = Pick<
   LettersItem,
-  'kind' | 'folderId' | 'from' | 'kidId' | 'occasion' | 'subject' | 'text' | 'scope'
+  'kind' | 'folderId' | 'from' | 'kidId' | 'occasion' | 'subject' | 'text' | 'scope' | 'createdAt'
 >;
 
 export interface LetterFields extends Partial<Words> {
