@@ -99,8 +99,8 @@ export async function endOwnWait(answer: Roster): Promise<void> {
   if (roster[self]?.seedDue && !otherComputers(answer).some(isAdding)) await supplied(self);
 }
 
-/** Until then both sides promise a copy. */
-async function supplied(id: string): Promise<void> {
+/** Tells the relay that a device has its copy: until then both sides promise one. */
+export async function supplied(id: string): Promise<void> {
   await kinhaven.relay.deviceSeeded(id).catch(() => undefined);
 }
 

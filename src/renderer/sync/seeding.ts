@@ -12,7 +12,15 @@ import { _bgWork } from '../notices/background-work';
 import { isAuthor, isBeside, speaks, standsIn } from '../sharing/author';
 import { forBothParents } from '../sharing/door';
 import { lacksShared } from '../sharing/lacking';
-import { endOwnWait, isBereft, otherComputers, owedSince, relayTime, tellReturned } from './returned';
+import {
+  endOwnWait,
+  isBereft,
+  otherComputers,
+  owedSince,
+  relayTime,
+  supplied,
+  tellReturned,
+} from './returned';
 import { buildSeedCorpus } from './seed-corpus';
 import { sayStatus } from './status';
 
@@ -101,7 +109,7 @@ async function seed(force: boolean, answer: Result<Roster>): Promise<boolean> {
   const seeded = (state.config.coParentSeeded ??= {});
   for (const { id, owed } of needy) seeded[id] = Math.max(relayTime(answer), owed);
   await saveConfig();
-  for (const { id, owed } of needy) if (owed) void kinhaven.relay.deviceSeeded(id).catch(() => undefined);
+  for (const { id, owed } of needy) if (owed) void supplied(id);
   const items = sent.count === 1 ? '1 item' : `${sent.count} items`;
   toast(`✓ Full family copy sent (${items}) — it appears on the other computer on its next sync`);
   sayStatus('Synced ✓ (relay) · full copy sent');
