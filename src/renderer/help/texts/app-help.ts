@@ -25,7 +25,7 @@ TIMELINE
 - Newsletter: A photo with a caption goes into the next newsletter. Press "📬 In newsletter" to leave it out. Without a caption, the photo offers "+ caption for newsletter".
 - Photos: They show whole. "🎨 photo" crops or brightens one and keeps the original. "📁 Save to…" files it in a folder, where a click opens it in full size.
 - Videos: They play where they are.
-- Changing: "edit" changes the words. "delete" removes the moment for the whole family, and this computer has no undo. How to get a deleted photo back stands under "Help, FAQ & privacy" in "Settings".
+- Changing: "edit" changes the words. "delete" removes the moment for the whole family, and this computer has no undo. How to get a deleted photo back stands under "Help, FAQ & privacy" in "Settings". On a computer that only keeps the archive, changed words stay there, and the phones keep what came from them.
 
 HEALTH
 - What: A health record for each child and for you two: doses, illnesses, vaccinations, appointments, growth and allergies.
@@ -62,7 +62,7 @@ LISTS (TO-DO, SHOPPING, RECIPES, NOTES)
 - Recipes: Type a name and press "Add". Then click the recipe to write down how it is made and to add a photo. "📤 Share" sends or prints one.
 - Notes: A quick place for a thought. 📅 puts a note into the calendar.
 - Private: Press "👪 Shared" on a shopping list, a recipe folder or a wishlist to keep it on this computer alone. On a note it is the 👪. A shopping list or note then leaves the other devices. Of a recipe folder or wishlist your co-parent keeps what was shared before.
-- On your phone: What you change here shows there, and the other way round.
+- On your phone: What you change here shows there, and the other way round. On a computer that only keeps the archive it stays there.
 
 LETTERS & CARDS
 - What: A place for the letters and cards your children are given, or that you write for later.
