@@ -87,13 +87,13 @@ async function fileDropped(answer: Dropped, place: ReturnType<typeof placeForNew
     toast("Couldn't read those files");
     return;
   }
-  const { photos, videos, errors } = answer;
+  const { photos, videos } = answer;
   const last = await addVideos(videos, place);
   if (photos.length) await fileDrawings(photos, place, photos.length <= FEW);
   else if (last) {
     refresh('gallery');
     toast(saidOf(last, `Added ${videos.length} video${videos.length > 1 ? 's' : ''} 🎬`));
-  } else if (!errors.length) toast("Those didn't look like photos or videos");
+  }
   tellFailure(answer);
 }
 

@@ -124,6 +124,9 @@ test('a new pick replaces what was staged, and an edited photo keeps its date', 
 });
 
 test('nothing is saved of nothing, and nothing is called saved that the disk refused', async () => {
+  picked = [];
+  await compAddPhoto();
+  expect(toast()).toBe("Those didn't look like photos or videos");
   await saveMoment();
   expect([state.events, isOpen(), toast()]).toEqual([
     [],

@@ -1,7 +1,7 @@
 // The dialog in which a parent captures a moment: who and what it is about, its words, photos or a video, and who was
 // there. Each photo becomes a moment of its own.
 
-import type { ImportedPhoto, ImportError } from '../../shared/bridge/photos';
+import type { ImportedPhoto } from '../../shared/bridge/photos';
 import type { ImportedVideo } from '../../shared/bridge/videos';
 import type { Moment } from '../../shared/document';
 import type { Result } from '../../shared/result';
@@ -18,7 +18,7 @@ import { openWriting } from '../core/writing-dialog';
 import { EVENT_TYPES } from '../moments/moment';
 import { pictureOf } from '../moments/picture';
 import { addEvents, saidOf } from '../moments/store';
-import { droppedPaths, tellFailure } from '../moments/taking-in';
+import { droppedPaths, tellFailure, type TakenIn } from '../moments/taking-in';
 
 declare module '../core/hooks' {
   interface Hooks {
@@ -49,12 +49,6 @@ interface Composer {
   /** What is being picked, copied or edited; each tells whether it got here. */
   coming: Set<Promise<boolean>>;
   saving: boolean;
-}
-
-interface TakenIn {
-  photos?: ImportedPhoto[];
-  videos?: ImportedVideo[];
-  errors: ImportError[];
 }
 
 let comp: Composer = emptied();
