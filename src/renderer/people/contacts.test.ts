@@ -1,9 +1,11 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from 'vitest';
+import type { ScheduledEmail } from '../../shared/bridge/relay-rail';
 import type { FamilyOp, PeopleOp, Person, QueuedOp } from '../../shared/document';
 import { applyOp } from '../../shared/ops-reducer';
 import type { Fields } from '../../shared/ops-reducer/foreign';
 import { wholeChild } from '../../shared/ops-reducer/shared-records';
+import { answerQuestions } from '../core/fake-answers';
 import { fakeBridge } from '../core/fake-bridge';
 import { state } from '../core/state';
 import { NOT_SAVED } from '../sharing/change';
@@ -18,6 +20,7 @@ import {
 
 const refused = new Set<string>();
 const disk: Record<string, unknown> = {};
+let jobs: ScheduledEmail[];
 
 beforeEach(() => {
   refused.clear();
@@ -29,7 +32,9 @@ beforeEach(() => {
       disk[key] = structuredClone(value);
       return true;
     },
+    'relay:newsletter-scheduled': () => ({ ok: true, jobs }),
   });
+  jobs = [];
   Object.assign(state, { config: {}, people: [], family: [], events: [], listOps: [], view: 'today' });
 });
 
@@ -99,6 +104,19 @@ test('an address that is taken off gets nothing more, also when two contacts sha
   refused.add('people');
   await toggleNewsletterSubscriber('home@mail.example', true);
   expect(said()).toBe(NOT_SAVED);
+});
+
+test('whoever is taken off hears nothing more, but for a newsletter that waits already: the parent is told', async () => {
+  const asked = vi.fn<(question: string) => boolean>(() => false);
+  answerQuestions(asked);
+  state.people = [nan({ email: 'nan@mail.example', canReceive: true })];
+  jobs = [{ jobId: 'june', sendAt: new Date(2030, 5, 1, 9).getTime(), recipients: 4 }];
+  await toggleNewsletterSubscriber('nan@mail.example', false);
+  expect(asked).toHaveBeenCalledExactlyOnceWith(
+    expect.stringMatching(/^Nan may still get the newsletter that is scheduled for 1 June 2030, 9:00 am/),
+  );
+  await toggleNewsletterSubscriber('nan@mail.example', true);
+  expect(asked).toHaveBeenCalledOnce();
 });
 
 test('the retired list of subscribers becomes contacts once, and stays until they are on disk', async () => {

@@ -13,6 +13,7 @@ import { suggestAgain } from '../core/views';
 import { CADENCES } from '../moments/readiness';
 import { keepChange } from '../sharing/change';
 import { drawPeople, emitPersonDelete, emitPersonUpsert, personById, tellAgain } from './contacts';
+import { watchReceivers } from './left-newsletter';
 import { inviteToFollow } from './messages';
 import { addressesAreWhole, openForm, relationOptions, takeTyped, toggle, type Typed } from './typed';
 
@@ -74,6 +75,7 @@ export async function savePeopleModal(): Promise<void> {
   if (!dialog || !addressesAreWhole(dialog.card)) return;
   state.config.parentEmail = parentEmail();
   state.config.newsletterCadence = _pmCadence;
+  const tellWhoLeft = watchReceivers();
   const changed = new Set<Person>();
   const kept = rows().flatMap((row) => {
     const typed = typedIn(row);
@@ -102,6 +104,7 @@ export async function savePeopleModal(): Promise<void> {
     sync: true,
   });
   suggestAgain('family');
+  await tellWhoLeft();
 }
 
 function rows(): HTMLElement[] {

@@ -24,6 +24,7 @@ import {
   personById,
   tellAgain,
 } from './contacts';
+import { watchReceivers } from './left-newsletter';
 import { relationLabel } from './relations';
 import { addressesAreWhole, openForm, relationOptions, takeTyped, toggle, type Typed } from './typed';
 
@@ -80,6 +81,7 @@ export async function savePerson(): Promise<void> {
   // What was written stays in sight.
   if (!person) return toast('This contact was deleted on another device, so nothing was saved');
   closePerson();
+  const tellWhoLeft = watchReceivers();
   const isNewBirthday = dob !== shown.dob;
   const isChanged =
     takeTyped(person, { ...typed, name: typed.name || person.name || '' }, shown) || isNewBirthday;
@@ -91,6 +93,7 @@ export async function savePerson(): Promise<void> {
     say: 'Saved ✓',
     sync: true,
   });
+  await tellWhoLeft();
 }
 
 export function deletePerson(): void {
@@ -98,9 +101,11 @@ export function deletePerson(): void {
   if (!id) return;
   const remove = async (): Promise<void> => {
     closePerson();
+    const tellWhoLeft = watchReceivers();
     emitPersonDelete(id);
     state.people = state.people.filter((person) => person.id !== id);
     await keepChange(['people', 'config'], { draw: drawPeople, say: 'Removed', sync: true });
+    await tellWhoLeft();
   };
   openConfirm('Remove this person? Their tags stay on past moments.', remove, 'Remove');
 }

@@ -31,6 +31,7 @@ beforeEach(() => {
   fakeBridge({
     'storage:set': (key, value) => !!Object.assign(disk, { [key]: structuredClone(value) }),
     'shell:open': async (url) => void opened.push(url),
+    'relay:newsletter-scheduled': () => ({ ok: true, jobs: [] }),
   });
   Object.assign(state, { config: {}, people: [], family: [], events: [], listOps: [], view: 'today' });
 });

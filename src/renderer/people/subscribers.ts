@@ -6,6 +6,7 @@ import { call } from '../core/hooks';
 import { saveConfig, savePeople, state } from '../core/state';
 import { keepChange } from '../sharing/change';
 import { drawPeople, emitPersonUpsert, peopleWithEmail, personById } from './contacts';
+import { watchReceivers } from './left-newsletter';
 
 /** Puts an address on the newsletter: the contact who has it, else a new one. */
 export async function addNewsletterSubscriber(email: string, name = ''): Promise<void> {
@@ -32,6 +33,7 @@ export async function addNewsletterSubscriber(email: string, name = ''): Promise
 export async function toggleNewsletterSubscriber(email: string, subscribed: boolean): Promise<void> {
   const people = peopleWithEmail(email);
   if (!people.length) return;
+  const tellWhoLeft = watchReceivers();
   for (const person of people) person.canReceive = subscribed;
   await keepChange('people', {
     tell: () => people.forEach(emitPersonUpsert),
@@ -39,6 +41,7 @@ export async function toggleNewsletterSubscriber(email: string, subscribed: bool
     say: subscribed ? 'Back on the newsletter' : 'Off the newsletter',
     sync: true,
   });
+  await tellWhoLeft();
 }
 
 /** The newsletter's button on a contact. */
@@ -49,6 +52,7 @@ export async function toggleContactNewsletter(id: string): Promise<void> {
     toast('Add an email for them first');
     return call('openPerson', id);
   }
+  const tellWhoLeft = watchReceivers();
   person.canReceive = !person.canReceive;
   await keepChange('people', {
     tell: () => emitPersonUpsert(person),
@@ -56,6 +60,7 @@ export async function toggleContactNewsletter(id: string): Promise<void> {
     say: `${person.name} ${person.canReceive ? 'is on the newsletter ✓' : 'taken off the newsletter'}`,
     sync: true,
   });
+  await tellWhoLeft();
 }
 
 /** Folds the list of subscribers that earlier versions kept into the contacts. */
