@@ -3,12 +3,13 @@
 
 import { randomUUID } from 'node:crypto';
 import { accessSync, constants, existsSync, renameSync } from 'node:fs';
-import { copyFile, link, rm } from 'node:fs/promises';
+import { copyFile, link, mkdir, rm } from 'node:fs/promises';
 import { basename, dirname, extname, join } from 'node:path';
 import type { FilledCaption, FilledDate, ImportedItem } from '../../shared/bridge/import-data';
 import type { Archive } from '../archive/archive';
 import { _importBaseName, freePath, isInside, writePieces } from '../archive/places';
 import { takenMeta, type Taken } from '../archive/taken-date';
+import { flushFile } from '../core/copying';
 import type { Host } from '../core/host';
 import { overlayStem, type ReadOverlay } from './captions';
 import type { ExportIndex } from './export-index';
@@ -48,7 +49,7 @@ export interface Filing {
   readonly items: ImportedItem[];
   readonly captionFilled: FilledCaption[];
   readonly dateFilled: FilledDate[];
-  readonly counts: { added: number; skipped: number; captionsRead: number; captionsUnread: number };
+  readonly counts: Record<'added' | 'skipped' | 'deleted' | 'captionsRead' | 'captionsUnread', number>;
   /** Files of earlier imports that this one holds too. */
   readonly earlier: ReadonlySet<ImportEntry>;
   /** May run for several files at once. Never fails. */
@@ -66,7 +67,7 @@ export function createFiling(options: FilingOptions): Filing {
   const items: ImportedItem[] = [];
   const captionFilled: FilledCaption[] = [];
   const dateFilled: FilledDate[] = [];
-  const counts = { added: 0, skipped: 0, captionsRead: 0, captionsUnread: 0 };
+  const counts = { added: 0, skipped: 0, deleted: 0, captionsRead: 0, captionsUnread: 0 };
   const earlier = new Set<ImportEntry>();
   const digest = createDigest();
   /** What this import itself has added. */
@@ -85,7 +86,7 @@ export function createFiling(options: FilingOptions): Filing {
       return { media, hash: null, twin: null, ext, error: new Error('There is nothing in it.') };
     const hash = await digest(media);
     const staged: Staged = { media, hash, twin: null, ext };
-    if (hash !== null && index.has(hash)) return staged;
+    if (hash !== null && index.has(hash) && !(await isMissed(index.get(hash)))) return staged;
     try {
       waitingRoom ||= archive.makeFolder(...folders);
       staged.twin = join(waitingRoom, `${randomUUID()}.tmp-${process.pid}`);
@@ -101,6 +102,12 @@ export function createFiling(options: FilingOptions): Filing {
       return { ...staged, twin: null, error };
     }
     return staged;
+  }
+
+  /** Whether a moment shows a file of an earlier import that the disk has lost, or that somebody tidied away. */
+  async function isMissed(entry: ImportEntry | null | undefined): Promise<boolean> {
+    if (!entry?.dest || !isInside(dataDir, entry.dest) || existsSync(entry.dest)) return false;
+    return !!(await timeline())?.momentOf(entry.dest);
   }
 
   async function lend(source: string, twin: string): Promise<boolean> {
@@ -120,8 +127,9 @@ export function createFiling(options: FilingOptions): Filing {
   async function file(staged: Staged): Promise<void> {
     const { media, hash, twin } = staged;
     const entry = hash === null ? undefined : index.get(hash);
-    if (entry !== undefined) {
-      await discard(staged);
+    if (entry !== undefined && !staged.error) {
+      if (twin && (await isMissed(entry))) await bringBack(twin, entry!.dest);
+      else await discard(staged);
       return addAgain(media, entry);
     }
     if (!twin) throw staged.error;
@@ -143,6 +151,12 @@ export function createFiling(options: FilingOptions): Filing {
     }
   }
 
+  async function bringBack(twin: string, dest: string): Promise<void> {
+    await mkdir(dirname(dest), { recursive: true });
+    renameSync(twin, dest);
+    await flushFile(dest);
+  }
+
   /** A file that the archive has. One that no moment shows, because its import was cut off, gets its moment now. */
   async function addAgain(media: FoundMedia, entry: ImportEntry | null): Promise<void> {
     // The export's list tells of it, and mustn't be said to name a file that isn't there.
@@ -154,6 +168,8 @@ export function createFiling(options: FilingOptions): Filing {
       return add(media, dateOf(media), entry as ImportEntry & { eventId: string });
     }
     counts.skipped++;
+    // Whoever reads that it's here may delete it elsewhere.
+    if (entry?.dest && !isKept && (await timeline())) counts.deleted++;
     if (!isKept) return;
     if (!own.has(entry)) earlier.add(entry);
     const overlay = overlays[media.full];

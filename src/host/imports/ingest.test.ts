@@ -232,6 +232,11 @@ test('what was filed and never got its moment is handed out again, and what was 
   expect(await bringIn(source)).toMatchObject({ added: 1, skipped: 3, items: [lost] });
   expect(stored()).toHaveLength(3);
 
+  // The disk has lost the photo that a moment still shows.
+  rmSync(kept!.path);
+  expect(await bringIn(source)).toMatchObject({ added: 1, skipped: 3, deleted: 1 });
+  expect(readFileSync(kept!.path)).toEqual(readFileSync(join(source, kept!.origName)));
+
   // Nobody knows what a parent has deleted.
   writeFileSync(config, 'torn');
   expect(await bringIn(source)).toMatchObject({ added: 0, skipped: 4 });

@@ -89,8 +89,14 @@ export function nothingLine({ answer }: Landed): Html {
     ${notes(answer)}`;
 }
 
+/** How many of the files are in the archive since earlier. */
+export function alreadyThere({ skipped, deleted = 0 }: Landed['answer']): number {
+  return skipped - deleted;
+}
+
 export function partialLine({ answer, captions, dates }: Landed, { folderName }: Where): Html {
-  const { added, skipped } = answer;
+  const { added } = answer;
+  const skipped = alreadyThere(answer);
   const kept = [
     added > 0 && html`<b>${grouped(added)}</b> brought in to <b>📁 ${folderName}</b>`,
     skipped > 0 && alreadySaved(skipped),
@@ -105,15 +111,20 @@ export function partialLine({ answer, captions, dates }: Landed, { folderName }:
 }
 
 export function allThereLine({ answer, captions, dates }: Landed): Html {
-  return html`<p class="now" role="status">
-      ✅ <b>${grouped(answer.skipped)}</b> of these are already in your archive — nothing was copied twice.
-    </p>
-    ${captions > 0 && fromThisExport(captions, 'caption')} ${dates > 0 && fromThisExport(dates, 'date')}
-    ${failures(answer)}${notes(answer)}${nextPart(answer)}`;
+  const there = alreadyThere(answer);
+  return html`${
+    there > 0 &&
+    html`<p class="now" role="status">
+      ✅ <b>${grouped(there)}</b> of these are already in your archive — nothing was copied twice.
+    </p>`
+  }
+  ${captions > 0 && fromThisExport(captions, 'caption')} ${dates > 0 && fromThisExport(dates, 'date')}
+  ${failures(answer)}${notes(answer)}${nextPart(answer)}`;
 }
 
 export function successLine({ answer, captions, dates }: Landed, where: Where): Html {
-  const { added, skipped, captionsRead } = answer;
+  const { added, captionsRead } = answer;
+  const skipped = alreadyThere(answer);
   const { folderId, folderName } = where;
   const accessories = answer.ok ? answer.accessories : 0;
   const runId = runOf(answer);
@@ -224,7 +235,7 @@ function failures(answer: Landed['answer']): Html {
 }
 
 function notes(answer: Landed['answer']): Html {
-  return html`${answer.ok && leftOutLine(answer.leftOut)}${_captionsUnreadLine(answer.captionsUnread)}${
+  return html`${deletedLine(answer.deleted)}${answer.ok && leftOutLine(answer.leftOut)}${_captionsUnreadLine(answer.captionsUnread)}${
     answer.ok && _unreadLine(answer.unread)
   }${
     answer.indexLost &&
@@ -233,6 +244,21 @@ function notes(answer: Landed['answer']): Html {
       started), so nothing was skipped as already-saved — re-running an old export may create doubles.
     </p>`
   }`;
+}
+
+function deletedLine(count = 0): Html | false {
+  return (
+    count > 0 &&
+    html`<p>
+      <b>${grouped(count)}</b>
+      ${
+        count === 1
+          ? 'was deleted from your archive before, so it stayed out. To have it back, add it'
+          : 'were deleted from your archive before, so they stayed out. To have one back, add it'
+      }
+      with <b>+ Capture a moment</b>.
+    </p>`
+  );
 }
 
 /** A parent who thinks that they are here too may delete them. */

@@ -23,6 +23,7 @@ import {
 } from './import-box';
 import {
   allThereLine,
+  alreadyThere,
   failedLine,
   noFolderLine,
   nothingLine,
@@ -138,7 +139,8 @@ async function tellResult(landed: Landed, pending: PendingImport): Promise<void>
   partCameIn(pending.path, runId, partsLeft(answer));
   if (runId) await loadImportRuns();
   end(() => (added ? successLine(landed, pending) : allThereLine(landed)));
-  toast(added ? `Imported ${grouped(added)} ${pluralOf(added, 'item')} ✓` : 'Already in your archive ✓');
+  if (added) toast(`Imported ${grouped(added)} ${pluralOf(added, 'item')} ✓`);
+  else if (alreadyThere(answer)) toast('Already in your archive ✓');
   if (runId) void (goesToo ? icSend(runId, false) : renderIcSheet(runId, { size: true }));
   _onboard()['import'] = true;
   await keepChange('config');

@@ -276,6 +276,9 @@ test('a second import fills empty captions, doubles nothing, and takes back the 
     /✅ 2 of these are already in your archive — nothing was copied twice. 1 caption was filled in from this export. 1 date was filled in from this export. 1 couldn’t be copied/,
   );
   expect(state.config.folders!.some(({ name }) => name === 'Google Photos')).toBe(false);
+
+  await bringIn(brought([], { skipped: 2, deleted: 2 }));
+  expect(text('#importProg')).toMatch(/^2 were deleted from your archive before/);
 });
 
 test('what the disk refused is saved at the next try, without reading the files again', async () => {

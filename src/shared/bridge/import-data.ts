@@ -94,8 +94,10 @@ export interface UnreadLists {
 
 interface Counted {
   added: number;
-  /** In the archive already. */
+  /** Came in before. */
   skipped: number;
+  /** Those of them that were deleted from the archive since, and stay deleted. */
+  deleted?: number;
   failed: number;
   /** All photos and videos that were found. */
   scanned: number;
