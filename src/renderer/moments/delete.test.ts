@@ -30,7 +30,7 @@ beforeEach(() => {
     (text) => done.push(`asked: ${text}`) > 0,
     (text) => done.push(`told: ${text}`),
   );
-  Object.assign(state, { config: {}, listOps: [], view: 'settings' });
+  Object.assign(state, { config: {}, listOps: [], newsletters: [], view: 'settings' });
 });
 afterEach(() => {
   vi.unstubAllGlobals();
@@ -92,9 +92,11 @@ test('a moment goes with its files, leaves its tombstone and takes itself back f
 
 test('a disk that takes nothing leaves everything as it was', async () => {
   disk.works = false;
-  const events = [{ id: 'a' }, { id: 'b', photo: '/b.jpg' }, { id: 'c' }];
+  const events = [{ id: 'a' }, { id: 'b', photo: '/b.jpg', newsletterPublished: true }, { id: 'c' }];
   state.events = [...events];
+  state.newsletters = [{ id: 'june', publishedEventIds: ['b'], scheduledFor: Date.now() + hour }];
   await deleteEventConfirm('b');
+  expect(done[0]).toMatch(/^asked: Delete this entry\? .*newsletter that is scheduled/s);
   expect([state.events, state.config.deletedMoments, state.listOps, done.slice(1)]).toEqual([
     events,
     {},
