@@ -73,7 +73,9 @@ function bothOf(op: Fields, held: Fields): Fields | null {
   if (!later.length && !isTied) return null;
   const updatedAt = Math.max(at, heldAt) + 1;
   const fields = new Set([...Object.keys(last), ...Object.keys(first)]);
-  const taken = [...fields].filter((name) => later.includes(partOf(name)));
+  // Phones leave out what they don't know, such as the end of a series and its cancelled days.
+  const isSaid = (name: string): boolean => name in first || name.startsWith(TICK);
+  const taken = [...fields].filter((name) => later.includes(partOf(name)) && isSaid(name));
   const { kind, _role } = op;
   const both: Fields = { ...last, ...Object.fromEntries(taken.map((name) => [name, first[name] ?? null])) };
   const _at = timesOf({ ...first, ...both, updatedAt }, (part) =>

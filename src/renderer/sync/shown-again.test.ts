@@ -581,6 +581,19 @@ test('each day of a series that one of them ticks off or on again stands, whatev
   );
 });
 
+test('a series keeps its end and its cancelled days when a phone, which knows neither, ticks it off before she renames it', async () => {
+  const dates = { date: '2026-06-01', recUntil: '2026-08-31', recSkip: ['2026-06-15'] };
+  await on(hers).calendar.addCalendarEvent({ id: 'e', title: 'Swim', recurring: 'weekly', ...dates });
+  await settle();
+  const known = { id: 'e', title: 'Swim', date: dates.date, recurring: 'weekly' };
+  const ticked = { ...known, doneDates: [dates.date], updatedAt: (now += SECOND) };
+  await on(hers).calendar.changeCalEvent('e', () => ({ title: 'Swim squad' }));
+  for (const page of all) mail.get(page)!.push({ ...ticked, kind: 'calendar', _role: 'admin' });
+  await settle();
+  const both = { title: 'Swim squad', doneDates: ['2026-06-01'], ...dates };
+  expect(all.map(({ state }) => state.calendar.events[0])).toMatchObject([both, both, both]);
+});
+
 test('a date that a damaged record says was written in the far future can be changed all the same', async () => {
   const event = await on(hers).calendar.addCalendarEvent({ id: 'e', title: 'Concert' });
   const damaged = { kind: 'calendar', ...event, updatedAt: now, _at: { revision: now, rest: 8e15 } };
