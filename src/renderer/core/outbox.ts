@@ -44,6 +44,7 @@ export function emitListOp(
   at?: Milliseconds,
 ): void {
   if (_opIsPrivate(change)) return;
+  if (change.domain === 'letters' && change.op === 'item') change.item = _lcWireItem(change.item);
   queue(Object.assign(change, { kind: 'list-op' as const }), at);
 }
 

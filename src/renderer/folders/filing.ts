@@ -2,7 +2,7 @@
 
 import type { FilingMeta, LettersItem, Moment } from '../../shared/document';
 import { asTime } from '../../shared/ops-reducer/foreign';
-import { _lcWireItem, _opIsPrivate, _photoSrc, emitListOp, emitSyncOp } from '../core/outbox';
+import { _opIsPrivate, _photoSrc, emitListOp, emitSyncOp } from '../core/outbox';
 import { ensureLettersCards, saveLetttersCards, state } from '../core/state';
 import { _addedAt, wordsOf } from '../moments/moment';
 import { goneAt } from '../sharing/gone';
@@ -76,7 +76,7 @@ async function fileAsCard(moment: Moment, received: boolean): Promise<boolean> {
   };
   items[id] = card;
   const saved = saveLetttersCards();
-  if (!received) emitListOp({ domain: 'letters', op: 'item', item: _lcWireItem(card) });
+  if (!received) emitListOp({ domain: 'letters', op: 'item', item: card });
   return saved;
 }
 

@@ -4,7 +4,7 @@ import type { LettersItem, Moment } from '../../shared/document';
 import { toast } from '../core/basics';
 import { ask } from '../core/dialogs';
 import { letGo } from '../core/loose-files';
-import { _lcFolderPrivate, _lcWireItem, _lid, emitListOp } from '../core/outbox';
+import { _lcFolderPrivate, _lid, emitListOp } from '../core/outbox';
 import { state, type Store } from '../core/state';
 import { refresh } from '../core/views';
 import { filesOf, forgetDrained } from '../moments/media-files';
@@ -142,7 +142,7 @@ export async function keepLetters(change: Change, changed: readonly Store[] = []
 }
 
 export function tellOfItem(item: LettersItem): void {
-  emitListOp({ domain: 'letters', op: 'item', item: _lcWireItem(item) });
+  emitListOp({ domain: 'letters', op: 'item', item });
 }
 
 function keepItem(item: LettersItem, told?: Told): Promise<boolean> {

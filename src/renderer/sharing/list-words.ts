@@ -1,9 +1,9 @@
 // What was written on a list, in a note or a letter while somebody kept it to themselves. Once it is shared again the latest word
 // counts, whoever wrote it: it is told as later than what others had deleted meanwhile, with the time at which it was written.
 
-import type { LettersItem, ListChange } from '../../shared/document';
+import type { ListChange } from '../../shared/document';
 import { asId, asTime, isRecord, mapIn, type Fields } from '../../shared/ops-reducer/foreign';
-import { _lcWireItem, _opIsPrivate, emitListOp } from '../core/outbox';
+import { _opIsPrivate, emitListOp } from '../core/outbox';
 import { state } from '../core/state';
 import { aboutList, heldInList, listOf, recordIn, whatIsOn } from './about-lists';
 import { isAllToldAnew, syncPushSoon } from './ask-for-pass';
@@ -148,9 +148,7 @@ export function tellAsWritten(op: Fields): void {
   const updatedAt = Math.max(asTime(record.updatedAt), deletedAt + 1);
   const told = { writtenAt: writtenAt(record), ...op };
   record.updatedAt = updatedAt;
-  const isLetter = op.domain === 'letters' && op.op === 'item';
-  const wire = isLetter && { item: _lcWireItem(record as object as LettersItem) };
-  emitListOp({ ...told, ...wire } as object as ListChange, updatedAt);
+  emitListOp(told as object as ListChange, updatedAt);
 }
 
 /** When the words of a record were written, which may have been told as later ones. */

@@ -4,7 +4,7 @@
 import type { Moment } from '../../shared/document';
 import { isFromCoParent } from '../../shared/ops-reducer/fold';
 import { asId, asTime, type Fields } from '../../shared/ops-reducer/foreign';
-import { _lcWireItem, emitListOp, emitSyncOp } from '../core/outbox';
+import { emitListOp, emitSyncOp } from '../core/outbox';
 import { saveEvents, savers, state } from '../core/state';
 import { heldMoment } from './about';
 import { isAllToldAnew, syncPushSoon } from './ask-for-pass';
@@ -94,7 +94,7 @@ function tellCardOf({ id, lcItemId }: Moment): void {
   const { items } = state.lettersCards;
   const card = items[lcItemId ?? `lc-${id}`];
   if (!card) return;
-  if (lcItemId) return emitListOp({ domain: 'letters', op: 'item', item: _lcWireItem(card) });
+  if (lcItemId) return emitListOp({ domain: 'letters', op: 'item', item: card });
   delete items[card.id];
   void savers.lettersCards();
 }

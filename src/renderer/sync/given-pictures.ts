@@ -2,7 +2,7 @@
 // no room. A phone that changes a word sends the whole record back with what it was given, and that mustn't take the place of
 // the picture that is here.
 
-import type { Child, LettersItem } from '../../shared/document';
+import type { Child } from '../../shared/document';
 import {
   asId,
   asTime,
@@ -13,7 +13,7 @@ import {
   put,
   type Fields,
 } from '../../shared/ops-reducer/foreign';
-import { _lcWireItem, _photoFlag, _photoSrc, emitListOp, emitSyncOp } from '../core/outbox';
+import { _photoFlag, _photoSrc, emitListOp, emitSyncOp } from '../core/outbox';
 import { state } from '../core/state';
 import { markOfPicture } from '../core/text-mark';
 import { isOfFullCopy } from '../sharing/about';
@@ -99,9 +99,7 @@ export function tellOwnPicture(op: Fields): void {
   if (!held) return;
   const toldAt = kindOf(op)!.about(op).at;
   const at = Number.isFinite(toldAt) ? toldAt + 1 : undefined;
-  // A letter's own is on each computer, which only has to hear that it wasn't taken out.
-  const item = domain === 'letters' ? _lcWireItem(held as object as LettersItem) : held;
-  if (kind === 'list-op') emitListOp({ domain, op: 'item', item } as never, at);
+  if (kind === 'list-op') emitListOp({ domain, op: 'item', item: held } as never, at);
   else if (kind === 'people-op')
     emitSyncOp({ kind, person: { ...held, ...(at && { updatedAt: at }) } as never }, at);
   else if (held.photoData)
