@@ -56,7 +56,7 @@ export function todoAfter(before: CalendarEvent): TodoItem | null {
   const isLater = (name: keyof Words) => partAt(entry, PARTS[name]) > saidSince(item, name, item);
   const later = pick(news, isLater);
   if (!Object.keys(later).length) return null;
-  const at = wordsAt(entry);
+  const at = Math.max(...Object.keys(later).map((name) => partAt(entry, PARTS[name as keyof Words])));
   return saying(item, later, at, Math.max(at, (item.updatedAt ?? 0) + 1));
 }
 
@@ -67,7 +67,8 @@ export function todoAfter(before: CalendarEvent): TodoItem | null {
 export function tellWhatIsFollowed(entryId: string): void {
   const entry = entryById(entryId);
   const item = todoWith(entryId);
-  if (entry && item?.was && item.updatedAt === wordsAt(entry)) tellTodo(item);
+  const isFollowing = (part: string) => item?.updatedAt === partAt(entry!, part);
+  if (entry && item?.was && Object.values(PARTS).some(isFollowing)) tellTodo(item);
 }
 
 /**

@@ -1,7 +1,7 @@
 // What parents wrote last, what they deleted and what they ever hid, to tell whether any of it got lost or out.
 
 import { containersIn, sharedLists } from '../../shared/ops-reducer/shared-records';
-import { wordsAt } from '../sharing/calendar-words';
+import { partAt } from '../sharing/calendar-words';
 import { stampOf, type Op, type Page } from './fake-family';
 import { keptBack } from './fake-hiding';
 
@@ -46,7 +46,7 @@ export function createWitness() {
       // A to-do says what its entry in the calendar says, also where it arrives only later.
       for (const event of page.state.calendar.events) {
         const id = `td-${event.id.replace(' ', '-')}`;
-        const [todo, at] = [words.get(id), wordsAt(event)];
+        const [todo, at] = [words.get(id), partAt(event, 'title')];
         const { title = '' } = event;
         const isSaid = titlesOn(page).get(event.id) === title && title !== titles.get(page)!.get(event.id);
         const held = page.state.lists.todo.items.find((item) => item.id === id);
@@ -99,7 +99,7 @@ function wordsOn({ state }: Page): Map<string, Word> {
   const changes = config._at ?? {};
   const folders = (config.folders ?? []).filter(({ isSystem }) => !isSystem);
   add(folders, ({ id, name }) => ({ text: name, at: changes[`name ${id}`] ?? 0, list: '' }));
-  add(calendar.events, (event) => ({ text: event['title'] ?? '', at: wordsAt(event), list: '' }));
+  add(calendar.events, (event) => ({ text: event['title'] ?? '', at: partAt(event, 'title'), list: '' }));
   add(Object.values(lettersCards.folders), () => ({ text: '', at: 0, list: '' }));
   for (const [domain] of sharedLists) {
     const containers = containersIn(lists[domain]);
