@@ -6,6 +6,7 @@ import { find } from '../../shared/ops-reducer/by-id';
 import { asId, asTime, mapIn, own, type Fields } from '../../shared/ops-reducer/foreign';
 import { state } from '../core/state';
 import { isAhead } from './clocks';
+import { isShared } from './scopes';
 
 declare module '../../shared/document/calendar' {
   interface CalendarEvent {
@@ -58,8 +59,22 @@ export function keepTimes(
 export function withLaterWords(op: Fields): Fields {
   const event = op.kind === 'calendar' && !op._deleted ? find(state.calendar.events, asId(op.id)) : undefined;
   if (!event) return op;
-  const both = bothOf(withTicks(op), withTicks(event));
-  return both ? withDoneDates(both) : op;
+  const told = hasPrivateWords(event) ? withScopeOf(event, op) : op;
+  const both = bothOf(withTicks(told), withTicks(event));
+  return both ? withDoneDates(both) : told;
+}
+
+/** Whether a parent wrote something into the event here since it is private. Whoever shares it elsewhere hasn't seen that. */
+function hasPrivateWords(event: Fields): boolean {
+  const shutAt = partAt(event, 'scope');
+  const isWritten = (part: string) =>
+    part !== 'scope' && !part.startsWith(TICK) && partAt(event, part) >= shutAt;
+  return !isShared(event) && shutAt > partAt(event, '') && [...partsOf(event)].some(isWritten);
+}
+
+function withScopeOf(event: Fields, op: Fields): Fields {
+  const at = (part: string) => partAt(part === 'scope' ? event : op, part);
+  return { ...op, scope: event.scope, _at: timesOf({ ...op, scope: event.scope }, at) };
 }
 
 /** Null when the one that arrives already says it all. */

@@ -484,6 +484,24 @@ async function familyTodo(): Promise<void> {
   await settle();
 }
 
+test('what she writes into a private date is hers to share where she wrote it', async () => {
+  await on(hers).calendar.addCalendarEvent({ id: 'e', title: 'Dinner' });
+  await settle();
+  const share = (page: Page | undefined, scope: 'private' | 'shared') =>
+    on(page).calendar.changeCalEvent('e', () => ({ scope }));
+  await share(hers, 'private');
+  await on(hers).calendar.changeCalEvent('e', () => ({ title: 'Surprise for Ben' }));
+  // Her other computer knows nothing of the surprise.
+  await share(second, 'private');
+  await share(second, 'shared');
+  await settle();
+  const titles = () => all.map(({ state }) => state.calendar.events[0]?.title);
+  expect(titles()).toEqual(['Surprise for Ben', 'Dinner', 'Dinner']);
+  await share(hers, 'shared');
+  await settle();
+  expect(titles()).toEqual(Array(3).fill('Surprise for Ben'));
+});
+
 test('a to-do that is ticked off where nobody had heard of its latest words has them all the same', async () => {
   await familyTodo();
   for (const [page, text] of [
