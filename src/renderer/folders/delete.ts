@@ -8,6 +8,7 @@ import { state } from '../core/state';
 import { MEDIA_LOCK_MS } from '../../shared/ops-reducer/fold';
 import { NOT_SAVED } from '../sharing/change';
 import { _folderIsLocalOnly, folderById } from '../sharing/folders';
+import { unseenInFolderBy } from '../sharing/stays-here';
 import { deleteFolder } from './actions';
 
 export function deleteFolderRequest(folderId: string): Promise<void> {
@@ -25,11 +26,17 @@ async function request(folderId: string, whatStays: string): Promise<void> {
   if (!folder) return;
   const saved = await deleteFolder(folderId);
   call('folderRemoved', folderId);
-  const wasHere = _folderIsLocalOnly(folderId) ? ' — what was in it stays on this computer' : '';
   const said = staysElsewhere(folder)
     ? `Folder deleted here ✓ — ${_otherParentName()} keeps it`
-    : `Folder deleted ✓${wasHere}`;
+    : `Folder deleted ✓${stillHidden(folderId)}`;
   toast(saved ? said : NOT_SAVED);
+}
+
+/** What was said of the folder holds on for what was in it, and nothing else shows that. */
+function stillHidden(folderId: string): string {
+  if (_folderIsLocalOnly(folderId)) return ' — what was in it stays on this computer';
+  const unseenBy = unseenInFolderBy({ id: '', folderId });
+  return unseenBy && ` — what was in it still isn’t sent to ${unseenBy}`;
 }
 
 /** For the whole family the co-parent deletes only what is his, and new. */

@@ -7,6 +7,7 @@ import { fakeBridge } from '../core/fake-bridge';
 import { state } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { folders as joinFolders } from '.';
+import { deleteFolderRequest } from './delete';
 import { openSaveToFolder } from './save-to';
 import { openFolderReachModal } from './where-lives';
 import { editFolderVisibility } from './who-sees';
@@ -84,7 +85,10 @@ test('who hides a moment in a folder hears that the other parent keeps it, and w
   await vi.waitFor(() => expect(said()).toBe(words));
 
   // The folder's own word outlives it, and nothing else shows that the moment is still hidden.
-  state.config.folders = [];
+  const deleting = deleteFolderRequest('f1');
+  await press('Delete');
+  await deleting;
+  expect(said()).toBe('Folder deleted ✓ — what was in it still isn’t sent to Ben');
   openSaveToFolder('m1');
   expect(dialogText()).toContain('🔒 Ben doesn’t see this one now');
   await press('✕ Remove from folder');
