@@ -13,6 +13,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import type { ImportedItem, IngestResult } from '../../shared/bridge/import-data';
 import { jpegBytes, mp4Bytes, pngBytes } from '../archive/testing/media-files';
 import type { OcrResult } from '../documents/ocr';
+import { partsMissing } from './other-parts';
 import { testImports, type ImportTestOptions } from './test-imports';
 import { zipBytes } from './zip/testing/zip-writer';
 
@@ -121,6 +122,22 @@ test('one part of an export gets its dates and words from the others', async () 
   expect(await imports['import:inspect']({ srcPath: other })).toMatchObject({ ok: true, kind: 'zip' });
   expect(done(await bringIn(other))).toMatchObject({ added: 1 });
   expect(done(await bringIn(path)).partsLeft).toBeUndefined();
+});
+
+test.each([
+  [
+    ['takeout-20250101T000000Z-001.zip', 'takeout-20250101T000000Z-004.zip'],
+    [2, 3],
+  ],
+  [['takeout-20250101T000000Z-002.zip'], []],
+  [['mydata~1781172000000.zip', 'mydata~1781172000000-3.zip', 'takeout-20250101T000000Z-001.zip'], [2]],
+  [['iCloud Photos Part 2 of 3.zip'], [1, 3]],
+  [
+    ['instagram-anna-2026-01-15.zip', 'instagram-anna-2026-01-15-2.zip', 'holiday-7.zip', 'holiday-9.zip'],
+    [],
+  ],
+])('of the export in %j the parts %j are missing', (zips, missing) => {
+  expect(partsMissing(zips)).toEqual(missing);
 });
 
 test('a picture that lay over a photo comes with it, whichever part of the export each is in', async () => {

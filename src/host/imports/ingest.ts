@@ -25,7 +25,7 @@ import { createFiling, type Filing, type FilingArchive, type Staged } from './fi
 import { findMedia, type FoundMedia } from './find-media';
 import type { ImportEntry, ImportIndexFile } from './import-index';
 import { classify, walkedMedia } from './import-pairing';
-import { noteParts, otherParts, partsToCome, unpackOthers } from './other-parts';
+import { noteParts, otherParts, partsMissing, partsToCome, unpackOthers } from './other-parts';
 import { refuseWithoutRoom } from './room-to-copy';
 import { NOT_OFFERED, zipsIn } from './sources';
 import type { Unpacker } from './unpacking';
@@ -171,6 +171,7 @@ async function bringIn(
     ...(lost && { indexLost: lost }),
   };
   if (stop) return { ok: false, partial: true, ...result, error: whyStopped(stop, counts.added, total) };
+  const forgotten = partsMissing([...zips, ...others]);
   const unread = lists.report();
   // Nobody can tell which photos the whole export lacks.
   if (others.length) Object.assign(unread, { unmatchedEntries: 0, unmatchedSample: [] });
@@ -184,6 +185,7 @@ async function bringIn(
       leftOut: { count: leftOut.length, kinds: [...new Set(leftOut)].toSorted() },
     }),
     ...(partsLeft.length > 0 && { partsLeft }),
+    ...(forgotten.length > 0 && { partsMissing: forgotten }),
   };
 }
 

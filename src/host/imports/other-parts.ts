@@ -31,6 +31,24 @@ export async function otherParts(zip: string): Promise<string[]> {
 }
 
 /**
+ * The numbers of an export's parts that none of these has: a download that was forgotten, unless it came in before and was
+ * deleted. One part alone tells nothing, unless its name says how many there are.
+ */
+export function partsMissing(zips: readonly string[]): number[] {
+  const names = zips.map((zip) => basename(zip).toLowerCase()).filter((name) => _guessImportSource(name));
+  return [...new Set(names.map(exportOf))].flatMap((whole) => {
+    const parts = names
+      .filter((name) => exportOf(name) === whole)
+      // The first part of some exports has no number.
+      .map((name) => (name.slice(whole.length).match(/\d+/g) ?? [1]).map(Number));
+    const last = parts.length > 1 ? Math.max(...parts.flat()) : (parts[0]?.[1] ?? 0);
+    return Array.from({ length: last }, (_, at) => at + 1).filter(
+      (number) => !parts.some(([own]) => own === number),
+    );
+  });
+}
+
+/**
  * Unpacks what the other parts tell, each into a folder of its own below `folder`. With it comes what belongs to a photo or
  * an overlay of this part, which has only one of the two: whoever brings in part after part may have deleted the others by
  * then. Answers these files. A part whose download is still under way tells nothing; one whose drive has gone ends the

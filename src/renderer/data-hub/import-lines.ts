@@ -235,15 +235,31 @@ function failures(answer: Landed['answer']): Html {
 }
 
 function notes(answer: Landed['answer']): Html {
-  return html`${deletedLine(answer.deleted)}${answer.ok && leftOutLine(answer.leftOut)}${_captionsUnreadLine(answer.captionsUnread)}${
-    answer.ok && _unreadLine(answer.unread)
-  }${
+  return html`${deletedLine(answer.deleted)}${answer.ok && missingPartsLine(answer.partsMissing)}${
+    answer.ok && leftOutLine(answer.leftOut)
+  }${_captionsUnreadLine(answer.captionsUnread)}${answer.ok && _unreadLine(answer.unread)}${
     answer.indexLost &&
     html`<p>
       One thing to know: the memory of earlier imports couldn’t be read this time (a fresh one has been
       started), so nothing was skipped as already-saved — re-running an old export may create doubles.
     </p>`
   }`;
+}
+
+/** Whoever never downloaded one would delete its photos with their account there. */
+function missingPartsLine(parts: readonly number[] = []): Html | false {
+  return (
+    parts.length > 0 &&
+    html`<p>
+      ${
+        parts.length === 1
+          ? html`<b>Part ${parts[0]}</b> of this export isn’t here. If you haven’t brought it in before,
+              download it too.`
+          : html`<b>Parts ${parts.join(', ')}</b> of this export aren’t here. If you haven’t brought them in
+              before, download them too.`
+      }
+    </p>`
+  );
 }
 
 function deletedLine(count = 0): Html | false {

@@ -240,7 +240,8 @@ test.each<[string, IngestResult, string[], string | undefined]>([
 test('what didn’t come in is told, and the next part of an export is one press away', async () => {
   const partsLeft = ['/d/takeout-2.zip', 'D:\\d\\takeout-3.zip'];
   const leftOut = { count: 3, kinds: ['.3gp', '.tif'] };
-  await bringIn(brought([photo(1)], { partsLeft, leftOut }));
+  await bringIn(brought([photo(1)], { partsLeft, partsMissing: [4, 5], leftOut }));
+  expect(text('#importProg')).toContain('Parts 4, 5 of this export aren’t here.');
   expect(text('#importProg')).toContain(
     '3 files stayed behind: Kinhaven can’t take photos and videos that end in',
   );

@@ -124,6 +124,8 @@ export type IngestResult =
       leftOut?: { count: number; kinds: string[] };
       /** The ZIPs beside this one that belong to the same export and haven't come in. */
       partsLeft?: string[];
+      /** The numbers of parts that lie nowhere beside the others. */
+      partsMissing?: number[];
     } & Counted)
   /** A disk stopped the import. What came in before stays, and `items` want their moments. */
   | ({ ok: false; partial: true; error: string } & Counted)
