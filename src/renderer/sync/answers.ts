@@ -1,4 +1,4 @@
-// What others hear in return for a change. They may lack what is known here, or have taken the change otherwise than it was meant.
+// What others hear in return for a change: what is known here, and they may lack.
 
 import { asId, asTime, mapIn, type Fields } from '../../shared/ops-reducer/foreign';
 import { wholeChild } from '../../shared/ops-reducer/shared-records';
