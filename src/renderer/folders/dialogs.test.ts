@@ -92,7 +92,7 @@ test('who hides a moment in a folder hears that the other parent keeps it, and w
   openSaveToFolder('m1');
   expect(dialogText()).toContain('🔒 Ben doesn’t see this one now');
   await press('✕ Remove from folder');
-  await vi.waitFor(() => expect(said()).toBe('Removed from folder · Ben sees it too'));
+  await vi.waitFor(() => expect(said()).toBe('Removed from folder · now 👪 Both parents'));
   openSaveToFolder('m1');
   expect(dialogText()).not.toContain('Ben');
   _sync.relay.paired = false;

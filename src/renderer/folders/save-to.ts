@@ -103,7 +103,7 @@ async function fileByHand(moment: Moment, folderId: string): Promise<void> {
   const isOffered = moment.source === 'import' && folderId !== 'letters';
   if (isOffered) void _archiveOfferMoment(moment, { moved: true }).catch(() => undefined);
   const isSeenNow = unseenBy && mayLeave(moment, 'both parents');
-  const words = `${filedWords(moment, folderId, wasShown)}${isSeenNow ? ` · ${unseenBy} sees it too` : ''}`;
+  const words = `${filedWords(moment, folderId, wasShown)}${isSeenNow ? ' · now 👪 Both parents' : ''}`;
   toast(events && (await cards) ? (isOffered ? saidOf : saidOfChange)(moment, words) : NOT_SAVED);
 }
 

@@ -3,7 +3,7 @@ import type { Moment } from '../../shared/document';
 import { state } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { saidOf, saidOfChange } from '../moments/store';
-import { sharedWords } from './stays-here';
+import { keptByOthers, sharedWords } from './stays-here';
 
 test('who speaks of sharing says where that is true, and where it isn’t', () => {
   state.config = {
@@ -43,4 +43,11 @@ test('who speaks of sharing says where that is true, and where it isn’t', () =
   ]);
   // Nobody expects that of what is private.
   expect(saidOf({ ...dose, scope: 'private' }, 'Filed ✓')).toBe('Filed ✓');
+});
+
+test('a parent who joined and gave no name is told of all the same', () => {
+  state.config = {};
+  expect(keptByOthers()).toBe('');
+  state.config.onboard = { coparent: 'auto' };
+  expect(keptByOthers()).toBe('Your co-parent keeps what was shared before.');
 });

@@ -46,9 +46,11 @@ export function unseenInFolderBy(moment: Moment): string {
   return isHidden && activeTransport() && !isCoParent && !archiveMachine ? knownParent() : '';
 }
 
+/** By name, or without one as somebody who has joined. */
 function knownParent(): string {
+  const { isCoParent, onboard } = state.config;
   const name = _otherParentName();
-  return name === 'Your co-parent' && !state.config.isCoParent ? '' : name;
+  return name !== 'Your co-parent' || isCoParent || onboard?.['coparent'] === 'auto' ? name : '';
 }
 
 function hasPhoto(moment: Moment | undefined): boolean {
