@@ -43,7 +43,8 @@ test('one box finds what the family has saved and leads to it, and answers what 
     const isInSight = () =>
       element.evaluate((each) => {
         const { top } = each.getBoundingClientRect();
-        return top >= 0 && top < innerHeight;
+        // The window scrolls by whole pixels.
+        return top > -1 && top < innerHeight;
       });
     await expect.poll(isInSight, { message: query }).toBe(true);
   }
