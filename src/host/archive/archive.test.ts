@@ -62,13 +62,14 @@ test('picked and dropped files lie in the archive under their rules, dated by wh
   const webp = await picture(4, 4).webp().toBuffer();
   const paths = [
     file('photo.jpg', 'another one'),
-    file('Beach trip (day 2).jpg', ''),
+    file('Beach trip (day 2).jpg', 'x'),
     join(outside, 'gone.png'),
     file('Beach trip (day 2).MOV', mp4Bytes({ created: new Date(taken) })),
-    file('con.png', ''),
+    file('con.png', 'x'),
     file('notes.txt', ''),
     file('IMG_1234.HEIC', heicBytes(dated)),
     file('Ель.webp', webp),
+    file('torn.jpg', ''),
   ];
   const dropped = await ask['photos:import-paths']({ paths });
   if (!dropped.ok) throw new Error(dropped.error);
@@ -86,7 +87,10 @@ test('picked and dropped files lie in the archive under their rules, dated by wh
       { name: 'Beach trip (day 2).mov', takenAt: taken, poster: null, kind: 'video' },
     ],
   ]);
-  expect(dropped.errors).toEqual([{ error: 'That file isn’t there any more.', source: paths[2] }]);
+  expect(dropped.errors).toEqual([
+    { error: 'That file isn’t there any more.', source: paths[2] },
+    { error: '“torn.jpg” is empty and wasn’t added.', source: paths[8] },
+  ]);
   // Nothing but what was named above: no half copies.
   expect(stored('photos', '2026')).toHaveLength(7);
 });
@@ -154,7 +158,7 @@ test('macOS turns phones’ photos into JPEGs and makes stills, each clip its ow
   expect([await Promise.all(again), calls.length]).toEqual([posters, 3]);
 
   broken.now = true;
-  const plain = await ask['photos:import-paths']({ paths: [heic, file('b.mp4', '')] });
+  const plain = await ask['photos:import-paths']({ paths: [heic, file('b.mp4', 'x')] });
   expect(plain).toMatchObject({ photos: [{ name: 'IMG_1.HEIC' }], videos: [{ poster: null }], errors: [] });
 });
 

@@ -37,6 +37,8 @@ export function mediaChannels(
     const [taken, errors]: [T[], ImportError[]] = [[], []];
     for (const source of paths) {
       try {
+        // As a broken copy from a phone leaves it. Whoever takes it for kept deletes the good one.
+        if (!(await stat(source)).size) throw new Error(`“${basename(source)}” is empty and wasn’t added.`);
         taken.push(await take(source));
       } catch (error) {
         errors.push({ error: inWords(error), source });

@@ -24,7 +24,8 @@ export function tellFailure(answer: Result<TakenIn>): void {
     return;
   }
   const { photos = [], videos = [], errors } = answer;
-  if (errors[0]) toast(errors[0].error);
+  if (errors[0])
+    toast(`${errors.length > 1 ? `${errors.length} files weren’t added. ` : ''}${errors[0].error}`);
   // The host passes over other files, and whole folders, without a word.
   else if (!photos.length && !videos.length) toast("Those didn't look like photos or videos");
 }
