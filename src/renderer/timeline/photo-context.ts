@@ -73,6 +73,8 @@ export function pcShow(): void {
     toast('All caught up — lovely work 💛');
     return;
   }
+  // By it a double click is told from a press for the next photo, which it would skip.
+  if (dialog) dialog.card.dataset['key'] = String(pc.i);
   render($('pcPosition'), html`${pc.i + 1} of ${pc.queue.length}`);
   render($('pcPhoto'), pictureOf(item.path, 'The photo without a story'));
   pc.kidId = item.kidId ?? pc.kidId;
