@@ -86,12 +86,15 @@ export function isEarly(op: Fields): boolean {
  */
 export function outlastsHiding(op: Fields): boolean {
   const isOfFolder = op.kind === 'folder-op' && !mapIn(op, 'folder')._deleted;
-  return isOfFolder || op.kind === 'calendar' || isOfShownBefore(op);
+  // The others keep their copy of a letter.
+  const isOfLetter = op.domain === 'letters' && op.op === 'item';
+  return isOfLetter || isOfFolder || op.kind === 'calendar' || isOfShownBefore(op);
 }
 
 /** What waited for moments, dates and folders that are shown again. */
 export function changesOfShown(): Fields[] {
   const isShown = (op: Fields): boolean => {
+    if (op.kind === 'list-op') return !kindOf(op)!.about(op).isHidden;
     if (heldMoment(asId(op.eventId))) return !isOfShownBefore(op);
     const isHere =
       op.kind === 'calendar' ? find(state.calendar.events, asId(op.id)) : folderById(idWithin(op));
