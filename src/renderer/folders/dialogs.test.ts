@@ -75,6 +75,16 @@ test('a moment is filed, told to the other devices, and taken out again', async 
   expect(told()).toHaveLength(2);
 });
 
+test('who files a moment away hears that the newsletter which is scheduled still brings it', async () => {
+  Object.assign(state.events[0]!, { newsletterPublished: true });
+  state.newsletters = [{ id: 'nl', publishedEventIds: ['m1'], scheduledFor: Date.now() + 60_000 }];
+  openSaveToFolder('m1');
+  await press('🎓 School');
+  const words = 'Saved to 🎓 School ✓ · still in the newsletter that is scheduled';
+  await vi.waitFor(() => expect(said()).toBe(words));
+  state.newsletters = [];
+});
+
 test('who hides a moment in a folder hears that the other parent keeps it, and who takes it out that he sees it', async () => {
   state.config.folderVisibility = { f1: { visibility: 'custom' } };
   state.config.parentNames = { coparent: 'Ben' };

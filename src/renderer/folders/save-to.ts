@@ -12,6 +12,7 @@ import { openMiniForm } from '../core/small-forms';
 import { state } from '../core/state';
 import { refresh } from '../core/views';
 import { _archiveOfferMoment } from '../moments/archive-offer';
+import { fateOfMoment } from '../moments/newsletter';
 import { isNewsletterReady } from '../moments/readiness';
 import { momentById, redrawMoments, saidOf, saidOfChange } from '../moments/store';
 import { activeTransport } from '../sharing/ask-for-pass';
@@ -115,7 +116,9 @@ function draw(): void {
 
 function filedWords(moment: Moment, folderId: string, wasShown = false): string {
   if (!folderId) return 'Removed from folder';
-  const newsletter = isNewsletterReady(moment) ? ' · still in the newsletter' : '';
+  const isWaiting = fateOfMoment(moment) === 'scheduled';
+  const isIn = isWaiting || isNewsletterReady(moment);
+  const newsletter = isIn ? ` · still in the newsletter${isWaiting ? ' that is scheduled' : ''}` : '';
   // Whoever files it there to hide it must know that it isn't hidden.
   const isLeftBehind = wasShown && !mayLeave(moment, 'both parents') && activeTransport();
   const copy = isLeftBehind ? keptByOthers() : '';
