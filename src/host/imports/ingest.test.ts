@@ -132,6 +132,7 @@ test.each([
   [['takeout-20250101T000000Z-002.zip'], []],
   [['mydata~1781172000000.zip', 'mydata~1781172000000-3.zip', 'takeout-20250101T000000Z-001.zip'], [2]],
   [['iCloud Photos Part 2 of 3.zip'], [1, 3]],
+  [['iCloud Photos Part 2 of 99999999999.zip'], []],
   [
     ['instagram-anna-2026-01-15.zip', 'instagram-anna-2026-01-15-2.zip', 'holiday-7.zip', 'holiday-9.zip'],
     [],

@@ -145,5 +145,5 @@ async function unpack(
 
 /** The name that all parts have in common. A day at its end is no number of a part. */
 function exportOf(name: string): string {
-  return name.toLowerCase().replace(/(?:(?<!\d{4}-\d\d)[-_ ]\d{1,3}(?: of \d+)?)?\.zip$/, '');
+  return name.toLowerCase().replace(/(?:(?<!\d{4}-\d\d)[-_ ]\d{1,3}(?: of \d{1,3})?)?\.zip$/, '');
 }

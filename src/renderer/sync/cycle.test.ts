@@ -149,15 +149,18 @@ test('a push that fails is told, and keeps nothing else from happening', async (
 });
 
 test('only a pass that a parent asked for says that a pull failed, and a 401 asks whether access is lost', async () => {
-  const { hooks, syncNow, asked, said } = await page({
-    'relay:pull': () => ({ ok: false, error: 'pull 401' }),
-  });
+  const { hooks, syncNow, asked, said } = await page(
+    { 'relay:pull': () => ({ ok: false, error: 'pull 401' }) },
+    { authLost: 'denied' },
+  );
   const looked: string[] = [];
   hooks.provide({ maybeShowDisconnected: async () => void looked.push('looked') });
   await syncNow();
   expect(said()).toBe('');
   await syncNow(true);
   expect([said(), looked.length, asked('relay:devices')]).toEqual(['Pull: pull 401', 2, []]);
+  // Nothing goes out by itself there.
+  expect(document.getElementById('syncStatus')?.textContent).toContain('lost access to your family');
 });
 
 test('a computer without a connection doesn’t call itself synced, until it has one again', async () => {

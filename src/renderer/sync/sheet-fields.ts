@@ -27,8 +27,6 @@ export function drawMainButton(): void {
 function connection(): string {
   const active = activeTransport();
   if (!active) return _sync.relay.keystore ? '' : 'Not connected yet.';
-  if (active === 'relay' && _sync.relay.authLost)
-    return 'This computer has lost access to your family. A pairing code of yours or a new invite lets it in again.';
   const behind = withoutConnection(active) || (active === 'relay' && phonesBehind());
   if (behind) return behind;
   const { lastPull } = _sync[active];

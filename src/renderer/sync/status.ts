@@ -52,6 +52,8 @@ export function sayStatus(text: string): void {
 
 /** What a parent is told while this computer neither hears from the family nor reaches it; blank while it does. */
 export function withoutConnection(active: SyncStatus['active']): string {
+  if (active === 'relay' && _sync.relay.authLost)
+    return 'This computer has lost access to your family. A pairing code of yours or a new invite lets it in again.';
   if (!active || !_sync.isMissing || (active === 'relay' && _sync.relay.realtime)) return '';
   const { lastPull } = _sync[active];
   const since = lastPull ? ` since ${fmtWhen(lastPull)}` : '';
