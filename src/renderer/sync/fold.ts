@@ -21,15 +21,15 @@ import { answer } from './answers';
 import type { Arrivals } from './arrivals';
 import { writeCalendarOp } from './calendar-writes';
 import { doomedBy, forgetMedia, replacedBy } from './deletions';
-import { changesOf, changesOfShown, isPresumed, letWait } from './early-changes';
 import { carryOut, noteStore } from './effects';
 import { tellOwnPicture, withOwnPicture } from './given-pictures';
 import { judge } from './judge';
-import { buryUnknownFolder, emptyDeletedList, noteMaker, settleCard } from './overtaken';
+import { setAside } from './kept-from-shared-rules';
+import { buryUnknownFolder, emptyDeletedList, noteMaker, settleCard } from './late-deletions';
 import { fillUp } from './phones-news';
-import { setAside } from './set-aside';
 import { judgeAgain } from './shared-folder';
 import { toSave } from './unsaved';
+import { changesOf, changesOfShown, isPresumed, letWait } from './waiting-changes';
 
 /** `silent`: it tells of the past, and is no news. */
 export async function foldOp(delivered: Fields, arrivals: Arrivals, { silent = false } = {}): Promise<void> {

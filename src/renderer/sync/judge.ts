@@ -5,8 +5,8 @@ import { withLatestWords } from '../lists/todo-words';
 import { withLaterWords } from '../sharing/calendar-words';
 import { asFarAsNew } from '../sharing/latest';
 import { asAllowed } from '../sharing/may-change';
-import { isEarly, outlastsHiding } from './early-changes';
-import { afterDeletions } from './overtaken';
+import { afterDeletions } from './late-deletions';
+import { isEarly, outlastsHiding } from './waiting-changes';
 
 export interface Verdict {
   /**

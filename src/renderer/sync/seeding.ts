@@ -20,7 +20,7 @@ import {
   relayTime,
   supplied,
   tellReturned,
-} from './returned';
+} from './tell-returned';
 import { buildSeedCorpus } from './seed-corpus';
 import { sayStatus } from './status';
 

@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import type { Roster } from '../../shared/bridge/relay-mailbox';
 import { fakeBridge } from '../core/fake-bridge';
 import { ensureLettersCards, ensureLists, ensureMemory, state } from '../core/state';
-import { endOwnWait, tellReturned } from './returned';
+import { endOwnWait, tellReturned } from './tell-returned';
 
 const DAY = 86_400_000;
 const now = Date.UTC(2026, 4, 20);

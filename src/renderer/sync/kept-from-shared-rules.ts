@@ -17,7 +17,7 @@ import { _folderIsLocalOnly, isHiding } from '../sharing/folders';
 import { noteGone } from '../sharing/gone';
 import { passOnLate } from '../sharing/health-records';
 import { noteShownIn } from '../sharing/once-shared';
-import { letWait } from './early-changes';
+import { letWait } from './waiting-changes';
 import { toSave } from './unsaved';
 
 /** Keeps from the shared rules what they would change and mustn't. To call the answer once they are done. */

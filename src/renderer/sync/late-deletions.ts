@@ -15,9 +15,9 @@ import { deletedBy, goneAt, noteGone } from '../sharing/gone';
 import { changeTime, noteChange } from '../sharing/latest';
 import { asWrittenSince, tellAsWritten } from '../sharing/list-words';
 import { forgetMedia } from './deletions';
-import { letWait } from './early-changes';
-import { takeOff } from './set-aside';
+import { takeOff } from './kept-from-shared-rules';
 import { toSave } from './unsaved';
+import { letWait } from './waiting-changes';
 
 /** A change as it is to be taken when what it belongs to was deleted since. */
 export function afterDeletions(op: Fields): Fields {
