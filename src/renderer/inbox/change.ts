@@ -9,6 +9,7 @@
 import type { InboxItem } from '../../shared/document';
 import { keepChange, type Change } from '../sharing/change';
 import { tellOfDone } from './done';
+import { mayLetGo } from './item';
 import { _emailHandledEverywhere } from './relay-mailbox';
 import { _emitTriageDesk } from './triage';
 
@@ -27,7 +28,7 @@ export async function keepMail({ handled = [], tell, ...rest }: MailChange = {})
     },
   });
   for (const item of handled)
-    if (saved && !item.keepOnRelay) void (item.untold ? tellOfDone(item) : _emailHandledEverywhere(item));
+    if (saved && mayLetGo(item)) void (item.untold ? tellOfDone(item) : _emailHandledEverywhere(item));
   return saved;
 }
 

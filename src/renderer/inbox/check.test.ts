@@ -95,6 +95,32 @@ test('what is dealt with leaves the relay, also when it couldn’t be reached at
   await vi.waitFor(() => expect(onRelay()).not.toContain('Waits'));
 });
 
+test('what is dealt with on an archive computer stays with everybody else, until the handover is undone', async () => {
+  for (const subject of ['Filed', 'Done', 'Deleted', 'Filed by a phone']) await arrives({ subject });
+  await home.checkEmail();
+  home.keepArchive(true);
+  const named = (name: string) => home.state.inbox.find(({ subject }) => subject === name)!;
+  const [filed, done, deleted, byPhone] = [
+    named('Filed'),
+    named('Done'),
+    named('Deleted'),
+    named('Filed by a phone'),
+  ];
+  for (const item of [filed, byPhone]) home.markFiled(item, { folderName: 'School' });
+  byPhone.filedElsewhere = true;
+  home.markDone(done);
+  home.dismissEmail(deleted);
+  home.state.inbox = home.state.inbox.filter((item) => item !== deleted);
+  await home.keepMail({ handled: [filed, done, deleted, byPhone] });
+  for (let check = 0; check < 2; check++) await home.checkEmail();
+  await vi.waitFor(() => expect(onRelay()).toEqual(['Filed', 'Done', 'Deleted']));
+  expect(subjects()).toEqual(['Done', 'Filed', 'Filed by a phone']);
+
+  home.keepArchive(false);
+  await home.checkEmail();
+  await vi.waitFor(() => expect(onRelay()).toEqual([]));
+});
+
 test('what another device dealt with goes, except a parent’s own record and what came back into the inbox', async () => {
   for (const subject of ['Active', 'Filed', 'Back']) await arrives({ subject });
   await home.checkEmail();

@@ -14,7 +14,7 @@ import { readAttachments } from './attachment-text';
 import { showMailCheck } from './check-view';
 import { tellOfAllDone } from './done';
 import { hasHeardFamily } from './heard';
-import { _emailKey, _inboxHandled, dismissEmail } from './item';
+import { _emailKey, _inboxHandled, dismissEmail, mayLetGo } from './item';
 import { _inboxSigOfDesk, ListingError, listMailbox, type ListedEmail, type Listing } from './listing';
 import { readProposals } from './proposals';
 import { processInboxAnalysisQueue } from './queue';
@@ -134,7 +134,7 @@ async function takeIn(entry: ListedEmail, access: MailboxAccess): Promise<InboxI
   const known = heldAs(entry);
   if (known && (await isSame(known, entry))) {
     // The relay wasn't reached when it was dealt with.
-    if (mayGo(known) && entry.id) _assertEmailTombstone(access, entry.id);
+    if (isOver(known) && entry.id) _assertEmailTombstone(access, entry.id);
     return null;
   }
   // Some senders give all their e-mails one Message-ID.
@@ -142,7 +142,7 @@ async function takeIn(entry: ListedEmail, access: MailboxAccess): Promise<InboxI
   const key = _emailKey({ messageId, id: entry.id });
   if (!key) return null;
   if (state.dismissedEmails.includes(key)) {
-    if (entry.id) _assertEmailTombstone(access, entry.id);
+    if (entry.id && mayLetGo({})) _assertEmailTombstone(access, entry.id);
     return null;
   }
   const item = itemOf({ ...entry, messageId });
@@ -192,8 +192,8 @@ function itemOf(entry: ListedEmail): InboxItem {
   };
 }
 
-function mayGo(item: InboxItem): boolean {
-  return _inboxHandled(item) && !item.keepOnRelay;
+function isOver(item: InboxItem): boolean {
+  return _inboxHandled(item) && mayLetGo(item);
 }
 
 /** What was dealt with here while the relay couldn't be reached may lie behind the newest e-mails by now. */
@@ -202,6 +202,6 @@ function letGo({ emails, deleted, total }: Listing, access: MailboxAccess): void
   const told = new Set([...deleted, ...emails.map(({ id }) => id)]);
   const since = Date.now() - RELAY_KEEPS_MS;
   for (const item of state.inbox)
-    if (item.relayId && !told.has(item.relayId) && mayGo(item) && Date.parse(item.date ?? '') > since)
+    if (item.relayId && !told.has(item.relayId) && isOver(item) && Date.parse(item.date ?? '') > since)
       _assertEmailTombstone(access, item.relayId);
 }

@@ -3,6 +3,7 @@
 
 import type { InboxItem } from '../../shared/document';
 import { saveInbox, state } from '../core/state';
+import { mayLetGo } from './item';
 import { listMailbox, type Listing } from './listing';
 import { _assertEmailTombstone, mailboxAccess, type MailboxAccess } from './relay-mailbox';
 import { _emitTriageDesk } from './triage';
@@ -15,7 +16,7 @@ export async function tellOfDone(item: InboxItem): Promise<void> {
 }
 
 export function tellOfAllDone({ deleted }: Listing, access: MailboxAccess, items = state.inbox): void {
-  const waiting = items.filter(({ untold, keepOnRelay }) => untold && !keepOnRelay);
+  const waiting = items.filter((item) => item.untold && mayLetGo(item));
   for (const item of waiting) {
     const { relayId = '', untold: at } = item;
     if (deleted.includes(relayId)) _emitTriageDesk(relayId, 'delete', { at });

@@ -85,12 +85,15 @@ export async function startComputer(family: TestFamily, disk: Disk = { records: 
   /** A sync pass has just brought all that the family did. */
   const hear = () => void (_sync.relay.lastPull = new Date().toISOString());
   hear();
+  /** The family has been handed over to its phones, or is back. */
+  const keepArchive = (archiveOnly: boolean) => void Object.assign(_sync.relay, { archiveOnly });
   const use = () => Object.assign(globalThis, { kinhaven });
   return {
     state,
     disk,
     use,
     hear,
+    keepArchive,
     ...check,
     ...item,
     ...change,

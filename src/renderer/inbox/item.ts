@@ -6,6 +6,7 @@ import { refDayFor } from '../../shared/mail-text';
 import { asTime } from '../../shared/ops-reducer/foreign';
 import { triageTs } from '../../shared/ops-reducer/triage';
 import { state } from '../core/state';
+import { keepsArchive } from '../sharing/stays-here';
 import { triageOf } from './triage';
 
 /**
@@ -47,6 +48,11 @@ export function dismissEmail(item: InboxItem): void {
   if (key && !state.dismissedEmails.includes(key)) state.dismissedEmails.push(key);
 }
 
+/** Whether the relay may let go of an e-mail that is dealt with, and everybody else with it. */
+export function mayLetGo({ keepOnRelay, filedElsewhere }: Partial<InboxItem>): boolean {
+  return !keepOnRelay && (!!filedElsewhere || !keepsArchive());
+}
+
 /** When it came, or came back into the inbox. No number for an e-mail without a date. */
 export function waitingSince({ date, reopenedAt }: InboxItem): Milliseconds {
   return Math.max(Date.parse(date ?? ''), asTime(reopenedAt));
@@ -58,10 +64,12 @@ export function markFiled(
 ): void {
   Object.assign(item, { filed: true, status: 'filed', read: true, folderName, folderId, filedAt: at });
   delete item.untold;
+  delete item.filedElsewhere;
   dismissEmail(item);
 }
 
 export function markDone(item: InboxItem): void {
+  delete item.filedElsewhere;
   // Done once more, it is told with the change itself (change.ts).
   Object.assign(item, { status: 'actioned', read: true, untold: item.reopenedAt ? undefined : Date.now() });
   dismissEmail(item);

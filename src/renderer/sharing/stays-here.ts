@@ -10,14 +10,21 @@ import { mayLeave } from './push-set';
 
 export const HERE_ONLY = 'on this computer only';
 
+/**
+ * Whether this computer keeps the family's archive: it joined to do so, or has handed the family over to the phones. Nobody
+ * hears of what is changed on it, but for the photos that it sends up.
+ */
+export function keepsArchive(): boolean {
+  return !!(_sync.relay.archiveOnly ?? state.config.archiveMachine);
+}
+
 /** Without a moment: whatever is written here, a calendar entry, a list or a health record. */
 export function staysHere(moment?: Moment): boolean {
   if (_folderIsLocalOnly(moment?.folderId)) return true;
-  const { archiveOnly, coParent } = _sync.relay;
-  // The family's archive sends up photos and nothing else. What came from elsewhere is shared.
-  if (archiveOnly) return !moment?._role && (!hasPhoto(moment) || moment?.type === 'health-record');
+  // What came from elsewhere is shared.
+  if (keepsArchive()) return !moment?._role && (!hasPhoto(moment) || moment?.type === 'health-record');
   // The other parent has kept the folder to herself since. His copy of it stays, and what he adds goes nowhere.
-  return !!coParent && _folderIsAdminOnly(moment?.folderId);
+  return !!_sync.relay.coParent && _folderIsAdminOnly(moment?.folderId);
 }
 
 /** The words that say that something is shared, or what is true in their place. */

@@ -40,6 +40,8 @@ export interface InboxItem {
   reopenedAt?: Milliseconds;
   /** The relay's copy must stay: not all attachments are here yet, or the computer that filed it still needs them. */
   keepOnRelay?: boolean;
+  /** Another device has filed it. An archive computer tells the relay of that, and not of what was done on itself. */
+  filedElsewhere?: boolean;
   /** When it was marked as done, as long as nobody has heard of it. */
   untold?: Milliseconds;
   calendarAdded?: boolean;

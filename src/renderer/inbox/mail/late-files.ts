@@ -49,7 +49,8 @@ async function fetchFilesOf({ files, ...filing }: LateFiling): Promise<void> {
   const item = state.inbox.find((each) => each.relayId === relayId);
   if (item) delete item.keepOnRelay;
   // Taken back into the inbox meanwhile, it isn't dealt with.
-  const handled = !item || _inboxHandled(item) ? [item ?? { id: '', relayId }] : [];
+  const handled =
+    !item || _inboxHandled(item) ? [item ?? { id: '', relayId, filedElsewhere: !!filing.received }] : [];
   await keepMail({ handled });
 }
 

@@ -1,6 +1,6 @@
 // An e-mail that was filed on another device is filed here too, by the same rules and into the folder of the same name.
 
-import type { EmailAttachment, FileEmailOp, Folder, InboxItem } from '../../../shared/document';
+import type { EmailAttachment, FileEmailOp, Folder } from '../../../shared/document';
 import { asId, asText, asTime, isRecord, listIn, type Fields } from '../../../shared/ops-reducer/foreign';
 import { call } from '../../core/hooks';
 import { learnSenderFolder } from '../../core/sender-rules';
@@ -76,9 +76,9 @@ async function settle({ relayId, at }: Filing, { id, name = '' }: Folder, { late
   const item = state.inbox.find((each) => each.relayId === relayId);
   if (item) {
     markFiled(item, { folderId: id, folderName: name, at });
-    item.keepOnRelay = late.length > 0;
+    Object.assign(item, { keepOnRelay: late.length > 0, filedElsewhere: true });
   }
-  const handled: InboxItem = item ?? { id: '', relayId, keepOnRelay: late.length > 0 };
+  const handled = item ?? { id: '', relayId, keepOnRelay: late.length > 0, filedElsewhere: true };
   await keepMail({ handled: [handled], draw: drawInbox });
 }
 

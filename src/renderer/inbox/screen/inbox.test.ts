@@ -408,7 +408,7 @@ test('an archive computer says so when what is done with its mail stays there', 
     renderInbox();
     return words($('view-inbox'))!.includes('stays in everyone else’s inbox');
   });
-  expect(isTold).toEqual([false, false, true]);
+  expect(isTold).toEqual([false, true, true]);
 });
 
 test('once a day, mail that nobody dealt with for 30 days is tidied away', async () => {

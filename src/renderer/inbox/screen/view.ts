@@ -7,7 +7,7 @@ import { call } from '../../core/hooks';
 import { html, update, type Html } from '../../core/markup';
 import { isAway } from '../../core/mail-pages';
 import { saveInbox, state } from '../../core/state';
-import { _sync } from '../../core/sync-state';
+import { keepsArchive } from '../../sharing/stays-here';
 import { _backfillAttText } from '../attachment-text';
 import { _renderInboxBlockedTopDesk } from '../blocked-view';
 import { _inboxHandled } from '../item';
@@ -74,9 +74,6 @@ export function onInboxSearch(text: string): void {
 
 /** The parts that draw themselves are left as they are. */
 function frame(): Html {
-  const { archiveOnly, coParent } = _sync.relay;
-  // One that became the archive by handing over to the phones still speaks for the family at its mailbox.
-  const isOwn = archiveOnly && coParent;
   return html`<header class="head">
       <div>
         <h1>Inbox</h1>
@@ -88,7 +85,7 @@ function frame(): Html {
       </div>
     </header>
     ${
-      isOwn &&
+      keepsArchive() &&
       html`<p class="small quiet">
         💻 This computer keeps your family’s archive: an email that you file, finish or delete here stays in
         everyone else’s inbox.
