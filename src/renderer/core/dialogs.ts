@@ -20,7 +20,7 @@ export interface DialogOptions {
   className?: string;
   /** While it answers true, a click that misses the card doesn't throw its content away. Escape and Cancel do. */
   holdsWork?(): boolean;
-  /** What else would be lost, besides what was typed into its fields (`unsaved.ts`). */
+  /** What else would be lost, besides what was typed into its fields (`writing.ts`). */
   read?: () => unknown;
   /** Asked before any of these ways closes it. One that answers false closes itself. */
   mayClose?(): boolean;

@@ -27,6 +27,7 @@ export function watchWriting(place: HTMLElement, read?: () => unknown): () => bo
   const words = (): string => JSON.stringify([typedIn(place), read?.()]);
   const untouched = words();
   const isTouched = (): boolean => words() !== untouched;
+  forgetClosed();
   open.add({ place, isTouched });
   return isTouched;
 }
@@ -61,9 +62,14 @@ export function dropTyped(key: string, page: Document = document): void {
   for (const name of waiting.keys()) if (name.split('/').includes(key)) waiting.delete(name);
 }
 
+/** A dialog that has left the page would stay in memory with all that it showed. */
+function forgetClosed(): void {
+  for (const writing of open) if (!writing.place.isConnected) open.delete(writing);
+}
+
 /** Whether anything would be lost with the page. */
 export function isWriting(page: Document = document): boolean {
-  for (const writing of open) if (!writing.place.isConnected) open.delete(writing);
+  forgetClosed();
   // A dialog that stays in the page keeps its fields while it is hidden.
   const shown = [...open].filter(({ place }) => place.closest('.show'));
   if (waiting.size || shown.some(({ isTouched }) => isTouched())) return true;

@@ -190,6 +190,15 @@ export function isLater(at: number, known: number): boolean {
   return at > 0 && !isOutdated(at, known);
 }
 
+/**
+ * | Which clock is ahead            | What stands                                                    |
+ * |---------------------------------|----------------------------------------------------------------|
+ * | neither                         | the later one                                                  |
+ * | both                            | the later one: they are compared as if both were right         |
+ * | only that of the known change   | the one that arrives, or nothing could be changed for a while  |
+ * | only that of the arriving one   | the one that arrives, as the later one                         |
+ * | a tie                           | the known one, but for an admin's change at the co-parent's    |
+ */
 function isOutdated(at: number, known: number, winsTie = false): boolean {
   return known > 0 && (winsTie ? at < known : at <= known) && (!isAhead(known) || isAhead(at));
 }
