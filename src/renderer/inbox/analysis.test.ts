@@ -107,6 +107,8 @@ test.each<[string, Partial<InboxItem>, object]>([
     { text: 'Theo is unwell.', html: '<p>Theo is unwell. Please collect him' },
     { safeToDelete: false },
   ],
+  ['a time behind its sign', { text: 'Training is @7 now' }, { safeToDelete: false }],
+  ['numbers of links', { text: 'a7@b.example www.b7.example http://c/7' }, { safeToDelete: true }],
   ['a request in French', { text: 'Veuillez venir le chercher.' }, { safeToDelete: false }],
   [
     'numbers that nobody needs',

@@ -141,7 +141,9 @@ export function composeSummary(
     const title = event.title || email.subject || 'Event';
     return `${title} — ${dayWords(event.date)}${time}${place}`.slice(0, SUMMARY_LENGTH);
   }
-  const words = (email.text ?? '').replace(/^[^\S\n]*(?:from|to|sent|subject|date)[^\S\n]*:.*/gim, '').trim();
+  const words = (email.text ?? '')
+    .replace(/^[^\S\n\r\u2028\u2029]*(?:from|to|sent|subject|date)[^\S\n]*:.*/gim, '')
+    .trim();
   const end = words.search(/(?<=[.!?])\s/);
   return oneLine(end < 0 ? words : words.slice(0, end)).slice(0, SUMMARY_LENGTH);
 }

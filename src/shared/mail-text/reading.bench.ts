@@ -2,6 +2,7 @@ import { proposalsFromText } from '../date-engine';
 import { categorizeEmail } from './categorize';
 import { cleanEmailText, parseSourceText } from './clean';
 import {
+  composeSummary,
   extractCost,
   extractEventNotes,
   extractLocation,
@@ -10,6 +11,7 @@ import {
 } from './extractors';
 import { _khDeskShareLinkId, _khDeskText } from './kinhaven-mail';
 import { _khDeskIsRecipe, _khDeskParseRecipe } from './recipe';
+import { mayWantSomething } from './requests';
 import { defaultSettings } from '../settings';
 
 const LENGTH = 20_000;
@@ -42,6 +44,7 @@ const hostile: Record<string, (place: number) => string> = {
   'cards without a line': () => 'A recipe from ',
   'words that ask': () => 'reply bring party ',
   'brackets and capitals': () => '(A at The A ',
+  'a word without end': () => 'aGVsbG8',
 };
 
 function dayOf(place: number): string {
@@ -99,6 +102,8 @@ function read(body: string, isHtml: boolean): void {
     extract(body);
   }
   categorizeEmail('Newsletter', body);
+  composeSummary({ text: body }, {});
+  mayWantSomething(body);
   const item = { id: 'i', subject: body.slice(0, 1000), [isHtml ? 'html' : 'text']: body };
   _khDeskIsRecipe(item, defaultSettings);
   _khDeskParseRecipe(item);

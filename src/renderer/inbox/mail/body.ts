@@ -22,8 +22,9 @@ const [LOWEST, HIGHEST] = [140, 12_000];
 const [EDGES, LINE_HEIGHT, GAP, PICTURE] = [80, 24, 20, 220];
 const LINE = 60;
 const SET_APART = /<\/(?:p|h[1-6]|tr|ul|ol)\b/gi;
+const IMAGE = /<img\b[^>]*/gi;
 /** What counts readers has the size of a point. */
-const SEEN = /<img\b(?![^>]*\b(?:width|height)\s*=\s*["']?[01]\b)/gi;
+const POINT = /\b(?:width|height)\s*=\s*["']?[01]\b/i;
 
 /** Shows the body in `place`; a blank one leaves no frame behind. */
 export function showBody(place: HTMLElement, { html = '' }: InboxItem): void {
@@ -60,6 +61,7 @@ function wordsOf(markup: string): string {
 export function frameHeight(markup: string): number {
   const lines = wordsOfMail({ html: markup }).split('\n').filter(Boolean);
   const words = lines.reduce((sum, { length }) => sum + Math.ceil(length / LINE) * LINE_HEIGHT, EDGES);
-  const count = (what: RegExp): number => markup.match(what)?.length ?? 0;
-  return Math.max(LOWEST, Math.min(words + GAP * count(SET_APART) + PICTURE * count(SEEN), HIGHEST));
+  const gaps = markup.match(SET_APART)?.length ?? 0;
+  const pictures = (markup.match(IMAGE) ?? []).filter((image) => !POINT.test(image)).length;
+  return Math.max(LOWEST, Math.min(words + GAP * gaps + PICTURE * pictures, HIGHEST));
 }
