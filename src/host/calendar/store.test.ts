@@ -68,7 +68,7 @@ test('a revision changes only what it names, and loses only against a later dele
   expect(onDisk()).toMatchObject({ events: [{ id: 'e1' }], deleted: [{ id: 'e2' }] });
 });
 
-test('deletions are forgotten after 90 days, at the next one, and by a new start', async () => {
+test('deletions are forgotten after three years, at the next one, and by a new start', async () => {
   await calendar['calendar:delete-event']('old', 0);
   await calendar['calendar:delete-event']('young', 1);
   // A clock that is ahead ends none early.

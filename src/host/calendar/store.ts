@@ -12,7 +12,8 @@ import type { Host } from '../core/host';
 import { asideName, readText } from '../core/private-file';
 import { ensureDataDir, type Store } from '../core/store';
 
-export const CAL_TOMB_TTL_MS = 90 * 24 * 60 * 60 * 1000;
+/** A computer that was off for so long still hears of them. */
+export const CAL_TOMB_TTL_MS = 3 * 366 * 24 * 60 * 60 * 1000;
 
 type Given = Parameters<CalendarArea['addEvent']>[0];
 

@@ -8,6 +8,7 @@ import { asTime } from '../../shared/ops-reducer/foreign';
 import type { Result } from '../../shared/result';
 import { _sync } from '../core/sync-state';
 import { readPhonesCopy } from './lacking';
+import { otherComputers } from './other-computers';
 
 const HOUR = 3_600_000;
 const DAY = 24 * HOUR;
@@ -121,15 +122,14 @@ function isFirst(answer: Result<Roster>, { role = 'admin', isOffAfter = OUT_OF_U
   };
   const isBefore = (id: string) =>
     joinedAt(id) < joinedAt(self) || (joinedAt(id) === joinedAt(self) && id < self);
-  return !Object.entries(roster).some(([id, { kind }]) => {
+  return !otherComputers(answer).some(([id]) => {
     const { role: itsRole, at, deniedAt } = devices[id] ?? {};
-    const isComputer = !id.startsWith('phone-') && kind !== 'phone' && id !== self;
     // It broke or was sold, and its backup lives on here. Opened once more, it goes first until it is off for a day.
     const isReplaced = id === _sync.relay.replaces;
     const wasOff = seenAt(self) - seenAt(id) >= (isReplaced ? SILENT : isOffAfter);
     const isOver = wasOff || (isReplaced && seenAt(id) < joinedAt(self));
     const goesFirst = itsRole === role ? isBefore(id) : itsRole === 'admin';
     const mayCome = goesFirst && asTime(deniedAt) <= asTime(at);
-    return isComputer && mayCome && !isOver;
+    return mayCome && !isOver;
   });
 }

@@ -6,6 +6,7 @@ import { asId, asText, asTime, isRecord, own, put, type Fields } from '../../sha
 import { call } from '../core/hooks';
 import { state } from '../core/state';
 import { forgetBefore, passingSince } from './list-marks';
+import { heardByAll } from './other-computers';
 
 declare module '../core/hooks' {
   interface Hooks {
@@ -26,6 +27,8 @@ declare module '../../shared/document/config' {
 const DAY = 86_400_000;
 /** Longer than a computer is off on a holiday, and than phones remember their changes. */
 const KEPT = 31 * DAY;
+/** A computer that was sold stands in the family's list for ever. */
+const LONGEST_AWAY = 3 * 366 * DAY;
 
 let prunedAt = 0;
 
@@ -44,18 +47,20 @@ export function noteGone(id: string, at = Date.now(), by?: Fields): void {
 }
 
 /**
- * A clock that is ahead would bring back what was deleted. What a newsletter or a draft of one shows is remembered for good:
- * it can be sent after years. The next save has it.
+ * A computer that was off for longer gets a full copy when it is back, which tells of what stands here alone. A clock that is
+ * ahead would bring back what was deleted. What a newsletter or a draft of one shows is remembered for good: it can be sent
+ * after years. The next save has it.
  */
 async function forgetOldest(gone: Times): Promise<void> {
   const now = (await kinhaven.relay.time().catch(() => null)) ?? 0;
-  forgetBefore(now - KEPT);
+  const before = Math.max(Math.min(now, await heardByAll()), now - LONGEST_AWAY) - KEPT;
+  forgetBefore(before);
   const drafts = await call('itemsOfDrafts');
   if (drafts === null) return;
   const issues = state.newsletters.flatMap(({ items = [] }) => items);
   const shown = new Set([...issues, ...(drafts ?? [])].map(({ id, eventId }) => eventId ?? id));
   for (const [id, since] of Object.entries(gone)) {
-    if (now - since <= KEPT || shown.has(id)) continue;
+    if (since >= before || shown.has(id)) continue;
     delete gone[id];
     delete state.config._goneAs?.[id];
   }

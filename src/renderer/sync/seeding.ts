@@ -12,15 +12,8 @@ import { _bgWork } from '../notices/background-work';
 import { isAuthor, isBeside, speaks, standsIn } from '../sharing/author';
 import { forBothParents } from '../sharing/door';
 import { lacksShared } from '../sharing/lacking';
-import {
-  endOwnWait,
-  isBereft,
-  otherComputers,
-  owedSince,
-  relayTime,
-  supplied,
-  tellReturned,
-} from './tell-returned';
+import { otherComputers, owedSince } from '../sharing/other-computers';
+import { endOwnWait, isBereft, relayTime, supplied, tellReturned } from './tell-returned';
 import { buildSeedCorpus } from './seed-corpus';
 import { sayStatus } from './status';
 

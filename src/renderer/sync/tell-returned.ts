@@ -9,35 +9,16 @@ import { saveConfig, state } from '../core/state';
 import { speaks } from '../sharing/author';
 import { forBothParents } from '../sharing/door';
 import { kindOf } from '../sharing/kinds';
+import { otherComputers, owedSince, type Device } from '../sharing/other-computers';
 import { buildSeedCorpus } from './seed-corpus';
-
-declare module '../../shared/document/config' {
-  interface Config {
-    /** Until when each other computer has all that this one sent, by the relay's clock. */
-    _heardUntil?: Times;
-  }
-}
 
 const DAY = 86_400_000;
 /** How often it is noted that another computer is still there. */
 const NOTED_EVERY = 7 * DAY;
 
-type Device = Roster['roster'][string];
-
-/** Since when a device is owed what it missed; 0 when it missed nothing. */
-export function owedSince({ seedDue, rejoinedAt }: Device): number {
-  return Math.max(asTime(seedDue?.at), asTime(rejoinedAt));
-}
-
 /** Now, by the relay's clock: what it says of its devices can't be told from this computer's, which may be wrong. */
 export function relayTime({ devices, self }: Roster): number {
   return asTime(devices[self]?.at) || Date.now();
-}
-
-export function otherComputers({ roster, self }: Roster): [id: string, device: Device][] {
-  return Object.entries(roster).filter(
-    ([id, { kind }]) => id !== self && !id.startsWith('phone-') && kind !== 'phone',
-  );
 }
 
 /** Answers whether anything went out. */

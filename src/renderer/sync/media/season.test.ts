@@ -47,6 +47,7 @@ test.each([1, 2])('after a season of changes the relay holds what the family sha
     ...ask,
     'storage:set': () => true,
     'relay:snapshot-read': () => ({ ok: true, snapshot: null }),
+    'relay:devices': () => ({ ok: true, self: 'me', roster: {}, devices: {} }),
     'photo:thumb': ({ path, max }) => {
       const dataUrl = `data:image/jpeg;base64,${Buffer.from(`${max} ${basename(path)}`).toString('base64')}`;
       return { ok: true, dataUrl };
