@@ -85,6 +85,23 @@ export function readRecord(file: string): SidecarRecord | null {
   }
 }
 
+/** A record without what no date and no caption is read from, such as the place. */
+export function whatItTells({
+  title,
+  description,
+  photoTakenTime,
+  creationTime,
+  date,
+}: SidecarRecord): SidecarRecord {
+  return {
+    ...(title !== undefined && { title }),
+    ...(description !== undefined && { description }),
+    ...(photoTakenTime !== undefined && { photoTakenTime }),
+    ...(creationTime !== undefined && { creationTime }),
+    ...(date !== undefined && { date }),
+  };
+}
+
 type Records = Generator<SidecarRecord | null, void>;
 
 function* recordsOf(photo: string, read: ReadRecord): Records {

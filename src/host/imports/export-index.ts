@@ -6,12 +6,14 @@ import { readdir, readFile, stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { setImmediate as breathe } from 'node:timers/promises';
 import type { ListedMedia } from '../archive/taken-date';
-import { plainName } from '../archive/taken-date-sidecar';
+import type { SidecarRecord } from '../archive/taken-date-sidecar';
+import { plainName, readRecord, whatItTells } from '../archive/taken-date-sidecar';
 import type { ExportRow, ExportSource } from './export-rows';
 import { readRows } from './export-rows';
 import { createFarRecords } from './far-records';
 import { jsonPieces } from './json-pieces';
 import { createSnapTimes, snapFile } from './snap-files';
+import type { Told } from './told-before';
 
 export type { ExportSource } from './export-rows';
 export { epochMs } from '../archive/taken-date';
@@ -23,6 +25,10 @@ export interface ExportIndex {
   /** What the lists say of a media file; asking marks the entry as found. */
   lookup: (path: string) => ExportAnswer | null;
   lookupSnapId: (id: string) => ExportAnswer | null;
+  /** Adds what earlier parts of an export have told. Its files would lie in `folder`. */
+  learn: (folder: string, told: AsyncIterable<Told>) => Promise<void>;
+  /** All that is known of an export's photos. Its files lie, or would lie, in `folder`. */
+  known: (folder: string) => AsyncGenerator<Told>;
   /** What couldn't be used, to be told when all files were asked for. */
   report: () => ExportReport;
   /** How many entries were read. */
@@ -45,18 +51,22 @@ const MAX_BYTES = 256 * 1024 * 1024;
 const MAX_LEVELS = 8;
 /** Parsed at once up to here: nobody notices. */
 const SHORT_BYTES = 1024 * 1024;
+/** So many records are read before the app goes on. */
+const AT_ONCE = 100;
 /** So many of its files tell how a folder was unpacked. */
 const MEMORIES = 200;
 
 export async function buildExportIndex(
   roots: string | readonly string[],
   now: () => number = Date.now,
+  /** The export whose lists tell of a file. */
+  shelfOf: (path: string) => string = () => '',
 ): Promise<ExportIndex> {
   const rows: ExportRow[] = [];
   /** By the likeliest of an entry's ids, and by the others. */
   const bySnapId = [new Map<string, ExportRow[]>(), new Map<string, ExportRow[]>()] as const;
   const snapTimes = createSnapTimes();
-  const farRecords = createFarRecords(recordsIn, now);
+  const farRecords = createFarRecords(shelfOf, now);
   const byUri = new Map<string, ExportRow[]>();
   /** The one listed path that ends in a name; null where several do. */
   const byName = new Map<string, string | null>();
@@ -65,12 +75,12 @@ export async function buildExportIndex(
   const unparseable: ExportReport['unparseable'] = [];
   const asHtml = new Set<ExportSource>();
 
-  function file(row: ExportRow): void {
-    rows.push(row);
+  function file(row: ExportRow, shelf: string): void {
     row.snapIds.forEach((id, at) => addTo(bySnapId[at === 0 ? 0 : 1], id, row));
     if (!row.uri) return snapTimes.add(row);
-    const uri = plainPath(row.uri);
-    if (!byUri.has(uri)) byName.set(nameOf(uri), byName.has(nameOf(uri)) ? null : uri);
+    const path = plainPath(row.uri);
+    const [uri, name] = [shelf + path, shelf + nameOf(path)];
+    if (!byUri.has(uri)) byName.set(name, byName.has(name) ? null : uri);
     addTo(byUri, uri, row);
   }
 
@@ -85,11 +95,15 @@ export async function buildExportIndex(
       return;
     }
     try {
+      const shelf = `${shelfOf(path)}:`;
       const batches = await readManifest(path, source, now);
       const entries = batches.reduce((sum, batch) => sum + batch.length, 0);
       manifests.push({ rel, source, entries });
       for (const batch of batches) {
-        batch.forEach(file);
+        for (const row of batch) {
+          rows.push(row);
+          file(row, shelf);
+        }
         await breathe();
       }
     } catch {
@@ -108,19 +122,25 @@ export async function buildExportIndex(
         else if (manifest) await read({ path: join(folder, name), rel: rel + name, source: manifest.source });
         else if (found.length < MEMORIES && snapFile(name)?.id) found.push(join(folder, name));
       }
-      if (names.some((name) => isRecord(name, folder))) farRecords.add(folder);
+      if (names.some((name) => isRecord(name, folder)))
+        farRecords.add({
+          folder,
+          names: () => recordsIn(folder),
+          read: (name) => readRecord(join(folder, name)),
+        });
     }
   }
   for (const [root, found] of memories) snapTimes.learn(root, found);
 
   function rowsOf(path: string): ExportRow[] | undefined {
     const full = plainPath(path);
+    const shelf = `${shelfOf(path)}:`;
     for (let slash = full.indexOf('/'); slash >= 0; slash = full.indexOf('/', slash + 1)) {
-      const found = byUri.get(full.slice(slash + 1));
+      const found = byUri.get(shelf + full.slice(slash + 1));
       if (found) return found;
     }
     // A part of the export that was moved: its name alone must do, when only one file bears it.
-    return byUri.get(byName.get(nameOf(full)) ?? '');
+    return byUri.get(byName.get(shelf + nameOf(full)) ?? '');
   }
 
   /** What the lists say of a file. Once it's found, so are all its entries. */
@@ -143,13 +163,14 @@ export async function buildExportIndex(
 
   /** A memory has its entry by its id or, in lists without ids, by its second. Its own time is better than its day. */
   function lookupSnap(path: string): ExportAnswer | null {
-    const id = snapFile(path)?.id;
-    const byId = id ? lookupSnapId(id) : null;
+    const file = snapFile(path);
+    const byId = file?.id ? lookupSnapId(file.id) : null;
     if (byId) return byId;
     const found = snapTimes.find(path);
-    return (
-      found && (snapAnswer(found.row ? [found.row] : undefined) ?? { takenMs: found.packedMs, caption: '' })
-    );
+    const listed = found?.row && snapAnswer([found.row]);
+    // The list may have come with another part: a memory was packed with the same time.
+    const mediaType = file?.id ? file.mediaType : undefined;
+    return listed ?? (found && { takenMs: found.packedMs, caption: '', ...(mediaType && { mediaType }) });
   }
 
   return {
@@ -160,6 +181,41 @@ export async function buildExportIndex(
       return lookupSnap(path) ?? farRecords.lookup(path);
     },
     lookupSnapId,
+    async learn(folder, told) {
+      const shelf = `${shelfOf(join(folder, 'photo'))}:`;
+      const albums = new Map<string, Map<string, object>>();
+      for await (const each of told)
+        if ('uri' in each) {
+          const { uri, ms: timeMs, caption } = each;
+          file({ uri, timeMs, caption, snapIds: [], mediaType: null, raw: uri }, shelf);
+        } else {
+          const records = albums.get(each.album) ?? new Map<string, object>();
+          albums.set(each.album, records.set(each.name, each.record));
+        }
+      for (const [album, records] of albums)
+        farRecords.add({
+          folder: join(folder, album),
+          names: () => [...records.keys()],
+          read: (name) => (records.get(name) as SidecarRecord | undefined) ?? null,
+        });
+    },
+    async *known(folder) {
+      const shelf = shelfOf(join(folder, 'photo'));
+      for (const [key, [row]] of byUri)
+        if (key.startsWith(`${shelf}:`)) yield { uri: row!.uri!, ms: row!.timeMs, caption: row!.caption };
+      for (const { album, folders } of farRecords.folders()) {
+        const seen = new Set<string>();
+        for (const { folder: from, names, read: readOne } of folders) {
+          if (shelfOf(join(from, 'photo')) !== shelf) continue;
+          for (const name of names()) {
+            const record = seen.has(name) ? null : readOne(name);
+            seen.add(name);
+            if (record) yield { album, name, record: whatItTells(record) };
+            if (seen.size % AT_ONCE === 0) await breathe();
+          }
+        }
+      }
+    },
     report() {
       const unmatched = rows.filter((row) => !used.has(row) && (row.timeMs !== null || row.caption));
       const jsonSources = new Set(manifests.map(({ source }) => source));

@@ -1,70 +1,82 @@
 // The records of photos in an export of several parts: a photo and the record that tells its time and words may have come
 // in different ones.
 
+import { existsSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import type { Sidecar } from '../archive/taken-date';
 import type { SidecarRecord } from '../archive/taken-date-sidecar';
-import { findSidecar, plainName as plain, readRecord } from '../archive/taken-date-sidecar';
+import { findSidecar, plainName as plain, whatItTells } from '../archive/taken-date-sidecar';
 
-export interface FarRecords {
-  /** Notes a folder in which records lie. */
-  add(folder: string): void;
-  /** What a record in another part than the photo's says of it. */
-  lookup(photo: string): Sidecar | null;
+/** A folder in which records lie, or lay when an earlier part came in. */
+export interface RecordFolder {
+  folder: string;
+  names: () => readonly string[];
+  read: (name: string) => SidecarRecord | null;
 }
 
-/** `recordsIn` answers the names of a folder's records. */
-export function createFarRecords(
-  recordsIn: (folder: string) => readonly string[],
-  now: () => number,
-): FarRecords {
-  /** The folders of each album, which has its name in all parts. */
-  const albums = new Map<string, string[]>();
-  /** The album of the last photo, since photos come album by album: its records by their plain names, folder by folder. */
-  let album = '';
-  let listed: { folder: string; records: ReadonlyMap<string, string> }[] = [];
+export interface FarRecords {
+  add(records: RecordFolder): void;
+  /** What a record in another part than the photo's says of it. */
+  lookup(photo: string): Sidecar | null;
+  /** All that were added, album by album. */
+  readonly folders: () => Iterable<{ album: string; folders: readonly RecordFolder[] }>;
+}
 
-  function open(next: string, folders: readonly string[]): void {
-    if (next === album) return;
-    album = next;
-    listed = folders.map((folder) => ({
-      folder,
-      records: new Map(recordsIn(folder).map((name) => [plain(name), name])),
+/** `shelfOf` answers the export that a file belongs to. */
+export function createFarRecords(shelfOf: (path: string) => string, now: () => number): FarRecords {
+  /** The folders of each album, which has its name in all parts. */
+  const albums = new Map<string, { album: string; folders: RecordFolder[] }>();
+  /** The album of the last photo, since photos come album by album: its records by their plain names, folder by folder. */
+  let last = '';
+  let listed: (RecordFolder & { records: ReadonlyMap<string, string> })[] = [];
+
+  function open(next: string, folders: readonly RecordFolder[]): void {
+    if (next === last) return;
+    last = next;
+    listed = folders.map((each) => ({
+      ...each,
+      records: new Map(each.names().map((name) => [plain(name), name])),
     }));
   }
 
-  function read(name: string, photoFolder: string): SidecarRecord | null {
-    const paths: string[] = [];
-    for (const { folder, records } of listed) {
-      const found = records.get(plain(name));
+  function read(name: string, photo: string): SidecarRecord | null {
+    const records: (SidecarRecord | null)[] = [];
+    for (const { folder, records: there, read: readOne } of listed) {
+      const found = there.get(plain(name));
       // One beside the photo speaks for itself.
-      if (found && folder === photoFolder) return null;
-      if (found) paths.push(join(folder, found));
+      if (found && folder === dirname(photo)) return null;
+      // Beside a namesake it tells of that one.
+      if (found && !existsSync(join(folder, basename(photo)))) records.push(readOne(found));
     }
-    const [first = null, ...others] = paths.map(readRecord);
+    const [first = null, ...others] = records.map((record) => record && whatItTells(record));
     // The parts of one export may be there twice; those of two parents tell of different photos.
     return others.every((other) => isDeepStrictEqual(other, first)) ? first : null;
   }
 
+  const keyOf = (folder: string) => plain(`${shelfOf(join(folder, 'photo'))}/${albumOf(folder)}`);
+
   return {
-    add(folder) {
-      const there = albums.get(albumOf(folder));
-      if (there) there.push(folder);
-      else albums.set(albumOf(folder), [folder]);
+    add(records) {
+      const { folder } = records;
+      const there = albums.get(keyOf(folder));
+      if (there) there.folders.push(records);
+      else albums.set(keyOf(folder), { album: albumOf(folder), folders: [records] });
     },
     lookup(photo) {
       const folder = dirname(photo);
-      const folders = albums.get(albumOf(folder)) ?? [];
-      if (folders.every((each) => each === folder)) return null;
-      open(albumOf(folder), folders);
-      const found = findSidecar(basename(photo).normalize('NFC'), (name) => read(name, folder), now);
+      const key = keyOf(folder);
+      const { folders = [] } = albums.get(key) ?? {};
+      if (folders.every((each) => each.folder === folder)) return null;
+      open(key, folders);
+      const found = findSidecar(basename(photo).normalize('NFC'), (name) => read(name, photo), now);
       return found.takenMs !== null || found.caption ? found : null;
     },
+    folders: () => albums.values(),
   };
 }
 
 /** The last two folders: what lies above them depends on where the part was unpacked to. */
 function albumOf(folder: string): string {
-  return plain(folder.split(/[/\\]/).slice(-2).join('/'));
+  return folder.split(/[/\\]/).slice(-2).join('/');
 }

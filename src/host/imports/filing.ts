@@ -17,6 +17,7 @@ import { createDigest } from './digest';
 import type { FoundMedia } from './find-media';
 import { flushAll } from './flushing';
 import type { ImportEntry, ImportIndex, ImportIndexFile } from './import-index';
+import type { Origins } from './origins';
 import { readTimeline, type Timeline } from './timeline';
 
 export type FilingArchive = Pick<Archive, 'makeFolder' | '_heicToJpeg' | '_makeVideoPoster' | 'copyIn'>;
@@ -27,6 +28,7 @@ export interface FilingOptions extends Pick<Host, 'dataDir' | 'now'> {
   readOverlay: ReadOverlay;
   index: ImportIndex;
   lists: Pick<ExportIndex, 'lookup'>;
+  origins: Pick<Origins, 'of' | 'placeOf'>;
   /** By the path of a photo, the picture that lay over it. */
   overlays: Readonly<Record<string, string>>;
   /** The folders of the archive for this import, a year's below them. */
@@ -56,6 +58,8 @@ export interface Filing {
   readonly stage: (media: FoundMedia) => Promise<Staged>;
   /** One after the other. Throws when the file couldn't be copied. */
   file(staged: Staged): Promise<void>;
+  /** Looks up anew what came in with earlier parts of the same exports. */
+  askAgain(): Promise<void>;
   readonly discard: (staged: Staged) => Promise<void>;
   /** Settles once the disk has all files. Answers the code of its failure when it lost some, else nothing. */
   finish(): Promise<string>;
@@ -63,7 +67,7 @@ export interface Filing {
 }
 
 export function createFiling(options: FilingOptions): Filing {
-  const { dataDir, now, archive, note, readOverlay, index, lists, overlays, folders } = options;
+  const { dataDir, now, archive, note, readOverlay, index, lists, origins, overlays, folders } = options;
   const items: ImportedItem[] = [];
   const captionFilled: FilledCaption[] = [];
   const dateFilled: FilledDate[] = [];
@@ -76,8 +80,8 @@ export function createFiling(options: FilingOptions): Filing {
   let waitingRoom = '';
   /** What was unpacked needn't be copied where it lies on the archive's disk. */
   let canLink = true;
-  let known: Promise<Timeline | null> | null = null;
-  const timeline = () => (known ??= readTimeline(dataDir));
+  let saved: Promise<Timeline | null> | null = null;
+  const timeline = () => (saved ??= readTimeline(dataDir));
 
   async function stage(media: FoundMedia): Promise<Staged> {
     const { full, ext, size, isUnpacked } = media;
@@ -122,7 +126,9 @@ export function createFiling(options: FilingOptions): Filing {
     if (twin) await rm(twin, { force: true }).catch(() => undefined);
   }
 
-  const dateOf = ({ full }: FoundMedia): Taken => takenMeta(full, { manifest: lists.lookup, now });
+  /** What is known today of a photo's day and words, whichever part tells it. `place`: where it lies in its export. */
+  const known = (photo: string, place = photo): Taken =>
+    takenMeta(photo, { manifest: () => lists.lookup(place), now });
 
   async function file(staged: Staged): Promise<void> {
     const { media, hash, twin } = staged;
@@ -133,14 +139,20 @@ export function createFiling(options: FilingOptions): Filing {
       return addAgain(media, entry);
     }
     if (!twin) throw staged.error;
-    const taken = dateOf(media);
+    const taken = known(media.full);
     try {
       // With its drive the record beside it would have gone, and with that the date.
       accessSync(media.full);
       const folder = archive.makeFolder(...folders, String(new Date(taken.takenMs).getFullYear()));
       const origName = basename(media.full);
       const dest = freePlace(folder, _importBaseName(media.full), staged.ext, overlays[media.full]);
-      const fresh = { dest, origName, caption: taken.caption || null, eventId: randomUUID() };
+      const fresh = {
+        dest,
+        origName,
+        caption: taken.caption || null,
+        eventId: randomUUID(),
+        ...origins.of(media.full),
+      };
       if (hash !== null) note(hash, fresh);
       renameSync(twin, dest);
       if (hash !== null) index.set(hash, fresh);
@@ -165,7 +177,7 @@ export function createFiling(options: FilingOptions): Filing {
     const before = isKept && !own.has(entry) ? await timeline() : null;
     if (isKept && before && !earlier.has(entry) && !before.knows(entry)) {
       entry.eventId ??= randomUUID();
-      return add(media, dateOf(media), entry as ImportEntry & { eventId: string });
+      return add(media, known(media.full), entry as ImportEntry & { eventId: string });
     }
     counts.skipped++;
     // Whoever reads that it's here may delete it elsewhere.
@@ -174,11 +186,32 @@ export function createFiling(options: FilingOptions): Filing {
     if (!own.has(entry)) earlier.add(entry);
     const overlay = overlays[media.full];
     if (overlay) await keepOverlay(overlay, entry.dest);
-    const hasWords = entry.caption && !before?.lacksWords(entry);
-    if (hasWords && entry.guessedMs === undefined) return;
-    const taken = dateOf(media);
-    fillDate(taken, entry);
-    if (!hasWords) await fillCaption(media, taken, entry);
+    Object.assign(entry, origins.of(media.full));
+    const { day, words } = lacks(entry, before);
+    if (!day && !words) return;
+    const taken = known(media.full);
+    if (day) fillDate(taken, entry);
+    if (words) await fillCaption(media.full, taken, entry);
+  }
+
+  function lacks(entry: ImportEntry, before: Timeline | null): { day: boolean; words: boolean } {
+    return {
+      day: before ? before.lacksDay(entry) : entry.guessedMs !== undefined,
+      words: before ? before.lacksWords(entry) : !entry.caption,
+    };
+  }
+
+  async function askAgain(): Promise<void> {
+    for (const entry of index.values()) {
+      const place = entry && !own.has(entry) && !earlier.has(entry) && origins.placeOf(entry);
+      const { day, words } = place ? lacks(entry, await timeline()) : {};
+      if (!place || (!day && !words)) continue;
+      // Most have no words anywhere, and their files needn't be read again for that.
+      if (!day && !lists.lookup(place)?.caption) continue;
+      const taken = known(entry.dest, place);
+      if (day) fillDate(taken, entry);
+      if (words) await fillCaption(place, taken, entry);
+    }
   }
 
   async function add(
@@ -189,7 +222,7 @@ export function createFiling(options: FilingOptions): Filing {
     const { dest: path, eventId, origName } = entry;
     const source = overlays[media.full];
     const overlay = source ? await keepOverlay(source, path) : null;
-    const { caption, captionFrom } = await wordsOf(media, taken, entry);
+    const { caption, captionFrom } = await wordsOf(media.full, taken, entry);
     entry.caption = caption || null;
     if (!isTold(taken)) entry.guessedMs = taken.takenMs;
     const item: ImportedItem = {
@@ -221,8 +254,8 @@ export function createFiling(options: FilingOptions): Filing {
     else dateFilled.push({ path, takenAt, guess });
   }
 
-  async function fillCaption(media: FoundMedia, taken: Taken, entry: ImportEntry): Promise<void> {
-    const { caption, captionFrom } = await wordsOf(media, taken, entry);
+  async function fillCaption(place: string, taken: Taken, entry: ImportEntry): Promise<void> {
+    const { caption, captionFrom } = await wordsOf(place, taken, entry);
     if (!captionFrom) return;
     entry.caption = caption;
     const item = own.get(entry);
@@ -231,13 +264,13 @@ export function createFiling(options: FilingOptions): Filing {
   }
 
   async function wordsOf(
-    { full }: FoundMedia,
+    place: string,
     { caption, captionFrom }: Taken,
     entry: ImportEntry,
   ): Promise<Pick<ImportedItem, 'caption' | 'captionFrom'>> {
     // An earlier import may have read what this computer can't read today.
     if (!caption && entry.caption) return { caption: entry.caption, captionFrom: 'ocr' };
-    const overlay = overlays[full];
+    const overlay = overlays[place];
     if (caption || !overlay || entry.wordless) return { caption, captionFrom: caption ? captionFrom : null };
     const words = await readOverlay(overlay);
     if (!words.ok) counts.captionsUnread++;
@@ -263,7 +296,19 @@ export function createFiling(options: FilingOptions): Filing {
     return [...lost.values()][0] ?? '';
   }
 
-  return { items, captionFilled, dateFilled, counts, earlier, stage, file, discard, finish, timeline };
+  return {
+    items,
+    captionFilled,
+    dateFilled,
+    counts,
+    earlier,
+    stage,
+    file,
+    askAgain,
+    discard,
+    finish,
+    timeline,
+  };
 }
 
 /** Whether the camera or the service said when it was taken. A file's name and age are no more than hints. */

@@ -22,6 +22,9 @@ export interface ImportEntry {
   wordless?: true;
   /** The date that its moment got while nothing told when it was taken. A later export may know better. */
   guessedMs?: number;
+  /** The export that it came with, and its folder there: another part may tell its day and its words. */
+  export?: string;
+  album?: string;
 }
 
 /** By SHA-256 in lower-case hex. Of the files of the first versions only the digest is known. */

@@ -11,6 +11,7 @@ import { overlayReader, rereadChannel } from './captions';
 import { createImportIndex } from './import-index';
 import { ingestChannel, type IngestOptions } from './ingest';
 import { sourceChannels } from './sources';
+import { createToldBefore } from './told-before';
 import { createUnpacker, type UnpackOptions } from './unpacking';
 
 export interface ImportsOptions extends Pick<IngestOptions, 'isArchiveOnly' | 'keepForCloud' | 'free'> {
@@ -30,13 +31,14 @@ export interface Imports {
 export function createImports(host: Host, options: ImportsOptions): Imports {
   const { archive, documents, offered } = options;
   const indexFile = createImportIndex(host);
+  const toldBefore = createToldBefore(host);
   const readOverlay = overlayReader(documents);
   const unpacker = createUnpacker(host, options.unpacking);
   return {
     removeStale: unpacker.removeStale,
     channels: {
       ...sourceChannels(host, archive, offered),
-      ...ingestChannel({ ...host, ...options, indexFile, readOverlay, unpacker }),
+      ...ingestChannel({ ...host, ...options, indexFile, toldBefore, readOverlay, unpacker }),
       ...rereadChannel(indexFile, readOverlay),
     },
   };

@@ -25,14 +25,17 @@ import { createFiling, type Filing, type FilingArchive, type Staged } from './fi
 import { findMedia, type FoundMedia } from './find-media';
 import type { ImportEntry, ImportIndexFile } from './import-index';
 import { classify, walkedMedia } from './import-pairing';
+import { createOrigins, type Origins } from './origins';
 import { noteParts, otherParts, partsMissing, partsToCome, unpackOthers } from './other-parts';
 import { refuseWithoutRoom } from './room-to-copy';
 import { NOT_OFFERED, zipsIn } from './sources';
+import type { ToldBefore } from './told-before';
 import type { Unpacker } from './unpacking';
 
 export interface IngestOptions extends Pick<Host, 'dataDir' | 'platform' | 'now' | 'emit'> {
   archive: FilingArchive;
   indexFile: ImportIndexFile;
+  toldBefore: ToldBefore;
   readOverlay: ReadOverlay;
   unpacker: Unpacker;
   offered: Set<string>;
@@ -104,8 +107,13 @@ async function ingest(request: Request, options: IngestOptions): Promise<IngestR
     }
     const roots = [...(isFolder ? [srcPath] : []), ...(unpacked ? [unpacked.folder] : [])];
     const unreadable = unpacked?.unreadable ?? 0;
+    const named = isZip ? [unpacked!.folder] : (unpacked?.parts ?? []);
+    const origins = createOrigins(
+      named.map((folder, at) => [folder, zips[at]!]),
+      isFolder ? srcPath : undefined,
+    );
     return await bringIn(
-      { found: [...loose, ...packed], leftOut, roots, unreadable, zips, others },
+      { found: [...loose, ...packed], leftOut, roots, origins, unreadable, zips, others },
       request,
       options,
     );
@@ -119,6 +127,7 @@ interface Source {
   /** The extensions of photos and videos that no import takes. */
   leftOut: readonly string[];
   roots: string[];
+  origins: Origins;
   /** Files that couldn't be unpacked. */
   unreadable: number;
   /** What was unpacked. */
@@ -128,21 +137,43 @@ interface Source {
 }
 
 async function bringIn(
-  { found, leftOut, roots, unreadable, zips, others }: Source,
+  { found, leftOut, roots, origins, unreadable, zips, others }: Source,
   { folderName, cloud }: Request,
   options: IngestOptions,
 ): Promise<IngestResult> {
-  const { dataDir, now, archive, indexFile, readOverlay, emit, offered, free = freeBytes } = options;
+  const {
+    dataDir,
+    now,
+    archive,
+    indexFile,
+    toldBefore,
+    readOverlay,
+    emit,
+    offered,
+    free = freeBytes,
+  } = options;
   const { primaries, pairs: overlays } = await classify(found);
   const { index, lost } = indexFile._loadImportIndex();
   for (const [hash, entry] of indexFile.noted())
     if (!index.has(hash) && (await isWhole(hash, entry))) index.set(hash, entry);
   await refuseWithoutRoom(found, index, await free(dataDir));
-  const lists = await buildExportIndex(roots, now);
+  const lists = await buildExportIndex(roots, now, origins.shelfOf);
+  for (const [name, folder] of origins.exports) await lists.learn(folder, toldBefore.read(name));
   const category = _sanitizeCategory(folderName) || 'imports';
   const folders = ['imports', ...category.split('/')];
   const { note } = indexFile;
-  const filing = createFiling({ dataDir, now, archive, note, readOverlay, index, lists, overlays, folders });
+  const filing = createFiling({
+    dataDir,
+    now,
+    archive,
+    note,
+    readOverlay,
+    index,
+    lists,
+    origins,
+    overlays,
+    folders,
+  });
 
   const total = primaries.length;
   const tell = (phase: 'copy' | 'done', done: number) => {
@@ -150,6 +181,10 @@ async function bringIn(
     emit('import:progress', { phase, done, total, added, skipped });
   };
   const filed = await fileAll(primaries, filing, roots, (done) => tell('copy', done));
+  if (!filed.stop) {
+    await filing.askAgain();
+    for (const [name, folder] of origins.exports) await toldBefore.keep(name, lists.known(folder));
+  }
   // A slow disk takes its time with what it has been given.
   if (!filed.stop) tell('done', total);
   const stop = (await filing.finish()) || filed.stop;

@@ -6,6 +6,7 @@ import { existsSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { setImmediate as breathe } from 'node:timers/promises';
+import { partOf } from '../../shared/export-name';
 import { _isMediaFile } from '../archive/media-types';
 import { codeOf } from '../backup/preflight';
 import { isDiskFailure, whyNotUnpacked } from './disk-failure';
@@ -13,7 +14,7 @@ import type { FoundMedia } from './find-media';
 import type { ImportIndex } from './import-index';
 import { walkedMedia } from './import-pairing';
 import { overlaidId, snapFile } from './snap-files';
-import { _guessImportSource, zipsIn } from './sources';
+import { zipsIn } from './sources';
 import type { DirectoryEntry } from './zip/directory';
 import { eachEntry, listEntries } from './zip/directory';
 import { extractEntry } from './zip/entry-extract';
@@ -24,10 +25,10 @@ const LIST_BYTES = 256 * 1024 * 1024;
 
 /** The ZIPs beside this one that belong to the same export. */
 export async function otherParts(zip: string): Promise<string[]> {
-  const name = basename(zip);
-  if (!_guessImportSource(name)) return [];
+  const own = partOf(basename(zip));
+  if (!own) return [];
   const zips = await zipsIn(dirname(zip));
-  return zips.filter((other) => other !== zip && exportOf(basename(other)) === exportOf(name));
+  return zips.filter((other) => other !== zip && partOf(basename(other))?.whole === own.whole);
 }
 
 /**
@@ -35,12 +36,11 @@ export async function otherParts(zip: string): Promise<string[]> {
  * deleted. One part alone tells nothing, unless its name says how many there are.
  */
 export function partsMissing(zips: readonly string[]): number[] {
-  const names = zips.map((zip) => basename(zip).toLowerCase()).filter((name) => _guessImportSource(name));
-  return [...new Set(names.map(exportOf))].flatMap((whole) => {
-    const parts = names
-      .filter((name) => exportOf(name) === whole)
-      // The first part of some exports has no number.
-      .map((name) => (name.slice(whole.length).match(/\d+/g) ?? [1]).map(Number));
+  const exports = new Map<string, number[][]>();
+  for (const { whole, numbers } of zips.flatMap((zip) => partOf(basename(zip)) ?? []))
+    // The first part of some exports has no number.
+    exports.set(whole, [...(exports.get(whole) ?? []), numbers.length ? numbers : [1]]);
+  return [...exports.values()].flatMap((parts) => {
     const last = parts.length > 1 ? Math.max(...parts.flat()) : (parts[0]?.[1] ?? 0);
     return Array.from({ length: last }, (_, at) => at + 1).filter(
       (number) => !parts.some(([own]) => own === number),
@@ -141,9 +141,4 @@ async function unpack(
   await extractEntry(zip, entry, target);
   setTimes(target, entry.dosWallMs);
   return target;
-}
-
-/** The name that all parts have in common. A day at its end is no number of a part. */
-function exportOf(name: string): string {
-  return name.toLowerCase().replace(/(?:(?<!\d{4}-\d\d)[-_ ]\d{1,3}(?: of \d{1,3})?)?\.zip$/, '');
 }

@@ -1,7 +1,7 @@
 import { mkdirSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { _guessImportSource } from './sources';
+import { _guessImportSource } from '../../shared/export-name';
 import { testImports, type ImportTestOptions } from './test-imports';
 
 function computer(options?: ImportTestOptions) {

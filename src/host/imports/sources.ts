@@ -5,8 +5,9 @@ import type { Dirent, Stats } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { basename, join, resolve } from 'node:path';
 import type { dialogs } from '../../shared/bridge/dialogs';
-import type { FoundImport, importData, ImportService, ImportSource } from '../../shared/bridge/import-data';
+import type { FoundImport, importData, ImportSource } from '../../shared/bridge/import-data';
 import type { Handlers } from '../../shared/bridge/table';
+import { _guessImportSource } from '../../shared/export-name';
 import { _isMediaFile, extensionOf, IMAGE_EXTS, VIDEO_EXTS } from '../archive/media-types';
 import type { Library } from '../archive/library';
 import { attempt } from '../core/failures';
@@ -93,20 +94,6 @@ export function sourceChannels(
     },
   };
 }
-
-/** Which service a download of that name comes from. */
-export function _guessImportSource(name: string): ImportService | null {
-  const [service] = NAMES.find(([, pattern]) => pattern.test(name)) ?? [null];
-  return service;
-}
-
-const NAMES: readonly [ImportService, RegExp][] = [
-  ['google', /takeout/i],
-  ['snapchat', /snapchat|^mydata|my_data|memories/i],
-  ['instagram', /instagram|^ig[-_]/i],
-  ['facebook', /facebook|^fb[-_]/i],
-  ['icloud', /icloud|apple.*data|photos.*part/is],
-];
 
 /** The ZIPs directly in a folder, in the order of their names; none when it can't be listed. */
 export async function zipsIn(folder: string): Promise<string[]> {

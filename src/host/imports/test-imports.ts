@@ -64,7 +64,12 @@ export function testImports(options: ImportTestOptions = {}): TestImports {
       const saved = JSON.parse(
         readFileSync(eventsFile, { encoding: 'utf8', flag: 'a+' }) || '[]',
       ) as object[];
-      const moments = items.map(({ eventId: id, kind, path, caption: text }) => ({ id, text, [kind]: path }));
+      const moments = items.map(({ eventId: id, kind, path, caption: text, takenAt }) => ({
+        id,
+        ts: new Date(takenAt).toISOString(),
+        text,
+        [kind]: path,
+      }));
       writeFileSync(eventsFile, JSON.stringify([...saved, ...moments]));
     },
   };

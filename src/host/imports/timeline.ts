@@ -15,8 +15,10 @@ export interface Timeline {
   momentOf(path: string): string | undefined;
   /** Whether the file of an earlier import has a moment, or had one that a parent deleted. */
   knows(entry: ImportEntry): boolean;
-  /** Whether its moment has no words and nobody took them away: those that an import found were never saved. */
+  /** Whether its moment has no words and nobody took them away. */
   lacksWords(entry: ImportEntry): boolean;
+  /** Whether its moment still stands under the day that was guessed. */
+  lacksDay(entry: ImportEntry): boolean;
 }
 
 /** With the times at which its fields were last changed. */
@@ -27,10 +29,12 @@ export async function readTimeline(dataDir: string): Promise<Timeline | null> {
   const ids = new Set<string>();
   const byPath = new Map<string, string>();
   const wordless = new Set<string>();
+  const times = new Map<string, number>();
   try {
     for await (const moment of momentsIn(join(dataDir, 'events.json'))) {
       if (!moment?.id) continue;
       ids.add(moment.id);
+      times.set(moment.id, Date.parse(moment.ts ?? ''));
       if (!moment.text && !moment.editedTs && !moment._at?.['text']) wordless.add(moment.id);
       eachFile(FILES.moment, moment, (path) => void byPath.set(relKey(path), moment.id!));
     }
@@ -43,6 +47,8 @@ export async function readTimeline(dataDir: string): Promise<Timeline | null> {
   return {
     momentOf,
     lacksWords: ({ dest }) => wordless.has(momentOf(dest) ?? ''),
+    lacksDay: ({ dest, guessedMs }) =>
+      guessedMs !== undefined && times.get(momentOf(dest) ?? '') === guessedMs,
     knows: ({ dest, eventId }) => byPath.has(relKey(dest)) || (eventId !== undefined && ids.has(eventId)),
   };
 }

@@ -27,6 +27,8 @@ export interface UnpackOptions {
 
 export interface Unpacked {
   folder: string;
+  /** The folder below it of each ZIP. */
+  parts: string[];
   /** Files that are locked or packed in a way that nobody here can read. */
   unreadable: number;
   /** How many bytes more may be unpacked. */
@@ -138,12 +140,13 @@ export function createUnpacker(
       const temp = await place();
       const room = await _roomToUnpack(zips, temp);
       const folder = await mkdtemp(join(temp, `${PREFIX}${process.pid}-`));
-      const unpacked = { folder, unreadable: 0, room };
+      const parts = zips.map((_, at) => join(folder, `part-${at + 1}`));
+      const unpacked = { folder, parts, unreadable: 0, room };
       try {
         for (const [at, zip] of zips.entries()) {
           onPart(at + 1);
           // The parts of one export hold the same names.
-          const part = join(folder, `part-${at + 1}`);
+          const part = parts[at]!;
           await mkdir(part);
           await _unzipOne(zip, part, unpacked).catch((error: unknown) => {
             throw new Error(whyNotUnpacked(zip, error), { cause: error });

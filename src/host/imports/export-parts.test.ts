@@ -1,0 +1,118 @@
+import { readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import type { IngestResult } from '../../shared/bridge/import-data';
+import { jpegBytes } from '../archive/testing/media-files';
+import { testImports } from './test-imports';
+import { zipBytes } from './zip/testing/zip-writer';
+
+interface Saved {
+  id: string;
+  ts: string;
+  text: string;
+  photo: string;
+  _at?: { text: number };
+}
+
+/** A computer whose page saves what an import answers, and one folder into which every ZIP is downloaded. */
+function family() {
+  const { bringIn, outside, host, remove } = testImports();
+  onTestFinished(remove);
+  const moments: Saved[] = [];
+  const save = () => writeFileSync(join(host.dataDir, 'events.json'), JSON.stringify(moments));
+  function keep({ items, dateFilled = [], captionFilled = [] }: Extract<IngestResult, { ok: true }>) {
+    for (const { eventId: id, takenAt, caption: text, path: photo } of items)
+      moments.push({ id, ts: new Date(takenAt).toISOString(), text, photo });
+    for (const { path, takenAt } of dateFilled) of(path).ts = new Date(takenAt).toISOString();
+    for (const { path, caption } of captionFilled) of(path).text = caption;
+    save();
+  }
+  const of = (path: string) => moments.find(({ photo }) => photo === path)!;
+  return {
+    moments,
+    save,
+    bringIn: async (name: string, files: Record<string, Buffer | object>, isKept = false) => {
+      const zip = join(outside, name);
+      const items = Object.entries(files).map(([path, data]) => ({
+        name: path,
+        data: Buffer.isBuffer(data) ? data : JSON.stringify(data),
+      }));
+      writeFileSync(zip, zipBytes(items));
+      const answer = await bringIn(zip);
+      if (!answer.ok) throw new Error(answer.error);
+      keep(answer);
+      if (!isKept) rmSync(zip);
+      return answer;
+    },
+    /** Of each photo, by its last bytes. */
+    told: () =>
+      Object.fromEntries(
+        moments.map(({ photo, ts, text }) => [
+          /\w+ \w+$/.exec(readFileSync(photo, 'latin1'))![0],
+          `${ts.slice(0, 10)} ${text}`,
+        ]),
+      ),
+  };
+}
+
+const photo = (mark: string) => Buffer.concat([jpegBytes({}), Buffer.from(`. ${mark}`)]);
+
+/** What an export of each service tells of a photo, and where the photo lies. */
+const SERVICES = {
+  facebook: (name: string, time: number, words: string) => ({
+    place: `your_facebook_activity/posts/media/x/${name}.jpg`,
+    list: 'your_facebook_activity/posts/album/0.json',
+    tells: {
+      photos: [
+        {
+          uri: `your_facebook_activity/posts/media/x/${name}.jpg`,
+          creation_timestamp: time,
+          description: words,
+        },
+      ],
+    },
+  }),
+  takeout: (name: string, time: number, words: string) => ({
+    place: `Takeout/Google Photos/Photos from 2019/${name}.jpg`,
+    list: `Takeout/Google Photos/Photos from 2019/${name}.jpg.supplemental-metadata.json`,
+    tells: {
+      title: `${name}.jpg`,
+      description: words,
+      photoTakenTime: { timestamp: String(time) },
+      geoData: {},
+    },
+  }),
+};
+
+test.each(
+  (['facebook', 'takeout'] as const).flatMap((service) =>
+    ['photos first', 'lists first'].flatMap((order) =>
+      [true, false].map((isKept) => [service, order, isKept] as const),
+    ),
+  ),
+)(
+  'a photo of %s and what tells of it find each other, %s (the earlier part is still there: %s), beside the other parent’s',
+  async (service, order, isKept) => {
+    const { bringIn, told } = family();
+    const tellOf = SERVICES[service];
+    const [hers, his] = [tellOf('a', 1_560_000_000, 'Her words'), tellOf('a', 1_400_000_000, 'His words')];
+    const parts = [
+      [`${service}-20260101T090000Z`, { [hers.place]: photo('of her') }, { [hers.list]: hers.tells }],
+      [`${service}-20260102T090000Z`, { [his.place]: photo('of him') }, { [his.list]: his.tells }],
+    ] as const;
+    for (const at of order === 'photos first' ? ([1, 2] as const) : ([2, 1] as const))
+      for (const part of parts) await bringIn(`${part[0]}-00${at}.zip`, part[at], isKept);
+    expect(told()).toEqual({ 'of her': '2019-06-08 Her words', 'of him': '2014-05-13 His words' });
+  },
+);
+
+test('what a later part tells changes nothing that a parent has changed', async () => {
+  const { bringIn, moments, save, told } = family();
+  const { place, list, tells } = SERVICES.facebook('a', 1_560_000_000, 'Words');
+  await bringIn('facebook-anna-2026-01-01.zip', { [place]: photo('of her') });
+  Object.assign(moments[0]!, { ts: '2018-01-01T10:00:00.000Z', _at: { text: 5 } });
+  save();
+  const { dateFilled, captionFilled } = await bringIn('facebook-anna-2026-01-01-2.zip', { [list]: tells });
+  expect([dateFilled, captionFilled]).toEqual([undefined, undefined]);
+  expect(told()).toEqual({ 'of her': '2018-01-01 ' });
+});

@@ -1,0 +1,56 @@
+// Which export a photo came with, and where it lay there. Two parents' exports may be brought in together, with files of the
+// same names, and the parts of one export months apart.
+
+import { readdirSync } from 'node:fs';
+import { basename, dirname, join, relative, sep } from 'node:path';
+import { exportNamed } from '../../shared/export-name';
+import type { ImportEntry } from './import-index';
+
+export interface Origins {
+  /** What the index notes of a photo, so that a later part can tell of it; nothing where no name tells the export. */
+  readonly of: (path: string) => Pick<ImportEntry, 'export' | 'album'>;
+  /** Where the photo of an earlier part would lie; null when nothing of its export is here. */
+  readonly placeOf: (entry: ImportEntry) => string | null;
+  /** The exports that are here, each with a folder in which the files of earlier parts would lie. */
+  readonly exports: ReadonlyMap<string, string>;
+  /** The export whose lists tell of a file. Blank for all where there is but one. */
+  readonly shelfOf: (path: string) => string;
+}
+
+/** Such a folder is in no export: what lies there came before. */
+const EARLIER = '.earlier parts';
+
+/** `unpacked`: the folders that ZIPs were unpacked to, with their names. `chosen`: a folder that may hold unpacked exports. */
+export function createOrigins(
+  unpacked: readonly (readonly [folder: string, zip: string])[],
+  chosen?: string,
+): Origins {
+  const loose = chosen ? [...foldersIn(chosen), chosen].map((folder) => [folder, folder] as const) : [];
+  const tops = [...unpacked, ...loose]
+    .map(([folder, name]) => ({ folder, name: exportNamed(basename(name)) }))
+    .filter(({ name }) => name);
+  const exports = new Map(tops.map(({ folder, name }) => [name, join(folder, EARLIER)]));
+  const topOf = (path: string) => tops.find(({ folder }) => path.startsWith(folder + sep));
+
+  return {
+    of(path) {
+      const top = topOf(path);
+      return top ? { export: top.name, album: relative(top.folder, dirname(path)) } : {};
+    },
+    placeOf({ export: name, album = '', origName }) {
+      const folder = exports.get(name ?? '');
+      return folder ? join(folder, album, origName) : null;
+    },
+    exports,
+    shelfOf: (path) => (exports.size < 2 ? '' : (topOf(path)?.name ?? '')),
+  };
+}
+
+function foldersIn(folder: string): string[] {
+  try {
+    const entries = readdirSync(folder, { withFileTypes: true });
+    return entries.filter((entry) => entry.isDirectory()).map(({ name }) => join(folder, name));
+  } catch {
+    return [];
+  }
+}
