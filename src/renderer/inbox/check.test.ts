@@ -121,6 +121,24 @@ test('what is dealt with on an archive computer stays with everybody else, until
   await vi.waitFor(() => expect(onRelay()).toEqual([]));
 });
 
+test('after weeks off all mail comes: the newest first, and the rest also when the line broke in between', async () => {
+  const asked = () => family.relay.calls.flatMap(({ path }) => /limit=(\d+)$/.exec(path)?.[1] ?? []);
+  for (let i = 1; i <= 84; i++) await arrives({ subject: `${i}`, receivedAt: Date.now() - 100_000 + i });
+  family.relay.calls.length = 0;
+  // The first list gets through, the whole one doesn’t.
+  for (const effect of [{ delay: 0 }, { status: 503 }]) family.relay.next('GET /v1/email/inbox', effect);
+  await home.checkEmail();
+  expect([home.state.inbox.length, family.said]).toEqual([50, ['Email check failed (503)']]);
+  home = await startComputer(family, disk);
+  await home.checkEmail();
+  expect(new Set(subjects())).toEqual(new Set(Array.from({ length: 84 }, (_, i) => `${i + 1}`)));
+  expect(family.said.at(-1)).toBe('34 new emails ready to review');
+  // All of it is left lying, and one more comes.
+  await arrives({ subject: '85' });
+  await home.checkEmail();
+  expect([subjects().length, asked()]).toEqual([85, ['50', '84', '50', '84', '50']]);
+});
+
 test('what another device dealt with goes, except a parent’s own record and what came back into the inbox', async () => {
   for (const subject of ['Active', 'Filed', 'Back']) await arrives({ subject });
   await home.checkEmail();

@@ -21,7 +21,14 @@ import { processInboxAnalysisQueue } from './queue';
 import { _assertEmailTombstone, type MailboxAccess } from './relay-mailbox';
 import { _applyTriageToInboxDesk, putAside } from './triage-fold';
 
-/** The newest e-mails that a check looks at. */
+declare module '../../shared/document/config' {
+  interface Config {
+    /** More e-mails came while this computer was off than a check lists, and the older ones aren't here yet. */
+    _olderMailWaits?: true;
+  }
+}
+
+/** The newest e-mails that a check looks at first. */
 const LISTED = 50;
 /** How long the relay keeps an e-mail. */
 const RELAY_KEEPS_MS = 30 * 24 * 60 * 60 * 1000;
@@ -67,13 +74,44 @@ async function check(): Promise<string> {
   if (hasHeard) await dropDealtWith(listing);
   if (!listing.emails.length) return 'No new emails (check relay address)';
 
+  const { config } = state;
+  const added = await takeAll(listing, access);
+  if (isCutOff(listing, added) && !config._olderMailWaits) {
+    config._olderMailWaits = true;
+    // Before they count as known.
+    await saveConfig();
+  }
+  await keep(added);
+  if (config._olderMailWaits) {
+    const all = await listMailbox(access, listing.total);
+    const older = await takeAll(all, access);
+    await keep(older);
+    added.push(...older);
+    if (!isCutOff(all, older)) delete config._olderMailWaits;
+    await saveConfig();
+  }
+  const waiting = added.filter((item) => state.inbox.includes(item) && !_inboxHandled(item)).length;
+  if (!waiting) return 'No new emails';
+  return `${waiting} new ${waiting === 1 ? 'email' : 'emails'} ready to review`;
+}
+
+async function takeAll(listing: Listing, access: MailboxAccess): Promise<InboxItem[]> {
   const added: InboxItem[] = [];
   for (const entry of listing.emails) {
     const item = await takeIn(entry, access);
     if (item) added.push(item);
   }
   letGo(listing, access);
-  if (!added.length) return 'No new emails';
+  return added;
+}
+
+/** Whether more came since the last check than the relay has listed: else the oldest of them would be known. */
+function isCutOff({ emails, total }: Listing, added: readonly InboxItem[]): boolean {
+  return total > emails.length && added.at(-1)?.relayId === emails.at(-1)?.id;
+}
+
+async function keep(added: readonly InboxItem[]): Promise<void> {
+  if (!added.length) return;
   // What was done with it elsewhere may be known here before the e-mail is.
   _applyTriageToInboxDesk();
   const saved = await saveInbox();
@@ -82,9 +120,6 @@ async function check(): Promise<string> {
   suggestAgain('inbox');
   // The relay still has them, and so they come again after the next start.
   if (!saved) throw new ListingError(NOT_SAVED);
-  const waiting = added.filter((item) => state.inbox.includes(item) && !_inboxHandled(item)).length;
-  if (!waiting) return 'No new emails';
-  return `${waiting} new ${waiting === 1 ? 'email' : 'emails'} ready to review`;
 }
 
 async function familyMailbox(): Promise<MailboxAccess> {
