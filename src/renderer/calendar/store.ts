@@ -10,6 +10,7 @@ import { refreshCurrentView } from '../core/views';
 import { syncPushSoon } from '../sharing/ask-for-pass';
 import { keepTimes } from '../sharing/calendar-words';
 import { changeTime } from '../sharing/latest';
+import { noteOwnChange } from '../sharing/others-have';
 import { isShared } from '../sharing/scopes';
 import { areSiblings } from './owners';
 
@@ -33,6 +34,7 @@ export async function addCalendarEvent(
   }
   const stored = await kinhaven.calendar.addEvent(event);
   state.calendar.events.push(stored);
+  noteOwnChange(stored, null);
   return stored;
 }
 
@@ -91,6 +93,7 @@ export async function bringBackCalEvent(event: CalendarEvent, written?: Times): 
   const _at = written && { ...written, rest: updatedAt, revision: updatedAt };
   const revision = { ...event, updatedAt, ...(_at && { _at }) };
   const stored = (await kinhaven.calendar.upsertEvent(revision)) ?? revision;
+  noteOwnChange(stored, state.calendar.events.find(({ id }) => id === stored.id) ?? null);
   mirrorCalEvent(stored);
   return stored;
 }
@@ -113,6 +116,7 @@ async function changeNow(id: string, change: Change): Promise<CalendarEvent | nu
     if (at >= 0) events[at] = before;
     throw error;
   }
+  noteOwnChange(event, before);
   call('calEventRevised', event, before);
   return event;
 }

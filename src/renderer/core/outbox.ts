@@ -22,6 +22,8 @@ declare module './hooks' {
     _drainedItemPath(id: string): string;
     /** Stamps a change, and the list record in it, later than what it changes: the latest change of each thing stands. */
     stampChange(op: object): number;
+    /** On a computer that keeps the archive: whether a change is told to nobody, as long as it does. */
+    isKeptBeside(op: object): boolean;
   }
 }
 
@@ -43,14 +45,15 @@ export function emitListOp(
   change: ListChange & Pick<QueuedOp, 'again'> & { id?: string },
   at?: Milliseconds,
 ): void {
-  if (_opIsPrivate(change)) return;
+  const op = Object.assign(change, { kind: 'list-op' as const });
+  if (call('isKeptBeside', op) || _opIsPrivate(change)) return;
   if (change.domain === 'letters' && change.op === 'item') change.item = _lcWireItem(change.item);
-  queue(Object.assign(change, { kind: 'list-op' as const }), at);
+  queue(op, at);
 }
 
 /** Queues an op of any other kind. `at`: when it was done, for what is told only later. */
 export function emitSyncOp(op: DocumentOp, at?: Milliseconds): void {
-  queue(op, at);
+  if (!call('isKeptBeside', op)) queue(op, at);
 }
 
 /**

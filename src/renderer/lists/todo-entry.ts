@@ -24,7 +24,7 @@ function entryById(id: string): CalendarEvent | undefined {
   return find(state.calendar.events, id) as CalendarEvent | undefined;
 }
 
-function todoWith(entryId: string): TodoItem | undefined {
+export function todoWith(entryId: string): TodoItem | undefined {
   return state.lists.todo.items.find(({ calEventId }) => calEventId === entryId);
 }
 

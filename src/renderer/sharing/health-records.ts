@@ -8,6 +8,7 @@ import { heldMoment } from './about';
 import { isAllToldAnew } from './ask-for-pass';
 import { changeTime, isLater } from './latest';
 import { tellWhole } from './once-shared';
+import { noteOwnChange } from './others-have';
 import { isShared } from './scopes';
 
 /** Who sees a record is each parent's own to say. */
@@ -32,14 +33,22 @@ export function changeRecord(record: Moment, fields: Partial<Moment>): void {
     ([name, value]) => JSON.stringify(held[name]) !== JSON.stringify(value),
   );
   if (!changed.length) return;
-  const times = (record._at ??= {});
-  const at = changeTime(record._healthUpdatedAt, ...Object.values(times));
-  times['record'] = at;
-  for (const [name, value] of changed) {
-    times[name] = at;
+  const before = { ...held, _at: { ...record._at } };
+  for (const [name, value] of changed)
     if (value === undefined) delete held[name];
     else held[name] = value;
-  }
+  tellParts(
+    record,
+    changed.map(([name]) => name),
+  );
+  noteOwnChange(record, before);
+}
+
+/** Tells of these parts of a record as written now. */
+export function tellParts(record: Moment, names: readonly string[]): void {
+  const times = (record._at ??= {});
+  const at = changeTime(record._healthUpdatedAt, ...Object.values(times));
+  for (const name of ['record', ...names]) times[name] = at;
   tellWhole(record);
 }
 

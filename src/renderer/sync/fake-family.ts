@@ -45,6 +45,8 @@ export async function openPage(role: Role, skew: number) {
     moments: import('../moments/store'),
     newsletter: import('../moments/newsletter'),
     records: import('../sharing/health-records'),
+    othersHave: import('../sharing/others-have'),
+    othersCopy: import('./on-others-copy'),
     rules: import('../core/sender-rules'),
     lacking: import('../sharing/lacking'),
     phonesNews: import('./phones-news'),
@@ -79,6 +81,7 @@ export async function openPage(role: Role, skew: number) {
   } = modules;
   hooks.provide({
     stampChange: latest.stampChange,
+    isKeptBeside: modules.othersHave.isKeptBeside,
     calEventRevised: todoEntry.followEntry,
     calEventGoes: todoEntry.tellWhatIsFollowed,
   });

@@ -26,6 +26,7 @@ import { tellOwnPicture, withOwnPicture } from './given-pictures';
 import { judge } from './judge';
 import { setAside } from './kept-from-shared-rules';
 import { buryUnknownFolder, emptyDeletedList, noteMaker, settleCard } from './late-deletions';
+import { onOthersCopy } from './on-others-copy';
 import { fillUp } from './phones-news';
 import { judgeAgain } from './shared-folder';
 import { toSave } from './unsaved';
@@ -38,7 +39,7 @@ export async function foldOp(delivered: Fields, arrivals: Arrivals, { silent = f
   const isSilent = silent || '_made' in received;
   recallOwnChanges();
   hear(asTime(received._sentAt));
-  const { what, op } = judge(received, arrivals.myRole);
+  const { what, op } = onOthersCopy(received, () => judge(received, arrivals.myRole));
   hearOfSharing(received);
   if (what === 'refuse') {
     judgeAgain(delivered);
@@ -84,10 +85,11 @@ async function take(op: Fields, received: Fields, arrivals: Arrivals, isSilent: 
     return false;
   }
 
-  if (takeRecord(op)) noteStore('events', arrivals);
-  const told = withOwnPhoto(op);
-  const haveFollowed = followers(told, arrivals);
-  const { changed, effects } = applyRules(told, arrivals);
+  const { changed, effects, haveFollowed } = onOthersCopy(op, () => {
+    if (takeRecord(op)) noteStore('events', arrivals);
+    const told = withOwnPhoto(op);
+    return { haveFollowed: followers(told, arrivals), ...applyRules(told, arrivals) };
+  });
   noteWords(op);
   answer(received, op, changed);
   if (op._role === myRole) noteHiddenChange(op);

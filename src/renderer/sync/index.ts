@@ -3,6 +3,7 @@
 import { actions } from '../core/actions';
 import { provide } from '../core/hooks';
 import { stampChange } from '../sharing/latest';
+import { isKeptBeside } from '../sharing/others-have';
 import { holdSync, syncNow } from './cycle';
 import { syncAccept, syncGenerate, syncPickFolder, syncShowAccept } from './folder-pane';
 import { askToLinkUp, enterFamilyCode } from './link-up';
@@ -14,7 +15,7 @@ import { refreshSyncStatus } from './status';
 
 export function sync(): void {
   makeSyncSheet();
-  provide({ refreshSyncStatus, syncNow, holdSync, openSync, stampChange, askToLinkUp });
+  provide({ refreshSyncStatus, syncNow, holdSync, openSync, stampChange, isKeptBeside, askToLinkUp });
   actions({
     openSync,
     closeSync,

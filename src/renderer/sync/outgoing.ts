@@ -14,6 +14,7 @@ import { pickMoments } from '../sharing/about';
 import { forBothParents } from '../sharing/door';
 import { mayBeUntold, tellWhatBecameShared, toldWhole } from '../sharing/once-shared';
 import { mayLeave, sharedCalendarForSync } from '../sharing/push-set';
+import { tellKeptChanges } from './on-others-copy';
 import { isFromPhones } from './phones-news';
 import { knownNames, withMaker, withoutFilm } from './seed-corpus';
 import { pushToFolder } from './shared-folder';
@@ -29,6 +30,7 @@ let offered = { keys: '', problem: '' };
 
 /** Answers why not all of it went out; blank when it did. What others sent is fetched all the same. */
 export async function push(isRelay: boolean, isAsked: boolean): Promise<string> {
+  if (!_sync.relay.archiveOnly) await tellKeptChanges();
   const again = _sync.relay.archiveOnly ? [] : tellWhatBecameShared(await pickMoments(mayBeUntold));
   if (again.length && isRelay) {
     const answer = await kinhaven.relay

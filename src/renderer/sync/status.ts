@@ -9,6 +9,8 @@ import { saveConfig, state } from '../core/state';
 import { _sync, type SyncState } from '../core/sync-state';
 import { refreshCurrentView } from '../core/views';
 import { activeTransport, setSnapDirty } from '../sharing/ask-for-pass';
+import { lookAtRecords } from '../sharing/others-have';
+import { keepsArchive } from '../sharing/stays-here';
 import { phonesBehind } from './snapshot/push';
 
 export interface SyncStatus extends Pick<SyncState, 'folder' | 'relay'> {
@@ -35,6 +37,7 @@ export async function refreshSyncStatus(): Promise<SyncStatus> {
     archiveOnly: !!relay.archiveOnly,
   };
   knowOwnPlace();
+  if (keepsArchive()) lookAtRecords();
   // The socket's own report may have been missed.
   setWsLive(relay.realtime === true);
   adoptAccount(relay.account);

@@ -12,6 +12,7 @@ import { refresh } from '../../core/views';
 import { setSnapDirty } from '../../sharing/ask-for-pass';
 import { isAdmins, isAuthor } from '../../sharing/author';
 import { lacksAnything } from '../../sharing/lacking';
+import { lookAtRecords } from '../../sharing/others-have';
 import { noteGiven } from '../given-pictures';
 import { buildPhoneSnapshot } from './build';
 import { _snapFit } from './fit';
@@ -116,6 +117,7 @@ async function handOver(): Promise<Result | { refusal: string }> {
   const answer = await kinhaven.relay.flip(payload, snapshot, flipAt);
   // Whatever waits for its turn must know at once that this computer writes no more.
   if (answer.ok) Object.assign(_sync.relay, { archiveOnly: true, flippedAt: flipAt });
+  if (answer.ok) lookAtRecords();
   if (answer.ok) state.config._toldPhonesAt = snapshot.updatedAt;
   return answer;
 }

@@ -1,0 +1,156 @@
+// What the others have of a record that is changed on a computer that keeps the archive. Nobody hears of such a change, so that
+// what arrives later says nothing against it: it is folded into what the others have, and the parts that were changed here lie
+// over that. The settings keep of each such record how these parts are elsewhere.
+
+import { find } from '../../shared/ops-reducer/by-id';
+import { asId, isRecord, listIn, mapIn, own, put, type Fields } from '../../shared/ops-reducer/foreign';
+import { sharedLists } from '../../shared/ops-reducer/shared-records';
+import { onceABurst } from '../core/burst';
+import { saveConfig, state } from '../core/state';
+import { isOfFullCopy } from './about';
+import { heldInList } from './about-lists';
+import { isDeletion } from './kinds';
+import { stampChange } from './latest';
+import { keepsArchive } from './stays-here';
+
+declare module '../../shared/document/config' {
+  interface Config {
+    /** By the records' ids; null for one that was made here, and that nobody else has. */
+    _othersHave?: { [id: string]: { [field: string]: unknown } | null };
+  }
+}
+
+/** What a change leaves behind beside the parts that a parent has written. */
+const MARKS = ['updatedAt', '_at', '_healthUpdatedAt', 'was'];
+
+/** As the lists, letters and contacts were when they were last told of or heard of: a change is made before it is told. */
+let seen = new Map<string, Fields>();
+let seenIn: object | null = null;
+
+/** To call as soon as this computer keeps the archive. */
+export function lookAtRecords(): void {
+  if (seenIn === state.lists) return;
+  seenIn = state.lists;
+  const { people, lists, lettersCards } = state;
+  const inLists = sharedLists.flatMap(([name, { containers = '' }]) => {
+    const store = mapIn(lists as unknown as Fields, name);
+    return [...listIn(store, containers), ...listIn(store, 'items')];
+  });
+  const all = [
+    people,
+    inLists,
+    Object.values(lettersCards.folders),
+    Object.values(lettersCards.items),
+  ].flat();
+  seen = new Map(all.filter(isRecord).map((record) => [asId(record.id), copyOf(record)]));
+}
+
+export function isChangedHere(id: string): boolean {
+  return own(state.config._othersHave ?? {}, id) !== undefined;
+}
+
+/** Whether nobody has a record but this computer. Of one that was made before it kept the archive that isn't known. */
+export function isMadeHere(id: string | undefined): boolean {
+  return !!id && keepsArchive() && own(state.config._othersHave ?? {}, id) === null;
+}
+
+/**
+ * To call for a change of a list, a letter or a contact before it is told. Answers whether it is kept beside the record, and told
+ * to nobody until a handover is undone.
+ */
+export function isKeptBeside(op: Fields): boolean {
+  if (!keepsArchive() || isDeletion(op) || op.domain === 'memory') return false;
+  const record = op.kind === 'people-op' ? find(state.people, asId(mapIn(op, 'person').id)) : heldIn(op);
+  if (!record) return false;
+  if (isOfFullCopy(op)) {
+    noteSeen(record);
+    return false;
+  }
+  stampChange(op);
+  noteOwnChange(record);
+  return true;
+}
+
+function heldIn(op: Fields): Fields | undefined {
+  return op.kind === 'list-op' ? heldInList(op) : undefined;
+}
+
+/** To call on such a computer once a record is changed. `before`: as it was until then; null for a new one. */
+export function noteOwnChange(record: object, before?: object | null): void {
+  if (!keepsArchive()) return;
+  lookAtRecords();
+  const now = record as Fields;
+  const id = asId(now.id);
+  const known = own(othersHave(), id);
+  const was = before === undefined ? seen.get(id) : before;
+  const others = was && known !== null ? changedParts(asOthersHave(was as Fields, known), now) : null;
+  if (others && !Object.keys(others).length) delete othersHave()[id];
+  else put(othersHave(), id, others);
+  noteSeen(now);
+  saveSoon();
+}
+
+/** How the others have a record that is like this here. */
+export function asOthersHave(record: Fields, known = own(othersHave(), asId(record.id))): Fields {
+  // Whatever arrives about one that was made here is later.
+  const parts = known === null ? Object.fromEntries(MARKS.map((name) => [name, null])) : (known as Fields);
+  const others = { ...record };
+  for (const [name, value] of Object.entries(parts ?? {}))
+    if (value === null) delete others[name];
+    else others[name] = copyOf(value);
+  return others;
+}
+
+/**
+ * To call for a record once a change that arrived was folded into what the others have. Lays the parts over it that were changed
+ * here and that the change left alone. `mine`: as it was here. Answers whether the change brought anything.
+ */
+export function layOver(record: Fields, mine: Fields): boolean {
+  const id = asId(record.id);
+  const before = asOthersHave(mine);
+  const isNew = Object.keys({ ...before, ...record }).some((name) => !isSame(record[name], before[name]));
+  if (!isNew) become(record, mine);
+  else {
+    const isOwn = (name: string) => !isSame(mine[name], before[name]) && isSame(record[name], before[name]);
+    const parts = Object.keys({ ...before, ...mine }).filter((name) => !MARKS.includes(name) && isOwn(name));
+    const others = Object.fromEntries(parts.map((name) => [name, record[name] ?? null]));
+    become(record, { ...record, ...Object.fromEntries(parts.map((name) => [name, mine[name]])) });
+    if (parts.length) put(othersHave(), id, others);
+    else delete othersHave()[id];
+  }
+  return isNew;
+}
+
+export function noteSeen(record: Fields): void {
+  seen.set(asId(record.id), copyOf(record));
+}
+
+/** The same record for whoever holds it, with other fields. */
+export function become(record: Fields, fields: Fields): void {
+  for (const name of Object.keys(record)) if (!(name in fields)) delete record[name];
+  Object.assign(record, fields);
+}
+
+function othersHave(): Fields {
+  return (state.config._othersHave ??= {});
+}
+
+/** How those parts were that are others now. What there was nothing of is noted as null. */
+function changedParts(before: Fields, now: Fields): Fields {
+  const names = Object.keys({ ...before, ...now }).filter((name) => !isSame(before[name], now[name]));
+  return copyOf(Object.fromEntries(names.map((name) => [name, before[name] ?? null])));
+}
+
+/** A blank field is as good as none. */
+function isSame(a: unknown, b: unknown): boolean {
+  return a === b || JSON.stringify(a || null) === JSON.stringify(b || null);
+}
+
+/** Long texts, such as pictures, are shared with the original. */
+function copyOf<T>(value: T): T {
+  if (Array.isArray(value)) return value.map(copyOf) as T;
+  if (!isRecord(value)) return value;
+  return Object.fromEntries(Object.entries(value).map(([name, each]) => [name, copyOf(each)])) as T;
+}
+
+const saveSoon = onceABurst(saveConfig);

@@ -1,0 +1,134 @@
+// @vitest-environment happy-dom
+import { beforeEach, expect, test, vi } from 'vitest';
+import { openPage, type Op, type Page } from './fake-family';
+
+const HOUR = 3_600_000;
+const start = Date.UTC(2026, 4, 20, 10);
+let archive: Page;
+let others: Page;
+
+beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  archive = await openPage('admin', 0);
+  others = await openPage('admin', 0);
+  for (const page of [archive, others]) {
+    page.use(start);
+    page.begin();
+  }
+  archive.state.config.archiveMachine = true;
+  archive.othersHave.lookAtRecords();
+  return () => void vi.useRealTimers();
+}, 60_000);
+
+interface Kind {
+  /** What a phone tells of a record that says this. */
+  told(fields: Op, at: number): Op;
+  held(page: Page): Op;
+  change(page: Page, fields: Op): unknown;
+  /** Of two parts one is changed here, the other one by the phone. */
+  parts: [mine: string, theirs: string];
+}
+
+const change = (page: Page, record: Op, fields: Op) =>
+  Object.assign(page.change.stamp(record as { updatedAt?: number }), fields);
+
+const onList = (
+  domain: 'recipes' | 'todo' | 'wishlist' | 'shopping' | 'notes',
+  ...parts: Kind['parts']
+): Kind => ({
+  told: (fields, ts) => ({
+    kind: 'list-op',
+    domain,
+    op: 'item',
+    ts,
+    item: { id: 'r', updatedAt: ts, ...fields },
+  }),
+  held: ({ state }) => state.lists[domain].items.find(({ id }) => id === 'r')!,
+  change(page, fields) {
+    const item = change(page, this.held(page), fields);
+    page.outbox.emitListOp({ domain, op: 'item', item } as never);
+  },
+  parts,
+});
+
+const KINDS: { [name: string]: Kind } = {
+  recipe: onList('recipes', 'method', 'text'),
+  'to-do': onList('todo', 'text', 'done'),
+  wish: onList('wishlist', 'done', 'text'),
+  'thing to buy': onList('shopping', 'done', 'qty'),
+  note: onList('notes', 'text', 'color'),
+  letter: {
+    told: (fields, ts) => ({
+      kind: 'list-op',
+      domain: 'letters',
+      op: 'item',
+      ts,
+      item: { id: 'r', updatedAt: ts, ...fields },
+    }),
+    held: ({ state }) => state.lettersCards.items['r']!,
+    change(page, fields) {
+      return page.letters.changeLettersItem(this.held(page) as never, fields);
+    },
+    parts: ['text', 'occasion'],
+  },
+  contact: {
+    told: (fields, ts) => ({ kind: 'people-op', ts, person: { id: 'r', updatedAt: ts, ...fields } }),
+    held: ({ state }) => state.people.find(({ id }) => id === 'r')!,
+    change(page, fields) {
+      page.contacts.emitPersonUpsert(Object.assign(this.held(page), fields) as never);
+    },
+    parts: ['address', 'name'],
+  },
+  date: {
+    told: (fields, updatedAt) => ({ kind: 'calendar', id: 'r', date: '2026-06-01', updatedAt, ...fields }),
+    held: ({ state }) => state.calendar.events.find(({ id }) => id === 'r')!,
+    change: (page, fields) => page.calendar.changeCalEvent('r', () => fields),
+    parts: ['notes', 'title'],
+  },
+  'health record': {
+    told: (fields, updatedAt) => ({ kind: 'health-op', id: 'r', scope: 'shared', updatedAt, ...fields }),
+    held: ({ state }) => state.events.find(({ id }) => id === 'r')!,
+    change(page, fields) {
+      page.records.changeRecord(this.held(page) as never, fields);
+    },
+    parts: ['text', 'title'],
+  },
+};
+
+test.each(Object.entries(KINDS))(
+  'what is written into a %s on an archive computer stays there until somebody else writes that part',
+  async (_, kind) => {
+    const [mine, theirs] = kind.parts;
+    const says = () => [mine, theirs].map((part) => kind.held(archive)[part]);
+    const hears = async (fields: Op, at: number) => {
+      archive.use(start + 10 * HOUR + at);
+      const op = kind.told(fields, start + at);
+      await archive.take({ ...op, _role: 'coparent' });
+      await others.take({ ...op, _role: 'coparent' });
+    };
+    await hears({ [mine]: 'first', [theirs]: 'first' }, 0);
+    archive.use(start + 2 * HOUR);
+    await kind.change(archive, { [mine]: 'hers' });
+    expect(archive.leaving().filter(({ kind: told }) => told && told !== 'calendar')).toEqual([]);
+
+    // Written before hers, and heard of after it.
+    await hears({ [mine]: 'first', [theirs]: 'second' }, HOUR);
+    expect(says()).toEqual(['hers', 'second']);
+    // The same once more, as after an acknowledgement that was lost.
+    await hears({ [mine]: 'first', [theirs]: 'second' }, HOUR);
+    await hears({ [mine]: 'first', [theirs]: 'third' }, 3 * HOUR);
+    expect(says()).toEqual(['hers', 'third']);
+
+    const before = structuredClone({ config: archive.state.config, record: kind.held(archive) });
+    await hears({ [mine]: 'theirs', [theirs]: 'third' }, 4 * HOUR);
+    expect([says(), archive.state.config._othersHave]).toEqual([['theirs', 'third'], {}]);
+
+    // Had the handover been undone before that, everybody would have heard of it.
+    Object.assign(archive.state, { config: { ...before.config, archiveMachine: false } });
+    archive.othersHave.become(kind.held(archive), before.record);
+    archive.use(start + 20 * HOUR);
+    await archive.othersCopy.tellKeptChanges();
+    for (const op of archive.leaving()) await others.take(op);
+    expect([mine, theirs].map((part) => kind.held(others)[part])).toEqual(['hers', 'third']);
+  },
+);
