@@ -1,6 +1,6 @@
 // What a family wrote about a moment, and what that makes of it.
 
-import type { Moment } from './document';
+import type { Moment, Times } from './document';
 
 const pictures = /\.(jpe?g|jfif|png|gif|webp|avif|bmp|hei[cf]|tiff?|dng)$/i;
 
@@ -11,6 +11,11 @@ export function wordsOf({ text }: Pick<Moment, 'text'>): string {
 
 export function hasWords(moment: Moment): boolean {
   return !!wordsOf(moment);
+}
+
+/** Whether it has no words and never had any: a parent may have taken them away. */
+export function isUnwritten(moment: Pick<Moment, 'text' | 'editedTs'> & { _at?: Times }): boolean {
+  return !moment.text && !moment.editedTs && !moment._at?.['text'];
 }
 
 /** Moments also hold documents in their photo field. */

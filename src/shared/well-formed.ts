@@ -80,7 +80,7 @@ const checks = new Map<string, Check>([
   ...of(scalar, 'calEventId emailId relayId srcUid ts createdAt created_ts when year'),
   ...of(
     number,
-    'updatedAt addedAt photoEditedAt photoOutAt _healthUpdatedAt doneAt sentAt scheduledFor recEvery bdayLead n x y',
+    'updatedAt addedAt photoEditedAt photoOutAt takenAt _healthUpdatedAt doneAt sentAt scheduledFor recEvery bdayLead n x y',
   ),
   ...of(picture, 'photo video poster origPhoto'),
   ...of(carried, 'photoData img'),

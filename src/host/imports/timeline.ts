@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { setImmediate as breathe } from 'node:timers/promises';
 import type { Config, Moment } from '../../shared/document/index';
 import { eachFile, FILES } from '../../shared/document/files';
+import { isUnwritten } from '../../shared/moment-words';
 import { relKey } from '../core/rel-key';
 import type { ImportEntry } from './import-index';
 import { jsonPieces } from './json-pieces';
@@ -35,7 +36,7 @@ export async function readTimeline(dataDir: string): Promise<Timeline | null> {
       if (!moment?.id) continue;
       ids.add(moment.id);
       times.set(moment.id, Date.parse(moment.ts ?? ''));
-      if (!moment.text && !moment.editedTs && !moment._at?.['text']) wordless.add(moment.id);
+      if (isUnwritten(moment)) wordless.add(moment.id);
       eachFile(FILES.moment, moment, (path) => void byPath.set(relKey(path), moment.id!));
     }
     const config = JSON.parse((await contentOf(join(dataDir, 'config.json'), '{}')).toString()) as Config;

@@ -4,7 +4,9 @@ import type { FilledCaption, FilledDate, ImportedItem } from '../../shared/bridg
 import type { Moment } from '../../shared/document';
 import { uid } from '../core/basics';
 import { state } from '../core/state';
+import { isUnwritten } from '../../shared/moment-words';
 import { tellCaption } from '../moments/store';
+import { tellOfMoment } from '../sharing/once-shared';
 
 /** Adds what isn't there yet: the host answers a photo again for as long as the disk doesn't have its moment. */
 export function addMoments(items: readonly ImportedItem[], folderId: string): void {
@@ -23,7 +25,7 @@ export function fillCaptions(filled: readonly FilledCaption[] = []): number {
   let count = 0;
   for (const { path, caption, captionFrom } of filled) {
     const moment = byFile.get(path);
-    if (!moment || moment.text) continue;
+    if (!moment || !isUnwritten(moment)) continue;
     moment.text = caption;
     if (captionFrom) moment.captionFrom = captionFrom;
     tellCaption(moment);
@@ -40,6 +42,7 @@ export function fillDates(filled: readonly FilledDate[] = []): number {
     const moment = byFile.get(path);
     if (!moment?.ts || Date.parse(moment.ts) !== guess) continue;
     moment.ts = new Date(takenAt).toISOString();
+    tellOfMoment(moment, 'taken');
     count++;
   }
   return count;

@@ -45,7 +45,11 @@ beforeEach(async () => {
       captionsRead: 1,
       captionsUnread: 0,
       stoppedEarly: false,
-      captionFilled: [{ path: '/a/1.jpg', caption: 'Read later', captionFrom: 'ocr' }],
+      captionFilled: ['/a/1.jpg', '/a/2.jpg'].map((path) => ({
+        path,
+        caption: 'Read later',
+        captionFrom: 'ocr' as const,
+      })),
     }),
     'import:cloud-status': ({ runId }) => ({ ok: !runId, runs: sent }) as never,
     'backup:destinations': () => ({ ok: true, destinations: [], archiveBytes: 0 }),
@@ -333,9 +337,13 @@ test('a computer that joined as the archive promises no way to the phones for wh
   await sees('#importPickResult', '💻 What comes in now stays on this computer unless, afterwards,');
 });
 
-test('captions that were read later reach their moments, once', async () => {
-  state.events = [{ id: 'a', photo: '/a/1.jpg' }] as Moment[];
+test('captions that were read later reach their moments, once, and none whose words a parent took away', async () => {
+  state.events = [
+    { id: 'a', photo: '/a/1.jpg' },
+    { id: 'b', photo: '/a/2.jpg', text: '', editedTs: '2026-01-01T10:00:00.000Z' },
+  ] as Moment[];
   await Promise.all([rereadImportCaptions(), rereadImportCaptions()]);
+  expect(state.events[1]!.text).toBe('');
   expect(state.events[0]).toMatchObject({ text: 'Read later', captionFrom: 'ocr' });
   expect(text('#toast')).toBe('1 caption read from your imports ✓');
   expect(bridge.calls.filter(({ channel }) => channel === 'import:reread-captions')).toHaveLength(1);

@@ -64,6 +64,11 @@ export function timeIn(op: Fields, ...given: unknown[]): number {
   return given.map(asTime).find(Boolean) ?? (isOfFullCopy(op) ? 0 : Infinity);
 }
 
+/** Whether a change of a picture tells when it was taken, and nothing of the picture. */
+export function bringsDay({ kind, takenAt }: Fields): boolean {
+  return kind === 'photo-edit' && takenAt !== undefined;
+}
+
 export function aboutNothing(op: Fields): About {
   return { at: timeIn(op, op.ts) };
 }

@@ -81,7 +81,12 @@ const KINDS: { readonly [K in OpKind]: Kind } = {
     waits: true,
     mayLeave: always,
   },
-  'photo-edit': { about: aboutMoment, waits: true, mayLeave: momentMayLeave },
+  'photo-edit': {
+    about: aboutMoment,
+    fields: { takenAt: 'takenAt' },
+    waits: true,
+    mayLeave: momentMayLeave,
+  },
   'media-req': { about: aboutMoment, mayLeave: always },
   'thumb-req': { about: aboutNothing, mayLeave: always },
   // Those of this computer travel as moments, and in a full copy as a phone wrote them too.

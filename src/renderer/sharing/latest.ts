@@ -5,7 +5,7 @@
 import type { Milliseconds, Moment, Times } from '../../shared/document';
 import { asId, asTime, isRecord, mapIn, own, put, type Fields } from '../../shared/ops-reducer/foreign';
 import { state, type Store } from '../core/state';
-import { isOfFullCopy, type About } from './about';
+import { bringsDay, isOfFullCopy, type About } from './about';
 import { heldInList, itemsOnList, listOf, recordIn } from './about-lists';
 import { isAhead } from './clocks';
 import { deletedBy, goneAt, noteGone } from './gone';
@@ -65,8 +65,8 @@ export function isLaterHere(op: Fields): boolean {
   const kind = kindOf(op);
   if (!kind) return false;
   const about = kind.about(op);
-  const { photoEditedAt = 0 } = op.kind === 'photo-edit' ? ((about.home as Moment | undefined) ?? {}) : {};
-  if (photoEditedAt > asTime(op.editedAt)) return true;
+  const { photoEditedAt = 0 } = (about.home as Moment | undefined) ?? {};
+  if (op.kind === 'photo-edit' && !bringsDay(op) && photoEditedAt > asTime(op.editedAt)) return true;
   return placesIn(op, kind).some((place) => {
     const [at, known] = [timeOf(op, place, about.at), knownAt(kind, about, place)];
     return at < known && isOutdated(at, known);

@@ -3,11 +3,12 @@
 import type { DocumentOp, Moment, Times } from '../../shared/document';
 import { asId, type Fields } from '../../shared/ops-reducer/foreign';
 import { emitSyncOp } from '../core/outbox';
-import { heldMoment } from './about';
+import { bringsDay, heldMoment } from './about';
 import { timesOf } from './latest';
 
 type Told = Extract<DocumentOp, { kind: 'event-cap' | 'event-nl' | 'event-folder' | 'photo-edit' }>;
-export type MomentChange = Told['kind'];
+/** By its kind. The day on which a picture was taken travels as a change of the picture. */
+export type MomentChange = Told['kind'] | 'taken';
 
 const CHANGES: { readonly [K in MomentChange]: (moment: Moment) => Told } = {
   'event-cap': ({ id, text = '' }) => ({ kind: 'event-cap', eventId: id, text }),
@@ -36,6 +37,7 @@ const CHANGES: { readonly [K in MomentChange]: (moment: Moment) => Told } = {
     editedAt: photoEditedAt!,
     ...(!photoEdited && { revert: true }),
   }),
+  taken: ({ id, ts }) => ({ kind: 'photo-edit', eventId: id, takenAt: Date.parse(ts!) }),
 };
 
 /** Which field of a moment says that it was changed, by the change that tells of it. */
@@ -44,12 +46,14 @@ const CHANGED: { readonly [K in MomentChange]: readonly string[] } = {
   'event-nl': ['newsletterExclude', 'newsletterPublished'],
   'event-folder': ['folderId', 'type', 'kidId', 'from', 'occasion', 'subject'],
   'photo-edit': [],
+  taken: ['takenAt'],
 };
 
 /** Which moment a change is about, if that is here, and what it changes of it. Without a moment for any other change. */
-export function changeIn({ kind, eventId }: Fields): { moment: Moment | undefined; kind: MomentChange } {
-  const isOfMoment = Object.hasOwn(CHANGES, asId(kind));
-  return { moment: isOfMoment ? heldMoment(asId(eventId)) : undefined, kind: kind as MomentChange };
+export function changeIn(op: Fields): { moment: Moment | undefined; kind: MomentChange } {
+  const kind = bringsDay(op) ? 'taken' : asId(op.kind);
+  const isOfMoment = Object.hasOwn(CHANGES, kind);
+  return { moment: isOfMoment ? heldMoment(asId(op.eventId)) : undefined, kind: kind as MomentChange };
 }
 
 /** To tell of a change that is made now. `changed`: the one part that was, where it tells of more. */

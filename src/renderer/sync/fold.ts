@@ -13,6 +13,7 @@ import { withOwnPhoto } from '../letters/received';
 import { entryAfter, entryBefore, entryGone, tellWhatIsFollowed, todoAfter } from '../lists/todo-entry';
 import { tellTodo } from '../lists/todo-words';
 import { _folderIsLocalOnly } from '../sharing/folders';
+import { bringsDay, heldMoment } from '../sharing/about';
 import { noteRefusedRecord, takeRecord } from '../sharing/health-records';
 import { hear, noteChange, recallOwnChanges } from '../sharing/latest';
 import { noteHiddenChange, noteRefusedChange, passOnEarly } from '../sharing/once-shared';
@@ -118,7 +119,7 @@ async function take(op: Fields, received: Fields, arrivals: Arrivals, isSilent: 
 function applyRules(op: Fields, { myRole }: Arrivals): ReturnType<typeof applyOp> {
   const doomed = op.kind === 'event-del' ? doomedBy(op) : null;
   const putBack = setAside(op);
-  const outcome = applyOp(state, op, { now: Date.now, uid, myRole });
+  const outcome = takeDay(op) ?? applyOp(state, op, { now: Date.now, uid, myRole });
   putBack();
   // A co-parent's deletion of what isn't here yet is only judged when it arrives.
   const isRefused = !!doomed && !(outcome.changed && (doomed.held || !isFromCoParent(op)));
@@ -126,6 +127,16 @@ function applyRules(op: Fields, { myRole }: Arrivals): ReturnType<typeof applyOp
   toSave(...noteChange(op));
   if (doomed) forgetMedia(doomed);
   return outcome;
+}
+
+/** When a picture was taken, which phones only learn from the family's copy. Null for every other change. */
+function takeDay(op: Fields): ReturnType<typeof applyOp> | null {
+  const moment = bringsDay(op) && heldMoment(asId(op.eventId));
+  if (!moment) return null;
+  const day = new Date(asTime(op.takenAt));
+  const changed = !Number.isNaN(day.getTime()) && moment.ts !== day.toISOString();
+  if (changed) moment.ts = day.toISOString();
+  return { changed, effects: changed ? [{ persist: 'events' }] : [] };
 }
 
 /**

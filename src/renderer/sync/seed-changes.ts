@@ -5,7 +5,7 @@ import { sharedLists } from '../../shared/ops-reducer/shared-records';
 import type { Config, Moment } from '../../shared/document';
 import { asTime, own, type Fields } from '../../shared/ops-reducer/foreign';
 import { state } from '../core/state';
-import { heldMoment } from '../sharing/about';
+import { bringsDay, heldMoment } from '../sharing/about';
 import { heldInList } from '../sharing/about-lists';
 import { asItIsNow } from '../sharing/moment-changes';
 import { _triageForWireDesk } from '../sharing/push-set';
@@ -76,7 +76,10 @@ export function changesOf(moments: readonly Moment[]): Op[] {
     .filter(({ _at, _healthUpdatedAt, photoEditedAt }) => _at || _healthUpdatedAt || photoEditedAt)
     .flatMap((moment) => [
       ...(moment._healthUpdatedAt ? [healthRecord(moment)] : []),
-      ...asItIsNow(moment).map((op) => ({ ...op, id: `seed-${op.kind}-${moment.id}` }) as unknown as Op),
+      ...asItIsNow(moment).map((op) => {
+        const what = bringsDay({ ...op }) ? 'taken' : op.kind;
+        return { ...op, id: `seed-${what}-${moment.id}` } as unknown as Op;
+      }),
     ]);
 }
 

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from 'vitest';
+import type { Moment } from '../../shared/document';
 import { openPage, type Op, type Page } from './fake-family';
 
 const SECOND = 1000;
@@ -109,6 +110,34 @@ test('a photo that he rotates in a folder that she has just hidden is rotated on
   await show(folderId, 'family');
   await settle();
   expect(all.map(({ state }) => state.events[0]!.photo)).toEqual(Array(3).fill('/rotated.jpg'));
+});
+
+test('the day that an import finds out for a photo reaches every computer, hidden meanwhile or edited elsewhere', async () => {
+  const folderId = await familyFolder('Trip');
+  const guessed = '2026-12-01T10:00:00.000Z';
+  for (const id of ['m', 'n'])
+    await hers!.moments.addEvent({ id, ts: guessed, text: 'The sea', photo: `/${id}.jpg`, folderId });
+  await settle();
+  const [photo, other] = on(hers).state.events as [Moment, Moment];
+  await on(his).moments.updateEventText('m', 'The North Sea');
+  const rotated = { photo: '/rotated.jpg', photoEdited: true, photoEditedAt: Date.now() };
+  his!.onceShared.tellOfMoment(Object.assign(his!.state.events[0]!, rotated), 'photo-edit');
+  photo.ts = '2010-07-14T10:00:00.000Z';
+  on(hers).onceShared.tellOfMoment(photo, 'taken');
+  await settle();
+  await show(folderId, 'custom');
+  await settle();
+  other.ts = '2011-07-14T10:00:00.000Z';
+  on(hers).onceShared.tellOfMoment(other, 'taken');
+  await show(folderId, 'family');
+  await settle();
+  const known = ({ ts, text, photo: file }: Moment) => [ts!.slice(0, 4), text, file];
+  expect(all.map(({ state }) => state.events.map(known))).toEqual(
+    Array(3).fill([
+      ['2010', 'The North Sea', '/rotated.jpg'],
+      ['2011', 'The sea', '/n.jpg'],
+    ]),
+  );
 });
 
 test('what he corrects on his phone while she hides the folder stands, and she tells nobody her old words', async () => {

@@ -107,6 +107,8 @@ export type PhotoEditOp = Op<'photo-edit'> & {
   revert?: boolean;
   /** A phone that doesn't hold the unedited picture asks for it. */
   revertReq?: boolean;
+  /** When it was taken, as an import has found out. It comes alone: phones pass over a change without a picture. */
+  takenAt?: Milliseconds;
 };
 
 export type EmailTriageOp = Op<'email-triage-op'> & {
