@@ -106,6 +106,22 @@ test.each(
   },
 );
 
+test('photos that nothing gives a date are counted until a part tells it', async () => {
+  const { bringIn } = family();
+  const { place, list, tells } = SERVICES.facebook('a', 1_560_000_000, '');
+  const renamed = { 'posts/a_list_of_another_year.json': tells };
+  const first = await bringIn('facebook-anna-2026-01-01.zip', { [place]: photo('of her'), ...renamed });
+  expect(first.undated).toEqual({ count: 1, mayCome: true });
+  const second = await bringIn('facebook-anna-2026-01-01-2.zip', { 'b.jpg': photo('of her too') });
+  expect(second.undated).toEqual({ count: 2, mayCome: true });
+  const last = await bringIn('facebook-anna-2026-01-01-3.zip', { [list]: tells });
+  expect(last.undated).toEqual({ count: 1, mayCome: true });
+  expect((await bringIn('holiday.zip', { 'c.jpg': photo('of a holiday') })).undated).toEqual({
+    count: 1,
+    mayCome: false,
+  });
+});
+
 test('what a later part tells changes nothing that a parent has changed', async () => {
   const { bringIn, moments, save, told } = family();
   const { place, list, tells } = SERVICES.facebook('a', 1_560_000_000, 'Words');

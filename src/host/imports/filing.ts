@@ -52,6 +52,8 @@ export interface Filing {
   readonly captionFilled: FilledCaption[];
   readonly dateFilled: FilledDate[];
   readonly counts: Record<'added' | 'skipped' | 'deleted' | 'captionsRead' | 'captionsUnread', number>;
+  /** Photos of this import, and of earlier parts of its exports, that nothing gives a date but their files' age. */
+  readonly undated: ReadonlySet<ImportEntry>;
   /** Files of earlier imports that this one holds too. */
   readonly earlier: ReadonlySet<ImportEntry>;
   /** May run for several files at once. Never fails. */
@@ -73,6 +75,7 @@ export function createFiling(options: FilingOptions): Filing {
   const dateFilled: FilledDate[] = [];
   const counts = { added: 0, skipped: 0, deleted: 0, captionsRead: 0, captionsUnread: 0 };
   const earlier = new Set<ImportEntry>();
+  const undated = new Set<ImportEntry>();
   const digest = createDigest();
   /** What this import itself has added. */
   const own = new Map<ImportEntry, ImportedItem>();
@@ -225,6 +228,7 @@ export function createFiling(options: FilingOptions): Filing {
     const { caption, captionFrom } = await wordsOf(media.full, taken, entry);
     entry.caption = caption || null;
     if (!isTold(taken)) entry.guessedMs = taken.takenMs;
+    if (taken.from === 'stat') undated.add(entry);
     const item: ImportedItem = {
       eventId,
       path,
@@ -247,7 +251,9 @@ export function createFiling(options: FilingOptions): Filing {
   /** What the entry remembers stays: should the page not come to save the date, the next import answers it again. */
   function fillDate(taken: Taken, entry: ImportEntry): void {
     const { dest: path, guessedMs: guess } = entry;
+    if (taken.from === 'stat') undated.add(entry);
     if (guess === undefined || !isTold(taken)) return;
+    undated.delete(entry);
     const { takenMs: takenAt, precision: datePrecision, from: dateFrom } = taken;
     const item = own.get(entry);
     if (item) Object.assign(item, { takenAt, datePrecision, dateFrom });
@@ -302,6 +308,7 @@ export function createFiling(options: FilingOptions): Filing {
     dateFilled,
     counts,
     earlier,
+    undated,
     stage,
     file,
     askAgain,

@@ -194,7 +194,7 @@ async function bringIn(
   for (const part of partsLeft) offered.add(part);
   await indexFile.settle(index);
 
-  const { items, captionFilled, dateFilled, counts } = filing;
+  const { items, captionFilled, dateFilled, undated, counts } = filing;
   const result = {
     ...counts,
     failed: filed.failed + unreadable,
@@ -203,6 +203,9 @@ async function bringIn(
     ...(kept && { cloud: kept }),
     ...(captionFilled.length > 0 && { captionFilled }),
     ...(dateFilled.length > 0 && { dateFilled }),
+    ...(undated.size > 0 && {
+      undated: { count: undated.size, mayCome: [...undated].some((entry) => entry.export) },
+    }),
     ...(lost && { indexLost: lost }),
   };
   if (stop) return { ok: false, partial: true, ...result, error: whyStopped(stop, counts.added, total) };

@@ -139,7 +139,8 @@ export function successLine({ answer, captions, dates }: Landed, where: Where): 
   return html`<div class="result">
     <div>
       <p class="now" role="status">
-        ✅ ${extras}. They’re in <b>📁 ${folderName}</b>, dated by when they were taken.
+        ✅ ${extras}. They’re in
+        <b>📁 ${folderName}</b>${!answer.undated && ', dated by when they were taken'}.
       </p>
       ${failures(answer)}${notes(answer)}${nextPart(answer)}
       <button
@@ -235,7 +236,7 @@ function failures(answer: Landed['answer']): Html {
 }
 
 function notes(answer: Landed['answer']): Html {
-  return html`${deletedLine(answer.deleted)}${answer.ok && missingPartsLine(answer.partsMissing)}${
+  return html`${undatedLine(answer.undated)}${deletedLine(answer.deleted)}${answer.ok && missingPartsLine(answer.partsMissing)}${
     answer.ok && leftOutLine(answer.leftOut)
   }${_captionsUnreadLine(answer.captionsUnread)}${answer.ok && _unreadLine(answer.unread)}${
     answer.indexLost &&
@@ -244,6 +245,21 @@ function notes(answer: Landed['answer']): Html {
       started), so nothing was skipped as already-saved — re-running an old export may create doubles.
     </p>`
   }`;
+}
+
+/** Their dates may only be where they came from, and a parent who thinks that they are here would delete them there. */
+function undatedLine(undated: Landed['answer']['undated']): Html | undefined {
+  if (!undated) return undefined;
+  const { count, mayCome } = undated;
+  return html`<p>
+    <b>${grouped(count)}</b> <span class="bad">came without a date</span> that Kinhaven can read, so
+    ${count === 1 ? 'it stands' : 'they stand'} under the day of the file.
+    ${
+      mayCome
+        ? 'Bring in all parts of this export: one of them may tell it. Keep the originals until then.'
+        : 'Keep the originals.'
+    }
+  </p>`;
 }
 
 /** Whoever never downloaded one would delete its photos with their account there. */

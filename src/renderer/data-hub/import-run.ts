@@ -126,10 +126,12 @@ async function hasFolder(pending: PendingImport, guide: SourceGuide): Promise<bo
 }
 
 async function tellResult(landed: Landed, pending: PendingImport): Promise<void> {
-  const { answer } = landed;
+  const { answer, captions, dates } = landed;
   const { added, skipped, failed } = answer;
   if (!answer.ok) return void end(() => partialLine(landed, pending), 'Try again');
-  if (!added && !skipped) return void end(() => nothingLine(landed), failed ? 'Try again' : 'Try another');
+  // A part without photos may have told of those that came before.
+  if (!added && !skipped && !captions && !dates)
+    return void end(() => nothingLine(landed), failed ? 'Try again' : 'Try another');
   if (!added && pending.folderCreated) await _removeEmptyImportFolder(pending.folderId);
   if (_pendingImport === pending) setPendingImport(null);
   // Whoever reads that a download is in may delete it.

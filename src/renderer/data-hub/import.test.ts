@@ -231,6 +231,15 @@ test.each<[string, IngestResult, string[], string | undefined]>([
     ['✅ 1 brought in to 📁 Google Photos · 2 already saved (skipped). The computer ran out of room.'],
     'Try again',
   ],
+  [
+    'of photos that came without a date',
+    brought([photo(1)], { undated: { count: 1, mayCome: false } }),
+    [
+      'They’re in 📁 Google Photos.',
+      '1 came without a date that Kinhaven can read, so it stands under the day of the file. Keep the originals.',
+    ],
+    undefined,
+  ],
   ['of nothing', brought([]), ['We couldn’t find any photos or videos in there.'], 'Try another'],
   ['of unreadable files', brought([], { failed: 4 }), ['4 couldn’t be copied'], 'Try again'],
   ['that was refused', { ok: false, error: 'No room.' }, ['Import didn’t finish: No room.'], 'Try again'],
@@ -284,6 +293,11 @@ test('a second import fills empty captions, doubles nothing, and takes back the 
 
   await bringIn(brought([], { skipped: 2, deleted: 2 }));
   expect(text('#importProg')).toMatch(/^2 were deleted from your archive before/);
+
+  // A part of an export may hold nothing but what it tells of the others' photos.
+  state.events[0]!.ts = new Date(9000).toISOString();
+  await bringIn(brought([], { dateFilled }));
+  expect(text('#importProg')).toBe('1 date was filled in from this export.');
 });
 
 test('what the disk refused is saved at the next try, without reading the files again', async () => {

@@ -106,6 +106,8 @@ interface Counted {
   cloud?: { runId: string } | { skipped: 'not-archive' | 'no-folder' } | { error: string };
   captionFilled?: FilledCaption[];
   dateFilled?: FilledDate[];
+  /** Photos that stand under the day of their file. `mayCome`: another part of their export may tell when they were taken. */
+  undated?: { count: number; mayCome: boolean };
   /** The list of earlier imports couldn't be read, so nothing was recognised as being there already. */
   indexLost?: true;
   captionsRead: number;
