@@ -29,11 +29,12 @@ export function takeUpHeld(writing: Writing, run: SnapRun, canMakePosters: boole
   change(writing, run, isRetryable, { p: { st: 'queued', reason: null } });
 }
 
-/** What another run has brought to the family doesn't go again. */
+/** What another run has brought to the family doesn't go again, and isn't told again where it has landed already. */
 export function leaveOutSent({ _srWrite, _srSentAnywhere, _srLoad }: Engine, run: SnapRun): void {
   const sentBy = new Map<string, number[]>();
-  for (const { i, id, snapId, st } of run.items) {
-    const by = st === 'queued' ? _srSentAnywhere(id, snapId, run.account) : null;
+  for (const item of run.items) {
+    const { i, id, snapId } = item;
+    const by = isWaiting(item) ? _srSentAnywhere(id, snapId, run.account) : null;
     // One that this run itself holds twice is found out when its turn comes.
     if (by !== null && by !== run.runId) _srMapOf(sentBy, by, () => []).push(i);
   }

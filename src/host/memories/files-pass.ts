@@ -4,12 +4,12 @@ import { IC_TIER_EST, IC_VIDEO_FLOOR_EST } from '../runs/media-sizes';
 import { IC_BATCH_MAX_EVENTS } from '../runs/post-moments';
 import { reserve, type Wanted } from '../runs/reservation';
 import type { SeenMaps } from './claims';
-import type { Ended } from './files-outcome';
 import { whyPartFails, zipReaders } from './item-source';
 import type { Passing, Stopped } from './pass-tools';
 import type { SnapItem, SnapRun } from './records';
 import { _srReleasePart } from './release-part';
 import { _srSend } from './send-moments';
+import type { Ended } from './states';
 import { SR_HEADROOM } from './tuning';
 import { _srItem } from './upload-item';
 

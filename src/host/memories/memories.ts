@@ -1,5 +1,16 @@
 // A family's Snapchat memories on their way from the service, or from files that a parent has downloaded, to the phones. Only
 // the computer that keeps the family's archive does this.
+//
+// How a part of an export travels:
+//   1. `window/`: a parent signs in, and the autopilot presses the "Download" of the part whose turn it is (`stream/part-queue`).
+//      The browser fetches nothing: the link goes to `download-requests`, which queues the part in the run's journal.
+//   2. `run-loop` begins a pass over the run (`stream/stream-pass`). Its one half (`stream/producer`, `stream-one`) reads the part
+//      from the network entry by entry, and writes each photo and video into a file, as far as there is room.
+//   3. Its other half (`stream/consumer`, `run-job`, `upload-item`) sends these files to the family's relay, several at once.
+//   4. `stream/stream-flush` tells the phones of what has landed (`send-moments`), once the list in the first part has given it
+//      its date and nothing drawn over it can still come.
+//   5. `stream/leave-run` writes down how the pass has ended. `states` has every step of a run, `standing` says whether more comes.
+// Files that a parent has downloaded are looked through by `create-run` and sent by `files-pass`, one memory after the other.
 
 import { join } from 'node:path';
 import type { snapRun } from '../../shared/bridge/snap-run';
@@ -9,6 +20,7 @@ import type { Host } from '../core/host';
 import type { Ocr } from '../documents/ocr';
 import { answering } from '../relay/failure';
 import { _srAutoResumed, _srAutoStopped } from './asking';
+import { closeRun } from './close-run';
 import { _srCreate } from './create-run';
 import { _srAutoListed, _srAutoPressed, _srAutoRefused, _srAutoWant, _srClick } from './download-requests';
 import { createEngine, type EngineOptions } from './engine';
@@ -95,6 +107,13 @@ export function memoriesChannels(
       answering(binding, async () => {
         const run = _srLoad(runId);
         return run ? loop._srPause(run) : NO_SUCH_RUN;
+      }),
+    'snap:run-close': ({ runId }) =>
+      answering(binding, async () => {
+        const run = _srLoad(runId);
+        if (!run) return NO_SUCH_RUN;
+        closeRun(engine, run);
+        return summaryOf(run);
       }),
     'snap:run-resume': () =>
       onArchive(async () => {

@@ -55,6 +55,8 @@ export interface SnapRun {
   autoFinish?: 'all-matched' | 'last-part-in' | null;
   autoFinishedAt?: number;
   signInEndedAt?: number;
+  /** When a parent closed its sheet, or a later run had brought its memories; 0 once its window was opened again. */
+  closedAt?: number;
 }
 
 /** Up to 400 of the `dates` are kept. */

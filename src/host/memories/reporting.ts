@@ -4,7 +4,8 @@ import type { SnapSummary } from '../../shared/bridge/snap-run';
 import type { Engine } from './engine';
 import type { Reporting } from './pass-tools';
 import type { SnapRun } from './records';
-import { _srAskHead, _srHeadOf } from './stream/part-queue';
+import { isOver } from './standing';
+import { _srAskHead } from './stream/part-queue';
 import { _srSummary, type SummaryOptions } from './summary';
 
 export interface Reports extends Reporting {
@@ -18,12 +19,12 @@ export interface ReportingOptions extends Pick<SummaryOptions, 'isKeptAwake' | '
 
 export function createReporting(engine: Engine, { setBadge, ...asked }: ReportingOptions): Reports {
   let _srBadgeLast: '' | '1' = '';
-  const summarising = { ...engine, ...asked, _srHeadOf: (run: SnapRun) => _srHeadOf(engine, run) };
+  const summarising = { ...engine, ...asked };
   const summaryOf = (run: SnapRun) => _srSummary(summarising, run);
 
-  function _srBadge({ mode, state, head }: SnapSummary): void {
+  function _srBadge({ mode, stands, head }: SnapSummary): void {
     if (mode !== 'stream') return;
-    const text = head?.ask && state !== 'done' ? '1' : '';
+    const text = head?.ask && stands === 'asks' ? '1' : '';
     if (text === _srBadgeLast) return;
     _srBadgeLast = text;
     setBadge?.(text);
@@ -35,7 +36,7 @@ export function createReporting(engine: Engine, { setBadge, ...asked }: Reportin
     _srProgress(run) {
       const summary = summaryOf(run);
       engine.emit('snap:progress', summary);
-      _srAskHead(reports, run);
+      if (!isOver(summary.stands)) _srAskHead(reports, run);
       _srBadge(summary);
     },
     _snapWinEmit(news) {

@@ -5,6 +5,7 @@ import type { Host } from '../core/host';
 import { createSnapJournals } from './journal';
 import { createLiveState } from './live-state';
 import { isStreamPart } from './records';
+import { step } from './states';
 import { readTuning } from './tuning';
 
 /** Throws when the disk refuses. */
@@ -12,8 +13,7 @@ export function pauseRestoredMemories(host: Pick<Host, 'dataDir' | 'now'>): void
   const journals = createSnapJournals(host, createLiveState(readTuning()));
   for (const run of journals._srLoadAll()) {
     for (const part of run.parts) if (part && !isStreamPart(part)) part.kind = 'missing';
-    if (!['new', 'held', 'done'].includes(run.state))
-      Object.assign(run, { state: 'paused', paused: true, autoPaused: null });
+    Object.assign(run, step(run, 'restored'));
     journals._srCompact(run);
   }
 }

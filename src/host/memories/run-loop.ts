@@ -9,17 +9,18 @@ import type { ArchiveRelayCtx } from '../relay/media/context';
 import { listedMedia } from '../runs/listed-media';
 import { quietly } from '../core/quietly';
 import { enterAccount, holdWaiting, leaveOutSent, markLanded, takeUpHeld } from './before-sending';
+import { closeOutdated } from './close-run';
 import { _srNamespace } from './content-id';
 import type { Engine } from './engine';
-import { type Ended, settle, shortageOf } from './files-outcome';
 import { canGoOn, filesPass } from './files-pass';
 import { isOfAccount } from './journal';
 import { _srNoUrl } from './links';
 import type { Passing, PauseReason } from './pass-tools';
 import type { SnapRun } from './records';
 import { createReporting, type ReportingOptions, type Reports } from './reporting';
+import { isOver, standingOf } from './standing';
+import { type Ended, settle, step } from './states';
 import { createStayingAwake, type Rest } from './staying-awake';
-import { isExportGone, isLeft } from './stream/stream-flush';
 import { _srStreamPass } from './stream/stream-pass';
 import { isDiskFull } from './upload-failure';
 
@@ -115,9 +116,9 @@ export function createRunLoop(options: RunLoopOptions): RunLoop {
       };
     }
     const link = binding.link();
-    const isOver = run.state === 'done' || run.state === 'held';
+    const hasEnded = run.state === 'done' || run.state === 'held';
     const isParents = (run.paused && !run.autoPaused) || !isOfAccount(run, link?.account);
-    if ((isOver && !retryHeld) || (isParents && !person)) return summaryOf(run);
+    if ((hasEnded && !retryHeld) || (isParents && !person)) return summaryOf(run);
     if (!link?.key) return { ok: false, error: 'Relay not paired' };
 
     const current: Active = { run, pause: null, isPausing: false };
@@ -161,8 +162,7 @@ export function createRunLoop(options: RunLoopOptions): RunLoop {
     sayDryRun(run);
     enterAccount(engine, run, account);
     if (retryHeld) takeUpHeld(engine, run, archive.canMakePosters);
-    const fresh = { reason: null, paused: false, autoPaused: null, disk: null } as const;
-    _srWrite(run, { r: { state: 'running', account, ...fresh } });
+    _srWrite(run, { r: { ...step(run, 'pass-begins'), account } });
     _srWorkClean(run);
     // The other kind tells once it knows which part it can fetch without a parent.
     if (run.mode !== 'stream') _srProgress(run);
@@ -173,11 +173,8 @@ export function createRunLoop(options: RunLoopOptions): RunLoop {
       leaveOutSent(engine, run);
       if (run.items.some(({ st, id }) => st === 'queued' && id))
         markLanded(engine, run, await listedMedia(ctx));
-      if (run.mode === 'stream') {
-        await _srStreamPass(run, passing);
-        if (run.reason === 'no-disk-space')
-          quietly(() => _srWrite(run, { r: { disk: shortageOf(engine, run) } }));
-      } else ended = await filesPass(run, passing);
+      if (run.mode === 'stream') await _srStreamPass(run, passing);
+      else ended = await filesPass(run, passing);
     }
     if (run.mode !== 'stream' || ended) settle(engine, run, ended, current.pause);
     if (run.state === 'held') holdWaiting(engine, run, run.reason!);
@@ -190,6 +187,7 @@ export function createRunLoop(options: RunLoopOptions): RunLoop {
     _srAwake.release();
     quietly(() => _srWorkClean(run));
     quietly(() => _srCompact(run));
+    quietly(() => closeOutdated(engine));
     _srProgress(run);
     if (run.source === 'window' && (state === 'done' || state === 'held')) options.runEnded(runId, state);
     // Only what paused a run ends its pause; that may have been over before the run came to rest.
@@ -236,7 +234,7 @@ export function createRunLoop(options: RunLoopOptions): RunLoop {
       }
       _srKickPending.delete(run.runId);
       if (run.state !== 'done') {
-        _srWrite(run, { r: { state: 'paused', paused: true, autoPaused: null } });
+        _srWrite(run, { r: step(run, 'parent-pauses') });
         _srCompact(run);
       }
       return summaryOf(run);
@@ -245,19 +243,16 @@ export function createRunLoop(options: RunLoopOptions): RunLoop {
     async _srResume() {
       const isOnBattery = await shell.power.isOnBattery().catch(() => false);
       const answers: SnapPass[] = [];
+      closeOutdated(engine);
       for (const run of _srLoadAll()) {
         const window = snapWindow()?.status();
-        if (run.windowOpen && !(window?.open && window.runId === run.runId)) {
-          const state = run.state === 'awaiting-parts' ? 'interrupted' : run.state;
-          _srWrite(run, { r: { windowOpen: false, state } });
-        }
+        if (run.windowOpen && !(window?.open && window.runId === run.runId))
+          _srWrite(run, { r: step(run, 'window-is-gone') });
         const isRested = run.autoPaused === 'sleep' || (run.autoPaused === 'on-battery' && !isOnBattery);
         const isCutOff = run.state === 'interrupted' && (run.mode === 'stream' || canGoOn(run));
         // What waited for a part that nobody will fetch any more.
-        const isOwed =
-          run.state === 'needs-click' &&
-          run.mode === 'stream' &&
-          (run.rows ? isLeft(engine, run) : isExportGone(engine, run));
+        const standing = run.mode === 'stream' && run.state === 'needs-click' && standingOf(engine, run);
+        const isOwed = standing && (run.rows ? isOver(standing) : standing === 'gone');
         const hasOwed = isOwed && run.items.some(({ st }) => st === 'media');
         if (run.state === 'running' || isCutOff || isRested || hasOwed) answers.push(await _srRun(run.runId));
       }

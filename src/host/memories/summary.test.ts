@@ -1,5 +1,5 @@
 import { afterEach, expect, test } from 'vitest';
-import type { QueueHead } from '../../shared/bridge/snap-run';
+import type { SnapStanding } from '../../shared/bridge/snap-run';
 import type { AutoStatus } from '../../shared/bridge/snap-window';
 import type { SnapRun } from './records';
 import { _srSummary } from './summary';
@@ -7,8 +7,8 @@ import { anItem, aPart, aRun, aWindow, aWindowRun, type TestEngine, testEngine }
 
 let engine: TestEngine;
 afterEach(() => engine.remove());
-const summary = (run: SnapRun, head: Omit<QueueHead, 'autoStop'> | null = null) =>
-  _srSummary({ ...engine, _srHeadOf: () => head, isKeptAwake: () => false, isPausing: () => false }, run);
+const summary = (run: SnapRun) =>
+  _srSummary({ ...engine, isKeptAwake: () => false, isPausing: () => false }, run);
 
 test('a run is told in counts', () => {
   engine = testEngine();
@@ -54,7 +54,7 @@ test('a run with a window also tells its parts, what it holds, and whom it waits
   };
   const parts = [
     aPart(0, { num: null }),
-    aPart(1, { st: 'streaming', received: 9 }),
+    aPart(1, { st: 'needs-click', reason: 'expired-link' }),
     aPart(2, { num: 1, st: 'done' }),
   ];
   const run = aWindowRun({ parts, items: [anItem(0, { pt: 2, st: 'sent' })] });
@@ -63,34 +63,43 @@ test('a run with a window also tells its parts, what it holds, and whom it waits
     snapWindow: () => aWindow({ runId: run.runId, autoStatus: () => auto }),
   });
   Object.assign(engine._srBufOf(run.runId), { bytes: 7, capMode: 'steady', cap: 2e9 });
-  const head = {
-    n: 2,
-    st: 'needs-click',
-    reason: 'dropped',
-    ask: true,
-    room: true,
-    wait: null,
-    auto: false,
-  } as const;
-  const told = summary(run, head);
+  const told = summary(run);
   expect(told.queue?.map(({ n, sent }) => [n, sent])).toEqual([
     [1, 1],
     [2, 0],
     [null, 0],
   ]);
   expect(told).toMatchObject({
-    buffer: { max: 2e9, base: 1.5e9, mode: 'steady', downloading: true, used: 7 },
-    head: { ...head, autoStop: 'signed-out' },
+    buffer: { max: 2e9, base: 1.5e9, mode: 'steady', downloading: false, used: 7 },
+    stands: 'asks',
+    head: { n: 2, reason: 'expired-link', ask: true, auto: false, autoStop: 'signed-out' },
     auto: { phase: 'stopped', presses: 4 },
     dryRun: { simFreeTotal: 5e9 },
   });
   expect(told.buffer?.say).toMatch(/^slow and steady/);
   expect(told.auto).not.toHaveProperty('log');
-  expect(summary(run, { ...head, ask: false }).head?.autoStop).toBeNull();
-  expect(summary(aWindowRun())).toMatchObject({ auto: null, ended: false });
-  const closed = aWindowRun({ windowOpen: false });
-  expect([summary(closed).ended, summary({ ...closed, createdAt: engine.now() }).ended]).toEqual([
-    true,
-    false,
-  ]);
+  run.parts[1]!.st = 'streaming';
+  expect(summary(run)).toMatchObject({ stands: 'goes-on', head: { ask: false, autoStop: null } });
+  expect(summary(aWindowRun()).auto).toBeNull();
+});
+
+const left: Partial<SnapRun> = {
+  windowOpen: false,
+  state: 'needs-click',
+  parts: [aPart(0, { st: 'error' })],
+};
+test.each<[SnapStanding, string, Partial<SnapRun>, daysAgo?: number]>([
+  ['goes-on', 'waits for its first part', {}, 8],
+  ['asks', 'lacks a part', left],
+  ['asks', 'was paused by a parent', { state: 'paused' }],
+  ['goes-on', 'rests while the computer sleeps', { state: 'paused', autoPaused: 'sleep' }],
+  ['ended', 'has every file, as a parent said', { ...left, signInEndedAt: 1 }],
+  ['asks', 'fetches one more all the same', { ...left, signInEndedAt: 1, windowOpen: true }, 8],
+  ['gone', 'was left for a week', left, 7],
+  ['asks', 'reads a parent’s own files, which stay', { ...left, source: undefined }, 30],
+  ['done', 'is through', { state: 'done' }, 30],
+])('%s: a run that %s', (stands, _, run, daysAgo = 6) => {
+  engine = testEngine();
+  const createdAt = engine.now() - daysAgo * 24 * 60 * 60 * 1000;
+  expect(summary(aWindowRun({ createdAt, ...run })).stands).toBe(stands);
 });

@@ -11,16 +11,12 @@ import type { AutoStatus } from '../../shared/bridge/snap-window';
 import type { Engine } from './engine';
 import { isStreamPart, type MissingRows, type SnapRun, SR_RETRYABLE } from './records';
 import { _srDownloading, _srModeNow, _srOrd } from './room';
+import { goneAt, standingOf } from './standing';
 import { isInVain } from './stream/in-vain';
-import { isLeft } from './stream/stream-flush';
+import { _srHeadOf } from './stream/part-queue';
 import { _srCapSay } from './words';
 
-export interface SummaryOptions extends Pick<
-  Engine,
-  'tuning' | 'now' | 'platform' | '_srHooks' | '_srBufs' | '_srCapOf' | '_srSimTotal' | '_srAutoInfo'
-> {
-  /** The part whose turn it is. */
-  readonly _srHeadOf: (run: SnapRun) => Omit<QueueHead, 'autoStop'> | null;
+export interface SummaryOptions extends Engine {
   /** Whether the computer is being kept awake for a run. */
   readonly isKeptAwake: (runId: string) => boolean;
   /** Whether a parent has asked a run to pause that hasn't come to rest yet. */
@@ -67,6 +63,8 @@ export function _srSummary(options: SummaryOptions, run: SnapRun): SnapSummary {
     kind: 'stream',
     state: run.state,
     reason: run.reason ?? null,
+    stands: standingOf(options, run),
+    closed: Boolean(run.closedAt),
     paused: run.paused,
     pausing: options.isPausing(run.runId),
     autoPaused: run.autoPaused ?? null,
@@ -108,11 +106,11 @@ function missingOf(missing: MissingRows): MissingMemories {
 function streamFacts(options: SummaryOptions, run: SnapRun, sentOf: ReadonlyMap<number, number>) {
   const simFreeTotal = options._srSimTotal();
   const window = options._srAutoInfo(run.runId);
-  const head = options._srHeadOf(run);
+  const head = _srHeadOf(options, run);
   return {
     mode: 'stream',
     windowOpen: Boolean(run.windowOpen),
-    ended: !run.windowOpen && isLeft(options, run),
+    goneAt: goneAt(options, run),
     autoFinish: run.autoFinish ?? null,
     cutOff: options._srHooks.get(run.runId)?.isCutOff() ?? false,
     queue: queueOf(run, sentOf),

@@ -7,7 +7,8 @@ import { isOfAccount, newRunId } from './journal';
 import { newRun } from './new-run';
 import type { SnapRun } from './records';
 import type { RunLoop } from './run-loop';
-import { isLeft } from './stream/stream-flush';
+import { isOver, standingOf } from './standing';
+import { step } from './states';
 import { NO_WINDOW } from './window/no-window';
 import { PARTITION_DIR_RE } from './window/sign-ins';
 import type { SnapWindow } from './window/snap-window';
@@ -43,8 +44,8 @@ export function createWindowRuns({
   }
 
   function _srSignInLive(run: SnapRun): boolean {
-    const { source, state, createdAt } = run;
-    return source === 'window' && state !== 'done' && state !== 'held' && createdAt > 0 && !isLeft(loop, run);
+    // It isn't kept any longer because the window is open.
+    return run.source === 'window' && run.state !== 'held' && !isOver(standingOf(loop, run, false));
   }
 
   /** Deletes the sign-ins of runs that are over, gone or old. Answers how many. */
@@ -101,8 +102,7 @@ export function createWindowRuns({
     if (!run) return { ok: false, error: 'no such window run' };
     loop._srSweepParts();
     await _srSweepSignIns().catch(() => 0);
-    const goesOn = run.state === 'needs-click' || run.state === 'interrupted';
-    _srWrite(run, { r: { windowOpen: true, ...(goesOn && { state: 'awaiting-parts' }) } });
+    _srWrite(run, { r: step(run, 'window-opens') });
     const opened = await window.open(run.runId, _srSignInLive(run));
     if (!opened.ok) return opened;
     _srKick(run.runId);

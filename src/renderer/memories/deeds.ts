@@ -102,13 +102,16 @@ export async function snapFinishWindow(): Promise<void> {
   reloadIn(600);
 }
 
-/** The sheet was read, or what was found or is still to be fetched is for another time. */
-export function snapDone(runId: string): void {
+/** The sheet was read, or what was found is for another time. */
+export async function snapDone(runId: string): Promise<void> {
   const run = entry._snapRuns.find((each) => each.runId === runId);
-  if (run?.state === 'new' || run?.state === 'needs-click') run.dismissed = true;
+  if (run) run.dismissed = true;
   if (entry._snapFocus === runId) entry._snapFocus = null;
   entry._snapIntro = false;
   _snapRender();
+  if (!run || run.state === 'new' || run.state === 'done') return;
+  const answer = await kinhaven.snapRun.close(runId).catch(() => null);
+  if (answer?.ok) _snapTake(answer);
 }
 
 export function snapKeepOnMac(): void {

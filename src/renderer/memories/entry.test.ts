@@ -34,6 +34,10 @@ beforeEach(() => {
     'snap:run-start': () => pass(),
     'snap:run-continue': () => pass(),
     'snap:run-pause': () => ({ ok: true, pausing: true }),
+    'snap:run-close': ({ runId }) => {
+      runs = runs.map((each) => (each.runId === runId ? { ...each, stands: 'ended', closed: true } : each));
+      return runs[0]!;
+    },
     'snap:window-status': answer,
     'snap:window-open': () => (window ? answer() : { ok: false, error: 'no browser' }),
     'snap:window-retry': answer,
@@ -76,7 +80,12 @@ test('from the door to the window, which a parent is called back to once', async
 
   const tell = (news: Partial<SnapWindowEvent>) => bridge.emit('snap:window', { runId: run.runId, ...news });
   const queue = [part(5, 'needs-click')];
-  const needsClick = { ...first, queue, head: head({ n: 5, reason: 'expired-link', ask: true }) };
+  const needsClick: SnapSummary = {
+    ...first,
+    queue,
+    stands: 'asks',
+    head: head({ n: 5, reason: 'expired-link', ask: true }),
+  };
   // The window saw an expired link; then the run asks for its part. Only the first says how the window stands.
   const needsLink = [{ n: 1, name: 'link', reason: 'expired-link' }];
   tell({
@@ -137,7 +146,8 @@ test('a nudge waits for the end of the quiet hours, and says in the page what it
   const settings = { master: false, quiet: true, quietStart: '00:00', quietEnd: '23:59' };
   state.config.notify = settings as never;
   vi.useFakeTimers({ now: new Date('2026-05-20T12:00:00'), toFake: ['Date'] });
-  runs = [{ ...run, runId: 'sr-6', head: head({ n: null, ask: true, autoStop: 'signed-out' }) }];
+  const asked = head({ n: null, ask: true, autoStop: 'signed-out' });
+  runs = [{ ...run, runId: 'sr-6', stands: 'asks', head: asked }];
   const look = async () => {
     const before = bridge.calls.length;
     call('_snapHubRefresh');
@@ -168,30 +178,21 @@ test('one that joined as the archive brings memories in like everything else', a
   expect(document.querySelector<HTMLElement>('#snapOldTile')!.hidden).toBe(false);
 });
 
-test('what is still to be fetched can wait, and a new export be begun', async () => {
-  const left: SnapSummary = { ...run, runId: 'sr-8', state: 'needs-click', head: head({ n: 3, ask: true }) };
-  const lookAgain = async () => {
-    const before = asked('snap:window-status').length;
-    call('_snapHubRefresh');
-    await vi.waitFor(() => expect(asked('snap:window-status').length).toBeGreaterThan(before));
-  };
-  runs = [left];
+test('a run that got stuck is told of until its sheet is closed, and then a new export can be begun', async () => {
+  const missing = { count: 11 } as SnapSummary['missing'];
+  const left: SnapSummary = { ...run, runId: 'sr-8', state: 'needs-click', stands: 'gone', missing };
+  const counts = { queued: 0, media: 0, sent: 29, dup: 0, held: 0 };
+  runs = [{ ...left, counts, head: head({ n: 2, ask: true }) }];
   renderDataHub();
-  await sees('Your Snapchat import didn’t finish.');
-  press('snapDone');
-  press('snapOpenIntro');
-  runs = [{ ...left, dismissed: undefined } as SnapSummary];
-  await lookAgain();
-  await sees('Ask Snapchat for your Memories.');
-  press('snapCloseIntro');
-  await sees('Your Snapchat import didn’t finish.');
-
-  // Once there is nothing to go on with, nobody is reminded of it.
-  notices = [];
-  runs = [{ ...left, runId: 'sr-9', ended: true }];
-  await lookAgain();
-  await sees('Bring in Snapchat');
+  await sees('29 memories sent');
+  await sees('11 memories didn’t come. Ask Snapchat for a new export to get them');
   expect(notices).toEqual([]);
+  press('snapDone');
+  await sees('Bring in Snapchat');
+  await vi.waitFor(() => expect(runs[0]!.closed).toBe(true));
+  call('_snapHubRefresh');
+  await vi.waitFor(() => expect(bridge.calls.at(-1)?.channel).toBe('snap:window-status'));
+  await sees('Bring in Snapchat');
 });
 
 test('a folder without memories is told once, and doesn’t bar the door', async () => {

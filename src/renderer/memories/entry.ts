@@ -11,9 +11,8 @@ import { _snapIntroHtml } from './intro';
 import { _snapNudge } from './nudge';
 import { _snapRateOf, _snapSample } from './rate';
 import { _snapResumeBanner, _snapSheetHtml } from './sheet';
-import { isStuck } from './standing';
 
-/** `dismissed`: a parent doesn't want to send it now. */
+/** `dismissed`: a parent doesn't want to send it now, or has just closed it. */
 type Run = SnapSummary & { dismissed?: true };
 
 export const entry = {
@@ -103,9 +102,7 @@ function _snapPick(): Run | undefined {
 }
 
 function isUnfinished(run: Run): boolean {
-  const { state, dismissed, ended } = run;
-  const isGivenUp = state === 'needs-click' && ended;
-  return state !== 'done' && !dismissed && !isGivenUp && !isStuck(run) && !isEmpty(run);
+  return run.state !== 'done' && !run.closed && !run.dismissed && !isEmpty(run);
 }
 
 /** A folder was picked in which there were no memories: told once, it mustn't bar the door. */

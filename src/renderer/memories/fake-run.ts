@@ -54,6 +54,8 @@ export const run: SnapSummary = {
   kind: 'stream',
   state: 'running',
   reason: null,
+  stands: 'goes-on',
+  closed: false,
   paused: false,
   pausing: false,
   autoPaused: null,
@@ -79,7 +81,6 @@ export const run: SnapSummary = {
   retryable: 0,
   mode: 'stream',
   windowOpen: true,
-  ended: false,
   autoFinish: null,
   queue: [
     part(1, 'done'),

@@ -11,7 +11,7 @@ import { _snapNeedWords } from './words';
 const _snapNudged = new Set<string>();
 
 export function _snapNudge(run: SnapSummary): void {
-  if (run.source !== 'window' || run.state === 'done' || run.ended) return;
+  if (run.source !== 'window' || run.stands !== 'asks') return;
   const keyOf = ({ n }: QueueHead): string => `${run.runId}:${n}`;
   const [part] = _snapNeeds(run).filter((each) => !_snapNudged.has(keyOf(each)));
   const settings = _notifyCfg();

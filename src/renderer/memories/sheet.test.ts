@@ -255,6 +255,44 @@ test('a part that was tried in vain waits until the others are in, and is asked 
   );
 });
 
+test('a run that is over says how many came and how many didn’t, and what still waits for its date', () => {
+  const queue = [part(1, 'done'), part(2, 'needs-click', { inVain: true })];
+  const left: Changes = { state: 'needs-click', stands: 'gone', missing, queue };
+  const words = linesOf(left);
+  expect(words.slice(0, 5)).toEqual([
+    '⏯ Your Snapchat import didn’t finish. Nothing is lost or sent twice.',
+    '✋ Not all of your Snapchat memories came.',
+    '☁️ 3,412 memories sent (3,000 photos and 412 videos)',
+    '✔︎ 118 already there — not sent twice',
+    '❓ 54 memories didn’t come. Ask Snapchat for a new export to get them — nothing is sent twice.',
+  ]);
+  expect(words.at(-1)).toBe('Close');
+  expect(linesOf({ ...left, stands: 'ended' }).slice(-2)).toEqual(['Open Snapchat again', 'Close']);
+
+  // A parent said that this was every file, and the one with the dates never came.
+  const undated: Changes = {
+    ...left,
+    stands: 'ended',
+    dates: false,
+    missing: null,
+    queue: [part(1, 'needs-click', { inVain: true }), part(2, 'done')],
+    head: head({ n: 1, reason: 'http-404', ask: true }),
+    goneAt: new Date(2026, 0, 9).getTime(),
+  };
+  const counts = { queued: 0, media: 30, sent: 0, dup: 0, held: 0 };
+  expect(linesOf({ ...undated, counts })).toEqual(
+    expect.arrayContaining([
+      '👉 Part 1’s link didn’t work. Click Download on Part 1 again in the Snapchat window.',
+      'Open Snapchat',
+      '30 memories wait safely for Part 1 — it has the dates. From 9 January on they go without it, dated by day only.',
+      'Close',
+    ]),
+  );
+  expect(linesOf({ ...undated, stands: 'gone' })).toContain(
+    '❓ Part 1 didn’t come. Ask Snapchat for a new export to get it — nothing is sent twice.',
+  );
+});
+
 test('a run that can’t go on makes room for another', () => {
   const held: Changes = { state: 'held', reason: 'admin-only-folder', queue: [] };
   expect(linesOf({ ...held, ...nothingYet }).slice(2)).toEqual([

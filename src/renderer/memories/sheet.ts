@@ -5,6 +5,7 @@ import type { SnapWindowStatus } from '../../shared/bridge/snap-window';
 import { html, type Html } from '../core/markup';
 import { grouped } from '../data-hub/words';
 import { _snapFrame, signed, signedLine, type Button } from './layout';
+import { _snapList } from './parts';
 import { standingOf } from './standing';
 import { heldLines, underWaySheet } from './under-way';
 import { _snapGB, _snapN, canGoAgain, memories, SNAP_AWAKE } from './words';
@@ -20,8 +21,13 @@ export function _snapSheetHtml(
     case 'new':
       return foundSheet(run);
     default:
-      return underWaySheet(standingOf(run, windowStatus), rate);
+      return isLeft(run) ? finishedSheet(run) : underWaySheet(standingOf(run, windowStatus), rate);
   }
+}
+
+/** It rests for a part that nobody will fetch any more, and all that came is on the phones. */
+function isLeft({ state, stands, counts }: SnapSummary): boolean {
+  return state === 'needs-click' && (stands === 'ended' || stands === 'gone') && counts.media === 0;
 }
 
 /** A run that was left in the middle. */
@@ -30,9 +36,9 @@ export function _snapResumeBanner(
   windowStatus: SnapWindowStatus | null,
 ): Html | false {
   const isOpen = windowStatus?.runId === runId && windowStatus.open;
-  const isLeft = state !== 'done' && state !== 'new' && state !== 'running' && !isOpen;
+  const isUnfinished = state !== 'done' && state !== 'new' && state !== 'running' && !isOpen;
   return (
-    isLeft &&
+    isUnfinished &&
     html`<div data-key="unfinished">
       ${signed('⏯', html`<b>Your Snapchat import didn’t finish.</b> Nothing is lost or sent twice.`)}
     </div>`
@@ -40,13 +46,14 @@ export function _snapResumeBanner(
 }
 
 function finishedSheet(run: SnapSummary): Html {
-  const { runId, counts, sentKinds, dups, missing, ovMiss, capFail, held, source } = run;
+  const { runId, state, stands, counts, sentKinds, dups, missing, ovMiss, capFail, held, source } = run;
   const kinds = [
     sentKinds.photos > 0 && _snapN(sentKinds.photos, 'photo'),
     sentKinds.videos > 0 && _snapN(sentKinds.videos, 'video'),
   ].filter(Boolean);
   const isThere = counts.sent > 0 || dups.already > 0;
   const lost = unread(run);
+  const lacking = state === 'done' ? !!missing?.count && notInExport(missing.count) : notFetched(run);
   const rows = [
     signed(
       '☁️',
@@ -55,7 +62,7 @@ function finishedSheet(run: SnapSummary): Html {
     dups.already > 0 && signedLine(`✔︎ ${grouped(dups.already)} already there — not sent twice`),
     dups.repeats > 0 &&
       signedLine(`🔁 ${_snapN(dups.repeats, 'duplicate')} skipped (Snapchat listed them twice)`),
-    !!missing?.count && notInExport(missing.count),
+    lacking,
     ovMiss > 0 &&
       signedLine(
         `🖼 ${memories(ovMiss)} sent without ${ovMiss === 1 ? 'its' : 'their'} sticker or text layer`,
@@ -67,9 +74,13 @@ function finishedSheet(run: SnapSummary): Html {
   const buttons: Button[] = [{ words: 'Close', does: 'snapDone', runId }];
   if (canGoAgain(run))
     buttons.unshift({ words: '▶︎ Continue with the held ones', does: 'snapContinue', runId });
-  return html`<h3 class="end" data-key="title">
-      ${isThere ? '✅ Done — your Snapchat memories are in your family’s cloud.' : '✋ Nothing went to your family’s cloud.'}
-    </h3>
+  // A parent who said that this was every file may have been wrong.
+  if (state !== 'done' && stands === 'ended')
+    buttons.unshift({ words: 'Open Snapchat again', does: 'snapShowWindow', runId });
+  let title = '✅ Done — your Snapchat memories are in your family’s cloud.';
+  if (!isThere) title = '✋ Nothing went to your family’s cloud.';
+  else if (state !== 'done' && lacking) title = '✋ Not all of your Snapchat memories came.';
+  return html`<h3 class="end" data-key="title">${title}</h3>
     ${_snapFrame(
       [
         html`<ul>
@@ -95,6 +106,19 @@ function notInExport(count: number): Html {
     '❓',
     html`<b class="bad">${memories(count)} ${were} in Snapchat’s export.</b> Ask Snapchat for a new export to
       get ${them} — nothing is sent twice.`,
+  );
+}
+
+/** Without the first part nobody knows how many there are. */
+function notFetched({ dates, missing, counts, queue = [] }: SnapSummary): Html | false {
+  const count = (missing?.count ?? 0) + counts.queued;
+  const parts = queue.flatMap(({ n, st }) => (st === 'done' ? [] : [n]));
+  if (dates ? !count : !parts.length) return false;
+  const what = dates ? memories(count) : `${parts.length === 1 ? 'Part' : 'Parts'} ${_snapList(parts)}`;
+  return signed(
+    '❓',
+    html`<b class="bad">${what} didn’t come.</b> Ask Snapchat for a new export to get
+      ${(dates ? count : parts.length) === 1 ? 'it' : 'them'} — nothing is sent twice.`,
   );
 }
 

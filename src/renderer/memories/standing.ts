@@ -4,7 +4,7 @@ import type { QueuedPart, QueueHead, SnapSummary } from '../../shared/bridge/sna
 import type { SnapWindowStatus } from '../../shared/bridge/snap-window';
 import { HOST } from '../core/state';
 import { _snapLater, _snapNeeds } from './parts';
-import { _snapGB, _snapStop, canGoAgain, type Stop } from './words';
+import { _snapGB, _snapStop, type Stop } from './words';
 
 export interface Standing {
   run: SnapSummary;
@@ -20,8 +20,6 @@ export interface Standing {
   stop: Stop | null;
   /** Every part that the run knows of has come. */
   isAllIn: boolean;
-  /** Whatever hasn't was tried in vain. */
-  isAllTried: boolean;
   /** The window presses "Download" by itself, and nobody is asked. */
   isAutoOn: boolean;
   /** The number of the part that it fetches. */
@@ -47,15 +45,9 @@ export function standingOf(run: SnapSummary, status: SnapWindowStatus | null): S
     later: isWindowRun ? _snapLater(run) : [],
     stop: _snapStop(run),
     isAllIn: queue.length > 0 && queue.every(({ st }) => st === 'done'),
-    isAllTried: queue.length > 0 && queue.every(({ st, inVain }) => st === 'done' || inVain),
     isAutoOn,
     fetching: (isAutoOn && head?.auto && head.n) || null,
   };
-}
-
-/** Nothing of it can be sent again. The host begins a new run in its place, too. */
-export function isStuck(run: SnapSummary): boolean {
-  return run.state === 'held' && !canGoAgain(run);
 }
 
 export function statusLine(standing: Standing): string {

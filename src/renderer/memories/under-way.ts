@@ -1,14 +1,15 @@
 // The sheet of a run between its first memory and its last: what it does now, the one thing that it needs of a parent, and quiet
 // figures.
 
+import { writeDate } from '../core/dates';
 import { html, type Html } from '../core/markup';
 import { HOST } from '../core/state';
 import { grouped } from '../data-hub/words';
 import { _snapActBox, _snapBtns, signedLine, type Button } from './layout';
 import { _snapClickLine, _snapLaterLine, _snapPartsLine, _snapWinStub, numberOf } from './parts';
 import { _snapEtaLine } from './rate';
-import { bufferLine, isStuck, statusLine, type Standing } from './standing';
-import { _snapGB, _snapHeldWords, _snapN, _snapNeedWords, memories, SNAP_AWAKE } from './words';
+import { bufferLine, statusLine, type Standing } from './standing';
+import { _snapGB, _snapHeldWords, _snapN, _snapNeedWords, canGoAgain, memories, SNAP_AWAKE } from './words';
 
 const MOST_FIGURES = 12;
 
@@ -111,8 +112,10 @@ function figures(standing: Standing): string[] {
 }
 
 /** All parts that can be had have come, and not all that they should hold. */
-function missingLine({ run, isWindowRun, isAutoOn, isAllTried, asked }: Standing): string {
+function missingLine({ run, isWindowRun, isAutoOn, isAllIn, queue, asked }: Standing): string {
   const missing = run.missing?.count ?? 0;
+  // A parent is asked for one that was tried in vain only when nothing else is left.
+  const isAllTried = isAllIn || queue.some(({ n, inVain }) => inVain && n === asked?.n);
   // After a restart the run waits for the click alone.
   const isWaiting = run.state === 'awaiting-parts' || (run.state === 'needs-click' && !!asked);
   if (!isWindowRun || !isWaiting || !isAllTried || !missing) return '';
@@ -124,9 +127,14 @@ function missingLine({ run, isWindowRun, isAutoOn, isAllTried, asked }: Standing
 
 /** They have come, and yet none is on the phones. */
 function undatedLine({ run, asked }: Standing): string {
-  const { media } = run.counts;
-  if (run.dates || asked?.n !== 1 || !media) return '';
-  return ` ${memories(media)} ${media === 1 ? 'waits' : 'wait'} safely for Part 1 — it has the dates.`;
+  const { state, dates, counts, goneAt } = run;
+  const { media } = counts;
+  if (dates || !media || (asked?.n !== 1 && state !== 'needs-click')) return '';
+  const [wait, they] = media === 1 ? ['waits', 'it goes'] : ['wait', 'they go'];
+  const line = ` ${memories(media)} ${wait} safely for Part 1 — it has the dates.`;
+  return goneAt
+    ? `${line} From ${writeDate(goneAt, { day: 'numeric', month: 'long' })} on ${they} without it, dated by day only.`
+    : line;
 }
 
 function roomLine({ run, isAutoOn }: Standing): string {
@@ -149,9 +157,10 @@ function buttonsOf(standing: Standing): Button[] {
   const { runId, state, pausing } = run;
   const buttons: Button[] = [];
   const isFilesGone = state === 'needs-click' && !isWindowRun;
-  if (state === 'paused' || state === 'interrupted' || isFilesGone || (state === 'held' && !isStuck(run)))
+  const isHeld = state === 'held';
+  if (state === 'paused' || state === 'interrupted' || isFilesGone || (isHeld && canGoAgain(run)))
     buttons.push({ words: '▶︎ Continue', does: 'snapContinue', rank: 'first', runId });
-  if (isWindowRun && state !== 'held' && !asked && !_snapWinStub(window))
+  if (isWindowRun && !isHeld && !asked && !_snapWinStub(window))
     buttons.push({
       words: isOpen ? 'Show Snapchat' : 'Open Snapchat again',
       does: 'snapShowWindow',
@@ -165,7 +174,7 @@ function buttonsOf(standing: Standing): Button[] {
       isOff: pausing,
     });
   // There may be nothing to go on with: an export is gone after some days, and a parent begins with a new one.
-  if (isStuck(run) || (isWindowRun && state === 'needs-click' && !isOpen))
+  if ((isHeld && !canGoAgain(run)) || (isWindowRun && state === 'needs-click' && !isOpen))
     buttons.push({ words: 'Close', does: 'snapDone', runId });
   if (isWindowRun && isOpen && queue.length)
     buttons.push({ words: 'Finish now — that’s every file', does: 'snapFinishWindow', rank: 'aside' });

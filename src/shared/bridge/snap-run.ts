@@ -3,17 +3,36 @@ import type { AutoStatus } from './snap-window';
 import { area, event, request } from './table';
 
 export type SnapRunState =
-  /** Its files were looked through; nothing was sent. */
+  /** Its files were looked through; nothing was sent. Left when a parent sends them. */
   | 'new'
-  /** Its window is open, and the next part hasn't come. */
+  /** Its window is open, and the next part hasn't come. Left with the next part, and when the window closes. */
   | 'awaiting-parts'
+  /** A pass is under way, and says at its end how it goes on. */
   | 'running'
+  /** Left by the parent who paused it or has made room on the disk; after sleep or on mains by itself. */
   | 'paused'
-  /** The family's relay took no more. */
+  /** The family's relay took no more. Left when a parent presses "Continue". */
   | 'held'
+  /** Something cut it off. Left by itself, as soon as this computer has heard of its family again. */
   | 'interrupted'
-  /** A part must be fetched again, or the one with the dates never came. */
+  /**
+   * A part must be fetched again, or the one with the dates never came. Left when a parent opens the window, or puts their own
+   * file back and presses "Continue". What has landed goes without them once the export is gone.
+   */
   | 'needs-click'
+  /** Left only when a parent wants to try again what was held. */
+  | 'done';
+
+/** Whether more will come of a run. */
+export type SnapStanding =
+  /** By itself, now or when what it waits for is there. */
+  | 'goes-on'
+  /** Once a parent has clicked the "Download" of its `head`, or a button of its sheet. */
+  | 'asks'
+  /** A parent has said that this was every file. */
+  | 'ended'
+  /** Its export can't be fetched any more. */
+  | 'gone'
   | 'done';
 
 /** `media`: it landed, and the family wasn't told of it yet. `dup`: the family had it before. */
@@ -156,6 +175,9 @@ export interface SnapSummary {
   kind: 'stream';
   state: SnapRunState;
   reason: string | null;
+  stands: SnapStanding;
+  /** A parent has read how it ended, or a later run has brought the rest: nobody is told of it any more. */
+  closed: boolean;
   paused: boolean;
   /** A parent wants it to pause, and what is on its way goes first. */
   pausing: boolean;
@@ -194,8 +216,8 @@ export interface SnapSummary {
   /** From here on: only of a run that the window serves. */
   mode?: 'stream';
   windowOpen?: boolean;
-  /** Its window is closed for good: a parent has ended it, or its export has run out by now. */
-  ended?: boolean;
+  /** From then on its export counts as gone, and what waits for the dates goes without them. */
+  goneAt?: number;
   autoFinish?: string | null;
   /** Nothing gets through to the family's relay; it is tried again and again. */
   cutOff?: boolean;
@@ -229,6 +251,8 @@ export interface SnapRunArea {
   pause(runId: string): Promise<SnapSummary | { ok: true; pausing: true } | Failure>;
   /** As `start`; `retryHeld` also takes up what was held. */
   continue(runId: string, options?: { retryHeld?: boolean }): Promise<SnapPass>;
+  /** A parent has read how a run stands, and wants to hear no more of it. */
+  close(runId: string): Promise<SnapSummary | Failure>;
   /** Goes on with every run that was cut off, one after the other. */
   resume(): Promise<{ ok: true; runs: SnapPass[] } | SnapRefused>;
   /** Of one run, or of all that this computer knows. */
@@ -248,6 +272,7 @@ export const snapRun = area<SnapRunArea>()({
       { runId, retryHeld: Boolean(options?.retryHeld) },
     ],
   ),
+  close: request('snap:run-close', (runId: string): [{ runId: string }] => [{ runId }]),
   resume: request('snap:run-resume'),
   status: request('snap:run-status', (runId?: string): [{ runId?: string }] => [{ runId }]),
   onProgress: event('snap:progress'),

@@ -2,14 +2,16 @@
 
 import { quietly } from '../../core/quietly';
 import type { Passing } from '../pass-tools';
-import { _srSpoolKept, isStreamPart, type SnapRun } from '../records';
+import { _srSpoolKept, isStreamPart } from '../records';
 import { _srBufWake } from '../live-state';
 import { baseName, snapName } from '../names';
+import { standingOf } from '../standing';
+import { settle } from '../states';
 import { _srAutoFinishReady } from './auto-finish';
 import { isAllTried } from './in-vain';
 import type { Pass } from './pass-state';
 import { memoryKey } from './pass-items';
-import { _srStreamFlush, isExportGone } from './stream-flush';
+import { _srStreamFlush } from './stream-flush';
 
 /** `posting`: its moments wait while the relay is busy, and go out once. */
 export async function endPass(pass: Pass, posting: Passing): Promise<void> {
@@ -33,7 +35,7 @@ export async function endPass(pass: Pass, posting: Passing): Promise<void> {
     _srLog(`auto-finish (${autoFinish}): ${run.parts.filter(isStreamPart).length} parts done`);
   }
   // The list with the dates won't come any more. The files' own are better than never to arrive.
-  if (!run.rows && (autoFinish || isExportGone(passing, run))) _srWrite(run, { r: { rows: [] } });
+  if (!run.rows && (autoFinish || standingOf(passing, run) === 'gone')) _srWrite(run, { r: { rows: [] } });
   if (!stop || stop === 'paused' || stop === 'no-disk-space') {
     const refused = await _srStreamFlush(posting, run, {
       final: !run.windowOpen || isAllTried(run),
@@ -42,20 +44,10 @@ export async function endPass(pass: Pass, posting: Passing): Promise<void> {
     if (refused) pass.stop({ stop: refused });
   }
 
-  const { state, reason } = standing(run, pass.stopped()?.stop);
-  if (state === 'done') overlays.settleRun();
-  const { body } = pass.stopped() ?? {};
-  const asked = passing.pauseRequest();
-  const isOwnPause = pass.stopped()?.stop === 'paused' && asked !== 'person';
-  const r: Partial<SnapRun> = {
-    state,
-    reason,
-    paused: state === 'paused',
-    autoPaused: isOwnPause ? (asked as SnapRun['autoPaused']) : null,
-    ...(body && { refusal: { ...body, at: now() } }),
-  };
+  const stopped = pass.stopped();
   // On a full disk it holds all the same, and is written down with the next change.
-  quietly(() => _srWrite(run, { r }));
+  quietly(() => settle(passing, run, stopped, passing.pauseRequest()));
+  if (run.state === 'done') overlays.settleRun();
 }
 
 /** Overlays that weren't attached wait in memory for the next pass. */
@@ -72,22 +64,4 @@ function carryOver({ queue, cooling, overlays: { held, lost, nameMissing } }: Pa
     const own = snapName(baseName(job.overlay.name))?.id ?? memory;
     if (!held.has(own)) held.set(own, job.overlay);
   }
-}
-
-function standing(run: SnapRun, stop: string | undefined): Pick<SnapRun, 'state' | 'reason'> {
-  if (stop === 'paused' || stop === 'no-disk-space') return { state: 'paused', reason: stop };
-  if (stop === 'over-cap' || stop?.startsWith('refused-')) return { state: 'held', reason: stop };
-  if (stop) return { state: 'interrupted', reason: run.reason?.startsWith('plan-') ? run.reason : stop };
-
-  const waits = run.items.some(({ st }) => st === 'queued' || st === 'media');
-  // A part that couldn't be read is asked for like one whose link has expired.
-  const needsClick = run.parts.some(({ st }) => st === 'needs-click' || st === 'error');
-  const lacksList = !run.rows && waits;
-  if (run.windowOpen) {
-    const lacks = !run.rows && run.items.length > 0 ? 'waiting-json' : null;
-    return { state: 'awaiting-parts', reason: needsClick ? 'needs-click' : lacks };
-  }
-  if (needsClick || lacksList)
-    return { state: 'needs-click', reason: lacksList ? 'waiting-json' : 'needs-click' };
-  return waits ? { state: 'interrupted', reason: 'interrupted' } : { state: 'done', reason: null };
 }

@@ -6,6 +6,7 @@ import { _srMatch } from '../match-run';
 import type { Passing } from '../pass-tools';
 import { isStreamPart, type SnapItem, type SnapRun } from '../records';
 import { _srSend } from '../send-moments';
+import { isOver, standingOf } from '../standing';
 import { isAllTried } from './in-vain';
 
 export interface FlushOptions {
@@ -35,7 +36,8 @@ export async function _srStreamFlush(
     const part = run.parts[pt];
     return isStreamPart(part) && part.st === 'done' && (!run.windowOpen || lastDone > (part.num ?? 0));
   };
-  const last = isLeft(passing, run) || (final && isAllTried(run)) ? new Set<SnapItem>() : lastRead(run);
+  const last =
+    isOver(standingOf(passing, run)) || (final && isAllTried(run)) ? new Set<SnapItem>() : lastRead(run);
   const isSettled = (item: SnapItem) => item.tiers.ov || Boolean(item.ovMiss);
   const ready = landed.filter((item) => isSettled(item) || ((final || isPast(item)) && !last.has(item)));
   if (ready.length < Math.max(1, min)) return null;
@@ -57,18 +59,6 @@ function lastRead({ parts, items }: SnapRun): Set<SnapItem> {
       return isStreamPart(part) && (part.st !== 'done' || (part.num !== null && isOpen.has(part.num + 1)));
     }),
   );
-}
-
-/** A parent has ended the run, or hasn't come back for so long that its export is gone. */
-export function isLeft(options: Pick<Passing, 'tuning' | 'now'>, run: SnapRun): boolean {
-  return Boolean(run.signInEndedAt) || isExportGone(options, run);
-}
-
-export function isExportGone(
-  { tuning, now }: Pick<Passing, 'tuning' | 'now'>,
-  { createdAt }: SnapRun,
-): boolean {
-  return now() - createdAt >= tuning.SR_SIGNIN_MAX_MS;
 }
 
 /** Gives every memory its time anew, now that more of them are known; not those that the family has. */
