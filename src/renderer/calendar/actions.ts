@@ -10,6 +10,7 @@ import { call } from '../core/hooks';
 import { html } from '../core/markup';
 import { state } from '../core/state';
 import { refreshCurrentView } from '../core/views';
+import { saidHere } from '../sharing/stays-here';
 import { _calBaseId, _calEventById } from './occurrences';
 import { changeCalEvent, shareCalEvent } from './store';
 
@@ -79,7 +80,7 @@ export async function bumpCalEvent(id: string, ymd: DayText): Promise<void> {
   if (!event) return;
   await showSaved(ymd, event.id);
   shareCalEvent(event);
-  toast(`⤵ Moved to ${fmtDate(ymd)}`);
+  toast(saidHere(`⤵ Moved to ${fmtDate(ymd)}`));
 }
 
 /** The calendar goes to the day and draws the eye to the event; any other view that shows events follows. */

@@ -4,7 +4,7 @@ import { chip } from '../core/fields';
 import { html, type Html, type Value } from '../core/markup';
 import type { CalendarEvent } from '../../shared/document';
 import { dateField } from '../core/date-field';
-import { sharedWords, staysHere } from '../sharing/stays-here';
+import { archiveWords, sharedRecordWords } from '../sharing/stays-here';
 import { _calRecLabel, WD_SHORT } from './labels';
 
 // prettier-ignore
@@ -111,14 +111,13 @@ ${notes}</textarea>`,
       <div class="labelled whole" role="group" aria-labelledby="calScopeLabel">
         <span id="calScopeLabel">Visibility</span>
         <div id="calScopeChips" class="chips">
-          ${chip('setCalScope', 'shared', sharedWords('👪 Shared'), scope !== 'private')}
+          ${chip('setCalScope', 'shared', sharedRecordWords('👪 Shared', isStored ? (event as CalendarEvent) : null), scope !== 'private')}
           ${chip('setCalScope', 'private', '🔒 Private to me', scope === 'private')}
         </div>
         <small
           >${
-            staysHere()
-              ? 'This computer keeps your family’s archive: events added here stay on this computer only.'
-              : 'Shared events sync to your co-parent & phone. Private events stay on this computer only.'
+            archiveWords('add or change') ||
+            'Shared events sync to your co-parent & phone. Private events stay on this computer only.'
           }</small
         >
       </div>

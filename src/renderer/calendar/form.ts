@@ -11,7 +11,7 @@ import { call } from '../core/hooks';
 import { refreshCurrentView } from '../core/views';
 import { openWriting } from '../core/writing-dialog';
 import { isShared } from '../sharing/scopes';
-import { HERE_ONLY, privateFromNow, staysHere } from '../sharing/stays-here';
+import { keepsArchive, mayHide, privateFromNow, saidHere } from '../sharing/stays-here';
 import { openBumpChooser, showSaved, toggleCalDone } from './actions';
 import { formFields } from './form-fields';
 import { _calWhoValue, setCalWho } from './form-owner';
@@ -68,6 +68,7 @@ export function updateCalSelected(): void {
 }
 
 export function setCalScope(scope: string): void {
+  if (!mayHide(edited)) return;
   for (const chip of chipsIn('calScopeChips')) press(chip, chip.dataset['id'] === scope);
 }
 
@@ -135,8 +136,8 @@ async function store(fields: Fields): Promise<void> {
   if (!stored) return;
   const toShare = isShared(stored);
   if (event && !toShare && isShared(event)) toast(`🔒 ${privateFromNow()}`);
-  else if (event) toast(`📅 ${stored.title} updated`);
-  else if (toShare && staysHere()) toast(`📅 ${stored.title} added to calendar — ${HERE_ONLY}`);
+  else if (event || (toShare && keepsArchive()))
+    toast(saidHere(`📅 ${stored.title} ${event ? 'updated' : 'added to calendar'}`));
   else toast(`📅 ${stored.title} added to calendar${toShare ? '' : ' 🔒'}`, { sync: toShare });
   // A series begins long ago: the calendar stays with the day that the parent is looking at.
   if (event?.recurring && stored.recurring) refreshCurrentView();
@@ -160,7 +161,7 @@ export async function deleteCalFromModal(): Promise<void> {
   const id = edited?.id;
   if (!id || !(await removeCalEvent(id))) return;
   if (edited?.id === id) closeCalendarModal();
-  toast('Event deleted');
+  toast(saidHere('Event deleted'));
 }
 
 /** Answers null when there is nothing to save: a revision that says nothing new would undo what another device says. */

@@ -8,7 +8,7 @@ import { state } from '../core/state';
 import { MEDIA_LOCK_MS } from '../../shared/ops-reducer/fold';
 import { NOT_SAVED } from '../sharing/change';
 import { _folderIsLocalOnly, folderById } from '../sharing/folders';
-import { unseenInFolderBy } from '../sharing/stays-here';
+import { saidHere, unseenInFolderBy } from '../sharing/stays-here';
 import { deleteFolder } from './actions';
 
 export function deleteFolderRequest(folderId: string): Promise<void> {
@@ -29,7 +29,7 @@ async function request(folderId: string, whatStays: string): Promise<void> {
   const said = staysElsewhere(folder)
     ? `Folder deleted here ✓ — ${_otherParentName()} keeps it`
     : `Folder deleted ✓${stillHidden(folderId)}`;
-  toast(saved ? said : NOT_SAVED);
+  toast(saved ? saidHere(said) : NOT_SAVED);
 }
 
 /** What was said of the folder holds on for what was in it, and nothing else shows that. */

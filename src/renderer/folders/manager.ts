@@ -10,6 +10,7 @@ import { html, update, type Html } from '../core/markup';
 import { askText } from '../core/small-forms';
 import { state } from '../core/state';
 import { folderVisibility, isKeptToAdmin } from '../sharing/folders';
+import { saidHere } from '../sharing/stays-here';
 import { createCustomFolder } from './actions';
 import { isCustomFolder, isOnlyHere } from './rules';
 
@@ -53,7 +54,7 @@ export async function addNewFolder(): Promise<void> {
   if (!name) return;
   const folder = await createCustomFolder(name, guessFolderIcon(name));
   renderFolderList();
-  toast(folder ? `${folder.name} folder created ✓` : 'Could not create that folder');
+  toast(folder ? saidHere(`${folder.name} folder created ✓`) : 'Could not create that folder');
 }
 
 function customRow(folder: Folder): Html {

@@ -7,6 +7,7 @@ import { FOLDER_ICON_CHOICES, guessFolderIcon } from '../core/folder-types';
 import { html, update } from '../core/markup';
 import { state } from '../core/state';
 import { switchView } from '../core/views';
+import { saidHere } from '../sharing/stays-here';
 import { createCustomFolder } from './actions';
 
 interface Draft {
@@ -84,11 +85,11 @@ export async function createFolderFromModal(): Promise<void> {
   if (making.gallery) {
     state.galleryKid = folder.id;
     switchView('gallery');
-    toast(`🎨 ${folder.name} added to the gallery`);
+    toast(saidHere(`🎨 ${folder.name} added to the gallery`));
     return;
   }
   switchView(`folder-${folder.id}`);
-  toast(`📁 ${folder.name} created`);
+  toast(saidHere(`📁 ${folder.name} created`));
 }
 
 function open(gallery: boolean): void {

@@ -15,7 +15,7 @@ import { changeRecord } from '../sharing/health-records';
 import { stampChange } from '../sharing/latest';
 import { mayLeave } from '../sharing/push-set';
 import { _healthDefaultScope, shareKey } from '../sharing/scopes';
-import { sharedWords, staysHere } from '../sharing/stays-here';
+import { isMadeHere, mayHide, sharedWords } from '../sharing/stays-here';
 import { _hkind } from './kinds';
 import { healthKid, selectedName, setHealthKid } from './people';
 import { isRecord } from './records';
@@ -30,6 +30,7 @@ export async function toggleHealthChildShare(): Promise<void> {
   const person = healthKid();
   const next: Scope = _healthDefaultScope(person) === 'shared' ? 'private' : 'shared';
   const kidKey = shareKey(person);
+  if (!mayHide({ id: kidKey })) return;
   (state.config.healthShare ??= {})[kidKey] = next;
   // No device is told, but an older change of a phone's must not take it back.
   stampChange({ kind: 'health-share-op', kidKey, scope: next });
@@ -37,7 +38,7 @@ export async function toggleHealthChildShare(): Promise<void> {
   await keepChange('config', {
     draw: drawHealth,
     say: defaultWords(next),
-    sync: next === 'shared' && !staysHere(),
+    sync: next === 'shared',
   });
 
   const records = state.events.filter((each) => isRecord(each) && (each.kidId || '') === person);
@@ -53,7 +54,7 @@ export async function toggleHealthChildShare(): Promise<void> {
 
 export async function toggleHealthRecordScope(id: string): Promise<void> {
   const record = momentById(id);
-  if (!record) return;
+  if (!record || !mayHide(record)) return;
   if (record.scope === 'shared') await setScopes([record], 'private', '🔒 Kept private to you');
   else await setScopes([record], 'shared', sharedWords('👪 Shared with your co-parent'));
 }
@@ -92,7 +93,8 @@ export async function addHealthToCalendar(id: string): Promise<void> {
  */
 export function copyLeftBehind(records: readonly Moment[]): string {
   const wentOut = records.some(
-    (record) => record._role || (activeTransport() && mayLeave(record, 'both parents')),
+    (record) =>
+      record._role || (activeTransport() && !isMadeHere(record) && mayLeave(record, 'both parents')),
   );
   return wentOut ? ' — the other parent’s computer keeps any copy it already has' : '';
 }
@@ -103,7 +105,7 @@ async function setScopes(records: readonly Moment[], scope: Scope, words: string
   await keepChange('events', {
     draw: drawHealth,
     say: `${words}${copy}`,
-    sync: scope === 'shared' && !staysHere(),
+    sync: scope === 'shared',
   });
 }
 

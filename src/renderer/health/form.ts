@@ -24,7 +24,7 @@ import { addEvent, momentById, redrawMoments, saidOf } from '../moments/store';
 import { NOT_SAVED, keepChange } from '../sharing/change';
 import { changeRecord } from '../sharing/health-records';
 import { _healthDefaultScope } from '../sharing/scopes';
-import { HERE_ONLY, sharedWords, staysHere } from '../sharing/stays-here';
+import { HERE_ONLY, hidingWords, mayHide, saidHere, sharedWords, staysHere } from '../sharing/stays-here';
 import { copyLeftBehind } from './actions';
 import { HKINDS } from './kinds';
 import { _healthMembers, healthKid, isForSomebody, memberOptions, personName } from './people';
@@ -113,7 +113,7 @@ export function setHrKind(kind: string): void {
 }
 
 export function setHrScope(scope: string): void {
-  if (!form) return;
+  if (!form || !mayHide(form.record)) return;
   form.scope = scope === 'shared' ? 'shared' : 'private';
   form.isScopeChosen = true;
   renderHrChoices();
@@ -216,7 +216,7 @@ async function change(record: Moment, fields: Partial<Moment>, shown: Partial<Mo
   };
   changeRecord(record, { ...fields, ...growth });
   const saved = await keepChange('events', { draw: redrawMoments });
-  return saved ? `${savedFor(record.kidId)}${copy}` : NOT_SAVED;
+  return saved ? saidHere(`${savedFor(record.kidId)}${copy}`) : NOT_SAVED;
 }
 
 /** The form begins with the first parent: who meant a child sees it here. */
@@ -310,7 +310,11 @@ function frame(record: Moment | null, person: string | null | undefined): Html {
         Who can see this
         <span class="faint"
           >—
-          ${staysHere() ? HERE_ONLY : 'health is shared with your co-parent unless you make it private'}</span
+          ${
+            staysHere(record ?? undefined)
+              ? HERE_ONLY
+              : hidingWords('health is shared with your co-parent unless you make it private', record)
+          }</span
         >
       </p>
       <div id="hrScopes" class="chips" role="group" aria-label="Who can see this"></div>
@@ -332,7 +336,7 @@ function renderHrChoices(): void {
   update(
     $('hrScopes'),
     html`${chip('setHrScope', 'private', '🔒 Private to me', scope === 'private')}
-    ${chip('setHrScope', 'shared', sharedWords('👪 Share with co-parent'), scope === 'shared')}`,
+    ${chip('setHrScope', 'shared', sharedWords('👪 Share with co-parent', form.record ?? undefined), scope === 'shared')}`,
   );
 }
 

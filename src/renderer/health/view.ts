@@ -9,8 +9,8 @@ import { _photoFlag, _photoSrc } from '../core/outbox';
 import './health.css';
 import { whenOf } from '../moments/moment';
 import { notHere } from '../moments/not-here';
-import { _healthDefaultScope } from '../sharing/scopes';
-import { sharedWords } from '../sharing/stays-here';
+import { _healthDefaultScope, shareKey } from '../sharing/scopes';
+import { hidingWords, sharedWords } from '../sharing/stays-here';
 import { _hkind } from './kinds';
 import { _healthFound, _healthMembers, healthKid, personName, selectedName } from './people';
 import {
@@ -65,14 +65,15 @@ function people(): Html {
 
 function shareBar(): Html {
   const isShared = _healthDefaultScope(healthKid()) === 'shared';
+  const person = { id: shareKey(healthKid()) };
   return html`<p class="sharing">
     Sharing for ${selectedName('the family')}:
     <button
       class="button small"
       data-do="toggleHealthChildShare"
-      title="${sharedWords('Health is shared with your co-parent unless you make it private to you')}"
+      title="${hidingWords('Health is shared with your co-parent unless you make it private to you', person)}"
     >
-      ${isShared ? sharedWords('👪 Shared with co-parent') : '🔒 Private to me'}
+      ${isShared ? '👪 Shared with co-parent' : '🔒 Private to me'}
     </button>
   </p>`;
 }
@@ -227,9 +228,9 @@ function scopeBadge(record: Moment): Html {
     scope === 'shared'
       ? [
           sharedWords('👪 Shared', record),
-          sharedWords('Shared with your co-parent — tap to make private', record),
+          sharedWords(hidingWords('Shared with your co-parent — tap to make private', record), record),
         ]
-      : ['🔒 Private', 'Private to you — tap to share with your co-parent'];
+      : ['🔒 Private', hidingWords('Private to you — tap to share with your co-parent', record)];
   return html`<button class="tag" data-do="toggleHealthRecordScope" data-id="${id}" title="${hint}">
     ${label}
   </button>`;

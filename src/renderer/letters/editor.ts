@@ -10,7 +10,7 @@ import { _lcFolderPrivate, _photoSrc } from '../core/outbox';
 import { state } from '../core/state';
 import { openWriting } from '../core/writing-dialog';
 import { isShared } from '../sharing/scopes';
-import { privateFromNow, sharedWords } from '../sharing/stays-here';
+import { mayHide, privateFromNow, saidHere, sharedRecordWords } from '../sharing/stays-here';
 import { isPhotoOnItsWay, photoElsewhere } from './photo';
 import { pictureIn } from './picture';
 import { addLettersItem, changeLettersItem } from './store';
@@ -114,7 +114,7 @@ export function lcRemovePhoto(): void {
 }
 
 export function lcToggleModalScope(): void {
-  if (!editor) return;
+  if (!editor || !mayHide(editor.item)) return;
   editor.scope = editor.scope === 'shared' ? 'private' : 'shared';
   lcRenderModalScope();
 }
@@ -123,7 +123,9 @@ export function lcRenderModalScope(): void {
   const button = $('lcScope');
   if (!editor || !button) return;
   const isOpen = editor.scope === 'shared';
-  button.textContent = isOpen ? sharedWords('👪 Shared with co-parent') : '🔒 Private to you';
+  button.textContent = isOpen
+    ? sharedRecordWords('👪 Shared with co-parent', editor.item)
+    : '🔒 Private to you';
   $('lcScopeNote')!.hidden = !isOpen || !_lcFolderPrivate(editor.folderId);
 }
 
@@ -151,7 +153,7 @@ export async function lcSaveItem(): Promise<void> {
   }
   const changed = { ...changedFields(words, shown), ...(photo !== undefined && { photo }) };
   if (Object.keys(changed).length) await changeLettersItem(held, changed, { say });
-  else toast(say);
+  else toast(saidHere(say));
 }
 
 function pick(asked: Editor): Promise<void> {

@@ -7,6 +7,7 @@ import { askText } from '../core/small-forms';
 import { lettersFolderId, state } from '../core/state';
 import { stamp } from '../sharing/change';
 import { isShared } from '../sharing/scopes';
+import { mayHide } from '../sharing/stays-here';
 import { toggleScope } from '../sharing/whole-list';
 import { deleteLetters, keepLetters, scopeSaid } from './store';
 import { foldersWithin, itemsWithin, lettersFolder } from './tree';
@@ -53,7 +54,7 @@ export async function lcDeleteFolder(id: string): Promise<void> {
 
 export async function lcToggleFolderScope(id: string): Promise<void> {
   const folder = lettersFolder(id);
-  if (!folder) return;
+  if (!folder || !mayHide(folder)) return;
   const scope = isShared(folder) ? 'private' : 'shared';
   const tell = () => toggleScope({ domain: 'letters', op: 'folder', folder });
   await keepLetters({ tell, ...scopeSaid(scope, folder.parentId) });

@@ -5,7 +5,7 @@ import { writeDate } from '../core/dates';
 import { html, type Html } from '../core/markup';
 import { _lcFolderPrivate, _photoSrc } from '../core/outbox';
 import { isShared } from '../sharing/scopes';
-import { sharedWords } from '../sharing/stays-here';
+import { hidingWords, sharedRecordWords } from '../sharing/stays-here';
 import { isPhotoOnItsWay, photoElsewhere } from './photo';
 import { pictureIn } from './picture';
 import { aboutOf, kindOf, titleOf } from './words';
@@ -55,10 +55,15 @@ function media(item: LettersItem): Html | null {
 }
 
 function scopeButton(item: LettersItem): Html {
-  if (!isShared(item)) return deed('lcToggleItemScope', item.id, '🔒 Private', '', 'Private to you');
-  return _lcFolderPrivate(item.folderId)
-    ? deed('lcToggleItemScope', item.id, '🔒 Private folder', '', 'Private, like the folder that it is in')
-    : deed('lcToggleItemScope', item.id, sharedWords('👪 Shared'), '', sharedWords('Shared with co-parent'));
+  const [label, title] = !isShared(item)
+    ? ['🔒 Private', hidingWords('Private to you', item)]
+    : _lcFolderPrivate(item.folderId)
+      ? ['🔒 Private folder', 'Private, like the folder that it is in']
+      : [
+          sharedRecordWords('👪 Shared', item),
+          sharedRecordWords(hidingWords('Shared with co-parent', item), item),
+        ];
+  return deed('lcToggleItemScope', item.id, label, '', title);
 }
 
 function deed(action: string, id: string, label: string, className = '', title?: string): Html {

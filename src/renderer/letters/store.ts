@@ -11,7 +11,7 @@ import { filesOf, forgetDrained } from '../moments/media-files';
 import { keepChange, NOT_SAVED, stamp, type Change } from '../sharing/change';
 import { shutAt } from '../sharing/list-marks';
 import { isShared } from '../sharing/scopes';
-import { privateFromNow } from '../sharing/stays-here';
+import { isPhonesToSay, mayHide, privateFromNow, sharedWords } from '../sharing/stays-here';
 import { toggleScope } from '../sharing/whole-list';
 import { choosePhoto } from './photo';
 import { lettersFolder, lettersItem } from './tree';
@@ -60,7 +60,7 @@ export function changeLettersItem(item: LettersItem, fields: LetterFields, told?
 
 export async function lcToggleItemScope(id: string): Promise<void> {
   const item = lettersItem(id);
-  if (!item) return;
+  if (!item || !mayHide(item)) return;
   const scope = isShared(item) ? 'private' : 'shared';
   const tell = () => toggleScope({ domain: 'letters', op: 'item', item });
   await keepLetters({ tell, ...scopeSaid(scope, item.folderId) });
@@ -73,7 +73,7 @@ export async function moveLettersItem(id: string, folderId: string | null): Prom
   if (!item || (folderId && !folder)) return;
   const wasOpen = isOpen(item);
   const place = folder ? `📁 ${folder.name}` : 'the top level';
-  const closes = wasOpen && _lcFolderPrivate(folderId) ? ` ${privateFromNow()}` : '';
+  const closes = wasOpen && !isPhonesToSay(item) && _lcFolderPrivate(folderId) ? ` ${privateFromNow()}` : '';
   await changeLettersItem(item, { folderId: folder?.id ?? null }, { say: `Moved to ${place} ✓${closes}` });
 }
 
@@ -130,7 +130,7 @@ export function momentOf(itemId: string): Moment | undefined {
 export function scopeSaid(scope: 'shared' | 'private', within: string | null | undefined): Told {
   if (_lcFolderPrivate(within)) return { say: '🔒 Its folder is private, and so is all that lies in it' };
   return scope === 'shared'
-    ? { say: '👪 Shared with co-parent', sync: true }
+    ? { say: sharedWords('👪 Shared with co-parent'), sync: true }
     : { say: `🔒 ${privateFromNow()}` };
 }
 

@@ -6,7 +6,7 @@ import { html, update, type Html } from '../core/markup';
 import { _lcFolderPrivate } from '../core/outbox';
 import { ensureLettersCards, state } from '../core/state';
 import { isShared } from '../sharing/scopes';
-import { staysHere } from '../sharing/stays-here';
+import { hidingWords, isMadeHere } from '../sharing/stays-here';
 import { itemCard } from './item-card';
 import { _lcCount, _lcCrumbs, _lcFolders, _lcItems, lettersFolder } from './tree';
 
@@ -95,7 +95,9 @@ function tile(folder: LettersFolder): Html {
 }
 
 function sharingOf(folder: LettersFolder): [sign: string, title: string] {
-  if (!isShared(folder)) return ['🔒', 'Private to you'];
+  if (!isShared(folder)) return ['🔒', hidingWords('Private to you', folder)];
   if (_lcFolderPrivate(folder.parentId)) return ['🔒', 'Private, like the folder that it is in'];
-  return staysHere() ? ['💻', 'On this computer only'] : ['👪', 'Shared with co-parent'];
+  return isMadeHere(folder)
+    ? ['💻', 'On this computer only']
+    : ['👪', hidingWords('Shared with co-parent', folder)];
 }

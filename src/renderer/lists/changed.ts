@@ -3,6 +3,7 @@
 import { toast } from '../core/basics';
 import { refresh } from '../core/views';
 import { keepChange, NOT_SAVED } from '../sharing/change';
+import { saidHere } from '../sharing/stays-here';
 
 /** After a change of to-dos, shopping, notes or custom lists. `done` is said once it is on disk. */
 export function listsChanged(done?: string): Promise<void> {
@@ -21,5 +22,5 @@ export async function changedInPlace(): Promise<void> {
 async function changed(view: string, done?: string): Promise<void> {
   const saved = await keepChange('lists', { draw: () => refresh(view) });
   if (!saved) toast(NOT_SAVED);
-  else if (done) toast(done);
+  else if (done) toast(saidHere(done));
 }

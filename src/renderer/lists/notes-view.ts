@@ -7,7 +7,7 @@ import { mediaUrl } from '../core/media-url';
 import { _photoSrc } from '../core/outbox';
 import { state } from '../core/state';
 import { isShared } from '../sharing/scopes';
-import { sharedWords, staysHere } from '../sharing/stays-here';
+import { hidingWords, isMadeHere, sharedRecordWords } from '../sharing/stays-here';
 import { editNote, noteById, writeNote } from './notes';
 import { drawLists } from './parts';
 
@@ -119,10 +119,10 @@ function noteCard(note: NoteItem): Html {
   const picture = _photoSrc(note.photo);
   const sharing = isShared(note)
     ? {
-        sign: staysHere() ? '💻' : '👪',
-        title: sharedWords('Shared. Tap to keep on this computer only.'),
+        sign: isMadeHere(note) ? '💻' : '👪',
+        title: sharedRecordWords(hidingWords('Shared. Tap to keep on this computer only.', note), note),
       }
-    : { sign: '🔒', title: 'Private — only on this computer. Tap to share.' };
+    : { sign: '🔒', title: hidingWords('Private — only on this computer. Tap to share.', note) };
   return html`<li class="card note-card" data-key="${id}">
     ${picture && html`<img src="${mediaUrl(picture)}" alt="" />`} ${noteField(id, typingIn(id) ?? text)}
     <div class="row">

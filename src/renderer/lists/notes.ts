@@ -11,6 +11,7 @@ import { state, writeLater } from '../core/state';
 import { syncPushSoon } from '../sharing/ask-for-pass';
 import { NOT_SAVED, stamp } from '../sharing/change';
 import { isShared } from '../sharing/scopes';
+import { mayHide, saidHere } from '../sharing/stays-here';
 import { toggleScope } from '../sharing/whole-list';
 import { changedInPlace, listsChanged } from './changed';
 
@@ -46,7 +47,7 @@ export async function deleteNote(id: string): Promise<void> {
 
 export async function toggleNoteScope(id: string): Promise<void> {
   const item = noteById(id);
-  if (!item) return;
+  if (!item || !mayHide(item)) return;
   toggleScope({ domain: 'notes', op: 'item', item });
   await listsChanged();
 }
@@ -78,7 +79,7 @@ export function noteToCalendar(id: string): void {
       };
       try {
         await add();
-        toast('📅 Added to calendar');
+        toast(saidHere('📅 Added to calendar'));
       } catch (error) {
         console.error('A note’s date in the calendar:', error);
         writeLater(`${title} on ${date}`, add);

@@ -4,7 +4,7 @@ import type { ListContainer } from '../../shared/document';
 import { html, update, type Html, type Value } from '../core/markup';
 import { keepingTyped } from '../core/writing';
 import { isShared } from '../sharing/scopes';
-import { sharedWords } from '../sharing/stays-here';
+import { archiveWords, hidingWords, sharedRecordWords } from '../sharing/stays-here';
 
 export function head(title: string, line: string): Html {
   return html`<header class="head">
@@ -14,6 +14,12 @@ export function head(title: string, line: string): Html {
     </div>
     <div class="go"><button class="button" data-do="openPhone">📱 On your phone</button></div>
   </header>`;
+}
+
+/** On a computer that keeps the archive. */
+export function archiveLine(deeds: string): Html | null {
+  const words = archiveWords(deeds);
+  return words ? html`<p class="small quiet" data-key="archive">${words}</p>` : null;
 }
 
 /** `id` tells it from the lists that show in the same place: what is typed into one must not stand in the next. */
@@ -80,9 +86,9 @@ export function scopeButton(action: string, list: ListContainer, titles = SCOPE_
     class="button bare small"
     data-do="${action}"
     data-id="${list.id}"
-    title="${isOpen ? sharedWords(titles.shared) : titles.private}"
+    title="${hidingWords(isOpen ? sharedRecordWords(titles.shared, list) : titles.private, list)}"
   >
-    ${isOpen ? sharedWords('👪 Shared') : '🔒 Private (this computer only)'}
+    ${isOpen ? sharedRecordWords('👪 Shared', list) : '🔒 Private (this computer only)'}
   </button>`;
 }
 

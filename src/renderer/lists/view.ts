@@ -3,10 +3,9 @@
 import { $ } from '../core/basics';
 import { html, update, type Html } from '../core/markup';
 import { ensureLists, state } from '../core/state';
-import { staysHere } from '../sharing/stays-here';
 import { renderCustomListView } from './custom-view';
 import { renderNotes } from './notes-view';
-import { head } from './parts';
+import { archiveLine, head } from './parts';
 import { renderShopping } from './shopping-view';
 import { renderTodo } from './todo-view';
 
@@ -18,14 +17,7 @@ export function renderLists(): void {
   if (!state.listsTab || state.listsTab === 'recipes') state.listsTab = 'todo';
   update(
     $('view-lists'),
-    html`${head('Lists', 'to-dos, shopping & quick notes')}
-      ${
-        staysHere() &&
-        html`<p class="small quiet">
-          💻 This computer keeps your family’s archive: what you add or tick off here stays on this computer
-          only.
-        </p>`
-      }
+    html`${head('Lists', 'to-dos, shopping & quick notes')} ${archiveLine('add or tick off')}
       <nav class="list-tabs" id="listsTabs" aria-label="Lists" data-live></nav>
       <div id="listsBody" data-live></div>`,
   );

@@ -6,7 +6,8 @@ import { $ } from '../core/basics';
 import { chip } from '../core/fields';
 import { html, ownMarkup, type Html } from '../core/markup';
 import { saveConfig, ensureLists, state } from '../core/state';
-import { drawLists, head, listCard, listRow, pillLabel, scopeButton } from './parts';
+import { keepsArchive } from '../sharing/stays-here';
+import { archiveLine, drawLists, head, listCard, listRow, pillLabel, scopeButton } from './parts';
 import {
   _wishlistSeedDefaultsDesk,
   _wishlistSeedMembersDesk,
@@ -22,7 +23,7 @@ export function renderWishlistView(): void {
   const current = curWishlistList();
   drawLists(
     $('view-wishlist'),
-    html`${head('🎁 Wishlist', 'one gift list per person')}
+    html`${head('🎁 Wishlist', 'one gift list per person')} ${archiveLine('add or cross off')}
       <div id="wishlistBody">
         ${_wishlistIntroHtmlDesk()}
         <div class="chips" role="group" aria-label="Wishlists" data-key="wishlists">
@@ -58,8 +59,8 @@ export function _wishlistIntroHtmlDesk(): Html | null {
     <div>
       <h2>🎁 One wishlist per person</h2>
       <p>
-        Jot gift ideas down all through the year, whoever hears them first. Click a gift to cross it off, and
-        your partner knows that it is sorted.
+        Jot gift ideas down all through the year, whoever hears them first. Click a gift to cross it
+        off${keepsArchive() ? '.' : ', and your partner knows that it is sorted.'}
       </p>
     </div>
     <div class="row">

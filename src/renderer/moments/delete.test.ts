@@ -34,7 +34,7 @@ beforeEach(() => {
 });
 afterEach(() => {
   vi.unstubAllGlobals();
-  Object.assign(_sync.relay, { coParent: false, archiveOnly: false });
+  Object.assign(_sync.relay, { coParent: false, archiveOnly: false, flippedAt: null });
 });
 
 const toast = (): string | null | undefined => document.getElementById('toast')?.textContent;
@@ -59,7 +59,7 @@ test('a computer that joined may delete photos for a day after they were added, 
 test('a moment goes with its files, leaves its tombstone and takes itself back from the phones', async () => {
   _sync.relay.archiveOnly = true;
   state.events = [
-    { id: 'a', photo: '/edited.jpg', origPhoto: '/taken.jpg', video: 1, poster: 'data:x' },
+    { id: 'a', addedAt: 1, photo: '/edited.jpg', origPhoto: '/taken.jpg', video: 1, poster: 'data:x' },
     { id: 'b' },
   ];
   _saveDrainLedger({
@@ -135,11 +135,18 @@ test('a private moment goes quietly, an old photo stays, and a film on its way i
 
 test('an archive says that the phones keep what came from them', async () => {
   _sync.relay.archiveOnly = true;
-  state.events = [{ id: 'theirs', _role: 'admin' }, { id: 'own' }];
+  // Of one that was made before the handover nobody is told either.
+  _sync.relay.flippedAt = 100;
+  state.events = [
+    { id: 'theirs', _role: 'admin', addedAt: 101 },
+    { id: 'before', addedAt: 99 },
+    { id: 'own', addedAt: 101 },
+  ];
   const said: unknown[] = [];
-  for (const id of ['theirs', 'own']) {
+  for (const id of ['theirs', 'before', 'own']) {
     await deleteEventConfirm(id);
     said.push(toast());
   }
-  expect(said).toEqual(['Deleted here ✓ — your phones keep it', 'Deleted ✓']);
+  const isKept = 'Deleted here ✓ — your phones keep it';
+  expect(said).toEqual([isKept, isKept, 'Deleted ✓']);
 });

@@ -13,6 +13,7 @@ import { MEDIA_LOCK_MS } from '../../shared/ops-reducer/fold';
 import { syncPushSoon } from '../sharing/ask-for-pass';
 import { noteGone } from '../sharing/gone';
 import { isShared } from '../sharing/scopes';
+import { isMadeHere, keepsArchive } from '../sharing/stays-here';
 import { retractFromPhones } from './archive-offer';
 import { filesOf, forgetDrained } from './media-files';
 import { _addedAt, isMedia } from './moment';
@@ -58,8 +59,9 @@ export async function deleteEventConfirm(id: string): Promise<void> {
 }
 
 /** The family's other devices keep what the co-parent deletes of hers, and what an archive deletes of theirs. */
-function keptBy({ _role }: Moment): string {
-  if (_sync.relay.archiveOnly) return _role ? 'your phones keep it' : '';
+function keptBy(moment: Moment): string {
+  const { _role } = moment;
+  if (keepsArchive()) return isMadeHere(moment) ? '' : 'your phones keep it';
   return state.config.isCoParent && _role === 'admin' ? `${_otherParentName()} keeps it` : '';
 }
 

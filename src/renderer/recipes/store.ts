@@ -12,6 +12,7 @@ import { ensureLists, state } from '../core/state';
 import { refresh } from '../core/views';
 import { keepChange, NOT_SAVED, stamp } from '../sharing/change';
 import { tellOfFirstList } from '../sharing/first-lists';
+import { saidHere } from '../sharing/stays-here';
 import { deleteWholeList, toggleListScope } from '../sharing/whole-list';
 
 /** What a parent writes in a recipe. */
@@ -28,7 +29,7 @@ export const _RECIPE_SEEDS_DESK = [
 export async function recipesChanged(done?: string): Promise<boolean> {
   const saved = await keepChange('lists', { draw: () => refresh('recipes') });
   if (!saved) toast(NOT_SAVED);
-  else if (done) toast(done);
+  else if (done) toast(saidHere(done));
   return saved;
 }
 

@@ -5,7 +5,7 @@ import { $ } from '../core/basics';
 import { chip } from '../core/fields';
 import { html, update, type Html } from '../core/markup';
 import { ensureLists, saveConfig, state } from '../core/state';
-import { head, pillLabel, scopeButton } from '../lists/parts';
+import { archiveLine, head, pillLabel, scopeButton } from '../lists/parts';
 import { linesOf } from './page/text';
 import {
   _recipeSeedDefaultsDesk,
@@ -26,7 +26,7 @@ export function renderRecipesView(): void {
   const current = curRecipeList();
   update(
     $('view-recipes'),
-    html`${head('🍳 Recipes', 'your family recipe book')}
+    html`${head('🍳 Recipes', 'your family recipe book')} ${archiveLine('add or change')}
       <div id="recipesBody">
         ${_recipeIntroHtmlDesk()}
         <div class="chips" role="group" aria-label="Recipe folders" data-key="folders">

@@ -11,7 +11,7 @@ import { toast } from '../core/basics';
 import { savers, type Store } from '../core/state';
 import { syncPushSoon } from './ask-for-pass';
 import { changeTime } from './latest';
-import { HERE_ONLY, staysHere } from './stays-here';
+import { keepsArchive, saidHere } from './stays-here';
 
 /** What a parent is told in place of "saved" when the disk took nothing. */
 export const NOT_SAVED =
@@ -24,7 +24,7 @@ export interface Change {
   draw?: () => void;
   /** What the parent hears once it is on disk. Nothing, when the caller says it; a refusal is always told then. */
   say?: string;
-  /** `say` tells that the family has it. Where that isn't so, the message takes it back. */
+  /** `say` tells that the family has it. While this computer has lost access, the message takes it back. */
   sync?: boolean;
 }
 
@@ -38,9 +38,7 @@ export async function keepChange(
   const saving = [stores].flat().map((store) => savers[store]());
   syncPushSoon();
   const saved = (await Promise.all(saving)).every(Boolean);
-  const isKept = sync && staysHere();
-  if (say !== undefined)
-    toast(saved ? `${say}${isKept ? ` — ${HERE_ONLY}` : ''}` : NOT_SAVED, { sync: saved && sync && !isKept });
+  if (say !== undefined) toast(saved ? saidHere(say) : NOT_SAVED, { sync: saved && sync && !keepsArchive() });
   return saved;
 }
 

@@ -49,11 +49,6 @@ export function isChangedHere(id: string): boolean {
   return own(state.config._othersHave ?? {}, id) !== undefined;
 }
 
-/** Whether nobody has a record but this computer. Of one that was made before it kept the archive that isn't known. */
-export function isMadeHere(id: string | undefined): boolean {
-  return !!id && keepsArchive() && own(state.config._othersHave ?? {}, id) === null;
-}
-
 /**
  * To call for a change of a list, a letter or a contact before it is told. Answers whether it is kept beside the record, and told
  * to nobody until a handover is undone.

@@ -1,9 +1,10 @@
+// @vitest-environment happy-dom
 import { expect, test } from 'vitest';
 import type { Moment } from '../../shared/document';
 import { state } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { saidOf, saidOfChange } from '../moments/store';
-import { keptByOthers, sharedWords } from './stays-here';
+import { keptByOthers, mayHide, saidHere, sharedRecordWords, sharedWords } from './stays-here';
 
 test('who speaks of sharing says where that is true, and where it isn’t', () => {
   state.config = {
@@ -11,8 +12,8 @@ test('who speaks of sharing says where that is true, and where it isn’t', () =
     folderVisibility: { f2: { visibility: 'custom' } },
     folderReach: { f3: 'local' },
   };
-  const dose: Moment = { id: 'm', type: 'medicine' };
-  const photo: Moment = { id: 'm', photo: '/a.jpg' };
+  const dose: Moment = { id: 'm', type: 'medicine', addedAt: 2 };
+  const photo: Moment = { id: 'm', photo: '/a.jpg', addedAt: 2 };
   const cases: [role: object, Moment, isHere: boolean][] = [
     [{}, { ...dose, folderId: 'f1' }, false],
     [{}, { ...dose, folderId: 'f3' }, true],
@@ -21,6 +22,7 @@ test('who speaks of sharing says where that is true, and where it isn’t', () =
     [{ archiveOnly: true, coParent: true }, photo, false],
     [{ archiveOnly: true }, { ...photo, type: 'health-record', scope: 'shared' }, true],
     [{ archiveOnly: true }, { ...dose, _role: 'admin' }, false],
+    [{ archiveOnly: true, flippedAt: 3 }, dose, false],
     // The other parent kept the folder to herself after it was shared.
     [{ coParent: true }, { ...photo, folderId: 'f2' }, true],
     [{ coParent: true }, { ...photo, folderId: 'f1' }, false],
@@ -50,4 +52,22 @@ test('a parent who joined and gave no name is told of all the same', () => {
   expect(keptByOthers()).toBe('');
   state.config.onboard = { coparent: 'auto' };
   expect(keptByOthers()).toBe('Your co-parent keeps what was shared before.');
+});
+
+test('an archive computer hides only what nobody else has, and says of each deed that it stays there', () => {
+  _sync.relay = { paired: true, url: '', account: '', archiveOnly: true };
+  state.config = { _othersHave: { made: null, changed: { text: 'before' } } };
+  const lists = ['made', 'changed', 'theirs'].map((id) => ({ id }));
+  expect(lists.map(mayHide)).toEqual([true, false, false]);
+  expect(lists.map((list) => sharedRecordWords('👪 Shared', list))).toEqual([
+    '💻 On this computer only',
+    '👪 Shared',
+    '👪 Shared',
+  ]);
+  expect([saidHere('Event deleted'), saidHere('💻 On this computer only')]).toEqual([
+    'Event deleted — on this computer only',
+    '💻 On this computer only',
+  ]);
+  _sync.relay.archiveOnly = false;
+  expect([lists.every(mayHide), saidHere('Event deleted')]).toEqual([true, 'Event deleted']);
 });

@@ -1,7 +1,9 @@
-// Whether what a parent shares stays on this computer all the same. Every message that speaks of sharing asks here.
+// Whether what a parent shares stays on this computer all the same, and whether the others hear of what is changed, deleted,
+// hidden or ticked off here. Every message that speaks of it asks here.
 
 import type { Moment } from '../../shared/document';
-import { _otherParentName } from '../core/basics';
+import { asTime, own, type Fields } from '../../shared/ops-reducer/foreign';
+import { _otherParentName, toast } from '../core/basics';
 import { state } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { activeTransport } from './ask-for-pass';
@@ -9,6 +11,8 @@ import { _folderIsAdminOnly, _folderIsLocalOnly } from './folders';
 import { mayLeave } from './push-set';
 
 export const HERE_ONLY = 'on this computer only';
+const STAYS_HERE = '💻 On this computer only';
+const ON_PHONE = 'Who sees this is managed from your phone';
 
 /**
  * Whether this computer keeps the family's archive: it joined to do so, or has handed the family over to the phones. Nobody
@@ -18,24 +22,74 @@ export function keepsArchive(): boolean {
   return !!(_sync.relay.archiveOnly ?? state.config.archiveMachine);
 }
 
+/**
+ * Whether nobody but such a computer has a record: it was made on it since it keeps the archive. False where that isn't known, and
+ * for whatever the phones have.
+ */
+export function isMadeHere({ id, _role, addedAt }: Pick<Moment, 'id' | '_role' | 'addedAt'>): boolean {
+  if (!keepsArchive()) return false;
+  const others = own((state.config._othersHave ?? {}) as Fields, id);
+  const { flippedAt } = _sync.relay;
+  return (
+    others === null || (!_role && asTime(addedAt) > (Number(flippedAt) || Date.parse(`${flippedAt}`) || 0))
+  );
+}
+
 /** Without a moment: whatever is written here, a calendar entry, a list or a health record. */
 export function staysHere(moment?: Moment): boolean {
   if (_folderIsLocalOnly(moment?.folderId)) return true;
-  // What came from elsewhere is shared.
-  if (keepsArchive()) return !moment?._role && (!hasPhoto(moment) || moment?.type === 'health-record');
+  if (keepsArchive())
+    return !moment || (isMadeHere(moment) && (!hasPhoto(moment) || moment.type === 'health-record'));
   // The other parent has kept the folder to herself since. His copy of it stays, and what he adds goes nowhere.
   return !!_sync.relay.coParent && _folderIsAdminOnly(moment?.folderId);
 }
 
 /** The words that say that something is shared, or what is true in their place. */
 export function sharedWords(words: string, moment?: Moment): string {
-  if (staysHere(moment)) return '💻 On this computer only';
+  if (staysHere(moment)) return STAYS_HERE;
   // Her own phones have it all the same.
   return _folderIsAdminOnly(moment?.folderId) ? '🔒 Admin only' : words;
 }
 
+/** The same for a list and what is on it, a letter or a date. */
+export function sharedRecordWords(words: string, record: { id: string } | null | undefined): string {
+  return keepsArchive() && (!record || isMadeHere(record)) ? STAYS_HERE : words;
+}
+
+/** What a parent hears once something is changed, deleted, moved or ticked off: an archive tells nobody of it. */
+export function saidHere(words: string): string {
+  const isSaid = !words || words.toLowerCase().includes(HERE_ONLY);
+  return keepsArchive() && !isSaid ? `${words} — ${HERE_ONLY}` : words;
+}
+
+/** The line above what can be changed on such a computer; `deeds` as in "add or tick off". */
+export function archiveWords(deeds: string): string {
+  return keepsArchive()
+    ? `💻 This computer keeps your family’s archive: what you ${deeds} here stays on this computer only.`
+    : '';
+}
+
+/** Whether who sees a record is for the phones to say: they have it, and would hear nothing of it. */
+export function isPhonesToSay(record: { id: string } | null | undefined): boolean {
+  return keepsArchive() && !!record && !isMadeHere(record);
+}
+
+/** To ask before that is changed: tells a parent where it can be. */
+export function mayHide(record: { id: string } | null | undefined): boolean {
+  const isTheirs = isPhonesToSay(record);
+  if (isTheirs) toast(ON_PHONE);
+  return !isTheirs;
+}
+
+/** What a control says about changing it. */
+export function hidingWords(words: string, record: { id: string } | null | undefined): string {
+  return isPhonesToSay(record) ? ON_PHONE : words;
+}
+
 /** What a parent hears when something turns private. Others are never asked to give back what they have. */
 export function privateFromNow(): string {
+  // Nobody else has it.
+  if (keepsArchive()) return 'Private';
   return `Private from now on. ${keptByOthers() || 'Whoever has it already keeps it.'}`;
 }
 

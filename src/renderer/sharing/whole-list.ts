@@ -14,7 +14,7 @@ import { changeTime, settingsChanged } from './latest';
 import { noteShut, shutAt } from './list-marks';
 import { tellAsWritten } from './list-words';
 import { isShared } from './scopes';
-import { privateFromNow } from './stays-here';
+import { mayHide, privateFromNow } from './stays-here';
 
 type Domain = 'shopping' | 'recipes' | 'wishlist';
 
@@ -36,7 +36,7 @@ export function deleteWholeList(domain: Domain, id: string): void {
 /** Shares a list, or keeps it to this parent. Answers what the parent hears, if anything. */
 export function toggleListScope(domain: Domain, id: string): string | undefined {
   const container = containersIn(state.lists[domain]).find((list) => list.id === id);
-  if (!container) return undefined;
+  if (!container || !mayHide(container)) return undefined;
   toggleScope({ domain, op: 'container', container });
   return isShared(container) || domain === 'shopping' ? undefined : `🔒 ${privateFromNow()}`;
 }

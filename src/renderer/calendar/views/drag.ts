@@ -6,6 +6,7 @@ import type { DayText, TimeText } from '../../../shared/document';
 import { $, PAGE_ZOOM, toast } from '../../core/basics';
 import { writeDate } from '../../core/dates';
 import { html, render } from '../../core/markup';
+import { saidHere } from '../../sharing/stays-here';
 import { _calEventById } from '../occurrences';
 import { changeCalEvent, shareCalEvent } from '../store';
 import { _calView, midnightOf, moveCursor } from './cursor';
@@ -262,7 +263,7 @@ async function _dvDrop(drag: Drag, { target }: Lifted): Promise<void> {
     .querySelector(`#calFeed [data-event-id="${CSS.escape(id)}"]`)
     ?.scrollIntoView({ block: 'nearest' });
   shareCalEvent(event);
-  toast(`✋ Moved to ${fmtDate(date)} · ${_to12(time)}`, { sync: event.scope !== 'private' });
+  toast(saidHere(`✋ Moved to ${fmtDate(date)} · ${_to12(time)}`), { sync: event.scope !== 'private' });
 }
 
 /** Ends a press or a drag without a change. */

@@ -4,6 +4,7 @@ import { actions, withId } from '../../core/actions';
 import { toast } from '../../core/basics';
 import { provide } from '../../core/hooks';
 import { view } from '../../core/views';
+import { saidHere } from '../../sharing/stays-here';
 import { openBumpChooser } from '../actions';
 import { openCalEventModal } from '../form';
 import { _calEventById } from '../occurrences';
@@ -58,7 +59,7 @@ function openCalBlock(id: string): void {
 
 async function deleteCalRow(id: string): Promise<void> {
   const event = _calEventById(id);
-  if (event && (await removeCalEvent(event.id))) toast('Event deleted');
+  if (event && (await removeCalEvent(event.id))) toast(saidHere('Event deleted'));
 }
 
 /** A file that no control takes must not replace the page. */

@@ -13,6 +13,7 @@ import { refresh } from '../../core/views';
 import { createCustomFolder } from '../../folders/actions';
 import { NOT_SAVED } from '../../sharing/change';
 import { _folderIsLocalOnly, isKeptToAdmin } from '../../sharing/folders';
+import { keepsArchive } from '../../sharing/stays-here';
 import { analyzeEmail, needsAnalysis } from '../analysis';
 import { keepMail } from '../change';
 import { markFiled } from '../item';
@@ -147,7 +148,10 @@ async function settle(
   });
   const missing = landed.late.length ? lateWords(landed.late) : landed.lost.length && lostWords(landed.lost);
   const where = `✓ Filed in ${icon || '📁'} ${folderName}`;
-  const more = [isNew && 'Both parents see this new folder and all that you put there.', missing]
+  const more = [
+    isNew && !keepsArchive() && 'Both parents see this new folder and all that you put there.',
+    missing,
+  ]
     .filter(Boolean)
     .join(' ');
   toast(saved ? (more ? `${where}. ${more}` : `${where} — find it under “Filed & done”`) : NOT_SAVED);

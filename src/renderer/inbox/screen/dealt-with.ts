@@ -5,6 +5,7 @@ import { toast } from '../../core/basics';
 import { ask } from '../../core/dialogs';
 import { state } from '../../core/state';
 import { NOT_SAVED } from '../../sharing/change';
+import { saidHere } from '../../sharing/stays-here';
 import { keepMail } from '../change';
 import { dismissEmail, markDone, markReopened, waitingSince } from '../item';
 import { settlePages } from '../pages';
@@ -37,7 +38,7 @@ export async function deleteInboxItem(id: string): Promise<boolean> {
   if (!(await ask('Delete this email?', 'Delete'))) return false;
   const item = itemById(id);
   const saved = await removeMail(item ? [item] : [], { draw: drawInbox });
-  toast(saved ? 'Email deleted' : NOT_SAVED);
+  toast(saved ? saidHere('Email deleted') : NOT_SAVED);
   return saved;
 }
 
