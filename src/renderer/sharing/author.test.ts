@@ -118,8 +118,30 @@ test.each<[string, { [id: string]: Device }, boolean]>([
 ])('of all computers one mails what a phone asks for: %s', async (_, members, mails) => {
   answer = rosterOf(members);
   expect(await mailsForPhones()).toBe(mails);
+});
+
+test.each<[string, { [id: string]: Device }, boolean]>([
+  ['his, beside hers', { self: his, hers: { joined: 200 } }, true],
+  ['hers, beside his', { self: first, his }, false],
+  ['hers, where his is gone', { self: first, his: { ...his, seen: 14 } }, true],
+  ['her second', { self: later, other: first }, false],
+  [
+    'the one that joined to keep the archive',
+    { self: { joined: 300, role: 'archive' }, other: first },
+    false,
+  ],
+])('once a phone leads the family, his computers mail before hers: %s', async (_, members, mails) => {
+  answer = rosterOf(members);
+  // Nothing is known of who leads this one.
+  _sync.relay.account = 'handed over';
+  // As the handover leaves it, and as the phone writes it.
+  for (const led of [{ flip: 1 }, { cp: 1 }]) {
+    copy = () => led;
+    expect(await mailsForPhones()).toBe(mails);
+  }
+  // Whose turn it is doesn't depend on which of hers has handed over.
   _sync.relay.archiveOnly = true;
-  expect(await mailsForPhones()).toBe(false);
+  expect(await mailsForPhones()).toBe(mails);
 });
 
 test('his first computer stands in where none of hers can fill a new one', () => {

@@ -8,6 +8,7 @@ import { asTime } from '../../shared/ops-reducer/foreign';
 import type { Result } from '../../shared/result';
 import { _sync } from '../core/sync-state';
 import { readPhonesCopy } from './lacking';
+import { keepsArchive } from './stays-here';
 import { otherComputers } from './other-computers';
 
 const HOUR = 3_600_000;
@@ -69,14 +70,35 @@ export function yieldToPhone(): void {
 
 /**
  * Whether a mail that a phone asks for is this computer's to send. Each of the family's hears of it, and one sends it: the
- * first of those of the parent who set the family up, or else of the other parent's.
+ * first of those of the parent who set the family up, or else of the other parent's. Once a phone leads the family his go before
+ * hers, for one of hers has become its archive and may send nothing. Nobody can tell which: when it is its turn, it says so.
  */
 export async function mailsForPhones(): Promise<boolean> {
-  const { coParent, archiveOnly } = _sync.relay;
-  if (archiveOnly) return false;
   const answer = await kinhaven.relay.devices();
   const role = answer.ok ? answer.devices[answer.self]?.role : undefined;
-  return isFirst(answer, { role: role ?? (coParent ? 'coparent' : 'admin') });
+  const own = { role: role ?? (_sync.relay.coParent ? 'coparent' : 'admin') };
+  const isNext = isFirst(answer, { ...own, order: ['coparent', 'admin', 'archive'] });
+  if (keepsArchive()) return answer.ok && isNext;
+  const isFirstNow = isFirst(answer, own);
+  if (isFirstNow === isNext) return isNext;
+  return (await doesPhoneLead(isFirstNow)) ? isNext : isFirstNow;
+}
+
+/** When it was last read that no phone does, and in which account. */
+let noPhoneLed = { at: 0, account: '' };
+
+/** Whoever would send a mail asks `anew`: all have to go by the same order. Rejects while that can't be read. */
+async function doesPhoneLead(anew: boolean): Promise<boolean> {
+  const { account } = _sync.relay;
+  const isRecent = noPhoneLed.account === account && Math.abs(Date.now() - noPhoneLed.at) < HOUR;
+  if (isRecent && !anew) return false;
+  const answer = await kinhaven.relay.snapshotRead();
+  if (!answer.ok) throw new Error(answer.error);
+  const { cp, flip } = answer.snapshot ?? {};
+  // It was handed over, and the phone has not yet written anything.
+  const leads = cp === 1 || !!flip;
+  if (!leads) noPhoneLed = { at: Date.now(), account };
+  return leads;
 }
 
 /** Whether that computer speaks for the family, as far as the relay's list tells. */
@@ -102,14 +124,19 @@ export function standsIn(answer: Roster): boolean {
 }
 
 interface Among {
-  /** Whose computers count; the admin's go before all others. */
+  /** Whose computer this is. */
   role?: unknown;
+  /** Whose computers go first; the others' don't count. */
+  order?: readonly unknown[];
   /** So long one can be off and still go first. */
   isOffAfter?: Milliseconds;
 }
 
 /** By the relay's own times, whatever this computer's clock says. */
-function isFirst(answer: Result<Roster>, { role = 'admin', isOffAfter = OUT_OF_USE }: Among = {}): boolean {
+function isFirst(
+  answer: Result<Roster>,
+  { role = 'admin', order = ['admin', role], isOffAfter = OUT_OF_USE }: Among = {},
+): boolean {
   // An older relay has no such list, and knows one computer of hers.
   if (!answer.ok) return isSpeaking || answer.error === 'devices 404';
   const { roster, devices, self } = answer;
@@ -122,13 +149,14 @@ function isFirst(answer: Result<Roster>, { role = 'admin', isOffAfter = OUT_OF_U
   };
   const isBefore = (id: string) =>
     joinedAt(id) < joinedAt(self) || (joinedAt(id) === joinedAt(self) && id < self);
+  const before = order.slice(0, order.indexOf(role));
   return !otherComputers(answer).some(([id]) => {
     const { role: itsRole, at, deniedAt } = devices[id] ?? {};
     // It broke or was sold, and its backup lives on here. Opened once more, it goes first until it is off for a day.
     const isReplaced = id === _sync.relay.replaces;
     const wasOff = seenAt(self) - seenAt(id) >= (isReplaced ? SILENT : isOffAfter);
     const isOver = wasOff || (isReplaced && seenAt(id) < joinedAt(self));
-    const goesFirst = itsRole === role ? isBefore(id) : itsRole === 'admin';
+    const goesFirst = itsRole === role ? isBefore(id) : before.includes(itsRole);
     const mayCome = goesFirst && asTime(deniedAt) <= asTime(at);
     return mayCome && !isOver;
   });
