@@ -38,6 +38,17 @@ test('a double click takes one row, answers no question, and turns two pages', (
   expect(done).toEqual([]);
   click('[data-do=sure]', 1);
   expect(done).toEqual(['sure']);
+
+  // Who takes one line after the other is quick, too.
+  for (const [apart, left] of [
+    [333, []],
+    [200, ['fish', 'eggs']],
+  ] as const) {
+    rows = ['soup', 'bread', 'fish', 'eggs'];
+    draw();
+    for (const press of [1, 2, 3, 4]) click('.row', press, 10_000 + press * apart);
+    expect(rows).toEqual(left);
+  }
 });
 
 /** On what lies there first, and on what lies there then. */
@@ -46,8 +57,11 @@ function doubleClick(first: string, second = first): void {
   click(second, 2);
 }
 
-function click(selector: string, detail: number): void {
+function click(selector: string, detail: number, at = 1000): void {
   const control = document.querySelector(selector)!;
-  for (const type of ['mousedown', 'click'])
-    control.dispatchEvent(new MouseEvent(type, { detail, bubbles: true, cancelable: true }));
+  for (const type of ['mousedown', 'click']) {
+    const event = new MouseEvent(type, { detail, bubbles: true, cancelable: true });
+    Object.defineProperty(event, 'timeStamp', { value: at });
+    control.dispatchEvent(event);
+  }
 }

@@ -1,6 +1,9 @@
 // A double click is one press to whoever makes it. The first click may take a row away or open a question, and the second
 // must not press what comes to lie under the pointer: the next row's ×, an answer, a button behind a closed dialog.
 
+/** In milliseconds. Who ticks one line after the other presses slower. */
+const DOUBLE = 300;
+
 const CONTROLS = '[data-do], button, a, label, input, select, textarea, summary';
 
 /** Lets a double click press only the control that it began on. */
@@ -8,14 +11,19 @@ export function keepDoubleClicks(page: Document): void {
   let began = '';
   let dialog: Element | null = null;
   let strays = false;
+  let isSecond = false;
+  let at = 0;
   page.addEventListener(
     'mousedown',
-    ({ target, detail }) => {
+    ({ target, detail, timeStamp }) => {
+      // The third press begins anew.
+      isSecond = detail > 1 && !isSecond && timeStamp - at < DOUBLE;
+      at = timeStamp;
       const control = (target as Partial<Element>).closest?.(CONTROLS);
       const now = control ? nameOf(control) : '';
       const over = control?.closest('.modal-veil, .veil') ?? null;
-      strays = detail > 1 && (now !== began || over !== dialog);
-      if (detail > 1) return;
+      strays = isSecond && (now !== began || over !== dialog);
+      if (isSecond) return;
       began = now;
       dialog = over;
     },
