@@ -37,6 +37,11 @@ export interface DesktopOptions {
 /** A page that shows a question has no turn until it is answered. */
 const TURN = 2000;
 
+/** While this process is busy itself the time stands still: what came in meanwhile is heard first. */
+async function patience(): Promise<void> {
+  for (let left = TURN; left > 0; left -= 50) await wait(50, null, { ref: false });
+}
+
 export function createDesktop({
   appDir,
   platform = process.platform,
@@ -146,14 +151,19 @@ export function createDesktop({
         process.argv,
         async (argv) => {
           // That the window is being closed is heard once its page has had a turn.
-          const turn = current?.page.send('Runtime.evaluate', { expression: '0' });
-          const decided = Promise.resolve(turn).then(() => closeDecided);
-          await Promise.race([decided, wait(TURN, null, { ref: false })]).catch(() => undefined);
-          await windowEnds;
-          if (isQuitting()) return false;
+          const evaluated = current?.page.send('Runtime.evaluate', { expression: '0' });
+          const turn = Promise.resolve(evaluated).catch(() => undefined);
+          const stays = async (): Promise<boolean> => {
+            await Promise.race([turn.then(() => closeDecided), patience()]).catch(() => undefined);
+            await windowEnds;
+            return !isQuitting();
+          };
+          if (!(await stays())) return false;
           onSecond(argv);
           if (!isOpening) activated();
-          return true;
+          // A page that was too busy to say so may be closing all the same.
+          await turn;
+          return stays();
         },
         platform,
       ),

@@ -12,8 +12,6 @@ import { makeUserDataFolder } from './user-data';
 const LONGEST = 1024 * 1024;
 /** In the user-data folder, where no other user of the computer can listen. */
 const SOCKET = 'instance.sock';
-/** How long a later copy waits for the first one to take its command line. */
-const PATIENCE = 5000;
 const ENDING = 'ending';
 /** A copy may have to wait for the one before it, then to clear its socket away, and others may come in between. */
 const TRIES = 5;
@@ -94,16 +92,10 @@ function handOver(address: string, argv: string[]): Promise<boolean> {
   return new Promise((resolve) => {
     const socket = connect(address);
     let isThere = false;
-    socket.setTimeout(PATIENCE, () => {
-      // A copy that is too busy to answer still is the one copy.
-      isThere = true;
-      socket.destroy();
-    });
     socket.on('connect', () => void socket.write(`${JSON.stringify(argv)}\n`));
     socket.on('error', () => undefined);
     socket.on('data', (answer) => {
-      if (answer.toString() === ENDING) socket.setTimeout(0);
-      else isThere = true;
+      if (answer.toString() !== ENDING) isThere = true;
     });
     socket.on('close', () => resolve(isThere));
   });
