@@ -42,9 +42,9 @@ test('a year of two digits is completed in every form that takes a day', async (
   await expect.poll(() => stored('lists')).toContain(`"due":"${year}-01-07"`);
 
   await page.locator('#sideKids').getByText('Ava').click();
-  await write('#childDob', '020319');
+  await write('#childDob', '020300');
   await page.getByRole('button', { name: 'Save', exact: true }).click();
-  await expect.poll(() => stored('family')).toContain('"2019-03-02"');
+  await expect.poll(() => stored('family')).toContain('"2000-03-02"');
 
   await page.click('#nav-family');
   await page.locator('.fam-card', { hasText: 'Nana' }).getByText('View').click();

@@ -43,7 +43,10 @@ export function dateField(
 /** The day that a field holds, blank while it holds none. */
 export function dayIn(field: string | HTMLInputElement | null | undefined): DayText {
   const found = typeof field === 'string' ? $<HTMLInputElement>(field) : field;
-  return found ? completed(found.value, 'birthday' in found.dataset) : '';
+  if (!found) return '';
+  const { birthday, yearZero } = found.dataset;
+  const written = yearZero ? found.value.replace(/^0001/, '0000') : found.value;
+  return completed(written, birthday !== undefined);
 }
 
 /** Half a date reads as none, and would take the place of the one that is known: then the parent is told. */
@@ -59,12 +62,57 @@ export function listenForDates(page: Document = document): void {
   const complete = ({ target }: Event): void => {
     if (!(target instanceof HTMLInputElement) || !target.matches(FIELDS)) return;
     const day = dayIn(target);
+    delete target.dataset['yearZero'];
     if (!day || day === target.value) return;
     target.value = day;
     for (const kind of ['input', 'change']) target.dispatchEvent(new Event(kind, { bubbles: true }));
   };
   page.addEventListener('focusout', complete, true);
-  page.addEventListener('keydown', (event) => event.key === 'Enter' && complete(event), true);
+  page.addEventListener(
+    'keydown',
+    (event) => {
+      if (event.key !== 'Enter') return;
+      const { target } = event;
+      // Only a field that is left takes this year.
+      if (target instanceof HTMLInputElement && target.dataset['yearZero'] && !target.value) {
+        target.blur();
+        target.focus();
+      } else complete(event);
+    },
+    true,
+  );
+  listenForYearZero(page);
+}
+
+/**
+ * The browser makes the year 1 of "00", as of "01". Only while it is typed is the field of "00" still without a day.
+ */
+function listenForYearZero(page: Document): void {
+  let typed = '';
+  let isHere = false;
+  page.addEventListener('focusin', () => (typed = ''), true);
+  page.addEventListener(
+    'keydown',
+    ({ key }) => {
+      if (!/^\d$/.test(key)) isHere = false;
+      typed = /^\d$/.test(key) ? typed + key : '';
+    },
+    true,
+  );
+  page.addEventListener(
+    'keyup',
+    ({ target, key }) => {
+      if (!/^\d$/.test(key) || !(target instanceof HTMLInputElement) || !target.matches(FIELDS)) return;
+      // With a time beside it these can be minutes.
+      const isYear = target.type === 'date' ? typed.endsWith('00') : /^(\d{4})?00$/.test(typed);
+      const isZero = isYear && !target.value;
+      if (isZero) target.dataset['yearZero'] = 'true';
+      // Typed on: "001".
+      else if (isHere) delete target.dataset['yearZero'];
+      isHere = isZero;
+    },
+    true,
+  );
 }
 
 const FIELDS = 'input[type="date"], input[type="datetime-local"]';
