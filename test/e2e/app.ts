@@ -12,7 +12,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { delimiter, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { chromium, type Browser, type Page } from 'playwright-core';
 import { onTestFinished } from 'vitest';
@@ -143,6 +143,18 @@ async function attach(userData: string, host: ChildProcess | null, logs: string[
   page.on('dialog', () => undefined);
   await page.waitForLoadState('load');
   return { host, browser, page };
+}
+
+/**
+ * Plays the system's dialog, in which a parent says where the file goes, and notes what is opened outside: the
+ * environment of an app that finds both.
+ */
+export function saveDialog(dir: string, answer: string, opened = '/dev/null'): { PATH: string } {
+  const programs = join(dir, 'programs');
+  mkdirSync(programs);
+  writeFileSync(join(programs, 'zenity'), `#!/bin/sh\necho '${answer}'\n`, { mode: 0o755 });
+  writeFileSync(join(programs, 'xdg-open'), `#!/bin/sh\necho "$1" >'${opened}'\n`, { mode: 0o755 });
+  return { PATH: `${programs}${delimiter}${process.env['PATH']}` };
 }
 
 /** Presses the button that does what the app asks about. */

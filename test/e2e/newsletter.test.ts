@@ -1,6 +1,6 @@
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { delimiter, join } from 'node:path';
+import { join } from 'node:path';
 import { chromium, type Page } from 'playwright-core';
 import { extractText, getDocumentProxy } from 'unpdf';
 import { expect, onTestFinished, test } from 'vitest';
@@ -9,7 +9,7 @@ import { findBrowser } from '../../src/shell/browser/find';
 import { sentPage } from '../../tools/relay/sent-page';
 import { startRelay } from '../../tools/relay/server';
 import { samplePhoto } from '../../tools/sample-photos';
-import { launch, sure } from './app';
+import { launch, saveDialog, sure } from './app';
 
 test('a month becomes a newsletter that is reworded, kept over a restart, printed, and mailed once', async () => {
   const relay = await startRelay();
@@ -20,7 +20,7 @@ test('a month becomes a newsletter that is reworded, kept over a restart, printe
   const app = await launch({
     relay,
     userData,
-    env: { PATH: `${saveDialog(userData, pdf)}${delimiter}${process.env['PATH']}` },
+    env: saveDialog(userData, pdf),
     data: {
       config: { setupComplete: true, familyName: 'The Marlows' },
       family: [{ id: 'ava', name: 'Ava' }],
@@ -87,7 +87,7 @@ test('a child’s newsletter that was called off is taken up again after a resta
   const app = await launch({
     relay,
     userData,
-    env: { PATH: `${saveDialog(userData, '', opened)}${delimiter}${process.env['PATH']}` },
+    env: saveDialog(userData, '', opened),
     data: {
       config: { setupComplete: true, familyName: 'The Marlows' },
       family: [{ id: 'ava', name: 'Ava' }],
@@ -149,15 +149,6 @@ test('a child’s newsletter that was called off is taken up again after a resta
     .poll(() => readFileSync(opened, 'utf8'))
     .toMatch(/^mailto:nana%40mail.example\?subject=Happy%20birthday%20Nana!/);
 });
-
-/** Plays the system's dialog, in which a parent says where the file goes, and notes what is opened outside. */
-function saveDialog(dir: string, answer: string, opened = '/dev/null'): string {
-  const programs = join(dir, 'programs');
-  mkdirSync(programs);
-  writeFileSync(join(programs, 'zenity'), `#!/bin/sh\necho '${answer}'\n`, { mode: 0o755 });
-  writeFileSync(join(programs, 'xdg-open'), `#!/bin/sh\necho "$1" >'${opened}'\n`, { mode: 0o755 });
-  return programs;
-}
 
 function daysAhead(days: number): string {
   return _ymdLocal(new Date(Date.now() + days * 86_400_000));

@@ -5,13 +5,15 @@ import type { Result } from '../../shared/result';
 import { inboxAddress } from '../core/family-account';
 import { fewAtOnce } from '../core/few-at-once';
 import { getNewsletterSubscribers } from '../people/recipients';
+import { undrawnWords } from '../photo-editor/outgoing';
+import { photosOf } from './issue';
 import { readBack } from './kept-item';
 import { buildNewsletterEmailPayload, eachOnce, fitForMail } from './mail';
-import { madeToGo, NONE_LEFT } from './may-go';
+import { leftOutWords, madeToGo, NONE_LEFT } from './may-go';
 
 export async function sendArchivedNewsletter(
   issue: Newsletter | undefined,
-): Promise<Result<{ sent?: number; leftOut?: number }>> {
+): Promise<Result<{ sent?: number; leftOut?: string }>> {
   if (!issue) return { ok: false, error: 'no newsletter' };
   const to = eachOnce(getNewsletterSubscribers());
   if (!to.length) return { ok: false, error: 'no subscribers' };
@@ -20,13 +22,16 @@ export async function sendArchivedNewsletter(
   const { month = '', year = '' } = issue;
   const title = issue.title || 'Family newsletter';
   const kept = { title, month, year, items: issue.items ?? [], qr: '', code: '', commentTo };
+  let undrawn = '';
   const { made: mail, leftOut } = await madeToGo(kept, async (going) => {
     const items = await fewAtOnce(going.items, readBack);
-    return { ...buildNewsletterEmailPayload(await fitForMail({ ...going, items })), to };
+    const fit = await fitForMail({ ...going, items });
+    undrawn = undrawnWords(fit.items.flatMap(photosOf));
+    return { ...buildNewsletterEmailPayload(fit), to };
   });
   if (leftOut && leftOut === kept.items.length) return { ok: false, error: NONE_LEFT };
   const answer = await kinhaven.relay.newsletterSend(mail);
   return answer.ok
-    ? { ok: true, sent: answer.sent ?? to.length, leftOut }
+    ? { ok: true, sent: answer.sent ?? to.length, leftOut: leftOutWords(leftOut) + undrawn }
     : { ok: false, error: answer.error ?? 'failed' };
 }

@@ -1,6 +1,6 @@
 import { $, toast } from '../core/basics';
 import { fewAtOnce } from '../core/few-at-once';
-import { smaller } from '../photo-editor/outgoing';
+import { drawnAnew, undrawnWords } from '../photo-editor/outgoing';
 import { whileBusy } from './busy';
 import { _nlMeta, draftIssue, keepingPhotos } from './draft';
 import { noteMail } from './got-it';
@@ -31,10 +31,12 @@ export async function exportNewsletter(format: 'pdf'): Promise<void> {
     if (!place.ok) return 'canceled' in place ? undefined : sayFailed(place.error);
     // Asked now: a parent may take their time over where to save it.
     const { filePath } = place;
-    let going = issue;
+    let [going, undrawn] = [issue, ''];
     const { made: page, leftOut } = await madeToGo(issue, async (each) => {
       going = each;
-      return { html: await printedPage(each), format, filePath };
+      const drawn = await printed(each);
+      undrawn = undrawnWords(drawn.items.flatMap(photosOf));
+      return { html: renderNewsletterHTML(drawn), format, filePath };
     });
     if (leftOut && leftOut === issue.items.length) return toast(NONE_LEFT);
     const answer = await kinhaven.newsletter.export(page).catch(failed);
@@ -45,23 +47,23 @@ export async function exportNewsletter(format: 'pdf'): Promise<void> {
     await (
       await readyToKeep(going, meta)
     )();
-    toast(`Saved ✓ — ${format.toUpperCase()} ready to share${leftOutWords(leftOut)}`);
+    toast(`Saved ✓ — ${format.toUpperCase()} ready to share${leftOutWords(leftOut)}${undrawn}`);
     await kinhaven.openPath(filePath).catch(() => undefined);
   };
   await keepingPhotos(issue, () => whileBusy($('nlPdf'), 'PDF', write));
 }
 
 /** With photos as large as they are printed: whole, forty of a phone would make a file that no mail takes. */
-async function printedPage(issue: Issue): Promise<string> {
+async function printed(issue: Issue): Promise<Issue> {
   const size = {
     max: HIGHEST * PRINTED,
     maxWidth: Math.ceil((columnOf(issue.items) / PER_INCH) * PRINTED),
   };
   const items = await fewAtOnce(issue.items, async (item) => {
-    const photos = photosOf(item).map((photo, i) => smaller(photo, size, item.files?.[i]));
+    const photos = photosOf(item).map((photo, i) => drawnAnew(photo, size, item.files?.[i]));
     return { ...item, imgs: await Promise.all(photos) };
   });
-  return renderNewsletterHTML({ ...issue, items });
+  return { ...issue, items };
 }
 
 function failed(error: Error): { ok: false; error: string } {

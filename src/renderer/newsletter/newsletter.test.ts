@@ -48,7 +48,10 @@ beforeEach(() => {
         ? { ok: false, error: 'gone' }
         : { ok: true, dataUrl: `${jpeg}${filePath.slice(1, -4)}` },
     'photos:is-there': (path) => !gone.includes(path),
-    'photo:thumb': () => ({ ok: true, dataUrl: jpeg }),
+    'photo:thumb': ({ path }) =>
+      gone.includes(path)
+        ? { ok: false, error: 'missing' }
+        : { ok: true, dataUrl: `${jpeg}${path.slice(1, -4)}` },
     'photos:pick-and-import': () => ({
       ok: true,
       photos: [{ path: '/picked.jpg', name: '', takenAt: 0 }],

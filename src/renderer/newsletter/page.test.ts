@@ -3,14 +3,14 @@ import { beforeEach, expect, test } from 'vitest';
 import { fakeBridge } from '../core/fake-bridge';
 import { state } from '../core/state';
 import type { Issue, IssueItem } from './issue';
-import { buildNewsletterEmailPayload, eachOnce, fitForMail } from './mail';
+import { buildNewsletterEmailPayload, eachOnce } from './mail';
 import { renderNewsletterHTML } from './page';
 
 const jpeg = 'data:image/jpeg;base64,AAAA';
 const png = 'data:image/png;base64,BBBB';
 
 beforeEach(() => {
-  fakeBridge({ 'photo:thumb': () => ({ ok: true, dataUrl: jpeg }) });
+  fakeBridge({});
   Object.assign(state, { config: { familyName: 'The Marlows' }, family: [] });
 });
 
@@ -101,15 +101,4 @@ test('a mail carries its photos beside the page', () => {
   });
   expect(sources(read(mail.html))).toEqual(['cid:nlimg0_0', 'cid:nlimg0_1', raw, 'cid:nlcode']);
   expect(eachOnce(['Nana@mail.example', ' nana@mail.example', 'pete@mail.example'])).toHaveLength(2);
-});
-
-test('photos go out whole, and smaller only where all of them are too much for a mail', async () => {
-  const photo = (megabytes: number) => `${jpeg}${'A'.repeat((megabytes * 4_000_000) / 3)}`;
-  const sizes = async (...photos: string[]) => {
-    const { items } = await fitForMail(issue([{ imgs: photos, files: ['/a.jpg', ''] }, { text: 'Words' }]));
-    return items.map(({ imgs }) => imgs!.map(({ length }) => length));
-  };
-  const large = photo(9);
-  expect(await sizes(large, large)).toEqual([[large.length, large.length], []]);
-  expect(await sizes(large, photo(12))).toEqual([[jpeg.length, jpeg.length], []]);
 });

@@ -57,9 +57,10 @@ export function issueTable(masthead: string, articles: readonly string[], foot: 
 }
 
 function articleOf(item: IssueItem, width: number): string {
-  const photos = photosOf(item).map((photo, i) => {
+  const photos = photosOf(item).flatMap((photo, i) => {
     const name = item.imgCids?.[i];
-    return `<img src="${escHtml(name ? `cid:${name}` : photo)}" width="${width}" alt="Photo">`;
+    const source = name ? `cid:${name}` : photo;
+    return source ? `<img src="${escHtml(source)}" width="${width}" alt="Photo">` : [];
   });
   const words = escHtml(item.text).replace(/\r\n?|\n/g, '<br>');
   return `<article>${photos.join('')}<p class="says${photos.length ? '' : ' words'}">${words}</p><p class="label">${escHtml(labelOf(item))}</p></article>`;

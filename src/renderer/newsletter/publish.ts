@@ -9,9 +9,10 @@ import { inboxAddress } from '../core/family-account';
 import { chip } from '../core/fields';
 import { html, render, update } from '../core/markup';
 import { _sendBlockedByLockout } from '../notices/blocked-send';
+import { undrawnWords } from '../photo-editor/outgoing';
 import { _nlItems, _nlMeta, draftIssue, keepingPhotos, type DraftMeta } from './draft';
 import { mayGoOut, noteMail, withoutSecondMail } from './got-it';
-import type { Issue } from './issue';
+import { photosOf, type Issue } from './issue';
 import { buildNewsletterEmailPayload, fitForMail } from './mail';
 import { leftOutWords, madeToGo, NONE_LEFT } from './may-go';
 import { closeNLPreview } from './preview';
@@ -147,9 +148,11 @@ async function hand(issue: Issue, meta: DraftMeta, picked: string[], sendAt: num
   await saveNLDraft(true);
   let to = picked;
   let keep = async (): Promise<void> => undefined;
+  let undrawn = '';
   const { made: mail, leftOut } = await madeToGo(issue, async (going) => {
     const fit = await fitForMail(going);
-    keep = await readyToKeep(fit, { child: meta.child, scheduledFor: sendAt });
+    undrawn = undrawnWords(fit.items.flatMap(photosOf));
+    keep = await readyToKeep(going, { child: meta.child, scheduledFor: sendAt });
     // A question may have stood open for hours.
     to = pubStillOn(picked);
     return { ...buildNewsletterEmailPayload(fit), to };
@@ -169,10 +172,10 @@ async function hand(issue: Issue, meta: DraftMeta, picked: string[], sendAt: num
   await keep();
   await _clearNLDraft(meta);
   if (!sendAt) {
-    toast(`${sentWords(sent, failed)}${leftOutWords(leftOut)}`);
+    toast(`${sentWords(sent, failed)}${leftOutWords(leftOut)}${undrawn}`);
     return closePublish();
   }
-  toast(`✓ Scheduled for ${dateAndTime(sendAt)}${leftOutWords(leftOut)}`);
+  toast(`✓ Scheduled for ${dateAndTime(sendAt)}${leftOutWords(leftOut)}${undrawn}`);
   void pubLoadScheduled();
   if (dialog) pubSetWhen('now');
 }

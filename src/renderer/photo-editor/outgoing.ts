@@ -1,9 +1,10 @@
-// Photos on their way out of this computer, as data URLs.
+// Photos on their way out of this computer, as data URLs. What leaves the family is drawn anew: the file of a phone tells
+// where it was taken.
 
 import type { ThumbOptions } from '../../shared/bridge/photos';
 import type { EmailPayload } from '../../shared/bridge/relay-rail';
 import { fewAtOnce } from '../core/few-at-once';
-import { _peBakeFromImg, _shrinkDataUrl, readPicture } from './canvas';
+import { _peBakeFromImg, _shrinkDataUrl, readable, readPicture } from './canvas';
 import { _peDefaults } from './params';
 
 type Attachment = NonNullable<EmailPayload['attachments']>[number];
@@ -16,29 +17,64 @@ const LARGE = 4_000_000;
 export const SHOWN = { max: 500 };
 /** In bytes. The relay takes no more than 30 MB at once, written out, and few mail programs as much. */
 const ALL_TOGETHER = 20_000_000;
+/** No JPEG is larger. */
+const OWN_SIZE: ThumbOptions = { max: 65_500 };
+const GIF = /^data:[^,]*;base64,R0lGOD/;
 
 /**
- * The photos as they are, or each made smaller where all of them are too much for one mail or page. `places` says where
- * they lie in the archive, as far as they do.
+ * The photos as strangers get them, each in its own size, or smaller where all of them are too much for one mail or page.
+ * `places` says where they lie in the archive, as far as they do. Blank for what this computer can't draw.
  */
-export async function fitTogether(
+export async function drawnTogether(
   photos: readonly string[],
   places: readonly string[] = [],
 ): Promise<readonly string[]> {
-  const size = photos.reduce((bytes, { length }) => bytes + length * 0.75, 0);
-  if (size <= ALL_TOGETHER) return photos;
-  return fewAtOnce(photos, (photo, i) => smaller(photo, { max: LONGEST_SIDE }, places[i]));
+  let size = 0;
+  const whole = await fewAtOnce(photos, async (photo, i) => {
+    if (size > ALL_TOGETHER) return '';
+    const moving = await gifOf(photo, places[i]);
+    const drawn = moving || (await drawnAnew(photo, OWN_SIZE, places[i]));
+    size += drawn.length * 0.75;
+    return drawn;
+  });
+  if (size <= ALL_TOGETHER) return whole;
+  return fewAtOnce(photos, (photo, i) => drawnAnew(photo, { max: LONGEST_SIDE }, places[i]));
+}
+
+/** One photo for strangers. Rejects when it isn't there any more: nobody would miss it in time. */
+export async function drawnAnew(photo: string, size: ThumbOptions, place = ''): Promise<string> {
+  const drawn = (await drawnByHost(place, size)) || (await drawnByHost(photo, size));
+  if (!drawn && !photo && place && !(await kinhaven.photos.isThere(place)))
+    throw new Error('One of the photos has been changed or deleted since. Generate the newsletter again.');
+  return drawn;
+}
+
+/** Behind other words, what is said of photos that came out blank. */
+export function undrawnWords(drawn: readonly string[]): string {
+  const count = drawn.filter((photo) => !photo).length;
+  if (!count) return '';
+  return ` · ${count} ${count === 1 ? 'photo' : 'photos'} left out: this computer can’t show ${count === 1 ? 'it' : 'them'}`;
+}
+
+/** It may move, and tells nothing of where it was made. */
+async function gifOf(photo: string, place = ''): Promise<string> {
+  const file = photo || (/\.gif$/i.test(place) && (await readable(place).catch(() => ''))) || '';
+  return GIF.test(file) ? file : '';
 }
 
 /**
- * The photo, read at its place if it has one, with at most so many pixels. The host draws it: the page would stand still over
- * a month of photos.
+ * For the family itself: the photo, read at its place if it has one, with at most so many pixels, or as it is where that
+ * saves nothing.
  */
 export async function smaller(photo: string, size: ThumbOptions, place = ''): Promise<string> {
-  const source = place || photo;
-  if (!source) return '';
-  const small = await kinhaven.photos.thumb(source, { quality: 82, ...size }).catch(() => null);
-  return small?.ok && (!photo || small.dataUrl.length < photo.length) ? small.dataUrl : photo;
+  const small = await drawnByHost(place || photo, size);
+  return small && (!photo || small.length < photo.length) ? small : photo;
+}
+
+/** The page would stand still over a month of photos. */
+async function drawnByHost(source: string, size: ThumbOptions): Promise<string> {
+  const drawn = source && (await kinhaven.photos.thumb(source, { quality: 82, ...size }).catch(() => null));
+  return drawn && drawn.ok ? drawn.dataUrl : '';
 }
 
 export async function shrunk(dataUrl: string): Promise<string> {

@@ -72,6 +72,7 @@ export function fitOnSheet(page: Document): void {
   sheet.classList.add('long');
 }
 
+/** Whoever prints may save a file and send it on: the page has its photos as strangers get them. */
 export async function _recipePrintDesk(page: string): Promise<void> {
   const frame = document.createElement('iframe');
   frame.className = 'printing';

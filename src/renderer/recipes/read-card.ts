@@ -7,6 +7,7 @@ import { openDialog } from '../core/dialogs';
 import { html, type Html } from '../core/markup';
 import { _recipeShareHtmlDesk } from './page/card';
 import { RCD_PAGE_CONTENT_W } from './page/look';
+import { _recipeInlinePhotosDesk } from './page/pictures';
 import { _recipePrintDesk, paper, showPage } from './paper';
 import { deleteRecipeItem, recipeById } from './store';
 
@@ -30,7 +31,9 @@ export function _recipeReadDesk(item: RecipeItem): void {
 
 export async function printRecipe(id: string): Promise<void> {
   const item = recipeById(id);
-  if (item) await _recipePrintDesk(pageOfRecipe(item));
+  if (!item) return;
+  const [printed] = await _recipeInlinePhotosDesk([item]);
+  await _recipePrintDesk(pageOfRecipe(printed!));
 }
 
 /** Closes the dialog that the button stands in, and takes the recipe with it. */

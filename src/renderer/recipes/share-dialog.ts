@@ -15,6 +15,7 @@ import { recipeShareCardDesk } from './share-picture';
 import {
   _recipeShareHtmlNowDesk,
   _recipeShareTargetDesk,
+  outgoing,
   setShareTarget,
   type ShareKind,
 } from './share-target';
@@ -77,9 +78,11 @@ export function _recipeSharePreviewDesk(): void {
 }
 
 export async function _recipeShareGoDesk(way: string): Promise<void> {
-  if (!_recipeShareTargetDesk()) return;
+  const target = _recipeShareTargetDesk();
+  if (!target) return;
   const famName = _recipeShareApplyHeadlineDesk();
-  if (way === 'print') return _recipePrintDesk(_recipeShareHtmlNowDesk(famName, true));
+  if (way === 'print')
+    return _recipePrintDesk(_recipeShareHtmlNowDesk(famName, true, await outgoing(target)));
   const to = way === 'email' ? recipientsTyped() : [];
   if (!to) return;
   dialog?.close();

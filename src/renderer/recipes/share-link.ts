@@ -13,7 +13,8 @@ export async function recipeShareLinkDesk(famName: string): Promise<void> {
   const target = _recipeShareTargetDesk();
   if (!target) return;
   toast('Creating your share link…');
-  const { ok, url, error, authLost } = await publish(target, famName).catch((failure: Error) => ({
+  const going = await outgoing(target);
+  const { ok, url, error, authLost } = await publish(going, famName).catch((failure: Error) => ({
     ok: false,
     url: undefined,
     authLost: undefined,
@@ -27,11 +28,11 @@ export async function recipeShareLinkDesk(famName: string): Promise<void> {
     return toast(`Couldn't create the link${why}${next}`);
   }
   _recipeShareLinkSheetDesk(url, !!target.folder);
+  if (going.undrawn) toast(`Link ready${going.undrawn}`);
 }
 
 /** A single recipe's photo lies beside its page: so the page stays light, and messengers can show the photo. */
-async function publish(held: ShareTarget, famName: string) {
-  const target = await outgoing(held);
+async function publish(target: ShareTarget, famName: string) {
   const [, photoB64 = ''] = target.folder ? [] : String(target.items[0]?.photo ?? '').split('base64,');
   const html = pageOfTarget(
     target,

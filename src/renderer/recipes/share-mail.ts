@@ -28,7 +28,7 @@ export async function sendRecipeMail(fromName: string, to: string[]): Promise<vo
   toast('📤 Sending…');
   try {
     const target = await outgoing(held);
-    const { folder, items, name } = target;
+    const { folder, items, name, undrawn } = target;
     if (!folder) items[0]!.photo = await squared(items[0]!);
     const {
       ok,
@@ -46,7 +46,7 @@ export async function sendRecipeMail(fromName: string, to: string[]): Promise<vo
     );
     const reached = sent ?? to.length - failed;
     if (!ok || !reached) toast(`Could not send${error ? ` — ${error}` : ''}`);
-    else toast(`📧 Emailed to ${reached} ✓${failed ? ` — ${failed} didn’t go out` : ''}`);
+    else toast(`📧 Emailed to ${reached} ✓${failed ? ` — ${failed} didn’t go out` : ''}${undrawn}`);
   } catch (error) {
     console.error('Mailing a recipe failed:', error);
     toast("Could not send — check you're online");

@@ -12,16 +12,17 @@ export async function recipeShareCardDesk(famName: string): Promise<void> {
   if (!target) return;
   toast('Making the picture…');
   try {
+    const going = await outgoing(target);
     const answer = await kinhaven.newsletter.image(
       byHand({
-        html: pageOfTarget(await outgoing(target), { famName }),
+        html: pageOfTarget(going, { famName }),
         name: fileNameOf(target.name),
         width: WIDTHS[target.folder ? 'folder' : 'recipe'],
       }),
     );
     if (!answer.ok) return toast(`Could not make the picture${answer.error ? ` — ${answer.error}` : ''}`);
     await kinhaven.showInFolder(answer.filePath);
-    toast('Picture saved & revealed — share it anywhere 🖼');
+    toast(`Picture saved & revealed — share it anywhere 🖼${going.undrawn}`);
   } catch (error) {
     console.error('Drawing a recipe failed:', error);
     toast('Could not make the picture');

@@ -4,7 +4,8 @@ import type { ListContainer, RecipeItem } from '../../shared/document';
 import { _recipeShareHtmlDesk, RC_EMAIL_HERO_H, type CardOptions } from './page/card';
 import { _recipeFolderShareHtmlDesk } from './page/folder';
 import { RCD_PAGE_CONTENT_W } from './page/look';
-import { _recipeInlinePhotosDesk } from './page/pictures';
+import { undrawnWords } from '../photo-editor/outgoing';
+import { _recipeImg, _recipeInlinePhotosDesk } from './page/pictures';
 import { recipeById, recipeFolder, recipesIn } from './store';
 
 export type ShareKind = 'recipe' | 'folder';
@@ -34,9 +35,11 @@ export function _recipeShareTargetDesk(): ShareTarget | null {
   return item ? { items: [item], name: item.text || 'Recipe' } : null;
 }
 
-/** With its photos in it: for other computers. */
-export async function outgoing(target: ShareTarget): Promise<ShareTarget> {
-  return { ...target, items: await _recipeInlinePhotosDesk(target.items) };
+/** With its photos in it, for other computers; `undrawn` says which of them stay here. */
+export async function outgoing(target: ShareTarget): Promise<ShareTarget & { undrawn: string }> {
+  const items = await _recipeInlinePhotosDesk(target.items);
+  const drawn = items.filter((_, i) => _recipeImg(target.items[i]!.photo)).map(({ photo }) => String(photo));
+  return { ...target, items, undrawn: undrawnWords(drawn) };
 }
 
 /** For a sheet of paper, else for a mail. */

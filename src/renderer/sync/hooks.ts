@@ -56,7 +56,11 @@ declare module '../core/hooks' {
     _applyTriageToInboxDesk(): void | Promise<void>;
 
     // Newsletters
-    sendArchivedNewsletter(issue: Newsletter): Promise<Result<{ sent?: number; leftOut?: number }>>;
+    sendArchivedNewsletter(
+      issue: Newsletter,
+    ): Promise<
+      Result<{ sent?: number; /** What a parent is told of it; blank for nothing. */ leftOut?: string }>
+    >;
     renderNewsletterHTML(page: {
       title: string;
       month?: string;

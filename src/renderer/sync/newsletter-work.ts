@@ -10,7 +10,6 @@ import { call } from '../core/hooks';
 import { _photoSrc } from '../core/outbox';
 import { state } from '../core/state';
 import { noteSent, useUp } from '../moments/newsletter';
-import { leftOutWords } from '../newsletter/may-go';
 import { SHOWN, smaller } from '../photo-editor/outgoing';
 import { isAdmins, mailsForPhones } from '../sharing/author';
 import { forBothParents, mayGo } from '../sharing/door';
@@ -107,12 +106,12 @@ async function mailNow(issue: Newsletter, { at, mode }: ToMail, arrivals: Arriva
   const told = { kind: 'newsletter-op', op: 'mark-sent', id: issue.id, ts: issue.sentAt };
   await kinhaven.relay.pushFull(forBothParents([told])).catch(() => undefined);
   const readers = mode === 'send' ? `${answer.sent ?? 'the'} family` : 'the family';
-  toast(`📧 Newsletter emailed to ${readers} ✓ (from phone)${leftOutWords(answer.leftOut)}`);
+  toast(`📧 Newsletter emailed to ${readers} ✓ (from phone)${answer.leftOut ?? ''}`);
 }
 
 async function mail(
   issue: Newsletter,
-): Promise<{ ok: boolean; error?: string; sent?: number; leftOut?: number }> {
+): Promise<{ ok: boolean; error?: string; sent?: number; leftOut?: string }> {
   try {
     return (await call('sendArchivedNewsletter', issue)) ?? { ok: false };
   } catch (error) {

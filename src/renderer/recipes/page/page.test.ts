@@ -23,6 +23,7 @@ const read = (page: string) => new DOMParser().parseFromString(page, 'text/html'
 
 beforeEach(() => {
   fakeBridge({
+    'photo:thumb': ({ path }) => ({ ok: true, dataUrl: path.replace('BBBB', 'CCCC') }),
     'image:data-url': ({ filePath }) =>
       filePath === '/a b.jpg' ? { ok: true, dataUrl: jpeg } : { ok: false, error: 'Gone' },
   });
@@ -89,12 +90,12 @@ test('a public page shows messengers its photo, when it has one', () => {
 test('photos leave this computer inside the page, and as attachments of a mail', async () => {
   const photos = ['/a b.jpg', '/gone.jpg', 'data:image/png;base64,BBBB', 1] as const;
   const items = await _recipeInlinePhotosDesk(photos.map((photo, i) => ({ id: `${i}`, photo })));
-  expect(items.map(({ photo }) => photo)).toEqual([jpeg, '', 'data:image/png;base64,BBBB', '']);
+  expect(items.map(({ photo }) => photo)).toEqual([jpeg, '', 'data:image/png;base64,CCCC', '']);
 
   const { html, attachments } = _recipeHtmlToCidDesk(_recipeFolderShareHtmlDesk({ id: 'f' }, items));
   expect(attachments).toEqual([
     { filename: 'photo1.jpg', content: 'AAAA', contentId: 'rcimg0' },
-    { filename: 'photo2.png', content: 'BBBB', contentId: 'rcimg1' },
+    { filename: 'photo2.png', content: 'CCCC', contentId: 'rcimg1' },
   ]);
   expect([...read(html).querySelectorAll('img')].map((image) => image.getAttribute('src'))).toEqual([
     'cid:rcimg0',

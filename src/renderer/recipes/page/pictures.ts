@@ -6,7 +6,7 @@ import type { RecipeItem } from '../../../shared/document';
 import { mediaUrl } from '../../core/media-url';
 import { _photoSrc } from '../../core/outbox';
 import { _peBakeFromImg, _shrinkDataUrl, readable, readPicture } from '../../photo-editor/canvas';
-import { attachmentOf, fitTogether } from '../../photo-editor/outgoing';
+import { attachmentOf, drawnTogether } from '../../photo-editor/outgoing';
 import { _peDefaults } from '../../photo-editor/params';
 
 /** Three times what a mail shows, for the finest screens. */
@@ -25,9 +25,9 @@ export async function _recipePhotoDataUrlDesk({ photo }: RecipeItem): Promise<st
   return source && readable(source).catch(() => '');
 }
 
-/** The recipes with their photos in them. One that can't be read is left out, and never sent as a broken picture. */
+/** The recipes with their photos in them, as strangers get them. One that can't be read is left out, and never sent as a broken picture. */
 export async function _recipeInlinePhotosDesk(items: readonly RecipeItem[]): Promise<RecipeItem[]> {
-  const photos = await fitTogether(await Promise.all(items.map(_recipePhotoDataUrlDesk)));
+  const photos = await drawnTogether(await Promise.all(items.map(_recipePhotoDataUrlDesk)));
   return items.map((item, i) => ({ ...item, photo: photos[i]! }));
 }
 

@@ -1,0 +1,46 @@
+import { expect, test } from 'vitest';
+import { fakeBridge } from '../core/fake-bridge';
+import { drawnTogether, undrawnWords } from './outgoing';
+
+const jpeg = 'data:image/jpeg;base64,';
+const gif = 'data:image/gif;base64,R0lGODlh';
+/** What the host draws of each photo; anything else is of a kind that it can't read. */
+const photos: Record<string, string> = {
+  [`${jpeg}Exif`]: 'drawn',
+  '/beach.jpg': 'beach',
+  '/large.jpg': 'A'.repeat(16_000_000),
+  '/larger.jpg': 'A'.repeat(17_000_000),
+};
+
+function host(): void {
+  fakeBridge({
+    'photo:thumb': ({ path, max = 0 }) => {
+      const drawn = photos[path];
+      return drawn ? { ok: true, dataUrl: jpeg + drawn.slice(0, max * 1000) } : { ok: false, error: 'empty' };
+    },
+    'photos:is-there': (path) => path !== '/gone.jpg',
+    'image:data-url': ({ filePath }) => ({
+      ok: true,
+      dataUrl: filePath === '/dance.gif' ? gif : `${jpeg}Exif`,
+    }),
+  });
+}
+
+test('nothing goes out as the camera has written it', async () => {
+  host();
+  const drawn = await drawnTogether(
+    [`${jpeg}Exif`, '', gif, '', '', 'data:image/heic;base64,Exif'],
+    ['', '/beach.jpg', '', '/dance.gif', '/not-really.gif', '/whale.heic'],
+  );
+  expect(drawn).toEqual([`${jpeg}drawn`, `${jpeg}beach`, gif, gif, '', '']);
+  expect(undrawnWords(drawn)).toBe(' · 2 photos left out: this computer can’t show them');
+  await expect(drawnTogether([''], ['/gone.jpg'])).rejects.toThrow('changed or deleted since');
+});
+
+test('photos keep their size, and are made smaller only where all of them are too much for a mail', async () => {
+  host();
+  const sizes = async (...places: string[]) =>
+    (await drawnTogether(['', ''], places)).map((photo) => photo.length - jpeg.length);
+  expect(await sizes('/large.jpg', '/beach.jpg')).toEqual([16_000_000, 5]);
+  expect(await sizes('/large.jpg', '/larger.jpg')).toEqual([1_400_000, 1_400_000]);
+});
