@@ -12,9 +12,17 @@ import type { Page, Op } from './fake-family';
 
 export const LISTS = sharedLists.map(([domain]) => domain);
 
+/** Moments, the family, the calendar, lists and letters. */
+export const AREAS = 5;
+
 /** A number below the limit. */
 export type Draw = (limit: number) => number;
 export type Deed = () => unknown;
+
+/** Most of a history is about one kind of list. `name`: begins with the history's number. */
+export function domainIn(name: string, upTo: Draw): (typeof LISTS)[number] {
+  return LISTS[upTo(3) ? Math.floor(Number.parseInt(name) / AREAS) % LISTS.length : upTo(LISTS.length)]!;
+}
 
 /** On a computer, by what they are about. */
 export function deedsOn(page: Page, name: string, upTo: Draw): Deed[][] {
@@ -31,7 +39,7 @@ export function deedsOn(page: Page, name: string, upTo: Draw): Deed[][] {
   const person = recent(state.people.filter(({ id }) => id.startsWith('p ')));
   const child = recent(state.family);
   const event = recent(state.calendar.events);
-  const domain = LISTS[upTo(3) ? Number.parseInt(name) % LISTS.length : upTo(LISTS.length)]!;
+  const domain = domainIn(name, upTo);
   const { items, lists, cats } = state.lists[domain] as Op;
   const containers: Op[] | undefined = lists ?? cats;
   const container = recent(containers);
@@ -244,51 +252,6 @@ export function deedsOn(page: Page, name: string, upTo: Draw): Deed[][] {
   return [ofMoments, ofTheFamily, ofTheCalendar, ofLists, ofLetters];
 }
 
-/** On her phone, in the forms that phones write. */
-export function deedsOfPhone(phone: Op, name: string, ts: number, upTo: Draw): Deed[] {
-  const pick = <T>(list: readonly T[] | undefined): T | undefined => list?.[upTo(list.length)];
-  const moment = pick((phone.events as Op[]).slice(-3));
-  const folder = pick((phone.config.folders as Op[] | undefined)?.slice(-2));
-  const record = pick((phone.events as Op[]).filter(({ _healthUpdatedAt }) => _healthUpdatedAt));
-  const eventId = moment?.id;
-  const person = pick((phone.people as Op[]).filter(({ email }) => email).slice(-2));
-  const child = `kid-${upTo(2)}`;
-  const isHeld = (phone.family as Op[]).some(({ id }) => id === child);
-  const health = {
-    kind: 'health-op',
-    title: name,
-    scope: 'shared',
-    updatedAt: ts,
-    ts: new Date(ts).toISOString(),
-  };
-  return [
-    () => ({ id: `m ${name}`, text: name, folderId: folder?.id ?? null, addedAt: ts }),
-    () => moment && { kind: 'event-cap', eventId, text: name },
-    () =>
-      moment && {
-        kind: 'event-folder',
-        eventId,
-        folderId: folder?.id ?? null,
-        meta: pick([null, { kidId: name }]),
-      },
-    () => moment && { kind: 'event-del', eventId },
-    () => folder && { kind: 'folder-op', folder: { id: folder.id, icon: pick(['🎓', '🎉', '🎨']) } },
-    () => folder && { kind: 'folder-op', folder: { id: folder.id, _deleted: true } },
-    () =>
-      isHeld && {
-        kind: 'family-op',
-        child: { id: child, [pick(CHILD_FIELDS)!]: name },
-      },
-    () => ({ kind: 'family-op', child: { id: child, ...allFields(name) } }),
-    () => ({ kind: 'family-op', child: { id: child, _deleted: true } }),
-    () => person && { kind: 'people-nl-op', email: person.email, subscribed: !person.canReceive },
-    () => ({ kind: 'health-share-op', kidKey: child, scope: 'shared' }),
-    () => ({ ...health, id: `hp ${name}` }),
-    () => record && { ...health, id: record.id },
-    () => record && { kind: 'health-op', id: record.id, op: 'delete', updatedAt: ts },
-  ];
-}
-
-function allFields(text: string): ChildFields {
+export function allFields(text: string): ChildFields {
   return Object.fromEntries(CHILD_FIELDS.map((field) => [field, text])) as ChildFields;
 }

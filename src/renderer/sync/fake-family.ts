@@ -200,6 +200,12 @@ export function phoneThatHeard(ops: readonly Op[]): Op {
     if (person?.email)
       document.people = document.people.filter(({ id, email }: Op) => id !== 'new' || email !== person.email);
     const { effects } = applyOp(document, structuredClone(op), { now: () => stampOf(op), uid: () => 'new' });
+    // What a phone calls a date its to-do is called in the next copy.
+    const todo = document.lists?.todo?.items.find(
+      ({ calEventId }: Op) => calEventId && calEventId === op['id'],
+    );
+    if (todo && !op['from'] && op['title'])
+      Object.assign(todo, { text: op['title'], updatedAt: op['updatedAt'] });
     for (const effect of effects) {
       if ('fileMoment' in effect) {
         const { eventId, folderId } = effect.fileMoment;

@@ -3,9 +3,10 @@
 import { vi } from 'vitest';
 import { randomFrom } from '../../../tools/sample-photos';
 import { CHILD_FIELDS, SHARED_LISTS } from '../../shared/ops-reducer/shared-records';
-import { deedsOfPhone, deedsOn, LISTS, type Deed, type Draw } from './fake-deeds';
-import type { Witness } from './fake-words';
+import { AREAS, deedsOn, LISTS, type Deed, type Draw } from './fake-deeds';
 import { phoneThatHeard, stampOf, type Op, type Page } from './fake-family';
+import { deedsOfPhone } from './fake-phone';
+import type { Witness } from './fake-words';
 
 /** More by hand: `KH_HISTORIES=5000 npx vitest run src/renderer/sync/histories.test.ts`; `KH_SEED` begins elsewhere. */
 export const HISTORIES = Number(process.env['KH_HISTORIES'] ?? 300);
@@ -63,20 +64,23 @@ export async function live(seed: number, all: readonly Page[], life: Life = {}):
       if (random() < 0.1) ops.push(op!);
     }
   };
+  /** Most of a history is about one thing, so that all change the same. */
+  const pick = (areas: readonly Deed[][]): Deed | undefined => {
+    const deeds = areas[random() < 0.7 ? seed % AREAS : upTo(areas.length)]!;
+    return deeds[upTo(deeds.length)];
+  };
   const act = async (page: Page, name: string): Promise<void> => {
     page.use(now);
     const areas = more && !upTo(4) ? more(page, upTo) : deedsOn(page, name, upTo);
-    // Most of a history is about one thing, so that both change the same.
-    const deeds = areas[random() < 0.7 ? seed % areas.length : upTo(areas.length)]!;
     witness?.before(page);
-    await deeds[upTo(deeds.length)]?.();
+    await pick(areas)?.();
     witness?.after(page);
     if (random() < 0.6) await push(page);
   };
   const actOnPhone = (step: number): void => {
     const ts = Math.max(now, ...heard.map(stampOf)) + 1 + upTo(99);
     const deeds = deedsOfPhone(phoneThatHeard(heard), `${seed}.${step}`, ts, upTo);
-    const op = deeds[upTo(deeds.length)]!() as Op | undefined;
+    const op = pick(deeds)!() as Op | undefined;
     if (!op) return;
     const told = { id: `phone ${step}`, ...(op.kind && { ts }), ...op, _role: 'admin' };
     witness?.ofPhone(told);
@@ -84,6 +88,18 @@ export async function live(seed: number, all: readonly Page[], life: Life = {}):
   };
 
   for (const page of pages) page.begin();
+  // She has shared two folders and he has one, with a moment in each.
+  for (const [i, page] of [0, 0, 1].flatMap((i) => pages[i] ?? []).entries()) {
+    page.use((now += APART));
+    const name = `${seed}.first${i}`;
+    witness?.before(page);
+    const folder = (await page.folders.createCustomFolder(name))!;
+    if (page.role === 'admin') await page.folders.setFolderVisibility(folder.id, { visibility: 'family' });
+    await page.moments.addEvent({ id: name, text: name, folderId: folder.id });
+    witness?.after(page);
+    await push(page);
+  }
+  for (const page of pages) await deliver(page, () => true);
   for (let step = 0; step < steps; step++) {
     if (step === offFrom) {
       send(pages.at(-1)!.leaving(), pages.at(-1));

@@ -57,6 +57,23 @@ export function createWitness() {
       for (const { id } of keptBack(page) as { id: string }[]) hidden.add(id);
     },
     ofPhone({ kind, op, eventId, id, text, folder, ...more }: Op): void {
+      if (kind === 'calendar') {
+        const { _deleted, title, updatedAt } = more as Op;
+        if (_deleted) deleted.add(id);
+        else if (title !== words.get(id)?.text) {
+          const todo = `td-${id.replace(' ', '-')}`;
+          note(id, { text: title, at: updatedAt, list: '' });
+          if (words.has(todo)) note(todo, { ...words.get(todo)!, text: title, at: updatedAt });
+        }
+        return;
+      }
+      if (kind === 'list-op') {
+        const { item, itemId, containerId, ts } = more as Op;
+        if (itemId ?? containerId) deleted.add(itemId ?? containerId);
+        if (item && item.text !== words.get(item.id)?.text)
+          note(item.id, { text: item.text, at: ts, list: item.listId ?? item.catId ?? '' });
+        return;
+      }
       if (folder?._deleted) deleted.add(folder.id);
       if (kind === 'event-del' || op === 'delete') deleted.add(eventId ?? id);
       if (kind === 'event-cap' && !/^hp? /.test(eventId))
@@ -101,6 +118,8 @@ function wordsOn({ state }: Page): Map<string, Word> {
   add(folders, ({ id, name }) => ({ text: name, at: changes[`name ${id}`] ?? 0, list: '' }));
   add(calendar.events, (event) => ({ text: event['title'] ?? '', at: partAt(event, 'title'), list: '' }));
   add(Object.values(lettersCards.folders), () => ({ text: '', at: 0, list: '' }));
+  const letters = Object.values(lettersCards.items).filter(({ id }) => id.startsWith('lc-letter-'));
+  add(letters, ({ text, updatedAt }) => ({ text, at: updatedAt, list: '' }));
   for (const [domain] of sharedLists) {
     const containers = containersIn(lists[domain]);
     const isThere = ({ listId, catId = listId }: Op) => !catId || containers.some(({ id }) => id === catId);

@@ -4,7 +4,7 @@
 import type { CalendarOp, TodoItem } from '../../shared/document';
 import { applyOp } from '../../shared/ops-reducer';
 import { isFromCoParent, isFromOtherParent } from '../../shared/ops-reducer/fold';
-import { asId, asTime, type Fields } from '../../shared/ops-reducer/foreign';
+import { asId, asTime, isRecord, type Fields } from '../../shared/ops-reducer/foreign';
 import { attempt, uid } from '../core/basics';
 import { call } from '../core/hooks';
 import { state } from '../core/state';
@@ -12,6 +12,7 @@ import { _setFolderReach } from '../folders/actions';
 import { withOwnPhoto } from '../letters/received';
 import { entryAfter, entryBefore, entryGone, tellWhatIsFollowed, todoAfter } from '../lists/todo-entry';
 import { tellTodo } from '../lists/todo-words';
+import { isOfFullCopy } from '../sharing/about';
 import { _folderIsLocalOnly } from '../sharing/folders';
 import { bringsDay, heldMoment } from '../sharing/about';
 import { noteRefusedRecord, takeRecord } from '../sharing/health-records';
@@ -34,7 +35,8 @@ import { toSave } from './unsaved';
 import { changesOf, changesOfShown, isPresumed, letWait } from './waiting-changes';
 
 /** `silent`: it tells of the past, and is no news. */
-export async function foldOp(delivered: Fields, arrivals: Arrivals, { silent = false } = {}): Promise<void> {
+export async function foldOp(given: Fields, arrivals: Arrivals, { silent = false } = {}): Promise<void> {
+  const delivered = withTimeOfList(given);
   const received = await withOwnPicture(delivered);
   // What others made is told again in a full copy.
   const isSilent = silent || '_made' in received;
@@ -43,7 +45,7 @@ export async function foldOp(delivered: Fields, arrivals: Arrivals, { silent = f
   const { what, op } = onOthersCopy(received, () => judge(received, arrivals.myRole));
   hearOfSharing(received);
   if (what === 'refuse') {
-    judgeAgain(delivered);
+    judgeAgain(given);
     return noteRefused(op);
   }
 
@@ -69,6 +71,14 @@ export async function foldOp(delivered: Fields, arrivals: Arrivals, { silent = f
 export async function foldWaiting(arrivals: Arrivals): Promise<void> {
   for (const op of changesOfShown())
     await attempt('Folding what has waited', () => foldOp(op, arrivals, { silent: true }));
+}
+
+/** Phones say when they renamed a list in the change, and not in the list. */
+function withTimeOfList(op: Fields): Fields {
+  const { container, ts } = op;
+  if (op.op !== 'container' || !isRecord(container) || isOfFullCopy(op)) return op;
+  const updatedAt = Math.max(asTime(container.updatedAt), asTime(ts));
+  return { ...op, container: { ...container, ...(updatedAt && { updatedAt }) } };
 }
 
 function noteRefused(op: Fields): void {

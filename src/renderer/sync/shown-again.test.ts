@@ -408,6 +408,24 @@ test('a date that she kept to herself on one computer and deleted on the other g
   expect(dates).toEqual(Array(3).fill(['Dentist, at 9']));
 });
 
+test('what her phone puts on a wishlist that her only computer has just made private is on it once it is shared', async () => {
+  await on(hers).wishlist.addWishlistMemberFolderDesk('wl-ava');
+  await hers!.wishlist.toggleWishlistScope('wl-ava');
+  const item = { id: 'wi-1', listId: 'wl-ava', text: 'Drum', updatedAt: (now += MINUTE) };
+  await on(hers).take({
+    id: 'p',
+    kind: 'list-op',
+    domain: 'wishlist',
+    op: 'item',
+    item,
+    ts: now,
+    _role: 'admin',
+  });
+  await on(hers).wishlist.toggleWishlistScope('wl-ava');
+  await hers!.judgeWaiting();
+  expect(hers!.state.lists.wishlist.items).toMatchObject([{ text: 'Drum' }]);
+});
+
 test('old words that are told again with their list stay the older ones for whoever passes them on', async () => {
   await on(hers).wishlist.addWishlistMemberFolderDesk('wl-ava');
   await hers!.wishlist.addGift('wl-ava', 'Skates', '');

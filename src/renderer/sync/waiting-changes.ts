@@ -86,9 +86,9 @@ export function isEarly(op: Fields): boolean {
  */
 export function outlastsHiding(op: Fields): boolean {
   const isOfFolder = op.kind === 'folder-op' && !mapIn(op, 'folder')._deleted;
-  // The others keep their copy of a letter.
-  const isOfLetter = op.domain === 'letters' && op.op === 'item';
-  return isOfLetter || isOfFolder || op.kind === 'calendar' || isOfShownBefore(op);
+  // The others keep their copy of a letter, and a phone doesn't tell again what it wrote on a list.
+  const isOnList = op.kind === 'list-op' && op.op === 'item';
+  return isOnList || isOfFolder || op.kind === 'calendar' || isOfShownBefore(op);
 }
 
 /** What waited for moments, dates and folders that are shown again. */
