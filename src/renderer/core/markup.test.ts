@@ -43,32 +43,58 @@ describe('update', () => {
 
   test('leaves alone what a person is typing, and takes over what the records say', () => {
     const element = box();
-    const form = (value: string, done: boolean, chosen: string): void =>
+    const form = (value: string): void =>
       update(
         element,
         html`<p>${value}</p>
-          <input id="name" value="${value}" /><textarea>${value}</textarea>
-          <p data-key="row"><input type="checkbox" ${done && 'checked'} /></p>
-          <select>
-            ${['a', 'b'].map((each) => html`<option ${each === chosen && 'selected'}>${each}</option>`)}
-          </select>`,
+          <input id="name" value="${value}" /><textarea>${value}</textarea>`,
       );
-    form('Ava', false, 'a');
-    const [name, box1] = element.querySelectorAll('input') as unknown as [HTMLInputElement, HTMLInputElement];
-    const text = element.querySelector('textarea') as HTMLTextAreaElement;
-    const select = element.querySelector('select') as HTMLSelectElement;
+    form('Ava');
+    const name = element.querySelector('input')!;
+    const text = element.querySelector('textarea')!;
     name.focus();
     name.value = text.value = 'half a sent';
-    box1.checked = true;
-    form('Ava', false, 'a');
-    expect([name.value, text.value, box1.checked, document.activeElement]).toEqual([
-      'half a sent',
-      'half a sent',
-      false,
-      name,
-    ]);
-    form('Theo', true, 'b');
-    expect([name.value, text.value, box1.checked, select.value]).toEqual(['Theo', 'Theo', true, 'b']);
+    form('Ava');
+    expect([name.value, text.value, document.activeElement]).toEqual(['half a sent', 'half a sent', name]);
+    form('Theo');
+    expect([name.value, text.value]).toEqual(['Theo', 'Theo']);
+  });
+
+  test('a tick and a choice stay until the records say otherwise; one that is a deed shows what came of it', () => {
+    const element = box();
+    const form = (done: boolean, chosen: string, all = 'abc'): void => {
+      const list = Array.from(all, (each) => html`<option ${each === chosen && 'selected'}>${each}</option>`);
+      const tick = done && 'checked';
+      update(
+        element,
+        html`<p data-key="row">
+            <input type="checkbox" ${tick} /><select>
+              ${list}
+            </select>
+          </p>
+          <p data-key="deeds">
+            <input type="checkbox" data-on-change="tick" ${tick} /><select data-on-change="move">
+              ${list}
+            </select>
+          </p>`,
+      );
+    };
+    const shown = () => [
+      ...Array.from(element.querySelectorAll('input'), ({ checked }) => checked),
+      ...Array.from(element.querySelectorAll('select'), ({ value }) => value),
+    ];
+    form(false, 'a');
+    for (const box of element.querySelectorAll('input')) box.checked = true;
+    for (const list of element.querySelectorAll('select')) list.value = 'b';
+    form(false, 'a');
+    expect(shown()).toEqual([true, false, 'b', 'a']);
+    // Another family member came first.
+    form(false, 'a', 'xabc');
+    expect(shown()).toEqual([true, false, 'b', 'a']);
+    form(true, 'c');
+    expect(shown()).toEqual([true, true, 'c', 'c']);
+    form(false, 'c', 'c');
+    expect(shown()).toEqual([false, false, 'c', 'c']);
   });
 
   test('leaves alone what code keeps up to date by itself', () => {

@@ -43,8 +43,9 @@ export function render(element: Element | null, content: Html): void {
 
 /**
  * Redraws an element that somebody may be using: only what differs is touched, so half-typed text, the focus, the
- * scroll position and a playing video survive a sync pass. What a person typed stays until the markup gives that
- * field another value or your code clears it. Rows that come and go carry an `id` or a `data-key`. What code fills in or
+ * scroll position and a playing video survive a sync pass. What a person typed, ticked or chose stays until the markup
+ * gives that field another value or your code clears it; where a tick or a choice does something at once
+ * (`data-on-change`), it shows what came of it. Rows that come and go carry an `id` or a `data-key`. What code fills in or
  * changes by itself, such as a button that says "Sending…", carries `data-live` beside such a name and is left as it is.
  */
 export function update(element: Element | null, content: Html): void {
@@ -121,10 +122,13 @@ function sameKind(held: Node, wanted: Node): boolean {
   );
 }
 
-/** Whether a person can tick or choose there what the markup doesn't show. */
+const AT_ONCE = ['input[type="checkbox"]', 'input[type="radio"]', 'select']
+  .map((choice) => `${choice}[data-on-change]`)
+  .join();
+
+/** Whether a person can tick or choose there what the records refuse. */
 function hasChoice(element: Element): boolean {
-  const choices = 'input[type="checkbox"], input[type="radio"], select';
-  return element.matches(choices) || !!element.querySelector(choices);
+  return element.matches(AT_ONCE) || !!element.querySelector(AT_ONCE);
 }
 
 function updateNode(held: Node, wanted: Node): void {
@@ -138,6 +142,9 @@ function updateNode(held: Node, wanted: Node): void {
     if (held.isEqualNode(wanted) && !hasChoice(held)) return;
   }
   const newValue = held.getAttribute('value') !== wanted.getAttribute('value');
+  const newTick = held.hasAttribute('checked') !== wanted.hasAttribute('checked');
+  const chosen = held instanceof HTMLSelectElement ? held.value : '';
+  const newChoice = namedChoice(held)?.value !== namedChoice(wanted)?.value;
   for (const { name } of Array.from(held.attributes)) {
     // A person opened it, or the keyboard rests on it; the markup only says how it starts.
     const isTheirs =
@@ -153,10 +160,16 @@ function updateNode(held: Node, wanted: Node): void {
   }
   updateChildren(held, wanted);
   if (held instanceof HTMLInputElement) {
-    if (held.type === 'checkbox' || held.type === 'radio') held.checked = wanted.hasAttribute('checked');
-    else if (newValue && held.type !== 'file') held.value = wanted.getAttribute('value') ?? '';
+    if (held.type === 'checkbox' || held.type === 'radio') {
+      if (newTick || hasChoice(held)) held.checked = wanted.hasAttribute('checked');
+    } else if (newValue && held.type !== 'file') held.value = wanted.getAttribute('value') ?? '';
   } else if (held instanceof HTMLSelectElement) {
-    const chosen = held.querySelector<HTMLOptionElement>('option[selected]');
-    if (chosen) chosen.selected = true;
+    const isTheirs = !newChoice && !hasChoice(held);
+    const option = (isTheirs && [...held.options].find(({ value }) => value === chosen)) || namedChoice(held);
+    if (option) option.selected = true;
   }
+}
+
+function namedChoice(list: Element): HTMLOptionElement | null {
+  return list instanceof HTMLSelectElement ? list.querySelector('option[selected]') : null;
 }
