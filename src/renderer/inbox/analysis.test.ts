@@ -66,9 +66,6 @@ test('an e-mail gets its dates, its folder and the details that a parent looks f
   const it = excursion();
   expect(await analyzeEmail(it)).toMatchObject({
     tldr: expect.stringContaining('at 09:00'),
-    dates: [
-      { date: '2026-06-19', time: '09:00', relatedChild: 'family', ctx: expect.stringContaining('zoo') },
-    ],
     relatedTo: 'family',
     folder: 'School stuff',
     folderReason: '',
@@ -76,9 +73,11 @@ test('an e-mail gets its dates, its folder and the details that a parent looks f
     learn: [],
     keepWorthwhile: true,
     safeToDelete: false,
-    _v: 13,
+    _v: 14,
   });
-  expect(it.suggestion?.dates?.[0]).not.toHaveProperty('recurring');
+  expect(it.proposals).toMatchObject([
+    { date: '2026-06-19', time: '09:00', ctx: expect.stringContaining('zoo') },
+  ]);
 });
 
 test.each<[string, Partial<InboxItem>, object]>([
@@ -92,7 +91,7 @@ test.each<[string, Partial<InboxItem>, object]>([
   [
     'a relative’s reply',
     { isReply: true, text: 'Lovely! See you on 19 June 2026.' },
-    { dates: [], safeToDelete: false },
+    { keepWorthwhile: false, safeToDelete: false },
   ],
   ['a letter from a contact', { from: 'nana@mail.example', text: 'Hello there' }, { safeToDelete: false }],
   ['a recipe', { text: RECIPE }, { safeToDelete: false }],
@@ -156,13 +155,38 @@ test('where such mail was filed before decides, while that folder exists; a reci
   });
 });
 
-test('a new reading keeps what a parent did with a date, as long as its day and time are the same', async () => {
-  const it = excursion();
-  it.suggestion = { _v: 12, dates: [{ date: '2026-06-19', time: '09:00', title: 'Zoo', added: true }] };
+test('a new reading keeps what the family made of a date, also where an earlier version noted it apart', async () => {
+  const text = [
+    'The zoo is on 19 June 2026 at 9:00 am.',
+    'Choir is on 22 June 2026.',
+    'Camp is on 23 June 2026.',
+  ];
+  const read = text.map((ctx, i) => ({ date: `2026-06-${[19, 22, 23][i]}`, title: 'As it was', ctx }));
+  const it = mail({
+    text: text.join('\n'),
+    proposals: [{ ...read[0]!, time: '09:00', added: true }, ...read.slice(1)],
+  });
+  const dates = [
+    { ...read[0]!, time: '09:00' },
+    { ...read[1]!, dismissed: true },
+    { ...read[2]!, date: '2026-06-24', time: '07:30', title: 'Our camp', added: true },
+  ];
+  it.suggestion = { _v: 13, dates };
+  const marks = () =>
+    it.proposals!.map(({ date, added, dismissed, written }) => ({ date, added, dismissed, written }));
+  const kept = [
+    { date: '2026-06-19', added: true },
+    { date: '2026-06-22', dismissed: true },
+    { date: '2026-06-23', added: true, written: { date: '2026-06-24', time: '07:30', title: 'Our camp' } },
+  ];
   expect(needsAnalysis(it)).toBe(true);
-  expect((await analyzeEmail(it)).dates).toMatchObject([{ added: true }]);
-  it.suggestion.dates![0]!.time = '10:00';
-  expect((await analyzeEmail(it)).dates![0]).not.toHaveProperty('added');
+  await analyzeEmail(it);
+  expect([marks(), it.suggestion]).toEqual([kept, expect.not.objectContaining({ dates })]);
+  // Another day is another date, unless the calendar has it there.
+  it._propsV = 1;
+  it.text = it.text!.replace('22 June', '25 June').replace('23 June 2026', '24 June 2026 at 7:30 am');
+  await analyzeEmail(it);
+  expect(marks()).toEqual([kept[0], { date: '2026-06-25' }, { ...kept[2], date: '2026-06-24' }]);
 });
 
 test('the queue reads all mail that waits, also what arrives meanwhile, saves once, and stops at one that fails', async () => {

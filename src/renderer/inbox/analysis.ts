@@ -1,7 +1,7 @@
-// What the app suggests for an e-mail: the dates worth a place on the calendar, the folder it belongs in and why, and whether
+// What the app suggests for an e-mail: what it says in a line, the folder it belongs in and why, and whether
 // it is worth keeping. All of it is worked out on this computer.
 
-import type { InboxItem, Suggestion, SuggestionDate } from '../../shared/document';
+import type { InboxItem, Suggestion } from '../../shared/document';
 import {
   _khDeskIsRecipe,
   _khDeskText,
@@ -24,11 +24,10 @@ import { peopleWithEmail } from '../people/contacts';
 import { folderById } from '../sharing/folders';
 import { childNamed, isForAll } from './children';
 import { _isReplyInboxItem } from './item';
-import { datesIn, seriesOf, slotOf } from './proposals';
+import { areDatesOld, asWritten, readDates } from './proposals';
 
 /** A suggestion of another version is worked out again. */
-const VERSION = 13;
-const TITLE_LENGTH = 60;
+const VERSION = 14;
 const OWN_RECIPES = 'rl-seed-your';
 
 /**
@@ -47,6 +46,7 @@ export function needsAnalysis({ text, html, apart, attachments, suggestion }: In
 /** Reads the e-mail for what to do with it. The caller saves the inbox. */
 export async function analyzeEmail(it: InboxItem): Promise<Suggestion> {
   await bringPages(it);
+  if (areDatesOld(it)) readDates(it);
   return (it.suggestion = suggestionFor(it));
 }
 
@@ -57,7 +57,7 @@ function suggestionFor(it: InboxItem): Suggestion {
 
   ensureFolders(state.config);
   const { subject = '', text = '' } = it;
-  const dates = guarded('date extraction', [], () => suggestedDates(it));
+  const dates = (it.proposals ?? []).map(asWritten);
   const { folder, folderId, folderReason, child } = folderFor(it, content);
   const words = content || text;
   const location = extractLocation(words);
@@ -65,7 +65,6 @@ function suggestionFor(it: InboxItem): Suggestion {
   const keepWorthwhile = hasFiles || dates.length > 0;
   return {
     tldr: composeSummary({ subject, text: words }, { events: dates, location }),
-    dates,
     relatedTo: child || 'family',
     folder,
     folderId,
@@ -92,26 +91,6 @@ function isLetter(it: InboxItem): boolean {
 
 function isRecipe(it: InboxItem): boolean {
   return guarded('recipe', false, () => _khDeskIsRecipe(it, kinhavenSettings));
-}
-
-/** A date that is on the calendar, or that a parent set aside, stays so. */
-function suggestedDates(it: InboxItem): SuggestionDate[] {
-  const marks = new Map((it.suggestion?.dates ?? []).toReversed().map((date) => [slotOf(date), date]));
-  return datesIn(it).map((found) => {
-    const { date, time, timeEnd, title, context } = found;
-    const known = marks.get(slotOf(found));
-    return {
-      date,
-      time,
-      timeEnd,
-      title: title.trim().slice(0, TITLE_LENGTH) || 'Event',
-      ctx: context,
-      relatedChild: 'family',
-      ...seriesOf(found),
-      ...(known?.added && { added: true }),
-      ...(known?.dismissed && { dismissed: true }),
-    };
-  });
 }
 
 interface Choice {

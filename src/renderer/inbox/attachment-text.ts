@@ -6,7 +6,7 @@ import { bringPages } from '../core/mail-pages';
 import { saveInbox, state } from '../core/state';
 import { refresh } from '../core/views';
 import { AttachmentError, fetchAttachmentBytes } from './attachment-bytes';
-import { readProposals } from './proposals';
+import { readDates } from './proposals';
 
 /** Of one attachment, in characters. */
 const MOST_TEXT = 20_000;
@@ -70,11 +70,7 @@ async function readLate(item: InboxItem): Promise<boolean> {
   if (text) {
     await bringPages(item);
     item.attText = text;
-    try {
-      item.proposals = readProposals(item);
-    } catch (error) {
-      console.warn('The dates of an e-mail stay as they were:', error);
-    }
+    readDates(item);
   }
   item._attTried = 1;
   return true;

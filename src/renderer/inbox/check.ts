@@ -16,7 +16,7 @@ import { tellOfAllDone } from './done';
 import { hasHeardFamily } from './heard';
 import { _emailKey, _inboxHandled, dismissEmail, mayLetGo } from './item';
 import { _inboxSigOfDesk, ListingError, listMailbox, type ListedEmail, type Listing } from './listing';
-import { readProposals } from './proposals';
+import { readDates } from './proposals';
 import { processInboxAnalysisQueue } from './queue';
 import { _assertEmailTombstone, type MailboxAccess } from './relay-mailbox';
 import { _applyTriageToInboxDesk, putAside } from './triage-fold';
@@ -182,11 +182,7 @@ async function takeIn(entry: ListedEmail, access: MailboxAccess): Promise<InboxI
   }
   const item = itemOf({ ...entry, messageId });
   await readAttachments(item);
-  try {
-    item.proposals = readProposals(item);
-  } catch (error) {
-    console.warn('An e-mail comes without its dates:', error);
-  }
+  readDates(item);
   state.inbox.unshift(item);
   return item;
 }

@@ -12,8 +12,7 @@ test.each([
   ['May and Theo swim.', {}, null],
   ['Theo swims on 5 May and in June.', {}, 'theo Marlow'],
   ['Ava and Theo swim.', { title: 'Swimming', ctx: 'Theo: 4 pm' }, 'theo Marlow'],
-  ['Ava swims.', { relatedChild: 'Will' }, 'Will'],
-  ['The theology class', { relatedChild: 'family' }, null],
+  ['The theology class', {}, null],
 ])('whose a date of "%s" is: %o', (text, date, child) => {
   state.family = family;
   expect(whoseDate({ id: 'm', subject: 'Hello', text }, { title: '', ...date })).toBe(child);

@@ -1,6 +1,6 @@
 // Which child an e-mail is about.
 
-import type { Child, InboxItem, SuggestionDate } from '../../shared/document';
+import type { Child, InboxItem, Proposal } from '../../shared/document';
 import { getMonthIndex, MONTH } from '../../shared/date-engine';
 import { wordsOfMail } from '../../shared/mail-text';
 import { state } from '../core/state';
@@ -25,7 +25,7 @@ export function onlyChild(): Child | undefined {
  */
 export function childMeant(
   item: InboxItem,
-  { title = '', ctx = '' }: Partial<Pick<SuggestionDate, 'title' | 'ctx'>> = {},
+  { title = '', ctx = '' }: Partial<Pick<Proposal, 'title' | 'ctx'>> = {},
 ): Child | undefined {
   const only = onlyChild();
   if (only || !state.family.length) return only;
@@ -37,10 +37,10 @@ export function childMeant(
 /** `filedUnder`: the child whom a parent has chosen for the e-mail. */
 export function whoseDate(
   item: InboxItem,
-  date: Pick<SuggestionDate, 'title' | 'ctx' | 'relatedChild'>,
+  date: Pick<Proposal, 'title' | 'ctx'>,
   filedUnder: string | null = null,
 ): string | null {
-  return childNamed(date.relatedChild)?.id ?? filedUnder ?? childMeant(item, date)?.id ?? null;
+  return filedUnder ?? childMeant(item, date)?.id ?? null;
 }
 
 /** Nobody where June alone is named: she may be the month as well. */

@@ -1,33 +1,103 @@
 // What the calendar has of an e-mail. An event that was made of one of its dates has the same id on all of the family's
 // computers, so it is known again whatever a parent has written over it, and there is one of each.
 
-import type { CalendarEvent, InboxItem, Proposal, SuggestionDate } from '../../shared/document';
+import type { CalendarEvent, InboxItem, Proposal } from '../../shared/document';
+import type { CalendarMatch } from '../../shared/mail-text';
+import { _calMatchDesk } from '../calendar/match';
+import { addCalendarEvent } from '../calendar/store';
+import { writeDate } from '../core/dates';
 import { markOf } from '../core/text-mark';
 import { state } from '../core/state';
+import { whoseDate } from './children';
 import { emailEventId } from './mail/filed-moments';
-import { slotOf } from './proposals';
+import { _rangeNoteDesk } from './screen/date-words';
 
-type Found = Pick<Proposal | SuggestionDate, 'date' | 'time' | 'title'>;
+/** An event without a time would hide at the top of its day. */
+export const DAY_BEGINS = '08:00';
+/** Events that were made while an e-mail was filed are known by so much of their title. */
+const TITLE_LENGTH = 60;
 
-export function entryOf(item: InboxItem, found: Found): CalendarEvent | undefined {
-  const id = idOf(item, found);
-  return id ? state.calendar.events.find((event) => event.id === id) : undefined;
+/** What is the same day and time is the same date. */
+export function slotOf({ date, time }: Pick<CalendarEvent | Proposal, 'date' | 'time'>): string {
+  return `${date} ${time ?? ''}`;
+}
+
+export function entryOf(item: InboxItem, found: Proposal): CalendarEvent | undefined {
+  const ids = idsOf(item, found);
+  return state.calendar.events.find(({ id }) => ids.includes(id));
 }
 
 /** Whether a parent has deleted the event that was made of the date. */
-export function isEntryDeleted(item: InboxItem, found: Found): boolean {
-  const id = idOf(item, found);
-  return !!id && state.calendar.deleted.some((gone) => gone.id === id);
+export function isEntryDeleted(item: InboxItem, found: Proposal): boolean {
+  const ids = idsOf(item, found);
+  return state.calendar.deleted.some(({ id }) => ids.includes(id));
+}
+
+/**
+ * Where the date stands on the calendar already: as the event that was made of it, whatever it says by now, or as one that
+ * somebody else has added.
+ */
+export function onCalendar(
+  item: InboxItem,
+  found: Proposal,
+  { title, date, time } = found,
+): CalendarMatch | null {
+  const held = entryOf(item, found);
+  if (held) return { event: held, confidence: 'same' };
+  return _calMatchDesk({ title, date, time: time || null }, whoseDate(item, found));
 }
 
 /** Nothing for a date whose event was deleted: the deletion would take the new one along. */
-export function newEntryId(item: InboxItem, found: Found): { id?: string } {
-  const id = idOf(item, found);
+export function newEntryId(item: InboxItem, found: Proposal): { id?: string } {
+  const [id] = idsOf(item, found);
   return id && !isEntryDeleted(item, found) ? { id } : {};
 }
 
-function idOf({ relayId }: InboxItem, found: Found): string {
-  if (!relayId) return '';
-  const mark = markOf(`${slotOf(found)} ${found.title.trim().toLowerCase()}`).replace(':', '-');
-  return `cal-${emailEventId(relayId, mark)}`;
+interface Entry extends Pick<Partial<CalendarEvent>, 'id' | 'kidId'> {
+  /** What the e-mail says of it. */
+  notes: string;
+}
+
+/** Puts a date on the family's calendar. `again`: a parent wants it a second time. */
+export async function addEntry(
+  date: Proposal,
+  { notes, ...more }: Entry,
+  { again = false } = {},
+): Promise<void> {
+  const { title, date: day, time } = date;
+  const said = [notes, _rangeNoteDesk(date)].filter(Boolean).join(' · ');
+  const event: Partial<CalendarEvent> = {
+    title,
+    date: day,
+    time: time || DAY_BEGINS,
+    type: time ? 'appointment' : 'school',
+    source: 'email',
+    scope: 'shared',
+    ...(said && { notes: said }),
+    ..._recurFieldsDesk(date),
+    ...more,
+  };
+  await addCalendarEvent(event, { again });
+}
+
+/** What turns an event into a series, for a date that returns without an end. */
+export function _recurFieldsDesk({ recurring, byWeekday, recEvery, date }: Proposal): Partial<CalendarEvent> {
+  if (!recurring || !byWeekday?.length) return {};
+  return {
+    recurring,
+    byWeekday: [...byWeekday],
+    recEvery: recEvery ?? 1,
+    dayOfWeek: writeDate(date, { weekday: 'long' }),
+    startDate: date,
+  };
+}
+
+/** By the day, time and title as they were read: that is what every computer of the family makes of the e-mail. */
+function idsOf({ relayId }: InboxItem, found: Proposal): string[] {
+  if (!relayId) return [];
+  const title = found.title.trim();
+  const marks = [title.slice(0, TITLE_LENGTH), title].map((words) =>
+    markOf(`${slotOf(found)} ${words.trim().toLowerCase()}`).replace(':', '-'),
+  );
+  return [...new Set(marks)].map((mark) => `cal-${emailEventId(relayId, mark)}`);
 }

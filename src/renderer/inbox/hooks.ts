@@ -2,6 +2,7 @@
 
 import type { InboxItem } from '../../shared/document';
 import type { Html } from '../core/markup';
+import type { Choices } from './mail/filing-controls';
 
 declare module '../core/hooks' {
   interface Hooks {
@@ -13,10 +14,10 @@ declare module '../core/hooks' {
     // What an e-mail's card leads to.
     /** Opens an e-mail together with what is suggested for it. */
     allowKinhavenSuggest(id: string): void | Promise<void>;
-    /** Files an e-mail by its suggestion, or as a parent has chosen beside it. */
-    fileEmailInKinhaven(id: string): void | Promise<void>;
-    /** Files an e-mail at once, where its sender's mail usually goes. */
-    quickFile(id: string): void | Promise<void>;
+    /** Files an e-mail as its control says, or as a parent has chosen beside it, or by its suggestion. */
+    fileEmailInKinhaven(id: string, said?: Choices): void | Promise<void>;
+    /** Files an e-mail at once: into this folder, or else where its sender's mail usually goes. */
+    quickFile(id: string, folderId?: string): void | Promise<void>;
     /** Offers to keep the recipe that an e-mail holds; nothing for any other e-mail. */
     _khDeskRecipeBanner(item: InboxItem): Html | null | undefined;
     /** Reads the shared pages that e-mails link to. Each drawing of the inbox starts it. */

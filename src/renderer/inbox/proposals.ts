@@ -1,44 +1,78 @@
-// The dates that an e-mail names, as the inbox offers them for the calendar.
+// The dates that an e-mail names, as the family is offered them for the calendar. There is one list of them, whichever screen
+// shows it.
 
 import type { InboxItem, Proposal } from '../../shared/document';
 import { proposalsFromText, type DateProposal } from '../../shared/date-engine';
 import { emailParseText } from '../../shared/mail-text';
+import { entryOf, slotOf } from './entries';
 import { emailRefDay } from './item';
 
-/** Reads the e-mail's dates again. One that is on the calendar already stays marked so. */
-export function readProposals(item: InboxItem): Proposal[] {
-  const added = new Set((item.proposals ?? []).filter((one) => one.added).map(slotOf));
-  return datesIn(item).map((found) => {
-    const proposal = proposalOf(found);
-    if (added.has(slotOf(proposal))) proposal.added = true;
-    return proposal;
-  });
+/** Of the rules by which dates are read. Mail that waits is read anew by later ones. */
+const VERSION = 11;
+
+export function areDatesOld({ kind, isReply, _propsV }: InboxItem): boolean {
+  return kind === 'email' && !isReply && _propsV !== VERSION;
 }
 
 /**
- * All that the date engine makes of the e-mail with its attachments. A reply is correspondence, and no dates are looked for in
- * it.
+ * Reads the e-mail's dates. What the family made of one stays with it; if they can't be read, all stay as they were. The
+ * caller saves the inbox.
  */
-export function datesIn(item: InboxItem): DateProposal[] {
+export function readDates(item: InboxItem): void {
+  try {
+    const known = knownDates(item);
+    item.proposals = datesIn(item).map((found) => withMarks(item, proposalOf(found), known));
+  } catch (error) {
+    console.warn('The dates of an e-mail stay as they were:', error);
+  }
+  item._propsV = VERSION;
+}
+
+/** The date with what a parent wrote over it. */
+export function asWritten(date: Proposal): Proposal {
+  const { written } = date;
+  return { ...date, ...written, ...(written?.date && { weekdayMismatch: false }) };
+}
+
+/** A reply is correspondence, and no dates are looked for in it. */
+function datesIn(item: InboxItem): DateProposal[] {
   if (item.isReply) return [];
   return proposalsFromText(emailParseText(item), emailRefDay(item), item.subject || 'Event');
 }
 
-/** What is the same day and time is the same date. */
-export function slotOf({ date, time }: Pick<Proposal, 'date' | 'time'>): string {
-  return `${date} ${time ?? ''}`;
-}
-
-/** Only a series without an end has them. */
-export function seriesOf({
-  recurring,
-  byWeekday,
-  recEvery,
-}: DateProposal): Pick<Proposal, 'recurring' | 'byWeekday' | 'recEvery'> {
-  return recurring ? { recurring, byWeekday: byWeekday ?? null, recEvery: recEvery ?? 1 } : {};
-}
-
 function proposalOf(found: DateProposal): Proposal {
   const { date, dateEnd, time, timeEnd, title, context, weekdayMismatch } = found;
-  return { date, dateEnd, time, timeEnd, title, ctx: context, weekdayMismatch, ...seriesOf(found) };
+  const { recurring, byWeekday = null, recEvery = 1 } = found;
+  const series = recurring && { recurring, byWeekday, recEvery };
+  return { date, dateEnd, time, timeEnd, title, ctx: context, weekdayMismatch, ...series };
+}
+
+/** What is the same day and time is the same date, and so is one that a parent has moved there on the calendar. */
+function withMarks(item: InboxItem, found: Proposal, known: readonly Proposal[]): Proposal {
+  const slot = slotOf(found);
+  const same = known.filter((date) => slotOf(date) === slot);
+  const held =
+    same.find(({ title }) => title === found.title) ??
+    same[0] ??
+    known.find((date) => date.added && slotOf(entryOf(item, date) ?? asWritten(date)) === slot);
+  if (!held) return found;
+  const { added, dismissed, written } = held;
+  return { ...found, ...(added && { added }), ...(dismissed && { dismissed }), ...(written && { written }) };
+}
+
+/** With what an earlier version noted in its second list. */
+function knownDates({ proposals = [], suggestion }: InboxItem): Proposal[] {
+  const known = proposals.map((date) => ({ ...date }));
+  for (const [i, noted] of (suggestion?.dates ?? []).entries()) {
+    const { date, time, title, added, dismissed } = noted;
+    const [beside, slot] = [known[i], slotOf(noted)];
+    const own = beside && beside.ctx === noted.ctx ? beside : known.find((each) => slotOf(each) === slot);
+    if (!own) known.push(noted);
+    else {
+      own.added ||= added;
+      own.dismissed ||= dismissed;
+      if (slotOf(own) !== slot || !own.title.startsWith(title)) own.written = { date, time, title };
+    }
+  }
+  return known;
 }

@@ -46,5 +46,6 @@ export function reanalyzeCurrentEmail(): void {
   const open = call('openInboxItem');
   if (!open) return;
   open.suggestion = null;
+  for (const date of open.proposals ?? []) delete date.dismissed;
   void call('allowKinhavenSuggestFromModal');
 }

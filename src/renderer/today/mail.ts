@@ -19,12 +19,12 @@ export function renderHomeInboxCards(): Html | null {
 }
 
 function cardOf(item: InboxItem): Html {
-  const { id, from = '', suggestion, attachments } = item;
+  const { id, from = '', suggestion, attachments, proposals = [] } = item;
   const isRead = call('_emailReadDesk', item) ?? !!item.read;
   const content = suggestion && !suggestion.empty ? suggestion : null;
-  const dates = content?.dates?.length ?? 0;
+  const dates = proposals.filter(({ dismissed }) => !dismissed).length;
   // What an earlier version called safe is read anew first.
-  const mayGo = content?.safeToDelete && !attachments?.length && !dates && !needsAnalysis(item);
+  const mayGo = content?.safeToDelete && !attachments?.length && !proposals.length && !needsAnalysis(item);
   return html`<article class="card panel" data-key="${id}">
     <div class="words">
       <p class="from">

@@ -65,7 +65,7 @@ export interface EmailAttachment {
   kind?: string;
 }
 
-/** A date that an e-mail names, offered for the calendar. */
+/** A date that an e-mail names, offered for the calendar: as it was read, with what the family made of it beside. */
 export interface Proposal {
   date: DayText;
   dateEnd?: DayText | null;
@@ -81,13 +81,16 @@ export interface Proposal {
   recEvery?: number;
   /** On the calendar already. */
   added?: boolean;
+  /** A parent has no use for it. */
+  dismissed?: boolean;
+  /** What a parent wrote over it. */
+  written?: Partial<Pick<Proposal, 'date' | 'time' | 'title'>>;
 }
 
 /** What the analysis made of an e-mail. One with `empty` set had nothing to read. */
 export interface Suggestion {
   empty?: boolean;
   tldr?: string;
-  dates?: SuggestionDate[];
   relatedTo?: string;
   /** A folder's name, `rcp:` and a recipe folder's id, or blank. */
   folder?: string;
@@ -106,20 +109,8 @@ export interface Suggestion {
   // Older names of `tldr` and `folder`.
   reasoning?: string;
   category?: string;
-}
-
-export interface SuggestionDate {
-  date: DayText;
-  time?: TimeText | null;
-  timeEnd?: TimeText | null;
-  title: string;
-  ctx?: string;
-  relatedChild?: string;
-  recurring?: string;
-  byWeekday?: number[] | null;
-  recEvery?: number;
-  added?: boolean;
-  dismissed?: boolean;
+  /** Earlier versions kept the e-mail's dates a second time, with marks of their own and a parent's words in place of what was read. */
+  dates?: Proposal[];
 }
 
 /** How the family dealt with one e-mail, the same on every device. Each part has a last writer of its own. */

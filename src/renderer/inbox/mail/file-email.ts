@@ -3,7 +3,7 @@
 
 import type { Child, Folder, InboxItem, Milliseconds } from '../../../shared/document';
 import { _senderEmail, wordsOfMail } from '../../../shared/mail-text';
-import { toast } from '../../core/basics';
+import { $, toast } from '../../core/basics';
 import { call } from '../../core/hooks';
 import { bringPages } from '../../core/mail-pages';
 import { emitSyncOp } from '../../core/outbox';
@@ -12,18 +12,20 @@ import { state } from '../../core/state';
 import { refresh } from '../../core/views';
 import { createCustomFolder } from '../../folders/actions';
 import { NOT_SAVED } from '../../sharing/change';
-import { _folderIsLocalOnly, isKeptToAdmin } from '../../sharing/folders';
+import { _folderIsLocalOnly, folderById, isKeptToAdmin } from '../../sharing/folders';
 import { keepsArchive } from '../../sharing/stays-here';
 import { analyzeEmail, needsAnalysis } from '../analysis';
 import { keepMail } from '../change';
 import { markFiled } from '../item';
 import { eventNotesFrom } from '../screen/event-notes';
-import { drawInbox, itemById } from '../screen/record';
+import { areDatesOld, readDates } from '../proposals';
+import { takeWritten } from '../screen/date-row';
+import { cardOf, drawInbox, itemById } from '../screen/record';
 import { tellFiled } from '../triage';
 import { childNamed, isForAll, onlyChild } from '../children';
 import { addDates } from './filed-dates';
 import { fileAttachments, fileNote, type Filing, type Landed } from './filed-moments';
-import { choicesFor, folderWanted, showFiling } from './filing-controls';
+import { choicesFor, folderWanted, showFiling, type Choices } from './filing-controls';
 import { isOnDisk } from './into-folder';
 import { lateWords, lostWords, noteLate } from './late-files';
 import { _currentEmailId, closeEmailModal } from './opened';
@@ -35,21 +37,21 @@ const DISK_FULL = 'this computer’s disk takes nothing. Make some room and try 
 /** A double click is one wish. */
 const underWay = new Set<string>();
 
-/** With what a parent chose beside the open e-mail, or by its suggestion. */
-export async function fileEmailInKinhaven(id: string): Promise<void> {
+/** As its control says, or with what a parent chose beside the open e-mail, or by its suggestion. */
+export async function fileEmailInKinhaven(id: string, said: Choices = {}): Promise<void> {
   const item = itemById(id);
   if (!item) return toast('Email not found');
   if (underWay.has(id)) return;
   underWay.add(id);
   try {
-    await file(item);
+    await file(item, { ...choicesFor(id), ...said });
   } finally {
     underWay.delete(id);
   }
 }
 
-/** Without a look at it: the learned rule for its sender decides, among other things. */
-export async function quickFile(id: string): Promise<void> {
+/** Without a look at it: into the folder that the control names, or else where its suggestion points. */
+export async function quickFile(id: string, folderId?: string): Promise<void> {
   const item = itemById(id);
   if (!item) return;
   try {
@@ -57,7 +59,8 @@ export async function quickFile(id: string): Promise<void> {
   } catch (error) {
     console.warn('An e-mail is filed without a fresh suggestion:', error);
   }
-  await fileEmailInKinhaven(id);
+  const folder = folderById(folderId)?.name;
+  await fileEmailInKinhaven(id, folder ? { folder } : {});
 }
 
 /** Whether a parent is filing it here right now. */
@@ -65,8 +68,9 @@ export function isBeingFiled(relayId: string): boolean {
   return state.inbox.some((item) => item.relayId === relayId && underWay.has(item.id));
 }
 
-async function file(item: InboxItem): Promise<void> {
-  const choices = choicesFor(item.id);
+async function file(item: InboxItem, choices: Choices): Promise<void> {
+  const place = _currentEmailId === item.id ? $('emailSuggestions') : cardOf(item.id);
+  if (!takeWritten(item, place)) return;
   const wanted = folderWanted(choices.folder ?? item.suggestion);
   if (wanted.startsWith('rcp:')) {
     if (_currentEmailId === item.id) closeEmailModal();
@@ -85,14 +89,16 @@ async function file(item: InboxItem): Promise<void> {
     const before = await moveAlong(filing);
     const landed = await fileAttachments(filing, item.attachments ?? []);
     if (!landed.count) await fileNote(filing, noteOf(item, filing.summary, landed));
-    await addDates(item, filing.kidId, before);
+    if (areDatesOld(item)) readDates(item);
+    if (!choices.withoutDates) await addDates(item, filing.kidId, before);
     if (!(await isOnDisk(folder.id)) || !(await noteLate(filing, landed.late))) throw new Error(DISK_FULL);
     await settle(item, folder, filing, {
       childName: kid?.name ?? '',
       landed,
       isNew: !known.has(folder) && !isKeptToAdmin(folder.id),
     });
-    if (choices.remember) learnSenderFolder(item.from ?? '', folder.id, folder.name ?? '', kid?.name);
+    if (choices.remember !== false)
+      learnSenderFolder(item.from ?? '', folder.id, folder.name ?? '', kid?.name);
   } catch (error) {
     putBack();
     toast(`Filing failed: ${(error as Error).message}`);

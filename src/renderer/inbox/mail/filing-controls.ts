@@ -18,7 +18,9 @@ export interface Choices {
   child?: string;
   folder?: string;
   /** The sender's next mail belongs there too. */
-  remember: boolean;
+  remember?: boolean;
+  /** The parent has chosen those that are on the calendar. */
+  withoutDates?: boolean;
 }
 
 export function filingControls(item: InboxItem, suggestion: Suggestion): Html {
@@ -27,11 +29,11 @@ export function filingControls(item: InboxItem, suggestion: Suggestion): Html {
   const sender = _senderEmail(from);
   const child = childNamed(relatedTo)?.name ?? '';
   const files = attachments.length;
-  return html`<div class="pickers">
+  return html`<div class="pickers" data-key="pickers" data-live>
       <label class="labelled"><span>File under</span>${childPicker(child)}</label>
       <label class="labelled"><span>Folder</span>${folderPicker(folderWanted(suggestion))}</label>
     </div>
-    <div class="small quiet">
+    <div class="small quiet" data-key="reason">
       ${
         folderReason &&
         html`<p>
@@ -46,13 +48,13 @@ export function filingControls(item: InboxItem, suggestion: Suggestion): Html {
     </div>
     ${
       sender &&
-      html`<label class="tick">
+      html`<label class="tick" data-key="remember">
         <input type="checkbox" id="fileRemember" checked />
         Remember — suggest this folder for future mail from this sender
       </label>`
     }
     <footer>
-      <button class="button gold" id="fileBtn" data-do="fileOpenEmail" data-id="${id}">
+      <button class="button gold" id="fileBtn" data-do="fileOpenEmail" data-id="${id}" data-live>
         ${fileLabel(child)}
       </button>
       <p>
@@ -99,14 +101,14 @@ function option(value: string | undefined, label: string | undefined, isChosen: 
 
 /** None while another e-mail is open, or no suggestion was asked for. */
 export function choicesFor(id: string): Choices {
-  if (_currentEmailId !== id) return { remember: true };
+  if (_currentEmailId !== id) return {};
   const picker = $<HTMLSelectElement>('fileFolderSelect');
   // Another device may have renamed it since the picker was drawn.
   const held = folderById(picker?.selectedOptions[0]?.dataset['id']);
   return {
     child: $<HTMLSelectElement>('fileChildSelect')?.value,
     folder: held?.name ?? picker?.value,
-    remember: $<HTMLInputElement>('fileRemember')?.checked ?? true,
+    remember: $<HTMLInputElement>('fileRemember')?.checked,
   };
 }
 

@@ -1,7 +1,7 @@
 // Filing e-mails with a real relay between two parents' computers.
 
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import type { FamilyDocument, FileEmailOp, Moment } from '../../../shared/document';
+import type { FamilyDocument, FileEmailOp, Moment, Suggestion } from '../../../shared/document';
 import type { IncomingMail } from '../../../../tools/relay/mail';
 import { openFamily, startComputer, type Disk, type TestFamily } from '../fake-computer';
 
@@ -72,9 +72,14 @@ async function arrives(mail: Partial<IncomingMail> = {}, computer = home) {
   return computer.state.inbox[0]!;
 }
 /** Into the school's folder, unless it says otherwise. */
-async function fileIt(item = home.state.inbox[0]!, suggestion: object = {}, computer = home) {
+async function fileIt(
+  item = home.state.inbox[0]!,
+  { dates, ...suggestion }: Suggestion = {},
+  computer = home,
+) {
   computer.use();
   item.suggestion = { folder: 'School', ...suggestion };
+  if (dates) item.proposals = dates;
   await computer.fileEmailInKinhaven(item.id);
   await settled();
 }
@@ -262,7 +267,7 @@ test('where an e-mail without files shows, and which of its dates go onto the ca
   const item = await arrives({ subject: 'Fair', text: 'Bring a hat.' });
   const dates = [
     { date: '2099-06-12', title: 'Fair' },
-    { date: '2099-06-13', time: '10:00', title: '', relatedChild: 'theo' },
+    { date: '2099-06-13', time: '10:00', title: 'Reading for Theo', written: { title: 'Reading' } },
     { date: '2099-06-14', title: 'Set aside', dismissed: true },
     { date: '2099-06-15', title: 'There', added: true },
   ];
@@ -271,7 +276,7 @@ test('where an e-mail without files shows, and which of its dates go onto the ca
   expect(home.state.config.folders?.at(-1)?.name).toBe('Term 3');
   expect(home.state.calendar.events).toMatchObject([
     { title: 'Fair', time: '08:00', type: 'school', kidId: null, notes: 'Bring a hat' },
-    { title: 'Fair', time: '10:00', type: 'appointment', kidId: 'theo' },
+    { title: 'Reading', time: '10:00', type: 'appointment', kidId: 'theo' },
   ]);
 
   const places = ['Letters & Cards', 'Timeline', 'Gallery'];

@@ -4,12 +4,15 @@ import type { InboxItem } from '../../../shared/document';
 import { listenForActions } from '../../core/actions';
 import { fakeBridge } from '../../core/fake-bridge';
 import { ensureLists, state } from '../../core/state';
+import { inboxScreen } from '../screen';
+import { takeWritten } from '../screen/date-row';
 import { choicesFor } from './filing-controls';
 import { openedMail } from './index';
 import { _currentEmailId, closeEmailModal, openEmailModal } from './opened';
 import { allowKinhavenSuggest } from './suggestion';
 
 openedMail();
+inboxScreen();
 listenForActions();
 
 const mail = (id: string, more: Partial<InboxItem> = {}): InboxItem => ({
@@ -23,10 +26,10 @@ const mail = (id: string, more: Partial<InboxItem> = {}): InboxItem => ({
   text: 'Come!',
   ...more,
 });
-const suggestion = { _v: 13, tldr: 'The fair', relatedTo: 'ava' };
+const suggestion = { _v: 14, tldr: 'The fair', relatedTo: 'ava' };
 
 beforeEach(() => {
-  fakeBridge({ 'storage:set': () => true });
+  fakeBridge({ 'storage:set': () => true, 'calendar:add-event': (event) => ({ id: 'e', ...event }) });
   closeEmailModal();
   Object.assign(state, {
     config: { folders: [{ id: 'f1', name: 'School', icon: '🎓' }] },
@@ -69,7 +72,7 @@ test('the pickers begin with the suggestion, and hold for the open e-mail alone'
   expect(choicesFor('a')).toEqual({ child: 'Ava', folder: 'Term 3', remember: true });
   expect(picker().options[0]?.textContent.trim()).toMatch(/Term 3 \(new\)$/);
   expect(words('#fileBtn')).toBe('📥 File under Ava');
-  expect(choicesFor('b')).toEqual({ remember: true });
+  expect(choicesFor('b')).toEqual({});
 
   choose('__newfolder__');
   const form = $('.veil.show .dialog');
@@ -80,6 +83,35 @@ test('the pickers begin with the suggestion, and hold for the open e-mail alone'
   await allowKinhavenSuggest('b');
   expect(choicesFor('b').folder).toBe('rcp:rl-1');
   expect([...picker().options].filter(({ textContent }) => textContent.includes('(new)'))).toEqual([]);
+});
+
+test('what was chosen and written beside an e-mail outlasts a press of its other buttons, and decides', async () => {
+  const date = (day: number, title: string) => ({ date: `2099-06-${day}`, time: '09:00', title });
+  state.family.push({ id: 'theo', name: 'Theo' });
+  state.inbox = [
+    mail('a', { suggestion, proposals: [date(12, 'Fair'), date(13, 'Choir'), date(14, 'Camp')] }),
+  ];
+  await allowKinhavenSuggest('a');
+  const press = async (label: string) => {
+    $(`.suggested [aria-label="${label}"]`).click();
+    await new Promise((done) => setTimeout(done, 5));
+  };
+  ($('#fileChildSelect') as HTMLSelectElement).value = 'Theo';
+  $('#fileChildSelect').dispatchEvent(new Event('change', { bubbles: true }));
+  choose('School');
+  ($('#fileRemember') as HTMLInputElement).checked = false;
+  await press('Tweak before saving: Fair');
+  ($('#sugEdit-a-0-title') as HTMLInputElement).value = 'School fair';
+  await press('Not needed: Choir');
+  await press('Add to calendar: Camp');
+  expect(choicesFor('a')).toEqual({ child: 'Theo', folder: 'School', remember: false });
+  expect([words('#fileBtn'), state.calendar.events.length]).toEqual(['📥 File under Theo', 1]);
+  expect(takeWritten(state.inbox[0]!, $('.suggested'))).toBe(true);
+  expect(state.inbox[0]!.proposals).toEqual([
+    { ...date(12, 'Fair'), written: { title: 'School fair' } },
+    { ...date(13, 'Choir'), dismissed: true },
+    { ...date(14, 'Camp'), added: true },
+  ]);
 });
 
 test.each([
@@ -99,7 +131,7 @@ test('a date that was set aside counts, and its row is gone', async () => {
   const dates = ['12', '13', '14'].map((day) => ({ date: `2099-06-${day}`, title: `On the ${day}th` }));
   Object.assign(dates[1]!, { dismissed: true });
   Object.assign(dates[2]!, { added: true });
-  state.inbox = [mail('a', { suggestion: { ...suggestion, dates } })];
+  state.inbox = [mail('a', { suggestion, proposals: dates })];
   state.calendar.events = [{ id: 'e', date: '2099-06-12', time: '08:00', title: 'on the 12th' }];
   await allowKinhavenSuggest('a');
   const rows = [...document.querySelectorAll('.suggested .mail-date')].map((row) => row.textContent);

@@ -12,8 +12,8 @@ import { keepMail } from '../change';
 import { markFiled } from '../item';
 import { drawInbox } from '../screen/record';
 import { childNamed, onlyChild } from '../children';
+import { addEntry } from '../entries';
 import { isBeingFiled } from './file-email';
-import { addDate } from './filed-dates';
 import { emailEventId, fileAttachments, fileNote, type Filing, type Landed } from './filed-moments';
 import { isOnDisk } from './into-folder';
 import { noteLate } from './late-files';
@@ -94,7 +94,7 @@ async function addDates(op: FileEmailOp, { relayId, kidId }: Filing): Promise<vo
     const time = asText(each.time);
     const title = asText(each.title) || op.subject || 'Event';
     try {
-      await addDate({ date, title, time: TIME.test(time) ? time : null }, { kidId, notes, id });
+      await addEntry({ date, title, time: TIME.test(time) ? time : null }, { kidId, notes, id });
     } catch (error) {
       console.error('A date of an e-mail stays off the calendar:', error);
     }

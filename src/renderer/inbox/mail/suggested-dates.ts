@@ -1,16 +1,18 @@
 // The dates of the open e-mail, a row each. What their buttons do is the inbox's: a row names the e-mail and its place.
 
-import type { InboxItem, SuggestionDate } from '../../../shared/document';
-import { _calMatchDesk } from '../../calendar/match';
+import type { InboxItem, Proposal } from '../../../shared/document';
 import { _niceDate } from '../../core/dates';
 import { html, type Html } from '../../core/markup';
+import { onCalendar } from '../entries';
+import { asWritten } from '../proposals';
 import { dateEditor, waysOntoCalendar } from '../screen/date-row';
-import { isForAll, whoseDate } from '../children';
+import { _mismatchNoteDesk, _rangeLabelDesk } from '../screen/date-words';
 
-export function suggestedDates(item: InboxItem, dates: readonly SuggestionDate[] = []): Html | null {
+export function suggestedDates(item: InboxItem): Html | null {
+  const { proposals: dates = [] } = item;
   if (!dates.length) return null;
   const dismissed = dates.filter((date) => date.dismissed).length;
-  return html`<section>
+  return html`<section data-key="dates">
     <h4>📅 Dates found</h4>
     <div class="mail-dates">${dates.map((date, i) => !date.dismissed && rowOf(item, date, i))}</div>
     ${
@@ -23,11 +25,13 @@ export function suggestedDates(item: InboxItem, dates: readonly SuggestionDate[]
   </section>`;
 }
 
-function rowOf(item: InboxItem, date: SuggestionDate, i: number): Html {
+function rowOf(item: InboxItem, proposal: Proposal, i: number): Html {
   const { id } = item;
-  const { date: day, time, title, ctx, relatedChild, added } = date;
-  const match = added ? null : _calMatchDesk({ title, date: day, time: time || null }, whoseDate(item, date));
+  const date = asWritten(proposal);
+  const { date: day, time, title, ctx, added } = date;
+  const match = added ? null : onCalendar(item, proposal, date);
   const name = title || 'event';
+  const mismatch = _mismatchNoteDesk(date);
   return html`<div
     class="mail-date"
     data-key="date-${i}"
@@ -36,8 +40,9 @@ function rowOf(item: InboxItem, date: SuggestionDate, i: number): Html {
     ${ctx && html`title="${ctx}"`}
   >
     <span>
-      <span class="quiet">${day ? _niceDate(day) : '?'} ${time || '8:00am'}</span>
-      <b>${name}</b>${!isForAll(relatedChild) && ` (${relatedChild})`}
+      <span class="quiet">${day ? _niceDate(day) : '?'}${_rangeLabelDesk(date)} ${time || '8:00am'}</span>
+      <b>${name}</b>
+      ${mismatch && html`<span class="warn" title="${mismatch}">⚠️ weekday</span>`}
     </span>
     ${added ? html`<span class="good">✓ On calendar</span>` : ways(name, match?.confidence === 'same')}
     ${
@@ -54,9 +59,7 @@ function ways(name: string, isOnCalendar: boolean): Html {
   return html`${waysOntoCalendar({
       name,
       isOnCalendar,
-      edit: 'toggleSugDateEdit',
       editHint: 'See & tweak exactly what will be saved',
-      add: 'addSuggestionDateToCalendar',
     })}
     <button
       class="sign"
@@ -68,15 +71,12 @@ function ways(name: string, isOnCalendar: boolean): Html {
     </button>`;
 }
 
-function editorOf(name: string, date: SuggestionDate): Html {
+function editorOf(name: string, date: Proposal): Html {
   const { ctx, time } = date;
   return dateEditor(
     name,
     { ...date, time: time || '08:00' },
-    {
-      save: 'saveSuggestionDate',
-      above: html`${ctx && html`<small>📄 From the email: “${ctx}”</small>`}
-        <small>This is exactly what will be saved — tweak anything before it goes on the calendar:</small>`,
-    },
+    html`${ctx && html`<small>📄 From the email: “${ctx}”</small>`}
+      <small>This is exactly what will be saved — tweak anything before it goes on the calendar:</small>`,
   );
 }

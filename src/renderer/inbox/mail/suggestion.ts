@@ -4,7 +4,7 @@ import type { InboxItem, Suggestion } from '../../../shared/document';
 import { _senderEmail } from '../../../shared/mail-text';
 import { $, toast } from '../../core/basics';
 import { bringPages } from '../../core/mail-pages';
-import { html, render, type Html } from '../../core/markup';
+import { html, render, update, type Html } from '../../core/markup';
 import { saveInbox, state } from '../../core/state';
 import { peopleWithEmail } from '../../people/contacts';
 import { analyzeEmail, needsAnalysis } from '../analysis';
@@ -64,19 +64,19 @@ export async function safeDeleteEmail(id: string): Promise<void> {
   if (await deleteInboxItem(id)) closeEmailModal();
 }
 
-/** Draws the panel anew. What was open or chosen in it starts again from the suggestion. */
+/** Draws the panel anew. What a parent has chosen and written in it stays, until the e-mail is filed or closed. */
 export function renderSuggestion(item: InboxItem): void {
   const { suggestion } = item;
   if (suggestion)
-    render($('emailSuggestions'), suggestion.empty ? nothingToRead() : panelOf(item, suggestion));
+    update($('emailSuggestions'), suggestion.empty ? nothingToRead() : panelOf(item, suggestion));
 }
 
 function panelOf(item: InboxItem, suggestion: Suggestion): Html {
   const words = suggestion.tldr || suggestion.reasoning;
-  const mayGo = suggestion.safeToDelete && !item.attachments?.length && !suggestion.dates?.length;
+  const mayGo = suggestion.safeToDelete && !item.attachments?.length && !item.proposals?.length;
   return html`<p>${words || html`Couldn't summarise this one — ${again('try again')}`}</p>
-    ${_khDeskRecipeBanner(item)} ${suggestedDates(item, suggestion.dates)} ${details(item, suggestion)}
-    ${facts(suggestion)} ${mayGo ? nothingToKeep(item.id) : filingControls(item, suggestion)}`;
+    ${_khDeskRecipeBanner(item)} ${suggestedDates(item)} ${details(item, suggestion)} ${facts(suggestion)}
+    ${mayGo ? nothingToKeep(item.id) : filingControls(item, suggestion)}`;
 }
 
 function nothingToRead(): Html {
@@ -85,7 +85,7 @@ function nothingToRead(): Html {
 
 function details(item: InboxItem, { location, cost, rsvp = '', origSender }: Suggestion): Html {
   const reply = ADDRESS.exec(rsvp)?.[0] ?? '';
-  return html`<div class="details">
+  return html`<div class="details" data-key="details">
     ${location && html`<p>📍 <b>${location}</b></p>`} ${cost && html`<p>💲 ${cost}</p>`}
     ${
       rsvp &&

@@ -1,27 +1,29 @@
 // What the row of a date in an e-mail holds, on the e-mail's card and among the suggestions of an open one: the ways onto the
 // calendar, and the fields in which the date is corrected before.
 
+import type { InboxItem, Proposal } from '../../../shared/document';
 import { $ } from '../../core/basics';
 import { dateField, datesAreWhole, dayIn } from '../../core/date-field';
 import { html, type Html } from '../../core/markup';
+
+export type Written = NonNullable<Proposal['written']>;
+
+const TITLE_LENGTH = 120;
 
 export interface Ways {
   /** What the date is called, for who hears the buttons. */
   name: string;
   isOnCalendar: boolean;
-  /** The actions behind the buttons. */
-  edit: string;
-  add: string;
   editHint: string;
   addHint?: string | false;
 }
 
-export function waysOntoCalendar({ name, isOnCalendar, edit, add, editHint, addHint }: Ways): Html {
+export function waysOntoCalendar({ name, isOnCalendar, editHint, addHint }: Ways): Html {
   const label = isOnCalendar ? '✓ In calendar' : 'Add to calendar';
   const hint = isOnCalendar ? 'Already on the family calendar — click to add it again anyway' : addHint;
   return html`<button
       class="sign"
-      data-do="${edit}"
+      data-do="toggleDateEdit"
       title="${editHint}"
       aria-label="Tweak before saving: ${name}"
     >
@@ -29,7 +31,7 @@ export function waysOntoCalendar({ name, isOnCalendar, edit, add, editHint, addH
     </button>
     <button
       class="button small ${isOnCalendar && 'good'}"
-      data-do="${add}"
+      data-do="approveProposal"
       ${hint && html`title="${hint}"`}
       aria-label="${label}: ${name}"
     >
@@ -37,17 +39,11 @@ export function waysOntoCalendar({ name, isOnCalendar, edit, add, editHint, addH
     </button>`;
 }
 
-interface Written {
-  title: string;
-  date: string;
-  time?: string | null;
-}
-
-/** `save`: the action that puts on the calendar what stands in the fields. */
+/** It stays open over a redraw, with all that stands in it. */
 export function dateEditor(
   id: string,
-  { title, date, time }: Written,
-  { save, isOpen = false, above }: { save: string; isOpen?: boolean; above?: Html },
+  { title, date, time }: Pick<Proposal, 'title' | 'date' | 'time'>,
+  above?: Html,
 ): Html {
   const field = (part: string, type: string, label: string, value: string | null | undefined): Html =>
     html`<input
@@ -57,19 +53,49 @@ export function dateEditor(
       aria-label="${label}"
       ${type === 'text' && html`placeholder="Event title"`}
       value="${value}"
-      data-on-enter="${save}"
+      data-on-enter="approveProposal"
     />`;
-  return html`<div class="mail-edit" id="${id}" ${!isOpen && 'hidden'}>
+  return html`<div class="mail-edit" id="${id}" ${$(id)?.hidden !== false && 'hidden'}>
     ${above} ${field('title', 'text', 'Event title', title)}
-    ${dateField({ id: `${id}-date`, value: date }, html`aria-label="Date" data-on-enter="${save}"`)}
+    ${dateField({ id: `${id}-date`, value: date }, html`aria-label="Date" data-on-enter="approveProposal"`)}
     ${field('time', 'time', 'Time', time)}
-    <button class="button small" data-do="${save}">Save to calendar</button>
+    <button class="button small" data-do="approveProposal">Save to calendar</button>
   </div>`;
 }
 
-/** Null while its day is only half written; the parent has heard so. */
-export function typedDate(id: string): { title: string; date: string; time: string } | null {
-  if (!datesAreWhole($(id))) return null;
-  const value = (part: string): string => $<HTMLInputElement>(`${id}-${part}`)?.value ?? '';
-  return { title: value('title').trim(), date: dayIn(`${id}-date`), time: value('time') };
+/** Opens or closes the fields in which a date is corrected before it goes onto the calendar. */
+export function toggleDateEdit(control: HTMLElement): void {
+  const editor = control.closest('.mail-date')?.querySelector<HTMLElement>('.mail-edit');
+  if (!editor) return;
+  editor.hidden = !editor.hidden;
+  if (!editor.hidden) editor.querySelector('input')?.focus();
+}
+
+/** What a parent has written into a row's open fields. Null while its day is only half written; the parent has heard so. */
+export function writtenIn(row: Element | null): Written | null {
+  const editor = row?.querySelector('.mail-edit:not([hidden])');
+  if (!editor) return {};
+  if (!datesAreWhole(editor)) return null;
+  const changed = (part: string): HTMLInputElement | null => {
+    const field = $<HTMLInputElement>(`${editor.id}-${part}`);
+    return field && field.value !== field.defaultValue ? field : null;
+  };
+  const title = changed('title')?.value.trim().slice(0, TITLE_LENGTH);
+  const date = dayIn(changed('date'));
+  const time = changed('time');
+  return { ...(title && { title }), ...(date && { date }), ...(time && { time: time.value || null }) };
+}
+
+/**
+ * Takes over what stands in the open fields of all dates of an e-mail, before it is filed. Answers false while a day is only
+ * half written.
+ */
+export function takeWritten({ proposals = [] }: InboxItem, place: Element | null): boolean {
+  const rows = [...(place?.querySelectorAll<HTMLElement>('.mail-date') ?? [])];
+  return rows.every((row) => {
+    const written = writtenIn(row);
+    const date = proposals[Number(row.dataset['at'])];
+    if (written && date && Object.keys(written).length) date.written = { ...date.written, ...written };
+    return written;
+  });
 }

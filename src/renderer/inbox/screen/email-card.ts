@@ -47,17 +47,24 @@ function quickFileButton({ id, from = '' }: InboxItem): Html | null {
   return leadTo('quickFile', id, `📥 File in ${folder.icon || '📁'} ${folder.name}`, {
     look: 'good',
     hint: 'You usually file mail from this sender here',
+    folder: folder.id,
   });
 }
 
 export type Elsewhere = Extract<keyof Hooks, 'openEmailModal' | 'allowKinhavenSuggest' | 'quickFile'>;
 
-function leadTo(hook: Elsewhere, id: string, label: string, { look = '', hint = '' } = {}): Html | null {
+function leadTo(
+  hook: Elsewhere,
+  id: string,
+  label: string,
+  { look = '', hint = '', folder = '' } = {},
+): Html | null {
   return html`<button
     class="button small ${look}"
     data-do="leadToMail"
     data-deed="${hook}"
     data-id="${id}"
+    ${folder && html`data-folder="${folder}"`}
     ${hint && html`title="${hint}"`}
   >
     ${label}

@@ -21,10 +21,7 @@ export function suggestFolderForEmail(item: InboxItem): string {
 
 /** The filing adds none of the e-mail's dates: the parent has chosen those that are on the calendar. */
 export async function fileEmailToFolder(id: string, folder: string): Promise<void> {
-  const item = itemById(id);
-  if (!item) return;
-  item.suggestion = { ...item.suggestion, folder, folderId: undefined, dates: [] };
-  await call('fileEmailInKinhaven', id);
+  await call('fileEmailInKinhaven', id, { folder, withoutDates: true });
 }
 
 export async function dismissCalendarBanner(id: string): Promise<void> {

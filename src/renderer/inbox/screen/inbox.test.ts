@@ -92,7 +92,7 @@ function mail(item: Partial<InboxItem>): InboxItem {
   const known = {
     kind: 'email',
     from: 'office@school.example',
-    _propsV: 10,
+    _propsV: 11,
     date: new Date(now - count).toISOString(),
   };
   state.inbox.push({ id, relayId: `r-${id}`, ...known, ...item });
@@ -215,7 +215,7 @@ test.each<[string, Partial<Proposal>, Parameters<typeof approveProposal>[2], Par
   [
     'corrected',
     { time: '09:30' },
-    { title: '', date: '2026-07-02', time: null },
+    { date: '2026-07-02', time: null },
     { date: '2026-07-02', time: '08:00', type: 'school' },
   ],
   [
@@ -227,7 +227,7 @@ test.each<[string, Partial<Proposal>, Parameters<typeof approveProposal>[2], Par
   [
     'moved behind its last day',
     { dateEnd: '2026-07-03' },
-    { title: '', date: '2026-07-09' },
+    { date: '2026-07-09' },
     { date: '2026-07-09', notes: 'Bring a hat' },
   ],
   [
@@ -243,7 +243,7 @@ test.each<[string, Partial<Proposal>, Parameters<typeof approveProposal>[2], Par
   // A double click.
   await Promise.all([approveProposal(item.id, 0, corrected), approveProposal(item.id, 0, corrected)]);
   expect(disk.events).toEqual([expect.objectContaining({ ...swim, date: '2026-07-01', ...event })]);
-  expect(proposal).toEqual({ ...before, added: true });
+  expect(proposal).toEqual({ ...before, added: true, ...(corrected && { written: corrected }) });
   expect([item.read, item.calendarAdded, said()]).toEqual([undefined, true, '✓ Saved to your calendar']);
 });
 
@@ -308,11 +308,12 @@ test('mail from a sender whose mail always goes into one folder can go there at 
 });
 
 test('suggested dates go onto the calendar for their child, are set aside, and come back', async () => {
+  state.family.push({ id: 'theo', name: 'Theo' });
   const dates = [
-    { date: '2026-07-01', title: 'Swim', relatedChild: 'AVA' },
-    { date: '2026-07-02', title: 'Fair', relatedChild: 'family' },
+    { date: '2026-07-01', title: 'Swim for Ava' },
+    { date: '2026-07-02', title: 'Fair' },
   ];
-  const item = mail({ suggestion: { dates } });
+  const item = mail({ proposals: dates });
   const control = (name: string, at = '') => {
     document.body.insertAdjacentHTML(
       'beforeend',
@@ -321,8 +322,8 @@ test('suggested dates go onto the calendar for their child, are set aside, and c
     return press(name);
   };
   opened = item;
-  await control('addSuggestionDateToCalendar', '0');
-  expect(disk.events).toMatchObject([{ title: 'Swim', kidId: 'ava' }]);
+  await control('approveProposal', '0');
+  expect(disk.events).toMatchObject([{ title: 'Swim for Ava', kidId: 'ava' }]);
   await control('dismissSuggestionDate', '1');
   expect(dates).toMatchObject([{ added: true }, { dismissed: true }]);
   await control('restoreSuggestionDates');
@@ -442,7 +443,6 @@ test('dates are read again with a newer reading, and those on the calendar stay 
   const item = mail({ text, proposals, _propsV: 8 });
   const reply = mail({ text, isReply: true, _propsV: 8 });
   renderInbox();
-  expect(item._propsV).toBe(10);
   expect(item.proposals?.map(({ date, time, added }) => [date, time, !!added])).toEqual([
     ['2026-07-03', null, true],
     ['2026-07-04', '09:00', false],

@@ -10,7 +10,7 @@ import { getContactName, saveEmailAsContact, saveSenderAsContact } from './conta
 import { deleteInboxItem, dismissInbox, reopenInbox } from './dealt-with';
 import type { Elsewhere } from './email-card';
 import { dismissCalendarBanner, fileEmailToFolder } from './folder';
-import { toggleProposalEdit } from './proposal-rows';
+import { toggleDateEdit, writtenIn } from './date-row';
 import { saveInboxReplyAsLetter } from './reply';
 import * as toCalendar from './to-calendar';
 import { onInboxSearch, renderInbox, setInboxFilter, updateInboxBadge } from './view';
@@ -26,7 +26,7 @@ export function inboxScreen(): void {
     emailSettings: () => call('openEmailSetup'),
     setInboxFilter: withId(setInboxFilter),
     onInboxSearch: (field) => onInboxSearch((field as HTMLInputElement).value),
-    leadToMail: ({ dataset: { deed, id = '' } }) => call(deed as Elsewhere, id),
+    leadToMail: ({ dataset: { deed, id = '', folder } }) => call(deed as Elsewhere, id, folder),
   });
   // Their controls name the e-mail in `data-id`.
   actions({
@@ -43,20 +43,20 @@ export function inboxScreen(): void {
   });
   // Theirs stand in a row that names the e-mail in `data-id` and the place of the date in `data-at`.
   actions({
-    toggleProposalEdit: withDate(toggleProposalEdit),
-    approveProposal: withDate((id, at) => toCalendar.approveProposal(id, at)),
-    approveProposalEdited: withDate(toCalendar.approveProposalEdited),
-    toggleSugDateEdit: withDate(toCalendar.toggleSugDateEdit),
-    addSuggestionDateToCalendar: withDate((id, at) => toCalendar.addSuggestionDateToCalendar(id, at, false)),
-    saveSuggestionDate: withDate((id, at) => toCalendar.addSuggestionDateToCalendar(id, at, true)),
+    toggleDateEdit,
+    approveProposal: withDate((id, at, row) => {
+      const written = writtenIn(row);
+      return written && toCalendar.approveProposal(id, at, written);
+    }),
     dismissSuggestionDate: withDate(toCalendar.dismissSuggestionDate),
     restoreSuggestionDates: withId(toCalendar.restoreSuggestionDates),
   });
 }
 
-function withDate(run: (id: string, at: number) => unknown): Action {
+function withDate(run: (id: string, at: number, row: HTMLElement | null) => unknown): Action {
   return (control) => {
-    const { id = '', at = '' } = control.closest<HTMLElement>('[data-at]')?.dataset ?? {};
-    return run(id, Number(at));
+    const row = control.closest<HTMLElement>('[data-at]');
+    const { id = '', at = '' } = row?.dataset ?? {};
+    return run(id, Number(at), row);
   };
 }

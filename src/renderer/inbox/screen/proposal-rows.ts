@@ -1,10 +1,9 @@
 // The dates that an e-mail names, a row each: when, what, and the way onto the family's calendar.
 
 import type { InboxItem, Proposal } from '../../../shared/document';
-import { $ } from '../../core/basics';
 import { html, type Html } from '../../core/markup';
-import { _calMatchDesk } from '../../calendar/match';
-import { whoseDate } from '../children';
+import { onCalendar } from '../entries';
+import { asWritten } from '../proposals';
 import { _isPastDateDesk, _mismatchNoteDesk, _rangeLabelDesk, _recurLabelDesk } from './date-words';
 import { dateEditor, waysOntoCalendar } from './date-row';
 
@@ -15,8 +14,12 @@ export interface Row {
 
 export function proposalRows(item: InboxItem): Html {
   const { id, proposals = [] } = item;
+  const rows = proposals.map((proposal, i) => {
+    const isPast = _isPastDateDesk(asWritten(proposal));
+    return { isPast, row: rowOf(item, proposal, i), isShown: !proposal.dismissed };
+  });
   return _foldPastRowsDesk(
-    proposals.map((proposal, i) => ({ isPast: _isPastDateDesk(proposal), row: rowOf(item, proposal, i) })),
+    rows.filter(({ isShown }) => isShown),
     id,
   );
 }
@@ -37,25 +40,9 @@ export function _foldPastRowsDesk(rows: readonly Row[], key: string): Html {
   }`;
 }
 
-/** The rows whose fields are open. The inbox is drawn again while somebody writes in them. */
-const opened = new Set<string>();
-
-/** Opens or closes the fields in which a date is corrected before it goes onto the calendar. */
-export function toggleProposalEdit(id: string, i: number): void {
-  const name = `dedit-${id}-${i}`;
-  const editor = $(name);
-  if (!editor) return;
-  editor.hidden = !editor.hidden;
-  if (editor.hidden) {
-    opened.delete(name);
-  } else {
-    opened.add(name);
-    editor.querySelector('input')?.focus();
-  }
-}
-
-function rowOf(item: InboxItem, p: Proposal, i: number): Html {
+function rowOf(item: InboxItem, proposal: Proposal, i: number): Html {
   const { id } = item;
+  const p = asWritten(proposal);
   const { title, ctx, added } = p;
   const mismatch = _mismatchNoteDesk(p);
   return html`<div
@@ -70,7 +57,7 @@ function rowOf(item: InboxItem, p: Proposal, i: number): Html {
       <b>${title}</b>
       ${mismatch && html`<span class="warn" title="${mismatch}">⚠️ weekday</span>`}
     </span>
-    ${added ? html`<span class="good">✓ On calendar</span>` : html`${ways(item, p)} ${editorOf(`dedit-${id}-${i}`, p)}`}
+    ${added ? html`<span class="good">✓ On calendar</span>` : html`${ways(item, proposal)} ${dateEditor(`dedit-${id}-${i}`, p)}`}
   </div>`;
 }
 
@@ -82,21 +69,15 @@ function whenOf(p: Proposal): Html {
     >${_rangeLabelDesk(p)}${hours}`;
 }
 
-function ways(item: InboxItem, p: Proposal): Html {
-  const { title, date, time } = p;
-  const confidence = _calMatchDesk({ title, date, time: time || null }, whoseDate(item, p))?.confidence;
+function ways(item: InboxItem, proposal: Proposal): Html {
+  const p = asWritten(proposal);
+  const confidence = onCalendar(item, proposal, p)?.confidence;
   return waysOntoCalendar({
-    name: title,
+    name: p.title,
     isOnCalendar: confidence === 'same',
-    edit: 'toggleProposalEdit',
     editHint: 'Tweak before saving',
-    add: 'approveProposal',
     addHint:
       confidence === 'similar' &&
       '≈ Similar event already on the calendar that day — this checks with you first',
   });
-}
-
-function editorOf(name: string, proposal: Proposal): Html {
-  return dateEditor(name, proposal, { save: 'approveProposalEdited', isOpen: opened.has(name) });
 }

@@ -13,6 +13,13 @@ export function itemById(id: string): InboxItem | undefined {
   return state.inbox.find((item) => item.id === id);
 }
 
+/** Its card, while the inbox shows it. */
+export function cardOf(id: string): Element | null {
+  return state.view === 'inbox'
+    ? ($('inboxFeed')?.querySelector(`[data-key="${CSS.escape(id)}"]`) ?? null)
+    : null;
+}
+
 /** For what the parent sees happen. Only a disk that refuses it is worth a message. */
 export async function keepSilently(change: MailChange = {}): Promise<boolean> {
   const saved = await keepMail({ draw: drawInbox, ...change });

@@ -12,14 +12,11 @@ import { _backfillAttText } from '../attachment-text';
 import { _renderInboxBlockedTopDesk } from '../blocked-view';
 import { _inboxHandled } from '../item';
 import { bringWaiting } from '../pages';
-import { readProposals } from '../proposals';
+import { areDatesOld, readDates } from '../proposals';
 import { _applyTriageToInboxDesk } from '../triage-fold';
 import { beginFeed, currentFilter, filters, renderInboxFeed, type Filter } from './feed';
 import { _inboxHousekeep } from './housekeeping';
 import './inbox.css';
-
-/** The reading of dates that an e-mail's proposals come from. */
-const PROPOSALS = 10;
 
 const CHIPS: [Filter, string][] = [
   ['inbox', 'Inbox'],
@@ -117,21 +114,11 @@ function toolbar(): Html {
     />`;
 }
 
-/** Once for each e-mail that waits, and version. One whose dates can't be read keeps those that it had. */
+/** Once for each e-mail that waits. */
 function readAnew(): void {
-  const stale = state.inbox.filter((item) => {
-    const { kind, isReply, _propsV } = item;
-    return kind === 'email' && !isReply && _propsV !== PROPOSALS && !_inboxHandled(item) && !isAway(item);
-  });
+  const stale = state.inbox.filter((item) => areDatesOld(item) && !_inboxHandled(item) && !isAway(item));
   if (!stale.length) return;
-  for (const item of stale) {
-    try {
-      item.proposals = readProposals(item);
-    } catch (error) {
-      console.warn('The dates of an e-mail stay as they were:', error);
-    }
-    item._propsV = PROPOSALS;
-  }
+  for (const item of stale) readDates(item);
   void saveInbox();
 }
 
