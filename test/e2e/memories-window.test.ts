@@ -60,6 +60,7 @@ async function scene(served = parts): Promise<Scene> {
     autoListed: (_, rows) => void listed.splice(0, listed.length, ...rows.map(({ name }) => name)),
     autoPressed: () => undefined,
     autoRefused: () => undefined,
+    autoBusy: () => undefined,
     autoStopped: () => undefined,
     autoResumed: () => undefined,
   };
@@ -74,6 +75,7 @@ async function scene(served = parts): Promise<Scene> {
       KINHAVEN_SNAP_PRESS_GAP_MS: '0',
       KINHAVEN_SNAP_PRESS_POLL_MS: '200',
       KINHAVEN_SNAP_PRESS_WAIT_MS: '2000',
+      KINHAVEN_SNAP_PRESS_RELOAD_MS: '500',
     },
     openSiteWindow: async (options) =>
       (site = await openSiteWindow(
@@ -166,6 +168,18 @@ test.each(['in a new window', 'in a frame', 'mouse'] as const)(
     expect(window.status().auto.log.map(({ how }) => how)).toEqual([opens === 'mouse' ? 'input' : 'click']);
   },
 );
+
+test('an error of the service’s own page is gone after a while, and nobody has to do anything', async () => {
+  const { service, window, caught, news, signIn } = await scene();
+  let errors = 3;
+  service.failsWith = (path) =>
+    caught.length === 1 && (path.endsWith('/part') || errors < 3) && errors-- > 0 ? 429 : null;
+  await window.open(RUN);
+  await signIn();
+  await expect.poll(() => caught.length, soon).toBe(3);
+  const types = news.map(({ type }) => type).filter((type) => type !== 'click');
+  expect([types, window.status().auto.stopped]).toEqual([['opened', 'auto', 'auto', 'auto'], null]);
+});
 
 test('after a link that brings nothing, a lost sign-in and a check it carries on by itself once the parent is through', async () => {
   const { service, window, caught, news, person, signIn } = await scene();

@@ -31,6 +31,8 @@ export interface MemoriesService extends TestCertificate {
   page: Omit<ExportPage, 'parts'>;
   /** A parent must first show that nobody is a robot. */
   check: boolean;
+  /** The status that a page of the service fails with for whoever has signed in; null shows it. */
+  failsWith: (path: string) => number | null;
   /** What the app has fetched by itself, the oldest first. */
   requests: { part: string; from: number }[];
   /** By the place of the part in the list, from 1; `any` for whichever comes. Effects wait in line. */
@@ -103,6 +105,8 @@ export async function startMemoriesService({
         return send(response, `https://auth.localhost:${port}/login?next=${encodeURIComponent(PAGE)}`);
       return void response.end(signInPage(PAGE));
     }
+    const status = service.failsWith(pathname);
+    if (status) return void response.writeHead(status).end('<p>Sorry. Too many requests.');
     if (service.check) return void response.end(checkPage());
     if (pathname === PAGE) return void response.end(exportPage({ ...service.page, parts }));
     const part = parts[Number(searchParams.get('at'))];
@@ -153,6 +157,7 @@ export async function startMemoriesService({
     },
     page: { opens: 'here', folded: false },
     check: false,
+    failsWith: () => null,
     requests: [],
     next: (part, effect, times = 1) => void effects.push({ part, effect, times }),
     addPart: (source) => void parts.push(partOf(source)),

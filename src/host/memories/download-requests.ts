@@ -10,6 +10,7 @@ import { partLabel, partNumberOf } from './names';
 import { isStreamPart, type SnapRun, type StreamPart } from './records';
 import type { RunLoop } from './run-loop';
 import { isAllTried, noteDownload } from './stream/in-vain';
+import { letRest } from './stream/resting';
 import { _srHeadOf, _srNextPart, _srResumeRoom } from './stream/part-queue';
 import { SR_PRESS_TIMES, SR_RESUME_REASONS } from './tuning';
 import type { CaughtDownload, WantedPart } from './window/engine-side';
@@ -109,6 +110,15 @@ export function _srAutoRefused(loop: RunLoop, runId: string, label: string): voi
   if (isAllTried(run)) loop._srKick(runId);
 }
 
+/** The service's page was too busy for a press of the window. */
+export function _srAutoBusy(loop: RunLoop, runId: string, label: string): void {
+  const run = loop._srLoad(runId);
+  const part = run && partOf(run, label);
+  if (part?.st !== 'needs-click') return;
+  if (letRest(loop, run!, part, 'a busy page')) loop._srProgress(run!);
+  else _srAutoRefused(loop, runId, label);
+}
+
 /** A part was clicked, by a parent or by the window. Of two clicks in one instant only one hears "starting". */
 export function _srClick(
   loop: RunLoop,
@@ -128,6 +138,9 @@ export function _srClick(
   // One that waits for its turn takes the link that lives longer.
   if (isWanted || isInLine) links.set(pt, url);
   if (isWanted) {
+    // A fresh link is tried at once.
+    const rest = loop._srRests.get(runId)?.get(pt);
+    if (rest) rest.until = 0;
     const size = total > 0 ? total : part.total;
     const clickedAt = known ? part.clickedAt : loop.now();
     const pp = { st: 'queued', reason: null, total: size, clicks: part.clicks + 1, clickedAt } as const;

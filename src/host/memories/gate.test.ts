@@ -14,7 +14,7 @@ function clock(base = 1000) {
   const logged: string[] = [];
   const options: GateOptions = {
     tuning: { SR_BACKOFF_BASE: base },
-    now: () => time,
+    steady: () => time,
     sleep: async (ms) => void (time += ms),
     random: () => 0,
     _srLog: (line) => void logged.push(line),

@@ -8,7 +8,7 @@ import type { Engine } from './engine';
 import type { JobTimings } from './timings';
 
 export interface BackoffGate {
-  /** No request is sent before. */
+  /** No request is sent before, by a clock that only goes on: this computer's may be set back. */
   until: number;
   /** Failures in a row, of all uploads. */
   streak: number;
@@ -20,9 +20,10 @@ export const SR_RETRY_MAX = 6;
 const SR_BACKOFF_MAX = 60_000;
 const RETRY_LIMIT = 120_000;
 
-export interface GateOptions extends Pick<Engine, 'now' | '_srLog'> {
+export interface GateOptions extends Pick<Engine, '_srLog'> {
   tuning: Pick<Engine['tuning'], 'SR_BACKOFF_BASE'>;
   sleep?: typeof _srSleep;
+  steady?: () => number;
   random?: () => number;
 }
 
@@ -31,14 +32,14 @@ export interface GateOptions extends Pick<Engine, 'now' | '_srLog'> {
  * and goes out once.
  */
 export function _srGatedFetch(
-  { tuning, now, _srLog, sleep = _srSleep, random = Math.random }: GateOptions,
+  { tuning, _srLog, sleep = _srSleep, steady = () => performance.now(), random = Math.random }: GateOptions,
   ask: MediaAsk,
   gate: BackoffGate,
   timings?: Pick<JobTimings, 'req' | 'backoff'>,
 ): MediaAsk {
   /** Others may have put it off further by the time that the wait is over. */
   async function opened(): Promise<void> {
-    for (let left = gate.until - now(); left > 0; left = gate.until - now()) {
+    for (let left = gate.until - steady(); left > 0; left = gate.until - steady()) {
       await sleep(left);
       if (timings) timings.backoff += left;
     }
@@ -49,7 +50,7 @@ export function _srGatedFetch(
     const grown = tuning.SR_BACKOFF_BASE * 2 ** Math.min(10, gate.streak - 1);
     const jitter = Math.floor(random() * Math.min(250, tuning.SR_BACKOFF_BASE / 4 + 1));
     const wait = Math.max(retryAfter(tried), Math.min(SR_BACKOFF_MAX, grown)) + jitter;
-    gate.until = Math.max(gate.until, now() + wait);
+    gate.until = Math.max(gate.until, steady() + wait);
     return wait;
   }
 

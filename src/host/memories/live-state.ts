@@ -4,6 +4,7 @@
 import type { Stats } from 'node:fs';
 import type { CapMode } from '../../shared/bridge/snap-run';
 import type { ReservationLock } from './reservation-lock';
+import type { Rest } from './stream/resting';
 import type { Tuning } from './tuning';
 
 /** What a run holds on this computer until it has gone up. */
@@ -61,6 +62,8 @@ export function createLiveState({ SNAP_BUFFER_MAX, SR_TAIL_FREE_FLOOR }: Tuning)
     _srSlot: new Map<string, number>(),
     /** When a part's link was last asked for again without a click. */
     _srRefAt: new Map<string, Map<number, number>>(),
+    /** Parts that a busy service didn't hand out. */
+    _srRests: new Map<string, Map<number, Rest>>(),
     /** The part, with its clicks and reason, that a parent was last asked for. */
     _srAsked: new Map<string, string>(),
     /** The part, with its presses and clicks, that was last said to wait for room. */

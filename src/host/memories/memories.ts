@@ -22,7 +22,14 @@ import { answering } from '../relay/failure';
 import { _srAutoResumed, _srAutoStopped } from './asking';
 import { closeRun } from './close-run';
 import { _srCreate } from './create-run';
-import { _srAutoListed, _srAutoPressed, _srAutoRefused, _srAutoWant, _srClick } from './download-requests';
+import {
+  _srAutoBusy,
+  _srAutoListed,
+  _srAutoPressed,
+  _srAutoRefused,
+  _srAutoWant,
+  _srClick,
+} from './download-requests';
 import { createEngine, type EngineOptions } from './engine';
 import { oneAtATime } from './read-caption';
 import { createRunLoop, NO_SUCH_RUN, NOT_ARCHIVE, type RunLoopOptions } from './run-loop';
@@ -66,6 +73,7 @@ export function memoriesChannels(
     autoListed: (...listed) => void _srAutoListed(loop, ...listed),
     autoPressed: (...pressed) => _srAutoPressed(loop, ...pressed),
     autoRefused: (...refused) => _srAutoRefused(loop, ...refused),
+    autoBusy: (...busy) => _srAutoBusy(loop, ...busy),
     autoStopped: (...stopped) => _srAutoStopped(loop, ...stopped),
     autoResumed: (runId) => _srAutoResumed(loop, runId),
   };

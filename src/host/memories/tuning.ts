@@ -58,6 +58,8 @@ export function readTuning(env: Env = process.env) {
 
     /** A download that brings nothing for so long is given up. */
     SR_STALL_MS: number('STALL_MS', 5 * MINUTE),
+    /** A part that the service is too busy for counts as tried in vain after so long, and not while its link lives. */
+    SR_BUSY_MS: number('BUSY_MS', 60 * MINUTE),
     /** A download that must wait for room is read a little so often, so that its server doesn't hang up. */
     SR_KA_MS: number('KEEPALIVE_MS', 20 * SECOND),
     /** What these reads may bring before there is room for it. */

@@ -47,6 +47,11 @@ export function _srCoolFor(steps: readonly number[], n: number): number {
   return steps[Math.min(Math.max(n, 1), steps.length) - 1]!;
 }
 
+/** The wait after `tries` others: twice as long each time, up to ten minutes. */
+export function laterEachTime(first: number, tries: number): number {
+  return Math.min(600_000, first * 2 ** Math.min(tries, 20));
+}
+
 export type Headers = Readonly<Record<string, string | readonly string[] | undefined>>;
 
 /** The first value of a header. */

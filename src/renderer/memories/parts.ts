@@ -18,7 +18,7 @@ export function _snapNeeds({ head }: SnapSummary): QueueHead[] {
 
 /** Those that must still be fetched, and whose turn comes later. */
 export function _snapLater({ queue = [], head }: SnapSummary): QueuedPart[] {
-  const isHeadTold = head && (head.ask || head.auto || !head.room);
+  const isHeadTold = head && (head.ask || head.auto || head.wait || !head.room);
   return queue.filter(
     ({ st, n }) => (st === 'needs-click' || st === 'error') && !(isHeadTold && n === head.n),
   );

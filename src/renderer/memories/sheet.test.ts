@@ -113,6 +113,12 @@ test.each<[box: string | undefined, status: string, Changes, Partial<SnapWindowS
     { ...waiting, dates: false, queue: [part(2, 'done')], auto: null },
     {},
   ],
+  [
+    undefined,
+    'Nothing comes from Snapchat right now — Kinhaven tries again by itself.',
+    { ...waiting, head: head({ auto: true }), auto: { ...auto, phase: 'busy' } },
+    {},
+  ],
   [undefined, 'Fetching Part 4 from Snapchat…', { ...waiting, head: head({ auto: true }) }, {}],
   // What stops the whole run comes before the part that it needs.
   [

@@ -50,17 +50,22 @@ export function standingOf(run: SnapSummary, status: SnapWindowStatus | null): S
   };
 }
 
+/** The service is busy, broken or out of reach. */
+const NOTHING_COMES = 'Nothing comes from Snapchat right now — Kinhaven tries again by itself.';
+
 export function statusLine(standing: Standing): string {
   const { run, streaming, fetching, stop } = standing;
+  const isOut = run.head?.wait === 'service' || (standing.isAutoOn && run.auto?.phase === 'busy');
   switch (run.state) {
     case 'running':
       if (run.pausing) return 'Pausing — what is on its way goes first.';
       if (run.cutOff)
         return `The connection dropped — it carries on by itself when this ${HOST} is back online.`;
       if (streaming) return `Sending part ${streaming.n ?? ''} to your family’s cloud…`;
+      if (isOut && run.counts.queued === 0) return NOTHING_COMES;
       return fetching ? `Fetching Part ${fetching} from Snapchat…` : 'Sending to your family’s cloud…';
     case 'awaiting-parts':
-      return waitingLine(standing);
+      return isOut ? NOTHING_COMES : waitingLine(standing);
     case 'needs-click':
       return standing.isWindowRun ? 'Waiting for a click in the Snapchat window.' : 'Stopped.';
     default:

@@ -160,7 +160,8 @@ export interface QueueHead {
   ask: boolean;
   /** False while it waits until others have gone up. */
   room: boolean;
-  wait: 'room' | null;
+  /** For room, or for a service that is busy and is asked again by itself. */
+  wait: 'room' | 'service' | null;
   /** The window presses its "Download" by itself. */
   auto: boolean;
   /** Why the window doesn't any more, when a parent is asked instead. */

@@ -9,7 +9,7 @@ export type AutoStopReason = 'signed-out' | 'challenge' | 'unknown-layout' | 'no
 export interface PressEntry {
   n: number | '?';
   how: 'click' | 'input' | 'click, then input';
-  outcome: 'will-download' | 'refused' | 'nothing' | 'signed-out' | 'no-row';
+  outcome: 'will-download' | 'refused' | 'busy' | 'nothing' | 'signed-out' | 'no-row';
   /** How long the download took to come. */
   ms: number | null;
   at: number;
@@ -18,8 +18,8 @@ export interface PressEntry {
 /** What the window does by itself once a parent has signed in. */
 export interface AutoStatus {
   on: boolean;
-  /** None before a run had its window open. */
-  phase: 'sign-in' | 'looking' | 'ready' | 'stopped' | null;
+  /** None before a run had its window open. `busy`: the service's page has failed, and is loaded again later. */
+  phase: 'sign-in' | 'looking' | 'ready' | 'busy' | 'stopped' | null;
   stopped: { reason: AutoStopReason; n: number | null } | null;
   /** The export's page has shown its parts. */
   everListed: boolean;

@@ -30,9 +30,16 @@ export function isAllTried({ parts }: Pick<SnapRun, 'parts'>): boolean {
   return known.some(({ listed }) => listed) && known.every(isTried);
 }
 
+type Noting = Pick<Engine, '_srWrite' | '_srLog'>;
+
+export function countAsInVain({ _srWrite, _srLog }: Noting, run: SnapRun, { pt, num }: StreamPart): void {
+  _srWrite(run, { pt, pp: { vain: PRESS_FAILS_MAX } });
+  _srLog(`part ${num ?? '?'}: the service hasn’t handed it out for too long — the others go first`);
+}
+
 /** Keeps count, after each download of a part. */
 export function noteDownload(
-  { _srWrite, _srLog }: Pick<Engine, '_srWrite' | '_srLog'>,
+  { _srWrite, _srLog }: Noting,
   run: SnapRun,
   part: StreamPart,
   hasMoved: boolean,

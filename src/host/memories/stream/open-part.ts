@@ -16,6 +16,7 @@ import { codeOf } from './files';
 import { inTime } from './meter';
 import { _srOpenBody } from './open-body';
 import { called } from './pass-state';
+import { mayPass, UNREACHABLE } from './resting';
 import type { ResumePoint } from './resume-point';
 import type { TailFiles } from './tail-files';
 
@@ -43,6 +44,9 @@ interface Refused {
   answer?: PartAnswer;
 }
 
+/** Not those of the network. */
+const OWN_FAILURES = new Set(['SR_STOPPED', 'NO_SESSION', 'BAD_URL']);
+
 /** `viaHop`: the link is gone, and is asked for again right away. Answers why nothing could be opened. */
 export async function openPart(
   options: OpenOptions,
@@ -52,7 +56,9 @@ export async function openPart(
 ): Promise<OpenPart | { exp: string }> {
   const { passing, run, isStopped } = options;
   const { _srLog, _srUrls, _srUrlAt, now } = passing;
-  const opened = viaHop ? { exp: before } : await openLink(options, part);
+  const opened: OpenPart | Refused = viaHop
+    ? { exp: before }
+    : await openLink(options, part).catch((error) => noAnswer(options, error));
   if (!('exp' in opened)) return opened;
 
   if (opened.answer) {
@@ -61,17 +67,29 @@ export async function openPart(
     const age = clickedAt === undefined ? '' : ` ${Math.round((now() - clickedAt) / 1000)} s after its click`;
     _srLog(`${called(part)}: link refused (${opened.exp}, HTTP ${opened.answer.status})${age}`);
   }
+  // The link holds; it's the service that has to come round.
+  if (!viaHop && mayPass(opened.exp)) return { exp: opened.exp };
   const fresh = isStopped() ? null : await refreshLink(options, part, viaHop);
-  if (!fresh) {
-    _srUrls.get(run.runId)?.delete(part.pt);
-    return { exp: opened.exp };
+  if (!fresh || 'exp' in fresh) {
+    if (!fresh?.hasLink) _srUrls.get(run.runId)?.delete(part.pt);
+    return { exp: fresh && mayPass(fresh.exp) ? fresh.exp : opened.exp };
   }
   if (!fresh.answer.finalUrl || options.startOf(part) === 0) return fresh;
   // The fresh link goes on where the old one ended. If it doesn't, the whole part is there already.
-  const resumed = await openLink(options, part);
+  const resumed = await openLink(options, part).catch((error) => noAnswer(options, error));
   const isRefused = 'exp' in resumed;
   (isRefused ? resumed : fresh).answer?.abort();
   return isRefused ? fresh : resumed;
+}
+
+function noAnswer({ isStopped }: OpenOptions, error: unknown): Refused {
+  if (isStopped() || !isOfNetwork(error)) throw error;
+  return { exp: UNREACHABLE };
+}
+
+function isOfNetwork(error: unknown): boolean {
+  const { code } = error as NodeJS.ErrnoException;
+  return code !== undefined && !OWN_FAILURES.has(code);
 }
 
 async function openLink(options: OpenOptions, part: StreamPart): Promise<OpenPart | Refused> {
@@ -155,7 +173,7 @@ async function refreshLink(
   { passing, run, signal }: OpenOptions,
   part: StreamPart,
   isItsTurn: boolean,
-): Promise<OpenPart | null> {
+): Promise<OpenPart | { exp: string; hasLink: boolean } | null> {
   const { settings, now, _srLog, _srChains, _srRefAt, _srUrls } = passing;
   const firstHop = _srChains.get(run.runId)?.get(part.pt)?.[0];
   if (!firstHop || !_srIsSnapHost(settings, firstHop)) return null;
@@ -166,19 +184,26 @@ async function refreshLink(
   try {
     const answer = await answerOf(passing, firstHop, { signal });
     const opened = await bodyOf(passing, answer);
+    const { finalUrl } = answer;
+    const keepLink = () => {
+      if (finalUrl) _srMapOf(_srUrls, run.runId, () => new Map()).set(part.pt, finalUrl);
+    };
     if (opened.exp !== null || opened.kind !== 'zip') {
       answer.abort();
       say(`failed (${opened.exp ?? 'not a zip (a sign-in page?)'})`);
-      return null;
+      if (opened.exp === null) return null;
+      // A fresh one, of a storage that is busy.
+      const hasLink = Boolean(finalUrl) && !_srIsSnapHost(settings, finalUrl!) && mayPass(opened.exp);
+      if (hasLink) keepLink();
+      return { exp: opened.exp, hasLink };
     }
-    const { finalUrl } = answer;
-    if (finalUrl) _srMapOf(_srUrls, run.runId, () => new Map()).set(part.pt, finalUrl);
+    keepLink();
     const life = finalUrl && linkLifetime(finalUrl, now());
     say(life ? `ok (fresh link lives ${life.lifeS ?? '?'} s)` : 'ok');
     return { answer, body: opened.body, from: 0, tail: null };
   } catch (error) {
     say(`failed (${codeOf(error)})`);
-    return null;
+    return isOfNetwork(error) ? { exp: UNREACHABLE, hasLink: false } : null;
   }
 }
 

@@ -10,6 +10,7 @@ import { _srCapFor, _srHasRoom } from '../room';
 import { SR_RESUME_REASONS, SR_RESUME_ROOM_FRAC } from '../tuning';
 import { _srGB } from '../words';
 import { firstOf, isInVain } from './in-vain';
+import { isResting } from './resting';
 
 export interface HeadPart extends Omit<QueueHead, 'autoStop'> {
   pt: number;
@@ -18,12 +19,17 @@ export interface HeadPart extends Omit<QueueHead, 'autoStop'> {
 
 /** The part to be read next, of those that have a link: the one whose click was told so, else the first of the export. */
 export function _srNextPart(
-  { _srUrls, _srSlot }: Pick<Engine, '_srUrls' | '_srSlot'>,
-  { runId, parts }: SnapRun,
+  engine: Pick<Engine, '_srUrls' | '_srSlot' | '_srRests'>,
+  run: SnapRun,
 ): StreamPart | null {
+  const { _srUrls, _srSlot } = engine;
+  const { runId, parts } = run;
   const links = _srUrls.get(runId);
   const isReady = (part: SnapPart | undefined): part is StreamPart =>
-    isStreamPart(part) && part.st === 'queued' && Boolean(links?.has(part.pt));
+    isStreamPart(part) &&
+    part.st === 'queued' &&
+    Boolean(links?.has(part.pt)) &&
+    !isResting(engine, run, part);
   const claimed = parts[_srSlot.get(runId) ?? -1];
   if (isReady(claimed)) return claimed;
   // It has begun, or lost its link.
@@ -35,7 +41,13 @@ export function _srNextPart(
 export function _srHeadOf(engine: Engine, run: SnapRun): HeadPart | null {
   if (run.mode !== 'stream') return null;
   const open = run.parts.filter(isStreamPart).filter(({ st }) => st !== 'done');
-  const head = open.find(({ st }) => st === 'streaming') ?? _srNextPart(engine, run) ?? firstOf(open);
+  const rests = (part: StreamPart) => isResting(engine, run, part);
+  const head =
+    open.find(({ st }) => st === 'streaming') ??
+    _srNextPart(engine, run) ??
+    firstOf(open.filter((part) => !isInVain(part) && !rests(part))) ??
+    firstOf(open.filter(rests)) ??
+    firstOf(open);
   if (!head) return null;
 
   const { pt, num, label, st } = head;
@@ -46,7 +58,7 @@ export function _srHeadOf(engine: Engine, run: SnapRun): HeadPart | null {
   const hasRoom = !needs || _srHasRoom(engine, run, head);
   const waits = needs && hasRoom && SR_RESUME_REASONS.has(reason) && !_srResumeRoom(engine, run, head).ok;
   // Nobody is called to a run that first has to go on.
-  const isWanted = needs && !isOwed && hasRoom && !waits && run.state !== 'paused';
+  const isWanted = needs && !isOwed && hasRoom && !waits && !rests(head) && run.state !== 'paused';
   const auto = isWanted && !isInVain(head) && engine._srAutoOn(run.runId);
   return {
     pt,
@@ -56,7 +68,7 @@ export function _srHeadOf(engine: Engine, run: SnapRun): HeadPart | null {
     reason,
     ask: isWanted && !auto,
     room: hasRoom && !waits,
-    wait: waits ? 'room' : null,
+    wait: rests(head) ? 'service' : waits ? 'room' : null,
     auto,
   };
 }
@@ -96,7 +108,7 @@ export function _srAskHead(reporting: Reporting, run: SnapRun): void {
   try {
     const head = _srHeadOf(reporting, run);
     if (head?.auto) reporting.snapWindow()?.autoKick();
-    else if (head?.wait) sayWaiting(reporting, run, head);
+    else if (head?.wait === 'room') sayWaiting(reporting, run, head);
     else if (head?.ask) askFor(reporting, run, head);
   } catch {
     // It is asked for again at the next news of the run.

@@ -6,6 +6,7 @@ import { SR_HEADROOM } from '../tuning';
 import { _srCoolFor, _srCoolSay, _srGB } from '../words';
 import { _srHeadOf, _srHeadRefreshable, _srNextPart } from './part-queue';
 import { called, type Pass, stopForHeld } from './pass-state';
+import { isResting } from './resting';
 import { setCap, streamOne } from './stream-one';
 import { _srStreamPlan } from './stream-plan';
 
@@ -23,7 +24,8 @@ export async function produce(pass: Pass): Promise<void> {
     const head = headToRefresh(pass);
     let part = _srNextPart(passing, run) ?? head;
     if (!part) {
-      if (isIdle(pass)) return;
+      if (isIdle(pass) && !run.parts.some((each) => isStreamPart(each) && isResting(passing, run, each)))
+        return;
       await producer.sleep(LOOK_MS);
       continue;
     }

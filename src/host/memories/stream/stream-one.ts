@@ -15,6 +15,7 @@ import { noteDownload } from './in-vain';
 import { contentRange, openPart, type OpenPart, windowOf } from './open-part';
 import { called, type Pass, sometimes, stopForHeld } from './pass-state';
 import { _srPump, type Pump } from './pump';
+import { letRest, mayPass } from './resting';
 import type { EntryRecord } from './resume-point';
 import { takeEntry } from './take-entry';
 import { tailReplay } from './tail-files';
@@ -35,7 +36,7 @@ export async function streamOne(pass: Pass, part: StreamPart, viaHop: boolean): 
   const { passing, run, tails, resume } = pass;
   const { _srWrite, _srSlot, _srProgress, now } = passing;
   const { pt } = part;
-  const before = part.reason ?? 'expired-link';
+  const before = part.reason && !mayPass(part.reason) ? part.reason : 'expired-link';
   const reading: Reading = { stitch: null, last: null, reach: tails.reachOf(part) };
   const abort = new AbortController();
   let pump: Pump | null = null;
@@ -53,8 +54,9 @@ export async function streamOne(pass: Pass, part: StreamPart, viaHop: boolean): 
     );
     if ('exp' in opened) {
       if (pass.isStopped()) throw _srAbortErr();
-      return needsClick(pass, part, reading, opened.exp);
+      return refused(pass, part, reading, opened.exp);
     }
+    passing._srRests.get(run.runId)?.delete(pt);
     takeSize(pass, part, opened);
     pump = pumpOf(pass, part, opened);
     await readEntries(pass, part, opened, pump, reading);
@@ -193,6 +195,19 @@ const UNREADABLE = new Set([
 /** Whoever is asked for a part next is asked with this download in mind. */
 function noteFailure({ passing, run, tails }: Pass, part: StreamPart, { reach }: Reading): void {
   noteDownload(passing, run, part, tails.reachOf(part) > reach);
+}
+
+function refused(pass: Pass, part: StreamPart, reading: Reading, reason: string): void {
+  const { passing, run } = pass;
+  const { pt } = part;
+  const links = passing._srUrls.get(run.runId);
+  if (!mayPass(reason)) return needsClick(pass, part, reading, reason);
+  if (letRest(passing, run, part, reason)) {
+    passing._srWrite(run, { pt, pp: { st: links?.has(pt) ? 'queued' : 'needs-click', reason } });
+    return passing._srProgress(run);
+  }
+  links?.delete(pt);
+  _srNeedsClick(passing, run, pt, reason);
 }
 
 function needsClick(pass: Pass, part: StreamPart, reading: Reading, reason: string): void {

@@ -8,8 +8,11 @@ import { type ExportShape, testExport, type TestExport } from './test-export';
 import { arrived, digest, startComputer, type StartOptions, type StreamComputer } from './test-stream';
 
 /** The parent clicks what they are asked for. */
-async function scene({ parts }: Pick<TestExport, 'parts'>, more: Partial<StartOptions> = {}) {
-  const service = await startMemoriesService({ parts });
+async function scene(
+  { parts }: Pick<TestExport, 'parts'>,
+  { linkLife, ...more }: Partial<StartOptions> & { linkLife?: number } = {},
+) {
+  const service = await startMemoriesService({ parts, linkLife });
   onTestFinished(() => service.close());
   const options: StartOptions = { service, relay, phone, byHand: true, ...more };
   const mac = await startComputer(options);
@@ -107,6 +110,25 @@ test('a fresh link that takes no request for the rest brings the whole part', as
   expect(run.queue!.map(({ clicks }) => clicks)).toEqual([1]);
   expect(fromOf(service)).toEqual([0, 0, expect.toSatisfy((byte: number) => byte > 400_000)]);
   expect(await arrived(phone)).toEqual(digest(whole.memories));
+});
+
+test('a storage that is out of order is asked again until it hands everything out, and one part doesn’t keep the others', async () => {
+  const whole = await testExport({ photos: 40, parts: 4, overlayEach: 100 });
+  const { mac, service } = await scene(whole, { byHand: undefined });
+  service.next('any', { status: 503 }, 9);
+  await mac.until('done');
+  expect(await arrived(phone)).toEqual(digest(whole.memories));
+  const run = (await mac.status()).queue!;
+  expect(run.map(({ inVain }) => inVain)).toEqual([false, false, false, false]);
+});
+
+test('a part that the storage is never ready for is asked for once the others are in', async () => {
+  const whole = await testExport({ photos: 40, parts: 4, overlayEach: 100 });
+  const env = { KINHAVEN_SNAP_BUSY_MS: '500' };
+  const { mac, service } = await scene(whole, { byHand: undefined, env, linkLife: 1 });
+  service.next(2, { status: 500 }, Infinity);
+  const others = expect.objectContaining({ sent: 30 }) as SnapSummary['counts'];
+  await expect.poll(mac.status, { timeout: 30_000 }).toMatchObject({ ...WITHOUT_PART_2, counts: others });
 });
 
 test('a memory that can’t be unpacked is left out, and the part goes on behind it', async () => {

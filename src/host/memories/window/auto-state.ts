@@ -20,10 +20,11 @@ export interface PressedPart {
 
 export interface AutoState {
   readonly runId: string;
-  phase: NonNullable<AutoStatus['phase']>;
+  phase: Exclude<AutoStatus['phase'], 'busy' | null>;
   listed: ListedRow[] | null;
   everListed: boolean;
   stopped: { reason: AutoStopReason; n: number | null } | null;
+  /** This and the other times by a clock that only goes on, but for those of a part's presses. */
   lastPressAt: number;
   /** Not before then, after a press that brought nothing. */
   nextAt: number;
@@ -31,7 +32,12 @@ export interface AutoState {
   /** The last wait for a part's hour that was logged. */
   hourSaid: string;
   /** The press that waits for its download. */
-  pending: { label: string; end: (came: 'will-download' | 'refused' | null) => void } | null;
+  pending: { label: string; end: (came: 'will-download' | 'refused' | 'busy' | null) => void } | null;
+  /** The part that was pressed last, as long as nothing has come of it: a slow service answers later. */
+  unanswered: string | null;
+  /** An error stands in place of the list: that waits to be loaded again, or is on its way. */
+  broken: 'waits' | 'loads' | null;
+  reloads: number;
   busy: boolean;
   again: boolean;
   /** Since when the page has shown nothing that is known. */
@@ -55,6 +61,9 @@ export function freshState(runId: string): AutoState {
     parts: new Map(),
     hourSaid: '',
     pending: null,
+    unanswered: null,
+    broken: null,
+    reloads: 0,
     busy: false,
     again: false,
     lookSince: null,
@@ -82,7 +91,7 @@ export function statusOf(state: AutoState | null, on: boolean): AutoStatus {
   const presses = [...(state?.parts.values() ?? [])].reduce((sum, part) => sum + part.presses, 0);
   return {
     on,
-    phase: state?.phase ?? null,
+    phase: state?.broken ? 'busy' : (state?.phase ?? null),
     stopped: state?.stopped ?? null,
     everListed: state?.everListed ?? false,
     parts: state?.listed?.length ?? null,

@@ -25,6 +25,10 @@ function cockpit(env = {}) {
     isOpen: true,
     reads: 0,
     expanded: 0,
+    /** Whether the service's page is an error. */
+    fails: false,
+    /** In seconds after the start. */
+    loads: [] as number[],
     /** In minutes after the start. */
     presses: [] as number[],
     log: [] as string[],
@@ -36,13 +40,15 @@ function cockpit(env = {}) {
     autoWant: () => scene.want,
     autoListed: () => undefined,
     autoPressed: () => void scene.presses.push(Math.round((Date.now() - began) / MINUTE)),
-    autoRefused: () => undefined,
+    autoRefused: (_, label) => void scene.told.push(`refused ${label}`),
+    autoBusy: (_, label) => void scene.told.push(`busy ${label}`),
     autoStopped: (_, { reason, n }) => void scene.told.push(`${reason} ${n}`),
     autoResumed: () => void scene.told.push('resumed'),
   };
   const pilot = createAutopilot({
     engine,
     pageHost: HOST,
+    startUrl: `https://${HOST}/v2/download-my-data`,
     rate: readPressRate(env),
     now: Date.now,
     log: (line) => void scene.log.push(line.replace('snap-window: auto-press: ', '')),
@@ -62,6 +68,11 @@ function cockpit(env = {}) {
       return Promise.resolve({ ok: true, x: 5, y: 5 });
     },
     click: () => Promise.resolve(),
+    load(url: string) {
+      scene.loads.push(Math.round((Date.now() - began) / 1000));
+      if (scene.fails) pilot.pageFailed(url);
+      pilot.moved();
+    },
   };
   pilot.opened(RUN);
   return Object.assign(scene, {
@@ -146,6 +157,59 @@ test.each([
   scene.shows = 'rows';
   await scene.minutes(1);
   expect([scene.told.at(-1), scene.presses.length]).toEqual(comesBack ? ['resumed', 2] : [`${reason} 1`, 1]);
+});
+
+test('an error in place of the list is loaded again, later each time, and nobody is asked; whoever signs in can read it', async () => {
+  const scene = cockpit();
+  const START = scene.url;
+  scene.shows = 'signed-out';
+  await scene.minutes(1);
+  scene.pilot.pageFailed('https://accounts.snaps.example/login');
+  await scene.minutes(60);
+  expect(scene.loads).toEqual([]);
+
+  [scene.shows, scene.brings] = ['rows', false];
+  await scene.minutes(0.1);
+  // The press leads to it.
+  [scene.shows, scene.fails] = ['unknown', true];
+  scene.pilot.pageFailed(`${START}/part`);
+  await scene.minutes(15);
+  const [first, ...later] = scene.loads;
+  expect(later.map((at) => at - first!)).toEqual([30, 90, 210, 450]);
+  expect([scene.told, scene.pilot.autoStatus().phase]).toEqual([[`busy ${ONE}`], 'busy']);
+  Object.assign(scene, { shows: 'rows', fails: false, brings: true });
+  await scene.minutes(10);
+  expect([scene.told.length, scene.presses.length > 1, scene.pilot.autoStatus().phase]).toEqual([
+    1,
+    true,
+    'ready',
+  ]);
+
+  // A check that nobody is a robot is the person's.
+  scene.want = { ...scene.want!, label: TWO, n: 2 };
+  scene.shows = 'challenge';
+  scene.pilot.pageFailed(START);
+  await scene.minutes(1);
+  expect([scene.told.at(-1), scene.loads.length]).toEqual(['challenge 2', 6]);
+});
+
+test('a press stays the window’s own however late its answer comes', async () => {
+  const scene = cockpit();
+  scene.brings = false;
+  await scene.minutes(1);
+  expect([scene.pilot.refused(), scene.pilot.refused(), scene.told]).toEqual([
+    true,
+    false,
+    [`refused ${ONE}`],
+  ]);
+});
+
+test('a clock that is set back stops nothing', async () => {
+  const scene = cockpit();
+  await scene.minutes(1);
+  vi.setSystemTime(Date.now() - 120 * MINUTE);
+  await scene.minutes(5);
+  expect(scene.log.filter((line) => line.startsWith('press part 1'))).toHaveLength(3);
 });
 
 test('a part that the page doesn’t list is the parent’s to find', async () => {

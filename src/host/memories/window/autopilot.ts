@@ -5,6 +5,7 @@
 import type { AutoStatus, AutoStopReason } from '../../../shared/bridge/snap-window';
 import type { SiteWindow } from '../../../shell/index';
 import { partLabel } from '../names';
+import { _srCoolSay, laterEachTime } from '../words';
 import { freshState, pressedPart, statusOf, type AutoState, type ListedRow } from './auto-state';
 import { hostOf, PART_NAME_RE } from './destinations';
 import { guarded, type WantedPart, type WindowEngine } from './engine-side';
@@ -15,13 +16,15 @@ import { createPresser } from './presser';
 export interface AutopilotOptions {
   engine: WindowEngine;
   pageHost: string;
+  /** Where the list of the export is. */
+  startUrl: string;
   rate: PressRate;
   now: () => number;
   log: (line: string) => void;
   /** Tells the page that the autopilot has stopped or carries on. */
   tell: () => void;
   /** None while the window is closed. */
-  page: () => Pick<SiteWindow, 'url' | 'run' | 'click'> | null;
+  page: () => Pick<SiteWindow, 'url' | 'run' | 'click' | 'load'> | null;
 }
 
 export interface Autopilot {
@@ -36,8 +39,12 @@ export interface Autopilot {
   readonly moved: () => void;
   /** A part's download came, and the run took it. */
   caught(name: string): void;
+  /** The part whose "Download" the window itself has pressed, as long as nothing has come of it. */
+  pressed(): string | null;
   /** The storage refused a link. False when it was a parent who had pressed. */
   refused(): boolean;
+  /** The service's own page is busy or broken, and nobody can click there. */
+  pageFailed(url: string): void;
 }
 
 /** For a page that still changes. */
@@ -51,6 +58,7 @@ const PASSING: readonly AutoStopReason[] = ['signed-out', 'unknown-layout'];
 export function createAutopilot({
   engine,
   pageHost,
+  startUrl,
   rate,
   now,
   log,
@@ -62,13 +70,17 @@ export function createAutopilot({
   let timer: NodeJS.Timeout | null = null;
   let timerAt = 0;
   let poll: NodeJS.Timeout | undefined;
+  let reload: NodeJS.Timeout | undefined;
 
   const say = (words: string): void => log(`snap-window: auto-press: ${words}`);
+  const steady = (): number => performance.now();
   const usable = (): AutoState | null => (rate.isOn && page() ? state : null);
   const apPress = createPresser({
     engine,
     rate,
     now,
+    steady,
+    isBroken,
     say,
     script: ({ index, name }, mode) => runPinned(scripts.pressScript(index, name, mode)),
     click: async (x, y) => page()?.click(x, y),
@@ -76,7 +88,7 @@ export function createAutopilot({
 
   function apSchedule(wait: number): void {
     if (!usable()) return;
-    const at = now() + wait;
+    const at = steady() + wait;
     if (timer && timerAt <= at) return;
     if (timer) clearTimeout(timer);
     timerAt = at;
@@ -102,6 +114,12 @@ export function createAutopilot({
   }
 
   async function apStep(run: AutoState): Promise<void> {
+    if (run.broken) {
+      // With a check that nobody is a robot only the person gets on.
+      if (run.broken === 'loads' || (await read()).state !== 'challenge' || run !== usable()) return;
+      apMended(run);
+    }
+    if (run.everListed && isBroken()) return apReload(run);
     if (run.stopped) {
       if (!PASSING.includes(run.stopped.reason)) return;
       const { state: shows, rows } = await read();
@@ -112,7 +130,7 @@ export function createAutopilot({
     const want = apWant(run);
     if (run.everListed) {
       if (!want) return;
-      const wait = apWhen(run, want) - now();
+      const wait = apWait(run, want);
       if (wait > 0) return apSchedule(wait);
     }
     const { state: shows, rows } = await read();
@@ -135,8 +153,8 @@ export function createAutopilot({
         run.phase = 'sign-in';
         return;
       case 'collapsed':
-        if (now() - run.expandAt >= EXPAND_GAP_MS) {
-          run.expandAt = now();
+        if (steady() - run.expandAt >= EXPAND_GAP_MS) {
+          run.expandAt = steady();
           const pressed = await runPinned(scripts.EXPAND);
           say(`pressed "See exports"${pressed?.ok ? '' : ' (not found)'}`);
           apSchedule(AGAIN_MS);
@@ -151,6 +169,30 @@ export function createAutopilot({
 
   function isOnHost(): boolean {
     return hostOf(page()?.url() ?? '') === pageHost;
+  }
+
+  /** Nothing that it shows instead has a host. */
+  function isBroken(): boolean {
+    return !hostOf(page()?.url() ?? `https://${pageHost}`);
+  }
+
+  function apReload(run: AutoState): void {
+    const wait = laterEachTime(rate.reload, run.reloads++);
+    run.broken = 'waits';
+    run.lookSince = null;
+    say(`the page failed — the list is loaded again in ${_srCoolSay(wait)}`);
+    clearTimeout(reload);
+    reload = setTimeout(() => {
+      if (run !== usable()) return;
+      run.broken = 'loads';
+      page()?.load(startUrl);
+    }, wait).unref();
+    tell();
+  }
+
+  function apMended(run: AutoState): void {
+    clearTimeout(reload);
+    run.broken = null;
   }
 
   async function runPinned(script: string | null): Promise<Answer | null> {
@@ -192,40 +234,44 @@ export function createAutopilot({
 
   function apLook(run: AutoState, want: WantedPart | null): void {
     run.phase = run.everListed ? 'ready' : 'looking';
-    run.lookSince ??= now();
-    if (now() - run.lookSince > rate.look && (want || !run.everListed)) apStop(run, 'unknown-layout', want);
+    run.lookSince ??= steady();
+    if (steady() - run.lookSince > rate.look && (want || !run.everListed))
+      apStop(run, 'unknown-layout', want);
     else apSchedule(AGAIN_MS);
   }
 
-  /** When the wanted part may be pressed. */
-  function apWhen(run: AutoState, want: WantedPart): number {
-    const soonest = Math.max(run.lastPressAt + rate.gap, run.nextAt);
+  /** Until the wanted part may be pressed. */
+  function apWait(run: AutoState, want: WantedPart): number {
+    const soonest = Math.max(run.lastPressAt + rate.gap, run.nextAt) - steady();
+    // The run has kept these as times of day.
     const hour = hourIsOver(pressedPart(run, want).times, rate, now());
+    const left = hour && hour - now();
     const said = `${want.label} ${hour}`;
-    if (hour > Math.max(soonest, now()) && run.hourSaid !== said) {
+    if (left > Math.max(soonest, 0) && run.hourSaid !== said) {
       run.hourSaid = said;
-      const seconds = Math.ceil((hour - now()) / 1000);
+      const seconds = Math.ceil(left / 1000);
       say(`part ${want.n ?? '?'}: ${rate.perHour} presses in the last hour — the next in ${seconds} s`);
     }
-    return Math.max(soonest, hour);
+    return Math.max(soonest, left);
   }
 
   async function pressWanted(run: AutoState, want: WantedPart): Promise<void> {
     const row = run.listed?.find(({ name }) => name === want.label);
     if (!row) return apStop(run, 'no-row', want);
-    const wait = apWhen(run, want) - now();
+    const wait = apWait(run, want);
     if (wait > 0) return apSchedule(wait);
     const outcome = await apPress(run, row, want);
     // A press that the closing window cut short says nothing of the page.
     if (run !== usable()) return;
     if (outcome) apStop(run, outcome, want);
-    else if (run.nextAt > now()) apSchedule(run.nextAt - now());
+    else if (run.nextAt > steady()) apSchedule(run.nextAt - steady());
   }
 
   function apStop(run: AutoState, reason: AutoStopReason, want: WantedPart | null): void {
     if (run.stopped) return;
     const n = want?.n ?? null;
     run.stopped = { reason, n };
+    run.unanswered = null;
     run.phase = 'stopped';
     say(`stopped (${reason})${want ? ` at part ${n ?? '?'}` : ''} — asking the person`);
     guarded(() => engine.autoStopped(run.runId, { reason, n }));
@@ -245,6 +291,14 @@ export function createAutopilot({
     tell();
   }
 
+  /** Which part it was that the window had pressed. */
+  function answered(run: AutoState, how: 'refused' | 'busy'): string | null {
+    const { unanswered: label } = run;
+    run.unanswered = null;
+    run.pending?.end(how);
+    return label;
+  }
+
   const autopilot: Autopilot = {
     autoActive: (runId) => usable()?.runId === runId && !usable()!.stopped,
     autoStatus: () => statusOf(state, rate.isOn),
@@ -254,29 +308,47 @@ export function createAutopilot({
     opened(runId) {
       if (!rate.isOn) return;
       if (state?.runId !== runId) state = freshState(runId);
+      state.broken = null;
       poll = setInterval(() => state?.busy || void apTick(), rate.poll).unref();
       apSchedule(Math.min(rate.poll, AGAIN_MS));
     },
     closed() {
       clearInterval(poll);
+      clearTimeout(reload);
       if (timer) clearTimeout(timer);
       timer = null;
       state?.pending?.end(null);
     },
-    moved: () => apSchedule(AGAIN_MS),
+    moved() {
+      // What failed tells of its own error before it moves.
+      if (state?.broken === 'loads') apMended(state);
+      apSchedule(AGAIN_MS);
+    },
     caught(name) {
       const run = usable();
       if (!run) return;
-      if (run.pending?.label === partLabel(name)) run.pending.end('will-download');
+      run.reloads = 0;
+      const label = partLabel(name);
+      if (run.unanswered === label) run.unanswered = null;
+      if (run.pending?.label === label) run.pending.end('will-download');
       else if (run.stopped) apRearm(run, 'the person clicked Download');
     },
+    pressed: () => usable()?.unanswered ?? null,
     refused() {
       const run = usable();
-      const { pending } = run ?? {};
-      if (!run || !pending) return false;
-      pending.end('refused');
-      guarded(() => engine.autoRefused(run.runId, pending.label));
-      return true;
+      const label = run && answered(run, 'refused');
+      if (label) guarded(() => engine.autoRefused(run.runId, label));
+      return Boolean(label);
+    },
+    pageFailed(url) {
+      const run = usable();
+      if (!run) return;
+      // Whoever signs in has to read what it says.
+      const isSignedIn = run.everListed && run.stopped?.reason !== 'signed-out';
+      if (url !== startUrl && !isSignedIn) return;
+      const label = url === startUrl ? null : answered(run, 'busy');
+      if (label) guarded(() => engine.autoBusy(run.runId, label));
+      apReload(run);
     },
   };
   return autopilot;

@@ -35,6 +35,8 @@ export interface WindowEngine {
   autoPressed(runId: string, label: string): void;
   /** The storage had no part behind the press. */
   autoRefused(runId: string, label: string): void;
+  /** The service's own page was busy or broken when it was pressed. */
+  autoBusy(runId: string, label: string): void;
   autoStopped(runId: string, stop: { reason: AutoStopReason; n: number | null }): void;
   autoResumed(runId: string): void;
 }

@@ -20,6 +20,8 @@ export function readPressRate(env: Env) {
     /** For the download that a press should bring. */
     wait: envNumber(env, 'PRESS_WAIT_MS', PRESS_WAIT_MS, zeroOrMore),
     poll: Math.max(200, envNumber(env, 'PRESS_POLL_MS', 5000, zeroOrMore)),
+    /** Until the list is loaded again in place of an error; longer each time. */
+    reload: envNumber(env, 'PRESS_RELOAD_MS', 15_000, zeroOrMore),
     /** How long a page may show nothing that is known. */
     look: envNumber(env, 'PRESS_LOOK_MS', 60_000, zeroOrMore),
     /** Of one part, in any `hour`. */
@@ -30,6 +32,8 @@ export function readPressRate(env: Env) {
 
 /** When the hour of a part lets it be pressed again; 0 while it does. `times` are its presses, the oldest first. */
 export function hourIsOver(times: number[], { perHour, hour }: PressRate, now: number): number {
+  // The clock was set back since.
+  for (const [at, time] of times.entries()) if (time > now) times[at] = now;
   while (times.length > 0 && times[0]! <= now - hour) times.shift();
   return times.length < perHour ? 0 : times.at(-perHour)! + hour;
 }

@@ -10,6 +10,9 @@ export interface PresserOptions {
   engine: Pick<WindowEngine, 'autoPressed'>;
   rate: PressRate;
   now: () => number;
+  steady: () => number;
+  /** An error of the browser's own stands in place of the page. */
+  isBroken: () => boolean;
   say: (words: string) => void;
   script: (row: ListedRow, mode: 'click' | 'locate') => Promise<Answer | null>;
   click: (x: number, y: number) => Promise<void>;
@@ -21,10 +24,12 @@ type Came = Pick<PressEntry, 'outcome' | 'ms'>;
 /** Answers why a parent must be asked, or null. */
 export type ApPress = (run: AutoState, row: ListedRow, want: WantedPart) => Promise<AutoStopReason | null>;
 
-export function createPresser({ engine, rate, now, say, script, click }: PresserOptions): ApPress {
+export function createPresser(options: PresserOptions): ApPress {
+  const { engine, rate, now, steady, isBroken, say, script, click } = options;
   return async function apPress(run, row, want) {
     const part = pressedPart(run, want);
-    run.lastPressAt = now();
+    run.lastPressAt = steady();
+    run.unanswered = want.label;
     part.presses++;
     part.times.push(now());
     guarded(() => engine.autoPressed(run.runId, want.label));
@@ -45,6 +50,10 @@ export function createPresser({ engine, rate, now, say, script, click }: Presser
       return outcome;
     }
     if (isOver('click', await first)) return null;
+    if (isBroken()) {
+      apNote(run, want, { how: 'click', outcome: 'busy' });
+      return null;
+    }
 
     // Some pages only take a press of the mouse itself.
     const place = await script(row, 'locate');
@@ -58,18 +67,18 @@ export function createPresser({ engine, rate, now, say, script, click }: Presser
     const how = place?.ok ? 'click, then input' : 'click';
     apNote(run, want, { how, outcome: 'nothing' }, ` — ${part.fails} of ${PRESS_FAILS_MAX} in a row`);
     if (part.fails >= PRESS_FAILS_MAX) return 'no-download';
-    run.nextAt = now() + rate.gap * 2 ** part.fails;
+    run.nextAt = steady() + rate.gap * 2 ** part.fails;
     return null;
   };
 
   /** Null when nothing came of the press. */
   function apAwait(run: AutoState, label: string): Promise<Came | null> {
-    const began = now();
+    const began = steady();
     return new Promise((resolve) => {
       const end: NonNullable<AutoState['pending']>['end'] = (outcome) => {
         clearTimeout(patience);
         run.pending = null;
-        resolve(outcome && { outcome, ms: now() - began });
+        resolve(outcome && { outcome, ms: Math.round(steady() - began) });
       };
       const patience = setTimeout(end, rate.wait, null).unref();
       run.pending = { label, end };

@@ -36,6 +36,7 @@ function scene() {
     autoListed: () => undefined,
     autoPressed: () => undefined,
     autoRefused: () => undefined,
+    autoBusy: () => undefined,
     autoStopped: () => undefined,
     autoResumed: () => undefined,
   };

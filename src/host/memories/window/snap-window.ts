@@ -9,6 +9,7 @@ import type { Host } from '../../core/host';
 import type { DownloadWindow } from '../engine';
 import type { Env } from '../environment';
 import { _srNoUrl } from '../links';
+import { isBusy } from '../stream/resting';
 import { createAutopilot } from './autopilot';
 import { createClickLog } from './click-log';
 import { destinationsOf, hostOf } from './destinations';
@@ -70,6 +71,7 @@ export function createSnapWindow(options: SnapWindowOptions): SnapWindow {
   const autopilot = createAutopilot({
     engine,
     pageHost: PAGE_HOST,
+    startUrl: START_URL,
     rate: readPressRate(options.env ?? process.env),
     now,
     log,
@@ -181,8 +183,15 @@ export function createSnapWindow(options: SnapWindowOptions): SnapWindow {
             allowNavigation,
             onDownload,
             onTopResponse(url, status) {
-              if (status < 400 || !isStorage(url)) return;
-              linkExpired(clickLog.add({ name: 'link' }), { status });
+              if (status < 400) return;
+              if (!isStorage(url)) {
+                if (isBusy(status) && hostOf(url) === PAGE_HOST) autopilot.pageFailed(url);
+                return;
+              }
+              const label = isBusy(status) ? autopilot.pressed() : null;
+              // The link holds: the run asks for it until the storage hands the part out.
+              if (label) onDownload({ url, chain: [url], name: label, mime: 'application/zip', total: 0 });
+              else linkExpired(clickLog.add({ name: 'link' }), { status });
               // In its place stands an error that nobody can click on.
               shown?.load(START_URL);
             },
