@@ -6,6 +6,7 @@ import { $, toast } from '../core/basics';
 import { fmtWhen } from '../core/dates';
 import { html, update, type Html } from '../core/markup';
 import { state } from '../core/state';
+import { missingInBackup } from '../notices/missing-in-backup';
 import { keepChange } from '../sharing/change';
 import { failedLine, finishedLines, mismatchLine, now, progressLine } from './backup-lines';
 import { hubCard } from './hub-card';
@@ -38,6 +39,7 @@ export function backupCard(): Html {
     </p>`,
     html`<div class="work">
         <h3>Where should it go?</h3>
+        ${missingInBackup()}
         <div id="bkDests" aria-busy="${String(_bkBusy)}">${drawDests()}</div>
         <p id="bkLast" class="quiet">${lastBackup()}</p>
         <div id="bkProg">${said}</div>

@@ -34,6 +34,17 @@ export const _bgWork: BackgroundWork = {
   wasActive: false,
 };
 
+/** The records among them: one can come with the phones' copy, by the mailbox, and once more with its photo. */
+const received = new Set<string>();
+
+/** To call for records that have arrived, by their ids. */
+export function noteReceived(ids: Iterable<string>): void {
+  for (const id of ids) {
+    if (!received.has(id)) _bgWork.received++;
+    received.add(id);
+  }
+}
+
 let _bgDoneTimer: ReturnType<typeof setTimeout> | undefined;
 
 export function updateBgWorkBanner(): void {
@@ -57,6 +68,7 @@ export function updateBgWorkBanner(): void {
     banner.classList.add('done');
     write(banner, finished());
     _bgWork.received = 0;
+    received.clear();
     _bgDoneTimer = setTimeout(() => {
       _bgDoneTimer = undefined;
       hide(banner);
@@ -72,22 +84,23 @@ function _bgWorkActive(): boolean {
   return seeding || pulling > 0 || drainRemaining > 0 || (wasActive && toCome() > 0);
 }
 
-function toCome(): number {
+/** So many photos and clips are on their way here, as far as anybody knows. */
+export function toCome(): number {
   return Math.max(_bgWork.drainRemaining, call('stillToCome') ?? 0);
 }
 
 function working(): string {
-  const { seeding, sendTo, received } = _bgWork;
+  const { seeding, sendTo, received: count } = _bgWork;
   if (seeding)
     return `📤 Sending your full family copy${sendTo && ` to ${sendTo}`} — photos included, so this takes a few minutes. Leave Kinhaven open.`;
-  const soFar = received > 0 ? ` (${items(received)} so far)` : '';
+  const soFar = count > 0 ? ` (${items(count)} so far)` : '';
   const left = toCome() > 0 ? ` · ${toCome()} still to come` : '';
   return `⏳ Catching up — your family's copy is arriving${soFar}${left}. Photos come home a few at a time so they arrive safely. Leave Kinhaven open.`;
 }
 
 function finished(): string {
-  const { received } = _bgWork;
-  const all = received > 0 ? ` (${items(received)} received)` : '';
+  const { received: count } = _bgWork;
+  const all = count > 0 ? ` (${items(count)} received)` : '';
   return `✓ Up to date — everything your family has sent is now on this computer${all}.`;
 }
 

@@ -6,6 +6,7 @@ import { updateBgWorkBanner } from './background-work';
 import { showWakeUpNudge } from './briefing';
 import { watchDisk } from './disk-notice';
 import * as access from './lost-access';
+import { updateMissingInBackup } from './missing-in-backup';
 import { dismissNudge, followNudge } from './nudge-bar';
 import { watchRelayNotice } from './relay-notice';
 import './notices.css';
@@ -18,7 +19,10 @@ export function notices(): void {
     _setLockUi,
     maybeShowDisconnected,
     showReconnect,
-    updateBgWorkBanner,
+    updateBgWorkBanner() {
+      updateBgWorkBanner();
+      updateMissingInBackup();
+    },
     showWakeUpNudge,
     showNudge,
   });

@@ -4,7 +4,7 @@ import { $ } from '../core/basics';
 import { fakeBridge, type Answers } from '../core/fake-bridge';
 import { provide } from '../core/hooks';
 import { _sync } from '../core/sync-state';
-import { _bgWork, updateBgWorkBanner } from './background-work';
+import { _bgWork, noteReceived, updateBgWorkBanner } from './background-work';
 import { watchRelayNotice } from './relay-notice';
 
 let [isAll, photos] = [true, 0];
@@ -46,6 +46,14 @@ test('work in the background is told while it lasts, and once more when all has 
   expect(tell({})).toBe(`${all}.`);
   vi.advanceTimersByTime(1);
   expect(said('bgWorkBanner')).toBeNull();
+});
+
+test('a moment counts once, whether it comes with the phones’ copy, by the mailbox or with its photo', () => {
+  Object.assign(_bgWork, { pulling: 1, received: 0 });
+  for (const ids of [['a', 'b'], ['a', 'c'], ['b']]) noteReceived(ids);
+  updateBgWorkBanner();
+  expect(said('bgWorkBanner')).toContain('(3 items so far)');
+  Object.assign(_bgWork, { pulling: 0, wasActive: false });
 });
 
 test('only a whole copy of the family takes room of its own and moves the view below', () => {

@@ -1,13 +1,13 @@
 // One sync pass: what this computer shares goes out, what the others sent comes in and is folded into the family document,
 // and the relay lets go of its copies only once all of it is on disk.
 
-import type { Fields } from '../../shared/ops-reducer/foreign';
+import { asId, type Fields } from '../../shared/ops-reducer/foreign';
 import { attempt, myRole, toast } from '../core/basics';
 import { call } from '../core/hooks';
 import { whileArriving } from '../core/loose-files';
 import { savesSettled } from '../core/saving';
 import { _sync } from '../core/sync-state';
-import { _bgWork } from '../notices/background-work';
+import { _bgWork, noteReceived } from '../notices/background-work';
 import { setSnapDirty } from '../sharing/ask-for-pass';
 import { timesToSave } from '../sharing/latest';
 import { hasChanges, noArrivals, type Arrivals } from './arrivals';
@@ -100,7 +100,7 @@ async function pass(loud: boolean): Promise<void> {
     if (missing) sayStatus(missing);
     return;
   }
-  const { delivery, arrivals, isSaved } = received;
+  const { delivery, arrivals, count, isSaved } = received;
   if (isSaved) {
     purgeDeleted();
     if (isRelay) letGo(delivery);
@@ -112,10 +112,9 @@ async function pass(loud: boolean): Promise<void> {
   if (isRelay) await publish(arrivals);
 
   await refreshSyncStatus();
-  const pulled = delivery.pulled ?? 0;
-  _bgWork.pulling = pulled;
-  _bgWork.received += pulled;
+  _bgWork.pulling = count;
   call('updateBgWorkBanner');
+  if (count && !delivery.ackIds?.length) lookAgain();
   const problem = isSaved ? unsent || (isRelay ? phonesBehind() : '') : NOT_SAVED;
   sayStatus(problem || `Synced ✓ (${active})  · ${arrivals.events ? 'updated' : 'up to date'}`);
   if (loud) toast(outcome(arrivals, delivery, problem));
@@ -124,6 +123,8 @@ async function pass(loud: boolean): Promise<void> {
 interface Received {
   delivery: Delivery;
   arrivals: Arrivals;
+  /** How much came. */
+  count: number;
   isSaved: boolean;
 }
 
@@ -134,18 +135,20 @@ async function receive(isRelay: boolean, loud: boolean): Promise<Received | null
   const arrivals = noArrivals(myRole());
   const caughtUp = isRelay ? [...(await phonesNews()), ...(await _hubCatchUp(arrivals))] : [];
   const coming = newMoments([...caughtUp, ...delivery.events]);
+  const { pulled = 0 } = delivery;
+  // A shared folder brings everything each time.
+  noteReceived([...caughtUp, ...(pulled ? delivery.events : [])].map(({ id }) => asId(id)));
   // One that can't be folded must not keep the others from it, pass after pass.
   for (const op of caughtUp) await attempt('Catching up', () => foldOp(op, arrivals, { silent: true }));
   for (const op of delivery.events) await attempt('Folding what arrived', () => foldOp(op, arrivals));
   await attempt('Files from before', () => takeUpFormerFiles(coming));
   if (isRelay) await attempt('Newsletters of the phones', () => mailForPhones(arrivals, delivery.events));
 
-  // A shared folder brings everything each time.
   if (delivery.events.length && (isRelay || hasChanges(arrivals))) rememberPull(delivery.events, arrivals);
   redraw(arrivals);
   // Saving a large family holds up the page: what arrived is seen first.
   if (hasChanges(arrivals)) await new Promise((resolve) => setTimeout(resolve, A_FRAME));
-  return { delivery, arrivals, isSaved: await saveArrived() };
+  return { delivery, arrivals, count: caughtUp.length + pulled, isSaved: await saveArrived() };
 }
 
 async function pull(isRelay: boolean, loud: boolean): Promise<Delivery | null> {
@@ -171,8 +174,12 @@ function letGo({ ackIds }: Delivery): void {
 
 async function acknowledge(ids: readonly string[]): Promise<void> {
   const answer = await kinhaven.relay.ack(ids).catch(() => null);
-  // Until a pass brings nothing more, the page says that the family's copy is arriving.
-  if (answer?.ok) setTimeout(() => void syncNow(), LOOK_AGAIN);
+  if (answer?.ok) lookAgain();
+}
+
+/** Until a pass brings nothing more, the page says that the family's copy is arriving. */
+function lookAgain(): void {
+  setTimeout(() => void syncNow(), LOOK_AGAIN);
 }
 
 /** What the parent who asked for the pass is told at its end. */

@@ -45,6 +45,8 @@ declare module '../core/hooks' {
     isEverythingHere(): boolean;
     /** How many of them are on their way here. */
     stillToCome(): number;
+    /** Whether that is known: everything was asked for once since the page began. */
+    hasAskedForAll(): boolean;
     /** Joins the phones' clips whose parts have all arrived. */
     _drainPendingVideos(): Promise<void>;
     /** Draws the state of the memories' download anew. */

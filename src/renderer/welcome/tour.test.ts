@@ -1,7 +1,9 @@
 // @vitest-environment happy-dom
 import { expect, test } from 'vitest';
 import { fakeBridge } from '../core/fake-bridge';
+import { provide } from '../core/hooks';
 import { state } from '../core/state';
+import { updateMissingInBackup } from '../notices/missing-in-backup';
 import { endTour, startTour, tourBackupNow, tourStep } from './tour';
 
 test('the first backup goes on while the cards are turned, and isn’t begun twice', async () => {
@@ -29,4 +31,27 @@ test('the first backup goes on while the cards are turned, and isn’t begun twi
   expect(document.querySelector('#toast')?.textContent).toMatch(/^Backup didn’t finish: /);
   endTour();
   expect(state.config.tourSeen).toBe(true);
+});
+
+test('whoever makes the first backup hears which photos would be missing in it', () => {
+  const { kinhaven } = fakeBridge({ 'storage:set': () => true });
+  Object.assign(globalThis, { kinhaven: { ...kinhaven, backup: { run: () => undefined } } });
+  let [toCome, isKnown] = [0, false];
+  provide({ stillToCome: () => toCome, hasAskedForAll: () => isKnown });
+  state.config = { archiveMachine: true };
+  state.events = [];
+  startTour('archive');
+  tourStep(1);
+  const line = () => {
+    updateMissingInBackup();
+    const found = document.querySelector<HTMLElement>('.missing-in-backup')!;
+    return found.hidden ? '' : found.textContent;
+  };
+  expect(line()).toMatch(/only beginning to arrive/);
+  toCome = 299;
+  expect(line()).toMatch(/: 299 photos and videos\. A backup made now goes without them\./);
+  [toCome, isKnown] = [0, true];
+  state.events = [{ id: 'm', photo: '/m.jpg' }];
+  expect(line()).toBe('');
+  endTour();
 });

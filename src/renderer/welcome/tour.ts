@@ -4,6 +4,7 @@ import { toast } from '../core/basics';
 import { keepDialog, showDialog, type Dialog } from '../core/dialogs';
 import { html, render, type Html } from '../core/markup';
 import { saveConfig, state } from '../core/state';
+import { missingInBackup } from '../notices/missing-in-backup';
 import { maybeAskCoparentName } from './coparent-name';
 import type { Door } from './join-copy';
 import { backUp, canBackUp } from './messages';
@@ -140,7 +141,7 @@ function paint(): void {
         <div class="tour-icon" aria-hidden="true">${icon}</div>
         <h2>${title}</h2>
         <p>${body}</p>
-        ${action === 'backup' && canBackUp() && backupButton()}
+        ${action === 'backup' && canBackUp() && html`${backupButton()}${missingInBackup()}`}
         <div class="dots" aria-label="Card ${i + 1} of ${cards.length}" role="img">
           ${cards.map((_, each) => html`<i class="${each === i && 'on'}"></i>`)}
         </div>

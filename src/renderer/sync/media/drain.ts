@@ -17,12 +17,12 @@ import {
 } from '../../moments/drain-ledger';
 import { lettersItem } from '../../letters/tree';
 import { momentById, redrawMoments } from '../../moments/store';
-import { _bgWork } from '../../notices/background-work';
+import { _bgWork, noteReceived } from '../../notices/background-work';
 import { syncPushSoon } from '../../sharing/ask-for-pass';
 import { forgetMedia } from '../deletions';
 import { _attachDrained, type Files } from './drain-marriage';
 import { planDrain } from './drain-request';
-import { awaited, isEverythingHere, noteAsked, stillToCome } from './everything-here';
+import { awaited, hasAskedForAll, isEverythingHere, noteAsked, stillToCome } from './everything-here';
 
 const COOLDOWN = 60_000;
 const SOON = 1_500;
@@ -35,7 +35,13 @@ const came = new Map<string, string>();
 let again: ReturnType<typeof setTimeout> | undefined;
 
 export function drain(): void {
-  provide({ drainPhoneMedia, isEverythingHere, stillToCome, _drainedItemPath });
+  provide({
+    drainPhoneMedia,
+    isEverythingHere,
+    stillToCome,
+    hasAskedForAll: () => hasAskedForAll,
+    _drainedItemPath,
+  });
 }
 
 /** One pass, or the promise of one: who asks too early may have heard of a clip that has just arrived at the relay. */
@@ -83,7 +89,7 @@ async function pass(): Promise<void> {
   if (!isMore) noteAsked(waiting, answer.failed);
   _drainAt = isMore ? 0 : Date.now();
   _bgWork.drainRemaining = Math.max(0, remaining);
-  _bgWork.received += married;
+  noteReceived(married);
   call('updateBgWorkBanner');
   if (isMore && taken.length) drainLater(0);
 }
@@ -109,8 +115,8 @@ function missing(taken: Drained['taken'], have: DrainLedger): Set<string> {
   return new Set(taken.flatMap(({ eventId }) => have[eventId] ?? []));
 }
 
-/** Answers how many moments and health records got something. */
-async function marry(home: readonly (HealedFile & { mime?: string })[], files: Files): Promise<number> {
+/** Answers which moments and health records got something. */
+async function marry(home: readonly (HealedFile & { mime?: string })[], files: Files): Promise<Set<string>> {
   const moments = new Set<string>();
   let hasLetters = false;
   for (const { eventId, path, mime } of home) {
@@ -127,5 +133,5 @@ async function marry(home: readonly (HealedFile & { mime?: string })[], files: F
   if (moments.size) redrawMoments();
   // The phones read in their snapshot which records have a picture.
   if (moments.size || hasLetters) syncPushSoon();
-  return moments.size;
+  return moments;
 }

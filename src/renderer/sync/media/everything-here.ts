@@ -8,6 +8,8 @@ import { _clipWaiting } from '../../moments/waiting-clip';
 
 /** What the relay was asked for since the page began, by the id of its record: it has nothing more of these for this computer. */
 let asked: ReadonlySet<string> = new Set();
+/** Whether the relay was asked for everything once since the page began. */
+export let hasAskedForAll = false;
 /** Something that the relay has didn't come through. */
 let hasFailed = false;
 
@@ -20,6 +22,7 @@ export function awaited(): string[] {
 /** To call after a pass that left nothing for the next one; `ids`: what was awaited when it began. */
 export function noteAsked(ids: readonly string[], failed: number): void {
   asked = new Set(ids);
+  hasAskedForAll = true;
   hasFailed = failed > 0;
 }
 
