@@ -88,6 +88,7 @@ test('every record tells what it knows of a file, and what nobody knows comes fr
       'late.jpg',
       'v.poster.jpg',
       '._a.jpg',
+      'shares/happy-birthday-nana-1.png',
       'note.pdf',
     ]
       .map((name) => file(`archive/${name}`))

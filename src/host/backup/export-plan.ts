@@ -69,16 +69,14 @@ interface Candidate {
 }
 
 const MEDIA_EXT = /\.(?:jpe?g|jfif|png|gif|webp|avif|hei[cf]|tiff?|dng|bmp|mp4|mov|m4v|webm|avi|mkv)$/i;
-/** The app's own files, and what macOS writes beside each file on some drives. */
+/** The app's own files, with the cards that a parent has drawn to share, and what macOS writes beside each file on some drives. */
 const HUMAN_TREE_SKIP =
-  /(?:^|\/)(?:(?:\.pending|logs)\/|\._|(?:_secrets\.enc|_machine\.key)$)|[._]poster\.jpg$/i;
+  /^shares\/|(?:^|\/)(?:(?:\.pending|logs)\/|\._|(?:_secrets\.enc|_machine\.key)$)|[._]poster\.jpg$/i;
 
 export async function buildPlan(input: PlanInput): Promise<Plan> {
   const { compare } = new Intl.Collator();
   const { told, notes } = readRecords(input);
-  const rows = (input.files ?? [])
-    .map((row) => ({ ...row, rel: row.rel.replaceAll('\\', '/') }))
-    .sort((a, b) => compare(a.rel, b.rel));
+  const rows = (input.files ?? []).toSorted((a, b) => compare(a.rel, b.rel));
   const media = rows.filter(({ rel }) => rel && MEDIA_EXT.test(rel) && !HUMAN_TREE_SKIP.test(rel));
   const ids = media.flatMap(({ rel }) => told.get(rel)?.id || []);
   const shown = new Set([...ids, ...ids.map(editOwner)]);

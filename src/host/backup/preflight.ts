@@ -54,7 +54,8 @@ export async function walkDir(
   bad: UnreadableRow[] = [],
 ): Promise<FileRow[]> {
   const cut = join(resolve(base), sep).length;
-  const relOf = (path: string) => path.slice(cut).replaceAll('\\', '/');
+  // Only where it parts folders: elsewhere `..\\..\\film.mp4` is a file's name, and mustn't become a way out.
+  const relOf = (path: string) => path.slice(cut).replaceAll(sep, '/');
   let lastBreath = Date.now();
 
   /** `above` are the real folders on the way here: a link may lead back to one of them. */

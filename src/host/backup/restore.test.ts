@@ -21,6 +21,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { eachFile, FILES } from '../../shared/document/files';
 import { defaultSettings } from '../../shared/settings';
 import { copyWhole } from '../core/copying';
+import { isCredentialFile } from './credentials';
 import { runBundle } from './export-bundle';
 import { prepareRestore } from './restore';
 import { putBackAfterCut } from './set-aside';
@@ -290,6 +291,33 @@ test('what a link in a backup leads to stays where it is, and a parent hears of 
   expect(await restore(copy, ben, undefined, anyway)).toMatchObject({ ok: true, skipped: 0, leftOut: 2 });
   // Where that folder is there, its photos are taken in anew, and no other twice.
   expect(Object.keys(read<object>(ben, 'archive-index.json'))).toEqual(['m']);
+});
+
+test('nothing that somebody has laid into a backup gets out of the data folder, or into this computer’s place', async () => {
+  put(mia, 'sync-meta.json', account);
+  put(mia, 'events.json', []);
+  const bundle = await backUp(mia);
+  const inner = join(bundle, 'kinhaven-data');
+  const foreign = '..\\..\\autostart\\photos.jpg';
+  put(inner, foreign, 'a program');
+  put(inner, '_secrets.enc', vault);
+  put(inner, 'families/other/_secrets.enc', vault);
+  for (const folder of [bundle, inner]) {
+    expect(await restore(folder, ben)).toMatchObject({ ok: true, credentials: 'unpaired' });
+    expect(readdirSync(join(root, 'ben’s folder'), { recursive: true })).not.toContain('autostart');
+    expect(readdirSync(ben, { recursive: true }).map(String).filter(isCredentialFile)).toEqual([]);
+  }
+  // Nor does the next backup fetch what the name leads to.
+  put(join(ben, '..', '..', 'autostart'), 'photos.jpg', 'his own');
+  const next = await backUp(ben);
+  const held = readdirSync(next, { recursive: true, encoding: 'utf8' }).filter((name) =>
+    name.endsWith('.jpg'),
+  );
+  expect(held.map((name) => readFileSync(join(next, name), 'utf8'))).toEqual(['a program', 'a program']);
+
+  put(mia, '_secrets.enc', vault);
+  expect(await restore(inner, mia)).toMatchObject({ credentials: 'kept' });
+  expect(read(mia, '_secrets.enc')).toEqual(vault);
 });
 
 test('a backup that lacks a record isn’t whole because a system has put files of its own there', async () => {

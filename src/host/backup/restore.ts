@@ -7,6 +7,7 @@ import { mkdir } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import type { RestoreResult } from '../../shared/bridge/backup';
 import { fmtBytes } from '../../shared/bytes';
+import { isInside } from '../archive/places';
 import type { Host } from '../core/host';
 import { MIRROR } from './bundle-parts';
 import { batches, CopyFailure, copyWhole, flushFile, SURELY_WRITTEN_MS } from '../core/copying';
@@ -62,10 +63,9 @@ export async function prepareRestore(
     if (why) return { answer: { ok: false, needsConfirm: 'incomplete', error: why } };
   }
   const names = new Set(own.map(({ rel }) => rel));
-  // No backup holds keys. Some that are there would lead this family's data into the account of whoever put them there.
+  // No backup holds keys, and some that lie there would lead this family's data into the account of whoever put them there.
   const rows = own.filter(
-    ({ rel }) =>
-      !basename(rel).startsWith('._') && !isSystems(rel, names) && !(isBundle && isCredentialFile(rel)),
+    ({ rel }) => !basename(rel).startsWith('._') && !isSystems(rel, names) && !isCredentialFile(rel),
   );
 
   const incoming = incomingOf(dataDir);
@@ -83,6 +83,7 @@ export async function prepareRestore(
     for (const { abs, rel, size, mtimeMs } of rows) {
       const path = join(incoming, rel);
       try {
+        if (!isInside(incoming, path)) throw new Error('Its name leads out of the data folder.');
         await mkdir(dirname(path), { recursive: true });
         await disk.copy(abs, path);
         copied.push({ path, size, at: Date.now() });
