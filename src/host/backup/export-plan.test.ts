@@ -88,11 +88,10 @@ test('every record tells what it knows of a file, and what nobody knows comes fr
       'late.jpg',
       'v.poster.jpg',
       '._a.jpg',
-      'shares/happy-birthday-nana-1.png',
       'note.pdf',
     ]
       .map((name) => file(`archive/${name}`))
-      .concat(file('archive/never.jpg', 0)),
+      .concat(file('archive/never.jpg', 0), file('shares/happy-birthday-nana-1.png')),
     embeddedDate: (rel) => (rel.endsWith('shutter.jpg') ? noon(7) : null),
   });
   expect(
