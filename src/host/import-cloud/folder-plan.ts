@@ -37,14 +37,15 @@ export async function _icFolderPlan(
 ): Promise<FolderPlan> {
   const { id } = run.folder;
   const vis = _icFolderVis(dataDir, id);
-  const { minted, sentBy } = _icFolderOrigin(id, all);
+  const { minted, offeredBy, sentBy } = _icFolderOrigin(id, all);
   const isSeat = isArchiveSeat(ctx);
-  const createNow = minted && !sentBy;
+  const isNew = minted && !offeredBy;
   const isOurs = minted && (!sentBy || sentBy === run.runId);
-  const mustAsk = isSeat ? !createNow : !minted;
+  const isDoubtful = !!offeredBy && !sentBy;
+  const mustAsk = isSeat ? !isNew : !minted || isDoubtful;
   const onPhones = mustAsk ? (await _icHubFamilyFolders(ctx))?.get(id) : undefined;
   const hubShows = isSeat ? onPhones === true : onPhones !== undefined;
-  // This run told the phones of it, and they may not have published it yet.
+  // This run tells the phones of it, or told them, and they may not have published it yet.
   const isAwaited = isOurs && onPhones === undefined;
 
   let hold: HoldReason | null = null;
@@ -52,9 +53,10 @@ export async function _icFolderPlan(
   else if (isSeat && !isAwaited && !hubShows) hold = 'existing-folder';
   else if (!isSeat && !minted && !hubShows && vis !== 'family') hold = 'folder-not-on-phones';
 
-  const folderOrigin = createNow ? 'new' : isOurs ? 'this-run' : minted ? 'earlier-run' : 'existing';
+  const isOffered = offeredBy === run.runId;
+  const folderOrigin = isNew ? 'new' : isOffered ? 'this-run' : minted ? 'earlier-run' : 'existing';
   const waits = hold === 'existing-folder' && minted && onPhones === undefined;
-  return { vis, lane: { create: isOurs, priv: !isSeat, vis }, hold, waits, folderOrigin };
+  return { vis, lane: { create: isAwaited, priv: !isSeat, vis }, hold, waits, folderOrigin };
 }
 
 /**
@@ -80,8 +82,10 @@ function _icFolderOrigin(folderId: string, all: readonly ImportRun[]) {
   const runs = all.filter(({ folder }) => folder.id === folderId);
   return {
     minted: runs.some(({ folder }) => folder.minted),
-    /** The run that told the phones of it. */
-    sentBy: runs.findLast(({ folderSent, folderOffered }) => folderSent || folderOffered)?.runId,
+    /** The run that told the phones of it, whether or not they heard: who sees it is theirs to say from then on. */
+    offeredBy: runs.findLast(({ folderSent, folderOffered }) => folderSent || folderOffered)?.runId,
+    /** The run of whose word the relay has said that it has it. */
+    sentBy: runs.findLast(({ folderSent }) => folderSent)?.runId,
   };
 }
 

@@ -354,6 +354,27 @@ test('an export’s next part goes by itself once the phones show its folder to 
   expect((await arrived()).map(({ id }) => id).slice(1)).toEqual(['a', 'b']);
 });
 
+test.each(['request', 'answer'])(
+  'when the %s that tells the phones of a folder is lost, the next part tells them again, and opens nothing that was closed',
+  async (lost) => {
+    const mac = await archiveComputer(relay, phone);
+    mac.openFolder();
+    const first = await mac.add(['a.jpg']);
+    relay.next('POST /v1/archive/moment', lost === 'request' ? { status: 503 } : { cutAnswerAt: 0 });
+    expect(await mac.send(first)).toMatchObject({ state: 'interrupted' });
+    mac.change('a', null);
+    const next = await mac.add(['b.jpg']);
+    expect(await mac.send(next)).toMatchObject({ state: 'done', counts: { sent: 1 } });
+    const folders = (await arrived()).filter(({ kind }) => kind === 'folder-op');
+    const told = folders.map(({ folder }) => (folder as { visibility?: string }).visibility);
+    expect(told).toEqual(lost === 'request' ? [undefined] : ['family', undefined]);
+
+    const last = await mac.add(['c.jpg']);
+    await phone.writeSnapshot({ folders: [{ id: 'f1', visibility: 'custom' }] });
+    expect(await mac.send(last)).toMatchObject({ state: 'held', reason: 'existing-folder' });
+  },
+);
+
 test('the parts of an export that are sent at once go one after another, and tell the phones of their folder once', async () => {
   const mac = await archiveComputer(relay, phone);
   mac.openFolder();

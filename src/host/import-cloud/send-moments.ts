@@ -43,15 +43,14 @@ export async function _icSendMoments(
 async function tellFolder(posting: Posting): Promise<Stop | undefined> {
   const { ctx, run, runs, lane } = posting;
   // Another part of the export may have told them. A second word would undo what the admin says of it meanwhile.
-  const isTold = runs
+  const parts = runs
     ._icLoadAll()
-    .some(
-      ({ folder, folderSent, account }) =>
-        folder.id === run.folder.id && folderSent && account === run.account,
-    );
-  if (isTold) return undefined;
+    .filter(({ folder, account }) => folder.id === run.folder.id && account === run.account);
+  if (parts.some(({ folderSent }) => folderSent)) return undefined;
+  // Perhaps only the answer to it was lost, and the admin has closed the folder since. A new one is open without a word.
+  const mayBeKnown = lane.vis === 'family' && parts.some(({ folderOffered }) => folderOffered);
   runs._icWrite(run, { r: { folderOffered: true } });
-  const stop = await postOps(ctx, [folderCreate(posting)], lane.priv);
+  const stop = await postOps(ctx, [folderCreate(posting, mayBeKnown)], lane.priv);
   if (stop) return stop === 'too-large' ? 'interrupted' : stop;
   runs._icWrite(run, { r: { folderSent: ctx.now() } });
   return undefined;
@@ -95,9 +94,10 @@ function hasLanded({ st }: KnownItem): boolean {
   return st === 'media';
 }
 
-function folderCreate({ run, ctx, lane, dataDir }: Posting) {
+function folderCreate({ run, ctx, lane, dataDir }: Posting, mayBeKnown: boolean) {
   const { id, name } = run.folder;
-  const folder = { id, name, icon: folderIcon(dataDir, id), visibility: lane.vis };
+  const visibility = !mayBeKnown && { visibility: lane.vis };
+  const folder = { id, name, icon: folderIcon(dataDir, id), ...visibility };
   return { id: `impfolder-${run.runId}`, kind: 'folder-op', folder, ts: ctx.now() };
 }
 

@@ -101,7 +101,7 @@ test('one part of an export gets its dates and words from the others', async () 
     { name: 'content/posts_1.json', data: JSON.stringify(list) },
     { name: 'Takeout/Google Photos/Photos from 2017/far.jpg.json', data: JSON.stringify(record) },
   ]);
-  const path = put('instagram-anna-2026-01-01.zip', one);
+  const path = put('instagram-anna-2026-01-01 (1).zip', one);
   const other = put('instagram-anna-2026-01-01-2.zip', two);
   put('instagram-anna-2026-01-02.zip', 'another export');
   // Without it the photos would be filed under wrong dates.
@@ -130,6 +130,7 @@ test.each([
     [2, 3],
   ],
   [['takeout-20250101T000000Z-002.zip'], []],
+  [['takeout-20250101T000000Z-001 (1).zip', 'takeout-20250101T000000Z-003(2).zip'], [2]],
   [['mydata~1781172000000.zip', 'mydata~1781172000000-3.zip', 'takeout-20250101T000000Z-001.zip'], [2]],
   [['iCloud Photos Part 2 of 3.zip'], [1, 3]],
   [['iCloud Photos Part 2 of 99999999999.zip'], []],
@@ -139,6 +140,16 @@ test.each([
   ],
 ])('of the export in %j the parts %j are missing', (zips, missing) => {
   expect(partsMissing(zips)).toEqual(missing);
+});
+
+test('a ZIP that reaches its folder while that comes in is still to come', async () => {
+  let happen = () => undefined as unknown;
+  const { bringIn, put, source } = computer({ onProgress: () => happen() });
+  const name = 'takeout-20250101T000000Z-00';
+  put(`${name}1.zip`, zipBytes([{ name: 'a.jpg', data: photo('a') }]));
+  happen = () => put(`${name}2.zip`, zipBytes([{ name: 'b.jpg', data: photo('b') }]));
+  expect(done(await bringIn(source)).partsLeft).toEqual([join(source, `${name}2.zip`)]);
+  expect(done(await bringIn(source)).partsLeft).toBeUndefined();
 });
 
 test('a picture that lay over a photo comes with it, whichever part of the export each is in', async () => {

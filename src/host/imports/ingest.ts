@@ -90,7 +90,8 @@ async function ingest(request: Request, options: IngestOptions): Promise<IngestR
   const isFolder = source.isDirectory();
   const isZip = !isFolder && extensionOf(srcPath) === '.zip';
   const zips = isFolder ? await zipsIn(srcPath) : isZip ? [srcPath] : [];
-  const others = isZip ? await otherParts(srcPath) : [];
+  const zipsBeside = async () => (isFolder ? zipsIn(srcPath) : isZip ? otherParts(srcPath) : []);
+  const others = isFolder ? [] : await zipsBeside();
   const tellPart = (part: number) => tell({ phase: 'unzip', ...(isFolder && { part, parts: zips.length }) });
   const unpacked = zips.length ? await unpacker.unpack(zips, tellPart) : null;
   try {
@@ -113,7 +114,7 @@ async function ingest(request: Request, options: IngestOptions): Promise<IngestR
       isFolder ? srcPath : undefined,
     );
     return await bringIn(
-      { found: [...loose, ...packed], leftOut, roots, origins, unreadable, zips, others },
+      { found: [...loose, ...packed], leftOut, roots, origins, unreadable, zips, others, zipsBeside },
       request,
       options,
     );
@@ -134,10 +135,12 @@ interface Source {
   zips: readonly string[];
   /** The ZIPs beside a single one that belong to the same export: its lists tell of photos in them too. */
   others: readonly string[];
+  /** Those, or all in the chosen folder, as they are by now. */
+  zipsBeside: () => Promise<string[]>;
 }
 
 async function bringIn(
-  { found, leftOut, roots, origins, unreadable, zips, others }: Source,
+  { found, leftOut, roots, origins, unreadable, zips, others, zipsBeside }: Source,
   { folderName, cloud }: Request,
   options: IngestOptions,
 ): Promise<IngestResult> {
@@ -190,7 +193,12 @@ async function bringIn(
   const stop = (await filing.finish()) || filed.stop;
   const kept = cloud && (await keepForCloud(cloud, folderName, filing, options));
   if (!stop && !filed.capped) await noteParts(zips, index);
-  const partsLeft = await partsToCome(others, index);
+  // Another may have been downloaded meanwhile.
+  const beside = await zipsBeside();
+  const partsLeft = await partsToCome(
+    beside.filter((zip) => !zips.includes(zip)),
+    index,
+  );
   for (const part of partsLeft) offered.add(part);
   await indexFile.settle(index);
 
@@ -209,7 +217,7 @@ async function bringIn(
     ...(lost && { indexLost: lost }),
   };
   if (stop) return { ok: false, partial: true, ...result, error: whyStopped(stop, counts.added, total) };
-  const forgotten = partsMissing([...zips, ...others]);
+  const forgotten = partsMissing([...zips, ...beside]);
   const unread = lists.report();
   // Nobody can tell which photos the whole export lacks.
   if (others.length) Object.assign(unread, { unmatchedEntries: 0, unmatchedSample: [] });

@@ -2,26 +2,33 @@
 // later: else half of the photos would wait for a parent who believes that they went.
 
 import type { ImportParts } from '../../shared/document/config';
+import { exportNamed } from '../../shared/export-name';
 import { state } from '../core/state';
 import { keepChange } from '../sharing/change';
+import { nameOf } from './words';
 
 function last(): ImportParts {
-  const { runs, left, isSent } = state.config.importParts ?? {};
+  const { name, runs, left, isSent } = state.config.importParts ?? {};
   const listOf = (stored: unknown) => (Array.isArray(stored) ? (stored as string[]) : []);
-  return { runs: listOf(runs), left: listOf(left), isSent: isSent === true };
+  return { name: name ?? '', runs: listOf(runs), left: listOf(left), isSent: isSent === true };
 }
 
 /** Whether this ZIP is of an export that a parent has sent. */
 export function goesByItself(path: string): boolean {
-  const { left, isSent } = last();
-  return isSent && left.includes(path);
+  return last().isSent && isOfLast(path);
+}
+
+function isOfLast(path: string): boolean {
+  const { name, left } = last();
+  return left.includes(path) || (!!name && exportNamed(nameOf(path)) === name);
 }
 
 /** `runId`: blank when there is nothing to send. `left`: the ZIPs still to come. The caller saves the settings. */
 export function partCameIn(path: string, runId: string, left: readonly string[]): void {
   const before = last();
-  const isNext = before.left.includes(path);
+  const isNext = isOfLast(path);
   state.config.importParts = {
+    name: exportNamed(nameOf(path)),
     runs: [...(isNext ? before.runs : []), ...(runId ? [runId] : [])],
     left: [...left],
     isSent: isNext && before.isSent,

@@ -7,7 +7,7 @@ import { _sync } from '../core/sync-state';
 import { _folderIsLocalOnly } from '../sharing/folders';
 import type { PendingImport } from './import-box';
 import { isUnsent, mayGo } from './send-sheet';
-import { counted, ending, grouped, joined, pluralOf } from './words';
+import { counted, ending, grouped, joined, nameOf, pluralOf } from './words';
 
 /** What the host brought in, until the disk has its moments too. */
 export interface Landed {
@@ -169,7 +169,7 @@ export function partsLeft(answer: Landed['answer']): readonly string[] {
 /** Whoever thinks that all is here may delete the rest. */
 function nextPart(answer: Landed['answer']): Html | false {
   const left = partsLeft(answer);
-  const names = left.map((path) => path.replace(/^.*[/\\]/, '')).join(', ');
+  const names = left.map(nameOf).join(', ');
   return (
     left.length > 0 &&
     html`<p>

@@ -135,7 +135,8 @@ async function tellResult(landed: Landed, pending: PendingImport): Promise<void>
   if (!added && pending.folderCreated) await _removeEmptyImportFolder(pending.folderId);
   if (_pendingImport === pending) setPendingImport(null);
   // Whoever reads that a download is in may delete it.
-  if (!failed && !answer.capped && !answer.leftOut) markBroughtIn(pending.path);
+  const isAllIn = !failed && !answer.capped && !answer.leftOut;
+  if (isAllIn && !(pending.kind === 'folder' && partsLeft(answer).length)) markBroughtIn(pending.path);
   const runId = (added && runOf(answer)) || '';
   const goesToo = goesByItself(pending.path);
   partCameIn(pending.path, runId, partsLeft(answer));

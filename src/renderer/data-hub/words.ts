@@ -37,3 +37,8 @@ export function ending(error: string | undefined): string {
 export function reasonOf(error: unknown): string {
   return error instanceof Error ? error.message : String(error);
 }
+
+/** What a file or folder is called. */
+export function nameOf(path: string): string {
+  return path.replace(/^.*[/\\]/, '');
+}

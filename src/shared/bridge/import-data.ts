@@ -124,7 +124,7 @@ export type IngestResult =
       unread?: UnreadLists;
       /** Photos and videos of kinds that no import takes, by their extensions. */
       leftOut?: { count: number; kinds: string[] };
-      /** The ZIPs beside this one that belong to the same export and haven't come in. */
+      /** The ZIPs beside this one that belong to the same export, or that reached the folder since, and haven't come in. */
       partsLeft?: string[];
       /** The numbers of parts that lie nowhere beside the others. */
       partsMissing?: number[];

@@ -121,6 +121,8 @@ export interface Config {
 
 /** The export of several ZIPs of which a parent brought one in last. */
 export interface ImportParts {
+  /** The export's own, by which ZIPs are known that are downloaded later. Blank where another export may have the same. */
+  name: string;
   /** By which its parts can be sent to the family. */
   runs: string[];
   /** The paths of those still to come. */
