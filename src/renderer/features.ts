@@ -4,6 +4,7 @@
 import { calendar } from './calendar';
 import { calendarViews } from './calendar/views';
 import { coParent } from './co-parent';
+import { carriedPictures } from './core/carried';
 import { dataHub } from './data-hub';
 import { folders } from './folders';
 import { gallery } from './gallery';
@@ -28,6 +29,7 @@ import { timeline } from './timeline';
 import { welcome } from './welcome';
 
 export const features: readonly (() => void)[] = [
+  carriedPictures,
   askForPass,
   sync,
   drain,

@@ -6,6 +6,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import type { Config, Lists, RecipeItem } from '../../src/shared/document';
 import type { Item } from '../../tools/phone';
 import { writeSampleFamily } from '../../tools/sample-family';
+import { eachFile, FILES } from '../../src/shared/document/files';
 import { launch, type App } from './app';
 import { act, isLive, joinedBy, localRelay, phoneOf } from './family';
 
@@ -174,6 +175,9 @@ async function recipeBook(listId: string): Promise<RecipeItem[]> {
   });
 }
 
+/** With the pictures in it that lie apart. */
 function listsOf({ dataDir }: App): Lists {
-  return JSON.parse(readFileSync(join(dataDir, 'lists.json'), 'utf8')) as Lists;
+  const lists = JSON.parse(readFileSync(join(dataDir, 'lists.json'), 'utf8')) as Lists;
+  eachFile(FILES.stored.lists, lists, (path) => `data:image/jpeg;base64,${readFileSync(path, 'base64')}`);
+  return lists;
 }

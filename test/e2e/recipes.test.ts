@@ -40,9 +40,12 @@ test('a recipe is written, printed on one sheet, mailed and published, and its l
   await button('📷 Add photo').click();
   await button('Save').click();
   await said('Recipe saved ✓');
-  const { recipes } = (await page.evaluate(() => kinhaven.storage.get('lists'))) as Lists;
-  const photo = Buffer.from(String(recipes.items[0]!.photo).split('base64,')[1]!, 'base64');
-  expect(await sharp(photo).metadata()).toMatchObject({ width: 1400, height: 933 });
+  const photoOf = async (): Promise<string> => {
+    const { recipes } = (await page.evaluate(() => kinhaven.storage.get('lists'))) as Lists;
+    return String(recipes.items[0]!.photo);
+  };
+  await expect.poll(photoOf).not.toMatch(/^data:/);
+  expect(await sharp(await photoOf()).metadata()).toMatchObject({ width: 1400, height: 933 });
 
   const printed = page.evaluate(printedPage);
   await button('🖨 Print').click();

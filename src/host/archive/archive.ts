@@ -4,11 +4,13 @@
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { archive } from '../../shared/bridge/archive';
+import type { carried } from '../../shared/bridge/carried';
 import type { media } from '../../shared/bridge/media';
 import type { relayPurge } from '../../shared/bridge/relay-purge';
 import type { Handlers } from '../../shared/bridge/table';
 import type { Host } from '../core/host';
 import { attachmentChannels, type AttachmentChannels } from './attachments';
+import { carriedChannels } from './carried';
 import { mediaChannels, type MediaChannels } from './channels';
 import { formerFileChannels } from './former-files';
 import { createLibrary, type Disk, type Library } from './library';
@@ -24,6 +26,7 @@ export interface Archive extends Places, Pictures, Media, PhoneClips, Library {
   readonly channels: MediaChannels &
     AttachmentChannels &
     Handlers<typeof archive> &
+    Handlers<typeof carried> &
     Handlers<typeof media> &
     Handlers<typeof relayPurge>;
 }
@@ -55,6 +58,7 @@ export function createArchive(
       ...channels,
       ...purgeChannels(host, places),
       ...formerFileChannels(host),
+      ...carriedChannels(host),
     },
   };
 }

@@ -3,6 +3,7 @@
 
 import { groupBy } from '../../shared/date-engine/layout';
 import { editOwner, mediaBaseId } from '../../shared/media-objects';
+import { CARRIED } from '../archive/carried';
 import { batches } from '../core/copying';
 import { datedDir, extOf, humanName, sanitize, stampParts } from './readable-names';
 import { msOf, readRecords, type PlanNote, type Records, type Told } from './records';
@@ -73,6 +74,11 @@ const MEDIA_EXT = /\.(?:jpe?g|jfif|png|gif|webp|avif|hei[cf]|tiff?|dng|bmp|mp4|m
 const HUMAN_TREE_SKIP =
   /^shares\/|(?:^|\/)(?:(?:\.pending|logs)\/|\._|(?:_secrets\.enc|_machine\.key)$)|[._]poster\.jpg$/i;
 
+/** Soups and faces are no photos of the timeline. */
+function isOfRecord(rel: string): boolean {
+  return rel.startsWith(`${CARRIED}/`);
+}
+
 export async function buildPlan(input: PlanInput): Promise<Plan> {
   const { compare } = new Intl.Collator();
   const { told, notes } = readRecords(input);
@@ -84,7 +90,7 @@ export async function buildPlan(input: PlanInput): Promise<Plan> {
   const candidates: Candidate[] = [];
   for (const { rel, size, mtimeMs } of media) {
     const words = told.get(rel);
-    if (!words && (input.leftovers?.has(rel) || shown.has(replacedIn(rel)))) continue;
+    if (!words && (input.leftovers?.has(rel) || shown.has(replacedIn(rel)) || isOfRecord(rel))) continue;
     const known = words?.takenMs || msOf(await input.embeddedDate?.(rel));
     const takenMs = known || mtimeMs;
     if (takenMs) candidates.push({ rel, size, takenMs, told: words, isDated: !!known });

@@ -3,6 +3,7 @@
 
 import { existsSync, readdirSync, statSync, utimesSync } from 'node:fs';
 import { join, resolve } from 'node:path';
+import { isCarried } from '../../shared/document/carried';
 import { eachFile, FILES, type Places } from '../../shared/document/files';
 import { asText, isRecord, type Fields } from '../../shared/ops-reducer/foreign';
 import { textOf } from '../../shared/record-text';
@@ -49,7 +50,7 @@ export function rewritePaths(restored: string, dataDir: string, leftOut: Readonl
 
 /** Where a file of the restored archive lies from now on; blank for any other. Nobody knows who had the drive. */
 export function pathHere(dataDir: string, path: string): string {
-  if (/^([\\/]|[a-z]:)/i.test(path) && !/[\\/]kinhaven-data[\\/]/.test(path)) return '';
+  if (!isCarried(path) && /^([\\/]|[a-z]:)/i.test(path) && !/[\\/]kinhaven-data[\\/]/.test(path)) return '';
   const here = resolve(dataDir, relKey(path));
   return isFamilysFile(dataDir, here) ? here : '';
 }

@@ -3,6 +3,7 @@
 import type { PushAnswer, relayMailbox } from '../../shared/bridge/relay-mailbox';
 import type { Handlers } from '../../shared/bridge/table';
 import { _pushKey } from '../../shared/push-key';
+import { carriedSize } from '../archive/carried';
 import type { Host } from '../core/host';
 import { _packForSync, _photoFile, type SyncItem } from '../sync/packing';
 import type { Binding, Link } from './binding';
@@ -142,7 +143,8 @@ export function* batchesOf(items: readonly SyncItem[], dataDir: string): Generat
 function weigh(item: SyncItem, dataDir: string): { item: SyncItem; size: number } | null {
   const length = lengthOf(item);
   if (length === null) return null;
-  const size = length + Math.ceil((_photoFile(item, dataDir)?.size ?? 0) * PHOTO_GROWTH);
+  const photo = Math.ceil((_photoFile(item, dataDir)?.size ?? 0) * PHOTO_GROWTH);
+  const size = length + photo + carriedSize(item);
   if (size <= ITEM_MAX) return { item, size };
   const bare = { ...item, photo: null };
   return { item: bare, size: lengthOf(bare)! };

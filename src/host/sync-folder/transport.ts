@@ -9,6 +9,7 @@ import { setImmediate as othersTurn } from 'node:timers/promises';
 import type { sync } from '../../shared/bridge/sync';
 import type { Handlers } from '../../shared/bridge/table';
 import type { Failure, Result } from '../../shared/result';
+import { carriedSize } from '../archive/carried';
 import { _atomicWriteSync } from '../core/atomic-write';
 import { _decBlob, _encBlob } from '../core/envelope';
 import type { Host } from '../core/host';
@@ -64,6 +65,7 @@ export function syncChannels(options: FolderSyncOptions): Handlers<typeof sync> 
       const some = events.slice(at, at + STEP);
       const photos = some.map((item) => _photoFile({ ...item }, dataDir));
       for (const photo of photos) size += photo?.size ?? 0;
+      for (const item of some) size += carriedSize(item);
       mark.update(JSON.stringify([some, photos]));
       await othersTurn();
     }

@@ -7,6 +7,7 @@ import { eachFile, FILES } from '../../shared/document/files';
 import { editName } from '../../shared/media-objects';
 import { asId, asTime } from '../../shared/ops-reducer/foreign';
 import { wellFormed } from '../../shared/well-formed';
+import { withCarried } from '../archive/carried';
 
 /** A moment, a calendar entry or an op, with whatever fields its sender wrote. */
 export type SyncItem = Record<string, unknown>;
@@ -52,7 +53,7 @@ export function _photoFile(item: SyncItem, dataDir: string): PhotoFile | null {
 /** Copies of the items, each with the bytes of its photo where that is a file of this computer's archive. */
 export function _packForSync(items: readonly object[] | null | undefined, dataDir: string): SyncItem[] {
   return (items ?? []).map((item) => {
-    const copy: SyncItem = { ...item };
+    const copy: SyncItem = { ...withCarried(item, dataDir) };
     const file = _photoFile(copy, dataDir);
     if (!file) return copy;
     try {

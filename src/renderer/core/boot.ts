@@ -5,11 +5,12 @@ import type { Settling } from '../../shared/bridge/relay-account';
 import { startArchiver } from './archive-line';
 import { attempt, showScreen } from './basics';
 import { unreadableRecords, tellCannotLoad, tellNotNew, tellUnreadable } from './boot-unreadable';
+import { settleAll } from './carried';
 import { ensureRelayAccount } from './family-account';
 import { startHeartbeat } from './heartbeat';
 import { call } from './hooks';
 import { momentsRead } from './long-timeline';
-import { letGo } from './loose-files';
+import { letGoOfUnnamed } from './loose-files';
 import { loadAll, state } from './state';
 import { switchView } from './views';
 
@@ -75,8 +76,9 @@ function openMain(): void {
   void attempt('Earlier moments', readMoments);
   void attempt('First sync', syncFirst);
   setTimeout(() => void call('rereadImportCaptions'), 8000);
+  setTimeout(() => void settleAll(), 2000);
   // What forms had taken in when the app was closed.
-  setTimeout(() => void letGo(), 10_000);
+  setTimeout(() => void letGoOfUnnamed(), 10_000);
   startHeartbeat();
 }
 

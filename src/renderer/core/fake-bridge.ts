@@ -36,6 +36,7 @@ export interface FakeBridge {
 const ALWAYS: Answers = {
   'media:purge-deleted': () => ({ ok: true, removed: [], kept: [] }),
   'media:former-files': () => [],
+  'carried:all': () => [],
 };
 
 /** Puts a `kinhaven` on the page for the running test (or, from a `beforeEach`, for each). */

@@ -11,6 +11,8 @@ import type { Failure, Result } from '../../shared/result';
 import { inSlices } from './breath';
 import { call } from './hooks';
 import { momentsRead } from './long-timeline';
+import { isCarried, nameOfCarried } from '../../shared/document/carried';
+import { waitingOps } from './outbox';
 import { savesSettled } from './saving';
 import { isRefused, state } from './state';
 
@@ -90,6 +92,14 @@ export function letGo(files: readonly Field[] = [], momentId = ''): Promise<void
   return due;
 }
 
+/** Also pictures whose record went when nobody could say so, as after a power cut. */
+export async function letGoOfUnnamed(): Promise<void> {
+  const all = await kinhaven.carried.all();
+  await momentsRead();
+  const { named } = await namedHere();
+  return letGo(all.filter((path) => !named.has(keyOf(path))));
+}
+
 /**
  * What other devices send is unpacked into the archive first, where it may find the same photo lying already, and a record
  * names that only once all of it is folded: until then nothing goes.
@@ -127,7 +137,7 @@ async function clearAway(): Promise<void> {
     }
     const paths = byMoment.get(momentId) ?? [];
     // Of a deleted moment's photos the host notes those that stay for an issue alone.
-    if (named.has(path) || (!momentId && issues.has(path))) delete asked[path];
+    if (named.has(keyOf(path)) || (!momentId && issues.has(keyOf(path)))) delete asked[path];
     else paths.push(path);
     if (momentId || paths.length) byMoment.set(momentId, paths);
   }
@@ -150,16 +160,26 @@ function notShown(loose: readonly [path: string, momentId: string][]): [string, 
 async function namedHere(): Promise<Record<'named' | 'issues' | 'moments', ReadonlySet<string>>> {
   const { events, newsletters, listOps: _told, ...others } = FILES.stored;
   const named = new Set<string>();
-  const add = (path: string): void => void named.add(path);
+  const add = (path: string): void => void named.add(keyOf(path));
   for (const [key, places] of Object.entries(others))
     eachFile(places, state[key as keyof typeof others], add);
   const issues = new Set(call('filesOfDrafts'));
-  eachFile(newsletters, state.newsletters, (path) => void issues.add(path));
+  eachFile(newsletters, state.newsletters, (path) => void issues.add(keyOf(path)));
+  // Of what was sent the others have the pictures. Any other file of an op is this computer's own, and doesn't travel.
+  for (const op of waitingOps())
+    eachFile(FILES.op, op, (path) => {
+      if (isCarried(path)) add(path);
+    });
   const moments = await inSlices(state.events, (moment) => {
     eachFile(events[0], moment, add);
     return moment.id;
   });
   return { named, issues, moments: new Set(moments) };
+}
+
+/** A record may still name the place of a data folder that was copied from elsewhere. */
+function keyOf(path: string): string {
+  return nameOfCarried(path) || path;
 }
 
 function filesIn({ path, poster, photos = [], videos = [] }: Brought): string[] {

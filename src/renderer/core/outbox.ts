@@ -64,6 +64,11 @@ export function outboxTaken(ops: readonly QueuedOp[]): void {
   for (const op of ops) taken.add(op);
 }
 
+/** What no transport has yet: its pictures stay, whatever became of the records. */
+export function waitingOps(): QueuedOp[] {
+  return state.listOps.filter((op) => !taken.has(op));
+}
+
 /** Whether an op would show the family's other devices something private. Deletes never do. */
 export function _opIsPrivate(op: ListChange | null | undefined): boolean {
   if (!op) return false;

@@ -354,6 +354,7 @@ async function save<K extends keyof StoredDocument>(
   underWay.add(writing);
   const isKept = await writing;
   underWay.delete(writing);
+  call('setPicturesApart', key);
   if (!isKept) {
     refused.set(key, () => save(key, read, put));
     return false;

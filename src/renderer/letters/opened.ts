@@ -2,6 +2,7 @@
 
 import { _ymdLocal } from '../../shared/days';
 import type { LettersItem } from '../../shared/document';
+import { isCarried } from '../../shared/document/carried';
 import { toast } from '../core/basics';
 import { titled } from '../core/dialog-title';
 import { openDialog } from '../core/dialogs';
@@ -37,7 +38,7 @@ function photo(item: LettersItem): Html | null {
   const file = _photoSrc(item.photo);
   const shown = file && pictureIn(file, `Photo of this ${item.kind === 'card' ? 'card' : 'letter'}`);
   if (shown)
-    return file.startsWith('data:')
+    return file.startsWith('data:') || isCarried(file)
       ? shown
       : html`<button data-do="lcOpenPhoto" data-id="${item.id}" title="Open full size">${shown}</button>`;
   if (isPhotoOnItsWay(item))

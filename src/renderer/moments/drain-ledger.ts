@@ -1,6 +1,7 @@
 // Every file that came home from a phone, under the key by which the relay holds it. It stays on this computer, and
 // remembers a file whose record hasn't arrived yet.
 
+import { isCarried } from '../../shared/document/carried';
 import { mediaKey } from '../../shared/media-objects';
 import { _photoSrc } from '../core/outbox';
 import { state } from '../core/state';
@@ -66,7 +67,7 @@ export function keyOfFile(file: string, id: string, ledger: DrainLedger): string
 /** A file on this disk, not a picture that stands in the record itself. */
 export function fileIn(field: Parameters<typeof _photoSrc>[0]): string {
   const picture = _photoSrc(field);
-  return picture.startsWith('data:') ? '' : picture;
+  return picture.startsWith('data:') || isCarried(picture) ? '' : picture;
 }
 
 function stored(): DrainLedger {

@@ -13,6 +13,7 @@ import {
   put,
   type Fields,
 } from '../../shared/ops-reducer/foreign';
+import { carriedIn, isSamePicture } from '../core/carried';
 import { _photoFlag, _photoSrc, emitListOp, emitSyncOp } from '../core/outbox';
 import { state } from '../core/state';
 import { markOfPicture } from '../core/text-mark';
@@ -72,6 +73,10 @@ export async function withOwnPicture(op: Fields): Promise<Fields> {
   const held = heldFor(op);
   const picture = pictureOf(held);
   if (!held || record._photoRef || record._deleted || record[field] === picture) return op;
+  if (await isSamePicture(picture, record[field])) {
+    record[field] = picture;
+    return op;
+  }
   if (asTime(record.photoOutAt) > asTime(held.photoOutAt)) return op;
   // A child's is only told when it was changed.
   if (part === 'child' && !record[field]) return op;
@@ -143,8 +148,10 @@ function isLeftOut(held: Fields, { updatedAt, photo }: Fields): boolean {
 }
 
 /** Also of what came from the phones' copy, whose full picture another computer has. */
-async function isSmallOf(picture: unknown, full: unknown): Promise<boolean> {
-  if (typeof picture !== 'string' || !picture.startsWith('data:') || typeof full !== 'string') return false;
+async function isSmallOf(given: unknown, full: unknown): Promise<boolean> {
+  if (typeof given !== 'string' || typeof full !== 'string') return false;
+  const picture = await carriedIn(given);
+  if (!picture.startsWith('data:')) return false;
   for (const options of SMALLER) if ((await _thumbFor(full, options)) === picture) return true;
   return false;
 }

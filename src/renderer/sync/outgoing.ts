@@ -2,12 +2,15 @@
 // folder all of it.
 
 import type { CalendarOp, Moment, QueuedOp } from '../../shared/document';
+import { isCarried } from '../../shared/document/carried';
+import { eachFile, FILES } from '../../shared/document/files';
 import type { Leaving } from '../../shared/leaving';
 import { _pushKey } from '../../shared/push-key';
 import type { Failure } from '../../shared/result';
 import { myRole } from '../core/basics';
 import { inSlices } from '../core/breath';
-import { emitSyncOp, outboxTaken } from '../core/outbox';
+import { letGo } from '../core/loose-files';
+import { emitSyncOp, outboxTaken, waitingOps } from '../core/outbox';
 import { saveConfig, state } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { pickMoments } from '../sharing/about';
@@ -52,7 +55,7 @@ export async function push(isRelay: boolean, isAsked: boolean): Promise<string> 
   if (keys === offered.keys) return offered.problem;
   const answer = await kinhaven.relay.push(shared).catch(failure);
   if (!answer.ok) return problemOf(answer);
-  outboxTaken(handed);
+  noteTaken(handed);
   if (answer.tooLarge) {
     // Not known as sent, so that the parent hears of it for as long as it is here.
     offered = { keys, problem: TOO_LARGE };
@@ -73,8 +76,19 @@ async function pushAll(isAsked: boolean): Promise<string> {
   const handed = [...state.listOps];
   const answer = await pushToFolder(handed, isAsked).catch(failure);
   if (!answer.ok) return problemOf(answer);
-  outboxTaken(handed);
+  noteTaken(handed);
   return '';
+}
+
+/** From now on their pictures stay for the records alone. */
+function noteTaken(handed: readonly QueuedOp[]): void {
+  const files: string[] = [];
+  const add = (path: string): void => {
+    if (isCarried(path)) files.push(path);
+  };
+  for (const op of waitingOps()) eachFile(FILES.op, op, add);
+  outboxTaken(handed);
+  if (files.length) void letGo(files);
 }
 
 function whatIsShared(

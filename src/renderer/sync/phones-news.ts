@@ -17,6 +17,7 @@ import {
 } from '../../shared/ops-reducer/foreign';
 import { wellFormed } from '../../shared/well-formed';
 import { inSlices } from '../core/breath';
+import { isSamePicture } from '../core/carried';
 import { saveConfig, state } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { heldMoment } from '../sharing/about';
@@ -82,6 +83,7 @@ export async function phonesNews(): Promise<Fields[]> {
   // Whatever another computer has told them since is told anew with what is here.
   setSnapDirty(true);
   const here: Fields = await familyForPhones(asTime(copy.updatedAt));
+  await nameKnownPictures(copy, here);
   const news = (...place: string[]): Fields[] => {
     const known = new Map(rowsOf(here, ...place).map((row) => [row.id, row]));
     return rowsOf(copy, ...place)
@@ -162,6 +164,17 @@ export function fillUp(op: Fields): void {
   // Until then the relay is asked for files that only the lost computer had.
   if (!isAwaited(held)) delete state.config._fromPhones![held.id];
   toSave('events', 'config');
+}
+
+/** Here a picture lies in a file, which says nothing of whether the phones have the same one. */
+async function nameKnownPictures(copy: Fields, here: Fields): Promise<void> {
+  for (const place of [['people'], ['lists', 'recipes', 'items'], ['lists', 'notes', 'items']]) {
+    const known = new Map(rowsOf(here, ...place).map((row) => [row.id, row]));
+    for (const row of rowsOf(copy, ...place)) {
+      const photo = known.get(row.id)?.photo;
+      if (await isSamePicture(photo, row.photo)) row.photo = photo;
+    }
+  }
 }
 
 /** The fields of a row that phones have otherwise, with its id and time; null when they are the same. */

@@ -3,6 +3,7 @@
 import { containersIn, SHARED_LISTS, sharedLists, wholeChild } from '../../shared/ops-reducer/shared-records';
 import type { SharedListItems, ListChange, Moment, PhotoField } from '../../shared/document';
 import type { Fields } from '../../shared/ops-reducer/foreign';
+import { isCarried } from '../../shared/document/carried';
 import { _lcWireItem, _opIsPrivate, _photoFlag, _photoSrc } from '../core/outbox';
 import { ensureLettersCards, ensureLists, state } from '../core/state';
 import { isOfFullCopy } from '../sharing/about';
@@ -158,7 +159,7 @@ function isShared(op: Op): boolean {
 }
 
 function isFile(photo: PhotoField | undefined): boolean {
-  return !!photo && !_photoFlag(photo) && !/^(data|https?):/i.test(String(photo));
+  return !!photo && !_photoFlag(photo) && !isCarried(photo) && !/^(data|https?):/i.test(String(photo));
 }
 
 /** A small picture that travels within its record; blank when there is none. */

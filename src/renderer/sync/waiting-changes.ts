@@ -2,7 +2,7 @@
 // like everything that the relay no longer keeps, and are judged when it is here. So do changes of what is hidden, until it is
 // shown again.
 
-import type { Milliseconds } from '../../shared/document';
+import type { Milliseconds, SyncOp } from '../../shared/document';
 import { find } from '../../shared/ops-reducer/by-id';
 import { isFromCoParent } from '../../shared/ops-reducer/fold';
 import { asId, asTime, mapIn, type Fields } from '../../shared/ops-reducer/foreign';
@@ -20,20 +20,15 @@ declare module '../../shared/document/moment' {
     _sentAt?: Milliseconds;
   }
 }
-declare module '../../shared/document/config' {
-  interface Config {
-    _earlyChanges?: object[];
-  }
-}
 
 /** What some of them are about will never come. */
 const MOST = 2000;
 
 export function letWait(op: Fields): void {
-  const waiting = (state.config._earlyChanges ?? []) as Fields[];
+  const waiting = (state.config._earlyChanges ?? []) as object[] as Fields[];
   const isOp = ({ id, ts, updatedAt }: Fields) => id === op.id && ts === op.ts && updatedAt === op.updatedAt;
   if (waiting.some(isOp)) return;
-  state.config._earlyChanges = [...waiting, op].slice(-MOST);
+  state.config._earlyChanges = [...waiting, op].slice(-MOST) as object[] as SyncOp[];
   toSave('config');
 }
 
@@ -105,10 +100,10 @@ export function changesOfShown(): Fields[] {
 
 /** Those of the waiting changes that are to be judged anew. */
 function takeOut(isWanted: (op: Fields) => boolean): Fields[] {
-  const waiting = (state.config._earlyChanges ?? []) as Fields[];
+  const waiting = (state.config._earlyChanges ?? []) as object[] as Fields[];
   const found = waiting.filter(isWanted);
   if (!found.length) return [];
-  state.config._earlyChanges = waiting.filter((each) => !found.includes(each));
+  state.config._earlyChanges = waiting.filter((each) => !found.includes(each)) as object[] as SyncOp[];
   toSave('config');
   return found;
 }

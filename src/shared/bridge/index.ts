@@ -5,6 +5,7 @@ import { archive } from './archive';
 import { asr } from './asr';
 import { backup } from './backup';
 import { calendar } from './calendar';
+import { carried } from './carried';
 import { clipboard } from './clipboard';
 import { diagnostics } from './diagnostics';
 import { dialogs } from './dialogs';
@@ -63,6 +64,7 @@ export const areas = {
   asr,
   backup,
   calendar,
+  carried,
   clipboard,
   dialogs,
   email: join(email, mailSend),

@@ -10,6 +10,9 @@ export type SenderRole = Role | 'archive' | '';
 /** A file on this computer. Every field of this kind has its place in the tables of `files.ts`. */
 export type FileField = string & { readonly isFile?: true };
 
+/** Markup, or the path of the file in which it lies apart. */
+export type PageField = string & { readonly isPage?: true };
+
 /**
  * A picture: a file path on this computer, a data URL, or a flag (1, true, "1") that says that the bytes are on the
  * relay under the record's own id. `_photoFlag` and `_photoSrc` tell them apart.

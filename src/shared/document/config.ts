@@ -2,6 +2,7 @@ import type { Milliseconds, Scope, TimeText } from './common';
 import type { BinEntry, Folder, FolderVisibility } from './folder';
 import type { TriageEntry } from './inbox';
 import type { FilingMeta } from './moment';
+import type { SyncOp } from './ops';
 
 /** Things that happened to records, by their id. */
 export type Times = { [id: string]: Milliseconds };
@@ -57,6 +58,8 @@ export interface Config {
   /** Deletes and filings that arrived before their moment. */
   _pendingCpDeletes?: Times;
   _pendingFolderFiles?: { [momentId: string]: { folderId: string | null; meta: FilingMeta | null } };
+  /** Other changes that wait for what they are about. */
+  _earlyChanges?: SyncOp[];
 
   notify?: NotifySettings;
 

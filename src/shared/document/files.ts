@@ -2,14 +2,18 @@
 // up, brings them back, sends them or clears them away. A `FileField` that has no place in these tables is an error of types.
 
 import type { Fields } from '../ops-reducer/foreign';
+import { isCarried } from './carried';
 import type { StoredDocument } from './document';
 import type { Moment } from './moment';
 import type { SyncOp } from './ops';
 
 type Found = (path: string) => string | null | void;
 
+/** A file, or a page that a record holds as its markup until it has one. */
+type Kinds = 'file' | 'page';
+
 /** Where a value names files: itself, in each member of a list or map, or in these fields. */
-export type Places = 'file' | readonly [Places] | { readonly [field: string]: Places };
+export type Places = Kinds | readonly [Places] | { readonly [field: string]: Places };
 
 /** The only table that fits a type. */
 export type FilesOf<T> = All<PlacesIn<T>>;
@@ -22,7 +26,7 @@ const moment: FilesOf<Moment> = {
   attachment: { path: 'file' },
 };
 const withPhoto = { photo: 'file' } as const;
-const issue = { items: [{ files: ['file'] }] } as const;
+const issue = { items: [{ files: ['file'] }], html: 'page' } as const;
 const email = { attachments: [{ path: 'file' }] } as const;
 
 /** What travels: a moment as itself, any other change within its op. */
@@ -37,7 +41,7 @@ const op: FilesOf<SyncOp> = {
 
 /** By storage key. */
 const stored: FilesOf<StoredDocument> = {
-  config: { recentlyDeleted: [{ ev: moment }] },
+  config: { recentlyDeleted: [{ ev: moment }], _earlyChanges: [op] },
   family: [withPhoto],
   events: [moment],
   people: [withPhoto],
@@ -55,7 +59,30 @@ export const FILES = { moment, op, stored } as const;
  * field away, and without an answer it stays as it is. The value may come from disk or from elsewhere, and have any shape.
  */
 export function eachFile(places: Places, value: unknown, found: Found): void {
-  visit(places, { value }, 'value', found);
+  visit(places, { value }, 'value', found, { file: pathIn, page: pageIn });
+}
+
+/** A picture that a record holds itself, as a data URL, or the markup of a page, where it could name a file. */
+export interface Held {
+  holder: Fields;
+  field: string;
+  picture: string;
+}
+
+export function heldIn(places: Places, value: unknown): Held[] {
+  const held: Held[] = [];
+  const found = (picture: string, holder: Fields, field: string): void =>
+    void held.push({ holder, field, picture });
+  visit(places, { value }, 'value', found, {
+    file: (field) => (typeof field === 'string' && /^data:/i.test(field) ? field : ''),
+    page: (field) => (typeof field === 'string' && !pageIn(field) ? field : ''),
+  });
+  return held;
+}
+
+/** The path of a page that lies apart; blank for its markup. */
+function pageIn(field: unknown): string {
+  return isCarried(field) ? field : '';
 }
 
 /** The path that a field holds; blank for a picture itself, for the flag of one on the relay, and for nothing. */
@@ -67,23 +94,29 @@ export function pathIn(field: unknown): string {
   return /^([/\\]|[a-z]:)/i.test(path) ? path : `//${path}`;
 }
 
-function visit(places: Places, holder: Fields, field: string, found: Found): void {
+function visit(
+  places: Places,
+  holder: Fields,
+  field: string,
+  found: (path: string, holder: Fields, field: string) => string | null | void,
+  read: { [Kind in Kinds]: (field: unknown) => string },
+): void {
   const value = holder[field];
-  if (places === 'file') {
-    const path = pathIn(value);
-    const instead = path ? found(path) : undefined;
+  if (places === 'file' || places === 'page') {
+    const path = read[places](value);
+    const instead = path ? found(path, holder, field) : undefined;
     if (instead === null) delete holder[field];
     else if (instead !== undefined && instead !== path) holder[field] = instead;
   } else if (typeof value === 'object' && value !== null) {
     const inner = value as Fields;
-    if (isEach(places)) for (const key of Object.keys(inner)) visit(places[0], inner, key, found);
+    if (isEach(places)) for (const key of Object.keys(inner)) visit(places[0], inner, key, found, read);
     else
       for (const [key, within] of Object.entries(places))
-        if (Object.hasOwn(inner, key)) visit(within, inner, key, found);
+        if (Object.hasOwn(inner, key)) visit(within, inner, key, found, read);
   }
 }
 
-function isEach(places: Exclude<Places, string>): places is readonly [Places] {
+function isEach(places: Exclude<Places, Kinds>): places is readonly [Places] {
   return Array.isArray(places);
 }
 
@@ -98,7 +131,9 @@ function decoded(address: string): string {
 type PlacesIn<T> = T extends string
   ? 'isFile' extends keyof T
     ? 'file'
-    : never
+    : 'isPage' extends keyof T
+      ? 'page'
+      : never
   : T extends readonly (infer Member)[]
     ? Each<PlacesIn<Member>>
     : T extends object

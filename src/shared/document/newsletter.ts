@@ -1,4 +1,4 @@
-import type { FileField, Milliseconds } from './common';
+import type { FileField, Milliseconds, PageField } from './common';
 
 /** One issue: sent, received from another family, or a phone's draft. */
 export interface Newsletter {
@@ -9,7 +9,8 @@ export interface Newsletter {
   month?: string;
   year?: number | string;
   items?: NewsletterItem[];
-  html?: string;
+  /** The page as it went out, with small pictures in it. */
+  html?: PageField;
   /** Ids of the moments that it shows. */
   publishedEventIds?: string[];
   /** Also of one that is scheduled, or was and is called off: the phones know no third state. */

@@ -19,7 +19,7 @@ import { doseRows, healthRows } from './health';
 import { snapshotLists } from './lists';
 import { indexRows, nameOf, newestFirst, timelineRows } from './moments';
 import { newsletterRows } from './newsletters';
-import { shrinkPictures, sizeOf } from './pictures';
+import { bringPictures, shrinkPictures, sizeOf } from './pictures';
 import { _thumbFor } from './thumbs';
 
 /** Phones show these by themselves. */
@@ -31,7 +31,9 @@ const LETTER_PICTURES_ROOM = 5_000_000;
 export async function buildPhoneSnapshot(now = Date.now()) {
   const copy = withLacking(await familyForPhones(now));
   copy.newsletter = copy.newsletters.find(({ html }) => html) ?? null;
-  return _snapFit(copy, await shrinkPictures(copy, await sizeOf(copy), SNAP_PLAIN_CAP));
+  const size = await shrinkPictures(copy, await sizeOf(copy), SNAP_PLAIN_CAP);
+  await bringPictures(copy);
+  return _snapFit(copy, size);
 }
 
 /** All that is here, in the form in which phones read it. */

@@ -3,6 +3,7 @@
 
 import type { Lists, Moment, SharedListItems } from '../../../shared/document';
 import { asId } from '../../../shared/ops-reducer/foreign';
+import { carriedIn } from '../../core/carried';
 import { ensureLettersCards, ensureLists, state } from '../../core/state';
 import { mayLeave } from '../../sharing/push-set';
 import { knownNames } from '../seed-corpus';
@@ -37,7 +38,7 @@ export async function buildFlipPayload(flipAt: number) {
     },
     family: await kidRows(),
     lists: {},
-    people: state.people.filter(({ id }) => id),
+    people: await contacts(),
     newsletters: state.newsletters.map(issueRow),
     lettersCards: letters(),
     memory: { senderRules: state.memory?.senderRules ?? {} },
@@ -104,6 +105,13 @@ function withName<Item extends { kidId?: string | null }>(
   kidName: (id: string) => string,
 ): Item {
   return item.kidId && !item.kidName ? { ...item, kidName: kidName(item.kidId) } : { ...item };
+}
+
+async function contacts() {
+  const people = state.people.filter(({ id }) => id);
+  return Promise.all(
+    people.map(async (each) => (each.photo ? { ...each, photo: await carriedIn(each.photo) } : each)),
+  );
 }
 
 function letters() {

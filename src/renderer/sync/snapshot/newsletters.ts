@@ -1,6 +1,8 @@
 // The family's newsletters for its phones. Their photos are made small, and the newest issues get what room there is.
 
 import type { Newsletter } from '../../../shared/document';
+import { carriedIn } from '../../core/carried';
+import { isCarried } from '../../../shared/document/carried';
 import { mayGo } from '../../sharing/door';
 import { _thumbFor } from './thumbs';
 
@@ -23,6 +25,9 @@ const INLINE_PICTURE = /\s(src|background)\s*=\s*"(data:[^"]*)"/gi;
 /** Tells the phone that there was a picture. */
 const LEFT_OUT = ' data-phone-img="1"';
 
+/** By the pages' files the room that wasn't enough for them. */
+const tooLong = new Map<string, number>();
+
 /** Newest first; the archive keeps them the other way round. */
 export async function newsletterRows(archive: readonly Newsletter[]): Promise<IssueRow[]> {
   const rows: IssueRow[] = [];
@@ -30,10 +35,16 @@ export async function newsletterRows(archive: readonly Newsletter[]): Promise<Is
   for (const issue of archive.toReversed()) {
     const row: IssueRow = issueRow(issue);
     rows.push(row);
-    const page = room > 0 && pageThatMayGo(issue);
+    const { html: place = '' } = issue;
+    // A page never changes under its name, and most of an old family's don't fit.
+    if (room <= (tooLong.get(place) ?? 0)) continue;
+    const page = pageThatMayGo({ ...issue, html: await carriedIn(place) });
     if (!page) continue;
     const { html } = await _nlPhoneHtml(page, room);
-    if (!html || html.length >= room) continue;
+    if (!html || html.length >= room) {
+      if (isCarried(place)) tooLong.set(place, room);
+      continue;
+    }
     row.html = html;
     room -= html.length;
   }

@@ -4,6 +4,8 @@
 import type { ThumbOptions } from '../../../shared/bridge/photos';
 import { asTime, type Fields } from '../../../shared/ops-reducer/foreign';
 import { breathe, jsonInSlices } from '../../core/breath';
+import { carriedIn } from '../../core/carried';
+import { isCarried, lengthOfPicture } from '../../../shared/document/carried';
 import { _thumbFor } from './thumbs';
 
 interface Row {
@@ -28,7 +30,7 @@ export async function sizeOf(copy: Pictured): Promise<number> {
   const pictures = picturesIn(copy).map((place) => ({ place, picture: pictureAt(place) }));
   let size = 0;
   for (const { place, picture } of pictures) {
-    size += picture.length;
+    size += lengthOfPicture(picture);
     put(place, '');
   }
   await jsonInSlices(copy, (part) => (size += part.length));
@@ -43,7 +45,7 @@ export async function shrinkPictures(copy: Pictured, size: number, room: number)
     if (size <= room) break;
     for (const { rows, i, full } of pictures) {
       const small = await _thumbFor(full, options);
-      const { length } = pictureAt({ rows, i });
+      const length = lengthOfPicture(pictureAt({ rows, i }));
       if (!small || small.length >= length) continue;
       put({ rows, i }, small);
       size -= length - small.length;
@@ -51,6 +53,14 @@ export async function shrinkPictures(copy: Pictured, size: number, room: number)
     }
   }
   return size;
+}
+
+/** Those that only name their file. To call once they fit: it reads them all. */
+export async function bringPictures(copy: Pictured): Promise<void> {
+  for (const place of picturesIn(copy)) {
+    const photo = pictureAt(place);
+    if (isCarried(photo)) put(place, await carriedIn(photo));
+  }
 }
 
 /** One that is to go, the oldest first, as a function that takes it out and answers it. */
@@ -75,7 +85,7 @@ interface Place {
 function picturesIn({ lists, people = [], kids = [] }: Pictured): Place[] {
   return [lists.recipes?.items ?? [], lists.notes?.items ?? [], people, kids]
     .flatMap((rows) => rows.map((_, i) => ({ rows, i })))
-    .filter((place) => pictureAt(place).startsWith('data:'));
+    .filter((place) => pictureAt(place).startsWith('data:') || isCarried(pictureAt(place)));
 }
 
 function pictureAt({ rows, i }: Place): string {

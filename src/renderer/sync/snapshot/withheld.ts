@@ -2,10 +2,10 @@
 // something in that time.
 
 import type { Moment } from '../../../shared/document';
+import { isCarried, lengthOfPicture } from '../../../shared/document/carried';
 import type { Leaving } from '../../../shared/leaving';
 import { inSlices } from '../../core/breath';
 import { state } from '../../core/state';
-import { markOfPicture } from '../../core/text-mark';
 import { mayLeave, sharedCalendarForSync } from '../../sharing/push-set';
 import { isShared } from '../../sharing/scopes';
 import { snapshotLists } from './lists';
@@ -39,7 +39,11 @@ function isWithheld(moment: Moment): boolean {
   return !mayLeave(moment, 'both parents') || !isShared(moment);
 }
 
-/** Written out, the photos of a well-filled recipe book would hold the page up at every change. */
+/**
+ * Written out, the photos of a well-filled recipe book would hold the page up at every change. By its length a picture is the
+ * same once it lies in a file.
+ */
 function inShort(_name: string, value: unknown): unknown {
-  return typeof value === 'string' && value.startsWith('data:') ? markOfPicture(value) : value;
+  const isPicture = isCarried(value) || (typeof value === 'string' && value.startsWith('data:'));
+  return isPicture ? lengthOfPicture(value) : value;
 }
