@@ -11,10 +11,10 @@ import {
   sendCoParentInvite,
 } from './invite';
 import { _renderPmCoParent } from './people-block';
-import { _cpSeatDesk, _refreshCpSeat } from './seat';
+import { _cpSeatDesk, _refreshCpSeat, isSeatTaken } from './seat';
 
 export function coParent(): void {
-  provide({ _refreshCpSeat, _cpSeatDesk: () => _cpSeatDesk, _renderPmCoParent });
+  provide({ isSeatTaken, _refreshCpSeat, _cpSeatDesk: () => _cpSeatDesk, _renderPmCoParent });
   actions({
     openCoParentInvite,
     closeCoParentInvite,

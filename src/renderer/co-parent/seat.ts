@@ -34,7 +34,13 @@ export function knownSeat(): Seat | null {
 }
 
 export function hasCoParent(): boolean {
-  return knownSeat()?.joined ?? noted() === 'auto';
+  return isSeatTaken() ?? false;
+}
+
+/** Undefined while nobody knows: the relay hasn't been asked, and somebody may have joined by now. */
+export function isSeatTaken(): boolean | undefined {
+  const told = noted();
+  return knownSeat()?.joined ?? (told === 'auto' ? true : told === '' ? false : undefined);
 }
 
 export function isInviteWaiting(): boolean {

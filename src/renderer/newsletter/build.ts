@@ -24,6 +24,7 @@ import {
   restoredItems,
   settleDraft,
 } from './saved-drafts';
+import { keepsArchive } from '../sharing/stays-here';
 
 const NONE = 'No captioned moments with photos that month yet';
 /** What was ready was all used; what can be taken up again comes first. */
@@ -151,6 +152,13 @@ function drawFrame(month = '', child = 'all'): void {
           <button id="nlGo" class="button ${!_nlItems && 'gold'}" data-do="buildNewsletter">Generate</button>
         </div>
       </header>
+      ${
+        keepsArchive() &&
+        html`<p class="nl-hint">
+          💻 This computer keeps your family’s archive and can’t email a newsletter. What you lay out here can
+          become a PDF.
+        </p>`
+      }
       <section id="nlJobs" class="card panel nl-jobs" data-live hidden></section>
       <div id="nlBody" data-live>${emptyView()}</div>`,
   );

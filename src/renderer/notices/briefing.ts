@@ -10,6 +10,7 @@ import { CADENCE_DAYS } from '../moments/readiness';
 import { showFeatureNudge } from './feature-suggestion';
 import { _dismissedNudges, showMessage, type Shown } from './nudge-bar';
 import { awaitMessage } from './room';
+import { keepsArchive } from '../sharing/stays-here';
 
 const SETTLES = 2000;
 const A_CHARACTER = 20;
@@ -65,7 +66,7 @@ function schoolChild({ type, who, kidId }: Occurrence): string | null {
 
 function isNewsletterLate(now: Date): boolean {
   const { lastNewsletterAt, newsletterCadence = 'monthly' } = state.config;
-  if (!lastNewsletterAt || newsletterCadence === 'off') return false;
+  if (keepsArchive() || !lastNewsletterAt || newsletterCadence === 'off') return false;
   return Math.floor((now.getTime() - lastNewsletterAt) / DAY) >= (CADENCE_DAYS[newsletterCadence] ?? 30);
 }
 

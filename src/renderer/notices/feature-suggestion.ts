@@ -9,6 +9,7 @@ import { isCustomFolder } from '../folders/rules';
 import { isNewsletterReady } from '../moments/readiness';
 import { showMessage } from './nudge-bar';
 import { awaitMessage } from './room';
+import { keepsArchive } from '../sharing/stays-here';
 
 const SHOWS = 12_000;
 /** How long a suggestion that was followed stays away. */
@@ -52,7 +53,7 @@ const features: readonly Feature[] = [
   {
     id: 'newsletter',
     needs: 'buildNewsletter',
-    isNew: () => hasEnoughReady() && !hasLetter(isNewsletterReply),
+    isNew: () => !keepsArchive() && hasEnoughReady() && !hasLetter(isNewsletterReply),
     text: () => `📰 You have ${readyMoments()} moments ready — share a newsletter with grandparents`,
     label: 'Lay out',
     run: layOutNewsletter,

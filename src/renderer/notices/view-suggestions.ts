@@ -13,6 +13,7 @@ import { upcomingBirthdays } from '../people/birthdays';
 import { layOutNewsletter } from './feature-suggestion';
 import { _dismissedNudges, hideBar, showMessage, type Message } from './nudge-bar';
 import { giveRoomBack } from './room';
+import { keepsArchive } from '../sharing/stays-here';
 
 type Suggestion = Message | null;
 
@@ -66,7 +67,7 @@ const suggestions: { readonly [view: string]: (() => Suggestion | Promise<Sugges
         button: { label: 'Make a card', run: () => call('birthdayMemory', id) },
       };
     }
-    if (!newsletterDue()) return null;
+    if (keepsArchive() || !newsletterDue()) return null;
     return {
       text: html`Your ${cadenceLabel()} newsletter is due — ${readyMoments()} captioned and waiting for the
       grandparents.`,
@@ -98,6 +99,7 @@ const suggestions: { readonly [view: string]: (() => Suggestion | Promise<Sugges
   },
 
   newsletter() {
+    if (keepsArchive()) return null;
     // Those that are laid out below wait for nobody.
     if (!state.events.some((moment) => isNewsletterReady(moment) && !isInDraft(moment))) return null;
     return {
@@ -107,6 +109,7 @@ const suggestions: { readonly [view: string]: (() => Suggestion | Promise<Sugges
   },
 
   family() {
+    if (keepsArchive()) return null;
     const run = (): void => call('openPeople');
     if (!state.people.length)
       return {

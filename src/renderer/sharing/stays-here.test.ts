@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test } from 'vitest';
 import type { Moment } from '../../shared/document';
+import { provide } from '../core/hooks';
 import { state } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { saidOf, saidOfChange } from '../moments/store';
@@ -47,11 +48,17 @@ test('who speaks of sharing says where that is true, and where it isn’t', () =
   expect(saidOf({ ...dose, scope: 'private' }, 'Filed ✓')).toBe('Filed ✓');
 });
 
-test('a parent who joined and gave no name is told of all the same', () => {
+test('whoever has joined is told of, named or not, and nobody from a family that was left', () => {
+  let isTaken: boolean | undefined;
+  provide({ isSeatTaken: () => isTaken });
   state.config = {};
   expect(keptByOthers()).toBe('');
-  state.config.onboard = { coparent: 'auto' };
+  isTaken = true;
   expect(keptByOthers()).toBe('Your co-parent keeps what was shared before.');
+  state.config.parentNames = { coparent: 'Hannah' };
+  expect(keptByOthers()).toBe('Hannah keeps what was shared before.');
+  isTaken = false;
+  expect(keptByOthers()).toBe('');
 });
 
 test('an archive computer hides only what nobody else has, and says of each deed that it stays there', () => {

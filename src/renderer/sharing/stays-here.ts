@@ -4,6 +4,7 @@
 import type { Moment } from '../../shared/document';
 import { asTime, own, type Fields } from '../../shared/ops-reducer/foreign';
 import { _otherParentName, toast } from '../core/basics';
+import { call } from '../core/hooks';
 import { state } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { activeTransport } from './ask-for-pass';
@@ -107,11 +108,12 @@ export function unseenInFolderBy(moment: Moment): string {
   return isHidden && activeTransport() && !isCoParent && !archiveMachine ? knownParent() : '';
 }
 
-/** By name, or without one as somebody who has joined. */
+/** By name, or without one as somebody who has joined. A name alone may be that of a parent in another family. */
 function knownParent(): string {
-  const { isCoParent, onboard } = state.config;
+  const { isCoParent } = state.config;
   const name = _otherParentName();
-  return name !== 'Your co-parent' || isCoParent || onboard?.['coparent'] === 'auto' ? name : '';
+  const isThere = isCoParent || (call('isSeatTaken') ?? name !== 'Your co-parent');
+  return isThere ? name : '';
 }
 
 function hasPhoto(moment: Moment | undefined): boolean {

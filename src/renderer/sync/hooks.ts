@@ -76,6 +76,8 @@ declare module '../core/hooks' {
     // Settings
     /** Asks the relay whether the co-parent's place is taken; `_cpSeatDesk` then knows. */
     _refreshCpSeat(): Promise<void>;
+    /** Whether another parent is in this family; undefined while nobody knows. */
+    isSeatTaken(): boolean | undefined;
     _cpSeatDesk(): { joined: boolean; hasSecret: boolean } | null;
   }
 }

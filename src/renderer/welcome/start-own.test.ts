@@ -70,7 +70,13 @@ beforeEach(() => {
   const run = async () => (done.push('backup'), answers.get('backup') ?? whole);
   Object.assign(globalThis, { kinhaven: { ...kinhaven, backup: { run } } });
   Object.assign(state, {
-    config: { setupComplete: true, isCoParent: true, accountId: 'old-account', folders: [{ id: 'beach' }] },
+    config: {
+      setupComplete: true,
+      isCoParent: true,
+      accountId: 'old-account',
+      folders: [{ id: 'beach' }],
+      onboard: { phone: 'auto', coparent: 'auto', import: true, hidden: true },
+    },
     family: [{ id: 'k1', name: 'Ava' }],
     events: moments,
     people: [{ id: 'p1', name: 'Nana' }],
@@ -109,6 +115,8 @@ test('a fresh start: backup, account, then the removal; the children stay', asyn
   );
   expect([state.events, state.people, state.listOps, state.family.length]).toEqual([[], [], [], 1]);
   expect(identity()).toEqual([false, 'feedfacefeedface']);
+  // Nobody else is in the new family, and what was hidden for good stays hidden.
+  expect(state.config.onboard).toEqual({ phone: '', coparent: '', import: true, hidden: true });
 });
 
 test('what was unticked goes, the rest stays; everything is kept without a backup', async () => {

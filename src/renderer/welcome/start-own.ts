@@ -117,6 +117,8 @@ export async function beginOwn({ account, keeping }: Settling): Promise<void> {
   const { config } = state;
   noteAccount(account);
   Object.assign(config, { isCoParent: false, archiveMachine: false, coParentAccess: null });
+  // Neither a phone nor another parent is in this family yet.
+  config.onboard = { ...config.onboard, phone: '', coparent: '' };
   // The settings last: until they name the new account, the next start does all of this again.
   for (const save of [...removals, saveConfig]) await surelySave(save);
   call('_setLockUi', false);
