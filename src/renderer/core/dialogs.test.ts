@@ -4,6 +4,7 @@ import { listenForActions } from './actions';
 import { keepDialog, listenForDialogs, openConfirm, openDialog, showDialog } from './dialogs';
 import { html } from './markup';
 import { askText, openMiniForm } from './small-forms';
+import { isWriting } from './writing';
 
 beforeAll(() => {
   listenForActions();
@@ -85,6 +86,20 @@ test('askText answers once, with the text as typed', async () => {
   const cancelled = askText('Name?');
   document.querySelector<HTMLElement>('.show')?.click();
   expect([await Promise.all(answers), await cancelled, open()]).toEqual([['  Ava ', ''], null, []]);
+});
+
+test('half a confirmation is no writing that would be lost, and half a name is', async () => {
+  for (const [word, isLost] of [
+    ['SWITCH', false],
+    ['e.g. Books', true],
+  ] as const) {
+    void askText('Which?', word);
+    const field = document.querySelector<HTMLInputElement>('.dialog:last-child input')!;
+    field.value = 'SWI';
+    expect(isWriting()).toBe(isLost);
+    field.value = '';
+    field.closest<HTMLElement>('.modal-veil')!.click();
+  }
 });
 
 test('a small form hands over trimmed values and insists on its first field', () => {

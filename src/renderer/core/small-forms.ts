@@ -50,12 +50,12 @@ export function askText(title: string, placeholder = '', def = ''): Promise<stri
   return new Promise((resolve) => {
     let answer: string | null = null;
     // A word in capitals only confirms a deed: nobody loses it.
-    const read = /^[A-Z]+$/.test(placeholder) ? { read: () => null } : {};
+    const confirms = /^[A-Z]+$/.test(placeholder) && 'data-confirms';
     const { card, close } = openDialog(
       html`<h2>${title}</h2>
-        <input class="field" aria-label="${title}" placeholder="${placeholder}" value="${def}" />
+        <input class="field" aria-label="${title}" placeholder="${placeholder}" value="${def}" ${confirms} />
         ${buttons(html`<button class="button gold" data-ok>OK</button>`)}`,
-      { width: 420, level: 400, ...read, onClose: () => resolve(answer) },
+      { width: 420, level: 400, onClose: () => resolve(answer) },
     );
     const field = card.querySelector('input') as HTMLInputElement;
     const settle = (): void => {

@@ -89,7 +89,7 @@ function touchedIn(place: Element | null, except = '[readonly]'): Field[] {
   return fieldsIn(place).filter(
     (field) =>
       field.value.trim() !== field.defaultValue.trim() &&
-      !field.matches(except) &&
+      !field.matches(`${except}, [data-confirms]`) &&
       !field.closest('[hidden]'),
   );
 }

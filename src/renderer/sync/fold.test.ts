@@ -170,6 +170,16 @@ test('a list item that was deleted after its last change stays deleted', async (
   expect(state.lists.todo.items.map(({ id }) => id)).toEqual(['t2']);
 });
 
+test('half a line for a list that another device deletes holds the page no longer', async () => {
+  state.lists.shopping = { cats: [{ id: 'c1', name: 'Boat' }], items: [] };
+  document.body.innerHTML =
+    '<section class="view screen active"><p data-key="c1"><input></p><p data-key="c2"><input></p></section>';
+  const fields = [...document.querySelectorAll('input')];
+  for (const field of fields) field.value = 'Rop';
+  await fold({ kind: 'list-op', domain: 'shopping', op: 'delContainer', containerId: 'c1', id: 'd', ts: 9 });
+  expect(fields.map(({ value }) => value)).toEqual(['', 'Rop']);
+});
+
 test('a list that was deleted elsewhere and renamed here later stays, and what is on it goes out again', async () => {
   const del = { kind: 'list-op', domain: 'wishlist', op: 'delContainer', containerId: 'ava' };
   const container = { id: 'ava', name: 'Ava Marie' };

@@ -8,6 +8,7 @@ import { asId, asTime, isRecord, type Fields } from '../../shared/ops-reducer/fo
 import { attempt, uid } from '../core/basics';
 import { call } from '../core/hooks';
 import { state } from '../core/state';
+import { dropTyped } from '../core/writing';
 import { _setFolderReach } from '../folders/actions';
 import { withOwnPhoto } from '../letters/received';
 import { entryAfter, entryBefore, entryGone, tellWhatIsFollowed, todoAfter } from '../lists/todo-entry';
@@ -15,6 +16,7 @@ import { tellTodo } from '../lists/todo-words';
 import { isOfFullCopy } from '../sharing/about';
 import { _folderIsLocalOnly } from '../sharing/folders';
 import { bringsDay, heldMoment } from '../sharing/about';
+import { deletedBy } from '../sharing/gone';
 import { noteRefusedRecord, takeRecord } from '../sharing/health-records';
 import { hear, noteChange, recallOwnChanges } from '../sharing/latest';
 import { noteHiddenChange, noteRefusedChange, passOnEarly } from '../sharing/once-shared';
@@ -105,6 +107,8 @@ async function take(op: Fields, received: Fields, arrivals: Arrivals, isSilent: 
   answer(received, op, changed);
   if (op._role === myRole) noteHiddenChange(op);
   if (changed && op.kind === 'email-triage-op') arrivals.triage = true;
+  // Half a line for a list that somebody else has deleted shows nowhere any more.
+  if (changed && op.op === 'delContainer') dropTyped(deletedBy(op));
 
   // No phone of this parent's sent it, and who wrote it knows.
   const isFromOwnComputer = op._role === myRole && '_sentAt' in received;
