@@ -234,9 +234,19 @@ function changedIn(asked: Form): Partial<Moment> {
 }
 
 function isTouched(asked: Form): boolean {
-  if (asked.record) return Object.keys(changedIn(asked)).length > 0;
-  const { title, text, photo, attachment, vaccine, nextDue, growth } = readForm(asked);
-  return [title, text, photo, attachment, vaccine, nextDue, ...Object.values(growth ?? {})].some(Boolean);
+  const written = { ...asked.written, ...readForm(asked) };
+  if (asked.record) {
+    const shown = ofOneKind(asked.shown);
+    const isNew = (each: unknown): boolean => !!each && !shown.includes(each);
+    return Object.keys(changedIn(asked)).length > 0 || ofOneKind(written).some(isNew);
+  }
+  const { title, text, photo, attachment } = written;
+  return [title, text, photo, attachment, ...ofOneKind(written)].some(Boolean);
+}
+
+/** What is typed into fields that only some kinds have. */
+function ofOneKind({ vaccine, nextDue, growth }: Partial<Moment>): unknown[] {
+  return [vaccine, nextDue, ...Object.values(growth ?? {})];
 }
 
 function readForm({ kind, scope, photo, origPhoto, attachment }: Form): Partial<Moment> {

@@ -231,6 +231,21 @@ test('a new record is left without a question until something was written in it'
   press('Growth');
   at('hrWeight').value = '9.6';
   expect(leaves()).toBe(false);
+  press('Cancel');
+  press('Illness');
+  expect(leaves()).toBe(false);
+  press('Don’t save');
+
+  state.events = [record('r', { hkind: 'growth', kidId: '', growth: { weight: '9' } })];
+  open('r');
+  press('Illness');
+  press('Growth');
+  expect(leaves()).toBe(true);
+  open('r');
+  press('Immunisation');
+  at('hrVaccine').value = 'MMR';
+  press('Growth');
+  expect(leaves()).toBe(false);
 });
 
 test('what was recorded of a child who was removed is nobody else’s, and nothing new is written down for her', async () => {
