@@ -21,10 +21,10 @@ export async function carryOut(
   effect: Effect,
   op: Fields,
   arrivals: Arrivals,
-  silent: boolean,
+  isNews: boolean,
 ): Promise<void> {
   if ('persist' in effect) noteStore(effect.persist, arrivals);
-  else if ('notify' in effect && !silent) noteNews(effect.notify, arrivals);
+  else if ('notify' in effect && isNews) noteNews(effect.notify, arrivals);
   else if ('folderTab' in effect) call('addFolderTab', effect.folderTab);
   else if ('folderRemoved' in effect) call('folderRemoved', effect.folderRemoved);
   else if ('deleteBlocked' in effect)

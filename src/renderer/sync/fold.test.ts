@@ -605,6 +605,17 @@ test('what she writes on her other computer isn’t told as come from her phone'
   expect([texts().length, arrivals.news.own]).toEqual([2, 1]);
 });
 
+test('a full copy of the family is no news', async () => {
+  fakeBridge({ 'calendar:upsert-event': (event) => event as never });
+  const list = { kind: 'list-op', domain: 'todo', op: 'item', _role: 'coparent' };
+  const date = { kind: 'calendar', title: 'Swimming', date: '2027-01-05', updatedAt: 5, _role: 'coparent' };
+  const told = (id: string) => ({ ...list, id, ts: 5, item: { id: `td-${id}`, text: 'Tent', updatedAt: 5 } });
+  await fold(told('seed-i-todo-a'), { ...date, id: 'cal-a', _made: 'coparent' });
+  expect([arrivals.news.list, arrivals.news.cal]).toEqual([0, 0]);
+  await fold(told('b'), { ...date, id: 'cal-b' });
+  expect([arrivals.news.list, arrivals.news.cal]).toEqual([1, 1]);
+});
+
 test('a caption from a clock that is a day ahead silences nobody, and is corrected there too', async () => {
   const tomorrow = Date.now() + 86_400_000;
   state.events = [{ id: 'm9' }];

@@ -13,9 +13,8 @@ import { _setFolderReach } from '../folders/actions';
 import { withOwnPhoto } from '../letters/received';
 import { entryAfter, entryBefore, entryGone, tellWhatIsFollowed, todoAfter } from '../lists/todo-entry';
 import { tellTodo } from '../lists/todo-words';
-import { isOfFullCopy } from '../sharing/about';
 import { _folderIsLocalOnly } from '../sharing/folders';
-import { bringsDay, heldMoment } from '../sharing/about';
+import { bringsDay, heldMoment, isOfFullCopy } from '../sharing/about';
 import { deletedBy } from '../sharing/gone';
 import { noteRefusedRecord, takeRecord } from '../sharing/health-records';
 import { hear, noteChange, recallOwnChanges } from '../sharing/latest';
@@ -112,11 +111,12 @@ async function take(op: Fields, received: Fields, arrivals: Arrivals, isSilent: 
 
   // No phone of this parent's sent it, and who wrote it knows.
   const isFromOwnComputer = op._role === myRole && '_sentAt' in received;
+  const isNews = !isSilent && !isFromOwnComputer && !isOfFullCopy(op);
   for (const effect of effects)
     await attempt('What a change asks for', () =>
       'calEventDelete' in effect
         ? foldOp(entryGone(effect.calEventDelete, op), arrivals, { silent: true })
-        : carryOut(effect, op, arrivals, isSilent || isFromOwnComputer),
+        : carryOut(effect, op, arrivals, isNews),
     );
   if (changed) passOnEarly(op);
   if (changed) await haveFollowed();
@@ -124,7 +124,7 @@ async function take(op: Fields, received: Fields, arrivals: Arrivals, isSilent: 
   if (op.kind === 'calendar' && asId(op.id)) {
     const isShown = await writeCalendarOp(op as Fields & CalendarOp);
     const { news } = arrivals;
-    if (!isShown && !isSilent && isFromOtherParent(op, myRole)) news.cal = Math.max(0, news.cal - 1);
+    if (!isShown && isNews && isFromOtherParent(op, myRole)) news.cal = Math.max(0, news.cal - 1);
   }
   return changed;
 }

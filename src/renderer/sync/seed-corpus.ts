@@ -4,6 +4,7 @@ import { containersIn, SHARED_LISTS, sharedLists, wholeChild } from '../../share
 import type { SharedListItems, ListChange, Moment, PhotoField } from '../../shared/document';
 import type { Fields } from '../../shared/ops-reducer/foreign';
 import { isCarried } from '../../shared/document/carried';
+import { myRole } from '../core/basics';
 import { _lcWireItem, _opIsPrivate, _photoFlag, _photoSrc } from '../core/outbox';
 import { ensureLettersCards, ensureLists, state } from '../core/state';
 import { isOfFullCopy } from '../sharing/about';
@@ -35,9 +36,11 @@ export async function buildSeedCorpus(): Promise<Fields[]> {
     ...senderRules(),
   ];
   const moments = state.events.filter((moment) => mayLeave(moment, 'both parents'));
+  // Their ids are those of their entries, and don't say that this is no news.
+  const dates = sharedCalendarForSync().map((entry) => ({ ...entry, _made: myRole() }));
   const told = (records: readonly object[]) => (records as readonly Fields[]).map(dated);
   return [
-    ...told([...deletions(), ...ops, ...sharedCalendarForSync()]),
+    ...told([...deletions(), ...ops, ...dates]),
     ...(moments.map((moment) => withMaker(withoutFilm(moment))) as object[] as Fields[]),
     ...told(changesOf(moments)),
   ];
