@@ -276,6 +276,14 @@ test('nothing is called verified when the drive gives back something else, or a 
       readable: 'link',
     });
   }
+  // An e-mail that is deleted meanwhile is missing to nobody, however far the backup had come.
+  clock += 1000;
+  symlinkSync('nowhere', join(here.host.dataDir, 'inbox/m2.json'));
+  const deleted = async (from: string, to: string) => {
+    if (from.endsWith('m1.json')) rmSync(from);
+    return copyWhole(from, to);
+  };
+  expect(await made({ drive: { copy: deleted, link } })).toMatchObject({ skipped: 0, verified: true });
 });
 
 test('whoever chooses an earlier backup for the next one gets it beside that one', async () => {

@@ -35,6 +35,7 @@ import {
   codeOf,
   existingBackups,
   explainFailure,
+  GONE_SINCE,
   isWithin,
   probeWritable,
   readJson,
@@ -106,8 +107,8 @@ async function write(run: Run): Promise<BackupResult> {
       error:
         'That folder is part of the archive itself, so a backup there would be lost together with it. Choose another folder, ideally on an external drive.',
     };
-  const unreadable: UnreadableRow[] = [];
-  const rows = await filesOf(dataDir, unreadable);
+  const unread: UnreadableRow[] = [];
+  const rows = await filesOf(dataDir, unread);
   const prior = existingBackups(destRoot);
   const free = await freeBytes(destRoot);
   const refusal = refuse(destRoot, checkRoom(free, bytesOf(rows), readable), prior);
@@ -128,7 +129,7 @@ async function write(run: Run): Promise<BackupResult> {
 
   const copy = await copyAll(rows, { dataDir, mirror, dates, drive, tell });
   if (copy.stoppedBecause) return halted(run, copy);
-  unreadable.push(...copy.skipped);
+  const unreadable = [...unread, ...copy.skipped].filter((row) => !isDeletedMail(row));
 
   const { bytes, totalBytes } = copy;
   const counts = { bytes, totalBytes };
@@ -285,8 +286,11 @@ function madeBy({ appVersion, now }: Run) {
 }
 
 /** A photo that was moved away long ago is no fault of the backup; a record of the family's own, or a whole folder, is. */
-function isLoss({ rel, isFolder, why }: UnreadableRow): boolean {
-  // The file of an e-mail goes when that is deleted, also while a backup is made.
-  const isMail = rel.startsWith('inbox/') && why !== 'ENOENT';
-  return !!isFolder || isMail || isRecordFile(rel);
+function isLoss({ rel, isFolder }: UnreadableRow): boolean {
+  return !!isFolder || rel.startsWith('inbox/') || isRecordFile(rel);
+}
+
+/** The file of an e-mail goes when that is deleted, also while a backup is made. */
+function isDeletedMail({ rel, isFolder, why }: UnreadableRow): boolean {
+  return !isFolder && rel.startsWith('inbox/') && ['ENOENT', GONE_SINCE].includes(why);
 }

@@ -47,6 +47,9 @@ export interface PriorBackup {
 const BREATH_MS = 20;
 
 /** Every file below a folder, links followed. What can't be read costs a row in `bad`, never the walk. */
+/** Why a file can't be read that was there a moment before. */
+export const GONE_SINCE = 'the original file is gone';
+
 export async function walkDir(
   dir: string,
   out: FileRow[] = [],
@@ -85,7 +88,7 @@ export async function walkDir(
         const target = entry.isSymbolicLink() && targetOf(abs);
         bad.push({
           rel: relOf(abs),
-          why: code === 'ENOENT' ? 'the original file is gone' : code || 'unreadable',
+          why: code === 'ENOENT' ? GONE_SINCE : code || 'unreadable',
           ...(target && { linkedTo: target }),
         });
       }
