@@ -17,6 +17,7 @@ import { _folderIsLocalOnly, isHiding } from '../sharing/folders';
 import { noteGone } from '../sharing/gone';
 import { passOnLate } from '../sharing/health-records';
 import { noteShownIn } from '../sharing/once-shared';
+import { keepIssue } from './newsletter-work';
 import { letWait } from './waiting-changes';
 import { toSave } from './unsaved';
 
@@ -44,6 +45,8 @@ export function setAside(op: Fields): () => void {
       return subscription(op);
     case 'email-triage-op':
       return () => triage(op);
+    case 'newsletter-op':
+      return keepIssue(op);
     default:
       return nothing;
   }

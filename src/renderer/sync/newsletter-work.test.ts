@@ -64,6 +64,26 @@ test('a phone’s newsletter is laid out with full-size photos and mailed once, 
   expect(await arrive({ ...send, ts: Date.now() + 60_000 })).toEqual(['n1', 'n1']);
 });
 
+test('another family’s newsletter and one that is here keep their pages when a phone files or saves them', async () => {
+  const page = { html: '<p>Theirs' };
+  const filed = { ...save, id: 'n2', newsletter: { ...page, id: 'n2', received: true }, send: false };
+  const own = {
+    id: 'n1',
+    title: 'May',
+    html: '<p>/big.jpg',
+    items: [{ id: 'm1' }],
+    publishedEventIds: ['m1'],
+  };
+  state.newsletters = [own];
+  const small = { id: 'n1', title: 'Our May', html: '<p>data:small' };
+  await arrive(filed, filed, { ...save, newsletter: small, alreadySent: true });
+  expect(state.newsletters).toMatchObject([
+    { ...own, title: 'Our May', sent: true },
+    { ...page, received: true, sent: true },
+  ]);
+  expect(state.events).toMatchObject([{ newsletterPublished: true }]);
+});
+
 test('what another computer has mailed isn’t mailed again, and what none has mailed still goes out', async () => {
   // This one was off meanwhile: the phones’ copy tells, or what arrives further on.
   other.issues = [{ id: 'n1', sent: true, sentAt: now }];

@@ -33,7 +33,8 @@ export async function doNewsletterWork(work: NewsletterWork, op: Fields, arrival
   const issue = state.newsletters.find(({ id }) => id === (work.mode === 'send' ? work.id : work.entryId));
   if (!issue) return;
   if (work.mode === 'save') {
-    await layOut(issue);
+    // Without items there is nothing to draw: another family's newsletter is its page, and phones have no more of ours.
+    if (hasItems(op)) await layOut(issue);
     arrivals.newsletters = true;
     toSave('newsletters');
     if (work.alreadySent || !work.send) return;
@@ -41,6 +42,29 @@ export async function doNewsletterWork(work: NewsletterWork, op: Fields, arrival
   const at = asTime(op.ts) || Date.now();
   put((state.config._toMail ??= {}), issue.id, { at, mode: work.mode });
   toSave('config');
+}
+
+/**
+ * To call before a phone's issue is folded, and the answer after that: one that is here keeps what it was drawn from, and its page
+ * with the large photos.
+ */
+export function keepIssue(op: Fields): () => void {
+  const { id, title, month, year } = mapIn(op, 'newsletter');
+  const findIssue = () => state.newsletters.find((issue) => issue.id === id);
+  const held = op.op === 'save' && !hasItems(op) ? findIssue() : undefined;
+  return () => {
+    const issue = findIssue();
+    if (!held || !issue) return;
+    const { sent, sentAt, html } = issue;
+    const said = { ...(title && { title }), ...(month && { month }), ...(year && { year }) };
+    Object.assign(issue, held, said, { sent, sentAt, html: held.html || html });
+    const published = new Set(op.alreadySent ? held.publishedEventIds : []);
+    for (const moment of state.events) if (published.has(moment.id)) moment.newsletterPublished = true;
+  };
+}
+
+function hasItems(op: Fields): boolean {
+  return listIn(mapIn(op, 'newsletter'), 'items').length > 0;
 }
 
 /**
