@@ -3,7 +3,7 @@ import { wellFormed, wellFormedList } from './well-formed';
 
 test('keeps a whole record as it is, with what only other versions know', () => {
   const moment = {
-    id: 7,
+    id: '7',
     ts: '2026-01-13T09:00:00.000Z',
     text: null,
     photo: 1,
@@ -55,6 +55,17 @@ test('null is a blank where phones write it for one, and stays where it says som
     child: { id: 'k', name: null },
     rule: { email: 'a@school.example', child: 'Ava' },
     folderId: null,
+  });
+});
+
+test('an id that is a number becomes the text by which other records name it', () => {
+  const op = { id: 7, kidId: 3, item: { id: 5, listId: 4, calEventId: 7 }, ids: [7, 'a'], byWeekday: [1, 2] };
+  expect(wellFormed(op as object)).toEqual({
+    id: '7',
+    kidId: '3',
+    item: { id: '5', listId: '4', calEventId: '7' },
+    ids: ['7', 'a'],
+    byWeekday: [1, 2],
   });
 });
 

@@ -16,7 +16,7 @@ const text: Check = (value) => {
   return typeof value === 'number' ? String(value) : undefined;
 };
 const number: Check = (value) => (Number.isFinite(value) ? value : undefined);
-/** Older records have numbers for ids, and a time is a text in some records and a number in others. */
+/** A time is a text in some records and a number in others. */
 const scalar: Check = (value) => (typeof value === 'string' || Number.isFinite(value) ? value : undefined);
 /** A picture from the web would tell a stranger whenever this computer shows it, and from where. */
 const picture: Check = (value) =>
@@ -76,15 +76,18 @@ const checks = new Map<string, Check>([
   ...of(text, 'address hkind vaccine severity dose weight height head ingredients method month fromFamily'),
   ...of(text, 'category dest source origName captionFrom mime path mediaId proxyId'),
   ...of(text, 'admin coparent familyName folderName childName senderEmail senderName'),
-  ...of(scalar, 'id kidId folderId listId catId parentId eventId targetId itemId containerId lcItemId'),
-  ...of(scalar, 'calEventId emailId relayId srcUid ts createdAt created_ts when year'),
+  // Older records have numbers for ids. What names one has to be the same text.
+  ...of(text, 'id kidId folderId listId catId parentId eventId targetId itemId containerId lcItemId'),
+  ...of(text, 'calEventId emailId relayId srcUid childId senderId'),
+  ...of((value) => members(value, text), 'ids publishedEventIds parentIds'),
+  ...of(scalar, 'ts createdAt created_ts when year'),
   ...of(
     number,
     'updatedAt addedAt photoEditedAt photoOutAt takenAt _healthUpdatedAt doneAt sentAt scheduledFor recEvery bdayLead n x y',
   ),
   ...of(picture, 'photo video poster origPhoto'),
   ...of(carried, 'photoData img'),
-  ...of(scalars, 'apart tags _untold byWeekday recSkip doneDates ids publishedEventIds parentIds'),
+  ...of(scalars, 'apart tags _untold byWeekday recSkip doneDates'),
   ...of((value) => members(value, carried), 'imgs'),
   ...of(record, 'folder child newsletter meta growth med attachment photoPos'),
   ...of(rule, 'rule'),

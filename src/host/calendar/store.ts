@@ -7,6 +7,7 @@ import { basename, join } from 'node:path';
 import type { calendar, CalendarArea } from '../../shared/bridge/calendar';
 import type { Handlers } from '../../shared/bridge/table';
 import type { CalendarEvent, CalendarStore } from '../../shared/document/index';
+import { wellFormedList } from '../../shared/well-formed';
 import { _atomicWriteSync } from '../core/atomic-write';
 import type { Host } from '../core/host';
 import { asideName, readText } from '../core/private-file';
@@ -117,11 +118,8 @@ function parse(text: string): CalendarStore | null {
   try {
     const found = JSON.parse(text) as Partial<CalendarStore>;
     if (Array.isArray(found)) return null;
-    const { events, deleted } = found;
-    return {
-      events: (events ?? []).filter(Boolean),
-      deleted: Array.isArray(deleted) ? deleted.filter(Boolean) : [],
-    };
+    // As the page reads it, which names each event by its id.
+    return { events: wellFormedList(found.events), deleted: wellFormedList(found.deleted) };
   } catch {
     return null;
   }

@@ -229,29 +229,29 @@ test('received items keep no path of another computer, and no file gets the endi
   const { photos, media } = computer('dad');
   const b64 = Buffer.from('x').toString('base64');
   const items = [
-    { id: 1, photo: '/home/mum/a.jpg', video: 'C:\\a.mp4', poster: '/etc/passwd', origPhoto: '/x' },
-    { id: 2, photo: 'data:image/png;base64,eA==', video: true, origPhoto: '1' },
-    { id: 3, photo: null, _photo: { name: '../../run me.exe', b64 } },
-    { id: 4, photo: null, _photo: { b64 } },
-    { id: 5, photo: null, _photo: { name: 'report.PDF', b64 } },
-    { id: 6, _video: { b64 } },
-    { id: 7, type: 'drawing', _video: { name: 'a.mov', b64 } },
-    { id: 8, attachment: { path: '/home/mum/scan.pdf', name: 'scan.pdf' } },
-    { id: 9, kind: 'list-op', item: { id: 'lc', photo: '/home/mum/card.jpg' } },
-    { id: 10, type: 'video', photo: null, _photo: { name: 'still.jpg', b64 } },
+    { id: '1', photo: '/home/mum/a.jpg', video: 'C:\\a.mp4', poster: '/etc/passwd', origPhoto: '/x' },
+    { id: '2', photo: 'data:image/png;base64,eA==', video: true, origPhoto: '1' },
+    { id: '3', photo: null, _photo: { name: '../../run me.exe', b64 } },
+    { id: '4', photo: null, _photo: { b64 } },
+    { id: '5', photo: null, _photo: { name: 'report.PDF', b64 } },
+    { id: '6', _video: { b64 } },
+    { id: '7', type: 'drawing', _video: { name: 'a.mov', b64 } },
+    { id: '8', attachment: { path: '/home/mum/scan.pdf', name: 'scan.pdf' } },
+    { id: '9', kind: 'list-op', item: { id: 'lc', photo: '/home/mum/card.jpg' } },
+    { id: '10', type: 'video', photo: null, _photo: { name: 'still.jpg', b64 } },
     'no item',
   ];
   const video = (name: string) => ({ video: join(photos, name), poster: join(photos, `${name}.poster.jpg`) });
   expect(await _unpackFromSync(items, media, () => 5)).toEqual([
-    { id: 1 },
+    { id: '1' },
     items[1],
-    { id: 3, photo: join(photos, 'run me.exe.jpg') },
-    { id: 4, photo: join(photos, 'shared.jpg') },
-    { id: 5, photo: join(photos, 'report.PDF') },
-    { id: 6, type: 'video', ...video('phone-5.mp4') },
-    { id: 7, type: 'drawing', ...video('a.mov') },
-    { id: 8, attachment: { name: 'scan.pdf' } },
-    { id: 9, kind: 'list-op', item: { id: 'lc' } },
-    { id: 10, type: 'video', poster: join(photos, 'still.jpg') },
+    { id: '3', photo: join(photos, 'run me.exe.jpg') },
+    { id: '4', photo: join(photos, 'shared.jpg') },
+    { id: '5', photo: join(photos, 'report.PDF') },
+    { id: '6', type: 'video', ...video('phone-5.mp4') },
+    { id: '7', type: 'drawing', ...video('a.mov') },
+    { id: '8', attachment: { name: 'scan.pdf' } },
+    { id: '9', kind: 'list-op', item: { id: 'lc' } },
+    { id: '10', type: 'video', poster: join(photos, 'still.jpg') },
   ]);
 });

@@ -160,7 +160,8 @@ async function readMoments(): Promise<void> {
 
 async function readCalendar(): Promise<CalendarStore> {
   const stored = (await kinhaven.calendar.get()) as Partial<CalendarStore> | null;
-  return { ...stored, events: wellFormedList(stored?.events), deleted: stored?.deleted ?? [] };
+  const [events, deleted] = [wellFormedList(stored?.events), wellFormedList(stored?.deleted)];
+  return { ...stored, events, deleted };
 }
 
 /** Gives `lists` whichever of its containers are missing. */

@@ -49,15 +49,15 @@ export async function doNewsletterWork(work: NewsletterWork, op: Fields, arrival
  * with the large photos.
  */
 export function keepIssue(op: Fields): () => void {
-  const { id, title, month, year } = mapIn(op, 'newsletter');
+  const { id, ...told } = mapIn(op, 'newsletter');
   const findIssue = () => state.newsletters.find((issue) => issue.id === id);
   const held = op.op === 'save' && !hasItems(op) ? findIssue() : undefined;
   return () => {
     const issue = findIssue();
     if (!held || !issue) return;
     const { sent, sentAt, html } = issue;
-    const said = { ...(title && { title }), ...(month && { month }), ...(year && { year }) };
-    Object.assign(issue, held, said, { sent, sentAt, html: held.html || html });
+    const said = Object.entries(told).filter(([name, value]) => value && /^(title|month|year)$/.test(name));
+    Object.assign(issue, held, Object.fromEntries(said), { sent, sentAt, html: held.html || html });
     const published = new Set(op.alreadySent ? held.publishedEventIds : []);
     for (const moment of state.events) if (published.has(moment.id)) moment.newsletterPublished = true;
   };
