@@ -82,12 +82,15 @@ test('keeps its role when it comes back by a code, and has none in a new account
 
   const anew = await createFamily(relay, { children: family });
   await anew.call('POST', '/v1/account/rotate');
-  expect(await ask['relay:pair-accept']({ code: anew.pairingCode() })).toMatchObject({
+  expect(await ask['relay:pair-accept']({ code: anew.pairingCode(), leaves: false })).toMatchObject({
     error: expect.stringMatching(/^That code no longer opens/) as string,
   });
   expect(await status()).toMatchObject({ account: phone.account, archiveOnly: true });
   const newest = await createFamily(relay, { children: family });
-  expect(await ask['relay:pair-accept']({ code: newest.pairingCode() })).toEqual({ ok: true });
+  // While its account still lets it in, it may as well be that of a parent who has parted.
+  const code = newest.pairingCode();
+  expect(await ask['relay:pair-accept']({ code })).toEqual({ ok: false, needsConfirm: 'same-children' });
+  expect(await ask['relay:pair-accept']({ code, leaves: false })).toEqual({ ok: true });
   expect(await status()).toMatchObject({ account: newest.account, archiveOnly: false, coParent: false });
 });
 

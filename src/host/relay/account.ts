@@ -31,7 +31,7 @@ export interface Granted extends Pick<Arrival, 'by' | 'access' | 'archiveOnly'> 
   url: string;
   grant: Grant;
   kids: SharedChild[];
-  /** The parent knows that another family's records make way. */
+  /** Whether what is here makes way, as the parent said; undefined before they were asked. */
   leaves: boolean | undefined;
   invite?: { url: string; id: string };
 }
@@ -93,6 +93,11 @@ export function createAccount({
       });
   }
 
+  async function isLetIn(): Promise<boolean> {
+    await binding.ready();
+    return !!binding.link() && !binding.isDeleted() && !access._authLost();
+  }
+
   /** What an account's record says of it, and nothing of the account before. */
   function settled(url: string, { account }: Grant, change?: (meta: SyncMeta) => void) {
     return (meta: SyncMeta): void => {
@@ -122,8 +127,11 @@ export function createAccount({
     enter,
     async join({ url, grant, kids, leaves, invite, ...how }, change) {
       const { account, token } = grant;
-      const isOther = families.isOther({ account, kids, leaves, archiveOnly: how.archiveOnly });
+      const whose = families.whose({ account, kids, leaves, archiveOnly: how.archiveOnly });
+      const isOther = whose === 'other';
       if (isOther && !leaves) return { ok: false, needsConfirm: 'other-family' };
+      // Where its family has shut it out, or the account is gone, it follows to the next one.
+      if (whose === 'unsure' && (await isLetIn())) return { ok: false, needsConfirm: 'same-children' };
       // An older invite, or a code from before the last change of it, would end an access that works.
       const answer = await binding.ask('GET /v1/coparent/status', { at: { url, token }, limit: 15_000 });
       if (answer.status === 401) return { ok: false, error: REFUSED };

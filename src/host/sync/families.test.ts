@@ -113,20 +113,21 @@ test('a data folder on another drive is changed there, and a damaged note brings
 });
 
 test.each([
-  ['her own account', { account: 'millers', kids: [] }, false],
-  ['a family that was left here', { account: 'coles', kids: [{ id: 'k1' }] }, true],
-  ['another family', { account: 'bakers', kids: [{ id: 'b1' }], leaves: true }, true],
-  ['a new account of the same family', { account: 'new', kids: [{ id: 'k1' }] }, false],
+  ['her own account', { account: 'millers', kids: [] }, 'own'],
+  ['a family that was left here', { account: 'coles', kids: [{ id: 'k1' }] }, 'other'],
+  ['another family', { account: 'bakers', kids: [{ id: 'b1' }], leaves: true }, 'other'],
+  ['an account with the same children', { account: 'new', kids: [{ id: 'k1' }] }, 'unsure'],
+  ['a new account of the same family', { account: 'new', kids: [{ id: 'k1' }], leaves: false }, 'own'],
   [
     'the family of the parent who parted from her',
     { account: 'new', kids: [{ id: 'k1' }], leaves: true },
-    true,
+    'other',
   ],
   [
     'an archive of her phone’s new account',
     { account: 'new', kids: [{ id: 'k1' }], leaves: true, archiveOnly: true },
-    false,
+    'own',
   ],
-])('%s: whether what is here makes way', (_, joining, isOther) => {
-  expect(computer().families.isOther(joining)).toBe(isOther);
+] as const)('%s: whose it is', (_, joining, whose) => {
+  expect(computer().families.whose(joining)).toBe(whose);
 });

@@ -26,8 +26,8 @@ export interface Joining {
   /** The children that the invite or code names. */
   kids: readonly { id?: unknown }[];
   archiveOnly?: boolean;
-  /** The parent knows that another family's records make way. */
-  leaves?: boolean;
+  /** Whether what is here makes way, as the parent said; undefined before they were asked. */
+  leaves?: boolean | undefined;
 }
 
 export interface Families {
@@ -35,8 +35,11 @@ export interface Families {
   ownAccount(): string;
   /** What the parent who uses this computer is called in its family. */
   parentName(): string;
-  /** Whether the records here are another family's than that of the account. */
-  isOther(joining: Joining): boolean;
+  /**
+   * Whether the account is that of the family whose records are here. Parents who have parted have the same children, and so
+   * has who starts anew on her own phone: only the parent can tell.
+   */
+  whose(joining: Joining): 'own' | 'other' | 'unsure';
   /** The place of that account's family, whose folder is made when there is none. */
   placeOf(account: string): Promise<Place>;
   /** Those that were left here. */
@@ -62,17 +65,19 @@ export function createFamilies(
       return asText(isCoParent ? parentNames?.coparent : parentNames?.admin || admin?.name);
     },
 
-    isOther({ account, kids, archiveOnly, leaves }) {
+    whose({ account, kids, archiveOnly, leaves }) {
       const known = new Set(
         [read('family')].flat().flatMap((child) => (child as Fields | null)?.['id'] ?? []),
       );
       // Where the settings are damaged, the children tell that a family is here.
       const isNew = config().setupComplete !== true && !known.size;
-      if (isNew || account === ownAccount()) return false;
-      if (existsSync(join(familyFolder(dataDir, account), 'config.json'))) return true;
-      const isKnown = kids.some(({ id }) => !!id && known.has(id));
-      // Two parents who have parted have the same children. An archive is only ever attached to the family of one's own.
-      return !isKnown || (!!leaves && !archiveOnly);
+      if (isNew || account === ownAccount()) return 'own';
+      if (existsSync(join(familyFolder(dataDir, account), 'config.json'))) return 'other';
+      if (!kids.some(({ id }) => !!id && known.has(id))) return 'other';
+      // An archive is only ever attached to the family of one's own.
+      if (archiveOnly) return 'own';
+      if (leaves === undefined) return 'unsure';
+      return leaves ? 'other' : 'own';
     },
 
     async placeOf(account) {

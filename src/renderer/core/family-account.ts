@@ -1,7 +1,8 @@
 // The family's account on the relay, and the e-mail address that goes with it.
 
+import type { OtherFamily } from '../../shared/bridge/relay-account';
 import { toast } from './basics';
-import { tell } from './dialogs';
+import { ask, askForHost, tell } from './dialogs';
 import { pageMayClose } from './closing';
 import { savesSettled } from './saving';
 import { saveConfig, state } from './state';
@@ -11,8 +12,26 @@ import { _sync } from './sync-state';
 export const OPENS_AGAIN =
   'Kinhaven closes for a moment and opens again, so let a backup or an import finish first.';
 
-/** Asked before a code or an invite leads to another family than the one whose records are here. */
-export const OTHER_FAMILY = `This leads to another family than the one that is open here.\n\nEverything that is here is set aside on this computer, whole. While you are with the other family it isn’t shown and nobody there gets any of it; it comes back when you return. ${OPENS_AGAIN}`;
+const SET_ASIDE = `everything that is here is set aside on this computer, whole. While you are with the other family it isn’t shown and nobody there gets any of it; it comes back when you return. ${OPENS_AGAIN}`;
+const OTHER_FAMILY = `This leads to another family than the one that is open here.\n\nOnce you go there, ${SET_ASIDE}`;
+const SAME_CHILDREN = {
+  title: 'Whose Kinhaven is that?',
+  message:
+    'This leads to another account, with the same children. The one that this computer is in still works.',
+  detail: `If it is your own family’s, begun anew on a phone or on another relay, everything that is here comes along.\n\nIf it is somebody else’s, such as that of a parent who lives apart from you, ${SET_ASIDE}`,
+  buttons: ['My own family’s', 'Somebody else’s', 'Cancel'],
+  default: 2,
+  cancel: 2,
+};
+
+/**
+ * Asks before a code or an invite leads to another family than the one whose records are here. Answers whether they make way;
+ * null when the parent stays.
+ */
+export async function askWhoseItIs({ needsConfirm }: OtherFamily): Promise<boolean | null> {
+  if (needsConfirm === 'other-family') return (await ask(OTHER_FAMILY, 'Go to that family')) || null;
+  return [false, true][await askForHost(SAME_CHILDREN)] ?? null;
+}
 
 /** Ends the app and opens it again with the family that this computer has moved to. */
 export async function startAnew(): Promise<void> {

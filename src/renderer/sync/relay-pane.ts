@@ -2,8 +2,7 @@
 
 import type { Result } from '../../shared/result';
 import { $, toast } from '../core/basics';
-import { ask } from '../core/dialogs';
-import { OTHER_FAMILY, startAnew } from '../core/family-account';
+import { askWhoseItIs, startAnew } from '../core/family-account';
 import { html, type Html } from '../core/markup';
 import { askText } from '../core/small-forms';
 import { _sync } from '../core/sync-state';
@@ -131,10 +130,10 @@ export async function relayAccept(): Promise<void> {
 
 async function acceptCode(code: string, leaves?: boolean): Promise<Result> {
   const answer = await kinhaven.relay.pairAccept(code, leaves);
-  if ('needsConfirm' in answer)
-    return (await ask(OTHER_FAMILY, 'Go to that family'))
-      ? acceptCode(code, true)
-      : { ok: false, canceled: true };
+  if ('needsConfirm' in answer) {
+    const makesWay = await askWhoseItIs(answer);
+    return makesWay === null ? { ok: false, canceled: true } : acceptCode(code, makesWay);
+  }
   if (!answer.ok || !answer.restarts) return answer;
   await startAnew();
   return { ok: false, canceled: true };

@@ -6,9 +6,9 @@ import type { Child, CoParentAccess, Config } from '../../shared/document';
 import { asId, asText, isRecord, listIn, type Fields } from '../../shared/ops-reducer/foreign';
 import { $, attempt, toast } from '../core/basics';
 import { enterMain } from '../core/boot';
-import { ask, tell } from '../core/dialogs';
+import { tell } from '../core/dialogs';
 import { ensureFolders } from '../core/ensure-folders';
-import { noteAccount, OPENS_AGAIN, OTHER_FAMILY, startAnew } from '../core/family-account';
+import { askWhoseItIs, noteAccount, startAnew } from '../core/family-account';
 import { call } from '../core/hooks';
 import { _saveFamilyToStorage, saveConfig, state } from '../core/state';
 import { nameCoparent } from './coparent-name';
@@ -17,11 +17,9 @@ import { _joinDoor, isJoining, setJoining, tellJoinProblem } from './join-screen
 import { reasonOf, surelySave, typedWord } from './messages';
 import { startTour } from './tour';
 
-const SWITCH = `Switch this computer to the invited family? It stops being the home of its OWN account — a device belongs to one family at a time. Everything already here is set aside in your files: while you are with them it isn’t shown and nobody there gets any of it, and it comes back when you return. A phone paired to this computer would need re-pairing. ${OPENS_AGAIN} Type SWITCH to confirm.`;
-
-/** Mostly it comes back to its own family, and is asked anew when it doesn't. */
-const SWITCH_ARCHIVE =
-  'Switch this computer to the invited family? It stops being the home of its OWN account — a device belongs to one family at a time. Everything already here stays in your files; a phone paired to it would need re-pairing. Type SWITCH to confirm.';
+/** Said before anybody knows what kind of invite it is. */
+const SWITCH =
+  'Switch this computer to the invited family? It stops being the home of its OWN account — a device belongs to one family at a time. An invite from “Connect your computer” on your own phone, or one back into the account that you are in, leaves everything already here in place. For another family it is set aside in your files: while you are with them it isn’t shown and nobody there gets any of it, and it comes back when you return. A phone paired to this computer would need re-pairing. Kinhaven may close for a moment and open again, so let a backup or an import finish first. Type SWITCH to confirm.';
 
 const RECONNECTED: { readonly [kind in Door]: string } = {
   archive: "Reconnected ✓ — this computer is your family's archive again.",
@@ -37,17 +35,18 @@ export async function joinExistingFamily(): Promise<void> {
   tellJoinProblem('');
   if (!inviteId) return tellJoinProblem('Paste the invite link from your email');
   if (!code) return tellJoinProblem('Enter the access code your co-parent gave you');
-  const { setupComplete, isCoParent, archiveMachine } = state.config;
+  const { setupComplete, isCoParent } = state.config;
   const leavesOwn = setupComplete === true && isCoParent !== true;
-  if (leavesOwn && !(await typedWord(archiveMachine ? SWITCH_ARCHIVE : SWITCH, 'SWITCH'))) return;
+  if (leavesOwn && !(await typedWord(SWITCH, 'SWITCH'))) return;
 
   const door = _joinDoor;
   setJoining(true);
   try {
-    let answer = await kinhaven.relay.inviteAccept(inviteId, code, leavesOwn && !archiveMachine);
+    let answer = await kinhaven.relay.inviteAccept(inviteId, code, leavesOwn || undefined);
     if ('needsConfirm' in answer) {
-      if (!(await ask(OTHER_FAMILY, 'Go to that family'))) return;
-      answer = await kinhaven.relay.inviteAccept(inviteId, code, true);
+      const makesWay = await askWhoseItIs(answer);
+      if (makesWay === null) return;
+      answer = await kinhaven.relay.inviteAccept(inviteId, code, makesWay);
     }
     if (!answer.ok) return tellJoinProblem(answer.error || 'The invite wasn’t accepted. Try again.');
     const kind: Door = answer.archiveOnly ? 'archive' : 'coparent';

@@ -70,9 +70,12 @@ export interface LeftFamily {
   own: boolean;
 }
 
-/** Another family's records are here: the parent is asked before they make way. */
+/**
+ * Another family's records are here: the parent is asked before they make way. Where the children are the same, only the parent
+ * can tell whether it is another family at all.
+ */
 export interface OtherFamily extends Failure {
-  needsConfirm: 'other-family';
+  needsConfirm: 'other-family' | 'same-children';
 }
 
 /** This computer in its family's relay account. */
@@ -133,8 +136,8 @@ export interface RelayAccountArea {
     | ArchiveRefusal
   >;
   /**
-   * `leaves`: the parent knows that another family's records make way. They are set aside then, and come back when this
-   * computer does; `restarts`: once the app starts anew, those of the family that was joined take their place.
+   * `leaves`: what the parent said when asked. What is here is set aside then, and comes back when this computer does; false:
+   * it comes along. `restarts`: once the app starts anew, the records of the family that was joined take their place.
    */
   pairAccept(code: string, leaves?: boolean): Promise<Result<{ restarts?: true }> | OtherFamily>;
   /** The link goes by mail and the access code by another way. `access` is handed to the computer that joins. */
