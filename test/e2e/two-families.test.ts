@@ -105,6 +105,73 @@ test(
   },
 );
 
+test(
+  'parents who have parted keep their families apart, though the child is the same',
+  { timeout: 400_000 },
+  async () => {
+    const relay = await localRelay();
+    const ava = { id: 'k1', name: 'Ava', dob: '' };
+    const children = [ava];
+    const own = await createFamily(relay, { children });
+    const hers = await launch({
+      relay,
+      data: {
+        config: { setupComplete: true, archiveMachine: true, parentNames: { admin: 'Hannah' } },
+        family: [ava],
+        events: [moment(`At the sea ${HERS}`)],
+      },
+    });
+    const enterCode = async (phone: Phone, answer: string) => {
+      await act(hers.page, 'enterFamilyCode');
+      await hers.page.locator('#syncRelayPaste').fill(phone.pairingCode());
+      await hers.page.keyboard.press('Enter');
+      await hers.page.getByText('Whose Kinhaven is that?').waitFor();
+      await hers.page.getByRole('button', { name: answer, exact: true }).click();
+    };
+    const home = async () => {
+      await hers.page.locator('#nav-settings').click();
+      await hers.page.getByRole('button', { name: 'Return to your own Kinhaven (Ava)' }).click();
+      await hers.page.getByRole('button', { name: 'Return', exact: true }).click();
+      await hers.reopened();
+      await isLive(hers);
+      expect(await texts(hers)).toEqual([`At the sea ${HERS}`]);
+    };
+    const switched = async () => {
+      await hers.page.getByPlaceholder('SWITCH').fill('switch');
+      await hers.page.keyboard.press('Enter');
+    };
+    await enterInvite(hers, await own.invite('archive'));
+    await switched();
+    await hers.page.getByText('That is a “Connect your computer” invite').waitFor();
+    await hers.page.getByRole('button', { name: 'OK', exact: true }).click();
+    await hers.page.getByText('Reconnected ✓').waitFor();
+    await hers.page.getByRole('button', { name: 'OK', exact: true }).click();
+    expect(await texts(hers)).toHaveLength(1);
+
+    // Whichever way he lets her in, nothing of her family comes along.
+    const his = [await createFamily(relay, { children }), await createFamily(relay, { children })] as const;
+    await switchTo(hers, his[0]);
+    await isLive(hers);
+    expect(await texts(hers)).toEqual([]);
+    await home();
+    await enterCode(his[1], 'Cancel');
+    await enterCode(his[1], 'Somebody else’s');
+    await hers.reopened();
+    await isLive(hers);
+    expect(await texts(hers)).toEqual([]);
+    for (const phone of his) expect(JSON.stringify(await phone.pull())).not.toContain(HERS);
+    await home();
+
+    // Her own phone has begun anew, on another relay.
+    const anew = await createFamily(await localRelay(), { children });
+    await enterCode(anew, 'My own family’s');
+    const account = () => hers.page.evaluate(async () => (await kinhaven.relay.status()).account);
+    await expect.poll(account).toBe(anew.account);
+    await isLive(hers);
+    expect(await texts(hers)).toEqual([`At the sea ${HERS}`]);
+  },
+);
+
 async function familyWith(relay: LocalRelay, child: object, words: string[]): Promise<App> {
   const config = { setupComplete: true, parentNames: { admin: 'Hannah' } };
   const app = await launch({ relay, data: { config, family: [child], events: words.map(moment) } });
