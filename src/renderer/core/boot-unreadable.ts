@@ -55,6 +55,18 @@ async function noteLost(damaged: readonly string[]): Promise<void> {
   await saveConfig();
 }
 
+/**
+ * To call on a computer that hears from no other one, once all moments are read. With those from before the loss the timeline is
+ * back; what was saved since stands in a fresh one.
+ */
+export async function foundAgain(): Promise<void> {
+  const { config, events } = state;
+  const since = config._lostMoments;
+  if (!since || config.accountId || !events.some(({ addedAt = since }) => addedAt < since)) return;
+  delete config._lostMoments;
+  await saveConfig();
+}
+
 /** The host didn't answer for the records at all. */
 export function tellCannotLoad(): void {
   tell(

@@ -158,6 +158,17 @@ test('records that can’t be read never look like an empty computer', async () 
       await (await page({ ...records, config }, { 'storage:damaged': () => damaged })).boot();
       expect(config._lostRecords).toBe(known ? 'gone' : 'maybe');
     }
+  // Nobody else has them where there is no account: with one from before the loss all of them are back.
+  for (const [addedAt, accountId, isBack] of [
+    [8, '', true],
+    [12, '', false],
+    [8, 'acc', false],
+  ] as const) {
+    const config = { ...joined.config, _lostMoments: 10, ...(accountId && { accountId }) };
+    await (await page({ family, config, events: [{ id: 'm1', addedAt }] })).boot();
+    await vi.advanceTimersByTimeAsync(100);
+    expect(!('_lostMoments' in config)).toBe(isBack);
+  }
   const unpaired = await page(joined, { 'storage:damaged': () => ['pairing'] });
   await unpaired.boot();
   expect([...document.querySelectorAll('.dialog h2')].map(({ textContent }) => textContent)).toEqual([

@@ -4,7 +4,7 @@
 import type { Settling } from '../../shared/bridge/relay-account';
 import { startArchiver } from './archive-line';
 import { attempt, showScreen } from './basics';
-import { unreadableRecords, tellCannotLoad, tellNotNew, tellUnreadable } from './boot-unreadable';
+import { foundAgain, unreadableRecords, tellCannotLoad, tellNotNew, tellUnreadable } from './boot-unreadable';
 import { settleAll } from './carried';
 import { ensureRelayAccount } from './family-account';
 import { startHeartbeat } from './heartbeat';
@@ -93,8 +93,9 @@ async function readMoments(): Promise<void> {
 
 async function syncFirst(): Promise<void> {
   const status = await call('refreshSyncStatus');
-  if (!status?.active) return;
   await momentsRead();
+  if (status && !status.active) await foundAgain();
+  if (!status?.active) return;
   await call('syncNow', false);
 }
 
