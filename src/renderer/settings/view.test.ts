@@ -190,5 +190,5 @@ test('a folder of photos is chosen, copied from at once, and left alone when the
   await changePhotoFolder();
   expect(state.config).toMatchObject({ photoFolder: '/photos', photoCount: 7 });
   expect(document.querySelector('#toast')?.textContent).toBe('Photo folder updated ✓');
-  expect(card('Photos & storage')).toMatch(/\/photos Change$/);
+  expect(card('Photos & storage')).toMatch(/\/photos They are kept as files/);
 });

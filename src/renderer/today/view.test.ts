@@ -83,7 +83,7 @@ test('the last dose, when 6 to 24 hours ago, and a near newsletter stand under o
   state.config = { lastNewsletterAt };
   expect(read(dayOf(now))).toEqual([
     '⏰ Reminders',
-    'Ava: Panadol — last today 12:30 am',
+    'Ava: Panadol — last today 12:30 am · nurofen today 2:30 am · Syrup today 1:30 am',
     'Admin: Panadol — last yesterday 9:30 pm',
     'Newsletter due in 3 days · 0 moments ready View',
   ]);

@@ -82,19 +82,27 @@ function appointments(now: Date): Section {
   return { title: '🗓️ Today', rows };
 }
 
-/** A dose of some hours ago may have to be followed by the next. */
+/**
+ * A dose of some hours ago may have to be followed by the next. What the same person had since stands beside it: one drug has many
+ * names.
+ */
 function doses(now: Date): Section {
-  const isRecent = ({ ts = '' }: Moment): boolean => {
-    const hours = (now.getTime() - Date.parse(ts)) / HOUR;
-    return hours > 6 && hours < 24;
-  };
+  const latest = latestDoses();
+  const hoursSince = ({ ts = '' }: Moment): number => (now.getTime() - Date.parse(ts)) / HOUR;
+  const since = ({ kidId: person }: Moment): string[] =>
+    latest
+      .filter((dose) => dose.kidId === person && hoursSince(dose) <= 6)
+      .map(({ med, ts = '' }) => ` · ${med?.name?.trim()} ${fmtWhen(ts, now)}`);
   // The last one alone counts: an earlier one beside it would have the next given too soon.
-  const rows = latestDoses()
-    .filter(isRecent)
+  const rows = latest
+    .filter((dose) => hoursSince(dose) > 6 && hoursSince(dose) < 24)
     .map(
-      ({ kidId, med, ts = '' }) =>
+      (dose) =>
         html`<li>
-          <span>${nameOf(kidId) || 'family'}: ${med?.name} — last ${fmtWhen(ts, now)}</span>
+          <span
+            >${nameOf(dose.kidId) || 'family'}: ${dose.med?.name} — last
+            ${fmtWhen(dose.ts!, now)}${since(dose).join('')}</span
+          >
         </li>`,
     );
   return { title: '⏰ Reminders', rows };

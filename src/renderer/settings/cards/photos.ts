@@ -34,6 +34,10 @@ export const photos: Card = {
                   ? html`<code>${photoFolder}</code>`
                   : `Optional — point Kinhaven at photos already on this ${HOST} (a Photos export, an old “Camera uploads”) and it copies the lot into the archive, filed by the date each was taken.`
               }
+            </small>
+            <small>
+              They are kept as files, and show on no page of Kinhaven. To see photos here, bring them in under
+              Reclaim your data → Photos, videos or a folder on this ${HOST}.
             </small>`,
           html`<button class="button small" data-do="changePhotoFolder">
             ${photoFolder ? 'Change' : 'Choose folder…'}
