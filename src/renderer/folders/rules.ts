@@ -5,7 +5,7 @@ import { ensureFolders } from '../core/ensure-folders';
 import { SYSTEM_FOLDER_IDS } from '../core/folder-types';
 import { call } from '../core/hooks';
 import { state } from '../core/state';
-import { _folderIsLocalOnly, folderById } from '../sharing/folders';
+import { _folderIsLocalOnly, folderById, folderVisibility, isKeptToAdmin } from '../sharing/folders';
 
 /** A deleted folder is told to the phones for so long; here it stays dead for good. */
 export const DELETED_FOLDER_KEEP_MS = 60 * 24 * 60 * 60 * 1000;
@@ -32,6 +32,17 @@ export function folderEvents(folderId: string): Moment[] {
 export function isOnlyHere(folderId: string): boolean {
   const isSent = () => !!state.config.archiveMachine && (call('_icSentInto', folderId) ?? 0) > 0;
   return _folderIsLocalOnly(folderId) && !isSent();
+}
+
+/** Who sees a folder, in a few words. */
+export function _folderVisLabel({ id }: Pick<Folder, 'id'>): string {
+  const { isCoParent, parentNames } = state.config;
+  if (isOnlyHere(id)) return '💻 On this computer only';
+  if (!isKeptToAdmin(id)) return '👪 Both parents';
+  if (isCoParent) return `🔒 Just ${parentNames?.admin || 'the family admin'}`;
+  const people = folderVisibility(id).parentIds?.length ?? 0;
+  if (!people) return '🔒 Just you';
+  return people === 1 ? '🔒 1 person' : `🔒 ${people} people`;
 }
 
 /** How many things a folder holds: the number that this computer and the phones show. */

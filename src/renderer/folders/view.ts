@@ -10,6 +10,7 @@ import { notHere } from '../moments/not-here';
 import { momentById } from '../moments/store';
 import { folderById, isKeptToAdmin } from '../sharing/folders';
 import { appendCards, drawCards } from './cards';
+import { _folderVisLabel, isOnlyHere } from './rules';
 import { _folderYM, folderNewestFirst, takenAt, UNDATED, type Drill, type Level, type Year } from './order';
 
 /** Cards drawn at once. */
@@ -100,10 +101,19 @@ function headOf({ id, icon, name }: Folder, isEmpty: boolean): Html {
   return html`<div>
       <h1>${icon || '📁'} ${name}</h1>
       ${
-        isWithdrawn &&
-        html`<p class="vital">
-          ${_otherParentName()} no longer shares this folder. What you add here stays on this computer only.
-        </p>`
+        isWithdrawn
+          ? html`<p class="vital">
+              ${_otherParentName()} no longer shares this folder. What you add here stays on this computer
+              only.
+            </p>`
+          : html`<button
+              class="link"
+              title="Who can see this folder"
+              data-do="${isOnlyHere(id) ? 'openFolderReachModal' : 'editFolderVisibility'}"
+              data-folder="${id}"
+            >
+              ${_folderVisLabel({ id })}
+            </button>`
       }
     </div>
     <div class="go">

@@ -15,6 +15,7 @@ import { _folderIsAdminOnly, _folderIsLocalOnly, folderById } from '../sharing/f
 import { _setFolderReach } from './actions';
 import { closeFolderManager } from './manager';
 import { folderEvents } from './rules';
+import { renderFolderView } from './view';
 
 /** The host looks at no more files at a time. */
 const FILES_AT_ONCE = 100_000;
@@ -58,6 +59,7 @@ export async function confirmFolderReachFlip(folderId: string, reach: 'local' | 
       ? '📱 Sharing to phones — uploads run quietly in the background while the app is open.'
       : '💻 This folder stays on this computer — nothing is uploaded.';
   closeFolderReachModal();
+  renderFolderView(folderId);
   const done = shared ? 'Sharing to phones — uploads run in the background ✓' : 'Computer-only now ✓';
   toast((await saving) ? done : NOT_SAVED);
 }

@@ -12,6 +12,7 @@ import { NOT_SAVED } from '../sharing/change';
 import { folderById, folderVisibility, isKeptToAdmin } from '../sharing/folders';
 import { setFolderVisibility } from './actions';
 import { isManagerOpen, renderFolderList } from './manager';
+import { renderFolderView } from './view';
 
 let open: {
   folderId: string;
@@ -46,6 +47,7 @@ export function editFolderVisibility(folderId: string): void {
         open = null;
         if (fromManager) renderFolderList();
         else refresh('settings');
+        renderFolderView(folderId);
       },
     },
   );

@@ -32,7 +32,8 @@ export function renderCustomListView(): void {
                 )}
               </ul>`
             : html`<p class="empty">No items yet</p>`
-        }`,
+        }
+        <p class="small quiet">💻 On this computer only</p>`,
     ),
   );
 }

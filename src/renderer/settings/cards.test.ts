@@ -11,7 +11,7 @@ import { state } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { NOT_SAVED } from '../sharing/change';
 import { settings, watchUpdates } from '.';
-import { _folderVisLabel } from './cards/folder-sharing';
+import { _folderVisLabel } from '../folders/rules';
 import { _updStatusText } from './cards/updates';
 import { deviceLines } from './devices';
 import { answers as usual, diagInfo } from './fake-answers';

@@ -1,8 +1,7 @@
 import type { Folder } from '../../../shared/document';
 import { html, type Html } from '../../core/markup';
 import { state } from '../../core/state';
-import { isOnlyHere } from '../../folders/rules';
-import { folderVisibility, isKeptToAdmin } from '../../sharing/folders';
+import { _folderVisLabel } from '../../folders/rules';
 import { entry, type Card, twoLines } from '../card';
 
 export const folderSharing: Card = {
@@ -31,14 +30,4 @@ function rowOf(folder: Folder): Html {
       Who can see
     </button>
   </div>`;
-}
-
-export function _folderVisLabel({ id }: Pick<Folder, 'id'>): string {
-  const { isCoParent, parentNames } = state.config;
-  if (isOnlyHere(id)) return '💻 On this computer only';
-  if (!isKeptToAdmin(id)) return '👪 Both parents';
-  if (isCoParent) return `🔒 Just ${parentNames?.admin || 'the family admin'}`;
-  const people = folderVisibility(id).parentIds?.length ?? 0;
-  if (!people) return '🔒 Just you';
-  return people === 1 ? '🔒 1 person' : `🔒 ${people} people`;
 }
