@@ -14,16 +14,17 @@ import { momentById } from './store';
 export interface SentIssue {
   items: readonly NewsletterItem[];
   html?: string;
-  meta?: Pick<Newsletter, 'title' | 'month' | 'year' | 'kidId' | 'scheduledFor'> | null;
+  meta?: Pick<Newsletter, 'title' | 'month' | 'year' | 'kidId' | 'scheduledFor' | 'asPdf'> | null;
 }
 
-/** What became of an issue, or of the latest that a moment was in. */
-export type Fate = 'sent' | 'scheduled' | 'called off';
+/** What became of an issue, or of those that a moment was in. `used`: by another device, which alone knows whether it was mailed. */
+export type Fate = 'sent' | 'scheduled' | 'saved' | 'used' | 'called off';
 
 /** Null for a draft that a phone has saved. */
-export function fateOf({ sent, calledOff, scheduledFor = 0 }: Newsletter): Fate | null {
+export function fateOf({ sent, calledOff, asPdf, scheduledFor = 0 }: Newsletter): Fate | null {
   if (sent === false) return null;
   if (calledOff) return 'called off';
+  if (asPdf) return 'saved';
   return scheduledFor > Date.now() ? 'scheduled' : 'sent';
 }
 
@@ -32,8 +33,8 @@ export function fateOfMoment(moment: Moment | undefined): Fate | null {
   if (!moment?.newsletterPublished) return null;
   const issues = state.newsletters.filter(({ publishedEventIds }) => publishedEventIds?.includes(moment.id));
   const fates = new Set(issues.map(fateOf));
-  // One that another device has sent isn't in this archive.
-  return (['sent', 'scheduled', 'called off'] as const).find((fate) => fates.has(fate)) ?? 'sent';
+  // A mail counts more than a PDF. What another device has made isn't in this archive.
+  return (['sent', 'scheduled', 'saved', 'called off'] as const).find((fate) => fates.has(fate)) ?? 'used';
 }
 
 /** An issue of the archive has gone out now, whatever became of it before. */
@@ -41,6 +42,7 @@ export function noteSent(issue: Newsletter, at: Milliseconds | undefined): void 
   Object.assign(issue, { sent: true, sentAt: at });
   delete issue.scheduledFor;
   delete issue.calledOff;
+  delete issue.asPdf;
 }
 
 export async function toggleNewsletterReady(id: string): Promise<void> {
@@ -67,7 +69,7 @@ export async function markNewsletterSent({ items, html, meta }: SentIssue): Prom
     refresh('timeline');
   }
   if (html && items.length && meta) {
-    const { title, month, year, kidId, scheduledFor } = meta;
+    const { title, month, year, kidId, scheduledFor, asPdf } = meta;
     (state.newsletters ??= []).push({
       id: `nl-${now}`,
       sentAt: now,
@@ -80,6 +82,7 @@ export async function markNewsletterSent({ items, html, meta }: SentIssue): Prom
       sent: true,
       ...(kidId && { kidId }),
       ...(scheduledFor && { scheduledFor }),
+      ...(asPdf && { asPdf }),
     });
     await saveNewsletters();
   }

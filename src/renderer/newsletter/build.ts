@@ -35,6 +35,8 @@ const ALL_USED: [Fate, string][] = [
   ],
   ['scheduled', 'What was ready that month is in a newsletter that is scheduled'],
   ['sent', 'What was ready that month has already gone out in a newsletter'],
+  ['saved', 'What was ready that month is in a newsletter that was saved as a PDF'],
+  ['used', 'What was ready that month was used in a newsletter on another device'],
 ];
 const RESTORE =
   'You have a saved draft for this newsletter. Restore it?\n\n(Cancel = start fresh from your moments.)';
@@ -42,8 +44,10 @@ const RESTORE =
 /** The latest "Generate": an earlier one that still reads photos gives way to it. */
 let lastBuild = 0;
 
-export function setupNewsletter(): void {
-  drawFrame();
+/** Who comes to the view begins anew; a redraw keeps what was chosen. */
+export function setupNewsletter(isOpened = true): void {
+  if (isOpened) drawFrame();
+  else drawFrame(chosen('nlMonth'), chosen('nlKid'));
   // A scheduled issue may have gone out since.
   if ($('nlBody')?.querySelector('.nl-sheet')) drawBody();
   void pubLoadScheduled();
@@ -63,7 +67,7 @@ export async function buildNewsletter(): Promise<void> {
   const kept = await _loadNLDraft(y, m, child);
   if (build !== lastBuild) return;
   const fates = new Set(ofMonth(y, m, child).map(fateOfMoment));
-  if (fates.has('sent') && isMonthWaiting(`${MONTHS[m]} ${y}`)) fates.add('scheduled');
+  if (fates.has('used') && isMonthWaiting(`${MONTHS[m]} ${y}`)) fates.add('scheduled');
   const none = ALL_USED.find(([fate]) => fates.has(fate))?.[1] ?? NONE;
   if (!moments.length && !kept) {
     // The other parent may have used them since it was suggested.
@@ -133,9 +137,10 @@ export async function codeFor(address: string): Promise<string> {
  * The draft below stays as it is. Without a choice the whole family is chosen, and the newest month that has something for a
  * newsletter: on the first of January that is December.
  */
-function drawFrame(month = '', child = 'all'): void {
+function drawFrame(month = '', child = ''): void {
   const all = months();
-  const shown = month || (all.find(({ isReady }) => isReady) ?? all[0])?.id;
+  const isOf = ({ id }: { id: string }) => id === month;
+  const shown = (all.find(isOf) ?? all.find(({ isReady }) => isReady) ?? all[0])?.id;
   const option = ({ id, name }: { id: string; name?: string }, isChosen: boolean): Html =>
     html`<option value="${id}" ${isChosen && 'selected'}>${name}</option>`;
   update(
@@ -147,7 +152,7 @@ function drawFrame(month = '', child = 'all'): void {
             ${all.map((each) => option(each, each.id === shown))}
           </select>
           <select id="nlKid" class="field" aria-label="Child">
-            ${[{ id: 'all', name: 'Whole family' }, ...state.family].map((each) => option(each, each.id === child))}
+            ${[{ id: 'all', name: 'Whole family' }, ...state.family].map((each) => option(each, each.id === (child || 'all')))}
           </select>
           <button id="nlGo" class="button ${!_nlItems && 'gold'}" data-do="buildNewsletter">Generate</button>
         </div>

@@ -40,6 +40,9 @@ export function drawBody(): void {
 /** Above a sheet whose moments a newsletter has used: it could be taken for one that still has to go out. */
 const FATES: { readonly [fate in Fate]: Html } = {
   sent: html`<b>✓ SENT</b> <span>These moments have gone out in a newsletter.</span>`,
+  saved: html`<b>✓ SAVED AS A PDF</b>
+    <span>These moments are in a newsletter that was saved as a PDF. Publish below e-mails them too.</span>`,
+  used: html`<b>✓ USED</b> <span>Another device has used these moments in a newsletter.</span>`,
   scheduled: html`<b>⏳ SCHEDULED</b>
     <span>These moments are in a newsletter that goes out by itself, at its time.</span>`,
   'called off': html`<b>● CALLED OFF</b>

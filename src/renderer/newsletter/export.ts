@@ -45,7 +45,7 @@ export async function exportNewsletter(format: 'pdf'): Promise<void> {
     await saveNLDraft(true);
     noteMail(meta, [], Date.now());
     await (
-      await readyToKeep(going, meta)
+      await readyToKeep(going, { child: meta.child, asPdf: true })
     )();
     toast(`Saved ✓ — ${format.toUpperCase()} ready to share${leftOutWords(leftOut)}${undrawn}`);
     await kinhaven.openPath(filePath).catch(() => undefined);

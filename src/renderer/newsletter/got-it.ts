@@ -30,15 +30,26 @@ export function noteMail(meta: DraftMeta, to: readonly string[], at: number, fai
  */
 export async function mayGoOut(meta: DraftMeta, { items }: Issue): Promise<boolean> {
   const fates = had.has(meta) ? [] : items.map(({ id }) => fateOfMoment(momentById(id)));
-  const count = (wanted: Fate) => fates.filter((fate) => fate === wanted).length;
-  const [sent, waiting] = [count('sent'), count('scheduled')];
-  if (!sent && !waiting) return true;
-  const which = (used: number) => (used === items.length ? 'All' : used);
-  const question = sent
-    ? `${which(sent)} of these moments already went out in a newsletter${waiting ? `, and ${waiting} will go out in one that is scheduled` : ''}. Send them again?`
-    : `${which(waiting)} of these moments will go out in a newsletter that is scheduled. Send them in this one too?`;
-  return !!(await ask(question, sent ? 'Send again' : 'Send too', { isMild: true }));
+  const used = QUESTIONS.flatMap(([fate, ...question]) => {
+    const count = fates.filter((each) => each === fate).length;
+    return count ? [{ count, question }] : [];
+  });
+  const [first, ...others] = used;
+  if (!first) return true;
+  const [words, then, yes] = first.question;
+  const said = first.count === 1 ? words.replace(/^were/, 'was') : words;
+  const which = first.count === items.length ? 'All' : first.count;
+  const more = others.map(({ count, question }) => `, and ${count} ${question[0]}`);
+  return !!(await ask(`${which} of these moments ${said}${more.join('')}. ${then}`, yes, { isMild: true }));
 }
+
+/** What became of them, what is asked then, and the button that does it. */
+const QUESTIONS: readonly [Fate, words: string, then: string, yes: string][] = [
+  ['sent', 'already went out in a newsletter', 'Send them again?', 'Send again'],
+  ['used', 'went into a newsletter on another device', 'Send them in this one too?', 'Send too'],
+  ['scheduled', 'will go out in a newsletter that is scheduled', 'Send them in this one too?', 'Send too'],
+  ['saved', 'were saved as a PDF', 'Send them by e-mail too?', 'Send too'],
+];
 
 /** A mail that is called off reaches nobody. */
 export function forgetScheduled(at: number): void {

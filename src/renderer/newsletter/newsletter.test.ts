@@ -9,7 +9,7 @@ import { fakeBridge, type FakeBridge } from '../core/fake-bridge';
 import { call } from '../core/hooks';
 import { state } from '../core/state';
 import { _sync } from '../core/sync-state';
-import { switchView } from '../core/views';
+import { refresh, switchView } from '../core/views';
 import { newsletter as join } from './index';
 
 join();
@@ -140,6 +140,12 @@ test('a month of captioned photos becomes a draft, oldest first, of all or of on
   expect([captions(), at('nlTitle').textContent]).toEqual([['sun'], 'Ava News']);
   await generate('2026-4', 'ava');
   expect([captions(), toast()]).toEqual([['sun'], 'No captioned moments with photos that month yet']);
+  // What the page says of itself leaves the choice; whoever comes back begins anew.
+  refresh('newsletter');
+  expect([at('nlMonth').value, at('nlKid').value]).toEqual(['2026-4', 'ava']);
+  switchView('timeline');
+  switchView('newsletter');
+  expect([at('nlMonth').value, at('nlKid').value]).toEqual(['2026-5', 'all']);
 });
 
 test('on the first of a month the newsletter of the month before is laid out', async () => {
@@ -190,7 +196,7 @@ test('a draft is kept with its words, and taken up again with the photos that ar
   await generate('2026-4');
   expect(captions()).toEqual(['old']);
 
-  // Printed meanwhile, so that the month has nothing new; and one photo was deleted.
+  // Used on another computer, so that the month has nothing new; and one photo was deleted.
   for (const each of state.events) each.newsletterPublished = true;
   gone = ['/sun.jpg'];
   switchView('newsletter');
@@ -200,11 +206,11 @@ test('a draft is kept with its words, and taken up again with the photos that ar
   expect(captions()).toEqual(['old']);
   asked.mockReturnValue(false);
   await generate();
-  expect(toast()).toBe('What was ready that month has already gone out in a newsletter');
+  expect(toast()).toBe('What was ready that month was used in a newsletter on another device');
   asked.mockReturnValue(true);
   await generate();
   expect(captions()).toEqual(['The sea!', 'sun']);
-  expect(document.querySelector('.nl-hint')!.textContent).toContain('✓ SENT');
+  expect(document.querySelector('.nl-hint')!.textContent).toContain('✓ USED');
   expect(document.querySelectorAll('article img')).toHaveLength(1);
   expect(toast()).toBe('1 photo of this draft can’t be found in your archive');
 });
@@ -307,6 +313,26 @@ test('what is deleted while a parent looks for a place for the PDF isn’t in it
   expect(printed!.args).toMatchObject([{ path: '/sun.jpg', maxWidth: 1438 }]);
   expect(toast()).toBe('Saved ✓ — PDF ready to share · 1 moment left out: deleted or made private since');
   expect(state.newsletters).toMatchObject([{ publishedEventIds: ['sun'] }]);
+});
+
+test('a newsletter that was saved as a PDF is never taken for a mail, and a mail counts more', async () => {
+  const hint = () => document.querySelector('.nl-hint b')?.textContent;
+  await generate();
+  await press('PDF');
+  expect(hint()).toBe('✓ SAVED AS A PDF');
+  // Taken up again, as after a restart.
+  await generate();
+  expect(hint()).toBe('✓ SAVED AS A PDF');
+  asked.mockClear();
+  await press('📤 Publish');
+  await press('📤 Publish now');
+  expect([asked.mock.calls, mails().length, hint()]).toEqual([
+    [['All of these moments were saved as a PDF. Send them by e-mail too?']],
+    1,
+    '✓ SENT',
+  ]);
+  await press('PDF');
+  expect(hint()).toBe('✓ SENT');
 });
 
 test('a newsletter waits at the relay until its time, and can be called off', async () => {

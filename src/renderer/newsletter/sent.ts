@@ -16,7 +16,7 @@ import { renderNewsletterHTML } from './page';
  */
 export async function readyToKeep(
   issue: Issue,
-  { child, scheduledFor }: { child: string; scheduledFor?: number },
+  { child, scheduledFor, asPdf }: { child: string; scheduledFor?: number; asPdf?: boolean },
 ): Promise<() => Promise<void>> {
   const shown = await fewAtOnce(issue.items, async (item): Promise<IssueItem> => {
     const photos = photosOf(item).map((photo, i) => smaller(photo, SHOWN, item.files?.[i]));
@@ -25,7 +25,7 @@ export async function readyToKeep(
   const { title, month, year } = issue;
   const html = renderNewsletterHTML({ ...issue, items: shown });
   return async () => {
-    const meta = { title, month, year, kidId: child === 'all' ? '' : child, scheduledFor };
+    const meta = { title, month, year, kidId: child === 'all' ? '' : child, scheduledFor, asPdf };
     await markNewsletterSent({ items: issue.items.map(keptItem), html, meta });
     drawBody();
     // It still counted these moments as waiting.

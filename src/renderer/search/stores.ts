@@ -197,9 +197,7 @@ export function newsletterRecords(): SearchRecord[] {
       subtitle: _sStr(
         month,
         year,
-        fate === 'called off'
-          ? '· called off'
-          : day && `· ${fate === 'scheduled' ? 'goes out' : 'sent'} ${day}`,
+        fate === 'called off' ? '· called off' : day && `· ${DONE[fate ?? 'sent']} ${day}`,
       ),
       snippet: '',
       hay: hayOf(title, month, year, ...wordsIn(issue), 'newsletter'),
@@ -207,6 +205,8 @@ export function newsletterRecords(): SearchRecord[] {
     };
   });
 }
+
+const DONE = { scheduled: 'goes out', saved: 'saved as a PDF', sent: 'sent', used: 'sent' };
 
 function wordsIn({ items = [] }: Newsletter): unknown[] {
   return items.flatMap(({ subject, text }) => [subject, text]);

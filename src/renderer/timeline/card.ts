@@ -113,9 +113,16 @@ function actionsOf(moment: Moment): Html {
   ${act('editEvent', id, 'edit')} ${act('deleteEventConfirm', id, 'delete', '', 'delete')}`;
 }
 
+const SENT = [
+  '✅ Sent in a newsletter',
+  "This photo already went out in a newsletter — it won't be reused",
+] as const;
+
 /** Words and title, by what became of the newsletter that a moment was in. */
 const USED: { readonly [fate in Fate]: readonly [string, string] } = {
-  sent: ['✅ Sent in a newsletter', "This photo already went out in a newsletter — it won't be reused"],
+  sent: SENT,
+  saved: SENT,
+  used: SENT,
   scheduled: ['⏳ Newsletter scheduled', 'It goes out by itself, at its time'],
   'called off': ['📰 Newsletter called off', 'It has reached nobody — its draft waits in Newsletter'],
 };

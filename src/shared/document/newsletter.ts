@@ -19,6 +19,8 @@ export interface Newsletter {
   scheduledFor?: Milliseconds;
   /** It was scheduled, and has reached nobody. */
   calledOff?: boolean;
+  /** It was only saved as a PDF, and mailed to nobody. */
+  asPdf?: boolean;
   /** Whose moments it was made from, where they were one child's. */
   kidId?: string;
   received?: boolean;
