@@ -3,9 +3,9 @@
 import type { NoteItem } from '../../shared/document';
 import { $ } from '../core/basics';
 import { html, type Html } from '../core/markup';
-import { mediaUrl } from '../core/media-url';
 import { _photoSrc } from '../core/outbox';
 import { state } from '../core/state';
+import { pictureOf } from '../moments/picture';
 import { isShared } from '../sharing/scopes';
 import { hidingWords, isMadeHere, sharedRecordWords } from '../sharing/stays-here';
 import { editNote, noteById, writeNote } from './notes';
@@ -124,7 +124,7 @@ function noteCard(note: NoteItem): Html {
       }
     : { sign: '🔒', title: hidingWords('Private — only on this computer. Tap to share.', note) };
   return html`<li class="card note-card" data-key="${id}">
-    ${picture && html`<img src="${mediaUrl(picture)}" alt="" />`} ${noteField(id, typingIn(id) ?? text)}
+    ${picture && pictureOf(picture, '')} ${noteField(id, typingIn(id) ?? text)}
     <div class="row">
       <button
         class="sign"

@@ -1,5 +1,7 @@
 // A stored picture on a card or in a dialog, and what stands in its place when this computer can't show it.
 
+import { isCarried, nameOfCarried } from '../../shared/document/carried';
+import { _diagCapture } from '../core/basics';
 import { html, type Html } from '../core/markup';
 import { mediaUrl } from '../core/media-url';
 
@@ -30,11 +32,24 @@ export function pictureArrived(element: HTMLElement): void {
 
 export function pictureFailed(element: HTMLElement): void {
   const note = document.createElement('span');
+  const { src } = element as HTMLImageElement;
   note.className = 'no-picture';
-  note.textContent = /\.hei[cf]$/i.test((element as HTMLImageElement).src)
-    ? '📷 This photo is safe in your archive. This computer can’t show HEIC photos.'
-    : '📷 This picture can’t be shown on this computer.';
+  note.textContent = isCarried(src)
+    ? notReadable(src)
+    : /\.hei[cf]$/i.test(src)
+      ? '📷 This photo is safe in your archive. This computer can’t show HEIC photos.'
+      : '📷 This picture can’t be shown on this computer.';
   element.replaceWith(note);
+}
+
+const told = new Set<string>();
+
+/** What stands in the place of a record's own picture whose file is damaged or gone. */
+export function notReadable(picture: string): string {
+  const name = nameOfCarried(picture);
+  if (!told.has(name)) _diagCapture('picture', `${name} is damaged or gone`);
+  told.add(name);
+  return '📷 This picture can’t be read on this computer any more.';
 }
 
 export function fileName(path: string): string {

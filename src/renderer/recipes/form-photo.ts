@@ -4,6 +4,7 @@ import { $, toast } from '../core/basics';
 import { call } from '../core/hooks';
 import { takeIn } from '../core/loose-files';
 import { html, render } from '../core/markup';
+import { pictureOf } from '../moments/picture';
 import { readPicture } from '../photo-editor/canvas';
 import { shrunk, smallEnough } from '../photo-editor/outgoing';
 import { _recipeImg } from './page/pictures';
@@ -25,7 +26,7 @@ export function holdPhoto(photo: string): void {
 
 export function drawPhoto(): void {
   const photo = _rcDeskPhoto;
-  const shown = photo && html`<img src="${_recipeImg(photo)}" alt="" />`;
+  const shown = photo && pictureOf(photo, '');
   render($('rcdPhotoPrev'), html`${picking ? html`<span class="spinner"></span>` : shown}`);
   const [choose, edit] = [$('rcdPickBtn'), $('rcdEditBtn')];
   if (choose) choose.textContent = photo ? '📷 Change photo' : '📷 Add photo';

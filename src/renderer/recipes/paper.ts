@@ -1,6 +1,7 @@
 // Shows a page as the sheet of paper that it will be, and prints it.
 
 import { html, type Html } from '../core/markup';
+import { notReadable } from '../moments/picture';
 import { RCD_PAGE_CONTENT_W, RCD_PAGE_H, RCD_PAGE_W, SHEET_H } from './page/look';
 
 /** Smaller type than this nobody reads from the bench. */
@@ -24,7 +25,11 @@ export function paper(id: string, title: string): Html {
 }
 
 export function showPage(frame: HTMLIFrameElement, page: string): void {
-  frame.onload = () => _rcdFitPreview(frame);
+  frame.onload = () => {
+    for (const picture of frame.contentDocument?.images ?? [])
+      if (!picture.naturalWidth) picture.replaceWith(notReadable(picture.src));
+    _rcdFitPreview(frame);
+  };
   frame.srcdoc = page;
   const room = frame.closest('.paper');
   // Also when the window changes its size.

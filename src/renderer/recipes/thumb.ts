@@ -1,29 +1,46 @@
-// Small pictures of recipes in the view. A photo may be megabytes of text inside its record, too much to write into the
-// markup at each drawing: it is handed to the browser once, and then goes by a short address.
+// Small pictures of recipes in the view: in full size forty photos of a phone would take hundreds of megabytes. The host makes
+// each once its recipe comes into sight.
 
 import type { RecipeItem } from '../../shared/document';
-import { _recipeImg } from './page/pictures';
+import { html, type Html } from '../core/markup';
+import { _photoSrc } from '../core/outbox';
+import { refresh } from '../core/views';
+import { notReadable } from '../moments/picture';
+import { recipeById } from './store';
 
-/** By the recipe's id: its record is another one after each change from elsewhere. */
-const known = new Map<string, { photo: string; address: string }>();
+/** By the recipe's id: its record is another one after each change from elsewhere. Blank where none can be made. */
+const made = new Map<string, { photo: string; small: string }>();
 
-export function thumbOf({ id, photo: held }: RecipeItem): string {
-  const photo = _recipeImg(held);
-  if (!photo.startsWith('data:')) return photo;
-  const shown = known.get(id);
-  if (shown?.photo === photo) return shown.address;
-  if (shown) URL.revokeObjectURL(shown.address);
-  const address = addressOf(photo);
-  known.set(id, { photo, address });
-  return address;
+export function thumbOf({ id, photo: held }: RecipeItem): Html {
+  const photo = _photoSrc(held);
+  const known = photo ? made.get(id) : undefined;
+  const due = photo && known?.photo !== photo ? id : '';
+  // The picture from before shows until the next one is made.
+  if (known?.small)
+    return html`<img class="thumb" src="${known.small}" data-due="${due}" alt="" decoding="async" />`;
+  if (known && !due) return html`<span class="thumb" title="${notReadable(photo)}">📷</span>`;
+  return html`<span class="thumb" data-due="${due}" aria-hidden="true">🍽</span>`;
 }
 
-function addressOf(dataUrl: string): string {
-  const [, type = '', content = ''] = /^data:([^;,]*);base64,(.*)$/s.exec(dataUrl) ?? [];
-  try {
-    const bytes = Uint8Array.from(atob(content), (sign) => sign.charCodeAt(0));
-    return content && URL.createObjectURL(new Blob([bytes], { type }));
-  } catch {
-    return '';
-  }
+let watcher: IntersectionObserver | undefined;
+
+/** To call once the view is drawn. */
+export function makeThumbs(view: Element | null): void {
+  watcher ??= new IntersectionObserver((seen) => void make(seen));
+  watcher.disconnect();
+  for (const thumb of view?.querySelectorAll('.thumb:not([data-due=""])') ?? []) watcher.observe(thumb);
+}
+
+async function make(seen: readonly IntersectionObserverEntry[]): Promise<void> {
+  const shown = seen.filter(({ isIntersecting }) => isIntersecting);
+  await Promise.all(
+    shown.map(async ({ target }) => {
+      watcher?.unobserve(target);
+      const id = (target as HTMLElement).dataset['due'] ?? '';
+      const photo = _photoSrc(recipeById(id)?.photo);
+      const answer = photo && (await kinhaven.photos.thumb(photo).catch(() => null));
+      made.set(id, { photo, small: (answer && answer.ok && answer.dataUrl) || '' });
+    }),
+  );
+  if (shown.length) refresh('recipes');
 }

@@ -17,7 +17,7 @@ import {
   recipesChanged,
   recipesIn,
 } from './store';
-import { thumbOf } from './thumb';
+import { makeThumbs, thumbOf } from './thumb';
 
 export function renderRecipesView(): void {
   ensureLists();
@@ -46,6 +46,7 @@ export function renderRecipesView(): void {
         ${current ? book(current) : noFolder()}
       </div>`,
   );
+  makeThumbs($('view-recipes'));
 }
 
 export function openAllRecipes(): void {
@@ -155,14 +156,9 @@ function noFolder(): Html {
 function card(item: RecipeItem): Html {
   const { id, text } = item;
   const name = text || 'Recipe';
-  const photo = thumbOf(item);
   return html`<div class="card shelf" data-key="${id}">
     <button data-do="viewRecipeDesktop" data-id="${id}">
-      ${
-        photo
-          ? html`<img class="thumb" src="${photo}" alt="" loading="lazy" decoding="async" />`
-          : html`<span class="thumb" aria-hidden="true">🍽</span>`
-      }
+      ${thumbOf(item)}
       <span><b>${name}</b><small>${detailsOf(item)}</small></span>
     </button>
     <span class="sign move" title="Move this recipe to another folder">
