@@ -169,6 +169,12 @@ test.each([{ isCoParent: true }, { archiveMachine: true }])(
   },
 );
 
+test('the parent who handed the family over hears that her phone takes the address', async () => {
+  _sync.relay.archiveOnly = true;
+  open({ archiveMachine: true }, { 'relay:account-email': () => ({ ok: true, email: null, has: false }) });
+  await vi.waitFor(() => expect(text('#acctEmailBox')).toMatch(/You can add one on your phone\.$/));
+});
+
 test('a new address for the account is checked, sent as the relay writes it, and a refusal is told', async () => {
   const sent: string[] = [];
   const refused = 'Only the parent who set up this family can change its e-mail address.';

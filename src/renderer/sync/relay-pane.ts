@@ -3,10 +3,12 @@
 import type { Result } from '../../shared/result';
 import { $, toast } from '../core/basics';
 import { askWhoseItIs, startAnew } from '../core/family-account';
+import { call } from '../core/hooks';
 import { html, type Html } from '../core/markup';
 import { askText } from '../core/small-forms';
 import { _sync } from '../core/sync-state';
 import { isAdmins } from '../sharing/author';
+import { keepsArchive } from '../sharing/stays-here';
 import { askForCode, codePlaces, enterCode, offerCode, qrOf } from './pairing-codes';
 import { fillSheet } from './sheet-fields';
 import { refreshSyncStatus } from './status';
@@ -98,6 +100,8 @@ export async function relayConnect(): Promise<void> {
 }
 
 export async function relayGenerate(): Promise<void> {
+  // It says there where a phone is added.
+  if (keepsArchive()) return call('openPhone');
   await offerCode('Relay', () => kinhaven.relay.pairGenerate(), {
     refused: (error) => error || 'Connect to the relay first',
     draw: (offer) =>

@@ -4,6 +4,7 @@ import { $ } from '../core/basics';
 import { fmtWhen } from '../core/dates';
 import { _sync } from '../core/sync-state';
 import { activeTransport } from '../sharing/ask-for-pass';
+import { keepsArchive } from '../sharing/stays-here';
 import { drawKeystore } from './keystore-line';
 import { phonesBehind } from './snapshot/push';
 import { sayStatus, withoutConnection } from './status';
@@ -12,6 +13,7 @@ export function fillSheet(): void {
   const { folder, relay } = _sync;
   $('syncFolderPath')!.textContent = folder.folder || 'none chosen';
   $<HTMLInputElement>('syncRelayUrl')!.value = relay.url;
+  $('syncArchive')!.hidden = !keepsArchive();
   $('syncUnpair')!.hidden = !folder.paired && !relay.paired;
   drawKeystore();
   drawMainButton();

@@ -85,6 +85,14 @@ test.each([
   expect($('syncFolderPane').hidden).toBe(!('paired' in ownFolder) || 'url' in ownRelay);
 });
 
+test('an archive computer says what travels from it', async () => {
+  for (const archiveOnly of [true, false]) {
+    relay = { paired: true, url: 'https://r', archiveOnly };
+    await openSync();
+    expect($('syncArchive').hidden).toBe(!archiveOnly);
+  }
+});
+
 test('a family whose keystore is closed is offered the one thing that opens it, and nothing to begin', async () => {
   for (const [keystore, why, button] of [
     ['locked', 'is locked', 'Unlock it'],

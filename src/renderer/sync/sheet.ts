@@ -28,6 +28,10 @@ export function makeSyncSheet(): void {
         <b>share the medical log, schedule and milestones with your partner's computer</b>. Always end-to-end
         encrypted — what you mark private isn’t sent to your partner.
       </p>
+      <p id="syncArchive" class="small" hidden>
+        💻 This computer keeps your family’s archive: photos that you add here go to your phones, and whatever
+        else you write or change here stays on this computer only.
+      </p>
       <div class="segments" role="group" aria-label="How to sync">
         <button id="syncTabRelay" data-do="syncSetMode" data-mode="relay">☁ Sync anywhere</button>
         <button id="syncTabFolder" data-do="syncSetMode" data-mode="folder">📁 Via a shared folder</button>

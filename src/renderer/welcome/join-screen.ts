@@ -73,7 +73,10 @@ export function _paintJoinScreen(): void {
       <button class="button gold" id="joinSubmitBtn" data-do="joinExistingFamily" ${joining && 'disabled'}>
         ${joining ? 'Joining…' : copy.submit}
       </button>
-      <button class="back" data-do="joinBack">← back</button>
+      ${
+        // The invite is being spent: going back would stop nothing.
+        !joining && html`<button class="back" data-do="joinBack">← back</button>`
+      }
     </div>`,
   );
 }

@@ -128,6 +128,8 @@ test('a spent invite is kept whatever its list of children and folders holds, an
   const joined = joinExistingFamily();
   await expect.poll(() => document.querySelector('.question')?.textContent).toMatch(/couldn’t save/);
   expect([$('toast')?.textContent, $<HTMLButtonElement>('joinSubmitBtn')?.disabled]).toEqual(['', true]);
+  // Its invite is spent: there is no way back.
+  expect(document.querySelector('[data-do=joinBack]')).toBeNull();
   full = false;
   document.querySelector<HTMLElement>('[data-ok]')?.click();
   await joined;

@@ -107,7 +107,15 @@ function lineOf(answer: Awaited<ReturnType<typeof read>>): Html {
     ${
       mayChange()
         ? html`<button class="button small" data-do="editAccountEmail">Add an address</button>`
-        : html`<span class="faint">The parent who set up this family can add one.</span>`
+        : html`<span class="faint">${whoMay()}</span>`
     }
   </span>`;
+}
+
+function whoMay(): string {
+  const { archiveOnly, coParent } = _sync.relay;
+  // Who has handed the family over set it up.
+  return archiveOnly && !coParent
+    ? 'You can add one on your phone.'
+    : 'The parent who set up this family can add one.';
 }
