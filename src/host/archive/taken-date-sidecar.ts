@@ -85,6 +85,16 @@ export function readRecord(file: string): SidecarRecord | null {
   }
 }
 
+/** The name of the photo with which that of a record begins; null where it is cut, or the file tells of no photo. */
+export function photoNamedIn(record: string): string | null {
+  return /^.+?\.(?!json)[a-z\d]{3,4}(?=[.(])/i.exec(record)?.[0] ?? null;
+}
+
+/** Whether a file may by its name be the record of a photo. Exports hold thousands of others, such as conversations. */
+export function isNamedAsRecord(name: string): boolean {
+  return photoNamedIn(name) !== null || parse(name).name.length >= NAME_LENGTH;
+}
+
 /** A record without what no date and no caption is read from, such as the place. */
 export function whatItTells({
   title,

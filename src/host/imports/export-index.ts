@@ -7,7 +7,7 @@ import { basename, join } from 'node:path';
 import { setImmediate as breathe } from 'node:timers/promises';
 import type { ListedMedia } from '../archive/taken-date';
 import type { SidecarRecord } from '../archive/taken-date-sidecar';
-import { plainName, readRecord, whatItTells } from '../archive/taken-date-sidecar';
+import { isNamedAsRecord, plainName, readRecord, whatItTells } from '../archive/taken-date-sidecar';
 import type { ExportRow, ExportSource } from './export-rows';
 import { readRows } from './export-rows';
 import { createFarRecords } from './far-records';
@@ -207,7 +207,7 @@ export async function buildExportIndex(
         const seen = new Set<string>();
         for (const { folder: from, names, read: readOne } of folders) {
           if (shelfOf(join(from, 'photo')) !== shelf) continue;
-          for (const name of names()) {
+          for (const name of names().filter(isNamedAsRecord)) {
             const record = seen.has(name) ? null : readOne(name);
             seen.add(name);
             if (record) yield { album, name, record: whatItTells(record) };

@@ -5,6 +5,7 @@ import { randomUUID } from 'node:crypto';
 import { accessSync, constants, existsSync, renameSync } from 'node:fs';
 import { copyFile, link, mkdir, rm } from 'node:fs/promises';
 import { basename, dirname, extname, join } from 'node:path';
+import { setImmediate as breathe } from 'node:timers/promises';
 import type { FilledCaption, FilledDate, ImportedItem } from '../../shared/bridge/import-data';
 import type { Archive } from '../archive/archive';
 import { _importBaseName, freePath, isInside, writePieces } from '../archive/places';
@@ -67,6 +68,9 @@ export interface Filing {
   finish(): Promise<string>;
   readonly timeline: () => Promise<Timeline | null>;
 }
+
+/** So many photos are looked up before the app goes on. */
+const AT_ONCE = 100;
 
 export function createFiling(options: FilingOptions): Filing {
   const { dataDir, now, archive, note, readOverlay, index, lists, origins, overlays, folders } = options;
@@ -154,6 +158,7 @@ export function createFiling(options: FilingOptions): Filing {
         origName,
         caption: taken.caption || null,
         eventId: randomUUID(),
+        ...guessIn(taken),
         ...origins.of(media.full),
       };
       if (hash !== null) note(hash, fresh);
@@ -205,7 +210,9 @@ export function createFiling(options: FilingOptions): Filing {
   }
 
   async function askAgain(): Promise<void> {
+    let seen = 0;
     for (const entry of index.values()) {
+      if (++seen % AT_ONCE === 0) await breathe();
       const place = entry && !own.has(entry) && !earlier.has(entry) && origins.placeOf(entry);
       const { day, words } = place ? lacks(entry, await timeline()) : {};
       if (!place || (!day && !words)) continue;
@@ -227,7 +234,7 @@ export function createFiling(options: FilingOptions): Filing {
     const overlay = source ? await keepOverlay(source, path) : null;
     const { caption, captionFrom } = await wordsOf(media.full, taken, entry);
     entry.caption = caption || null;
-    if (!isTold(taken)) entry.guessedMs = taken.takenMs;
+    Object.assign(entry, guessIn(taken));
     if (taken.from === 'stat') undated.add(entry);
     const item: ImportedItem = {
       eventId,
@@ -316,6 +323,10 @@ export function createFiling(options: FilingOptions): Filing {
     finish,
     timeline,
   };
+}
+
+function guessIn(taken: Taken): Pick<ImportEntry, 'guessedMs'> {
+  return isTold(taken) ? {} : { guessedMs: taken.takenMs };
 }
 
 /** Whether the camera or the service said when it was taken. A file's name and age are no more than hints. */

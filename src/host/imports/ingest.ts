@@ -226,7 +226,7 @@ async function bringIn(
     ...result,
     capped: filed.capped,
     accessories: Object.keys(overlays).length,
-    ...(unread.any && { unread }),
+    ...(unread.any && { unread: { ...unread, isPart: origins.exports.size > 0 } }),
     ...(leftOut.length > 0 && {
       leftOut: { count: leftOut.length, kinds: [...new Set(leftOut)].toSorted() },
     }),

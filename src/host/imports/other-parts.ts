@@ -8,6 +8,7 @@ import { basename, dirname, join } from 'node:path';
 import { setImmediate as breathe } from 'node:timers/promises';
 import { partOf } from '../../shared/export-name';
 import { _isMediaFile } from '../archive/media-types';
+import { photoNamedIn } from '../archive/taken-date-sidecar';
 import { codeOf } from '../backup/preflight';
 import { isDiskFailure, whyNotUnpacked } from './disk-failure';
 import type { FoundMedia } from './find-media';
@@ -125,7 +126,7 @@ async function contentOf(zip: string): Promise<{ digest: string; hasMedia: boole
 /** A list, or a record whose photo isn't in the same part. */
 function isRecord({ name, uncompressedSize }: DirectoryEntry, media: ReadonlySet<string>): boolean {
   if (!/\.json$/i.test(name) || uncompressedSize > LIST_BYTES) return false;
-  const photo = /^.+?\.(?!json)[a-z\d]{3,4}(?=[.(])/i.exec(name)?.[0];
+  const photo = photoNamedIn(name);
   return !photo || !media.has(photo);
 }
 

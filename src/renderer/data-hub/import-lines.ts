@@ -183,14 +183,14 @@ function nextPart(answer: Landed['answer']): Html | false {
 /** What an export's own lists told that the import couldn't use; blank when there is nothing. */
 export function _unreadLine(unread: UnreadLists | undefined): Html | '' {
   if (!unread?.any) return '';
-  const { unmatchedEntries, unmatchedSample, unparseable, htmlOnly } = unread;
+  const { unmatchedEntries, unmatchedSample, unparseable, htmlOnly, isPart } = unread;
   const [sample] = unmatchedSample;
   const [first] = unparseable;
   const parts = [
     unmatchedEntries > 0 &&
       html`<b>${grouped(unmatchedEntries)}</b> ${unmatchedEntries === 1 ? 'entry' : 'entries'} in the export’s
         own list matched no file in it${sample && ` (e.g. “${sample.slice(0, 60)}”)`} — usually something the
-        app never actually included in the download`,
+        app never actually included in the download${isPart && ', or what comes in another part of it'}`,
     first &&
       html`${unparseable.length === 1 ? 'one index file' : `${grouped(unparseable.length)} index files`}
       couldn’t be read (${first.rel}${unparseable.length > 1 && ', …'}), so those dates came from the files
@@ -236,7 +236,7 @@ function failures(answer: Landed['answer']): Html {
 }
 
 function notes(answer: Landed['answer']): Html {
-  return html`${undatedLine(answer.undated)}${deletedLine(answer.deleted)}${answer.ok && missingPartsLine(answer.partsMissing)}${
+  return html`${undatedLine(answer)}${deletedLine(answer.deleted)}${answer.ok && missingPartsLine(answer.partsMissing)}${
     answer.ok && leftOutLine(answer.leftOut)
   }${_captionsUnreadLine(answer.captionsUnread)}${answer.ok && _unreadLine(answer.unread)}${
     answer.indexLost &&
@@ -248,15 +248,16 @@ function notes(answer: Landed['answer']): Html {
 }
 
 /** Their dates may only be where they came from, and a parent who thinks that they are here would delete them there. */
-function undatedLine(undated: Landed['answer']['undated']): Html | undefined {
-  if (!undated) return undefined;
-  const { count, mayCome } = undated;
+function undatedLine(answer: Landed['answer']): Html | undefined {
+  if (!answer.undated) return undefined;
+  const { count, mayCome } = answer.undated;
+  const first = runOf(answer) ? ' before you send it, because phones keep the day that they get' : '';
   return html`<p>
     <b>${grouped(count)}</b> <span class="bad">came without a date</span> that Kinhaven can read, so
     ${count === 1 ? 'it stands' : 'they stand'} under the day of the file.
     ${
       mayCome
-        ? 'Bring in all parts of this export: one of them may tell it. Keep the originals until then.'
+        ? `Bring in all parts of this export${first}: one of them may tell it. Keep the originals until then.`
         : 'Keep the originals.'
     }
   </p>`;

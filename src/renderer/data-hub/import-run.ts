@@ -138,7 +138,8 @@ async function tellResult(landed: Landed, pending: PendingImport): Promise<void>
   const isAllIn = !failed && !answer.capped && !answer.leftOut;
   if (isAllIn && !(pending.kind === 'folder' && partsLeft(answer).length)) markBroughtIn(pending.path);
   const runId = (added && runOf(answer)) || '';
-  const goesToo = goesByItself(pending.path);
+  // Phones keep the day with which a photo is sent, and the next part may tell it.
+  const goesToo = goesByItself(pending.path) && !answer.undated?.mayCome;
   partCameIn(pending.path, runId, partsLeft(answer));
   if (runId) await loadImportRuns();
   end(() => (added ? successLine(landed, pending) : allThereLine(landed)));

@@ -51,6 +51,8 @@ beforeEach(async () => {
         captionFrom: 'ocr' as const,
       })),
     }),
+    'import:cloud-run': () => ({ ok: false, error: 'Relay not paired' }),
+    'import:cloud-size': () => ({ ok: false, error: 'Relay not paired' }),
     'import:cloud-status': ({ runId }) => ({ ok: !runId, runs: sent }) as never,
     'backup:destinations': () => ({ ok: true, destinations: [], archiveBytes: 0 }),
   });
@@ -328,6 +330,20 @@ test('an archive computer files nothing into what the phones hold, and may send 
   ]);
   // Nobody has said yet that the other parent may see it.
   expect(state.config.folderVisibility![folderId]!.visibility).toBe('custom');
+});
+
+test('a part whose photos may still get their day doesn’t go to the phones by itself', async () => {
+  _sync.relay.archiveOnly = true;
+  const goes = () => bridge.calls.filter(({ channel }) => channel === 'import:cloud-run').length;
+  const parts = () => ({ name: '', runs: ['ic-0'], left: [takeout.path], isSent: true });
+  const undated = { count: 1, mayCome: true };
+  state.config.importParts = parts();
+  await bringIn(brought([photo(1)], { cloud: { runId: 'ic-1' }, undated }));
+  expect(text('#importProg')).toContain('Bring in all parts of this export before you send it');
+  expect(goes()).toBe(0);
+  state.config.importParts = parts();
+  await bringIn(brought([photo(2)], { cloud: { runId: 'ic-2' } }));
+  await vi.waitFor(() => expect(goes()).toBeGreaterThan(0));
 });
 
 test('a computer that joined as the archive promises no way to the phones for what the admin closed there', async () => {

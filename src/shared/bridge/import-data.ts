@@ -87,6 +87,8 @@ export interface UnreadLists {
   unmatchedEntries: number;
   unmatchedSample: string[];
   unparseable: { rel: string; why: string }[];
+  /** There may be more ZIPs of the same export. */
+  isPart?: boolean;
   /** Services whose lists were downloaded as web pages. */
   htmlOnly: ImportService[];
   any: boolean;
