@@ -3,6 +3,7 @@
 import type { Milliseconds, Moment, Newsletter, NewsletterItem } from '../../shared/document';
 import { toast } from '../core/basics';
 import { saveConfig, saveEvents, saveNewsletters, state } from '../core/state';
+import { _sync } from '../core/sync-state';
 import { refresh } from '../core/views';
 import { syncPushSoon } from '../sharing/ask-for-pass';
 import { keepChange } from '../sharing/change';
@@ -81,7 +82,7 @@ export async function markNewsletterSent({ items, html, meta }: SentIssue): Prom
       html,
       sent: true,
       ...(kidId && { kidId }),
-      ...(scheduledFor && { scheduledFor }),
+      ...(scheduledFor && { scheduledFor, account: _sync.relay.account }),
       ...(asPdf && { asPdf }),
     });
     await saveNewsletters();

@@ -389,6 +389,12 @@ test('a newsletter that the other parent calls off is nobody’s scheduled one a
   await vi.advanceTimersByTimeAsync(20);
   expect(hint()).toBe('⏳ SCHEDULED');
   relayTime = sendAt - 1;
+  // Who has been removed from the family goes on in an account that never knew of it.
+  _sync.relay.account = 'hisownaccount';
+  dispatchEvent(new Event('focus'));
+  await vi.advanceTimersByTimeAsync(20);
+  expect(hint()).toBe('⏳ SCHEDULED');
+  _sync.relay.account = 'abcdefghij';
   dispatchEvent(new Event('focus'));
   await vi.advanceTimersByTimeAsync(20);
   expect([hint(), toast()]).toEqual([

@@ -7,6 +7,7 @@ import { writeDate, writeTime } from '../core/dates';
 import { ask } from '../core/dialogs';
 import { html, update, type Html } from '../core/markup';
 import { saveNewsletters, state } from '../core/state';
+import { _sync } from '../core/sync-state';
 import { refresh } from '../core/views';
 import { fateOf } from '../moments/newsletter';
 import { NOT_SAVED } from '../sharing/change';
@@ -45,8 +46,12 @@ export async function lookForCalledOff(): Promise<void> {
   if (issuesWaiting().length) await pubLoadScheduled();
 }
 
+/** Those that this account's relay has, or had. */
 function issuesWaiting(): Newsletter[] {
-  return (state.newsletters ?? []).filter((issue) => fateOf(issue) === 'scheduled');
+  const { account: here } = _sync.relay;
+  return (state.newsletters ?? []).filter(
+    (issue) => fateOf(issue) === 'scheduled' && (issue.account ?? here) === here,
+  );
 }
 
 function isOf({ scheduledFor }: Newsletter): (job: ScheduledEmail) => boolean {

@@ -17,6 +17,8 @@ export interface Newsletter {
   sent?: boolean;
   /** When the relay sends it by itself. */
   scheduledFor?: Milliseconds;
+  /** The account whose relay does it. Another one, which this computer may be in since, doesn't know of it. */
+  account?: string;
   /** It was scheduled, and has reached nobody. */
   calledOff?: boolean;
   /** It was only saved as a PDF, and mailed to nobody. */
