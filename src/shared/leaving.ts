@@ -15,8 +15,11 @@ export interface Household {
   family: readonly Pick<Child, 'id'>[];
 }
 
-/** What keeps a moment back: it stays on this computer, is somebody's private health, or lies in a folder of the admin's. */
-export type Reason = 'here' | 'private' | 'admin';
+/**
+ * What keeps a moment back: it stays on this computer, is somebody's private health, or lies in a folder of the admin's or in
+ * one that this computer doesn't know.
+ */
+export type Reason = 'here' | 'private' | 'admin' | 'unknown';
 
 /**
  * Something that was asked about. The door makes it, and the bridge takes nothing else where a family's records go out.
@@ -29,13 +32,15 @@ const KEPT_FROM: { readonly [reader in Reader]: readonly Reason[] } = {
   'own devices': ['here'],
   'both parents': ['here', 'private', 'admin'],
   // A new folder is the admin's alone, and what is in it belongs in the newsletter all the same.
-  relatives: ['here', 'private'],
+  // Where the settings were damaged, nobody can tell which folders were to stay on this computer.
+  relatives: ['here', 'private', 'unknown'],
 };
 
 const HOLDS: { readonly [reason in Reason]: (moment: Moment, household: Household) => boolean } = {
   here: ({ folderId }, { config }) => isLocalFolder(folderId, config),
   private: (moment, household) => !isSharedMoment(moment, household),
   admin: ({ folderId }, { config }) => isAdminsFolder(folderId, config),
+  unknown: ({ folderId }, { config }) => !!folderId && !isKnownFolder(folderId, config),
 };
 
 export function mayLeave(moment: Moment, to: Reader, household: Household): boolean {
@@ -98,8 +103,11 @@ export const BUILT_IN_PLACES: ReadonlySet<string> = new Set([
  */
 export function isAdminsFolder(folderId: string | null | undefined, config: Config): boolean {
   if (!folderId) return false;
-  if (folderIsAdminOnly({ config }, folderId)) return true;
-  if (BUILT_IN_PLACES.has(folderId) || config.folders?.some(({ id }) => id === folderId)) return false;
+  return folderIsAdminOnly({ config }, folderId) || !isKnownFolder(folderId, config);
+}
+
+function isKnownFolder(folderId: string, { folders, deletedFolders = {} }: Config): boolean {
+  if (BUILT_IN_PLACES.has(folderId) || folders?.some(({ id }) => id === folderId)) return true;
   // The moments of a family folder went back to the timeline when it was deleted.
-  return !Object.hasOwn(config.deletedFolders ?? {}, folderId);
+  return Object.hasOwn(deletedFolders, folderId);
 }
