@@ -61,6 +61,13 @@ export function noteShownIn(folderId: string): void {
   noteShown(state.events.filter((moment) => moment.folderId === folderId));
 }
 
+/** To call once a full copy went out: whoever got it lacks what is hidden now, also what others have had before. */
+export function noteLeftOut(): void {
+  const leftOut = state.events.filter((moment) => moment._wasShown && !mayLeave(moment, 'both parents'));
+  leftOut.forEach(tellWhole);
+  if (leftOut.length) void saveEvents();
+}
+
 /** Whether somebody changed a hidden moment that he had before. It is judged once the moment is shown again. */
 export function isOfShownBefore(op: Fields): boolean {
   const { moment } = changeIn(op);

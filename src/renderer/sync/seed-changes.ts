@@ -7,6 +7,7 @@ import { asTime, own, type Fields } from '../../shared/ops-reducer/foreign';
 import { state } from '../core/state';
 import { bringsDay, heldMoment } from '../sharing/about';
 import { heldInList } from '../sharing/about-lists';
+import { isKeptToAdmin, shutSince } from '../sharing/folders';
 import { asItIsNow } from '../sharing/moment-changes';
 import { _triageForWireDesk } from '../sharing/push-set';
 import type { Op } from './seed-corpus';
@@ -50,6 +51,18 @@ export function deletions(): Op[] {
     ]),
     ...each(_gone, (id, at) => (Object.hasOwn(told, id) ? [] : unmarked(id, at))),
   ];
+}
+
+/** Those that somebody may have from before: he is to know that they are no longer shared. */
+export function hiddenFolders(): Op[] {
+  const { isCoParent, folderVisibility = {} } = state.config;
+  const hidden = Object.keys(folderVisibility).filter((id) => isKeptToAdmin(id) && shutSince(id));
+  return (isCoParent ? [] : hidden).map((folderId) => ({
+    id: `seed-vis-${folderId}`,
+    kind: 'folder-vis-op',
+    folderId,
+    visibility: 'custom',
+  }));
 }
 
 /** What leaves no lasting mark when it is deleted, unless it was written again since. */

@@ -12,6 +12,7 @@ import { _bgWork } from '../notices/background-work';
 import { isAuthor, isBeside, speaks, standsIn } from '../sharing/author';
 import { forBothParents } from '../sharing/door';
 import { lacksShared } from '../sharing/lacking';
+import { noteLeftOut } from '../sharing/once-shared';
 import { otherComputers, owedSince } from '../sharing/other-computers';
 import { endOwnWait, isBereft, relayTime, supplied, tellReturned } from './tell-returned';
 import { buildSeedCorpus } from './seed-corpus';
@@ -99,6 +100,7 @@ async function seed(force: boolean, answer: Result<Roster>): Promise<boolean> {
     toast(`Full family copy didn't finish (${sent.error || 'connection'}) — retrying on the next sync`);
     return false;
   }
+  noteLeftOut();
   const seeded = (state.config.coParentSeeded ??= {});
   for (const { id, owed } of needy) seeded[id] = Math.max(relayTime(answer), owed);
   await saveConfig();
