@@ -70,7 +70,7 @@ export function bringsDay({ kind, takenAt }: Fields): boolean {
 }
 
 export function aboutNothing(op: Fields): About {
-  return { at: timeIn(op, op.ts) };
+  return { at: timeIn(op, op.ts, op.updatedAt) };
 }
 
 export function aboutMoment(op: Fields): About {

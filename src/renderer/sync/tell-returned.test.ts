@@ -76,6 +76,7 @@ test('a computer that comes back gets what was made and changed here meanwhile, 
     'made here',
     'of his phone',
     'her record',
+    'of her phone',
     'seed-event-cap-hers',
   ]);
   expect(sent?.at(-1)).toMatchObject({ text: 'First steps', _at: { text: ago(2) } });

@@ -44,7 +44,9 @@ export async function tellReturned(answer: Roster): Promise<boolean> {
   }
   // 0 for a new one, which also lacks what has no time.
   const since = Math.max(0, Math.min(...needy.map((id) => heard[id] ?? 0)) - DAY);
-  const own = needy.length ? (await buildSeedCorpus()).filter((op) => isOwn(op, since)) : [];
+  // Nobody else sends the one that speaks what the phones made while it was off. They tell it again for a month at most.
+  const withOthers = since > 0 && needy.some((id) => speaks(id, answer));
+  const own = needy.length ? (await buildSeedCorpus()).filter((op) => isOwn(op, since, withOthers)) : [];
   if (own.length && !(await kinhaven.relay.pushFull(forBothParents(own))).ok) return false;
   for (const id of needy) {
     heard[id] = now;
@@ -85,11 +87,15 @@ export async function supplied(id: string): Promise<void> {
   await kinhaven.relay.deviceSeeded(id).catch(() => undefined);
 }
 
-/** What others made travels from their own computers: the relay stamps each moment with who sent it. */
-function isOwn(op: Fields, since: number): boolean {
+/** What others made travels from their own computers, as far as they have any in use. */
+function isOwn(op: Fields, since: number, withOthers: boolean): boolean {
   const isOthers = !op.kind && !!op._role && op._role !== myRole();
-  // A health record that was changed here travels whole, whoever made it.
-  const times = op.type === 'health-record' ? Object.values(mapIn(op, '_at')) : [];
+  const times = [
+    ...(withOthers ? [op.addedAt, op._healthUpdatedAt] : []),
+    // A health record that was changed here travels whole, whoever made it.
+    ...(op.type === 'health-record' ? Object.values(mapIn(op, '_at')) : []),
+  ];
   const at = isOthers ? Math.max(0, ...times.map(asTime)) : (kindOf(op)?.about(op).at ?? 0);
-  return at > since || (!since && !isOthers);
+  // A family's first lists have no time.
+  return at > since || (!since && !isOthers) || (!at && op.op === 'container');
 }
