@@ -98,8 +98,11 @@ export function deedsOn(page: Page, name: string, upTo: Draw): Deed[][] {
       folder.name = name;
       tell({ kind: 'folder-op', folder: { id: folder.id, name } });
     },
-    // Hers are not his to delete.
-    () => folder && (role === 'admin' || folder.createdAt) && folders.deleteFolder(folder.id),
+    // Hers are not his to delete, and his own only for a day.
+    () => {
+      const isYoung = Date.now() - Date.parse(folder?.createdAt ?? '') < 86_400_000;
+      return folder && (role === 'admin' || isYoung) && folders.deleteFolder(folder.id);
+    },
     () => {
       const who = pick(['admin', 'coparent'] as const)!;
       (state.config.parentNames ??= {})[who] = name;

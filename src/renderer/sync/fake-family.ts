@@ -5,7 +5,9 @@ import { vi } from 'vitest';
 import { randomFrom } from '../../../tools/sample-photos';
 import { _pushKey } from '../../shared/push-key';
 import type { CalendarEvent, CalendarStore, Role } from '../../shared/document';
+import { BUILT_IN_PLACES } from '../../shared/leaving';
 import { applyOp } from '../../shared/ops-reducer';
+import type { Answers } from '../core/fake-bridge';
 
 export type Op = Record<string, any>;
 export type Random = (limit: number) => number;
@@ -18,7 +20,7 @@ async function allOf<M extends object>(modules: M): Promise<{ [name in keyof M]:
 }
 
 /** A page with its own copy of every module, as in an app of its own. */
-export async function openPage(role: Role, skew: number) {
+export async function openPage(role: Role, skew: number, more: Answers = {}) {
   vi.resetModules();
   // Each begins its ids with a number of its own, and the same one in every run.
   vi.spyOn(Math, 'random').mockImplementation(randomFrom(++opened));
@@ -61,6 +63,9 @@ export async function openPage(role: Role, skew: number) {
     todoEntry: import('../lists/todo-entry'),
     todoWords: import('../lists/todo-words'),
     todo: import('../lists/todo'),
+    sync: import('../core/sync-state'),
+    author: import('../sharing/author'),
+    seeding: import('./seeding'),
   });
   const {
     bridge,
@@ -79,6 +84,7 @@ export async function openPage(role: Role, skew: number) {
     snapshot,
     todoEntry,
   } = modules;
+  modules.sync._sync.relay.coParent = role === 'coparent';
   hooks.provide({
     stampChange: latest.stampChange,
     isKeptBeside: modules.othersHave.isKeptBeside,
@@ -90,6 +96,7 @@ export async function openPage(role: Role, skew: number) {
   let onPhones: Op = {};
   /** As the host keeps the calendar, without its file. */
   const { kinhaven } = bridge.fakeBridge({
+    ...more,
     'storage:set': () => true,
     'diag:log-error': () => ({ ok: true }),
     'photo:thumb': () => ({ ok: false, error: 'none' }),
@@ -167,6 +174,12 @@ export async function openPage(role: Role, skew: number) {
       const copy = await seeds.buildSeedCorpus();
       return copy.map((op) => ({ ...JSON.parse(JSON.stringify(op)), _role: role }));
     },
+    /** As each pass ends. */
+    async lookAround(): Promise<void> {
+      const roster = await kinhaven.relay.devices();
+      await modules.author.becomesAuthor(roster);
+      if (roster.ok) await modules.seeding.seedSometimes(roster);
+    },
     async phonesCopy(): Promise<Op> {
       return JSON.parse(JSON.stringify(await snapshot.buildPhoneSnapshot()));
     },
@@ -194,6 +207,8 @@ export function phoneThatHeard(ops: readonly Op[]): Op {
   const isHeld = (child: Op) => document.family.some(({ id }: Op) => id === child['id']);
   const fold = (op: Op): void => {
     const { child, person } = op;
+    // A full copy names these too.
+    if (BUILT_IN_PLACES.has(op['folder']?.id)) return;
     // The copy that the phones read has no child that was deleted and came back in part.
     if (child && (child.name === undefined || child.dob === undefined) && !isHeld(child)) return;
     // Nor a contact that a phone made for an address whose own one came back.

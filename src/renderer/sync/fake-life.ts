@@ -6,6 +6,7 @@ import { CHILD_FIELDS, SHARED_LISTS } from '../../shared/ops-reducer/shared-reco
 import { AREAS, deedsOn, LISTS, type Deed, type Draw } from './fake-deeds';
 import { phoneThatHeard, stampOf, type Op, type Page } from './fake-family';
 import { deedsOfPhone } from './fake-phone';
+import { DAY, type Relay } from './fake-relay';
 import type { Witness } from './fake-words';
 
 /** More by hand: `KH_HISTORIES=5000 npx vitest run src/renderer/sync/histories.test.ts`; `KH_SEED` begins elsewhere. */
@@ -18,7 +19,7 @@ export const START = Date.UTC(2026, 4, 20, 10);
 const APART = 100;
 
 /** What differs though two tell the same. */
-const SAID_ANYWAY = new Set(['from', 'owner', '_role', '_at', '_sentAt', 'again', 'writtenAt']);
+const SAID_ANYWAY = new Set(['from', 'isCopy', 'owner', '_role', '_at', '_sentAt', 'again', 'writtenAt']);
 
 export interface Life {
   steps?: number;
@@ -32,11 +33,22 @@ export interface Life {
   sent?: (page: Page, ops: readonly Op[]) => void;
   /** Before all that is on its way arrives. */
   end?: (page: Page) => unknown;
+  rest?: Rest;
+}
+
+/** For a third of the steps one computer is off, and the others are in use every day. */
+export interface Rest {
+  relay: Relay;
+  /** Its place among all. */
+  who: number;
+  days: number;
+  /** Nothing is done once it is back. */
+  isLast?: boolean;
 }
 
 /** Answers all that was sent. */
 export async function live(seed: number, all: readonly Page[], life: Life = {}): Promise<Op[]> {
-  const { steps = STEPS, offFrom = Infinity, more, witness, sent, end } = life;
+  const { steps = STEPS, offFrom = Infinity, more, witness, sent, end, rest } = life;
   let pages = all;
   const random = randomFrom(seed);
   const upTo = (limit: number) => Math.floor(random() * limit);
@@ -46,10 +58,10 @@ export async function live(seed: number, all: readonly Page[], life: Life = {}):
   const pace = random();
   let now = START;
 
-  const send = (ops: Op[], from?: Page): void => {
-    heard.push(...ops.map((op) => ({ ...op, from: from && all.indexOf(from) })));
+  const send = (ops: Op[], from?: Page, isCopy = false): void => {
+    heard.push(...ops.map((op) => ({ ...op, from: from && all.indexOf(from), isCopy })));
     if (from) sent?.(from, ops);
-    for (const page of pages) if (page !== from) waiting.get(page)!.push(...ops);
+    for (const page of all) if (page !== from) waiting.get(page)!.push(...ops);
   };
   const push = async (page: Page): Promise<void> => {
     await page.judgeWaiting();
@@ -61,6 +73,7 @@ export async function live(seed: number, all: readonly Page[], life: Life = {}):
       const [op] = ops.splice(upTo(ops.length), 1);
       page.use((now += APART));
       await page.take(op!);
+      if (rest) await settled();
       if (random() < 0.1) ops.push(op!);
     }
   };
@@ -75,6 +88,7 @@ export async function live(seed: number, all: readonly Page[], life: Life = {}):
     witness?.before(page);
     await pick(areas)?.();
     witness?.after(page);
+    if (rest) await settled();
     if (random() < 0.6) await push(page);
   };
   const actOnPhone = (step: number): void => {
@@ -87,6 +101,56 @@ export async function live(seed: number, all: readonly Page[], life: Life = {}):
     send([told]);
   };
 
+  // What arrives can be answered, as for a list that was changed here later than it was deleted there.
+  const tellAll = async (): Promise<void> => {
+    for (let round = 0; round < 5; round++) {
+      for (const page of pages) {
+        page.use((now += 1000));
+        await push(page);
+      }
+      for (const page of pages) await deliver(page, () => true);
+    }
+  };
+  const lookAround = async (): Promise<void> => {
+    for (const page of pages) {
+      page.use((now += 1000));
+      await page.lookAround();
+    }
+  };
+  const restAt = async (step: number, { relay, who, days }: Rest): Promise<void> => {
+    const third = Math.floor(steps / 3);
+    const page = all[who]!;
+    if (step === third) {
+      await push(page);
+      await lookAround();
+      pages = all.filter((each) => each !== page);
+    }
+    if (step >= third && step < 2 * third && step % 5 === 0) {
+      await tellAll();
+      now += (days / (third / 5)) * DAY;
+      await lookAround();
+      // Long ago something else was done.
+      for (const { state } of pages) state.listOps = [];
+    }
+    if (step !== 2 * third) return;
+    await tellAll();
+    pages = all;
+    if (relay.isBack(who, now)) waiting.set(page, []);
+    page.use((now += 1000));
+    await push(page);
+    await deliver(page, () => true);
+    await lookAround();
+  };
+
+  if (rest) {
+    rest.relay.begin(now);
+    rest.relay.deliver = (ops, from) =>
+      send(
+        ops.map((op) => ({ ...JSON.parse(JSON.stringify(op)), _role: all[from]!.role })),
+        all[from],
+        true,
+      );
+  }
   for (const page of pages) page.begin();
   // She has shared two folders and he has one, with a moment in each.
   for (const [i, page] of [0, 0, 1].flatMap((i) => pages[i] ?? []).entries()) {
@@ -105,6 +169,8 @@ export async function live(seed: number, all: readonly Page[], life: Life = {}):
       send(pages.at(-1)!.leaving(), pages.at(-1));
       pages = pages.slice(0, -1);
     }
+    if (rest) await restAt(step, rest);
+    if (rest?.isLast && step >= 2 * Math.floor(steps / 3)) break;
     now += 3 * APART + upTo(random() < 0.2 ? 60_000 : 3_000);
     if (upTo(5)) await act(pages[upTo(pages.length)]!, `${seed}.${step}`);
     else actOnPhone(step);
@@ -116,16 +182,12 @@ export async function live(seed: number, all: readonly Page[], life: Life = {}):
     await end!(page);
     witness?.after(page);
   }
-  // What arrives can be answered, as for a list that was changed here later than it was deleted there.
-  for (let round = 0; round < 5; round++) {
-    for (const page of pages) {
-      page.use((now += 1000));
-      await push(page);
-    }
-    for (const page of pages) await deliver(page, () => true);
-  }
+  await tellAll();
   return heard;
 }
+
+/** What a page does beside its work is done, too. */
+const settled = () => new Promise((done) => setImmediate(done));
 
 export function drawFrom(seed: number): Draw {
   const random = randomFrom(seed);
@@ -136,6 +198,7 @@ export function drawFrom(seed: number): Draw {
 export function isTied(heard: readonly Op[]): boolean {
   const changes = new Map<string, { from: unknown; said: string }>();
   return heard.some((op) => {
+    if (op['isCopy']) return false;
     const record =
       op['item'] ?? op['container'] ?? op['folder'] ?? op['rule'] ?? op['person'] ?? op['child'] ?? op;
     const { eventId, itemId, containerId, folderId, email, id } = record;
@@ -224,6 +287,14 @@ export function seen(document: Op): Op {
     ),
     calendar: by(calendar.events ?? [], 'title'),
   };
+}
+
+/** What is seen of the records with such ids. */
+export function only(isWanted: (id: string) => boolean, all: Op): Op {
+  const isMap = (value: unknown): value is Op => typeof value === 'object' && value !== null;
+  if (Array.isArray(all)) return all.map((each: unknown) => (isMap(each) ? only(isWanted, each) : each));
+  const kept = Object.entries(all).filter(([id]) => isWanted(id));
+  return Object.fromEntries(kept.map(([id, each]) => [id, isMap(each) ? only(isWanted, each) : each]));
 }
 
 function mailIn(triage: Op): Op {

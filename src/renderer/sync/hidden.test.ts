@@ -2,7 +2,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { openPage, phoneThatHeard, type Op, type Page } from './fake-family';
 import { hidingOn, keptBack, leakedIn, shareAll } from './fake-hiding';
-import { FIRST, HISTORIES, live, seen } from './fake-life';
+import { FIRST, HISTORIES, live, only, seen } from './fake-life';
 import { createWitness } from './fake-words';
 
 const HOUR = 3_600_000;
@@ -78,11 +78,3 @@ test('what one parent writes survives what the other hides, and nothing leaves w
     expect(phones, `the phone, history ${seed}`).toEqual(hersOpen);
   }
 }, 3_600_000);
-
-/** What is seen of the records with such ids. */
-function only(isWanted: (id: string) => boolean, all: Op): Op {
-  const isMap = (value: unknown): value is Op => typeof value === 'object' && value !== null;
-  if (Array.isArray(all)) return all.map((each: unknown) => (isMap(each) ? only(isWanted, each) : each));
-  const kept = Object.entries(all).filter(([id]) => isWanted(id));
-  return Object.fromEntries(kept.map(([id, each]) => [id, isMap(each) ? only(isWanted, each) : each]));
-}

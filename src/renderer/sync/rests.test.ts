@@ -1,0 +1,117 @@
+// @vitest-environment happy-dom
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { Role } from '../../shared/document';
+import { openPage, phoneThatHeard, type Op, type Page } from './fake-family';
+import { hidingOn, keptBack } from './fake-hiding';
+import { FIRST, HISTORIES, isTied, live, only, seen, type Rest } from './fake-life';
+import { createRelay, type Relay } from './fake-relay';
+
+/** In days. */
+const RESTS = [7, 45, 200, 730];
+/** What was done with an e-mail is forgotten then. */
+const MAIL_IS_OLD = 90;
+
+let relay: Relay;
+let pages: Page[];
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  vi.spyOn(console, 'warn').mockReturnValue(undefined);
+  document.body.innerHTML = '<i id="toast"></i><i id="syncStatus"></i>';
+  return () => void vi.useRealTimers();
+});
+
+/** `clocks`: how far ahead each is. */
+async function openAll(computers: readonly [Role, clock: number][]): Promise<void> {
+  relay = createRelay();
+  pages = [];
+  for (const [role, clock] of computers) pages.push(await openPage(role, clock, relay.join(role, clock)));
+}
+
+/** Half of those that come back end with that, so that nothing done since covers what they lack. */
+function restOf(who: number, seed: number): Rest {
+  return { relay, who, days: RESTS[seed % RESTS.length]!, isLast: (seed >> 2) % 2 === 0 };
+}
+
+function seenAfter({ days }: Rest, document: Op): Op {
+  const { mail, ...more } = seen(document);
+  return days < MAIL_IS_OLD ? { mail, ...more } : more;
+}
+
+test.each([
+  ['hers', 0],
+  ['his', 1],
+])(
+  'after a summer off %s has what all others have, and brings back nothing that was deleted',
+  async (_, who) => {
+    await openAll([
+      ['admin', 90_000],
+      ['coparent', 0],
+    ]);
+    for (let seed = FIRST; seed < FIRST + HISTORIES / 4; seed++) {
+      const rest = restOf(who, seed);
+      const heard = await live(seed, pages, { rest });
+      if (isTied(heard)) continue;
+      const isHersToSay = who === 0 && rest.days > 30 ? saidByPhone(heard) : new Set<string>();
+      const [hers, his, phones] = [...pages.map(({ state }) => state as Op), phoneThatHeard(heard)].map(
+        (document) => only((id) => !isHersToSay.has(id), seenAfter(rest, document)),
+      );
+      const history = `history ${seed}, ${rest.days} days`;
+      expect(his, `his computer, ${history}`).toEqual(hers);
+      expect(phones, `the phone, ${history}`).toEqual({ ...hers, ofComputers: phones!['ofComputers'] });
+    }
+  },
+  3_600_000,
+);
+
+/**
+ * What her phone alone can tell her computer, and tells it for a month: the other parent's word isn't enough to delete what is hers,
+ * or to open to him what she keeps.
+ */
+function saidByPhone(heard: readonly Op[]): Set<string> {
+  const deleted = heard.flatMap(({ from, kind, op, eventId, id, folder }) => {
+    if (from !== undefined) return [];
+    if (kind === 'event-del') return [eventId, `lc-${eventId}`];
+    return kind === 'health-op' && op === 'delete' ? id : folder?._deleted ? folder.id : [];
+  });
+  return new Set(['healthShare', ...deleted]);
+}
+
+test('what she has hidden since isn’t left open on a computer of his that was off', async () => {
+  await openAll([
+    ['admin', 40],
+    ['coparent', 0],
+    ['coparent', -25],
+  ]);
+  const more = (page: Page, upTo: (limit: number) => number) =>
+    hidingOn(page, upTo).map((deeds) => (page.role === 'admin' ? deeds : []));
+  for (let seed = FIRST; seed < FIRST + HISTORIES / 4; seed++) {
+    const rest = restOf(2, seed);
+    if (isTied(await live(seed, pages, { rest, more }))) continue;
+    const [hers, inUse, back] = pages as [Page, Page, Page];
+    const shut = new Set(keptBack(hers).map(({ id }) => id as string));
+    for (const id of Object.keys(hers.state.config.folderVisibility ?? {}))
+      if (hers.visibility.isKeptToAdmin(id)) shut.add(id);
+    // What he has in there goes nowhere.
+    for (const { id, folderId } of inUse.state.events) if (shut.has(folderId ?? '')) shut.add(id);
+    const history = `history ${seed}, ${rest.days} days`;
+    const left = (back.state.config.folders ?? []).filter(({ id }) => shut.has(id));
+    expect(
+      left.filter(({ id }) => !back.visibility.isKeptToAdmin(id)),
+      history,
+    ).toEqual([]);
+    const all = [inUse, back].map(({ state }) => {
+      const { visible: _visible, ...more } = seenAfter(rest, state as Op);
+      return more;
+    });
+    // He keeps what was shared before.
+    const [known, kept] = all.map((each) => idsIn(only((id) => shut.has(id), each)));
+    expect(known, history).toEqual(expect.arrayContaining(kept!));
+    const [open, same] = all.map((each) => only((id) => !shut.has(id), each));
+    expect(same, history).toEqual(open);
+  }
+}, 3_600_000);
+
+function idsIn(part: unknown): string[] {
+  if (typeof part !== 'object' || part === null) return [];
+  return Object.entries(part).flatMap(([id, inner]) => (typeof inner === 'string' ? id : idsIn(inner)));
+}
