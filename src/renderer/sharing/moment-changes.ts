@@ -62,13 +62,16 @@ export function changeOf(moment: Moment, kind: MomentChange, changed: string): T
   return changed ? { ...op, _at: writtenTimes(op, moment, changed) } : op;
 }
 
-/** All that was ever changed about a moment, as it is now. */
-export function asItIsNow(moment: Moment): Told[] {
-  const times = moment._at ?? {};
-  const kinds = (Object.keys(CHANGES) as MomentChange[]).filter((kind) =>
-    kind === 'photo-edit' ? moment.photoEditedAt : CHANGED[kind].some((field) => times[field]),
+/** What was ever changed about a moment. */
+export function everChanged({ photoEditedAt, _at: times = {} }: Moment): MomentChange[] {
+  return (Object.keys(CHANGES) as MomentChange[]).filter((kind) =>
+    kind === 'photo-edit' ? photoEditedAt : CHANGED[kind].some((field) => times[field]),
   );
-  return kinds.map((kind) => CHANGES[kind](moment));
+}
+
+/** All of that, as it is now. */
+export function asItIsNow(moment: Moment): Told[] {
+  return everChanged(moment).map((kind) => CHANGES[kind](moment));
 }
 
 /** Tells of a change some time after it was made: what was written elsewhere since is later. */

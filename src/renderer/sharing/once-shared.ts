@@ -9,7 +9,7 @@ import { saveEvents, savers, state } from '../core/state';
 import { heldMoment } from './about';
 import { isAllToldAnew, syncPushSoon } from './ask-for-pass';
 import { asFarAsNew, isLaterHere, stampChange } from './latest';
-import { changeIn, changeOf, tellLater, type MomentChange } from './moment-changes';
+import { changeIn, changeOf, everChanged, tellLater, type MomentChange } from './moment-changes';
 import { isSharedMoment, mayLeave } from './push-set';
 import { HEALTH_SCOPED, isShared } from './scopes';
 
@@ -61,10 +61,13 @@ export function noteShownIn(folderId: string): void {
   noteShown(state.events.filter((moment) => moment.folderId === folderId));
 }
 
-/** To call once a full copy went out: whoever got it lacks what is hidden now, also what others have had before. */
+/**
+ * To call once a full copy went out: whoever got it was told nothing of what is hidden now, also where others have had it
+ * before.
+ */
 export function noteLeftOut(): void {
   const leftOut = state.events.filter((moment) => moment._wasShown && !mayLeave(moment, 'both parents'));
-  leftOut.forEach(tellWhole);
+  for (const moment of leftOut) moment._untold = ['all', ...everChanged(moment)];
   if (leftOut.length) void saveEvents();
 }
 

@@ -51,9 +51,9 @@ test.each([
       const rest = restOf(who, seed);
       const heard = await live(seed, pages, { rest });
       if (isTied(heard)) continue;
-      const isHersToSay = who === 0 && rest.days > 30 ? saidByPhone(heard) : new Set<string>();
+      const unheard = who === 0 ? unheardByHers(heard, rest.days) : new Set<string>();
       const [hers, his, phones] = [...pages.map(({ state }) => state as Op), phoneThatHeard(heard)].map(
-        (document) => only((id) => !isHersToSay.has(id), seenAfter(rest, document)),
+        (document) => only((id) => !unheard.has(id), seenAfter(rest, document)),
       );
       const history = `history ${seed}, ${rest.days} days`;
       expect(his, `his computer, ${history}`).toEqual(hers);
@@ -64,16 +64,19 @@ test.each([
 );
 
 /**
- * What her phone alone can tell her computer, and tells it for a month: the other parent's word isn't enough to delete what is hers,
- * or to open to him what she keeps.
+ * What her phone deletes it tells her computer for a month. After that only the other parent's computer knows of it, and its word
+ * isn't enough to delete what is hers, or to open to him what she keeps. His own folders he deletes within a day.
  */
-function saidByPhone(heard: readonly Op[]): Set<string> {
+function unheardByHers(heard: readonly Op[], days: number): Set<string> {
   const deleted = heard.flatMap(({ from, kind, op, eventId, id, folder }) => {
-    if (from !== undefined) return [];
-    if (kind === 'event-del') return [eventId, `lc-${eventId}`];
-    return kind === 'health-op' && op === 'delete' ? id : folder?._deleted ? folder.id : [];
+    if (folder?._deleted) return folder.id as string;
+    const isOfPhone = from === undefined && days > 30;
+    const isGone = kind === 'event-del' || (kind === 'health-op' && op === 'delete');
+    return isOfPhone && isGone ? ((eventId ?? id) as string) : [];
   });
-  return new Set(['healthShare', ...deleted]);
+  const unheard = new Set([...(days > 30 ? ['healthShare'] : []), ...deleted]);
+  for (const { id, folderId } of pages[0]!.state.events) if (unheard.has(folderId ?? '')) unheard.add(id);
+  return new Set([...unheard, ...[...unheard].map((id) => `lc-${id}`)]);
 }
 
 test('what she has hidden since isn’t left open on a computer of his that was off', async () => {
@@ -91,8 +94,12 @@ test('what she has hidden since isn’t left open on a computer of his that was 
     const shut = new Set(keptBack(hers).map(({ id }) => id as string));
     for (const id of Object.keys(hers.state.config.folderVisibility ?? {}))
       if (hers.visibility.isKeptToAdmin(id)) shut.add(id);
-    // What he has in there goes nowhere.
-    for (const { id, folderId } of inUse.state.events) if (shut.has(folderId ?? '')) shut.add(id);
+    // What he adds there goes nowhere.
+    const nowhere = new Set(
+      [inUse, back].flatMap(({ state }) =>
+        state.events.filter(({ folderId }) => shut.has(folderId ?? '')).map(({ id }) => id),
+      ),
+    );
     const history = `history ${seed}, ${rest.days} days`;
     const left = (back.state.config.folders ?? []).filter(({ id }) => shut.has(id));
     expect(
@@ -100,8 +107,8 @@ test('what she has hidden since isn’t left open on a computer of his that was 
       history,
     ).toEqual([]);
     const all = [inUse, back].map(({ state }) => {
-      const { visible: _visible, ...more } = seenAfter(rest, state as Op);
-      return more;
+      const { visible: _visible, ...told } = seenAfter(rest, state as Op);
+      return only((id) => !nowhere.has(id), told);
     });
     // He keeps what was shared before.
     const [known, kept] = all.map((each) => idsIn(only((id) => shut.has(id), each)));
