@@ -44,7 +44,9 @@ export function onCalendar(
 ): CalendarMatch | null {
   const held = entryOf(item, found);
   if (held) return { event: held, confidence: 'same' };
-  return _calMatchDesk({ title, date, time: time || null }, whoseDate(item, found));
+  const kidId = whoseDate(item, found);
+  const known = found.knownAs && _calMatchDesk({ date: found.date, ...found.knownAs }, kidId);
+  return known?.confidence === 'same' ? known : _calMatchDesk({ title, date, time: time || null }, kidId);
 }
 
 /** Nothing for a date whose event was deleted: the deletion would take the new one along. */
@@ -95,9 +97,10 @@ export function _recurFieldsDesk({ recurring, byWeekday, recEvery, date }: Propo
 /** By the day, time and title as they were read: that is what every computer of the family makes of the e-mail. */
 function idsOf({ relayId }: InboxItem, found: Proposal): string[] {
   if (!relayId) return [];
-  const title = found.title.trim();
+  const known = { ...found, ...found.knownAs };
+  const title = known.title.trim();
   const marks = [title.slice(0, TITLE_LENGTH), title].map((words) =>
-    markOf(`${slotOf(found)} ${words.trim().toLowerCase()}`).replace(':', '-'),
+    markOf(`${slotOf(known)} ${words.trim().toLowerCase()}`).replace(':', '-'),
   );
   return [...new Set(marks)].map((mark) => `cal-${emailEventId(relayId, mark)}`);
 }

@@ -2,7 +2,7 @@
 // shows it.
 
 import type { InboxItem, Proposal } from '../../shared/document';
-import { proposalsFromText, type DateProposal } from '../../shared/date-engine';
+import { groupBy, proposalsFromText, type DateProposal } from '../../shared/date-engine';
 import { emailParseText } from '../../shared/mail-text';
 import { entryOf, slotOf } from './entries';
 import { emailRefDay } from './item';
@@ -21,7 +21,7 @@ export function areDatesOld({ kind, isReply, _propsV }: InboxItem): boolean {
 export function readDates(item: InboxItem): void {
   try {
     const known = knownDates(item);
-    item.proposals = datesIn(item).map((found) => withMarks(item, proposalOf(found), known));
+    item.proposals = datesIn(item).map((found) => withMarks(item, found, known));
   } catch (error) {
     console.warn('The dates of an e-mail stay as they were:', error);
   }
@@ -35,16 +35,46 @@ export function asWritten(date: Proposal): Proposal {
 }
 
 /** A reply is correspondence, and no dates are looked for in it. */
-function datesIn(item: InboxItem): DateProposal[] {
+function datesIn(item: InboxItem): Proposal[] {
   if (item.isReply) return [];
-  return proposalsFromText(emailParseText(item), emailRefDay(item), item.subject || 'Event');
+  const read = (asPhones: boolean): DateProposal[] =>
+    proposalsFromText(emailParseText(item, asPhones), emailRefDay(item), item.subject || 'Event', asPhones);
+  const found = read(false);
+  const known = pairs(found, read(true));
+  return found.map((date) => proposalOf(date, known.get(date)));
 }
 
-function proposalOf(found: DateProposal): Proposal {
+/** Which of `others` is which date: best by its time and title, at least by the words that name its day. */
+function pairs(
+  dates: readonly DateProposal[],
+  others: readonly DateProposal[],
+): ReadonlyMap<DateProposal, DateProposal> {
+  const found = new Map<DateProposal, DateProposal>();
+  const left = new Set(others);
+  for (const said of [
+    (date: DateProposal) => `${slotOf(date)} ${date.title}`,
+    slotOf,
+    ({ date, raw }: DateProposal) => `${date} ${raw}`,
+  ]) {
+    const waiting = groupBy(left, said);
+    for (const date of dates) {
+      const other = found.has(date) ? undefined : waiting.get(said(date))?.shift();
+      if (!other) continue;
+      found.set(date, other);
+      left.delete(other);
+    }
+  }
+  return found;
+}
+
+function proposalOf(found: DateProposal, known = found): Proposal {
   const { date, dateEnd, time, timeEnd, title, context, weekdayMismatch } = found;
   const { recurring, byWeekday = null, recEvery = 1 } = found;
   const series = recurring && { recurring, byWeekday, recEvery };
-  return { date, dateEnd, time, timeEnd, title, ctx: context, weekdayMismatch, ...series };
+  const isKnown = known.title === title && known.time === time;
+  const knownAs = !isKnown && { time: known.time, title: known.title };
+  const proposal = { date, dateEnd, time, timeEnd, title, ctx: context, weekdayMismatch, ...series };
+  return knownAs ? { ...proposal, knownAs } : proposal;
 }
 
 /** What is the same day and time is the same date, and so is one that a parent has moved there on the calendar. */

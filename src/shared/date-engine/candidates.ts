@@ -3,7 +3,7 @@
 import { dayNumber, dayOfNumber, dayParts, weekdayOf } from '../days';
 import { daysInMonth } from '../recur';
 import { remember, type Layout, type Span } from './layout';
-import { getMonthIndex, getWeekdayIndex, MONTH, WEEKDAY } from './words';
+import { getMonthIndex, getWeekdayIndex, MONTH, STREET, WEEKDAY } from './words';
 import type { DayText, TimeText } from '../document/common';
 
 /** A date and the words that state it. */
@@ -42,6 +42,7 @@ export const EXPLICIT = 80;
 /** A date without a year is read as past when it lies at most so many days back. */
 const YEAR_GRACE_DAYS = 45;
 const LONGEST_RANGE_DAYS = 120;
+const LONGEST_LABEL = 30;
 
 export function referenceOf(day: DayText): Reference {
   const { year, month, date } = dayParts(day);
@@ -66,15 +67,19 @@ const LEAD = `(?:${WEEKDAY}(?:\\s*,)?\\s+)?`;
 const NAMED_LEAD = `(?:(${WEEKDAY})(?:\\s*,)?\\s+)?`;
 const DAY = '(\\d{1,2})(?:st|nd|rd|th)?';
 const TO = '\\s*(?:-|–|—|to|until|till|through|thru)\\s*';
-const HOURS = "\\s*(?:[ap]m\\b|[ap]\\.m\\b|noon\\b|o\\s*['’]?\\s*clock\\b)";
+const HOURS = "\\s*(?:[ap]m\\b|[ap]\\.m\\b|o\\s*['’]?\\s*clock\\b)";
 /**
  * What makes a clock time of the number before it: there is no fourteenth in `5 March 14:30`, and no tenth in
- * `7 March 10-11 am`. But `March 10 - 11 am` begins with a day.
+ * `7 March 10-11 am`, nor a twelfth in `7 March 12 noon`. But `March 10 - 11 am` and `March 12 noon` begin with a day.
  */
-const CLOCK = `[:.]\\d\\d|${HOURS}|(?<=\\d(?:st|nd|rd|th)?\\s+(?:of\\s+)?${MONTH}\\s+\\d+)${TO}\\d{1,2}(?:[:.]\\d\\d|${HOURS})`;
+const CLOCK = `[:.]\\d\\d|${HOURS}|(?<=\\d(?:st|nd|rd|th)?\\s+(?:of\\s+)?${MONTH}\\s+\\d+)(?:\\s*noon\\b|${TO}\\d{1,2}(?:[:.]\\d\\d|${HOURS}|\\s*noon\\b))`;
 const DAY_MONTH = `(?<!\\d:)${DAY}\\s+(?:of\\s+)?(${MONTH})`;
 const MONTH_DAY = `(${MONTH})\\s+${DAY}\\b(?!${CLOCK})`;
 const YEAR = '(?:,?\\s+(\\d{4}))?';
+/** Behind a weekday. */
+const NTH = '\\s*,?\\s*\\(?(?:the\\s+)?(\\d{1,2})(?:st|nd|rd|th)\\b';
+const NTH_DAY = `(?:this\\s+)?(${WEEKDAY})${NTH}`;
+const WEEKDAY_ALONE = `(${WEEKDAY})(?!${NTH})`;
 const HALF = `${LEAD}(?:${DAY_MONTH}|${MONTH_DAY})${YEAR}`;
 
 /** The forms of a date in the order in which they are looked for, which decides between equals. */
@@ -122,18 +127,24 @@ const forms: readonly [pattern: RegExp, read: Read][] = [
     wholeWords('(\\d{1,2})\\.(\\d{1,2})\\.(\\d{2,4})'),
     ([, date, month, year]) => on(dayIn(fullYear(year!), Number(month) - 1, Number(date)), 86),
   ],
-  [wholeWords(`next\\s+(${WEEKDAY})`), ([, weekday], { day }) => on(nextWeekday(weekday!, day + 1), 70)],
   [
-    wholeWords(`next\\s+week(?:\\s*(?:,\\s*)?on)?\\s+(${WEEKDAY})`),
+    wholeWords(`${NTH_DAY}${TO}${NTH_DAY}`),
+    ([, weekday, date, toWeekday, toDate], reference) =>
+      range(nth(reference, weekday!, date!), nth(reference, toWeekday!, toDate!)),
+  ],
+  [wholeWords(NTH_DAY), ([, weekday, date], reference) => on(nth(reference, weekday!, date!), EXPLICIT)],
+  [wholeWords(`next\\s+${WEEKDAY_ALONE}`), ([, weekday], { day }) => on(nextWeekday(weekday!, day + 1), 70)],
+  [
+    wholeWords(`next\\s+week(?:\\s*(?:,\\s*)?on)?\\s+${WEEKDAY_ALONE}`),
     ([, weekday], { day }) => on(nextWeekday(weekday!, day + 7), 72),
   ],
   [
     wholeWords(`(${WEEKDAY})\\s+next\\s+week`),
     ([, weekday], { day }) => on(nextWeekday(weekday!, day + 7), 72),
   ],
-  [wholeWords(`by\\s+(${WEEKDAY})`), ([, weekday], { day }) => on(nextWeekday(weekday!, day), 70)],
-  [wholeWords(`this\\s+(${WEEKDAY})`), ([, weekday], { day }) => on(nextWeekday(weekday!, day), 65)],
-  [wholeWords(`(${WEEKDAY})`), ([, weekday], { day }) => on(nextWeekday(weekday!, day), 40)],
+  [wholeWords(`by\\s+${WEEKDAY_ALONE}`), ([, weekday], { day }) => on(nextWeekday(weekday!, day), 70)],
+  [wholeWords(`this\\s+${WEEKDAY_ALONE}`), ([, weekday], { day }) => on(nextWeekday(weekday!, day), 65)],
+  [wholeWords(WEEKDAY_ALONE), ([, weekday], { day }) => on(nextWeekday(weekday!, day), 40)],
   [wholeWords('today'), (_, { day }) => on(day, 60)],
   [wholeWords('tomorrow'), (_, { day }) => on(day + 1, 60)],
   [wholeWords('tonight|this\\s+(?:morning|afternoon|evening|night)'), (_, { day }) => on(day, 60)],
@@ -193,6 +204,13 @@ function named(
   return { day, specificity: 100, weekdayMismatch: weekdayOf(day) !== weekday };
 }
 
+/** `Monday 18th` is the day of the coming month that is both, or none. */
+function nth({ day }: Reference, weekday: string, date: string): number | null {
+  for (let coming = nextWeekday(weekday, day); coming < day + 31; coming += 7)
+    if (dayParts(dayOfNumber(coming)).date === Number(date)) return coming;
+  return null;
+}
+
 const UNIT = '(?:cup|teaspoon|tablespoon|tsp|tbsp|hour|litre|liter|metre|meter|kilo|pound|lb)';
 /** `Year 3/4`, `Room 1/2`, `#3/4` … */
 const NUM_LABEL_BEFORE =
@@ -203,6 +221,9 @@ const NUM_FRACTION_AFTER = new RegExp(
   'i',
 );
 
+/** … and neither is the `3/12` of `3/12 Ridge Road`. */
+const IN_ADDRESS = new RegExp(`^[^\\S\\n]+(?:[a-z][\\w'.-]*[^\\S\\n]+){1,3}${STREET}`, 'i');
+
 /** The day comes first: `4/3` is in March. */
 function slashed(match: RegExpExecArray, reference: Reference): Statement | null {
   const [{ length }, dateText, monthText, yearText] = match;
@@ -212,6 +233,7 @@ function slashed(match: RegExpExecArray, reference: Reference): Statement | null
   const end = match.index + length;
   if (NUM_LABEL_BEFORE.test(before(match.input, match.index, 24))) return null;
   if (NUM_FRACTION_AFTER.test(match.input.slice(end, end + 24))) return null;
+  if (IN_ADDRESS.test(match.input.slice(end, end + 60))) return null;
   return on(dayIn(inferYear(reference, month, date), month, date), 80);
 }
 
@@ -262,9 +284,19 @@ export function bySpecificity(a: DateCandidate, b: DateCandidate): number {
 /** Drops the dates of forwarded headers, and vague words that no parent would read as a date. */
 function withoutNoise({ text, lineAt }: Layout, found: DateCandidate[]): DateCandidate[] {
   const lineOf = ({ index }: DateCandidate) => lineAt(index).start;
-  const explicitLines = new Set(
-    found.filter(({ specificity }) => specificity >= EXPLICIT).map((candidate) => lineOf(candidate)),
+  const explicitLines = new Map(
+    found.filter(({ specificity }) => specificity >= EXPLICIT).map((each) => [lineOf(each), each.date]),
   );
+  /** An invitation may write `Saturday` above its `13 February`. */
+  const isNamedBeside = ({ index, end, date }: DateCandidate): boolean => {
+    const line = lineAt(index);
+    const words = text.slice(line.start, Math.min(line.end, line.start + LONGEST_LABEL));
+    if (!/^\W*(?:(?:day|when)\W+)?\w+\W*$/i.test(words) || line.end - end > LONGEST_LABEL) return false;
+    return [line.start - 1, line.end + 1].some((beside) => {
+      const day = explicitLines.get(lineAt(beside).start);
+      return !!day && weekdayOf(referenceOf(day).day) === weekdayOf(referenceOf(date).day);
+    });
+  };
   const labelEnd = remember((lineStart: number) => {
     const label = /[^\S\n]*(?:sent|date|received)[^\S\n]*:[^\S\n]*/iy;
     label.lastIndex = lineStart;
@@ -276,6 +308,7 @@ function withoutNoise({ text, lineAt }: Layout, found: DateCandidate[]): DateCan
     if (specificity >= EXPLICIT) return true;
     return !(
       explicitLines.has(lineOf(candidate)) ||
+      isNamedBeside(candidate) ||
       /\blast\s*$/i.test(before(text, index, 12)) ||
       /\b(?:first|second|third|fourth|fifth|1st|2nd|3rd|4th|5th)\s+$/i.test(before(text, index, 14))
     );

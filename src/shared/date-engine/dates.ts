@@ -4,6 +4,8 @@ import { findPhrases, resolvePhrases } from './series';
 import { attachTimes, attachTimesBelow, findTimes } from './times';
 import type { DayText } from '../document/common';
 
+const LABEL_LENGTH = 12;
+
 /** The dates that a text states, in the order of the text, read from the day `todayISO`. */
 export function extractDates(text: string | null | undefined, todayISO: DayText): DateCandidate[] {
   return datesOf(layoutOf(String(text ?? '')), todayISO);
@@ -25,7 +27,20 @@ export function datesOf(layout: Layout, todayISO: DayText): DateCandidate[] {
   attachTimes(layout, times, dates);
   const taken = new Set([...dates.map(({ index }) => index), ...phrases.map(({ start }) => start)]);
   attachTimesBelow(layout, times, dates, new Set(Array.from(taken, layout.segmentAt)));
-  return resolvePhrases(layout, reference, phrases, times, onceALine(layout, dates));
+  return resolvePhrases(layout, reference, phrases, times, onceALine(layout, withEnds(layout, dates)));
+}
+
+/** `Ends: Saturday 4pm` below a date says how long that lasts. */
+function withEnds({ text }: Layout, dates: DateCandidate[]): DateCandidate[] {
+  const ascending = dates.toSorted((a, b) => a.index - b.index);
+  return ascending.filter((date, place) => {
+    const start = ascending[place - 1];
+    const lead = text.slice(Math.max(0, date.index - LABEL_LENGTH), date.index);
+    if (!start || !/(?:^|\n)\s*ends?\s*:\s*$/i.test(lead) || date.date < start.date) return true;
+    if (date.date > start.date) start.dateEnd = date.date;
+    else start.timeEnd = date.time;
+    return false;
+  });
 }
 
 /**

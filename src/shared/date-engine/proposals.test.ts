@@ -18,7 +18,7 @@ test.each([
     'Mon 7 Sept – Swimming 3:30pm\nTue 8 Sept – Piano 4pm\nWed 9 Sept – Library',
     ['Swimming', 'Piano', 'Library'],
   ],
-  ['Term 3 starts 14 July and ends 18 September', ['Term 3', 'Term 3 starts']],
+  ['Term 3 starts 14 July and ends 18 September', ['Term 3', 'Term 3']],
   ['Athletics Day is on 5 April', ['Athletics Day']],
   ['The Year 5 Museum Excursion will take place on Thursday 27 August.', ['The Year 5 Museum Excursion']],
   [

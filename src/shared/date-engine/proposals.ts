@@ -1,5 +1,6 @@
 import { datesOf } from './dates';
 import { groupBy, layoutOf, remember } from './layout';
+import { withoutAbbreviations, withoutLabels } from './labels';
 import { titleReader, withoutReplyPrefixes } from './titles';
 import type { DateCandidate } from './candidates';
 import type { DayText, TimeText } from '../document/common';
@@ -32,23 +33,26 @@ const QUOTE_SOURCE = 1000;
 
 /**
  * The calendar entries that a text proposes, read from the day `todayISO`. `fallbackTitle`, as a rule the e-mail's subject,
- * names the dates that nothing in the text names.
+ * names the dates that nothing in the text names. `asPhones`: with the titles that the phones give them.
  */
 export function proposalsFromText(
   text: string | null | undefined,
   todayISO: DayText,
   fallbackTitle?: string | null,
+  asPhones = false,
 ): DateProposal[] {
-  const layout = layoutOf(String(text ?? ''));
+  const written = String(text ?? '');
+  const layout = layoutOf(withoutAbbreviations(written));
   const fallback = withoutReplyPrefixes(String(fallbackTitle ?? '')).trim() || 'Event';
   const dates = datesOf(layout, todayISO);
-  const titleOf = titleReader(layout, dates, fallback);
+  const named = layoutOf(asPhones ? written : withoutLabels(layout.text));
+  const titleOf = titleReader(named, dates, fallback, asPhones);
   const rows = [...groupBy(dates, ({ index }) => layout.lineAt(index).start)];
 
   const proposals = new Map<string, DateProposal>();
   for (const [place, [rowStart, datesInRow]] of rows.entries()) {
     const nextRow = rows[place + 1]?.[0] ?? layout.text.length;
-    const quote = remember((end: number) => quoteOf(layout.text.slice(rowStart, end)));
+    const quote = remember((end: number) => quoteOf(written.slice(rowStart, end)));
     for (const date of datesInRow) {
       const title = titleOf(date).trim() || fallback;
       const key = `${date.date}|${date.time ?? ''}|${title.toLowerCase()}`;
@@ -58,7 +62,12 @@ export function proposalsFromText(
       proposals.set(key, proposalOf(date, title, quote(quoteEnd)));
     }
   }
-  return [...proposals.values()];
+  const all = [...proposals.values()];
+  if (asPhones) return all;
+  // The subject names the day, and the e-mail its time as well.
+  const eventOf = ({ date, title }: DateProposal): string => `${date} ${title.toLowerCase()}`;
+  const timed = new Set(all.filter(({ time }) => time).map(eventOf));
+  return all.filter((one) => one.time || one.recurring || !timed.has(eventOf(one)));
 }
 
 function proposalOf(candidate: DateCandidate, title: string, context: string): DateProposal {

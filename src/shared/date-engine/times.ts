@@ -2,6 +2,7 @@
 // only the nearest date of its own sentence or line, or the date just above it.
 import { bySpecificity, before, type DateCandidate } from './candidates';
 import { placeOf, remember, type Layout, type Span } from './layout';
+import { hasWords } from './wording';
 import type { TimeText } from '../document/common';
 
 export interface TimeToken extends Span {
@@ -34,8 +35,26 @@ const EVENING_RE =
 const EVENT =
   '(?:party|dinner|lunch|breakfast|meeting|event|drinks|bbq|barbecue|catch[-\\s]?up|drop[-\\s]?off|pick[-\\s]?up|starts?|begins?)';
 
+const NOON = '(?:12\\s*)?(noon|midday|midnight)';
+
 /** The forms of a time in the order of their priority. */
 const forms: readonly { pattern: RegExp; bare: boolean; read: Read }[] = [
+  {
+    pattern: new RegExp(`\\b${NOON}${TO}(\\d{1,2})${MINUTES}(?:${HALF})?\\b`, 'gi'),
+    bare: true,
+    read: ([, word, endHour, endMinute, endHalf]) => ({
+      time: middle(word!),
+      timeEnd: parseTimeToken(endHour!, endMinute, endHalf ?? (middle(word!) === '12:00' ? 'pm' : 'am')),
+    }),
+  },
+  {
+    pattern: new RegExp(`\\b(\\d{1,2})${MINUTES}(?:${HALF})?${TO}${NOON}\\b`, 'gi'),
+    bare: false,
+    read: ([, hour, minute, half, word]) => ({
+      time: parseTimeToken(hour!, minute, half ?? (middle(word!) === '12:00' ? 'am' : 'pm')),
+      timeEnd: middle(word!),
+    }),
+  },
   {
     pattern: new RegExp(`\\b(\\d{1,2})${MINUTES}(?:${HALF})?${TO}(\\d{1,2})${MINUTES}${HALF}\\b`, 'gi'),
     bare: false,
@@ -50,9 +69,9 @@ const forms: readonly { pattern: RegExp; bare: boolean; read: Read }[] = [
     read: ([, hour, minute, half]) => ({ time: parseTimeToken(hour!, minute, half) }),
   },
   {
-    pattern: /\b(?:12\s*)?(noon|midday|midnight)\b/gi,
+    pattern: new RegExp(`\\b${NOON}\\b`, 'gi'),
     bare: true,
-    read: ([, word]) => ({ time: word!.toLowerCase() === 'midnight' ? '00:00' : '12:00' }),
+    read: ([, word]) => ({ time: middle(word!) }),
   },
   {
     // `9p`, and slips of the finger such as `9:00an`.
@@ -112,7 +131,10 @@ const forms: readonly { pattern: RegExp; bare: boolean; read: Read }[] = [
   },
   {
     // `party at 3`: nobody holds these at three in the morning.
-    pattern: new RegExp(`\\b${EVENT}\\b[^]{0,40}?\\bat\\s+(\\d{1,2})\\b(?!\\s*(?:am|pm|:))`, 'gi'),
+    pattern: new RegExp(
+      `\\b${EVENT}\\b(?:(?!\\b${EVENT}\\b)[^]){0,40}?\\bat\\s+(\\d{1,2})\\b(?!\\s*(?:am|pm|:))`,
+      'gi',
+    ),
     bare: false,
     read: ([, hour]) => ({
       time: Number(hour) >= 1 && Number(hour) <= 7 ? clock(Number(hour) + 12, 0) : null,
@@ -134,6 +156,11 @@ export function findTimes({ text, segments, segmentAt }: Layout): TimeToken[] {
     }
     return tokens;
   });
+}
+
+/** Of the day or of the night. */
+function middle(word: string): TimeText {
+  return word.toLowerCase() === 'midnight' ? '00:00' : '12:00';
 }
 
 /** A written hour and minute with `am`, `pm` or neither. */
@@ -206,9 +233,12 @@ export function attachTimes(
 /** A cell of a table: short, and no sentence. */
 const LONGEST_CELL = 60;
 
+/** In lines: how far from its day an invitation may name its `Time:`. */
+const NEAR = 6;
+
 /**
- * A date without a time takes the one on the next line, or the one after a single short cell. `taken` names the segments
- * that belong to something else.
+ * A date without a time takes the one on the next line, or the one after a single short cell, or one nearby that is called so.
+ * `taken` names the segments that belong to something else.
  */
 export function attachTimesBelow(
   { text, segments, segmentAt }: Layout,
@@ -217,20 +247,38 @@ export function attachTimesBelow(
   taken: ReadonlySet<number>,
 ): void {
   const firstTime = new Map(times.toReversed().map((token) => [segmentAt(token.start), token]));
+  const wordsOf = ({ start, end }: Span) => text.slice(start, Math.min(end, start + LONGEST_CELL + 1)).trim();
+  const below = (own: number): TimeToken | undefined => {
+    for (const next of [own + 1, own + 2]) {
+      const segment = segments[next];
+      if (!segment || taken.has(next)) return undefined;
+      const token = firstTime.get(next);
+      if (token) return token;
+      const cell = wordsOf(segment);
+      if (cell.length > LONGEST_CELL || /[.!?]$/.test(cell)) return undefined;
+    }
+    return undefined;
+  };
+  const given = new Set<TimeToken | undefined>();
+  const called = (own: number): TimeToken | undefined => {
+    for (const step of [1, -1])
+      for (let next = own + step; Math.abs(next - own) <= NEAR; next += step) {
+        const segment = segments[next];
+        const words = segment ? wordsOf(segment) : '';
+        // The day by which to answer has no time.
+        if (!words || taken.has(next) || /^rsvp\b/i.test(words)) break;
+        if (/^time\b/i.test(words)) return firstTime.get(next) ?? firstTime.get(next + 1);
+      }
+    return undefined;
+  };
   for (const date of dates) {
     if (date.time) continue;
     const own = segmentAt(date.index);
-    for (const next of [own + 1, own + 2]) {
-      const segment = segments[next];
-      if (!segment || taken.has(next)) break;
-      const token = firstTime.get(next);
-      if (token) {
-        date.time = token.time;
-        date.timeEnd = token.timeEnd;
-        break;
-      }
-      const cell = text.slice(segment.start, segment.end).trim();
-      if (cell.length > LONGEST_CELL || /[.!?]$/.test(cell)) break;
-    }
+    const isAlone = !hasWords(text.slice(segments[own]!.start, date.index));
+    const token = below(own) ?? (isAlone ? called(own) : undefined);
+    if (!token || given.has(token)) continue;
+    given.add(token);
+    date.time = token.time;
+    date.timeEnd = token.timeEnd;
   }
 }

@@ -43,11 +43,15 @@ export function titleReader(
   layout: Layout,
   dates: readonly DateCandidate[],
   fallback: string,
+  asPhones = true,
 ): (date: DateCandidate) => string {
-  const { text, lineAt } = layout;
+  const { text, lineAt, segments, segmentAt } = layout;
   const lines = writtenLines(text);
   const lineStarts = lines.map(({ start }) => start);
-  const lineReading = remember((place: number) => readLine(lines[place]!.text));
+  const lineReading = remember((place: number) => {
+    const line = lines[place]!.text;
+    return asPhones || !ASKS.test(line) ? readLine(line) : NAMELESS;
+  });
   // The days of one series stand in the same place and share their title.
   const byPlace = new Map(dates.map((date) => [date.index, date]));
   const spans = Array.from(byPlace.values(), ({ index, end }) => ({ start: index, end }));
@@ -60,25 +64,50 @@ export function titleReader(
     return titleOnOwnLine(text.slice(lineStart, start), after);
   });
 
-  const titleAt = remember((index: number) => titleOf(byPlace.get(index)!));
+  const titleAt = remember((index: number) => {
+    const date = byPlace.get(index)!;
+    return asPhones ? titleOf(date) : (plainTitle(nameOf(date), fallback) ?? fallback);
+  });
   return ({ index }) => titleAt(index);
 
   function titleOf(date: DateCandidate): string {
-    const start = lineAt(date.index).start;
-    const end = lineAt(date.end).end;
-    const cuts = date.cutSpans ?? [];
-    let title: string | null;
-    if (crowded.has(start)) title = crowdedTitle(start);
-    else {
-      const before = withoutSpans(text, { start, end: date.index }, cuts);
-      if (isReplyLine(before)) return replyTitle(fallback);
-      title = titleOnOwnLine(before, withoutSpans(text, { start: date.end, end }, cuts));
-    }
-    return title ?? titleAround(placeOf(lineStarts, start - 1), placeOf(lineStarts, end) + 1) ?? fallback;
+    const { start, end } = lineOf(date);
+    const title = crowded.has(start) ? crowdedTitle(start) : titleWithin(date, { start, end });
+    return title ?? titleAround(start, end) ?? fallback;
   }
 
-  /** Looks at the lines above and below a date's line, `above` and `below` being the nearest. */
-  function titleAround(above: number, below: number): string | null {
+  /** A date's own sentence names it better than the next one on its line. */
+  function nameOf(date: DateCandidate): string {
+    const { start, end } = lineOf(date);
+    const sentence = segments[segmentAt(date.index)];
+    if (crowded.has(start) || !sentence) return titleOf(date);
+    const before = withoutSpans(text, { start: sentence.start, end: date.index }, date.cutSpans ?? []);
+    if (asksForReply(before)) return replyTitle(fallback);
+    // Whoever asks "Can Ava come?" has said in the subject to what.
+    if (text[sentence.end - 1] === '?') return fallback;
+    return (
+      titleWithin(date, sentence) ??
+      titleWithin(date, { start, end: sentence.end }) ??
+      titleAround(start, end) ??
+      titleWithin(date, { start, end }) ??
+      fallback
+    );
+  }
+
+  function lineOf({ index, end }: DateCandidate): Span {
+    return { start: lineAt(index).start, end: lineAt(end).end };
+  }
+
+  function titleWithin({ index, end, cutSpans = [] }: DateCandidate, place: Span): string | null {
+    const before = withoutSpans(text, { start: place.start, end: index }, cutSpans);
+    if (isReplyLine(before)) return replyTitle(fallback);
+    return titleOnOwnLine(before, withoutSpans(text, { start: end, end: place.end }, cutSpans));
+  }
+
+  /** Looks at the lines above and below a date's line. */
+  function titleAround(start: number, end: number): string | null {
+    const above = placeOf(lineStarts, start - 1);
+    const below = placeOf(lineStarts, end) + 1;
     const next = below < lines.length ? lineReading(below) : null;
     if (next && !next.isDateRow && !next.isScheduleRow && hasWords(next.title)) return next.title;
     return titleAbove(above) ?? titleBelow(below);
@@ -147,6 +176,40 @@ function isReplyLine(before: string): boolean {
   return /^rsvp\b[\s:,.\-–—]*(?:by|before|(?:due\s+)?on)?$/i.test(before.trim());
 }
 
+const ASKS = /^(?:please\s+)?(?:rsvp|reply|respond|confirm|let\s+\w+(?:\s+\w+)?\s+know)\b/i;
+
+/** `Please let us know by` Friday, also behind `2-4pm,`. */
+function asksForReply(before: string): boolean {
+  const clause = before.split(/[,;]/).at(-1)!.trim();
+  return isReplyLine(clause) || (ASKS.test(clause) && /\bby(?:\s+\w+)?$/i.test(clause));
+}
+
+const PREAMBLE =
+  /^(?:(?:please\s+)?(?:come|join\s+(?:us|me))\s+(?:to|for)|that\s+(?:is|are)(?:\s+(?:an?|the))?)\s+/i;
+const NO_TITLE =
+  /^(?:(?:my|our|at|till|until|from|to|by|in)\b|(?:please\s+)?(?:join\s+(?:us|me)|come(?:\s+along)?)$)/i;
+
+/** `Please join us for Mia's christening` is `Mia's christening`. Null for what is no name: `my party`, `till late`. */
+function plainTitle(title: string, subject: string): string | null {
+  const words = withoutHalfGroup(withoutReplyPrefixes(title).replace(PREAMBLE, ''));
+  const said = tidyTitle(/^\d/.test(words) ? withoutTimes(words) : words);
+  const name = withoutConnectiveTail(said);
+  // The subject says which "Trials will be held".
+  if (name !== said && !name.includes(' ') && sharesSignificantWord(name, subject)) return null;
+  return hasWords(name) && !NO_TITLE.test(name) ? name : null;
+}
+
+/** Up to a bracket that has lost the other one to a date. */
+function withoutHalfGroup(title: string): string {
+  let open = -1;
+  for (let at = 0; at < title.length; at++) {
+    if (title[at] === '(') open = at;
+    else if (title[at] === ')' && open < 0) return title.slice(0, at);
+    else if (title[at] === ')') open = -1;
+  }
+  return open < 0 ? title : title.slice(0, open);
+}
+
 /** The date by which to answer an invitation to something else. */
 function replyTitle(subject: string): string {
   const title = tidyTitle(withoutReplyPrefixes(subject), RSVP_TITLE_LENGTH);
@@ -167,6 +230,9 @@ function writtenLines(text: string): WrittenLine[] {
     return written.text ? [written] : [];
   });
 }
+
+/** A line that only says by when to answer. */
+const NAMELESS: LineReading = { isDateRow: false, isScheduleRow: true, isTime: false, name: '', title: '' };
 
 interface LineReading {
   isDateRow: boolean;

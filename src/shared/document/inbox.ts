@@ -72,6 +72,8 @@ export interface Proposal {
   time?: TimeText | null;
   timeEnd?: TimeText | null;
   title: string;
+  /** As the phones read it, and this computer before it read invitations: where that differs. */
+  knownAs?: Pick<Proposal, 'time' | 'title'>;
   /** The words around the date. */
   ctx?: string;
   /** The text names a weekday that the date doesn't fall on. */

@@ -10,15 +10,18 @@ export interface EmailSource {
   extra?: string | null;
 }
 
+interface Reading {
+  limit?: number;
+  /** What the phones read: they take each `Date:` for that of a forwarded mail. */
+  asPhones?: boolean;
+}
+
 const CLEAN_LENGTH = 4000;
 const PARSE_LENGTH = 20_000;
 
 /** The readable lines of an e-mail: no tags, forwarded headers, quoted replies, disclaimers or repeated blocks. */
-export function cleanEmailText(
-  src: EmailSource | null | undefined,
-  opts?: { limit?: number } | null,
-): string {
-  const { limit } = opts ?? {};
+export function cleanEmailText(src: EmailSource | null | undefined, opts?: Reading | null): string {
+  const { limit, asPhones } = opts ?? {};
   // Mail comes from outside: whatever its fields hold is read as text.
   const [text = '', html = '', extra = ''] = [src?.text, src?.html, src?.extra].map((part) =>
     String(part ?? ''),
@@ -30,7 +33,8 @@ export function cleanEmailText(
   const seen = new Set<string>();
   const kept: string[] = [];
   let total = 0;
-  for (const rawLine of raw.split('\n')) {
+  const lines = raw.split('\n');
+  for (const rawLine of asPhones ? lines : withoutHeaders(lines)) {
     // Zero-width blanks and the places of embedded objects count as blanks.
     const line = rawLine.replace(/[\s\u200b\ufffc]+/g, ' ').trim();
     if (/^disclaimer\b/i.test(line) || total > length) break;
@@ -45,6 +49,46 @@ export function cleanEmailText(
 /** Headers and marks of forwarded and quoted mail, and the signatures that phones add. */
 const NOT_CONTENT =
   /^(?:sent from my (?:iphone|ipad|mobile)|begin forwarded message:?$|-+\s*forwarded message\s*-|(?:from|to|date|subject|reply-to|b?cc|sent)\s*:|>)/i;
+
+const HEADER = /^[\s\u200b\ufffc*]*(from|to|date|subject|reply-to|b?cc|sent)\s*:[\s*]*([^]*)$/i;
+const ADDRESS = /^\s*[<([]?\S+@\S+\s*$/;
+
+/**
+ * Each label with what it says goes with the others beside it. Where none of them is a subject, they are those of an
+ * invitation, and its day and hours stay.
+ */
+function withoutHeaders(lines: readonly string[]): string[] {
+  const kept: string[] = [];
+  for (let at = 0; at < lines.length;) {
+    const labels = new Map<string, string>();
+    let end = at;
+    for (;;) {
+      const [, label = '', words = ''] = HEADER.exec(lines[end] ?? '') ?? [];
+      const name = label.toLowerCase();
+      // Those of an invitation may follow a header at once.
+      if (!name || labels.has(name) || (name === 'date' && labels.has('sent'))) break;
+      end = writtenFrom(lines, end + 1);
+      // In markup each stands on a line of its own, and an address behind a name as well.
+      const isApart = !words && !HEADER.test(lines[end] ?? '');
+      labels.set(name, isApart ? (lines[end] ?? '') : words);
+      if (isApart)
+        do end = writtenFrom(lines, end + 1);
+        while (ADDRESS.test(lines[end] ?? ''));
+    }
+    if (end === at) kept.push(lines[at++]!);
+    else if (!labels.has('subject'))
+      for (const [name, words] of labels)
+        if (name === 'date' || (/^(?:from|to)$/.test(name) && /^\s*\d/.test(words))) kept.push(words);
+    at = Math.max(at, end);
+  }
+  return kept;
+}
+
+function writtenFrom(lines: readonly string[], start: number): number {
+  let at = start;
+  while (at < lines.length && !lines[at]!.trim()) at++;
+  return at;
+}
 
 /** Styles, scripts and heads go with what they hold, before their tags would leave it behind. */
 function textOfHtml(html: string): string {
@@ -80,13 +124,17 @@ export function parseSourceText(parts: readonly (string | null | undefined)[] | 
 }
 
 /** An inbox item's readable text with that of its attachments. */
-export function cleanEmailContent({ text, html, attText }: InboxItem, limit?: number): string {
-  return cleanEmailText({ text, html, extra: attText }, { limit });
+export function cleanEmailContent(
+  { text, html, attText }: InboxItem,
+  limit?: number,
+  asPhones = false,
+): string {
+  return cleanEmailText({ text, html, extra: attText }, { limit, asPhones });
 }
 
 /** The text in which an inbox item's dates are looked for. Every place that shows them reads this one. */
-export function emailParseText(it: InboxItem): string {
-  return parseSourceText([it.subject, cleanEmailContent(it, PARSE_LENGTH)]);
+export function emailParseText(it: InboxItem, asPhones = false): string {
+  return parseSourceText([it.subject, cleanEmailContent(it, PARSE_LENGTH, asPhones)]);
 }
 
 /**

@@ -1,7 +1,7 @@
 // What an e-mail says beside its dates: who really sent it, where, what to bring, what it costs, by when to answer. Each
 // reader answers nothing rather than a doubtful guess, and reads a long e-mail in one go.
 import { fmtDate } from '../days';
-import { MONTH } from '../date-engine/words';
+import { MONTH, STREET } from '../date-engine/words';
 import { trimEndOf, trimStartOf } from '../date-engine/wording';
 import type { DayText, TimeText } from '../document';
 
@@ -40,14 +40,15 @@ const LABELLED_PLACE = new RegExp(
   `\\b(?:address|venue|location)\\b\\s*(?:(?:is\\b|at\\b|[:=])\\s*)?([^\\s.!?;](?:(?!${END})[^;])*)`,
   'i',
 );
-const STREET =
-  '(?:street|st|road|rd|avenue|ave|lane|ln|drive|dr|court|ct|place|pl|way|crescent|cres|parade|pde|boulevard|blvd|highway|hwy|terrace|tce|close|cl)\\b';
 /**
  * In `21 August 2026: Book Week parade` and `at 9.30 the parade` no number is a street number; in `12 March Street` it is.
- * A suburb stands on the same line.
+ * An address stands on one line with its suburb.
  */
+const GAP = '[^\\S\\n]+';
+const YEAR = `(?<=${MONTH}(?:,?\\s+\\d{1,2}(?:st|nd|rd|th)?)?,?\\s+|\\d[/.-])(?:19|20)\\d\\d\\b`;
+const HOUSE = `(?=\\d)(?<!${MONTH}\\s+|\\d[.:]|\\d{4}-\\d\\d?-)\\b(?!${YEAR})\\d{1,5}[a-z]?(?!\\s+${MONTH}\\s+(?!${STREET}))`;
 const STREET_ADDRESS = new RegExp(
-  `(?<!${MONTH},?\\s+|\\d[.:])\\b\\d{1,5}[a-z]?(?!\\s+${MONTH}\\s+(?!${STREET}))\\s+(?:[\\w'.-]+\\s+){1,4}${STREET}(?:[^\\S\\n]+[a-z][\\w'.-]+){0,2}`,
+  `${HOUSE}${GAP}(?:[\\w'.-]+${GAP}){1,4}${STREET}(?:${GAP}[a-z][\\w'.-]+){0,2}`,
   'i',
 );
 const NAMED_VENUE =

@@ -7,8 +7,8 @@ import type { InboxItem } from '../document';
 interface Letter extends Pick<InboxItem, 'subject' | 'text' | 'html' | 'attText'> {
   received: string;
   /**
-   * `day time title`, a range as `day..day`. Behind `~` stands what a parent would leave out or name otherwise: the phones
-   * read it so too, and both must offer the same.
+   * `day time title`, a range as `day..day`, and behind `←` the title that the phones give it, by which events are known.
+   * Behind `~` stands what a parent would leave out or name otherwise.
    */
   dates: string[];
 }
@@ -41,7 +41,7 @@ Principal
       '2026-09-07 09:00 Year 2 Swimming',
       '2026-09-08 19:00 School Council meeting',
       '2026-09-09 Book Week parade',
-      '~2026-09-10 15:30-16:30 Choir 3:30',
+      '2026-09-10 15:30-16:30 Choir ← Choir 3:30',
       '2026-09-11 Pupil free day',
       '~2026-09-17 Thurs – Footy colours day',
       '2026-09-18 14:30 Last day of Term 3',
@@ -194,7 +194,7 @@ School photo day is Wednesday 4 March. Order online with the code K7-4/3-2291 be
 Siblings: please collect a sibling envelope from the office by Friday.`,
     dates: [
       '2026-03-04 School photo day',
-      '~2026-03-03 23:00 School photo day is. Order online with the code…',
+      '~2026-03-03 23:00 Order online with the code K7-4/3-2291 before ← School photo day is. Order online with the code…',
       '2026-02-20 Siblings: please collect a sibling envelope from the office',
     ],
   },
@@ -225,8 +225,8 @@ Tom`,
 Coach Dan`,
     dates: [
       '2026-06-17 No training',
-      '~2026-06-17 training is cancelled due to the wet ground. See you all',
-      '~2026-06-20 08:30 training is cancelled due to the wet ground. See you all',
+      '~2026-06-17 training is cancelled due to the wet ground ← training is cancelled due to the wet ground. See you all',
+      '~2026-06-20 08:30 See you all ← training is cancelled due to the wet ground. See you all',
     ],
   },
   {
@@ -310,9 +310,9 @@ Please bring your Medicare card and referral dated 3/7/2026.`,
     text: `Dear families,
 Interviews will be held on Tuesday 16 June between 3.30pm and 7pm and on Thursday 18 June between 3.30pm and 5.30pm. Bookings open on Friday 5 June at 9am.`,
     dates: [
-      '2026-06-16 Interviews will be held',
+      '2026-06-16 Parent-teacher interviews ← Interviews will be held',
       '~2026-06-18 15:30 Interviews will be held on between',
-      '2026-06-05 09:00 Interviews will be held',
+      '2026-06-05 09:00 Bookings open ← Interviews will be held',
     ],
   },
   {
@@ -327,7 +327,7 @@ Thursday 24 September: Movie at Bayside Cinema
 Friday 25 September: CLOSED (public holiday)`,
     text: 'Hi, the program for the holidays is attached. Bookings close Friday 11 September.',
     dates: [
-      '2026-09-11 the program for the holidays is attached. Bookings close',
+      '2026-09-11 Bookings close ← the program for the holidays is attached. Bookings close',
       '2026-09-21 Pyjama day',
       '2026-09-22 09:30 Excursion to the zoo, depart',
       '2026-09-23 Cooking',
@@ -340,7 +340,9 @@ Friday 25 September: CLOSED (public holiday)`,
     received: '2026-04-20T04:00:00Z',
     text: `From May your recycling bin will be emptied every second Wednesday, starting 6 May 2026.
 Put bins out by 6am.`,
-    dates: ['2026-05-06 06:00 every 2 weeks From May your recycling bin will be emptied'],
+    dates: [
+      '2026-05-06 06:00 every 2 weeks Changes to your bin collection ← From May your recycling bin will be emptied',
+    ],
   },
   {
     subject: 'Athletics Carnival postponed',
@@ -356,10 +358,10 @@ Tue 28 April 6.30-8pm Campfire cooking
 Sat 2 May 10am Hike, Ridge Creek car park
 Tue 5 May 6.30-8pm First aid`,
     dates: [
-      '2026-04-21 18:30-20:00 6.30-8pm Knots and ropes',
-      '2026-04-28 18:30-20:00 6.30-8pm Campfire cooking',
-      '2026-05-02 10:00 10am Hike, Ridge Creek car park',
-      '2026-05-05 18:30-20:00 6.30-8pm First aid',
+      '2026-04-21 18:30-20:00 Knots and ropes ← 6.30-8pm Knots and ropes',
+      '2026-04-28 18:30-20:00 Campfire cooking ← 6.30-8pm Campfire cooking',
+      '2026-05-02 10:00 Hike, Ridge Creek car park ← 10am Hike, Ridge Creek car park',
+      '2026-05-05 18:30-20:00 First aid ← 6.30-8pm First aid',
     ],
   },
   {
@@ -374,7 +376,7 @@ To: Sam Lee <sam.lee@mail.example>
 Can Noah sleep over on Saturday 9 May? Drop-off at 4, and we'll bring him home on Sunday by 10.30am.
 > From 2/5 we have the new trampoline!
 Sent from my iPad`,
-    dates: ['~2026-05-09 10:30 Can Noah sleep over'],
+    dates: ['~2026-05-09 10:30 Sleepover ← Can Noah sleep over'],
   },
   {
     subject: 'Puppy vaccination due',
@@ -382,7 +384,7 @@ Sent from my iPad`,
     text: `Biscuit's next vaccination (C5) is due on 20 October 2026. We have held an appointment for you: Tuesday 20th October, 5:15pm.`,
     dates: [
       "2026-10-20 Biscuit's next vaccination (C5)",
-      "~2026-10-20 17:15 Biscuit's next vaccination (C5) is due on. We have held an…",
+      "~2026-10-20 17:15 We have held an appointment for you ← Biscuit's next vaccination (C5) is due on. We have held an…",
     ],
   },
   {
@@ -392,7 +394,7 @@ Sent from my iPad`,
 December 5, 2026 at 5:30 PM
 Bayside Theatre, doors open at 5pm
 Row C, seats 11-12. Order #5/12-88.`,
-    dates: ['~2026-12-05 17:30 Bayside Theatre, doors open'],
+    dates: ['~2026-12-05 17:30 Bayside Theatre ← Bayside Theatre, doors open'],
   },
   {
     subject: 'Weekend',
@@ -415,9 +417,9 @@ Customer no. 4471-20-2026`,
     received: '2026-03-17T23:30:00Z',
     text: `Please note that Thursday 2 April is a student free day. School is closed from Friday 3 April to Monday 6 April for Easter. Classes resume Tuesday 21 April.`,
     dates: [
-      '~2026-04-02 that is a student free day. School is closed from for…',
-      '~2026-04-03..2026-04-06 that is a student free day. School is closed from for…',
-      '~2026-04-21 that is a student free day. School is closed from for…',
+      '~2026-04-02 student free day ← that is a student free day. School is closed from for…',
+      '~2026-04-03..2026-04-06 School is closed from for Easter ← that is a student free day. School is closed from for…',
+      '~2026-04-21 Classes resume ← that is a student free day. School is closed from for…',
     ],
   },
   {
@@ -433,19 +435,23 @@ Oakfield Music, 3/12 Ridge Road, Oakfield`,
       '~2026-07-29 08:00 Choir rehearsals run at in the hall',
       '~2026-08-05 08:00 Choir rehearsals run at in the hall',
       '2026-09-18 18:00 The concert',
-      '~2026-12-03 Oakfield Music, Ridge Road, Oakfield',
     ],
   },
 ];
 
 test.each(letters)('$subject', ({ received, dates, ...letter }) => {
   const today = refDayFor(received, new Date('2026-12-31T00:00:00Z'));
-  const text = emailParseText({ id: 'mail', ...letter });
-  const found = proposalsFromText(text, today, letter.subject).map((proposal) => {
-    const { date, dateEnd, time, timeEnd, title, recurring, recEvery } = proposal;
-    const day = dateEnd ? `${date}..${dateEnd}` : date;
-    const hours = timeEnd ? `${time}-${timeEnd}` : time;
-    return [day, hours, recurring && `every ${recEvery} weeks`, title].filter(Boolean).join(' ');
-  });
-  expect(found).toEqual(dates.map((date) => date.replace(/^~/, '')));
+  const read = (asPhones: boolean) => {
+    const text = emailParseText({ id: 'mail', ...letter }, asPhones);
+    return proposalsFromText(text, today, letter.subject, asPhones).map((proposal) => {
+      const { date, dateEnd, time, timeEnd, title, recurring, recEvery } = proposal;
+      const day = dateEnd ? `${date}..${dateEnd}` : date;
+      const hours = timeEnd ? `${time}-${timeEnd}` : time;
+      return [[day, hours, recurring && `every ${recEvery} weeks`].filter(Boolean).join(' '), title] as const;
+    });
+  };
+  const wanted = dates.map((date) => date.replace(/^~/, '').split(' ← '));
+  expect(read(false).map((words) => words.join(' '))).toEqual(wanted.map(([date]) => date));
+  const titles = read(true).map(([, title]) => title);
+  expect(titles).toEqual(wanted.map(([, known], i) => known ?? read(false)[i]![1]));
 });

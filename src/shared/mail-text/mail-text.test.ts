@@ -33,6 +33,7 @@ test('only what the sender wrote is left, once', () => {
   const text = `Begin forwarded message:
 From: office@oakfield.example
 Date: Thursday 5 March
+Subject: Hats
 ---------- Forwarded message ---------
 Disclaimers apply
 Bring\u00a0a  hat\u200b
@@ -119,6 +120,16 @@ test.each([
   ['The disco is at the Oakfield Scout Hall from 6pm.', 'Oakfield Scout Hall'],
   ['Come to 3/12a Ridge Road Oakfield at 5pm', '12a Ridge Road Oakfield'],
   ['Come to 12 May Street', '12 May Street'],
+  ['Term 1: 28 January 2027\nBook Week parade', ''],
+  ['Term 1: 28/01/2027 Book Week parade', ''],
+  ['Camp, March 12, 2027 Book Week parade', ''],
+  ['2027-03-12 Book Week parade', ''],
+  ['12 Ridge\nRoad works', ''],
+  ['Sat 23 January, 4 Mill Lane', '4 Mill Lane'],
+  ['Saturday, January 23, 4 Mill Lane', '4 Mill Lane'],
+  ['Venue:\nOakfield Hall\n12 March, 9am', 'Oakfield Hall'],
+  ['Venue\n\nThe Treehouse, Mill Lane', 'The Treehouse, Mill Lane'],
+  ['Address: \n \n3/12 Ridge Road', '3/12 Ridge Road'],
   ['On 21 August 2026 the Book Week parade starts at 9.30 on the parade ground', ''],
   [`Address: ${'1 Long Road, '.repeat(20)}`, '1 Long Road, '.repeat(20).slice(0, 140).trim()],
 ])('the place in "%s"', (text, place) => expect(extractLocation(text)).toBe(place));

@@ -1,0 +1,48 @@
+// An invitation says `When:`, `Where:` and `Time:`, and writes `Sat., Jan. 16, 2 p.m.`. Here a text loses what isn't its words
+// without getting shorter, so that its dates stay where they were.
+import { WEEKDAY } from './words';
+
+const SHORT = [
+  /\b(?:Sun|Mon|Tue|Wed|Thu|Fri|Sat|Jan|Feb|Mar|Apr|Jun|Jul|Aug|Sept?|Oct|Nov|Dec)\.(?=[\s,]*(?:\d|[A-Z][a-z]{2}))/g,
+  /[ap](?<=\d\s*.)\.m\b\.?/gi,
+];
+
+/** As the rules for dates know them: `Jan 16`, `2 pm`. */
+export function withoutAbbreviations(text: string): string {
+  const plain = (word: string): string => word.replaceAll('.', '').padEnd(word.length);
+  return SHORT.reduce((rest, words) => rest.replace(words, plain), text);
+}
+
+const BLANKS = '[^\\S\\n\\r\\u2028\\u2029]*';
+const PLACE = 'where|place|venue|address|location';
+const LABEL = `${PLACE}|when|date(?:\\s*(?:and|&)\\s*time)?|day|time|starts?|ends?|what|event|occasion|who|rsvp`;
+
+/** In markup what a label says stands on the next line. */
+const APART = new RegExp(`^${BLANKS}(?:${LABEL})${BLANKS}[:?]?${BLANKS}\\n${BLANKS}(?=\\S)`, 'gim');
+const LABELLED = new RegExp(`^(${BLANKS}(${LABEL})\\b(${BLANKS}[:?=])?)(.*)`, 'gim');
+const IS_PLACE = new RegExp(`^(?:${PLACE})$`, 'i');
+const NO_NAME = [
+  // Of `2-4.30pm` the last clock ends the name before it.
+  /\b\d{1,2}(?:[:.]\d\d)?\s*(?:-|–|—|to|until|till)\s*(?=\d{1,2}(?:[:.]\d\d)?\s*[ap]m\b)/gi,
+  /\bdoors(?:\s+open)?(?:\s+at)?\s+(?=\d)/gi,
+  /\bthe\s+(?=\d{1,2}(?:st|nd|rd|th)\b)/gi,
+  new RegExp(`\\b(?:this|next|coming)\\s+(?=${WEEKDAY})`, 'gi'),
+  /\bsave the date\b[^\w\n]*/gi,
+  /📍.*/g,
+];
+
+/** A text in which titles are looked for. */
+export function withoutLabels(text: string): string {
+  const words = text
+    .replace(APART, (lines) => lines.replace('\n', ':'))
+    .replace(LABELLED, (line, lead: string, label: string, mark: string | undefined, said: string) => {
+      // `When we meet on Friday` is a sentence; `WHEN Friday` isn't.
+      if (/^rsvp$/i.test(label) || (!mark && label !== label.toUpperCase())) return line;
+      return blank(lead) + (IS_PLACE.test(label) ? blank(said) : said);
+    });
+  return NO_NAME.reduce((rest, phrase) => rest.replace(phrase, blank), words);
+}
+
+function blank(text: string): string {
+  return text.replace(/[^\n]/g, ' ');
+}

@@ -1,0 +1,169 @@
+// Invitations as parents, schools, clubs and grandparents write them, and what a parent would put on the calendar.
+import { expect, test } from 'vitest';
+import { proposalsFromText } from '../date-engine';
+import { emailParseText } from './clean';
+import type { InboxItem } from '../document';
+
+/** All came on New Year's Day of 2027. `/` ends a line; a day without a month is in January. */
+const invitations: [subject: string, text: string, dates: string[]][] = [
+  [
+    'Theo’s 6th birthday',
+    'Theo is turning 6! / Date: Sunday 24 January / Time: 11am - 1pm / Where: Jump House, 4 Mill Lane / RSVP by Monday 18th',
+    ['24 11:00-13:00 Theo is turning 6!', '18 RSVP: Theo’s 6th birthday'],
+  ],
+  [
+    'You’re invited!',
+    'When: Saturday 16th January, 2-4.30pm / Where: 12 Ridge Road',
+    ['16 14:00-16:30 You’re invited!'],
+  ],
+  [
+    'Sleepover at Zoe’s',
+    'Hi Mia, can Ava come for a sleepover, Fri 15th to Sat 16th? Pick up at 10.',
+    ['15..16 Sleepover at Zoe’s'],
+  ],
+  ['Lily’s party', 'Saturday, January 23 / Noon to 2 pm / Rivertown Pool', ['23 12:00-14:00 Lily’s party']],
+  ['Lunch with Nana', 'Friday, March 12 noon', ['03-12 12:00 Lunch with Nana']],
+  [
+    'Grandpa’s 70th',
+    'Dear all, Grandpa turns 70 on Saturday 6 February. Lunch at ours at 12.30. Love, Nana',
+    ['02-06 12:30 Grandpa turns 70'],
+  ],
+  ['Party time', 'Come to my party on Sat 30 Jan from 3pm to 5pm / Love Ben', ['30 15:00-17:00 Party time']],
+  [
+    'Year 3 assembly',
+    'What: Year 3 Assembly / When: Thursday 4 February at 9:00am / Where: School hall',
+    ['02-04 09:00 Year 3 Assembly'],
+  ],
+  [
+    'Back to training',
+    'Training restarts Tuesday 2nd February, 6pm-7.30pm at the oval.',
+    ['02-02 18:00-19:30 Training restarts'],
+  ],
+  [
+    'Mia’s christening',
+    'Please join us for Mia’s christening on Sunday, February 14, 2027 at 11 o’clock at St Mary’s Church.',
+    ['02-14 11:00 Mia’s christening'],
+  ],
+  [
+    'Bowling!',
+    'To: Ava / From: Theo / Date: Saturday 23rd January / Time: 10:30am / Place: Rivertown Bowl / Please let Jo know by Friday 15th January',
+    ['23 10:30 Bowling!', '15 RSVP: Bowling!'],
+  ],
+  [
+    'Class picnic',
+    'Sunday 7 February / 12 noon - 3pm / Rivertown Park, bring a rug',
+    ['02-07 12:00-15:00 Class picnic'],
+  ],
+  [
+    'Carnival',
+    'Event: Swimming carnival / Date: 12/02/2027 / Time: 9.00am - 2.30pm / Venue: Rivertown Aquatic Centre',
+    ['02-12 09:00-14:30 Swimming carnival'],
+  ],
+  [
+    'Playdate?',
+    'Would Theo like to come over on Wednesday 13th after school? About 3.30pm.',
+    ['13 15:30 Playdate?'],
+  ],
+  [
+    'Fwd: Ruby is 5',
+    '---------- Forwarded message --------- / From: Jo Marsh <jo@mail.example> / Date: Thu, Dec 31, 2026 at 9:14 AM / Subject: Ruby is 5 / To: Mia <mia@mail.example> /  / Date: Saturday 30 January / Time: 2pm until 4pm / RSVP: Jo 0400 555 123',
+    ['30 14:00-16:00 Ruby is 5'],
+  ],
+  [
+    'Save the date',
+    'SAVE THE DATE - Saturday 20 March 2027, Oakfield Spring Fair',
+    ['03-20 Oakfield Spring Fair'],
+  ],
+  [
+    'Camp',
+    'Cubs camp: Friday 19th - Sunday 21st February. Drop off 6pm at the hall.',
+    ['02-19..02-21 18:00 Cubs camp'],
+  ],
+  [
+    'Piano concert',
+    'When? / Sunday 14th February at 3pm / Where? / Town Hall',
+    ['02-14 15:00 Piano concert'],
+  ],
+  [
+    'Party',
+    'It’s a party! / Day: Saturday / Date: 13th February / Time: 1.30pm',
+    ['02-13 13:30 It’s a party!'],
+  ],
+  [
+    'Netball trials',
+    'Trials will be held Sat 16th and Sun 17th, 9am.',
+    ['16 Netball trials', '17 09:00 Netball trials'],
+  ],
+  ['Dinner', 'Dinner at ours on Saturday the 9th at 6?', ['09 18:00 Dinner']],
+  ['Movie night', 'Movie night this Friday 8th, doors 6pm', ['08 18:00 Movie night']],
+  [
+    'Birthday drinks',
+    'When: Fri 22 Jan 7pm till late / Where: Ours / RSVP: by Wednesday 20th',
+    ['22 19:00 Birthday drinks', '20 RSVP: Birthday drinks'],
+  ],
+  ['Tea', 'Please come on Monday 12th at 3pm', []],
+  ['Easter at Nana’s', 'Come for Easter lunch, March 28th, at noon.', ['03-28 12:00 Easter lunch']],
+  ['Max turns four', 'WHEN Saturday 6th of February 10-12 / WHERE The Treehouse', ['02-06 Max turns four']],
+  [
+    'Ava’s party',
+    'Time: 2pm-4pm / Date: Saturday 27 February / Place: 7 Oak Street',
+    ['02-27 14:00-16:00 Ava’s party'],
+  ],
+  [
+    'Pool party',
+    'Sat 23/1, 2pm - 5pm at our place, 3/12 Ridge Road. Let me know by Wed 20/1',
+    ['23 14:00-17:00 Pool party', '20 RSVP: Pool party'],
+  ],
+  [
+    'Farewell',
+    'Farewell morning tea for Mrs Lee / Friday 29 January / 10.30 - 11.15am / Staff room',
+    ['29 10:30-11:15 Farewell morning tea for Mrs Lee'],
+  ],
+  ['Laser tag', 'Date and time: Saturday 16 January at 2pm / Where: Laser City', ['16 14:00 Laser tag']],
+  ['Picnic', '📅 Saturday 16th January ⏰ 2pm 📍 Rivertown Park', ['16 14:00 Picnic']],
+  [
+    'Ben’s party',
+    'Sat., Jan. 16, 2 p.m. - 4 p.m. / RSVP by Jan. 9',
+    ['16 14:00-16:00 Ben’s party', '09 RSVP: Ben’s party'],
+  ],
+  [
+    'Graduation',
+    'Starts: Saturday 16 January 2pm / Ends: Saturday 16 January 4pm',
+    ['16 14:00-16:00 Graduation'],
+  ],
+  [
+    'Theo’s party Saturday 16 January',
+    'Dear Ava, please come to Theo’s party on Saturday 16 January from 2pm to 4pm.',
+    ['16 14:00-16:00 Theo’s party'],
+  ],
+  [
+    'Wedding',
+    'Saturday, the 20th of March 2027, at half past two in the afternoon / St Mary’s Church',
+    ['03-20 Wedding'],
+  ],
+  [
+    'Choir concert',
+    'Date / Friday 12 February / Time / 6:30 pm / Venue / Town Hall',
+    ['02-12 18:30 Choir concert'],
+  ],
+  ['Open house', 'Join us Saturday, January 30th from 10:00 a.m. until noon.', ['30 10:00-12:00 Open house']],
+];
+
+/** As a program lays them out: each label and what it says on lines of their own. */
+function markupOf(lines: readonly string[]): string {
+  const escaped = lines.map((line) => line.replaceAll('<', '&lt;'));
+  return escaped.map((line) => `<p>${line.replace(/^([A-Z][\w ]{1,14}[:?])/, '<b>$1</b>')}</p>`).join('');
+}
+
+test.each(invitations)('%s: %s', (subject, text, dates) => {
+  const read = (mail: Partial<InboxItem>) =>
+    proposalsFromText(emailParseText({ id: 'i', subject, ...mail }), '2027-01-01', subject).map((found) => {
+      const { date, dateEnd, time, timeEnd, title } = found;
+      const [from, to] = [date, dateEnd].map((day) => day?.replace(/^2027-(?:01-)?/, ''));
+      const hours = timeEnd ? `${time}-${timeEnd}` : time;
+      return [to ? `${from}..${to}` : from, hours, title].filter(Boolean).join(' ');
+    });
+  const lines = text.split(' / ');
+  expect(read({ text: lines.join('\n') })).toEqual(dates);
+  expect(read({ html: markupOf(lines) })).toEqual(dates);
+});
