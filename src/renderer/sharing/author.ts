@@ -73,7 +73,7 @@ export function yieldToPhone(): void {
  * first of those of the parent who set the family up, or else of the other parent's. Once a phone leads the family his go before
  * hers, for one of hers has become its archive and may send nothing. Nobody can tell which: when it is its turn, it says so.
  */
-export async function mailsForPhones(): Promise<boolean> {
+export async function mailsForPhones(askedAt: Milliseconds = 0): Promise<boolean> {
   const answer = await kinhaven.relay.devices();
   const role = answer.ok ? answer.devices[answer.self]?.role : undefined;
   const own = { role: role ?? (_sync.relay.coParent ? 'coparent' : 'admin') };
@@ -81,17 +81,18 @@ export async function mailsForPhones(): Promise<boolean> {
   if (keepsArchive()) return answer.ok && isNext;
   const isFirstNow = isFirst(answer, own);
   if (isFirstNow === isNext) return isNext;
-  return (await doesPhoneLead(isFirstNow)) ? isNext : isFirstNow;
+  // Whoever would send it reads anew: all have to go by the same order.
+  return (await doesPhoneLead(isFirstNow ? Infinity : askedAt)) ? isNext : isFirstNow;
 }
 
 /** When it was last read that no phone does, and in which account. */
 let noPhoneLed = { at: 0, account: '' };
 
-/** Whoever would send a mail asks `anew`: all have to go by the same order. Rejects while that can't be read. */
-async function doesPhoneLead(anew: boolean): Promise<boolean> {
+/** As of that time at least, and of the last hour. Rejects while it can't be read. */
+async function doesPhoneLead(since: Milliseconds): Promise<boolean> {
   const { account } = _sync.relay;
-  const isRecent = noPhoneLed.account === account && Math.abs(Date.now() - noPhoneLed.at) < HOUR;
-  if (isRecent && !anew) return false;
+  const { at } = noPhoneLed;
+  if (noPhoneLed.account === account && at >= since && Math.abs(Date.now() - at) < HOUR) return false;
   const answer = await kinhaven.relay.snapshotRead();
   if (!answer.ok) throw new Error(answer.error);
   const { cp, flip } = answer.snapshot ?? {};

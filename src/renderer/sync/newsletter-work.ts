@@ -81,7 +81,7 @@ export async function mailForPhones(arrivals: Arrivals, arrived: readonly Fields
   for (const [id, asked] of Object.entries(waiting)) {
     const issue = state.newsletters.find((each) => each.id === id);
     const isDone = !issue || isSent(issue, asked.at);
-    if (!isDone && !(await mailsForPhones())) continue;
+    if (!isDone && !(await mailsForPhones(asked.at))) continue;
     if (!isDone && !(await wentOut(issue, asked.at))) await mailNow(issue, asked, arrivals);
     delete waiting[id];
     toSave('config');
