@@ -37,6 +37,8 @@ export interface AutoState {
   unanswered: string | null;
   /** An error stands in place of the list: that waits to be loaded again, or is on its way. */
   broken: 'waits' | 'loads' | null;
+  /** So long it may take. */
+  loadsUntil: number;
   reloads: number;
   busy: boolean;
   again: boolean;
@@ -63,6 +65,7 @@ export function freshState(runId: string): AutoState {
     pending: null,
     unanswered: null,
     broken: null,
+    loadsUntil: 0,
     reloads: 0,
     busy: false,
     again: false,

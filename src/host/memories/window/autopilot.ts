@@ -39,6 +39,8 @@ export interface Autopilot {
   readonly moved: () => void;
   /** A part's download came, and the run took it. */
   caught(name: string): void;
+  /** In place of an error that nobody can click on. */
+  loadList(): void;
   /** The part whose "Download" the window itself has pressed, as long as nothing has come of it. */
   pressed(): string | null;
   /** The storage refused a link. False when it was a parent who had pressed. */
@@ -116,7 +118,9 @@ export function createAutopilot({
   async function apStep(run: AutoState): Promise<void> {
     if (run.broken) {
       // With a check that nobody is a robot only the person gets on.
-      if (run.broken === 'loads' || (await read()).state !== 'challenge' || run !== usable()) return;
+      const isOver =
+        run.broken === 'loads' ? steady() > run.loadsUntil : (await read()).state === 'challenge';
+      if (!isOver || run !== usable()) return;
       apMended(run);
     }
     if (run.everListed && isBroken()) return apReload(run);
@@ -183,9 +187,7 @@ export function createAutopilot({
     say(`the page failed — the list is loaded again in ${_srCoolSay(wait)}`);
     clearTimeout(reload);
     reload = setTimeout(() => {
-      if (run !== usable()) return;
-      run.broken = 'loads';
-      page()?.load(startUrl);
+      if (run === usable()) autopilot.loadList();
     }, wait).unref();
     tell();
   }
@@ -320,8 +322,7 @@ export function createAutopilot({
       state?.pending?.end(null);
     },
     moved() {
-      // What failed tells of its own error before it moves.
-      if (state?.broken === 'loads') apMended(state);
+      if (state?.broken === 'loads' && !isBroken()) apMended(state);
       apSchedule(AGAIN_MS);
     },
     caught(name) {
@@ -332,6 +333,11 @@ export function createAutopilot({
       if (run.unanswered === label) run.unanswered = null;
       if (run.pending?.label === label) run.pending.end('will-download');
       else if (run.stopped) apRearm(run, 'the person clicked Download');
+    },
+    loadList() {
+      const run = usable();
+      if (run) Object.assign(run, { broken: 'loads', loadsUntil: steady() + rate.wait });
+      page()?.load(startUrl);
     },
     pressed: () => usable()?.unanswered ?? null,
     refused() {

@@ -192,8 +192,7 @@ export function createSnapWindow(options: SnapWindowOptions): SnapWindow {
               // The link holds: the run asks for it until the storage hands the part out.
               if (label) onDownload({ url, chain: [url], name: label, mime: 'application/zip', total: 0 });
               else linkExpired(clickLog.add({ name: 'link' }), { status });
-              // In its place stands an error that nobody can click on.
-              shown?.load(START_URL);
+              autopilot.loadList();
             },
             onLoad: autopilot.moved,
             onClosed,
