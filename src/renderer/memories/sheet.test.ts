@@ -265,8 +265,7 @@ test('a run that is over says how many came and how many didn’t, and what stil
   const queue = [part(1, 'done'), part(2, 'needs-click', { inVain: true })];
   const left: Changes = { state: 'needs-click', stands: 'gone', missing, queue };
   const words = linesOf(left);
-  expect(words.slice(0, 5)).toEqual([
-    '⏯ Your Snapchat import didn’t finish. Nothing is lost or sent twice.',
+  expect(words.slice(0, 4)).toEqual([
     '✋ Not all of your Snapchat memories came.',
     '☁️ 3,412 memories sent (3,000 photos and 412 videos)',
     '✔︎ 118 already there — not sent twice',

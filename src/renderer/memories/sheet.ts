@@ -30,13 +30,11 @@ function isLeft({ state, stands, counts }: SnapSummary): boolean {
   return state === 'needs-click' && (stands === 'ended' || stands === 'gone') && counts.media === 0;
 }
 
-/** A run that was left in the middle. */
-export function _snapResumeBanner(
-  { runId, state }: SnapSummary,
-  windowStatus: SnapWindowStatus | null,
-): Html | false {
+/** A run that was left in the middle, and can go on. */
+export function _snapResumeBanner(run: SnapSummary, windowStatus: SnapWindowStatus | null): Html | false {
+  const { runId, state } = run;
   const isOpen = windowStatus?.runId === runId && windowStatus.open;
-  const isUnfinished = state !== 'done' && state !== 'new' && state !== 'running' && !isOpen;
+  const isUnfinished = state !== 'done' && state !== 'new' && state !== 'running' && !isOpen && !isLeft(run);
   return (
     isUnfinished &&
     html`<div data-key="unfinished">
