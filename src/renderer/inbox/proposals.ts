@@ -1,10 +1,10 @@
 // The dates that an e-mail names, as the family is offered them for the calendar. There is one list of them, whichever screen
 // shows it.
 
-import type { InboxItem, Proposal } from '../../shared/document';
+import type { CalendarEvent, InboxItem, Proposal } from '../../shared/document';
 import { groupBy, proposalsFromText, type DateProposal } from '../../shared/date-engine';
 import { emailParseText } from '../../shared/mail-text';
-import { entryOf, slotOf } from './entries';
+import { DAY_BEGINS, entryOf, slotOf } from './entries';
 import { emailRefDay } from './item';
 
 /** Of the rules by which dates are read. Mail that waits is read anew by later ones. */
@@ -71,23 +71,28 @@ function proposalOf(found: DateProposal, known = found): Proposal {
   const { date, dateEnd, time, timeEnd, title, context, weekdayMismatch } = found;
   const { recurring, byWeekday = null, recEvery = 1 } = found;
   const series = recurring && { recurring, byWeekday, recEvery };
-  const isKnown = known.title === title && known.time === time;
-  const knownAs = !isKnown && { time: known.time, title: known.title };
   const proposal = { date, dateEnd, time, timeEnd, title, ctx: context, weekdayMismatch, ...series };
-  return knownAs ? { ...proposal, knownAs } : proposal;
+  if (known.title === title && known.time === time) return proposal;
+  return { ...proposal, knownAs: { time: known.time, title: known.title } };
 }
 
 /** What is the same day and time is the same date, and so is one that a parent has moved there on the calendar. */
 function withMarks(item: InboxItem, found: Proposal, known: readonly Proposal[]): Proposal {
-  const slot = slotOf(found);
-  const same = known.filter((date) => slotOf(date) === slot);
+  const before = { ...found, ...found.knownAs };
+  const slots = [found, before].map(slotOf);
+  const same = known.filter((date) => slots.includes(slotOf(date)));
   const held =
-    same.find(({ title }) => title === found.title) ??
+    same.find(({ title }) => [found.title, before.title].includes(title)) ??
     same[0] ??
-    known.find((date) => date.added && slotOf(entryOf(item, date) ?? asWritten(date)) === slot);
+    known.find((date) => date.added && slotIn(entryOf(item, date) ?? asWritten(date)) === slotIn(found));
   if (!held) return found;
   const { added, dismissed, written } = held;
   return { ...found, ...(added && { added }), ...(dismissed && { dismissed }), ...(written && { written }) };
+}
+
+/** Where the calendar has it. */
+function slotIn({ date, time }: Pick<CalendarEvent | Proposal, 'date' | 'time'>): string {
+  return slotOf({ date, time: time || DAY_BEGINS });
 }
 
 /** With what an earlier version noted in its second list. */
