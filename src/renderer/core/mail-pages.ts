@@ -9,7 +9,7 @@ const LONG = 1000;
 const AT_ONCE = 10;
 
 /** What the file of each e-mail holds, of those whose file was read or written by now. */
-const filed = new WeakMap<InboxItem, MailPage>();
+const filed = new WeakMap<Partial<InboxItem>, MailPage>();
 
 /** The inbox as its record has it. */
 export function withoutPages(inbox: readonly InboxItem[]): InboxItem[] {
@@ -24,12 +24,12 @@ export function withoutPages(inbox: readonly InboxItem[]): InboxItem[] {
 }
 
 /** Whether its file has yet to be read. */
-export function isAway(item: InboxItem): boolean {
+export function isAway(item: Partial<InboxItem>): boolean {
   return !!item.apart?.length && !filed.has(item);
 }
 
 /** Whether its file was there once and can't be read now. */
-export function isLost(item: InboxItem): boolean {
+export function isLost(item: Partial<InboxItem>): boolean {
   return !isAway(item) && !!item.apart?.some((field) => item[field] === undefined);
 }
 

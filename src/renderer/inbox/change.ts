@@ -7,6 +7,8 @@
 // to this computer, the e-mail is where it was.
 
 import type { InboxItem } from '../../shared/document';
+import { bringPages } from '../core/mail-pages';
+import { state } from '../core/state';
 import { keepChange, type Change } from '../sharing/change';
 import { tellOfDone } from './done';
 import { mayLetGo } from './item';
@@ -27,6 +29,7 @@ export async function keepMail({ handled = [], tell, ...rest }: MailChange = {})
       for (const item of handled) if (isDoneAgain(item)) _emitTriageDesk(item.relayId, 'delete');
     },
   });
+  if (saved) await bringPages(...handled.filter((item) => state.inbox.includes(item)));
   for (const item of handled)
     if (saved && mayLetGo(item)) void (item.untold ? tellOfDone(item) : _emailHandledEverywhere(item));
   return saved;

@@ -16,6 +16,7 @@ import { tellOfAllDone } from './done';
 import { hasHeardFamily } from './heard';
 import { _emailKey, _inboxHandled, dismissEmail, mayLetGo } from './item';
 import { _inboxSigOfDesk, ListingError, listMailbox, type ListedEmail, type Listing } from './listing';
+import { takeBack } from './pages';
 import { readDates } from './proposals';
 import { processInboxAnalysisQueue } from './queue';
 import { _assertEmailTombstone, type MailboxAccess } from './relay-mailbox';
@@ -101,7 +102,7 @@ async function takeAll(listing: Listing, access: MailboxAccess): Promise<InboxIt
     const item = await takeIn(entry, access);
     if (item) added.push(item);
   }
-  letGo(listing, access);
+  await letGo(listing, access);
   return added;
 }
 
@@ -168,8 +169,8 @@ async function dropDealtWith({ deleted }: Listing): Promise<void> {
 async function takeIn(entry: ListedEmail, access: MailboxAccess): Promise<InboxItem | null> {
   const known = heldAs(entry);
   if (known && (await isSame(known, entry))) {
-    // The relay wasn't reached when it was dealt with.
-    if (isOver(known) && entry.id) _assertEmailTombstone(access, entry.id);
+    // The relay wasn't reached when it was dealt with. What comes back is on disk by the next check.
+    if (!(await takeBack(known, entry)) && isOver(known) && entry.id) _assertEmailTombstone(access, entry.id);
     return null;
   }
   // Some senders give all their e-mails one Message-ID.
@@ -228,11 +229,13 @@ function isOver(item: InboxItem): boolean {
 }
 
 /** What was dealt with here while the relay couldn't be reached may lie behind the newest e-mails by now. */
-function letGo({ emails, deleted, total }: Listing, access: MailboxAccess): void {
+async function letGo({ emails, deleted, total }: Listing, access: MailboxAccess): Promise<void> {
   if (total <= emails.length) return;
   const told = new Set([...deleted, ...emails.map(({ id }) => id)]);
   const since = Date.now() - RELAY_KEEPS_MS;
-  for (const item of state.inbox)
-    if (item.relayId && !told.has(item.relayId) && isOver(item) && Date.parse(item.date ?? '') > since)
-      _assertEmailTombstone(access, item.relayId);
+  const over = state.inbox.filter(
+    (item) => item.relayId && !told.has(item.relayId) && isOver(item) && Date.parse(item.date ?? '') > since,
+  );
+  await bringPages(...over);
+  for (const item of over) if (isOver(item)) _assertEmailTombstone(access, item.relayId!);
 }

@@ -5,6 +5,7 @@ import type { DayText, InboxItem, Milliseconds } from '../../shared/document';
 import { refDayFor } from '../../shared/mail-text';
 import { asTime } from '../../shared/ops-reducer/foreign';
 import { triageTs } from '../../shared/ops-reducer/triage';
+import { isLost } from '../core/mail-pages';
 import { state } from '../core/state';
 import { keepsArchive } from '../sharing/stays-here';
 import { triageOf } from './triage';
@@ -48,9 +49,13 @@ export function dismissEmail(item: InboxItem): void {
   if (key && !state.dismissedEmails.includes(key)) state.dismissedEmails.push(key);
 }
 
-/** Whether the relay may let go of an e-mail that is dealt with, and everybody else with it. */
-export function mayLetGo({ keepOnRelay, filedElsewhere }: Partial<InboxItem>): boolean {
-  return !keepOnRelay && (!!filedElsewhere || !keepsArchive());
+/**
+ * Whether the relay may let go of an e-mail that is dealt with, and everybody else with it. Where this computer's disk has lost
+ * what it says, the relay's copy is the last one.
+ */
+export function mayLetGo(item: Partial<InboxItem>): boolean {
+  const { keepOnRelay, filedElsewhere } = item;
+  return !keepOnRelay && (!!filedElsewhere || !keepsArchive()) && !isLost(item);
 }
 
 /** When it came, or came back into the inbox. No number for an e-mail without a date. */

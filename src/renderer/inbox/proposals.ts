@@ -4,14 +4,16 @@
 import type { CalendarEvent, InboxItem, Proposal } from '../../shared/document';
 import { groupBy, proposalsFromText, type DateProposal } from '../../shared/date-engine';
 import { emailParseText } from '../../shared/mail-text';
+import { isAway, isLost } from '../core/mail-pages';
 import { DAY_BEGINS, entryOf, slotOf } from './entries';
 import { emailRefDay } from './item';
 
 /** Of the rules by which dates are read. Mail that waits is read anew by later ones. */
 const VERSION = 11;
 
-export function areDatesOld({ kind, isReply, _propsV }: InboxItem): boolean {
-  return kind === 'email' && !isReply && _propsV !== VERSION;
+export function areDatesOld(item: InboxItem): boolean {
+  const { kind, isReply, _propsV } = item;
+  return kind === 'email' && !isReply && _propsV !== VERSION && !isAway(item) && !isLost(item);
 }
 
 /**

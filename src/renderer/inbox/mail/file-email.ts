@@ -5,7 +5,6 @@ import type { Child, Folder, InboxItem, Milliseconds } from '../../../shared/doc
 import { _senderEmail, wordsOfMail } from '../../../shared/mail-text';
 import { $, toast } from '../../core/basics';
 import { call } from '../../core/hooks';
-import { bringPages } from '../../core/mail-pages';
 import { emitSyncOp } from '../../core/outbox';
 import { learnSenderFolder } from '../../core/sender-rules';
 import { state } from '../../core/state';
@@ -18,6 +17,7 @@ import { analyzeEmail, needsAnalysis } from '../analysis';
 import { keepMail } from '../change';
 import { markFiled } from '../item';
 import { eventNotesFrom } from '../screen/event-notes';
+import { bringWords } from '../pages';
 import { areDatesOld, readDates } from '../proposals';
 import { takeWritten } from '../screen/date-row';
 import { cardOf, drawInbox, itemById } from '../screen/record';
@@ -78,7 +78,7 @@ async function file(item: InboxItem, choices: Choices): Promise<void> {
   }
   const putBack = showFiling(item.id);
   try {
-    await bringPages(item);
+    if (!(await bringWords(item))) return putBack();
     const known = new Set(state.config.folders);
     // The other parent's computer files an e-mail of the relay's too, and makes the same folder for it.
     const folder = await createCustomFolder(wanted, '', undefined, item.relayId ? { isShared: true } : {});

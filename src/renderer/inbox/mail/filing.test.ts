@@ -245,6 +245,31 @@ test('a file that can’t be fetched holds the relay’s copy until it is here; 
   expect(onRelay()).toBe(0);
 });
 
+test('what this disk has lost of an e-mail comes from the relay again before it lets go', async () => {
+  const loses = async (subject: string) => {
+    const html = `<p>Dear all, ${'see you soon '.repeat(200)}</p>`;
+    const item = await arrives({ subject, text: '', html });
+    delete item.html;
+    return Object.assign(item, { apart: ['html'] });
+  };
+  const letter = await loses('Letter');
+  family.relay.next('GET /v1/email/inbox', { cutAnswerAt: 0 });
+  await fileIt(letter);
+  expect([moments(), onRelay(), family.said.at(-1)]).toEqual([[], 1, expect.stringMatching(/Go online/)]);
+  await fileIt(letter);
+  expect([moments(), onRelay()]).toEqual([[expect.stringContaining('Dear all')], 0]);
+
+  const notice = await loses('Notice');
+  home.markDone(notice);
+  await home.keepMail({ handled: [notice] });
+  await settled();
+  expect(onRelay()).toBe(1);
+  await home.checkEmail(true);
+  expect([notice.html, onRelay()]).toEqual([expect.stringContaining('Dear all'), 1]);
+  await home.checkEmail(true);
+  await vi.waitFor(() => expect(onRelay()).toBe(0));
+});
+
 test.each([[true], [['events']]] as [Disk['full']][])(
   'a full disk leaves the e-mail where it was: %o',
   async (full) => {

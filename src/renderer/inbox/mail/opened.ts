@@ -7,6 +7,7 @@ import { hideDialog, keepDialog, showDialog } from '../../core/dialogs';
 import { call } from '../../core/hooks';
 import { bringPages, isLost } from '../../core/mail-pages';
 import { html, render } from '../../core/markup';
+import { takeFromRelay } from '../pages';
 import { getContactName } from '../screen/contacts';
 import { drawInbox, itemById, keepSilently } from '../screen/record';
 import { _emailReadDesk, _emitTriageDesk } from '../triage';
@@ -32,6 +33,7 @@ export async function openEmailModal(id: string): Promise<void> {
     const came = bringPages(item);
     await markRead(item);
     if ((await came) && _currentEmailId === id) showWords(item);
+    if (isLost(item) && (await takeFromRelay(item)) && _currentEmailId === id) showWords(item);
   } catch (error) {
     toast(`Error opening email: ${(error as Error).message}`);
   }
@@ -65,9 +67,11 @@ function fill(item: InboxItem): void {
 }
 
 function showWords(item: InboxItem): void {
-  const nothing = isLost(item) ? LOST : '(no text body)';
-  put('emailViewText', item.text?.trim() || nothing);
+  const text = item.text?.trim();
+  const isCut = isLost(item) && item.html === undefined;
+  put('emailViewText', text || (isCut ? LOST : '(no text body)'));
   showBody($('emailViewHtml')!, item);
+  $('emailViewLost')!.hidden = !text || !isCut;
 }
 
 /** The name that the family gave this very address. One that the sender chose could be anybody's. */
@@ -112,6 +116,9 @@ function dialog(): ReturnType<typeof keepDialog> {
       <div class="words" tabindex="0">
         <div id="emailViewText"></div>
         <div id="emailViewHtml" hidden></div>
+        <p id="emailViewLost" class="small quiet" hidden>
+          How this email was laid out can’t be read from this computer’s disk.
+        </p>
         <div id="emailViewAtts"></div>
       </div>
       <div class="row">

@@ -10,7 +10,6 @@ import {
 import { toast } from '../../core/basics';
 import { call } from '../../core/hooks';
 import { html, type Html } from '../../core/markup';
-import { bringPages } from '../../core/mail-pages';
 import { state } from '../../core/state';
 import { readPicture, turned } from '../../photo-editor/canvas';
 import {
@@ -27,6 +26,7 @@ import { fetchAttachmentBytes } from '../attachment-bytes';
 import { keepMail } from '../change';
 import { markFiled } from '../item';
 import { once } from '../once';
+import { bringWords } from '../pages';
 import { drawInbox, itemById } from '../screen/record';
 import { tellFiled } from '../triage';
 import { emailEventId } from './filed-moments';
@@ -95,7 +95,7 @@ export async function khDeskSaveRecipe(emailId: string, destListId?: string): Pr
 }
 
 async function save(item: InboxItem, listId: string | undefined): Promise<void> {
-  await bringPages(item);
+  if (!(await bringWords(item))) return;
   // The same on all of the family's computers: taken back and saved once more, it keeps the words and the photo that it has by now.
   const id = `ri-${emailEventId(item.relayId || item.id, 'recipe')}`;
   const words = recipeById(id) ? {} : await wordsOf(item);

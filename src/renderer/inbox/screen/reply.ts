@@ -3,13 +3,13 @@
 import type { InboxItem, LettersItem } from '../../../shared/document';
 import { wordsOfMail } from '../../../shared/mail-text';
 import { $ } from '../../core/basics';
-import { bringPages } from '../../core/mail-pages';
 import { addLettersItem, changeLettersItem, type LetterFields } from '../../letters/store';
 import { lettersItem } from '../../letters/tree';
 import { keepMail } from '../change';
 import { markFiled, REPLY } from '../item';
 import { emailEventId } from '../mail/filed-moments';
 import { once } from '../once';
+import { bringWords } from '../pages';
 import { tellFiled } from '../triage';
 import { getContactName } from './contacts';
 import { drawInbox, itemById } from './record';
@@ -28,7 +28,7 @@ export async function saveInboxReplyAsLetter(id: string): Promise<void> {
 }
 
 async function save(item: InboxItem): Promise<void> {
-  await bringPages(item);
+  if (!(await bringWords(item))) return;
   // On disk first: nothing else has the letter once the relay has let go of the e-mail.
   const kidId = $<HTMLSelectElement>(`replyKid-${item.id}`)?.value || null;
   const held = letterOf(item);

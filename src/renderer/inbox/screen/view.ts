@@ -5,7 +5,6 @@ import { timeOf } from '../../core/dates';
 import { chip } from '../../core/fields';
 import { call } from '../../core/hooks';
 import { html, update, type Html } from '../../core/markup';
-import { isAway } from '../../core/mail-pages';
 import { saveInbox, state } from '../../core/state';
 import { keepsArchive } from '../../sharing/stays-here';
 import { _backfillAttText } from '../attachment-text';
@@ -116,7 +115,7 @@ function toolbar(): Html {
 
 /** Once for each e-mail that waits. */
 function readAnew(): void {
-  const stale = state.inbox.filter((item) => areDatesOld(item) && !_inboxHandled(item) && !isAway(item));
+  const stale = state.inbox.filter((item) => areDatesOld(item) && !_inboxHandled(item));
   if (!stale.length) return;
   for (const item of stale) readDates(item);
   void saveInbox();
