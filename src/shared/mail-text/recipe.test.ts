@@ -61,6 +61,14 @@ test('a recipe is taken apart once, though most mail says it twice', () => {
   expect(_khDeskParseRecipe(mail({ subject: 'Recipe - ' })).title).toBe('Recipe');
 });
 
+test.each(['xx Jo', 'Jo xxx', 'Enjoy, Nana xx', 'xoxo\nJo'])('"%s" is no step of a recipe', (end) => {
+  const text = `Ingredients:\n2 x eggs\n\nMethod:\nStir and bake.\n${end}`;
+  expect(_khDeskParseRecipe(mail({ text }))).toMatchObject({
+    ingredients: '2 x eggs',
+    method: 'Stir and bake.',
+  });
+});
+
 test('a shared page brings its own title', () => {
   const shareText = _khDeskText(mail({ html: shared })).trim();
   const it = mail({ subject: 'You must try this', text: 'https://…', shareText });

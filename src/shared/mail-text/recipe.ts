@@ -30,8 +30,10 @@ const OWN_HEADING = new RegExp(
   `${heading(BASKET, 'Ingredients').source}|${heading(COOK, 'Method').source}`,
   'im',
 );
+/** `xx Jo` and `Jo xx`. */
+const KISSES = `x[xo]+\\b|[^\\s\\d]+(?:[^\\S\\n]+[^\\s\\d]+)?[^\\S\\n]+x[xo]+${BLANKS}$`;
 const END = new RegExp(
-  `Shared from Kinhaven|Shared with|Start your own at|^${BLANKS}(?:Unsubscribe\\b|Sent from my |--\\s*\\n|(?:Love|Cheers|Regards),|Kind regards)`,
+  `Shared from Kinhaven|Shared with|Start your own at|^${BLANKS}(?:Unsubscribe\\b|Sent from my |--\\s*\\n|(?:Love|Cheers|Regards),|Kind regards|${KISSES})`,
   'im',
 );
 const FORWARDED = /^\s*(?:(?:fwd?|re)\s*:\s*)*/i;

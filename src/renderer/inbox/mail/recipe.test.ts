@@ -73,6 +73,9 @@ test('a recipe goes into the family’s own, and the relay lets go of its e-mail
     await home.khDeskSaveRecipe(again!.id, 'rl-cakes');
     return saved().map(({ listId, text }) => `${listId} ${text}`);
   };
+  recipes.lists[0]!.name = 'Nana’s';
+  const { renderHandledCard } = await import('../screen/handled-card');
+  expect(renderHandledCard(again!, 'Nana' as never, '').markup).toContain('Filed in 🍳 Nana’s');
   recipes.lists.push({ id: 'rl-cakes', name: 'Cakes' });
   recipes.items[0]!.text = 'Nana’s scones';
   expect(await save()).toEqual(['rl-cakes Nana’s scones']);

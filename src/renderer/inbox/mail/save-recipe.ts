@@ -29,7 +29,7 @@ import { once } from '../once';
 import { bringWords } from '../pages';
 import { drawInbox, itemById } from '../screen/record';
 import { tellFiled } from '../triage';
-import { emailEventId } from './filed-moments';
+import { recipeIdOf } from '../where-filed';
 import { _currentEmailId, closeEmailModal } from './opened';
 import { _fetchShareTextDesk, askShareHost, shareIdIn, type Fetched } from './share-pages';
 
@@ -97,7 +97,7 @@ export async function khDeskSaveRecipe(emailId: string, destListId?: string): Pr
 async function save(item: InboxItem, listId: string | undefined): Promise<void> {
   if (!(await bringWords(item))) return;
   // The same on all of the family's computers: taken back and saved once more, it keeps the words and the photo that it has by now.
-  const id = `ri-${emailEventId(item.relayId || item.id, 'recipe')}`;
+  const id = recipeIdOf(item);
   const words = recipeById(id) ? {} : await wordsOf(item);
   if (!words) return;
   const list = folderForRecipe(listId);

@@ -30,7 +30,7 @@ test('the relay’s list is read before it is changed, and changes made at once 
     distrustSender('b@phone.example'),
   ]);
   expect([relay, trustedSenders()]).toEqual(Array(2).fill(['c@phone.example', 'nana@mail.example']));
-  await trustSender('nana@mail.example');
+  expect(await trustSender('nana@mail.example')).toBe(true);
   expect(said.at(-1)).toBe('Already in list');
   relay = null;
   await distrustSender('c@phone.example');

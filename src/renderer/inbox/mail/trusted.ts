@@ -52,7 +52,7 @@ function change(by: (list: readonly string[]) => string[] | null, said: string):
       return false;
     }
     const wanted = by(trustedSenders());
-    if (!wanted) return false;
+    if (!wanted) return true;
     const allow = await _pushAllowlistDesk(wanted);
     if (!allow) {
       toast(notSaved());

@@ -4,10 +4,10 @@ import type { InboxItem } from '../../../shared/document';
 import { $ } from '../../core/basics';
 import { html, update, type Html } from '../../core/markup';
 import { state } from '../../core/state';
-import { folderById } from '../../sharing/folders';
 import { drawMailCheck } from '../check-view';
 import { _inboxHandled } from '../item';
 import { _emailReadDesk } from '../triage';
+import { folderOfMail } from '../where-filed';
 import { renderInboxCard } from './card';
 import { getContactName } from './contacts';
 
@@ -51,8 +51,8 @@ export function beginFeed(): void {
 /** The caller gives the search trimmed and in lower case. A folder's name finds the mail that was filed there. */
 export function _inboxMatch(item: InboxItem, q: string, nameOf = getContactName): boolean {
   if (!q) return true;
-  const { subject, from, fromName, text, folderId } = item;
-  const folderName = folderById(folderId)?.name ?? item.folderName;
+  const { subject, from, fromName, text } = item;
+  const folderName = folderOfMail(item)?.name ?? item.folderName;
   return [subject, from, fromName, folderName, text, nameOf(from)].some((words) =>
     words?.toLowerCase().includes(q),
   );

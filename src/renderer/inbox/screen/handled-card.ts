@@ -3,7 +3,7 @@
 import type { InboxItem } from '../../../shared/document';
 import { html, type Html } from '../../core/markup';
 import { folderById } from '../../sharing/folders';
-import { filedMoment } from '../where-filed';
+import { filedMoment, folderOfMail } from '../where-filed';
 import { bin, deed, whoLine } from './card-parts';
 
 export function renderHandledCard(item: InboxItem, sender: Html, time: string): Html {
@@ -12,7 +12,8 @@ export function renderHandledCard(item: InboxItem, sender: Html, time: string): 
   const moment = isFiled && folderId ? filedMoment(item) : undefined;
   const folder =
     isFiled && folderId ? folderById(moment ? moment.folderId || 'timeline' : folderId) : undefined;
-  const place = folder ? `${folder.icon || '📁'} ${folder.name}` : folderName || 'a folder';
+  const named = folder ?? (isFiled ? folderOfMail(item) : undefined);
+  const place = named ? `${named.icon || '📁'} ${named.name}` : folderName || 'a folder';
   return html`<article class="card mail handled ${isFiled && 'filed'}" data-key="${id}" tabindex="-1">
     ${whoLine(html`${isFiled ? '✓ filed' : '✓ done'}`, sender, time)}
     <div>
