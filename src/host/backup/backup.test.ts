@@ -359,7 +359,7 @@ test('a restore takes the place of the data in one step, keeps the old ones, and
 
   // It was the wrong backup.
   const again = backupChannels(here.host, createDestinations(here.host), exit);
-  expect(await again['backup:set-aside']()).toEqual([{ at: START, path: aside }]);
+  expect(await again['backup:set-aside']()).toMatchObject([{ at: START, path: aside }]);
   expect(await again['backup:reveal'](aside)).toBe(true);
   expect(await again['backup:take-back'](drive)).toMatchObject({ ok: false });
   expect(await again['backup:take-back'](aside)).toMatchObject({ ok: true, credentials: 'kept' });
@@ -369,6 +369,20 @@ test('a restore takes the place of the data in one step, keeps the old ones, and
     `${here.host.dataDir}.pre-restore-${START + 1}`,
   ]);
   expect(readdirSync(dirname(here.host.dataDir))).toHaveLength(2);
+});
+
+test('a folder that was set aside is named by all the families in it', async () => {
+  const aside = `${here.host.dataDir}.pre-restore-5`;
+  put('config.json', '{"isCoParent":true}', aside);
+  put('family.json', '[{"id":"b1","name":"Tim"}]', aside);
+  put('families/home/config.json', '{}', aside);
+  put('families/home/family.json', '[{"id":"k1","name":"Ava"}]', aside);
+  const channels = backupChannels(here.host, createDestinations(here.host), vi.fn<() => void>());
+  const families = [
+    { children: ['Tim'], own: false },
+    { children: ['Ava'], own: true },
+  ];
+  expect(await channels['backup:set-aside']()).toEqual([{ at: 5, path: aside, families }]);
 });
 
 test('a restore changes nothing when it was closed, is no backup, is unfinished or breaks off', async () => {

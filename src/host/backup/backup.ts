@@ -12,6 +12,8 @@ import { ensureDataDir } from '../core/store';
 import type { Destinations } from './destinations';
 import { runBundle } from './export-bundle';
 import { prepareRestore, prepareTakeBack, type Restored } from './restore';
+import { familyIn } from '../sync/family-folders';
+import { familiesIn } from './restored-paths';
 import { clearIncoming, hasIncoming, setAsideOf } from './set-aside';
 
 /** The page says what happens before it goes. */
@@ -114,9 +116,12 @@ export function backupChannels(
 
     // On a new computer there was nothing yet that anybody would want back.
     'backup:set-aside': () =>
-      setAsideOf(dataDir).filter(({ path }) =>
-        ['family.json', 'events.json'].some((name) => existsSync(join(path, name))),
-      ),
+      setAsideOf(dataDir)
+        .filter(({ path }) => ['family.json', 'events.json'].some((name) => existsSync(join(path, name))))
+        .map((aside) => ({
+          ...aside,
+          families: familiesIn(aside.path).flatMap((each) => familyIn(each) ?? []),
+        })),
 
     'backup:take-back': (path) => alone(() => bringIn(() => prepareTakeBack(path, host))),
 

@@ -25,7 +25,7 @@ export function clearIncoming(dataDir: string): Promise<void> {
 }
 
 /** What restores have set aside, the latest first. */
-export function setAsideOf(dataDir: string): SetAside[] {
+export function setAsideOf(dataDir: string): Omit<SetAside, 'families'>[] {
   const start = basename(asideOf(dataDir, ''));
   const names = existsSync(dirname(dataDir)) ? readdirSync(dirname(dataDir)) : [];
   return names

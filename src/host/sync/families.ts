@@ -6,13 +6,13 @@ import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { LeftFamily } from '../../shared/bridge/relay-account';
 import type { Config } from '../../shared/document/index';
-import { asText, isRecord, type Fields } from '../../shared/ops-reducer/foreign';
+import { asText, type Fields } from '../../shared/ops-reducer/foreign';
 import type { Shell } from '../../shell/index';
 import type { Host } from '../core/host';
 import { ensureDataDir, keyToFile } from '../core/store';
 import { createVault, type Vault } from '../core/vault';
 import { moveAtNextStart } from './change-family';
-import { accountIn, accountOf, FAMILIES, familyFolder, readJson } from './family-folders';
+import { accountIn, accountOf, FAMILIES, familyFolder, familyIn, readJson } from './family-folders';
 import { createSyncMeta, type SyncMetaFile } from './sync-meta';
 
 /** What lets a computer into a family's account. It lies in that family's own folder. */
@@ -98,13 +98,8 @@ export function createFamilies(
         const folder = join(place, name);
         const account = accountOf(name);
         // Whatever else lies there, brought by a backup for instance, can't be returned to.
-        if (folder !== familyFolder(dataDir, account) || !existsSync(join(folder, 'config.json'))) return [];
-        const children = readJson(keyToFile(folder, 'family'));
-        const names = (Array.isArray(children) ? children : [])
-          .filter(isRecord)
-          .map((child) => asText(child['name']));
-        const settings = readJson(keyToFile(folder, 'config')) as Config | null;
-        return [{ account, children: names.filter(Boolean), own: settings?.isCoParent !== true }];
+        const family = folder === familyFolder(dataDir, account) && familyIn(folder);
+        return family ? [{ account, ...family }] : [];
       });
     },
 

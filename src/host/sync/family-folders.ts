@@ -2,8 +2,9 @@
 
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import type { LeftFamily } from '../../shared/bridge/relay-account';
 import type { Config } from '../../shared/document/index';
-import { asText } from '../../shared/ops-reducer/foreign';
+import { asText, isRecord } from '../../shared/ops-reducer/foreign';
 import { readText } from '../core/private-file';
 import { keyToFile } from '../core/store';
 import type { SyncMeta } from './sync-meta';
@@ -38,6 +39,16 @@ export function freePlace(folder: string): string {
 export function accountIn(folder: string): string {
   const [meta, config] = ['sync-meta', 'config'].map((key) => readJson(keyToFile(folder, key)));
   return asText((meta as SyncMeta | null)?.relayAccount) || asText((config as Config | null)?.accountId);
+}
+
+/** How a parent knows the family whose records lie in a folder; null when there are none. */
+export function familyIn(folder: string): Omit<LeftFamily, 'account'> | null {
+  if (!existsSync(keyToFile(folder, 'config'))) return null;
+  const [children, settings] = ['family', 'config'].map((key) => readJson(keyToFile(folder, key)));
+  const names = (Array.isArray(children) ? children : [])
+    .filter(isRecord)
+    .map((child) => asText(child['name']));
+  return { children: names.filter(Boolean), own: (settings as Config | null)?.isCoParent !== true };
 }
 
 /** Null when there is none, or it is damaged. Throws when the disk doesn't give it. */

@@ -15,10 +15,16 @@ export async function findLeftFamilies(): Promise<boolean> {
   return JSON.stringify(leftFamilies) !== before;
 }
 
-export function wayBack({ account, children, own }: LeftFamily): Html {
+/** Parents who have parted have the same children: what tells their families apart is whose they are. */
+export function familyName({ children, own }: Omit<LeftFamily, 'account'>): string {
   const names = children.join(', ');
   const theirs = names ? `the family of ${names}` : 'the family without children';
-  const family = own ? `your own Kinhaven${names && ` (${names})`}` : theirs;
+  return own ? `your own Kinhaven${names && ` (${names})`}` : theirs;
+}
+
+export function wayBack(left: LeftFamily): Html {
+  const { account } = left;
+  const family = familyName(left);
   return html`<button
     class="button"
     data-do="returnToFamily"

@@ -140,12 +140,23 @@ test('what a restore has set aside comes back with two presses', async () => {
     const path = '/home/mia/kinhaven-data.pre-restore-7';
     bridge = fakeBridge({
       'backup:destinations': () => ({ ok: true, destinations, archiveBytes }),
-      'backup:set-aside': () => [{ at: 7, path }],
+      'backup:set-aside': () => [
+        {
+          at: 7,
+          path,
+          families: [
+            { children: ['Tim'], own: false },
+            { children: ['Ava'], own: true },
+          ],
+        },
+      ],
       'backup:take-back': () => ({ ok: false, error: 'That isn’t there any more.' }),
     });
     openBackupSection();
     await findAside();
-    expect(text('#bkAside')).toContain(`lies in ${path}. Once you don’t need it any more`);
+    expect(text('#bkAside')).toContain(
+      `lies in ${path}: the family of Tim, and your own Kinhaven (Ava). Once you don’t need any of them`,
+    );
     click('[data-do=takeBack]');
     expect(text('#bkRestoreMsg')).toContain('What is here now is set aside in turn');
     vi.setSystemTime(Date.now() + 1000);

@@ -5,6 +5,7 @@ import { $ } from '../core/basics';
 import { fmtWhen } from '../core/dates';
 import { openDialog } from '../core/dialogs';
 import { html, update, type Html } from '../core/markup';
+import { familyName } from '../core/left-families';
 import { isSecondPress } from '../core/second-press';
 import { HOST } from '../core/state';
 import { grouped, reasonOf } from './words';
@@ -60,16 +61,21 @@ export async function findAside(): Promise<void> {
 
 function drawAside(): Html {
   return html`${aside.map(
-    ({ at, path }) =>
+    ({ at, path, families }) =>
       html`<div class="aside" data-key="${path}">
         <p>
-          What was here until ${fmtWhen(at)} lies in <code>${path}</code>. Once you don’t need it any more,
-          you can delete that folder.
+          What was here until ${fmtWhen(at)} lies in <code>${path}</code>${holds(families)}. Once you don’t
+          need ${families.length > 1 ? 'any of them' : 'it'} any more, you can delete that folder.
         </p>
         <button class="link" data-do="takeBack" data-dir="${path}" data-live>Take it back…</button>
         <button class="link" data-do="revealBackup" data-dir="${path}">Show the folder</button>
       </div>`,
   )}`;
+}
+
+/** Somebody may have left her own family for another one, and both lie there. */
+function holds(families: SetAside['families']): string {
+  return families.length ? `: ${families.map(familyName).join(', and ')}` : '';
 }
 
 export function takeBack(button: HTMLElement): void {

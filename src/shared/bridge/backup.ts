@@ -1,5 +1,6 @@
 import type { Milliseconds } from '../document';
 import type { Failure } from '../result';
+import type { LeftFamily } from './relay-account';
 import { area, event, request } from './table';
 
 /** How the photos are laid out by date: under a second name, as second copies, or not at all. */
@@ -72,6 +73,8 @@ export type RestoreResult =
 export interface SetAside {
   at: Milliseconds;
   path: string;
+  /** Whose it is: the family that was open, and those that had been left for it. */
+  families: Omit<LeftFamily, 'account'>[];
 }
 
 /** A place that can take a backup. */
