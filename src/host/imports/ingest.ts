@@ -2,6 +2,7 @@
 
 import { existsSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
+import { setImmediate as breathe } from 'node:timers/promises';
 import type {
   ImportCloudChoice,
   importData,
@@ -277,6 +278,8 @@ async function fileAll(
   }
 
   for (const batch of batches(files)) {
+    // Of what came in before, all is known at once.
+    await breathe();
     if (filing.counts.added >= CAP) return { failed, stop: '', capped: true };
     const staged = await Promise.all(batch.map(filing.stage));
     for (const [at, each] of staged.entries()) {
