@@ -251,15 +251,20 @@ function notes(answer: Landed['answer']): Html {
 function undatedLine(answer: Landed['answer']): Html | undefined {
   if (!answer.undated) return undefined;
   const { count, mayCome } = answer.undated;
-  const first = runOf(answer) ? ' before you send it, because phones keep the day that they get' : '';
+  const isToSend = !!runOf(answer);
   return html`<p>
     <b>${grouped(count)}</b> <span class="bad">came without a date</span> that Kinhaven can read, so
     ${count === 1 ? 'it stands' : 'they stand'} under the day of the file.
     ${
-      mayCome
-        ? `Bring in all parts of this export${first}: one of them may tell it. Keep the originals until then.`
-        : 'Keep the originals.'
+      mayCome &&
+      html`Another part of this export may tell it:
+      ${
+        isToSend
+          ? 'bring in all of them before you send any, because your phones keep the day that they get.'
+          : 'bring in all of them.'
+      }`
     }
+    Keep the originals${mayCome && ' until then'}.
   </p>`;
 }
 

@@ -48,12 +48,12 @@ export function fillDates(filled: readonly FilledDate[] = []): number {
   return count;
 }
 
-/** By their files. */
+/** By their files, of an edited photo the unedited one. */
 function momentsOf(filled: readonly { path: string }[]): Map<string, Moment> {
   const wanted = new Set(filled.map(({ path }) => path));
   const found = new Map<string, Moment>();
   for (const moment of wanted.size ? state.events : [])
-    for (const file of [moment.photo, moment.video])
+    for (const file of [moment.photo, moment.video, moment.origPhoto])
       if (typeof file === 'string' && wanted.has(file) && !found.has(file)) found.set(file, moment);
   return found;
 }

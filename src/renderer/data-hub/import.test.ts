@@ -274,7 +274,7 @@ test('what didn’t come in is told, and the next part of an export is one press
 
 test('a second import fills empty captions, doubles nothing, and takes back the folder that it made', async () => {
   state.events = [
-    { id: 'a', photo: '/a/1.jpg', ts: new Date(9000).toISOString() },
+    { id: 'a', photo: '/a/1-ed.jpg', origPhoto: '/a/1.jpg', ts: new Date(9000).toISOString() },
     { id: 'b', video: '/a/2.mp4', ts: new Date(7000).toISOString(), text: 'Ours' },
   ] as Moment[];
   const captionFilled = ['/a/1.jpg', '/a/2.mp4'].map((path) => ({
@@ -339,7 +339,9 @@ test('a part whose photos may still get their day doesn’t go to the phones by 
   const undated = { count: 1, mayCome: true };
   state.config.importParts = parts();
   await bringIn(brought([photo(1)], { cloud: { runId: 'ic-1' }, undated }));
-  expect(text('#importProg')).toContain('Bring in all parts of this export before you send it');
+  expect(text('#importProg')).toContain(
+    'Another part of this export may tell it: bring in all of them before you send any, because your phones keep the day that they get. Keep the originals until then.',
+  );
   expect(goes()).toBe(0);
   state.config.importParts = parts();
   await bringIn(brought([photo(2)], { cloud: { runId: 'ic-2' } }));
