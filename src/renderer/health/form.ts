@@ -24,7 +24,7 @@ import { addEvent, momentById, redrawMoments, saidOf } from '../moments/store';
 import { NOT_SAVED, keepChange } from '../sharing/change';
 import { changeRecord } from '../sharing/health-records';
 import { _healthDefaultScope } from '../sharing/scopes';
-import { HERE_ONLY, hidingWords, mayHide, saidHere, sharedWords, staysHere } from '../sharing/stays-here';
+import { HERE_ONLY, isPhonesToSay, mayHide, saidHere, sharedWords, staysHere } from '../sharing/stays-here';
 import { copyLeftBehind } from './actions';
 import { HKINDS } from './kinds';
 import { _healthMembers, healthKid, isForSomebody, memberOptions, personName } from './people';
@@ -323,7 +323,9 @@ function frame(record: Moment | null, person: string | null | undefined): Html {
           ${
             staysHere(record ?? undefined)
               ? HERE_ONLY
-              : hidingWords('health is shared with your co-parent unless you make it private', record)
+              : isPhonesToSay(record)
+                ? 'managed from your phone'
+                : 'health is shared with your co-parent unless you make it private'
           }</span
         >
       </p>

@@ -19,7 +19,7 @@ export function head(title: string, line: string): Html {
 /** On a computer that keeps the archive. */
 export function archiveLine(deeds: string): Html | null {
   const words = archiveWords(deeds);
-  return words ? html`<p class="small quiet" data-key="archive">${words}</p>` : null;
+  return words ? html`<p class="small quiet archive-line" data-key="archive">${words}</p>` : null;
 }
 
 /** `id` tells it from the lists that show in the same place: what is typed into one must not stand in the next. */

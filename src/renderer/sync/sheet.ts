@@ -29,8 +29,8 @@ export function makeSyncSheet(): void {
         encrypted — what you mark private isn’t sent to your partner.
       </p>
       <p id="syncArchive" class="small" hidden>
-        💻 This computer keeps your family’s archive: photos that you add here go to your phones, and whatever
-        else you write or change here stays on this computer only.
+        💻 This computer keeps your family’s archive: photos that you add by hand go to your phones, imports
+        once you send them, and whatever else you add or change here stays on this computer only.
       </p>
       <div class="segments" role="group" aria-label="How to sync">
         <button id="syncTabRelay" data-do="syncSetMode" data-mode="relay">☁ Sync anywhere</button>
