@@ -9,6 +9,7 @@ import { onceABurst } from '../core/burst';
 import { saveConfig, state } from '../core/state';
 import { isOfFullCopy } from './about';
 import { heldInList } from './about-lists';
+import { deletedBy } from './gone';
 import { isDeletion } from './kinds';
 import { stampChange } from './latest';
 import { keepsArchive } from './stays-here';
@@ -54,7 +55,11 @@ export function isChangedHere(id: string): boolean {
  * to nobody until a handover is undone.
  */
 export function isKeptBeside(op: Fields): boolean {
-  if (!keepsArchive() || isDeletion(op) || op.domain === 'memory') return false;
+  if (!keepsArchive() || op.domain === 'memory') return false;
+  if (isDeletion(op)) {
+    delete state.config._othersHave?.[deletedBy(op)];
+    return false;
+  }
   const record = op.kind === 'people-op' ? find(state.people, asId(mapIn(op, 'person').id)) : heldIn(op);
   if (!record) return false;
   if (isOfFullCopy(op)) {
