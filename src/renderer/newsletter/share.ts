@@ -52,6 +52,7 @@ export function openShare(what: Shared): void {
   ticked = new Set([what.to]);
   dialog = openDialog(
     html`${titled('Share your card')}
+      <div class="shown"><iframe title="The card" sandbox=""></iframe></div>
       <div class="segments" role="tablist">${tab('social', '📤 Social')} ${tab('email', '✉ Email list')}</div>
       <div id="share-social" class="stack" role="tabpanel">
         <p>
@@ -74,6 +75,10 @@ export function openShare(what: Shared): void {
       <div id="share-email" class="stack" role="tabpanel" hidden>
         <p>Select who to send this card to — only the people you check will receive it.</p>
         <div id="shareList"></div>
+        <p class="quiet small">
+          Your mail program takes words only, so the card doesn’t go by itself: save it as an image, then
+          attach that to the mail.
+        </p>
         ${saveRow()}
         <div class="row">
           <button class="button" data-do="promptAddShareContact">➕ Add new contact</button>
@@ -81,9 +86,11 @@ export function openShare(what: Shared): void {
         </div>
       </div>
       <div class="end"><button class="button" data-do="closeDialog">Done</button></div>`,
-    { width: 560, className: 'nl-share', onClose: () => (dialog = null) },
+    { width: 840, className: 'nl-share', onClose: () => (dialog = null) },
   );
-  switchShareTab('social');
+  dialog.card.querySelector('iframe')!.srcdoc = what.html;
+  // Whoever made it for somebody looks for that name first.
+  switchShareTab(state.people.some(({ id, email }) => id === what.to && email) ? 'email' : 'social');
 }
 
 export function closeShare(): void {
