@@ -66,7 +66,15 @@ export function toast(message: string, { sync = false } = {}): void {
   line.textContent = cutOff ? `${message} — on this computer only until it reconnects` : message;
   line.classList.add('show');
   clearTimeout(toastHides);
-  toastHides = setTimeout(() => line.classList.remove('show'), cutOff ? 4200 : 2600);
+  // What fills more than one line takes longer to read.
+  const stays = Math.max(cutOff ? 4200 : 0, 2600 * linesOf(line));
+  toastHides = setTimeout(() => line.classList.remove('show'), stays);
+}
+
+function linesOf(element: HTMLElement): number {
+  const words = document.createRange();
+  words.selectNodeContents(element);
+  return new Set(Array.from(words.getClientRects(), ({ top }) => top)).size || 1;
 }
 
 let toastHides: ReturnType<typeof setTimeout> | undefined;

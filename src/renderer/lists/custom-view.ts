@@ -33,7 +33,7 @@ export function renderCustomListView(): void {
               </ul>`
             : html`<p class="empty">No items yet</p>`
         }
-        <p class="small quiet">💻 On this computer only</p>`,
+        <p class="small quiet reach">💻 On this computer only</p>`,
     ),
   );
 }

@@ -7,6 +7,7 @@ import { toDate } from '../core/dates';
 import { ask } from '../core/dialogs';
 import { inboxAddress } from '../core/family-account';
 import { fewAtOnce } from '../core/few-at-once';
+import { call } from '../core/hooks';
 import { html, render, update, type Html } from '../core/markup';
 import { state } from '../core/state';
 import { suggestAgain } from '../core/views';
@@ -78,6 +79,7 @@ export async function buildNewsletter(): Promise<void> {
   const isRestored = kept ? await ask(RESTORE, 'OK', { isMild: true }) : false;
   if (isRestored === null || build !== lastBuild) return;
   const count = isRestored ? kept!.items.length : moments.length;
+  call('leaveMessage');
   render(
     $('nlBody'),
     html`<p class="empty" role="status">

@@ -10,6 +10,8 @@ declare module '../core/hooks' {
     birthdayMemory(personId: string): void | Promise<void>;
     /** The quick dose form, with the keyboard in its medicine field. */
     openHealthMed(): void;
+    /** A parent has turned to what lies below: the message there goes with its room. */
+    leaveMessage(): void;
     openEmailSetup(): void | Promise<void>;
     openPeople(): void;
   }

@@ -7,10 +7,10 @@ import { showWakeUpNudge } from './briefing';
 import { watchDisk } from './disk-notice';
 import * as access from './lost-access';
 import { updateMissingInBackup } from './missing-in-backup';
-import { dismissNudge, followNudge } from './nudge-bar';
+import { dismissNudge, followNudge, hideBar } from './nudge-bar';
 import { watchRelayNotice } from './relay-notice';
 import './notices.css';
-import { watchRoom } from './room';
+import { giveRoomBack, watchRoom } from './room';
 import { showNudge } from './view-suggestions';
 
 export function notices(): void {
@@ -25,6 +25,10 @@ export function notices(): void {
     },
     showWakeUpNudge,
     showNudge,
+    leaveMessage() {
+      hideBar();
+      giveRoomBack();
+    },
   });
   actions({
     showReconnect,
