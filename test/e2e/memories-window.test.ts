@@ -177,8 +177,8 @@ test('an error of the service’s own page is gone after a while, and nobody has
   await window.open(RUN);
   await signIn();
   await expect.poll(() => caught.length, soon).toBe(3);
-  const types = news.map(({ type }) => type).filter((type) => type !== 'click');
-  expect([types, window.status().auto.stopped]).toEqual([['opened', 'auto', 'auto', 'auto'], null]);
+  expect([window.status().auto.stopped, window.status().needsClick]).toEqual([null, []]);
+  expect(news.map(({ window: { auto } }) => auto.phase)).toContain('busy');
 });
 
 test('after a link that brings nothing, a lost sign-in and a check it carries on by itself once the parent is through', async () => {

@@ -114,8 +114,8 @@ export function _srAutoRefused(loop: RunLoop, runId: string, label: string): voi
 export function _srAutoBusy(loop: RunLoop, runId: string, label: string): void {
   const run = loop._srLoad(runId);
   const part = run && partOf(run, label);
-  if (part?.st !== 'needs-click') return;
-  if (letRest(loop, run!, part, 'a busy page')) loop._srProgress(run!);
+  if (!part) return;
+  if (letRest(loop, run, part, 'its page is busy')) loop._srProgress(run);
   else _srAutoRefused(loop, runId, label);
 }
 

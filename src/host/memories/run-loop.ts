@@ -243,7 +243,7 @@ export function createRunLoop(options: RunLoopOptions): RunLoop {
     async _srResume() {
       const isOnBattery = await shell.power.isOnBattery().catch(() => false);
       const answers: SnapPass[] = [];
-      closeOutdated(engine);
+      quietly(() => closeOutdated(engine));
       for (const run of _srLoadAll()) {
         const window = snapWindow()?.status();
         if (run.windowOpen && !(window?.open && window.runId === run.runId))

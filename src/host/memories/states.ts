@@ -35,7 +35,7 @@ export function step(run: SnapRun, happening: Happening): Partial<SnapRun> {
     case 'pass-begins':
       return { state: 'running', reason: null, paused: false, autoPaused: null, disk: null };
     case 'parent-pauses':
-      return state === 'done' ? {} : { state: 'paused', paused: true, autoPaused: null };
+      return { state: 'paused', paused: true, autoPaused: null };
     case 'window-opens':
       return {
         windowOpen: true,

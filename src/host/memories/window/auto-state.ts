@@ -94,7 +94,7 @@ export function statusOf(state: AutoState | null, on: boolean): AutoStatus {
   const presses = [...(state?.parts.values() ?? [])].reduce((sum, part) => sum + part.presses, 0);
   return {
     on,
-    phase: state?.broken ? 'busy' : (state?.phase ?? null),
+    phase: state?.broken === 'waits' ? 'busy' : (state?.phase ?? null),
     stopped: state?.stopped ?? null,
     everListed: state?.everListed ?? false,
     parts: state?.listed?.length ?? null,

@@ -49,6 +49,7 @@ function cockpit(env = {}) {
     engine,
     pageHost: HOST,
     startUrl: `https://${HOST}/v2/download-my-data`,
+    isStorage: () => false,
     rate: readPressRate(env),
     now: Date.now,
     log: (line) => void scene.log.push(line.replace('snap-window: auto-press: ', '')),

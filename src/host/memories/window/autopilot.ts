@@ -18,6 +18,7 @@ export interface AutopilotOptions {
   pageHost: string;
   /** Where the list of the export is. */
   startUrl: string;
+  isStorage: (url: string) => boolean;
   rate: PressRate;
   now: () => number;
   log: (line: string) => void;
@@ -61,6 +62,7 @@ export function createAutopilot({
   engine,
   pageHost,
   startUrl,
+  isStorage,
   rate,
   now,
   log,
@@ -175,9 +177,10 @@ export function createAutopilot({
     return hostOf(page()?.url() ?? '') === pageHost;
   }
 
-  /** Nothing that it shows instead has a host. */
+  /** An error stands in place of the page: the browser's own, which has no host, or the storage's. */
   function isBroken(): boolean {
-    return !hostOf(page()?.url() ?? `https://${pageHost}`);
+    const url = page()?.url();
+    return url !== undefined && (!hostOf(url) || isStorage(url));
   }
 
   function apReload(run: AutoState): void {
@@ -195,6 +198,7 @@ export function createAutopilot({
   function apMended(run: AutoState): void {
     clearTimeout(reload);
     run.broken = null;
+    if (run.reloads > 0) tell();
   }
 
   async function runPinned(script: string | null): Promise<Answer | null> {
@@ -310,7 +314,8 @@ export function createAutopilot({
     opened(runId) {
       if (!rate.isOn) return;
       if (state?.runId !== runId) state = freshState(runId);
-      state.broken = null;
+      // Nothing stands there yet.
+      Object.assign(state, { broken: isBroken() ? 'loads' : null, loadsUntil: steady() + rate.wait });
       poll = setInterval(() => state?.busy || void apTick(), rate.poll).unref();
       apSchedule(Math.min(rate.poll, AGAIN_MS));
     },

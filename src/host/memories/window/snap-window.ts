@@ -72,6 +72,7 @@ export function createSnapWindow(options: SnapWindowOptions): SnapWindow {
     engine,
     pageHost: PAGE_HOST,
     startUrl: START_URL,
+    isStorage,
     rate: readPressRate(options.env ?? process.env),
     now,
     log,
