@@ -27,13 +27,49 @@ const SENDERS = {
 const SENDS =
   /\b(sealed|sealedText|sealedPieces|_mediaChunkBody|_postEnvelope|postOps|_putObject|putThumb)\(/;
 
+/** Whatever asks something of the web by itself or opens an address, and what goes there. */
+const CALLERS = {
+  'host/relay/request.ts': 'what the senders above have sealed, and what a parent sends',
+  'host/system/outside.ts': 'an address; by `api.call` what has passed the page’s door',
+  'host/updater/client.ts': 'an address',
+  'host/updater/download.ts': 'an address',
+  'host/speech/model.ts': 'an address',
+  'host/phone-page/tunnel-tool.ts': 'an address',
+  'host/phone-page/page.ts': 'what the family’s phone sends to this computer',
+  'host/memories/window/part-request.ts': 'an address',
+  'renderer/inbox/relay-mailbox.ts': 'which e-mails of the family’s mailbox are done with',
+  'renderer/inbox/mail/share-pages.ts': 'an address',
+  'renderer/help/support.ts': 'a letter without anything of the family',
+  'renderer/people/messages.ts': 'the page’s door',
+  'renderer/recipes/index.ts': 'the page’s door',
+  'renderer/settings/cards/terms.ts': 'an address',
+  // Words of their own, which ask nobody outside.
+  'host/core/machine-key.ts': 'nothing',
+  'host/memories/reservation-lock.ts': 'nothing',
+  'renderer/folders/delete.ts': 'nothing',
+};
+
+const CALLS = /\b(fetch|request|openUrl|sendBeacon|XMLHttpRequest|WebSocket)\(/;
+
+function filesWith(words: RegExp, side: 'host' | 'renderer'): string[] {
+  const folder = fileURLToPath(new URL(`../${side}`, import.meta.url));
+  return readdirSync(folder, { recursive: true, encoding: 'utf8' })
+    .filter((name) => {
+      const isOurs = name.endsWith('.ts') && !/\.(test|bench)\.ts$|(^|[\\/])(test|fake)-/.test(name);
+      return isOurs && words.test(readFileSync(join(folder, name), 'utf8'));
+    })
+    .map((name) => name.split(sep).join('/'));
+}
+
 test('nothing else of the host sends anything of the family', () => {
-  const host = fileURLToPath(new URL('.', import.meta.url));
-  const files = readdirSync(host, { recursive: true, encoding: 'utf8' }).filter((name) => {
-    const isOurs = name.endsWith('.ts') && !/\.(test|bench)\.ts$|(^|[\\/])test-/.test(name);
-    return isOurs && SENDS.test(readFileSync(join(host, name), 'utf8'));
-  });
-  expect(files.map((name) => name.split(sep).join('/')).toSorted()).toEqual(Object.keys(SENDERS).toSorted());
+  expect(filesWith(SENDS, 'host').toSorted()).toEqual(Object.keys(SENDERS).toSorted());
+});
+
+test('nothing else reaches the web, on either side of the bridge', () => {
+  const found = (['host', 'renderer'] as const).flatMap((side) =>
+    filesWith(CALLS, side).map((name) => `${side}/${name}`),
+  );
+  expect(found.toSorted()).toEqual(Object.keys(CALLERS).toSorted());
 });
 
 test('an import goes once a parent has sent it, though its folder stays here, and nothing that is kept back goes', async () => {

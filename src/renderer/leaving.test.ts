@@ -17,6 +17,7 @@ import { renderNewsletterHTML } from './newsletter/page';
 import { doPublish, openPublish, pubSetWhen } from './newsletter/publish';
 import { saveShareImage } from './newsletter/share';
 import { setSnapDirty } from './sharing/ask-for-pass';
+import { byHand } from './sharing/door';
 import { beAuthor } from './sharing/fake-author';
 import { syncNow } from './sync/cycle';
 import { publishRequestedThumbs } from './sync/media/pictures';
@@ -30,19 +31,24 @@ type Args<Method> = Method extends (...args: infer Given) => unknown ? Given[num
 type Plain =
   | (string | number | boolean | null | undefined | readonly string[])
   | ((...args: never[]) => unknown);
-/** The calls of the bridge that take something of the family out, and in the areas that reach others all that could. */
+type Held<Given> = Exclude<Given, Plain> | Extract<Given, Leaving<unknown>>;
+/** The calls of an area that could take a record of the family. */
+type Taking<A extends keyof typeof areas> = {
+  [M in keyof Kinhaven[A]]: [Held<Args<Kinhaven[A][M]>>] extends [never] ? never : M;
+}[keyof Kinhaven[A]];
+/** Those that take something out, and in the areas that reach others all that could. */
 type WaysOf<A extends keyof typeof areas> = {
-  [M in keyof Kinhaven[A]]: [Extract<Args<Kinhaven[A][M]>, Leaving<unknown>>] extends [never]
+  [M in Taking<A>]: [Extract<Args<Kinhaven[A][M]>, Leaving<unknown>>] extends [never]
     ? A extends 'relay' | 'sync' | 'newsletter' | 'email'
-      ? [Exclude<Args<Kinhaven[A][M]>, Plain>] extends [never]
-        ? never
-        : M
+      ? M
       : never
     : M;
-}[keyof Kinhaven[A]];
-/** One that is missing below doesn't compile. */
+}[Taking<A>];
+/** An area or a call that is missing below doesn't compile. Of an area without any way out it says what becomes of a record. */
 type Ways = {
-  [A in keyof typeof areas as [WaysOf<A>] extends [never] ? never : A]: { [M in WaysOf<A> & string]: Way };
+  [A in keyof typeof areas as [Taking<A>] extends [never] ? never : A]: [WaysOf<A>] extends [never]
+    ? string
+    : { [M in WaysOf<A> & string]: Way };
 };
 /** Who gets it, and what a parent or a pass does that sends it; or why no moment can be in it. */
 type Way = ['own devices' | 'both parents' | 'relatives', ...(() => unknown)[]] | string;
@@ -68,7 +74,25 @@ const publish = async (when: string) => {
   await doPublish();
 };
 
+const HERE = 'stays on this computer';
 const WAYS: Ways = {
+  api: { call: 'nothing of this page' },
+  archive: HERE,
+  asr: HERE,
+  backup: HERE,
+  calendar: HERE,
+  clipboard: HERE,
+  fs: HERE,
+  importCloud: HERE,
+  importData: HERE,
+  mailPages: HERE,
+  pdf: HERE,
+  power: HERE,
+  photos: HERE,
+  secrets: HERE,
+  snapRun: HERE,
+  storage: HERE,
+  system: { openUrl: 'an address, written by hand' },
   email: {
     check: 'the parent’s own mailbox',
     saveConfig: 'the parent’s own mailbox',
@@ -103,7 +127,7 @@ const WAYS: Ways = {
 
 test.each(
   Object.entries(WAYS).flatMap(([area, methods]) =>
-    Object.entries(methods).flatMap(([method, way]: [string, Way]) =>
+    Object.entries(typeof methods === 'string' ? {} : methods).flatMap(([method, way]: [string, Way]) =>
       typeof way === 'string' ? [] : [[`${area}.${method}`, way] as const],
     ),
   ),
@@ -116,6 +140,12 @@ test.each(
   const out = calls.filter((call) => call.channel === channel).map(({ args }) => textOf(args[0]));
   const went = ids.filter((id) => out.some((text) => text.includes(MARKS[id])));
   expect(went).toEqual(to === 'own devices' ? ['record', 'fine'] : ['fine']);
+});
+
+test('a list of records is never sent by hand', () => {
+  // @ts-expect-error Nobody has asked of each whether it may go.
+  const send = () => kinhaven.relay.push(byHand(state.events));
+  expect(send).toBeTypeOf('function');
 });
 
 function textOf(sent: unknown): string {

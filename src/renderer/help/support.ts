@@ -1,5 +1,7 @@
 // A letter to the developers, begun in the computer's own mail program. Nothing about the family goes with it.
 
+import { byHand } from '../sharing/door';
+
 const SUBJECT = 'Kinhaven — help / feedback';
 
 export async function emailSupport(): Promise<void> {
@@ -19,7 +21,7 @@ export async function emailSupport(): Promise<void> {
   const [subject, body] = [SUBJECT, lines.map((line) => `${line}\n`).join('')].map(encodeURIComponent);
   const letter = `mailto:${kinhavenSettings.supportAddress}?subject=${subject}&body=${body}`;
   try {
-    await kinhaven.system.openUrl(letter);
+    await kinhaven.system.openUrl(byHand(letter));
   } catch {
     window.location.href = letter;
   }

@@ -10,7 +10,7 @@ import { askText } from '../core/small-forms';
 import { state } from '../core/state';
 import { mailTo, openOutside } from '../people/messages';
 import { keepChange } from '../sharing/change';
-import { pass } from '../sharing/door';
+import { byHand, pass } from '../sharing/door';
 import { whileBusy } from './busy';
 import { eachOnce } from './mail';
 import { shareUrl } from './referral-code';
@@ -137,7 +137,7 @@ export async function emailNLtoList(): Promise<void> {
   const subject = encodeURIComponent(shared.subject);
   const body = encodeURIComponent(shared.caption);
   await openOutside(
-    `${mailTo(...to)}?subject=${subject}&body=${body}`,
+    byHand(`${mailTo(...to)}?subject=${subject}&body=${body}`),
     _shareImgPath ? 'Opening email client...' : FIRST_SAVE,
     'This computer has no program for email',
   );
@@ -172,7 +172,7 @@ export async function shareTo(name: string): Promise<void> {
   }
   const address = TARGETS[name]?.(encodeURIComponent(caption), encodeURIComponent(link));
   if (!address) return;
-  await openOutside(address, _shareImgPath ? '' : FIRST_SAVE, 'Couldn’t open your browser');
+  await openOutside(byHand(address), _shareImgPath ? '' : FIRST_SAVE, 'Couldn’t open your browser');
 }
 
 /** What a parent has ticked since the list was drawn. */

@@ -1,7 +1,9 @@
 // Writing to a contact: the computer's own mail or messages program opens, addressed, and the parent presses send.
 
+import type { Leaving } from '../../shared/leaving';
 import { toast } from '../core/basics';
 import { shareUrl } from '../newsletter/referral-code';
+import { byHand } from '../sharing/door';
 import { personById } from './contacts';
 import { familyLabel } from './family-label';
 
@@ -13,11 +15,11 @@ export async function messagePerson(id: string, channel: string): Promise<void> 
   const number = phoneNumber(mobile);
   if (channel === 'sms' && number)
     await openOutside(
-      `sms:${number}`,
+      byHand(`sms:${number}`),
       `Opening a text to ${name} — type and send from your phone/Messages`,
       `This computer has no program for text messages. ${name}’s number is ${mobile}`,
     );
-  else if (email) await openOutside(mailTo(email), `Opening an email to ${name}`, noMail(email));
+  else if (email) await openOutside(byHand(mailTo(email)), `Opening an email to ${name}`, noMail(email));
 }
 
 /** A ready-written e-mail that asks somebody to follow the family. */
@@ -39,7 +41,7 @@ ${shareUrl()}
 Love,
 ${label}`;
   await openOutside(
-    `${mailTo(email)}?subject=${encodeURIComponent(subject)}&body=${encodeURIComponent(body)}`,
+    byHand(`${mailTo(email)}?subject=${encodeURIComponent(subject)}&body=${encodeURIComponent(body)}`),
     `Invite opened for ${name || email} — press send when ready`,
     noMail(email),
   );
@@ -61,7 +63,7 @@ function noMail(email: string): string {
 }
 
 /** The system takes its time to say that it knows no such program. */
-export async function openOutside(address: string, opening: string, refused: string): Promise<void> {
+export async function openOutside(address: Leaving<string>, opening: string, refused: string): Promise<void> {
   if (opening) toast(opening);
   await kinhaven.system.openUrl(address).catch(() => toast(refused));
 }

@@ -5,6 +5,7 @@ import { _copyText } from '../core/clipboard';
 import { toast } from '../core/basics';
 import { provide } from '../core/hooks';
 import { view } from '../core/views';
+import { byHand } from '../sharing/door';
 import * as folders from './folder-dialogs';
 import { deleteEditedRecipe, saveRecipeDesktop, type Next } from './form';
 import { rcdEditPhoto, rcdPickPhoto } from './form-photo';
@@ -64,7 +65,9 @@ export function recipes(): void {
     _unshareLinkDesk: withId(_unshareLinkDesk),
     copyShareLink: ({ dataset: { url = '' } }) => _copyText(url, 'Link copied ✓'),
     openShareLink: ({ dataset: { url = '' } }) =>
-      kinhaven.system.openUrl(url).catch(() => toast('Couldn’t open your browser — copy the link instead')),
+      kinhaven.system
+        .openUrl(byHand(url))
+        .catch(() => toast('Couldn’t open your browser — copy the link instead')),
   });
 }
 

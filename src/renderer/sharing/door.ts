@@ -47,7 +47,7 @@ export function pass<T>(
   return momentIds.every((id) => mayGo(id, to)) ? (thing as Leaving<T>) : null;
 }
 
-/** What no moment stands behind and a parent sends by hand, such as a recipe or an invitation. */
-export function byHand<T>(thing: T): Leaving<T> {
+/** What no moment stands behind and a parent sends by hand, such as a recipe or an invitation; never a list of records. */
+export function byHand<T>(thing: T extends readonly unknown[] ? never : T): Leaving<T> {
   return thing as Leaving<T>;
 }

@@ -1,3 +1,4 @@
+import type { Leaving } from '../leaving';
 import type { Failure } from '../result';
 import { area, request } from './table';
 
@@ -23,7 +24,7 @@ export interface WebAnswer {
 
 export interface ApiArea {
   /** Asks a service on the internet; never one of this computer or its own network. */
-  call(what: WebCall): Promise<WebAnswer | Failure>;
+  call(what: Leaving<WebCall>): Promise<WebAnswer | Failure>;
 }
 
 export const api = area<ApiArea>()({

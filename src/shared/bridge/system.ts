@@ -1,3 +1,4 @@
+import type { Leaving } from '../leaving';
 import { area, request } from './table';
 
 export interface SystemArea {
@@ -13,7 +14,7 @@ export interface SystemArea {
     appVersion: string;
   }>;
   /** Hands an `https`, `mailto` or `sms` address to the system; rejects any other, and one that nothing opens. */
-  openUrl(url: string): Promise<void>;
+  openUrl(url: Leaving<string>): Promise<void>;
 }
 
 export const system = area<SystemArea>()({

@@ -1,5 +1,6 @@
 import { toast } from '../../core/basics';
 import { html } from '../../core/markup';
+import { byHand } from '../../sharing/door';
 import { entry, line, type Card } from '../card';
 
 export const terms: Card = {
@@ -24,6 +25,6 @@ export const terms: Card = {
 async function openPolicy(page: 'termsOfUse' | 'privacyPolicy'): Promise<void> {
   const address = kinhavenSettings[page];
   await kinhaven.system
-    .openUrl(address)
+    .openUrl(byHand(address))
     .catch(() => toast(`This computer opened no browser. The page is at ${address}`));
 }
