@@ -6,6 +6,7 @@ import { mkdir } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import type { BackupResult, ReadableMode } from '../../shared/bridge/backup';
 import { fmtBytes } from '../../shared/bytes';
+import { eachFile, FILES } from '../../shared/document/files';
 import { asText, isRecord } from '../../shared/ops-reducer/foreign';
 import { keptForIssues, photosOfDeleted } from '../archive/kept-for-issues';
 import { embeddedTakenMs } from '../archive/taken-date';
@@ -223,13 +224,25 @@ function planOf(dataDir: string, rows: readonly FileRow[], config: unknown): Pro
     parents: isRecord(config) && config['parentNames'],
     archiveIndex: read('archive-index.json'),
     letters: read('lettersCards.json'),
-    leftovers: new Set([...Object.keys(keptForIssues(dataDir)), ...photosOfDeleted(issues, config)]),
+    leftovers: new Set([
+      ...Object.keys(keptForIssues(dataDir)),
+      ...photosOfDeleted(issues, config),
+      ...leftByRecords(config),
+    ]),
     async embeddedDate(rel) {
       if (++asked % 20 === 0) await new Promise(setImmediate);
       return embeddedTakenMs(join(dataDir, rel));
     },
     hashOf: (rel) => hashFile(join(dataDir, rel)),
   });
+}
+
+/** Scans of health records that a phone deleted or made private. */
+function leftByRecords(config: unknown): string[] {
+  const scans: string[] = [];
+  const places = { _filesLeft: FILES.stored.config._filesLeft };
+  eachFile(places, config, (path) => void scans.push(relKey(path)));
+  return scans;
 }
 
 function pageOf({ entries, notes, stats }: Plan, { readable }: Tree, config: unknown, run: Run): string {

@@ -12,6 +12,7 @@ import { setSnapDirty } from '../sharing/ask-for-pass';
 import { timesToSave } from '../sharing/latest';
 import { hasChanges, noArrivals, type Arrivals } from './arrivals';
 import { purgeDeleted } from './deletions';
+import { forgetFilesLeft } from './files-left';
 import { foldOp, foldWaiting } from './fold';
 import { newMoments, takeUpFormerFiles } from './former-files';
 import { _hubCatchUp, hubCatchUpSaved } from './hub-catch-up';
@@ -103,6 +104,7 @@ async function pass(loud: boolean): Promise<void> {
   const { delivery, arrivals, count, isSaved } = received;
   if (isSaved) {
     purgeDeleted();
+    await attempt('Files of hidden records', forgetFilesLeft);
     if (isRelay) letGo(delivery);
     else if (folderSaved()) await lostIsFound();
   }

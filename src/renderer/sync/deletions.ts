@@ -7,6 +7,7 @@ import { state } from '../core/state';
 import { filesOf, forgetDrained } from '../moments/media-files';
 import { momentById } from '../moments/store';
 import { heldInList, itemsOnList } from '../sharing/about-lists';
+import { filesLeft, minding } from './files-left';
 
 export interface Doomed {
   id: string;
@@ -32,9 +33,11 @@ export function forgetMedia(doomed: Doomed): void {
 export function replacedBy(op: Fields): () => void {
   const id = pictured(op);
   const before = filesNow(op, id);
-  if (!before.length) return () => undefined;
+  const keepFiles = isOfRecord(op) ? minding(id) : null;
   return () => {
-    const after = new Set(filesNow(op, id));
+    keepFiles?.();
+    if (!before.length) return;
+    const after = new Set([...filesNow(op, id), ...filesLeft(id)]);
     const files = before.filter((path) => !after.has(path));
     if (id && !isHere(id)) forgetMedia({ id, held: true, files });
     else if (files.length) waiting.push({ id: '', held: true, files });
@@ -44,9 +47,13 @@ export function replacedBy(op: Fields): () => void {
 /** The letter or health record that an op writes or deletes; blank for any other op. */
 function pictured(op: Fields): string {
   const { kind, domain, item } = op;
-  if (kind === 'health-op' || (!kind && op.type === 'health-record')) return asId(op.id);
+  if (isOfRecord(op)) return asId(op.id);
   if (kind !== 'list-op' || domain !== 'letters') return '';
   return asId(op.itemId) || asId(isRecord(item) && item.id);
+}
+
+function isOfRecord({ kind, type }: Fields): boolean {
+  return kind === 'health-op' || (!kind && type === 'health-record');
 }
 
 function filesNow(op: Fields, id: string): string[] {

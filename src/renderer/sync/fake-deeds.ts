@@ -57,7 +57,13 @@ export function deedsOn(page: Page, name: string, upTo: Draw): Deed[][] {
   const letters = (op: Op) => outbox.emitListOp({ domain: 'letters', ...op } as never);
 
   const ofMoments: Deed[] = [
-    () => moments.addEvent({ id: name, text: name, folderId: folder?.id ?? null }),
+    () =>
+      moments.addEvent({
+        id: name,
+        text: name,
+        folderId: folder?.id ?? null,
+        photo: page.file(name, `${name}.jpg`),
+      }),
     () => moment && moments.updateEventText(moment.id, name),
     () => {
       if (!moment) return;
@@ -74,7 +80,7 @@ export function deedsOn(page: Page, name: string, upTo: Draw): Deed[][] {
     () => {
       // What she deletes may have been his.
       if (!moment || (role === 'coparent' && (moment._role || !moment.addedAt))) return;
-      state.events.splice(state.events.indexOf(moment), 1);
+      page.deleteMoment(moment.id);
       (state.config.deletedMoments ??= {})[moment.id] = Date.now();
       tell({ kind: 'event-del', eventId: moment.id });
     },
@@ -85,6 +91,12 @@ export function deedsOn(page: Page, name: string, upTo: Draw): Deed[][] {
         folderId: 'health',
         scope: 'shared',
         title: name,
+        photo: page.file(`h ${name}`, `${name}-scan.jpg`),
+        attachment: {
+          path: page.file(`h ${name}`, `${name}.pdf`),
+          name: 'Letter.pdf',
+          mime: 'application/pdf',
+        },
       }),
     () => record && records.changeRecord(record, { [pick(['title', 'severity'])!]: name }),
   ];

@@ -5,6 +5,7 @@ import { vi } from 'vitest';
 import { randomFrom } from '../../../tools/sample-photos';
 import { _pushKey } from '../../shared/push-key';
 import type { CalendarEvent, CalendarStore, Role } from '../../shared/document';
+import { eachFile, FILES } from '../../shared/document/files';
 import { BUILT_IN_PLACES } from '../../shared/leaving';
 import { applyOp } from '../../shared/ops-reducer';
 import type { Answers } from '../core/fake-bridge';
@@ -33,6 +34,10 @@ export async function openPage(role: Role, skew: number, more: Answers = {}) {
     door: import('../sharing/door'),
     pushSet: import('../sharing/push-set'),
     fold: import('./fold'),
+    deletions: import('./deletions'),
+    filesLeft: import('./files-left'),
+    looseFiles: import('../core/loose-files'),
+    mediaFiles: import('../moments/media-files'),
     arrivals: import('./arrivals'),
     seeds: import('./seed-corpus'),
     ensured: import('../core/ensure-folders'),
@@ -99,8 +104,12 @@ export async function openPage(role: Role, skew: number, more: Answers = {}) {
     ...more,
     'storage:set': () => true,
     'diag:log-error': () => ({ ok: true }),
+    'relay:time': () => Date.now(),
     'photo:thumb': () => ({ ok: false, error: 'none' }),
-    'media:purge-deleted': () => ({ ok: true, removed: [], kept: [] }),
+    'media:purge-deleted': ({ paths }) => {
+      for (const path of paths) files.delete(path);
+      return { ok: true, removed: [], kept: [] };
+    },
     'relay:snapshot-read': () => ({ ok: true, snapshot: onPhones }),
     'calendar:add-event': (event) => keep({ ...event, updatedAt: Date.now() } as CalendarEvent),
     'calendar:upsert-event': (event) => {
@@ -122,11 +131,47 @@ export async function openPage(role: Role, skew: number, more: Answers = {}) {
     return structuredClone(event);
   }
   const sent = new Set<string | null>();
+  const folder = `/archive-${opened}/`;
+  const files = new Set<string>();
+  /** What the moments had here, but for those that somebody deleted. */
+  let had: { [momentId: string]: string[] } = {};
+  const heldMoment = (id: string) => state.events.find((moment) => moment.id === id);
+  const filesIn = (record: unknown): string[] => {
+    const found: string[] = [];
+    eachFile(FILES.moment, record, (path) => void found.push(path));
+    return found;
+  };
 
   return {
     role,
     state,
     ...modules,
+    /** Lays a file into this computer's archive. */
+    file(momentId: string, name: string): string {
+      const path = folder + name;
+      files.add(path);
+      (had[momentId] ??= []).push(path);
+      return path;
+    },
+    deleteMoment(id: string): void {
+      void modules.looseFiles.letGo(modules.mediaFiles.filesOf(id), id);
+      state.events = state.events.filter((moment) => moment.id !== id);
+      delete had[id];
+    },
+    /** As a pass ends that is on disk. */
+    async clearAway(): Promise<void> {
+      modules.deletions.purgeDeleted();
+      await modules.filesLeft.forgetFilesLeft();
+      await modules.looseFiles.whileArriving(async () => undefined);
+    },
+    filesOnDisk: () => [...files].map((path) => path.slice(folder.length)).toSorted(),
+    /** Of the moments that are here. */
+    lostFiles(): string[] {
+      return state.events.flatMap((moment) => {
+        const here = filesIn(moment).filter((path) => files.has(path));
+        return (had[moment.id] ?? []).filter((path) => !here.includes(path));
+      });
+    },
     /** A computer that has just joined. */
     begin(): void {
       Object.assign(state, {
@@ -143,6 +188,8 @@ export async function openPage(role: Role, skew: number, more: Answers = {}) {
       core.ensureMemory();
       ensured.ensureFolders(state.config);
       sent.clear();
+      files.clear();
+      had = {};
     },
     /** Its clock and its host are the page's from now on. */
     use(now: number): void {
@@ -194,7 +241,20 @@ export async function openPage(role: Role, skew: number, more: Answers = {}) {
     },
     async take(op: Op): Promise<void> {
       sent.add(_pushKey(op));
-      await fold.foldOp(structuredClone(op), arrivals.noArrivals(role));
+      // As the host unpacks it: the photo comes along, and a document stays where it is.
+      const received = structuredClone(op);
+      let came = '';
+      eachFile(FILES.op, received, (path) => {
+        if (!path.startsWith('/archive-')) return undefined;
+        if (path !== op['photo']) return null;
+        files.add((came = folder + path.split('/').at(-1)!));
+        return came;
+      });
+      await fold.foldOp(received, arrivals.noArrivals(role));
+      const id: string = op['eventId'] ?? op['id'];
+      const isHere = heldMoment(id);
+      if (op['kind'] === 'event-del' && !isHere) delete had[id];
+      if (came && isHere?.photo === came && !had[id]?.includes(came)) (had[id] ??= []).push(came);
     },
   };
 }
@@ -203,7 +263,7 @@ export type Page = Awaited<ReturnType<typeof openPage>>;
 
 /** The document of a phone that heard of all this in the order of its stamps. */
 export function phoneThatHeard(ops: readonly Op[]): Op {
-  const document: Op = { config: {}, events: [], people: [], family: [], calendar: {} };
+  const document: Op = { config: {}, events: [], people: [], family: [], calendar: {}, hidden: [] };
   const isHeld = (child: Op) => document.family.some(({ id }: Op) => id === child['id']);
   const fold = (op: Op): void => {
     const { child, person } = op;
@@ -215,6 +275,7 @@ export function phoneThatHeard(ops: readonly Op[]): Op {
     if (person?.email)
       document.people = document.people.filter(({ id, email }: Op) => id !== 'new' || email !== person.email);
     const { effects } = applyOp(document, structuredClone(op), { now: () => stampOf(op), uid: () => 'new' });
+    if (op['kind'] === 'health-op' && op['op'] === 'delete') document.hidden.push(op['id']);
     // What a phone calls a date its to-do is called in the next copy.
     const todo = document.lists?.todo?.items.find(
       ({ calEventId }: Op) => calEventId && calEventId === op['id'],

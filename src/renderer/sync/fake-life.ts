@@ -76,6 +76,7 @@ export async function live(seed: number, all: readonly Page[], life: Life = {}):
       if (rest) await settled();
       if (random() < 0.1) ops.push(op!);
     }
+    await page.clearAway();
   };
   /** Most of a history is about one thing, so that all change the same. */
   const pick = (areas: readonly Deed[][]): Deed | undefined => {
@@ -95,7 +96,9 @@ export async function live(seed: number, all: readonly Page[], life: Life = {}):
     const ts = Math.max(now, ...heard.map(stampOf)) + 1 + upTo(99);
     const deeds = deedsOfPhone(phoneThatHeard(heard), `${seed}.${step}`, ts, upTo);
     const op = pick(deeds)!() as Op | undefined;
-    if (!op) return;
+    // The relay brings a record before what a phone makes of it.
+    const isOnItsWay = ({ kind, id }: Op) => !kind && id === op?.['id'];
+    if (!op || (op['kind'] === 'health-op' && [...waiting.values()].flat().some(isOnItsWay))) return;
     const told = { id: `phone ${step}`, ...(op.kind && { ts }), ...op, _role: 'admin' };
     witness?.ofPhone(told);
     send([told]);

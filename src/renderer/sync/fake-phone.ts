@@ -10,7 +10,8 @@ export function deedsOfPhone(phone: Op, name: string, ts: number, upTo: Draw): D
   const recent = (list: readonly Op[] | undefined): Op | undefined => pick(list?.slice(-2));
   const moment = pick((phone.events as Op[]).slice(-3));
   const folder = recent(phone.config.folders);
-  const record = pick((phone.events as Op[]).filter(({ _healthUpdatedAt }) => _healthUpdatedAt));
+  const record = recent((phone.events as Op[]).filter(({ type }) => type === 'health-record'));
+  const hidden = pick(phone['hidden'] as string[]);
   const eventId = moment?.id;
   const person = recent((phone.people as Op[]).filter(({ email }) => email));
   const child = `kid-${upTo(2)}`;
@@ -35,7 +36,9 @@ export function deedsOfPhone(phone: Op, name: string, ts: number, upTo: Draw): D
     () => moment && { kind: 'event-del', eventId },
     () => ({ ...health, id: `hp ${name}` }),
     () => record && { ...health, id: record.id },
+    // It makes a record private too, and may share it again.
     () => record && { kind: 'health-op', id: record.id, op: 'delete', updatedAt: ts },
+    () => hidden && { ...health, id: hidden },
   ];
   const ofTheFamily: Deed[] = [
     () => folder && { kind: 'folder-op', folder: { id: folder.id, icon: pick(['🎓', '🎉', '🎨']) } },

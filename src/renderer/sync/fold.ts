@@ -25,6 +25,7 @@ import type { Arrivals } from './arrivals';
 import { writeCalendarOp } from './calendar-writes';
 import { doomedBy, forgetMedia, replacedBy } from './deletions';
 import { carryOut, noteStore } from './effects';
+import { withoutFilesLeft } from './files-left';
 import { tellOwnPicture, withOwnPicture } from './given-pictures';
 import { judge } from './judge';
 import { setAside } from './kept-from-shared-rules';
@@ -139,7 +140,7 @@ function applyRules(op: Fields, { myRole }: Arrivals): ReturnType<typeof applyOp
   const isRefused = !!doomed && !(outcome.changed && (doomed.held || !isFromCoParent(op)));
   if (isRefused) return outcome;
   toSave(...noteChange(op));
-  if (doomed) forgetMedia(doomed);
+  if (doomed) forgetMedia({ ...doomed, files: [...doomed.files, ...withoutFilesLeft(doomed.id)] });
   return outcome;
 }
 

@@ -68,6 +68,10 @@ test('what one parent writes survives what the other hides, and nothing leaves w
     for (const [i, theirs] of others.entries())
       expect(theirs, `computer ${i + 1}, history ${seed}`).toEqual(hers);
     expect(lost(), `words of history ${seed}`).toEqual([]);
+    expect(
+      pages.flatMap((page) => page.lostFiles()),
+      `files of history ${seed}`,
+    ).toEqual([]);
 
     const isOpen = (id: string) => !shut.has(id) && !witness.wasHidden(id) && !/^(hp?|due) /.test(id);
     const [phones, hersOpen] = [phoneThatHeard(heard), pages[0]!.state as Op].map((document) => {

@@ -15,6 +15,10 @@ test('two computers and a phone end with the same, whatever was changed where an
   for (let seed = FIRST; seed < FIRST + HISTORIES; seed++) {
     const heard = await live(seed, pages);
     const [hers, his, phones] = [...pages.map(({ state }) => state as Op), phoneThatHeard(heard)].map(seen);
+    expect(
+      pages.flatMap((page) => page.lostFiles()),
+      `files of history ${seed}`,
+    ).toEqual([]);
     // Only his own computer knows then whose change is whose.
     if (isTied(heard.filter(({ from }) => from !== 0))) continue;
     expect(his, `his computer, history ${seed}`).toEqual(hers);

@@ -1,11 +1,20 @@
 import type { Milliseconds, Scope, TimeText } from './common';
 import type { BinEntry, Folder, FolderVisibility } from './folder';
 import type { TriageEntry } from './inbox';
-import type { FilingMeta } from './moment';
+import type { FilingMeta, Moment } from './moment';
 import type { SyncOp } from './ops';
 
 /** Things that happened to records, by their id. */
 export type Times = { [id: string]: Milliseconds };
+
+/** What a health record had that another device has deleted or made private. */
+export interface FilesLeft extends Partial<
+  Pick<Moment, 'photo' | 'origPhoto' | 'photoEdited' | 'photoEditedAt' | 'attachment'>
+> {
+  /** By the relay's clock. */
+  since?: Milliseconds;
+  _at?: Times;
+}
 
 /**
  * The family's settings record. What says "shared" reaches the family's other devices, and only through its own op;
@@ -55,6 +64,8 @@ export interface Config {
   cpWithdrawnFolders?: Times;
   /** The admin's bin, kept only on a hub that asks for one. */
   recentlyDeleted?: { [key: string]: BinEntry };
+  /** By the records' ids. */
+  _filesLeft?: { [recordId: string]: FilesLeft };
   /** Deletes and filings that arrived before their moment. */
   _pendingCpDeletes?: Times;
   _pendingFolderFiles?: { [momentId: string]: { folderId: string | null; meta: FilingMeta | null } };

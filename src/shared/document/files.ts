@@ -25,6 +25,7 @@ const moment: FilesOf<Moment> = {
   origPhoto: 'file',
   attachment: { path: 'file' },
 };
+const left = { photo: 'file', origPhoto: 'file', attachment: { path: 'file' } } as const;
 const withPhoto = { photo: 'file' } as const;
 const issue = { items: [{ files: ['file'] }], html: 'page' } as const;
 const email = { attachments: [{ path: 'file' }] } as const;
@@ -41,7 +42,7 @@ const op: FilesOf<SyncOp> = {
 
 /** By storage key. */
 const stored: FilesOf<StoredDocument> = {
-  config: { recentlyDeleted: [{ ev: moment }], _earlyChanges: [op] },
+  config: { recentlyDeleted: [{ ev: moment }], _filesLeft: [left], _earlyChanges: [op] },
   family: [withPhoto],
   events: [moment],
   people: [withPhoto],
