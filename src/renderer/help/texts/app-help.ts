@@ -106,7 +106,7 @@ FAMILY & CONTACTS
 SETTINGS
 - What: Names, contacts, who sees what, the newsletter, public holidays, notifications, backups, updates and help.
 - Inviting the other parent: Under "👪 Co-parent" press "Invite co-parent", write their email address and press "Create secure invite". They get a link by email. Give them the access code yourself, by text or in person.
-- Ending their access: Press "Remove access…" there. After a lost laptop, "Change access code…" locks out every device but this one.
+- Ending their access: Press "Remove access…" there. After a lost phone or laptop, "Change access code…" locks out every device but this one. What was on it stays readable there.
 - Adding a phone: Under "📱 Phone & sync" press "Use mobile app" and scan the code with the phone.
 - Notifications: Under "🔔 Notifications" you turn banners off, all or some, and set "Quiet hours".
 - Backing up: Under "💾 Back up my data" press "Back up now ›" and choose a drive.
@@ -126,5 +126,5 @@ PRIVACY MODEL (GENERAL)
 - Where it is: Everything is kept on this computer. What your other devices need travels encrypted, and only your family has the key.
 - No cloud AI: Small programs on this computer read emails and photos for you. The one exception is dictation on an iPhone, which is Apple's.
 - Your say: Nothing is filed, added to the calendar or sent before you press the button.
-- Private things: What you write or add with a 🔒 never reaches your co-parent; the family's mail reaches you both. Private health records can show on your own phone, private lists, notes, letters and dates stay on this computer.
+- Private things: What you write or add with a 🔒 never reaches your co-parent, who keeps what was shared before; the family's mail reaches you both. Private health records can show on your own phone, private lists, notes, letters and dates stay on this computer.
 `;

@@ -142,8 +142,11 @@ export const APP_FAQ: readonly FaqRow[] = [
   {
     cat: 'Sharing & co-parenting',
     q: 'Can a device — or one of us — belong to two families?',
-    a: html`No. A device belongs to one family at a time. Before it joins another you are asked to type a
-    word, so that it can’t happen by accident. And a family has one co-parent place.`,
+    a: html`No. A device belongs to one family at a time. Before it joins another you are asked, so that it
+      can’t happen by accident. And a family has one co-parent place.<br />What this computer leaves for
+      another family stays on it, whole. To go home again open <b>Settings</b>, find
+      <b>🏡 Also on this computer</b> and press the button that begins with <b>Return to</b>.`,
+    also: 'return go back home own first join switch left leave other another',
   },
   {
     cat: 'Newsletters & family',

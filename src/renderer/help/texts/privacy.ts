@@ -14,7 +14,8 @@ export const PRIVACY_PROSE: readonly Html[] = [
     family’s address can be read on the relay until it is collected, and is deleted after 30 days at the
     latest. And what you choose to share or publish, such as a recipe page, is open to whoever has its link.`,
   html`<b>Nothing leaves without your yes.</b> You approve what is filed, added to the calendar and sent.`,
-  html`<b>Private means private.</b> What you mark 🔒 is never shared with a co-parent.`,
+  html`<b>Private means private.</b> What you write or add with a 🔒 never reaches your co-parent. What they
+    were shown before stays with them.`,
   html`<b>It is yours.</b> Back it up, export it, take it with you. The copies on your devices keep working
     whatever happens to us.`,
 ];

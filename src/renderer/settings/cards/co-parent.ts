@@ -141,9 +141,9 @@ function accessCode(): Html {
       <b class="main">Rarely needed — try “Remove access” first.</b>
       <small>
         🔑 Changing the access code cuts off <b>every</b> device except this computer, including your own
-        phone (one QR scan to reconnect it). It is for a lost laptop, or a co-parent who joined long ago and
-        kept a copy of your original code. ⚠️ It cannot un-share what they already downloaded — that stays on
-        their machine.
+        phone (one QR scan to reconnect it). It is for a lost phone or laptop, or a co-parent who joined long
+        ago and kept a copy of your original code. ⚠️ It cannot un-share what they already downloaded — that
+        stays on their machine.
       </small>
     </div>
     <button class="button small" id="cpKeyBtn" data-do="changeFamilyKey" data-live>
