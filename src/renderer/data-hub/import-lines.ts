@@ -250,7 +250,10 @@ function notes(answer: Landed['answer']): Html {
 /** Their dates may only be where they came from, and a parent who thinks that they are here would delete them there. */
 function undatedLine(answer: Landed['answer']): Html | undefined {
   if (!answer.undated) return undefined;
-  const { count, mayCome } = answer.undated;
+  const { count } = answer.undated;
+  // Lists that are web pages tell nothing in any part, and a line of their own says what to do.
+  const isHtml = answer.ok && !!answer.unread?.htmlOnly.length;
+  const mayCome = answer.undated.mayCome && !isHtml;
   const isToSend = !!runOf(answer);
   return html`<p>
     <b>${grouped(count)}</b> <span class="bad">came without a date</span> that Kinhaven can read, so

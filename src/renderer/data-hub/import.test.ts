@@ -210,10 +210,12 @@ test.each<[string, IngestResult, string[], string | undefined]>([
       captionsUnread: 1,
       indexLost: true,
       unread,
+      undated: { count: 2, mayCome: true },
     }),
     [
       '✅ 2 brought in · 1,204 already saved (skipped) · 1 caption image kept with their photos · 2 captions read from them.',
       '3 couldn’t be copied — they were left where they are, nothing was lost.',
+      '2 came without a date that Kinhaven can read, so they stand under the day of the file. Keep the originals.',
       'That’s as many as we can take in one go — run it again',
       '1 caption couldn’t be read — the caption image is kept beside its photo',
       'What we couldn’t read: 1 entry in the export’s own list matched no file in it (e.g. “IMG_2231.jpg”) — usually something the app never actually included in the download · 2 index files couldn’t be read (a.json, …), so',
