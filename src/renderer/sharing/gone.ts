@@ -29,6 +29,8 @@ const DAY = 86_400_000;
 const KEPT = 31 * DAY;
 /** A computer that was sold stands in the family's list for ever. */
 const LONGEST_AWAY = 3 * 366 * DAY;
+/** The same on every device. */
+const FIRST_LIST = /^[rw]l-seed-/;
 
 let prunedAt = 0;
 
@@ -49,7 +51,7 @@ export function noteGone(id: string, at = Date.now(), by?: Fields): void {
 /**
  * A computer that was off for longer gets a full copy when it is back, which tells of what stands here alone. A clock that is
  * ahead would bring back what was deleted. What a newsletter or a draft of one shows is remembered for good: it can be sent
- * after years. The next save has it.
+ * after years. So are a family's first lists, which any computer may begin with anew. The next save has it.
  */
 async function forgetOldest(gone: Times): Promise<void> {
   const now = (await kinhaven.relay.time().catch(() => null)) ?? 0;
@@ -60,7 +62,7 @@ async function forgetOldest(gone: Times): Promise<void> {
   const issues = state.newsletters.flatMap(({ items = [] }) => items);
   const shown = new Set([...issues, ...(drafts ?? [])].map(({ id, eventId }) => eventId ?? id));
   for (const [id, since] of Object.entries(gone)) {
-    if (since >= before || shown.has(id)) continue;
+    if (since >= before || shown.has(id) || FIRST_LIST.test(id)) continue;
     delete gone[id];
     delete state.config._goneAs?.[id];
   }

@@ -2,6 +2,7 @@
 
 import { vi } from 'vitest';
 import { randomFrom } from '../../../tools/sample-photos';
+import type { Role } from '../../shared/document';
 import { CHILD_FIELDS, SHARED_LISTS } from '../../shared/ops-reducer/shared-records';
 import { AREAS, deedsOn, LISTS, type Deed, type Draw } from './fake-deeds';
 import { phoneThatHeard, stampOf, type Op, type Page } from './fake-family';
@@ -44,6 +45,8 @@ export interface Rest {
   days: number;
   /** Nothing is done once it is back. */
   isLast?: boolean;
+  /** Whose computers send it a copy, where not all do. */
+  filledBy?: Role;
 }
 
 /** Answers all that was sent. */
@@ -59,7 +62,7 @@ export async function live(seed: number, all: readonly Page[], life: Life = {}):
   let now = START;
 
   const send = (ops: Op[], from?: Page, isCopy = false): void => {
-    heard.push(...ops.map((op) => ({ ...op, from: from && all.indexOf(from), isCopy })));
+    heard.push(...ops.map((op) => ({ ...op, from: from && all.indexOf(from), ...(isCopy && { isCopy }) })));
     if (from) sent?.(from, ops);
     for (const page of all) if (page !== from) waiting.get(page)!.push(...ops);
   };
@@ -106,11 +109,13 @@ export async function live(seed: number, all: readonly Page[], life: Life = {}):
 
   // What arrives can be answered, as for a list that was changed here later than it was deleted there.
   const tellAll = async (): Promise<void> => {
-    for (let round = 0; round < 5; round++) {
+    for (;;) {
+      const told = heard.length;
       for (const page of pages) {
         page.use((now += 1000));
         await push(page);
       }
+      if (heard.length === told && pages.every((page) => !waiting.get(page)!.length)) return;
       for (const page of pages) await deliver(page, () => true);
     }
   };
@@ -147,12 +152,15 @@ export async function live(seed: number, all: readonly Page[], life: Life = {}):
 
   if (rest) {
     rest.relay.begin(now);
-    rest.relay.deliver = (ops, from) =>
+    rest.relay.deliver = (ops, from) => {
+      const { role } = all[from]!;
+      if ((rest.filledBy ?? role) !== role) return;
       send(
-        ops.map((op) => ({ ...JSON.parse(JSON.stringify(op)), _role: all[from]!.role })),
+        ops.map((op) => ({ ...JSON.parse(JSON.stringify(op)), _role: role })),
         all[from],
         true,
       );
+    };
   }
   for (const page of pages) page.begin();
   // She has shared two folders and he has one, with a moment in each.

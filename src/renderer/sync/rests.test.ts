@@ -11,6 +11,8 @@ const RESTS = [7, 45, 200, 730];
 /** What was done with an e-mail is forgotten then. */
 const MAIL_IS_OLD = 90;
 
+const WHOLE = ['family-op', 'names-op'];
+
 let relay: Relay;
 let pages: Page[];
 beforeEach(() => {
@@ -52,8 +54,10 @@ test.each([
       const heard = await live(seed, pages, { rest });
       if (isTied(heard)) continue;
       const unheard = who === 0 ? unheardByHers(heard, rest.days) : new Set<string>();
-      const [hers, his, phones] = [...pages.map(({ state }) => state as Op), phoneThatHeard(heard)].map(
-        (document) => only((id) => !unheard.has(id), seenAfter(rest, document)),
+      // A full copy tells all of a child as of its latest change, and phones may take an older word from it until their next copy.
+      const phone = phoneThatHeard(heard.filter(({ isCopy, kind }) => !(isCopy && WHOLE.includes(kind))));
+      const [hers, his, phones] = [...pages.map(({ state }) => state as Op), phone].map((document) =>
+        only((id) => !unheard.has(id), seenAfter(rest, document)),
       );
       const history = `history ${seed}, ${rest.days} days`;
       expect(his, `his computer, ${history}`).toEqual(hers);
@@ -75,8 +79,14 @@ function unheardByHers(heard: readonly Op[], days: number): Set<string> {
     return isOfPhone && isGone ? ((eventId ?? id) as string) : [];
   });
   const unheard = new Set([...(days > 30 ? ['healthShare'] : []), ...deleted]);
-  for (const { id, folderId } of pages[0]!.state.events) if (unheard.has(folderId ?? '')) unheard.add(id);
-  return new Set([...unheard, ...[...unheard].map((id) => `lc-${id}`)]);
+  const all = [...unheard, ...momentsIn([...unheard])];
+  return new Set([...all, ...all.map((id) => `lc-${id}`)]);
+}
+
+/** On any of the computers. */
+function momentsIn(folders: readonly string[]): string[] {
+  const moments = pages.flatMap(({ state }) => state.events);
+  return moments.filter(({ folderId }) => folders.includes(folderId ?? '')).map(({ id }) => id);
 }
 
 test('what she has hidden since isn’t left open on a computer of his that was off', async () => {
@@ -88,18 +98,18 @@ test('what she has hidden since isn’t left open on a computer of his that was 
   const more = (page: Page, upTo: (limit: number) => number) =>
     hidingOn(page, upTo).map((deeds) => (page.role === 'admin' ? deeds : []));
   for (let seed = FIRST; seed < FIRST + HISTORIES / 4; seed++) {
-    const rest = restOf(2, seed);
-    if (isTied(await live(seed, pages, { rest, more }))) continue;
+    // Most families have one computer of each parent.
+    const rest: Rest = { ...restOf(2, seed), filledBy: 'admin' };
+    const heard = await live(seed, pages, { rest, more });
+    if (isTied(heard)) continue;
     const [hers, inUse, back] = pages as [Page, Page, Page];
     const shut = new Set(keptBack(hers).map(({ id }) => id as string));
     for (const id of Object.keys(hers.state.config.folderVisibility ?? {}))
       if (hers.visibility.isKeptToAdmin(id)) shut.add(id);
-    // What he adds there goes nowhere.
-    const nowhere = new Set(
-      [inUse, back].flatMap(({ state }) =>
-        state.events.filter(({ folderId }) => shut.has(folderId ?? '')).map(({ id }) => id),
-      ),
-    );
+    // What he adds there goes nowhere, and a folder of his own that was hidden for a while he may have deleted in vain.
+    const { deletedFolders = {} } = inUse.state.config;
+    const inVain = (hers.state.config.folders ?? []).map(({ id }) => id).filter((id) => id in deletedFolders);
+    const nowhere = new Set([...inVain, ...momentsIn([...shut, ...inVain])]);
     const history = `history ${seed}, ${rest.days} days`;
     const left = (back.state.config.folders ?? []).filter(({ id }) => shut.has(id));
     expect(
@@ -110,15 +120,16 @@ test('what she has hidden since isn’t left open on a computer of his that was 
       const { visible: _visible, ...told } = seenAfter(rest, state as Op);
       return only((id) => !nowhere.has(id), told);
     });
-    // He keeps what was shared before.
-    const [known, kept] = all.map((each) => idsIn(only((id) => shut.has(id), each)));
+    // He loses a shopping list or a note that turns private, and keeps all else that he has.
+    const [known, kept] = all.map((each) => namesIn(each).filter((name) => /^(?:nt|sc|sh)-/.test(name)));
     expect(known, history).toEqual(expect.arrayContaining(kept!));
-    const [open, same] = all.map((each) => only((id) => !shut.has(id), each));
+    const shown = new Set(namesIn(seen(hers.state)).filter((name) => !shut.has(name)));
+    const [open, same] = all.map((each) => only((name) => shown.has(name), each));
     expect(same, history).toEqual(open);
   }
 }, 3_600_000);
 
-function idsIn(part: unknown): string[] {
+function namesIn(part: unknown): string[] {
   if (typeof part !== 'object' || part === null) return [];
-  return Object.entries(part).flatMap(([id, inner]) => (typeof inner === 'string' ? id : idsIn(inner)));
+  return Object.entries(part).flatMap(([name, inner]) => [name, ...namesIn(inner)]);
 }

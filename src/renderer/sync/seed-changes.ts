@@ -2,14 +2,16 @@
 // have from before. Each as it is now, and never an old change again: a phone takes whatever arrives last.
 
 import { sharedLists } from '../../shared/ops-reducer/shared-records';
-import type { Config, Moment } from '../../shared/document';
+import type { Config, Moment, Times } from '../../shared/document';
 import { asTime, own, type Fields } from '../../shared/ops-reducer/foreign';
 import { state } from '../core/state';
 import { bringsDay, heldMoment } from '../sharing/about';
 import { heldInList } from '../sharing/about-lists';
-import { isKeptToAdmin, shutSince } from '../sharing/folders';
+import { folderById, isKeptToAdmin, shutSince } from '../sharing/folders';
+import { shutAt } from '../sharing/list-marks';
 import { asItIsNow } from '../sharing/moment-changes';
 import { _triageForWireDesk } from '../sharing/push-set';
+import { isShared } from '../sharing/scopes';
 import type { Op } from './seed-corpus';
 
 /**
@@ -50,18 +52,35 @@ export function deletions(): Op[] {
       { kind: 'people-op', person: { id, _deleted: true, updatedAt } },
     ]),
     ...each(_gone, (id, at) => (Object.hasOwn(told, id) ? [] : unmarked(id, at))),
+    ...each(madePrivate('cats'), (containerId) => [
+      { kind: 'list-op', domain: 'shopping', op: 'delContainer', containerId },
+    ]),
+    ...each(madePrivate('notes'), (itemId) => [{ kind: 'list-op', domain: 'notes', op: 'del', itemId }]),
   ];
 }
 
-/** Those that somebody may have from before: he is to know that they are no longer shared. */
-export function hiddenFolders(): Op[] {
-  const { isCoParent, folderVisibility = {} } = state.config;
-  const hidden = Object.keys(folderVisibility).filter((id) => isKeptToAdmin(id) && shutSince(id));
-  return (isCoParent ? [] : hidden).map((folderId) => ({
+/** The shopping lists or notes that others have lost, though they go on here, and since when. */
+function madePrivate(which: 'cats' | 'notes'): Times {
+  const { shopping, notes } = state.lists;
+  const records = which === 'cats' ? shopping.cats : notes.items;
+  const hidden = records.filter((record) => !isShared(record) && shutAt(record.id));
+  return Object.fromEntries(hidden.map(({ id }) => [id, shutAt(id)]));
+}
+
+/**
+ * Who sees the folders that were hidden, and those that are gone: whoever has one from before is to know, and what was in it goes
+ * where it went here.
+ */
+export function whoSeesFolders(): Op[] {
+  const { isCoParent, folderVisibility, deletedFolders } = state.config;
+  const told = Object.keys({ ...folderVisibility, ...deletedFolders }).filter(
+    (id) => shutSince(id) && (isKeptToAdmin(id) || !folderById(id)),
+  );
+  return (isCoParent ? [] : told).map((folderId) => ({
     id: `seed-vis-${folderId}`,
     kind: 'folder-vis-op',
     folderId,
-    visibility: 'custom',
+    visibility: isKeptToAdmin(folderId) ? 'custom' : 'family',
   }));
 }
 

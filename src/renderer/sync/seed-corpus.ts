@@ -12,7 +12,7 @@ import { _cpSharedFolders } from '../sharing/folders';
 import { timesOf } from '../sharing/latest';
 import { mayLeave, sharedCalendarForSync } from '../sharing/push-set';
 import { _thumbFor } from './snapshot/thumbs';
-import { changesOf, deletions, healthShares, hiddenFolders, holidayRegion, mailActs } from './seed-changes';
+import { changesOf, deletions, healthShares, whoSeesFolders, holidayRegion, mailActs } from './seed-changes';
 
 export type Op = { id: string; kind: string } & Record<string, unknown>;
 
@@ -40,7 +40,7 @@ export async function buildSeedCorpus(): Promise<Fields[]> {
   const dates = sharedCalendarForSync().map((entry) => ({ ...entry, _made: myRole() }));
   const told = (records: readonly object[]) => (records as readonly Fields[]).map(dated);
   return [
-    ...told([...hiddenFolders(), ...deletions(), ...ops, ...dates]),
+    ...told([...whoSeesFolders(), ...deletions(), ...ops, ...dates]),
     ...(moments.map((moment) => withMaker(withoutFilm(moment))) as object[] as Fields[]),
     ...told(changesOf(moments)),
   ];

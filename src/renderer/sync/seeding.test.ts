@@ -132,6 +132,8 @@ test('the copy holds what is shared, small things first, and no film', async () 
       parentNames: { admin: 'Hannah' },
       folders: [{ id: 'f1', name: 'School' }, { id: 'mine' }],
       folderVisibility: { mine: { visibility: 'custom' } },
+      // Both were shared until then.
+      _at: { 'who sees mine': 3, 'shut n2': 5 },
       deletedPeople: { gone: 1 },
     },
     family: [{ id: 'ava', name: 'Ava', photo: '/ava.jpg' }],
@@ -160,7 +162,7 @@ test('the copy holds what is shared, small things first, and no film', async () 
   await maybeSeedCoParents(true);
   expect(sent?.map(({ id }) => id).join(' ')).toBe(
     [
-      'seed-del-gone seed-fam-ava seed-ppl-ben seed-names seed-region seed-fld-f1',
+      'seed-vis-mine seed-del-gone seed-del-n2 seed-fam-ava seed-ppl-ben seed-names seed-region seed-fld-f1',
       'seed-c-todo-ours seed-i-todo-t1 seed-i-notes-n1 seed-c-wishlist-wl seed-i-wishlist-w1',
       'seed-lcf-open seed-lci-l1 seed-mem-a@b.c e1 e2 film',
     ].join(' '),
