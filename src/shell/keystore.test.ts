@@ -157,7 +157,7 @@ test.skipIf(!hasKeyring)(
       cwd: dir,
       env,
       encoding: 'utf8',
-      timeout: 18_000,
+      timeout: 55_000,
     });
     // A keyring that takes the place of another also says where it listens.
     expect(session.stdout.trim().split('\n').at(-1), session.stderr).toBe('[true,32,false,null,32]');

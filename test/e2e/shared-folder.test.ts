@@ -12,6 +12,8 @@ test(
     const [shared, userData] = [temporary('kh-drive-'), temporary('kh-family-')];
     await writeFamilyWithSecrets(join(userData, 'kinhaven-data'));
     const hers = await launch({ userData });
+    // Once they are paired she may have his child at any moment.
+    const { family, people, lists, lettersCards, config } = await stored(hers);
     const child = { id: 'kid-typed-here-too', name: 'Ava' };
     const his = await launch({
       data: { config: { setupComplete: true, isCoParent: true }, family: [child] },
@@ -21,7 +23,6 @@ test(
     for (const app of [hers, his]) await useFolder(app, shared);
     for (const { page } of [hers, his]) await page.getByText('synced · folder').waitFor();
 
-    const { family, people, lists, lettersCards, config } = await stored(hers);
     await act(his.page, 'syncNow');
     const got = await vi.waitFor(
       async () => {

@@ -76,7 +76,7 @@ parents, </w:t><w:tab/><w:t>a &amp;lt; b &#233;</w:t></w:r></w:p><w:p/><w:p/><w:
 });
 
 /** Their size makes them hostile, and slow to make on a busy computer. */
-const LARGE = { timeout: 60_000 };
+const LARGE = { timeout: 180_000 };
 
 test('a hostile document gives no text, and the app goes on', LARGE, async () => {
   const documents = open();

@@ -67,15 +67,12 @@ export function toast(message: string, { sync = false } = {}): void {
   line.classList.add('show');
   clearTimeout(toastHides);
   // What fills more than one line takes longer to read.
-  const stays = Math.max(cutOff ? 4200 : 0, 2600 * linesOf(line));
+  const stays = line.offsetHeight > ONE_LINE ? 5200 : cutOff ? 4200 : 2600;
   toastHides = setTimeout(() => line.classList.remove('show'), stays);
 }
 
-function linesOf(element: HTMLElement): number {
-  const words = document.createRange();
-  words.selectNodeContents(element);
-  return new Set(Array.from(words.getClientRects(), ({ top }) => top)).size || 1;
-}
+/** In layout pixels, with its border. */
+const ONE_LINE = 50;
 
 let toastHides: ReturnType<typeof setTimeout> | undefined;
 
