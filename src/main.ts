@@ -2,6 +2,7 @@
 
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { settleMoved } from './host/backup/restored-paths';
 import { putBackAfterCut } from './host/backup/set-aside';
 import { createAfterStart } from './host/core/after-start';
 import { catchStrayErrors, createErrorLog } from './host/core/error-log';
@@ -86,6 +87,11 @@ async function start(): Promise<void> {
   putBackAfterCut(dataDir);
   ensureDataDir(dataDir);
   removeStaleTwins(dataDir);
+  try {
+    settleMoved(dataDir);
+  } catch (error) {
+    errors._logMainError('moved folder', error);
+  }
   const afterStart = createAfterStart();
   if (refusal) {
     errors._logMainError('families', refusal);

@@ -1,7 +1,7 @@
 // Records name the files of the archive by their whole path, which on another computer, or under another user's name, is
 // another one. Here what came back learns where it lies now.
 
-import { existsSync, readdirSync, statSync, utimesSync } from 'node:fs';
+import { closeSync, existsSync, openSync, readdirSync, readSync, statSync, utimesSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { isCarried } from '../../shared/document/carried';
 import { eachFile, FILES, type Places } from '../../shared/document/files';
@@ -15,6 +15,10 @@ import { FAMILIES } from '../sync/family-folders';
 
 /** Rows for what was taken into the archive; an older form of such an index keeps them one level deeper. */
 const TAKEN: readonly Places[] = [[{ dest: 'file' }], { hashes: [{ dest: 'file' }] }];
+
+/** The path of a file in some data folder, as JSON writes it. */
+const NAMED = /"(?:[^"\\\n]|\\.){0,300}?(?:\/|\\\\)kinhaven-data(?:\/|\\\\)(?:[^"\\\n]|\\.){1,300}"/g;
+const LOOKED_AT = 64 * 1024;
 
 const LIBRARY = 'archive-index.json';
 /** The records beside the family's own that name files, by the name of their file. */
@@ -31,21 +35,63 @@ const BESIDE: readonly [name: string, places: readonly Places[]][] = [
  */
 export function rewritePaths(restored: string, dataDir: string, leftOut: ReadonlySet<string>): number {
   const elsewhere = new Set<string>();
+  rewriteRecords(
+    restored,
+    (path) => {
+      const here = pathHere(dataDir, path);
+      if (!here) elsewhere.add(path);
+      return here;
+    },
+    leftOut,
+  );
+  return elsewhere.size;
+}
+
+/**
+ * A data folder that was copied by hand, to another user's name for instance, has records that name the place where it was. To
+ * call before anything reads them.
+ */
+export function settleMoved(dataDir: string): void {
+  const placeOf = (path: string): string => {
+    const here = pathHere(dataDir, path);
+    return here !== path && existsSync(here) ? here : path;
+  };
+  if (pathsAtFirst(dataDir).some((path) => placeOf(path) !== path)) rewriteRecords(dataDir, placeOf);
+}
+
+/** Of the first that each record names: the records of many years take long to read. */
+function pathsAtFirst(dataDir: string): string[] {
+  const records = readdirSync(dataDir).filter((name) => name.endsWith('.json'));
+  return records.flatMap((name) => {
+    const file = openSync(join(dataDir, name), 'r');
+    try {
+      const start = Buffer.alloc(LOOKED_AT);
+      const text = start.toString('utf8', 0, readSync(file, start));
+      return Array.from(text.matchAll(NAMED), ([path]) => JSON.parse(path) as string);
+    } finally {
+      closeSync(file);
+    }
+  });
+}
+
+function rewriteRecords(
+  folder: string,
+  placeOf: (path: string) => string,
+  leftOut: ReadonlySet<string> = new Set(),
+): void {
   const family = Object.entries(FILES.stored).map(([key, places]) => [`${key}.json`, [places]] as const);
   for (const [name, tables] of [...family, ...BESIDE]) {
-    const file = join(restored, name);
+    const file = join(folder, name);
     const record = readJson(file, null);
-    let changed = name === LIBRARY && forget(record, (dest) => leftOut.has(join(restored, relKey(dest))));
+    let changed = name === LIBRARY && forget(record, (dest) => leftOut.has(join(folder, relKey(dest))));
     for (const places of tables)
       eachFile(places, record, (path) => {
-        const here = pathHere(dataDir, path);
-        if (!here) elsewhere.add(path);
-        changed ||= here !== path;
-        return here;
+        const place = placeOf(path);
+        changed ||= place !== path;
+        return place;
       });
     if (changed) replaceRecord(file, record);
   }
-  return elsewhere.size;
 }
 
 /** Where a file of the restored archive lies from now on; blank for any other. Nobody knows who had the drive. */
