@@ -74,7 +74,7 @@ export function pullChannels(
       ackIds.push(listed.id);
     }
     // Noted as sent, or this computer would send it all back.
-    ledger.add(link.account, events, (meta) => void (meta.relayLastPull = new Date(now()).toISOString()));
+    ledger.add(link.account, events, 'relayLastPull');
     const undecryptable = items.filter(({ id }) => locked.ids.has(id)).length;
     return { ok: true as const, events, ackIds, pulled: ackIds.length, undecryptable };
   }

@@ -2,33 +2,36 @@
 
 import { _pushKey } from '../../shared/push-key';
 import type { SyncItem } from '../sync/packing';
-import type { SyncMeta, SyncMetaFile } from '../sync/sync-meta';
+import type { SyncMetaFile } from '../sync/sync-meta';
 
 /** How many keys are kept; what the page still offers is kept beyond it. */
 export const PUSH_LEDGER_CAP = 20_000;
 
 export interface PushLedger {
   keys(account: string): Set<string | null>;
-  /** Adds what was sent or received, and changes the record in the same write. */
-  add(account: string, items: readonly SyncItem[], change?: (meta: SyncMeta) => void): void;
+  /** Adds what was sent or received, and when that was. */
+  add(account: string, items: readonly SyncItem[], time?: 'relayLastPush' | 'relayLastPull'): void;
   /** Forgets what the page, which offers these, no longer needs. */
   trim(account: string, offered: readonly string[]): void;
 }
 
-export function createPushLedger(meta: Pick<SyncMetaFile, '_syncMeta' | 'updateSyncMeta'>): PushLedger {
+export function createPushLedger(
+  meta: Pick<SyncMetaFile, '_syncMeta' | 'updateSyncMeta' | 'noteTime'>,
+): PushLedger {
   // Without these the same photos would travel on every pass for as long as the disk is full.
   let unwritten: { account: string; keys: string[] } = { account: '', keys: [] };
   const heldBack = (account: string) => (unwritten.account === account ? unwritten.keys : []);
 
   return {
     keys: (account) => new Set([...(meta._syncMeta().relayPushed ?? []), ...heldBack(account)]),
-    add(account, items, change = () => undefined) {
+    add(account, items, time) {
       const keys = [...heldBack(account), ...items.map(_pushKey).filter((key) => key !== null)];
+      // A parent may have left the account while the call was under way.
+      if (time && (meta._syncMeta().relayAccount ?? '') === account) meta.noteTime(time);
+      if (!keys.length) return;
       const isWritten = meta.updateSyncMeta((record) => {
-        // A parent may have left the account while the call was under way.
         if ((record.relayAccount ?? '') !== account) return;
-        if (keys.length) record.relayPushed = [...new Set([...(record.relayPushed ?? []), ...keys])];
-        change(record);
+        record.relayPushed = [...new Set([...(record.relayPushed ?? []), ...keys])];
       });
       unwritten = { account, keys: isWritten ? [] : keys };
     },

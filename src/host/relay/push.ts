@@ -116,7 +116,7 @@ function createPush({ binding, ledger, dataDir, log, now }: PushOptions) {
       return { ...failureOf(error), sentEvents: count, sentBlobs: blobs, ...left() };
     }
     if (!blobs) return { ok: true, count, skipped: true, ...left() };
-    ledger.add(link.account, [], (meta) => void (meta.relayLastPush = new Date(now()).toISOString()));
+    ledger.add(link.account, [], 'relayLastPush');
     return { ok: true, id, count, blobs, ...left() };
   };
 }

@@ -12,13 +12,13 @@ import { createRelay, type RelayOptions } from './relay';
 import type { After } from './request';
 
 /** With the folder of an earlier one: that computer after a restart. */
-export function testComputer(settings: Partial<Settings> = {}, dir = newFolder()) {
+export function testComputer(settings: Partial<Settings> = {}, dir = newFolder(), now = Date.now) {
   const logged: string[] = [];
   const host = {
     dataDir: join(dir, 'kinhaven-data'),
     version: '0.1.38',
     settings: { ...defaultSettings, ...settings },
-    now: Date.now,
+    now,
     log: (kind: string, detail: unknown) =>
       void logged.push(`${kind}: ${detail instanceof Error ? detail.stack : String(detail)}`),
   };
@@ -33,7 +33,7 @@ export function testClient(
   relay: { url: string; certificate: string },
   { settings, dir, ...more }: Partial<RelayOptions> & { dir?: string } = {},
 ) {
-  const computer = testComputer({ defaultRelay: relay.url, ...settings }, dir);
+  const computer = testComputer({ defaultRelay: relay.url, ...settings }, dir, more.now);
   const events: [channel: string, payload?: unknown][] = [];
   const emit: RelayOptions['emit'] = (...event) => void events.push(event);
   const client = createRelay({

@@ -47,7 +47,6 @@ const TOO_MUCH = 'Your photos have become too many for a shared folder. Use "Syn
 export function syncChannels(options: FolderSyncOptions): Handlers<typeof sync> {
   const { dataDir, log, now, vault, meta, deletedMoments = () => ({}) } = options;
   const media = rememberFiled(options.media);
-  const time = () => new Date(now()).toISOString();
   // A pass comes every half minute and an outbox can be huge. One that would say the same again is neither written, which
   // would keep the cloud drive busy for good, nor read.
   let written = '';
@@ -79,7 +78,7 @@ export function syncChannels(options: FolderSyncOptions): Handlers<typeof sync> 
       _atomicWriteSync(outbox, JSON.stringify(_encBlob(JSON.stringify(payload), key)));
       written = `${content} ${markOf(outbox)}`;
     }
-    meta.updateSyncMeta((record) => void (record.lastPush = time()));
+    meta.noteTime('lastPush');
     return { ok: true, count: events.length };
   }
 
@@ -120,7 +119,7 @@ export function syncChannels(options: FolderSyncOptions): Handlers<typeof sync> 
       }
       shared.push(items);
     }
-    meta.updateSyncMeta((record) => void (record.lastPull = time()));
+    meta.noteTime('lastPull');
     return { ok: true as const, events: shared.flat(), peers: others.length, undecryptable, marks };
   }
 

@@ -32,6 +32,24 @@ test("two writers keep each other's fields, and the device id stays", () => {
   ]);
 });
 
+test('the time of a pass that brought nothing goes on disk with the next change, or after an hour', () => {
+  let now = Date.UTC(2026, 5, 1);
+  const meta = createSyncMeta({ dataDir, log, now: () => now, tellDamaged });
+  const onDisk = () => (JSON.parse(readFileSync(file, 'utf8')) as { relayLastPull: string }).relayLastPull;
+  const pass = () => {
+    meta.noteTime('relayLastPull');
+    expect(meta._syncMeta().relayLastPull).toBe(new Date(now).toISOString());
+    return onDisk();
+  };
+  const first = pass();
+  now += 3_000_000;
+  expect(pass()).toBe(first);
+  meta.updateSyncMeta((record) => void (record.relayPushed = ['m1']));
+  expect(onDisk()).toBe(new Date(now).toISOString());
+  now += 3_600_000;
+  expect(pass()).toBe(new Date(now).toISOString());
+});
+
 test("a damaged record is set aside; one that can't be moved or written is told, not written over", () => {
   writeFileSync(file, '{"relayAccount":"a1","relayPu');
   expect(open()._syncMeta()).toEqual({});

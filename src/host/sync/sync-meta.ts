@@ -65,6 +65,10 @@ export interface Arrival extends Settling {
   sides?: 'due' | 'written' | undefined;
 }
 
+type PassTime = 'lastPush' | 'lastPull' | 'relayLastPush' | 'relayLastPull';
+
+const HOUR = 3_600_000;
+
 export interface SyncMetaFile {
   /** As it stands on disk; empty when there is none or it can't be read. */
   _syncMeta(): Readonly<SyncMeta>;
@@ -73,15 +77,21 @@ export interface SyncMetaFile {
    * parent that something is done must look.
    */
   updateSyncMeta(change: (meta: SyncMeta) => void): boolean;
+  /**
+   * It is now that this was done. A pass that brings nothing writes no megabytes for that: the time goes on disk with the next
+   * change, or after an hour.
+   */
+  noteTime(name: PassTime): void;
   _deviceId(): string;
 }
 
 export function createSyncMeta(host: Pick<Host, 'dataDir'> & SetAside): SyncMetaFile {
-  const { dataDir, log } = host;
+  const { dataDir, log, now } = host;
   const file = join(dataDir, 'sync-meta.json');
   let minted = '';
   /** Every call to the relay looks into the record, which can be megabytes long: it is parsed once for each change. */
   let latest: { stamp: string; record: SyncMeta } | null = null;
+  let unwritten: Pick<SyncMeta, PassTime> = {};
 
   /** Throws when a record is there that can neither be read nor set aside; nothing may be written then. */
   function read(): SyncMeta {
@@ -96,7 +106,7 @@ export function createSyncMeta(host: Pick<Host, 'dataDir'> & SetAside): SyncMeta
     try {
       const stamp = stampOf(file);
       if (latest?.stamp !== stamp) latest = { stamp, record: read() };
-      return latest.record;
+      return { ...latest.record, ...unwritten };
     } catch (error) {
       log('sync', error);
       return {};
@@ -105,16 +115,25 @@ export function createSyncMeta(host: Pick<Host, 'dataDir'> & SetAside): SyncMeta
 
   function updateSyncMeta(change: (meta: SyncMeta) => void): boolean {
     try {
-      const meta = read();
+      const meta = { ...read(), ...unwritten };
       change(meta);
       ensureDataDir(dataDir);
       latest = null;
       _atomicWriteSync(file, JSON.stringify(meta, null, 2));
+      unwritten = {};
       return true;
     } catch (error) {
       log('sync', error);
       return false;
     }
+  }
+
+  function noteTime(name: PassTime): void {
+    _syncMeta();
+    const time = now();
+    const written = Date.parse(latest?.record[name] ?? '') || 0;
+    unwritten = { ...unwritten, [name]: new Date(time).toISOString() };
+    if (Math.abs(time - written) >= HOUR) updateSyncMeta(() => undefined);
   }
 
   function _deviceId(): string {
@@ -126,7 +145,7 @@ export function createSyncMeta(host: Pick<Host, 'dataDir'> & SetAside): SyncMeta
     return minted;
   }
 
-  return { _syncMeta, updateSyncMeta, _deviceId };
+  return { _syncMeta, updateSyncMeta, noteTime, _deviceId };
 }
 
 /** Another one after every write; empty while there is no file. */
