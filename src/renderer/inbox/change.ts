@@ -22,12 +22,15 @@ export interface MailChange extends Change {
 
 /** Answers whether all of it is on disk. */
 export async function keepMail({ handled = [], tell, ...rest }: MailChange = {}): Promise<boolean> {
+  const again = handled.filter(isDoneAgain);
   const saved = await keepChange('inbox', {
     ...rest,
-    tell: () => {
-      tell?.();
-      for (const item of handled) if (isDoneAgain(item)) _emitTriageDesk(item.relayId, 'delete');
-    },
+    ...((tell || again.length > 0) && {
+      tell() {
+        tell?.();
+        for (const { relayId } of again) _emitTriageDesk(relayId, 'delete');
+      },
+    }),
   });
   if (saved) await bringPages(...handled.filter((item) => state.inbox.includes(item)));
   for (const item of handled)

@@ -75,7 +75,7 @@ export async function pubAddContact(): Promise<void> {
     canContribute: false,
   });
   nameField.value = emailField.value = '';
-  await keepChange('people', { draw: pubRenderRecipients, say: '✓ Added to your contacts' });
+  await keepChange('people', { draw: pubRenderRecipients, say: '✓ Added to your contacts', sync: true });
 }
 
 function rowOf(person: Person): Html {

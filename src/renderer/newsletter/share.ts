@@ -126,7 +126,7 @@ export async function promptAddShareContact(): Promise<void> {
   const id = `c-${Date.now()}`;
   state.people.push({ id, name, email, relationship: 'friend' });
   ticked.add(id);
-  await keepChange('people', { draw: renderSubscriberList, say: '✓ Contact added' });
+  await keepChange('people', { draw: renderSubscriberList, say: '✓ Contact added', sync: true });
 }
 
 /** The parent's mail program takes words only, and so they attach the picture themselves. */

@@ -38,7 +38,10 @@ export async function keepChange(
   const saving = [stores].flat().map((store) => savers[store]());
   syncPushSoon();
   const saved = (await Promise.all(saving)).every(Boolean);
-  if (say !== undefined) toast(saved ? saidHere(say) : NOT_SAVED, { sync: saved && sync && !keepsArchive() });
+  if (say !== undefined)
+    toast(saved ? (tell || sync ? saidHere(say) : say) : NOT_SAVED, {
+      sync: saved && sync && !keepsArchive(),
+    });
   return saved;
 }
 

@@ -45,7 +45,7 @@ export async function saveEmailAsContact(id: string, email: string, name: string
     if (item?.suggestion) drawSuggestion(item);
     drawInbox();
   };
-  await keepChange('people', { draw, say: `✓ Saved ${called} to contacts` });
+  await keepChange('people', { draw, say: `✓ Saved ${called} to contacts`, sync: true });
 }
 
 function keyOf(address: string): string {
