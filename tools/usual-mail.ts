@@ -24,7 +24,7 @@ export function usualMail(count: number, now = Date.now()): InboxItem[] {
       { date: '2031-02-03', title: 'Sports day' },
       { date: '2031-02-04', time: '18:00', title: 'Parents’ evening' },
     ],
-    _propsV: 10,
+    _propsV: 11,
     _attTried: 1,
     read: i % 2 > 0,
     suggestion: { empty: true },

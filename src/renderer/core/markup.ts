@@ -127,7 +127,7 @@ const AT_ONCE = ['input[type="checkbox"]', 'input[type="radio"]', 'select']
   .join();
 
 /** Whether a person can tick or choose there what the records refuse. */
-function hasChoice(element: Element): boolean {
+function actsAtOnce(element: Element): boolean {
   return element.matches(AT_ONCE) || !!element.querySelector(AT_ONCE);
 }
 
@@ -139,7 +139,7 @@ function updateNode(held: Node, wanted: Node): void {
   if (keyOf(held)) {
     if (held.hasAttribute('data-live') && wanted.hasAttribute('data-live')) return;
     // Of hundreds of cards most are as they were, and the browser sees that faster.
-    if (held.isEqualNode(wanted) && !hasChoice(held)) return;
+    if (held.isEqualNode(wanted) && !actsAtOnce(held)) return;
   }
   const newValue = held.getAttribute('value') !== wanted.getAttribute('value');
   const newTick = held.hasAttribute('checked') !== wanted.hasAttribute('checked');
@@ -161,10 +161,10 @@ function updateNode(held: Node, wanted: Node): void {
   updateChildren(held, wanted);
   if (held instanceof HTMLInputElement) {
     if (held.type === 'checkbox' || held.type === 'radio') {
-      if (newTick || hasChoice(held)) held.checked = wanted.hasAttribute('checked');
+      if (newTick || actsAtOnce(held)) held.checked = wanted.hasAttribute('checked');
     } else if (newValue && held.type !== 'file') held.value = wanted.getAttribute('value') ?? '';
   } else if (held instanceof HTMLSelectElement) {
-    const isTheirs = !newChoice && !hasChoice(held);
+    const isTheirs = !newChoice && !actsAtOnce(held);
     const option = (isTheirs && [...held.options].find(({ value }) => value === chosen)) || namedChoice(held);
     if (option) option.selected = true;
   }

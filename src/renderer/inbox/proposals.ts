@@ -33,7 +33,8 @@ export function readDates(item: InboxItem): void {
 /** The date with what a parent wrote over it. */
 export function asWritten(date: Proposal): Proposal {
   const { written } = date;
-  return { ...date, ...written, ...(written?.date && { weekdayMismatch: false }) };
+  const isMoved = written?.date !== undefined || written?.time !== undefined;
+  return { ...date, ...written, ...(isMoved && { timeEnd: null, weekdayMismatch: false }) };
 }
 
 /** A reply is correspondence, and no dates are looked for in it. */

@@ -1,9 +1,12 @@
 // An invitation says `When:`, `Where:` and `Time:`, and writes `Sat., Jan. 16, 2 p.m.`. Here a text loses what isn't its words
 // without getting shorter, so that its dates stay where they were.
-import { WEEKDAY } from './words';
+import { MONTH, WEEKDAY } from './words';
 
 const SHORT = [
-  /\b(?:Sun|Mon|Tue|Wed|Thu|Fri|Sat|Jan|Feb|Mar|Apr|Jun|Jul|Aug|Sept?|Oct|Nov|Dec)\.(?=[\s,]*(?:\d|[A-Z][a-z]{2}))/g,
+  new RegExp(
+    `\\b(?:Sun|Mon|Tue|Wed|Thu|Fri|Sat|Jan|Feb|Mar|Apr|Jun|Jul|Aug|Sept?|Oct|Nov|Dec)\\.(?=[\\s,]*(?:\\d|${MONTH}))`,
+    'g',
+  ),
   /[ap](?<=\d\s*.)\.m\b\.?/gi,
 ];
 
@@ -20,6 +23,7 @@ const LABEL = `${PLACE}|when|date(?:\\s*(?:and|&)\\s*time)?|day|time|starts?|end
 /** In markup what a label says stands on the next line. */
 const APART = new RegExp(`^${BLANKS}(?:${LABEL})${BLANKS}[:?]?${BLANKS}\\n${BLANKS}(?=\\S)`, 'gim');
 const LABELLED = new RegExp(`^(${BLANKS}(${LABEL})\\b(${BLANKS}[:?=])?)(.*)`, 'gim');
+const IS_BARE = new RegExp(`^(?:${PLACE}|time|when)\\s+\\d`, 'i');
 const IS_PLACE = new RegExp(`^(?:${PLACE})$`, 'i');
 const NO_NAME = [
   // Of `2-4.30pm` the last clock ends the name before it.
@@ -36,8 +40,9 @@ export function withoutLabels(text: string): string {
   const words = text
     .replace(APART, (lines) => lines.replace('\n', ':'))
     .replace(LABELLED, (line, lead: string, label: string, mark: string | undefined, said: string) => {
-      // `When we meet on Friday` is a sentence; `WHEN Friday` isn't.
-      if (/^rsvp$/i.test(label) || (!mark && label !== label.toUpperCase())) return line;
+      // `When we meet on Friday` is a sentence; `WHEN Friday` and `Time 2pm` aren't.
+      const isLabel = mark || label === label.toUpperCase() || IS_BARE.test(label + said);
+      if (/^rsvp$/i.test(label) || !isLabel) return line;
       return blank(lead) + (IS_PLACE.test(label) ? blank(said) : said);
     });
   return NO_NAME.reduce((rest, phrase) => rest.replace(phrase, blank), words);

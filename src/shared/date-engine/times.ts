@@ -274,8 +274,8 @@ export function attachTimesBelow(
   for (const date of dates) {
     if (date.time) continue;
     const own = segmentAt(date.index);
-    const isAlone = !hasWords(text.slice(segments[own]!.start, date.index));
-    const token = below(own) ?? (isAlone ? called(own) : undefined);
+    const lead = text.slice(segments[own]!.start, date.index).replace(/^\W*(?:when|date|day)\b/i, '');
+    const token = below(own) ?? (hasWords(lead) ? undefined : called(own));
     if (!token || given.has(token)) continue;
     given.add(token);
     date.time = token.time;

@@ -17,6 +17,7 @@ import {
   withoutTimes,
 } from './wording';
 import { crowdedLines } from './dates';
+import { STREET } from './words';
 import type { DateCandidate } from './candidates';
 
 const RSVP_TITLE_LENGTH = 44;
@@ -50,7 +51,7 @@ export function titleReader(
   const lineStarts = lines.map(({ start }) => start);
   const lineReading = remember((place: number) => {
     const line = lines[place]!.text;
-    return asPhones || !ASKS.test(line) ? readLine(line) : NAMELESS;
+    return asPhones || !(ASKS.test(line) || ADDRESS.test(line)) ? readLine(line) : NAMELESS;
   });
   // The days of one series stand in the same place and share their title.
   const byPlace = new Map(dates.map((date) => [date.index, date]));
@@ -187,7 +188,7 @@ function asksForReply(before: string): boolean {
 const PREAMBLE =
   /^(?:(?:please\s+)?(?:come|join\s+(?:us|me))\s+(?:to|for)|that\s+(?:is|are)(?:\s+(?:an?|the))?)\s+/i;
 const NO_TITLE =
-  /^(?:(?:my|our|at|till|until|from|to|by|in)\b|(?:please\s+)?(?:join\s+(?:us|me)|come(?:\s+along)?)$)/i;
+  /^(?:(?:my|our|at|till|until|from|to|by|in)\s|(?:please\s+)?(?:join\s+(?:us|me)|come(?:\s+along)?)$)/i;
 
 /** `Please join us for Mia's christening` is `Mia's christening`. Null for what is no name: `my party`, `till late`. */
 function plainTitle(title: string, subject: string): string | null {
@@ -231,7 +232,8 @@ function writtenLines(text: string): WrittenLine[] {
   });
 }
 
-/** A line that only says by when to answer. */
+const ADDRESS = new RegExp(`^\\d{1,5}[a-z]?\\s+(?:[\\w'.-]+\\s+){1,4}${STREET}`, 'i');
+/** A line that only says where, or by when to answer. */
 const NAMELESS: LineReading = { isDateRow: false, isScheduleRow: true, isTime: false, name: '', title: '' };
 
 interface LineReading {

@@ -34,7 +34,7 @@ export function cleanEmailText(src: EmailSource | null | undefined, opts?: Readi
   const kept: string[] = [];
   let total = 0;
   const lines = raw.split('\n');
-  for (const rawLine of asPhones ? lines : withoutHeaders(lines)) {
+  for (const rawLine of asPhones ? lines : withoutHeaders(lines, body !== text)) {
     // Zero-width blanks and the places of embedded objects count as blanks.
     const line = rawLine.replace(/[\s\u200b\ufffc]+/g, ' ').trim();
     if (/^disclaimer\b/i.test(line) || total > length) break;
@@ -57,7 +57,7 @@ const ADDRESS = /^\s*[<([]?\S+@\S+\s*$/;
  * Each label with what it says goes with the others beside it. Where none of them is a subject, they are those of an
  * invitation, and its day and hours stay.
  */
-function withoutHeaders(lines: readonly string[]): string[] {
+function withoutHeaders(lines: readonly string[], isMarkup: boolean): string[] {
   const kept: string[] = [];
   for (let at = 0; at < lines.length;) {
     const labels = new Map<string, string>();
@@ -67,9 +67,11 @@ function withoutHeaders(lines: readonly string[]): string[] {
       const name = label.toLowerCase();
       // Those of an invitation may follow a header at once.
       if (!name || labels.has(name) || (name === 'date' && labels.has('sent'))) break;
-      end = writtenFrom(lines, end + 1);
-      // In markup each stands on a line of its own, and an address behind a name as well.
-      const isApart = !words && !HEADER.test(lines[end] ?? '');
+      const next = end + 1;
+      end = writtenFrom(lines, next);
+      // In markup each stands on a line of its own, and an address behind a name as well. Nobody may have got a copy.
+      const isApart =
+        !words && !/subject|cc/.test(name) && !HEADER.test(lines[end] ?? '') && (isMarkup || end === next);
       labels.set(name, isApart ? (lines[end] ?? '') : words);
       if (isApart)
         do end = writtenFrom(lines, end + 1);

@@ -7,6 +7,12 @@ import type { InboxItem } from '../document';
 /** All came on New Year's Day of 2027. `/` ends a line; a day without a month is in January. */
 const invitations: [subject: string, text: string, dates: string[]][] = [
   [
+    'Kai is 9',
+    'When: Saturday 27 February / Where: Laser City / 4 Mill Lane / Time: 2pm - 4pm',
+    ['02-27 14:00-16:00 Kai is 9'],
+  ],
+  ['Tea', 'Sat 16 Jan / Time 2pm / Place 12 Oak Street', ['16 14:00 Tea']],
+  [
     'Theo’s 6th birthday',
     'Theo is turning 6! / Date: Sunday 24 January / Time: 11am - 1pm / Where: Jump House, 4 Mill Lane / RSVP by Monday 18th',
     ['24 11:00-13:00 Theo is turning 6!', '18 RSVP: Theo’s 6th birthday'],

@@ -44,6 +44,11 @@ Sent from my iPhone
 Disclaimer: this e-mail is confidential
 5 March`;
   expect(cleanEmailText({ text })).toBe('Disclaimers apply\nBring a hat\n"');
+  const header = 'From: Jo\nDate: 4 January 2027\nSubject: Tea\nTo: Mia\nCc:\n\n';
+  expect(cleanEmailText({ text: `${header}Come on 5 March` })).toBe('Come on 5 March');
+  expect(cleanEmailText({ text: `${header}Date: 5 March\nFrom: 9am\nTo: Ava` })).toBe('5 March\n9am');
+  const markup = header.replace(/^(\w+:) ?(.*)$/gm, '<b>$1</b> $2<br>');
+  expect(cleanEmailText({ html: `${markup}<p>Come on 5 March` })).toBe('Tea\nCome on 5 March');
   expect(cleanEmailText({ text: 'a'.repeat(5000) })).toHaveLength(4000);
   expect(emailParseText({ id: 'i', subject: ' News ', text: 'b'.repeat(30_000) })).toHaveLength(20_005);
   expect(parseSourceText([' ', null, 'Body'])).toBe('Body');

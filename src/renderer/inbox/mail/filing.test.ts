@@ -245,6 +245,15 @@ test('a file that can’t be fetched holds the relay’s copy until it is here; 
   expect(onRelay()).toBe(0);
 });
 
+test('a card’s “File in” goes by what it says, also for a recipe whose sender’s mail went elsewhere', async () => {
+  const recipe = { subject: 'Scones', text: 'Ingredients:\n2 cups flour\nMethod:\nStir.' };
+  await home.quickFile((await arrives(recipe)).id, 'f_school');
+  expect([moments(), home.state.events[0]?.folderId]).toEqual([
+    [expect.stringContaining('Stir')],
+    'f_school',
+  ]);
+});
+
 test('what this disk has lost of an e-mail comes from the relay again before it lets go', async () => {
   const loses = async (subject: string) => {
     const html = `<p>Dear all, ${'see you soon '.repeat(200)}</p>`;
