@@ -134,6 +134,8 @@ test.skipIf(!hasKeyring)(
           'org.freedesktop.Secret.Service.Lock array:objpath:/org/freedesktop/secrets/collection/login', { stdio: 'pipe' });
         vault = await launch();
         seen.push(vault._keychainReady(), vault._syncKey());
+        // Nobody can see the keyring's question here, and it ends by itself. One that was still open would go with its daemon.
+        while (vault.trouble() !== 'refused') await new Promise((done) => setTimeout(done, 50));
         unlock();
         while (!vault._syncKey()) await new Promise((done) => setTimeout(done, 50));
         seen.push(vault._syncKey().length);
