@@ -17,7 +17,7 @@ import { deletions } from '../seed-changes';
 import { _snapFit, SNAP_PLAIN_CAP } from './fit';
 import { doseRows, healthRows } from './health';
 import { snapshotLists } from './lists';
-import { indexRows, nameOf, newestFirst, timelineRows } from './moments';
+import { indexRows, nameOf, newestFirst, shedFiled, timelineRows } from './moments';
 import { newsletterRows } from './newsletters';
 import { bringPictures, shrinkPictures, sizeOf } from './pictures';
 import { _thumbFor } from './thumbs';
@@ -31,7 +31,9 @@ const LETTER_PICTURES_ROOM = 5_000_000;
 export async function buildPhoneSnapshot(now = Date.now()) {
   const copy = withLacking(await familyForPhones(now));
   copy.newsletter = copy.newsletters.find(({ html }) => html) ?? null;
-  const size = await shrinkPictures(copy, await sizeOf(copy), SNAP_PLAIN_CAP);
+  const small = await shrinkPictures(copy, await sizeOf(copy), SNAP_PLAIN_CAP);
+  // A handover adds its time.
+  const size = await shedFiled(copy, small, SNAP_PLAIN_CAP - 100);
   await bringPictures(copy);
   return _snapFit(copy, size);
 }

@@ -2,13 +2,13 @@
 // has elsewhere, those that are missed least first.
 
 import { state } from '../../core/state';
-import { picturesToShed, type Pictured } from './pictures';
+import { bytesOf, picturesToShed, type Pictured } from './pictures';
 
 /** The largest document that the relay stores. */
 export const SNAP_CIPHER_CAP = 30 * 1024 * 1024;
 /** How much sealing adds to it. */
 export const SNAP_B64_FACTOR = 1.38;
-/** In characters; leaves 15 % to spare. */
+/** In bytes; leaves 15 % to spare. */
 export const SNAP_PLAIN_CAP = Math.floor((SNAP_CIPHER_CAP * 0.85) / SNAP_B64_FACTOR);
 const NEARLY_FULL = 0.9 * SNAP_PLAIN_CAP;
 
@@ -37,7 +37,7 @@ export function _snapFit<Snapshot extends Sheddable>(
   const shed = <Holder>(what: string, holders: readonly Holder[], take: (holder: Holder) => string): void => {
     for (const holder of holders) {
       if (size <= SNAP_PLAIN_CAP) return;
-      const { length } = take(holder);
+      const length = bytesOf(take(holder));
       if (!length) continue;
       size -= length;
       counts[what] = (counts[what] ?? 0) + 1;
@@ -66,7 +66,7 @@ export function _snapFit<Snapshot extends Sheddable>(
 
 export function _snapBytes(snapshot: object): number {
   try {
-    return JSON.stringify(snapshot).length;
+    return bytesOf(JSON.stringify(snapshot));
   } catch {
     return Infinity;
   }

@@ -8,6 +8,7 @@ import { breathe, inSlices } from '../../core/breath';
 import { timeOf } from '../../core/dates';
 import { isFilmElsewhere } from '../../moments/missing-media';
 import { _addedAt } from '../../moments/moment';
+import { bytesOf } from './pictures';
 
 const DAY = 86_400_000;
 const RECENT = 35 * DAY;
@@ -18,6 +19,12 @@ const BROWSED = 25_000;
 export const BROWSED_TEXT = 80;
 /** Phones ask only whether a moment is younger than a day. Twice that covers the time between two snapshots. */
 const ADDED_LATELY = 2 * DAY;
+
+type TimelineRow = ReturnType<typeof timelineRow>;
+interface FiledRows {
+  timeline: TimelineRow[];
+  index: ReturnType<typeof indexRow>[];
+}
 
 /** Some phones write the words of a moment under another name. */
 export type Captioned = Moment & { caption?: string };
@@ -36,6 +43,29 @@ export function timelineRows(moments: readonly Moment[], now: number) {
   // A folder that is opened on a phone shows all that it holds here.
   const filed = moments.slice(shown).filter(({ folderId }) => folderId);
   return inSlices([...moments.slice(0, shown), ...filed], (moment) => timelineRow(moment, now));
+}
+
+/**
+ * Takes as many of the filed ones out of the phones' copy as are too many for it, and answers its size then. First those that the
+ * short form tells whole: phones put both together. Of the others the oldest go first.
+ */
+export async function shedFiled(copy: FiledRows, size: number, room: number): Promise<number> {
+  if (size <= room) return size;
+  const told = new Map(copy.index.map((row) => [row.id, row.t]));
+  const isTold = ({ id, title, caption }: TimelineRow) =>
+    !(title && caption) && told.get(id) === (title || caption);
+  const filed = copy.timeline.slice(SHOWN_RECENT).toReversed();
+  await breathe();
+  const gone = new Set<TimelineRow>();
+  for (const row of [...filed.filter(isTold), ...filed.filter((each) => !isTold(each))]) {
+    if (size <= room) break;
+    size -= bytesOf(JSON.stringify(row)) + 1;
+    gone.add(row);
+    await breathe();
+  }
+  copy.timeline = copy.timeline.filter((row) => !gone.has(row));
+  if (gone.size) console.warn(`[snapshot] ${gone.size} filed moments are too many for the phones’ copy`);
+  return size;
 }
 
 export function indexRows(moments: readonly Moment[], now: number) {

@@ -25,7 +25,14 @@ export const SMALLER: readonly Required<Omit<ThumbOptions, 'maxWidth'>>[] = [
   { max: 320, quality: 60 },
 ];
 
-/** In characters. The pictures are counted without being written out, which would hold the page up at every change. */
+const encoder = new TextEncoder();
+
+/** As the relay counts: an umlaut is two. */
+export function bytesOf(text: string): number {
+  return encoder.encode(text).length;
+}
+
+/** In bytes. The pictures are counted without being written out, which would hold the page up at every change. */
 export async function sizeOf(copy: Pictured): Promise<number> {
   const pictures = picturesIn(copy).map((place) => ({ place, picture: pictureAt(place) }));
   let size = 0;
@@ -33,7 +40,7 @@ export async function sizeOf(copy: Pictured): Promise<number> {
     size += lengthOfPicture(picture);
     put(place, '');
   }
-  await jsonInSlices(copy, (part) => (size += part.length));
+  await jsonInSlices(copy, (part) => (size += bytesOf(part)));
   for (const { place, picture } of pictures) put(place, picture);
   return size;
 }

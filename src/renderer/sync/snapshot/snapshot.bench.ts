@@ -44,7 +44,7 @@ export default async function bench(): Promise<{ name: string; value: string }[]
     { name: `building with ${MOMENTS} moments`, value: `${median.toFixed(0)} ms` },
     {
       name: 'its size',
-      value: `${(_snapBytes(snapshot) / 1e6).toFixed(1)} M characters (at most ${(SNAP_PLAIN_CAP / 1e6).toFixed(1)} M)`,
+      value: `${(_snapBytes(snapshot) / 1e6).toFixed(1)} MB (at most ${(SNAP_PLAIN_CAP / 1e6).toFixed(1)} MB)`,
     },
     { name: 'as the relay stores it', value: `${(bytes / 2 ** 20).toFixed(1)} MiB (at most 30 MiB)` },
     { name: `sealing, sending and reading it on a phone, ${rows} moments`, value: `${ms.toFixed(0)} ms` },
