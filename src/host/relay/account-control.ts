@@ -4,11 +4,11 @@
 import type { relayRail } from '../../shared/bridge/relay-rail';
 import type { Handlers } from '../../shared/bridge/table';
 import type { Host } from '../core/host';
-import type { SyncMeta } from '../sync/sync-meta';
 import type { Account } from './account';
+import { noteAsked, settleAsked } from './asked';
 import { _archiveRefusal, type Binding } from './binding';
 import { failureOf } from './failure';
-import { askWhy, type LostAccess } from './lost-access';
+import { askWhy, isRelayThere, type LostAccess } from './lost-access';
 import type { WakeSocket } from './wake-socket';
 
 export interface AccountControlOptions extends Pick<Host, 'settings' | 'emit' | 'now'> {
@@ -42,29 +42,19 @@ export function createAccountControl(options: AccountControlOptions): AccountCon
     return binding.link() ? null : ({ ok: false, error: 'Relay not paired' } as const);
   }
 
-  /** What was asked for stands on disk before the relay hears of it: a power cut may be all that answers. */
-  function note(field: 'deletion' | 'newCode', asked: SyncMeta['newCode'] | null): void {
-    const isNoted = binding.updateSyncMeta((meta) => {
-      if (asked) meta[field] = asked;
-      else delete meta[field];
-    });
-    if (!isNoted && asked?.at)
-      throw new Error('This computer couldn’t save that. Check that its disk isn’t full.');
-  }
-
   async function _rotateFamilyToken(pauses: readonly number[] = PAUSES) {
     const link = binding.link()!;
     const { account: family } = link;
     // The old token ends with the answer: a vault that refuses to keep the new one has to say so before.
     binding._setRelayToken(link.token, family);
     let isInDoubt = binding._syncMeta().newCode?.account === family;
-    note('newCode', { account: family, at: now() });
+    if (!isInDoubt) noteAsked(binding, 'newCode', { account: family, at: now() });
     // A lost answer takes the family's only working token with it. The old one still opens for a few minutes.
     for (const pause of pauses) {
       await new Promise((resolve) => setTimeout(resolve, pause));
       const answer = await binding.ask('POST /v1/account/rotate', { limit: 15_000 }).catch(() => null);
       if (answer?.status === 401 && isInDoubt) {
-        note('newCode', { account: family, at: 0, isLost: true });
+        settleAsked(binding, 'newCode', { newCode: { account: family, at: 0, isLost: true } });
         access.declareLost();
         return { ok: false, isLost: true, error: NO_CODE } as const;
       }
@@ -72,13 +62,13 @@ export function createAccountControl(options: AccountControlOptions): AccountCon
         answer?.json<{ ok: boolean; token: string; accountId: string; error: string }>() ?? {};
       if (answer?.ok && ok && token) {
         binding._setRelayToken(token, accountId || family);
-        note('newCode', null);
+        settleAsked(binding, 'newCode');
         access._clearAuthLost();
         await account._relayRegisterDevice();
         return { ok: true, rotated: true } as const;
       }
       if (answer && !isInDoubt) {
-        note('newCode', null);
+        settleAsked(binding, 'newCode');
         return { ok: false, error: error || `rotate ${answer.status}` } as const;
       }
       isInDoubt = true;
@@ -88,15 +78,15 @@ export function createAccountControl(options: AccountControlOptions): AccountCon
 
   async function deleteAccount() {
     const { account: family } = binding.link()!;
-    note('deletion', { account: family, at: now() });
+    noteAsked(binding, 'deletion', { account: family, at: now() });
     const isGone = (answer: { already: true } | { deleting: boolean; unlinkedOnly: boolean }) => {
       const isLeft = 'unlinkedOnly' in answer && answer.unlinkedOnly;
-      note('deletion', isLeft ? null : { account: family, at: 0 });
+      settleAsked(binding, 'deletion', isLeft ? {} : { deletion: { account: family, at: 0 } });
       socket._closeRelaySocket();
       return { ok: true, ...answer } as const;
     };
     const isThere = (error: string) => {
-      note('deletion', null);
+      settleAsked(binding, 'deletion');
       return { ok: false, error } as const;
     };
     const answer = await binding
@@ -153,6 +143,8 @@ export function createAccountControl(options: AccountControlOptions): AccountCon
   async function finish(): Promise<void> {
     const { newCode, relayAccount } = binding._syncMeta();
     if (!newCode || newCode.isLost || newCode.account !== relayAccount || !binding.link()) return;
+    // Each try writes to the disk first. It has to be told nothing while the relay is away.
+    if (!(await isRelayThere(binding))) return finishSoon();
     const answer = await account.inTurn(() => _rotateFamilyToken([0]));
     if (answer.ok) emit('relay:new-code');
     else if ('isUnknown' in answer) finishSoon();

@@ -89,14 +89,22 @@ function forgetLoss(record: SyncMeta): void {
   delete record.relayAuthLost;
 }
 
+/** Whatever it answers. */
+export function isRelayThere(binding: Binding): Promise<boolean> {
+  return whyAnswer(binding).then(
+    () => true,
+    () => false,
+  );
+}
+
+function whyAnswer(binding: Binding) {
+  return binding.ask('POST /v1/auth/why', { tells: ['device'], headers: JSON_TYPE, limit: 10_000 });
+}
+
 /** Why this computer is locked out, as the relay tells it before it checks the token; null when it doesn't. */
 export async function askWhy(binding: Binding): Promise<Partial<Why> | null> {
   try {
-    const answer = await binding.ask('POST /v1/auth/why', {
-      tells: ['device'],
-      headers: JSON_TYPE,
-      limit: 10_000,
-    });
+    const answer = await whyAnswer(binding);
     return answer.ok ? answer.json<Why>() : null;
   } catch {
     return null;

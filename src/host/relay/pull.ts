@@ -27,6 +27,11 @@ interface Listed {
   role?: string;
 }
 
+interface Opened {
+  items: SyncItem[];
+  isWhole: boolean;
+}
+
 /** The relay's limit for one request. */
 const ACK_CHUNK = 200;
 /**
@@ -46,6 +51,8 @@ export function pullChannels(
   let locked: { key: Buffer; ids: Set<string> } = { key: Buffer.alloc(0), ids: new Set<string>() };
   /** Blobs with photos or films. They stay on the relay for as long as the family needs the room that is left here. */
   const large = new Set<string>();
+  /** Of these the page has what could come in without their photos. They come again as a whole. */
+  const inPart = new Set<string>();
   let isMoreWaiting = false;
 
   async function pull(link: Link) {
@@ -70,8 +77,8 @@ export function pullChannels(
       if (isMoreWaiting) break;
       const received = locked.ids.has(listed.id) ? null : await open(listed, link, key);
       if (!received) continue;
-      for (const item of received) events.push({ ...item, _role: listed.role ?? '' });
-      ackIds.push(listed.id);
+      for (const item of received.items) events.push({ ...item, _role: listed.role ?? '' });
+      if (received.isWhole) ackIds.push(listed.id);
     }
     // Noted as sent, or this computer would send it all back.
     ledger.add(link.account, events, 'relayLastPull');
@@ -79,8 +86,8 @@ export function pullChannels(
     return { ok: true as const, events, ackIds, pulled: ackIds.length, undecryptable };
   }
 
-  /** Null when the blob can't be had now: it isn't acknowledged and comes again. */
-  async function open({ id }: Listed, link: Link, key: Buffer): Promise<SyncItem[] | null> {
+  /** Null when the blob can't be had now. One that isn't whole isn't acknowledged either, and comes again. */
+  async function open({ id }: Listed, link: Link, key: Buffer): Promise<Opened | null> {
     if (large.has(id) && !(await hasRoom(dataDir))) return null;
     let envelope: unknown;
     try {
@@ -103,19 +110,29 @@ export function pullChannels(
       locked.ids.add(id);
       return null;
     }
-    const items: unknown[] = Array.isArray(payload.events) ? payload.events : [];
-    if ((payload.__mediaChunk === true || items.some(bringsFile)) && !(await hasRoom(dataDir))) {
-      large.add(id);
-      return null;
+    const sent: unknown[] = Array.isArray(payload.events) ? payload.events : [];
+    const isChunk = payload.__mediaChunk === true;
+    const isTight = (isChunk || sent.some(bringsFile)) && !(await hasRoom(dataDir));
+    if (isTight) large.add(id);
+    if (isChunk) return !isTight && archive._writeMediaChunk(payload) ? { items: [], isWhole: true } : null;
+    const items: SyncItem[] = [];
+    let isWhole = true;
+    for (const item of sent) {
+      // Without its photo a moment must not reach the page, where its id would then be known.
+      if (isTight && bringsFile(item)) isWhole = false;
+      else
+        try {
+          items.push(...(await _unpackFromSync([item], archive, now, deletedMoments())));
+        } catch (error) {
+          // The disk refuses it.
+          log('sync', error);
+          isWhole = false;
+        }
     }
-    if (payload.__mediaChunk === true) return archive._writeMediaChunk(payload) ? [] : null;
-    try {
-      return await _unpackFromSync(items, archive, now, deletedMoments());
-    } catch (error) {
-      // The disk refuses a photo. Without it the item must not reach the page, where its id would then be known.
-      log('sync', error);
-      return null;
-    }
+    if (!isWhole && inPart.has(id)) return null;
+    if (isWhole) inPart.delete(id);
+    else inPart.add(id);
+    return { items, isWhole };
   }
 
   async function acknowledge(link: Link, ids: readonly string[]) {

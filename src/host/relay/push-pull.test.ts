@@ -291,17 +291,20 @@ test('a blob that doesn’t come through, open or fit on the disk holds up none 
 test('while the family needs the room that is left, words come and photos and films wait on the relay', async () => {
   const dad = await computer();
   const b64 = Buffer.from('sand').toString('base64');
-  await phone.push([{ id: 'photo', photo: null, _photo: { name: 'a.jpg', b64 } }]);
+  await phone.push([{ id: 'photo', photo: null, _photo: { name: 'a.jpg', b64 } }, { id: 'pick up Ava' }]);
   await phone.push([{ id: 'words' }]);
   await phone.sendClip({ id: 'clip' }, Buffer.from('a film'), 'film.mp4', 4);
   dad.disk.hasRoom = false;
-  expect((await dad.taken()).map(({ id }) => id)).toEqual(['words', 'clip']);
+  expect((await dad.taken()).map(({ id }) => id)).toEqual(['pick up Ava', 'words', 'clip']);
   statuses('');
   expect(await dad.taken()).toEqual([]);
   expect(statuses('/v1/blob')).toEqual([]);
 
   dad.disk.hasRoom = true;
-  expect(await dad.pulled()).toMatchObject({ events: [{ id: 'photo' }], pulled: 3 });
+  expect(await dad.pulled()).toMatchObject({
+    events: [{ id: 'photo' }, { id: 'pick up Ava' }],
+    pulled: 3,
+  });
 });
 
 test('brings a long delivery in portions, and asks for the next when one is safe', async () => {

@@ -149,6 +149,28 @@ test('a handover that fails anywhere leaves the family as it was', async () => {
   expect(meta._syncMeta()).not.toHaveProperty('archiveOnly');
 });
 
+test('a handover is cancelled by nobody who reads the phones’ copy meanwhile, and until the relay has taken that', async () => {
+  const { ask, meta } = await computer();
+  relay.next('PUT /v1/state', { delay: 200 });
+  const handing = ask['relay:flip'](handover);
+  await expect.poll(() => meta._syncMeta().flipping).toBe(flipAt);
+  expect(await ask['relay:snapshot-read']()).toMatchObject({ ok: true });
+  expect([await handing, await phone.readState()]).toMatchObject([{ ok: true }, handover.statePayload]);
+  await ask['relay:flip-undo']();
+  await ask['relay:snapshot-push']({ snapshot: json({}) });
+
+  relay.next('PUT /v1/state', { delay: 0 });
+  relay.next('PUT /v1/snapshot', { status: 504, body: '' });
+  relay.next('PUT /v1/state', { status: 503, body: '' });
+  expect(await ask['relay:flip'](handover)).toMatchObject({ ok: false });
+  expect([await phone.readState(), meta._syncMeta().flipping]).toMatchObject([handover.statePayload, flipAt]);
+  await ask['relay:snapshot-read']();
+  expect([await phone.readState(), meta._syncMeta().flipping]).toMatchObject([
+    { flipCancelled: true },
+    undefined,
+  ]);
+});
+
 test('a computer that joined reads what the hub publishes, until it has saved it', async () => {
   const admin = await computer();
   expect(await admin.ask['relay:hub-snapshot']({})).toEqual({

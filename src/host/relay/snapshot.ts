@@ -4,7 +4,7 @@
 import type { relayMailbox } from '../../shared/bridge/relay-mailbox';
 import type { Handlers } from '../../shared/bridge/table';
 import { hostWord, type Host } from '../core/host';
-import type { SyncMeta } from '../sync/sync-meta';
+import { NOT_SAVED, noteAsked, settleAsked } from './asked';
 import type { Binding, Link } from './binding';
 import {
   envelopeIn,
@@ -31,7 +31,6 @@ const TOLD = ['device', 'version'] as const;
 const SECOND = 1000;
 /** Of each sealed document of a handover. */
 const FLIP_MAX = 29 * MIB;
-const NOT_SAVED = 'This computer couldn’t save that. Check that its disk isn’t full and try again.';
 
 export function snapshotChannels({
   binding,
@@ -102,26 +101,22 @@ export function snapshotChannels({
         `Family document too large to hand over (${state.length} bytes) — tell the developers.`,
       );
     // Before anything leaves: once the phones have taken over, it is too late for a full disk or a power cut.
-    if (!binding.updateSyncMeta((meta) => void (meta.flipping = flipAt))) throw new Error(NOT_SAVED);
+    noteAsked(binding, 'flipping', flipAt);
 
     const first = await write('state', state);
-    if (!first.ok) binding.updateSyncMeta(forgetFlipping);
+    if (!first.ok) settleAsked(binding, 'flipping');
     accept(first, 'Handover document refused');
     try {
       // Only now: a phone that sees the stamp must find the document.
       const stamped = sealed(snapshot, key);
       if (stamped.length > FLIP_MAX) throw new Error(`Snapshot too large: ${stamped.length}`);
       accept(await write('snapshot', stamped), 'Flip snapshot refused');
-      const isNoted = binding.updateSyncMeta((meta) => {
-        meta.archiveOnly = true;
-        meta.flippedAt = flipAt;
-        delete meta.flipping;
-      });
-      if (!isNoted) throw new Error(NOT_SAVED);
+      if (!settleAsked(binding, 'flipping', { archiveOnly: true, flippedAt: flipAt }))
+        throw new Error(NOT_SAVED);
     } catch (error) {
       // The stamped snapshot may be there although this computer goes on as before.
       await cancel(link).then(
-        () => binding.updateSyncMeta(forgetFlipping),
+        () => settleAsked(binding, 'flipping'),
         (failure: unknown) => log('flip', failure),
       );
       throw error;
@@ -138,16 +133,17 @@ export function snapshotChannels({
     }
   }
 
-  /** Ends a handover that was cut off: what the phones may have read holds, and nothing else does. */
-  async function endHandover(link: Link, snapshot: Record<string, unknown> | null): Promise<void> {
+  /**
+   * Ends a handover that was cut off: what the phones may have read holds, and nothing else does. In its turn, or it would cancel
+   * one that is under way.
+   */
+  async function endHandover(link: Link): Promise<void> {
     const { flipping } = binding._syncMeta();
     if (!flipping) return;
+    const { snapshot } = await currentSnapshot(link);
     const isOut = snapshot?.flip === flipping || snapshot?.cp === 1;
-    if (!isOut && !(await cancel(link).catch(() => null))) return;
-    binding.updateSyncMeta((meta) => {
-      forgetFlipping(meta);
-      if (isOut) Object.assign(meta, { archiveOnly: true, flippedAt: flipping });
-    });
+    if (!isOut) await cancel(link);
+    settleAsked(binding, 'flipping', isOut ? { archiveOnly: true, flippedAt: flipping } : {});
     // The page learns what this computer is now.
     if (isOut) emit('relay:poke');
   }
@@ -161,7 +157,7 @@ export function snapshotChannels({
       throw new Error(
         'A phone has already taken over — the flip can’t be undone from here. The phones are the family’s copy now.',
       );
-    accept(await cancel(link), 'Couldn’t neutralise the handover document');
+    await cancel(link);
     const isNoted = binding.updateSyncMeta((meta) => {
       delete meta.archiveOnly;
       delete meta.flippedAt;
@@ -171,9 +167,10 @@ export function snapshotChannels({
   }
 
   /** A phone that finds a stamp which no handover document carries adopts nothing. */
-  function cancel(link: Link): Promise<Received> {
+  async function cancel(link: Link): Promise<void> {
     const body = sealed({ v: 2, flipCancelled: true, at: now() }, familyKey(link));
-    return binding.ask('PUT /v1/state', { at: link, tells: TOLD, body, limit: 60 * SECOND });
+    const answer = await binding.ask('PUT /v1/state', { at: link, tells: TOLD, body, limit: 60 * SECOND });
+    accept(answer, 'Couldn’t neutralise the handover document');
   }
 
   function accept(answer: Received, what: string): void {
@@ -183,9 +180,9 @@ export function snapshotChannels({
   return {
     'relay:snapshot-read': () =>
       linked(binding, async (link) => {
-        const current = await currentSnapshot(link);
-        await endHandover(link, current.snapshot);
-        return current;
+        if (binding._syncMeta().flipping)
+          await inTurn(() => endHandover(link)).catch((error: unknown) => log('flip', error));
+        return currentSnapshot(link);
       }),
     'relay:snapshot-push': ({ snapshot }) =>
       inTurn(async () =>
@@ -197,10 +194,6 @@ export function snapshotChannels({
       inTurn(() => linked(binding, (link) => flip(link, statePayload, snapshot, flipAt))),
     'relay:flip-undo': () => inTurn(() => linked(binding, undo)),
   };
-}
-
-function forgetFlipping(meta: SyncMeta): void {
-  delete meta.flipping;
 }
 
 /** It can be large, so it may take its time as long as it moves. */

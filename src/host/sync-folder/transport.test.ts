@@ -6,6 +6,7 @@ import {
   readFileSync,
   rmSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -155,13 +156,20 @@ test("reads past outboxes that are cut short, half written or another family's",
     'holiday.jpg': '',
   };
   for (const [name, content] of Object.entries(files)) writeFileSync(join(shared, name), content);
-  expect(await dad.ask['sync:pull']()).toEqual({
+  const foreign = join(shared, 'outbox-2.khbox');
+  utimesSync(foreign, 1, 1);
+  const answer = {
     ok: true,
     events: [{ id: 'm1' }],
     peers: 3,
     undecryptable: 1,
     marks: [expect.any(String)],
-  });
+  };
+  expect(await dad.ask['sync:pull']()).toEqual(answer);
+  // It isn't read again while it looks the same.
+  writeFileSync(foreign, ' '.repeat(files['outbox-2.khbox'].length));
+  utimesSync(foreign, 1, 1);
+  expect(await dad.ask['sync:pull']()).toEqual(answer);
 });
 
 test('a photo that the full disk refuses comes again with its moment', async () => {

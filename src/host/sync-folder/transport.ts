@@ -50,7 +50,8 @@ export function syncChannels(options: FolderSyncOptions): Handlers<typeof sync> 
   // A pass comes every half minute and an outbox can be huge. One that would say the same again is neither written, which
   // would keep the cloud drive busy for good, nor read.
   let written = '';
-  const read = new Map<string, { mark: string; items: SyncItem[] }>();
+  /** Null for what this key doesn't open. */
+  const read = new Map<string, { mark: string; items: SyncItem[] | null }>();
 
   async function push(events: readonly object[]): Promise<Result<{ count: number }>> {
     const key = vault._syncKey();
@@ -101,6 +102,10 @@ export function syncChannels(options: FolderSyncOptions): Handlers<typeof sync> 
         .digest('hex');
       const known = read.get(file);
       if (known?.mark === mark) {
+        if (!known.items) {
+          undecryptable++;
+          continue;
+        }
         marks.push(mark);
         if (!seen.includes(mark)) shared.push(known.items);
         continue;
@@ -109,6 +114,7 @@ export function syncChannels(options: FolderSyncOptions): Handlers<typeof sync> 
       if (envelope === undefined) continue;
       const sent = openOutbox(envelope, key);
       if (!sent) {
+        read.set(file, { mark, items: null });
         undecryptable++;
         continue;
       }
