@@ -290,6 +290,11 @@ test('a second import fills empty captions, doubles nothing, and takes back the 
     ['Theirs', 5000],
     ['Ours', 7000],
   ]);
+  // The family’s other computers hear of both.
+  expect(state.listOps.filter((op) => 'eventId' in op)).toMatchObject([
+    { kind: 'event-cap', eventId: 'a', text: 'Theirs' },
+    { kind: 'photo-edit', eventId: 'a', takenAt: 5000 },
+  ]);
   expect(text('#importProg')).toMatch(
     /✅ 2 of these are already in your archive — nothing was copied twice. 1 caption was filled in from this export. 1 date was filled in from this export. 1 couldn’t be copied/,
   );
