@@ -169,14 +169,18 @@ test.each(['in a new window', 'in a frame', 'mouse'] as const)(
   },
 );
 
-test('an error of the service’s own page is gone after a while, and nobody has to do anything', async () => {
+test('a service that is busy for a while needs nobody to do anything', async () => {
   const { service, window, caught, news, signIn } = await scene();
+  // The link behind the press holds, and the run goes on with it.
+  service.next(1, { status: 503, inWindow: true });
   let errors = 3;
   service.failsWith = (path) =>
     caught.length === 1 && (path.endsWith('/part') || errors < 3) && errors-- > 0 ? 429 : null;
   await window.open(RUN);
   await signIn();
   await expect.poll(() => caught.length, soon).toBe(3);
+  expect(caught.map(({ name }) => name)).toEqual(parts.map(({ name }) => name));
+  expect((await window.openPart(caught[0]!.url)).status).toBe(200);
   expect([window.status().auto.stopped, window.status().needsClick]).toEqual([null, []]);
   expect(news.map(({ window: { auto } }) => auto.phase)).toContain('busy');
 });
