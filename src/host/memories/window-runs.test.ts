@@ -8,6 +8,14 @@ import { archiveOf } from './test-memories';
 
 const DAY = 24 * 60 * 60 * 1000;
 
+const PART = {
+  url: 'https://storage.example/part?signature=secret',
+  chain: [],
+  name: 'mydata~17.zip',
+  mime: 'application/zip',
+  total: 5,
+};
+
 /** An archive computer whose browser only keeps a folder for each sign-in. */
 async function scene() {
   const opened: SiteWindowOptions[] = [];
@@ -59,13 +67,7 @@ test('the window goes on with the run that it was opened for, as long as its sig
   expect(run).toMatchObject({ runId, source: 'window', mode: 'stream', windowOpen: true });
   const partitions = join(mac.dir, 'Partitions');
   expect(readdirSync(partitions)).toEqual([`snap-${runId}`]);
-  opened[0]!.onDownload({
-    url: 'https://storage.example/part?signature=secret',
-    chain: [],
-    name: 'mydata~17.zip',
-    mime: 'application/zip',
-    total: 5,
-  });
+  opened[0]!.onDownload(PART);
   // The link leads nowhere.
   await expect.poll(() => mac.status(runId)).toEqual(['awaiting-parts', true]);
 
@@ -108,4 +110,18 @@ test('a parent who has all that they wanted ends the sign-in, once', async () =>
   const { runId: filesRun } = await mac.create(files);
   await mac.channels['snap:window-close']();
   expect(await mac.open(filesRun)).toEqual({ ok: false, error: 'no such window run' });
+});
+
+test('a parent who has closed what got stuck begins with a new export, also after a restart', async () => {
+  const { start, opened } = await scene();
+  const mac = await start();
+  const runId = (await mac.open()).window.runId!;
+  opened[0]!.onDownload(PART);
+  await expect.poll(() => mac.status(runId)).toEqual(['awaiting-parts', true]);
+  opened[0]!.onClosed();
+  await expect.poll(() => mac.status(runId)).toEqual(['needs-click', false]);
+  expect(await mac.channels['snap:run-close']({ runId })).toMatchObject({ closed: true, stands: 'ended' });
+  const later = await start(mac.dir);
+  expect(await later.channels['snap:run-status']({ runId })).toMatchObject({ closed: true });
+  expect((await later.open()).window.runId).not.toBe(runId);
 });
