@@ -98,7 +98,7 @@ async function copyRuntime(home: string, platform: NodeJS.Platform): Promise<voi
 }
 
 /** Windows opens a black window beside every program that is marked as made for one. */
-export function withoutConsole(program: Buffer): Buffer {
+function withoutConsole(program: Buffer): Buffer {
   const SUBSYSTEM = 0x5c;
   const GRAPHICAL = 2;
   program.writeUInt16LE(GRAPHICAL, program.readUInt32LE(0x3c) + SUBSYSTEM);

@@ -11,7 +11,7 @@ import { _atomicWriteSync } from '../core/atomic-write';
 import type { Host } from '../core/host';
 import { startProcess, type Limits, type Work } from './own-process';
 
-export const PDF_LIMITS: Limits = {
+const PDF_LIMITS: Limits = {
   time: 30_000,
   broken: 'This PDF can’t be read: it takes too long or more memory than there is.',
 };

@@ -12,7 +12,7 @@ import type { FilePart, IndexedFile } from './records';
 import { SR_JSON_MAX } from './tuning';
 import { realPath, type WorkFolders } from './work-folders';
 
-export const HISTORY = 'memories_history.json';
+const HISTORY = 'memories_history.json';
 export const IN_JSON_FOLDER = /(?:^|\/)json\/memories_history\.json$/;
 
 /** The parts that paths lead to: a file is one, and so are a folder and each ZIP that lies right in it. */

@@ -48,7 +48,7 @@ export function changeFamily(dataDir: string): unknown {
 }
 
 /** Gives up the family that the next start would let in. It stays where it lies. */
-export function stayHere(dataDir: string): void {
+function stayHere(dataDir: string): void {
   rmSync(noteOf(dataDir), { force: true });
 }
 

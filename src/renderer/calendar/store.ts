@@ -122,7 +122,7 @@ async function changeNow(id: string, change: Change): Promise<CalendarEvent | nu
 }
 
 /** The stamp of a change that is made now. */
-export function nextRevision(id: string): Milliseconds {
+function nextRevision(id: string): Milliseconds {
   const { events, deleted } = state.calendar;
   const changed = events.find((event) => event.id === id)?.updatedAt;
   const deletedAt = deleted.find((tombstone) => tombstone.id === id)?.at;

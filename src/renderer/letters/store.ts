@@ -141,7 +141,7 @@ export async function keepLetters(change: Change, changed: readonly Store[] = []
   return saved;
 }
 
-export function tellOfItem(item: LettersItem): void {
+function tellOfItem(item: LettersItem): void {
   emitListOp({ domain: 'letters', op: 'item', item });
 }
 

@@ -60,7 +60,7 @@ export function _rcdFitPreview(frame: HTMLIFrameElement): void {
  * A recipe's card keeps its width, and its type steps down until all of it fits one sheet. One that never does runs over
  * several, in type of the usual size.
  */
-export function fitOnSheet(page: Document): void {
+function fitOnSheet(page: Document): void {
   const card = page.querySelector<HTMLElement>('.sheet > .recipe');
   const sheet = card?.parentElement;
   if (!card || !sheet) return;

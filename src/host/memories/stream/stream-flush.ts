@@ -62,7 +62,7 @@ function lastRead({ parts, items }: SnapRun): Set<SnapItem> {
 }
 
 /** Gives every memory its time anew, now that more of them are known; not those that the family has. */
-export function matchAgain({ _srWrite }: Pick<Passing, '_srWrite'>, run: SnapRun): void {
+function matchAgain({ _srWrite }: Pick<Passing, '_srWrite'>, run: SnapRun): void {
   const own = run.items
     .filter((item) => item.tsSrc === 'media' && !isTold(item))
     .map(({ i, ts }) => ({ i, ts }));
