@@ -31,6 +31,8 @@ export function deedsOn(page: Page, name: string, upTo: Draw): Deed[][] {
   const pick = <T>(list: readonly T[] | undefined): T | undefined => list?.[upTo(list.length)];
   /** Few enough to be changed on both sides. */
   const recent = <T>(list: readonly T[] | undefined): T | undefined => pick(list?.slice(-2));
+  /** He deletes folders and photos of his own for a day. */
+  const isYoung = (at: number) => Date.now() - at < 86_400_000;
   const tell = outbox.emitSyncOp;
   const stamp = <T extends object>(record: T) => page.change.stamp(record as T & { updatedAt?: number });
   const moment = recent(state.events);
@@ -79,7 +81,7 @@ export function deedsOn(page: Page, name: string, upTo: Draw): Deed[][] {
     },
     () => {
       // What she deletes may have been his.
-      if (!moment || (role === 'coparent' && (moment._role || !moment.addedAt))) return;
+      if (!moment || (role === 'coparent' && (moment._role || !isYoung(moment.addedAt ?? 0)))) return;
       page.deleteMoment(moment.id);
       (state.config.deletedMoments ??= {})[moment.id] = Date.now();
       tell({ kind: 'event-del', eventId: moment.id });
@@ -110,10 +112,10 @@ export function deedsOn(page: Page, name: string, upTo: Draw): Deed[][] {
       folder.name = name;
       tell({ kind: 'folder-op', folder: { id: folder.id, name } });
     },
-    // Hers are not his to delete, and his own only for a day.
+    // Hers are not his to delete.
     () => {
-      const isYoung = Date.now() - Date.parse(folder?.createdAt ?? '') < 86_400_000;
-      return folder && (role === 'admin' || isYoung) && folders.deleteFolder(folder.id);
+      const isHis = isYoung(Date.parse(folder?.createdAt ?? ''));
+      return folder && (role === 'admin' || isHis) && folders.deleteFolder(folder.id);
     },
     () => {
       const who = pick(['admin', 'coparent'] as const)!;

@@ -69,14 +69,15 @@ test.each([
 
 /**
  * What her phone deletes it tells her computer for a month. After that only the other parent's computer knows of it, and its word
- * isn't enough to delete what is hers, or to open to him what she keeps. His own folders he deletes within a day.
+ * isn't enough to delete what is hers, or to open to him what she keeps. His own photos and folders he deletes within a day.
  */
 function unheardByHers(heard: readonly Op[], days: number): Set<string> {
   const deleted = heard.flatMap(({ from, kind, op, eventId, id, folder }) => {
     if (folder?._deleted) return folder.id as string;
-    const isOfPhone = from === undefined && days > 30;
-    const isGone = kind === 'event-del' || (kind === 'health-op' && op === 'delete');
-    return isOfPhone && isGone ? ((eventId ?? id) as string) : [];
+    if (from === undefined && days < 30) return [];
+    return kind === 'event-del' || (kind === 'health-op' && op === 'delete')
+      ? ((eventId ?? id) as string)
+      : [];
   });
   const unheard = new Set([...(days > 30 ? ['healthShare'] : []), ...deleted]);
   const all = [...unheard, ...momentsIn([...unheard])];
