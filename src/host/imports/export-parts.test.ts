@@ -106,6 +106,26 @@ test.each(
   },
 );
 
+test('a photo that lies in two albums under two names is dated by what tells of either, and not by its namesake’s record', async () => {
+  const { bringIn, told } = family();
+  const year = 'Takeout/Google Photos/Photos from 2014/';
+  const album = 'Takeout/Google Photos/Summer/';
+  const record = (name: string, time: number, description: string) => ({
+    [`${name}.supplemental-metadata.json`]: { description, photoTakenTime: { timestamp: String(time) } },
+  });
+  const part = (at: number) => `takeout-20260101T090000Z-00${at}.zip`;
+  await bringIn(part(1), {
+    [`${year}IMG_1.jpg`]: photo('the sea'),
+    [`${album}IMG_1(1).jpg`]: photo('the sea'),
+  });
+  await bringIn(part(2), record(`${album}IMG_1.jpg`, 1_500_000_000, 'Another'));
+  await bringIn(part(3), {
+    [`${album}IMG_1(1).jpg`]: photo('the sea'),
+    ...record(`${year}IMG_1.jpg`, 1_400_000_000, 'The sea'),
+  });
+  expect(told()).toEqual({ 'the sea': '2014-05-13 The sea' });
+});
+
 test('photos that nothing gives a date are counted until a part tells it', async () => {
   const { bringIn } = family();
   const { place, list, tells } = SERVICES.facebook('a', 1_560_000_000, '');

@@ -9,7 +9,7 @@ import { setImmediate as breathe } from 'node:timers/promises';
 import type { FilledCaption, FilledDate, ImportedItem } from '../../shared/bridge/import-data';
 import type { Archive } from '../archive/archive';
 import { _importBaseName, freePath, isInside, writePieces } from '../archive/places';
-import { takenMeta, type Taken } from '../archive/taken-date';
+import { takenMeta, type ListedMedia, type Taken } from '../archive/taken-date';
 import { flushFile } from '../core/copying';
 import type { Host } from '../core/host';
 import { overlayStem, type ReadOverlay } from './captions';
@@ -29,7 +29,7 @@ export interface FilingOptions extends Pick<Host, 'dataDir' | 'now'> {
   readOverlay: ReadOverlay;
   index: ImportIndex;
   lists: Pick<ExportIndex, 'lookup'>;
-  origins: Pick<Origins, 'of' | 'placeOf'>;
+  origins: Pick<Origins, 'of' | 'placesOf'>;
   /** By the path of a photo, the picture that lay over it. */
   overlays: Readonly<Record<string, string>>;
   /** The folders of the archive for this import, a year's below them. */
@@ -133,9 +133,16 @@ export function createFiling(options: FilingOptions): Filing {
     if (twin) await rm(twin, { force: true }).catch(() => undefined);
   }
 
-  /** What is known today of a photo's day and words, whichever part tells it. `place`: where it lies in its export. */
-  const known = (photo: string, place = photo): Taken =>
-    takenMeta(photo, { manifest: () => lists.lookup(place), now });
+  /** What is known today of a photo's day and words, whichever part tells it. `places`: where it lies in its export. */
+  const known = (photo: string, places: readonly string[] = [photo]): Taken =>
+    takenMeta(photo, { manifest: () => listed(places), now });
+
+  function listed(places: readonly string[]): ListedMedia | null {
+    const answers = places.flatMap((place) => lists.lookup(place) ?? []);
+    const takenMs = answers.map((answer) => answer.takenMs).find((ms) => ms !== null) ?? null;
+    const caption = answers.map((answer) => answer.caption).find(Boolean) ?? '';
+    return answers.length ? { ...answers[0], takenMs, caption } : null;
+  }
 
   async function file(staged: Staged): Promise<void> {
     const { media, hash, twin } = staged;
@@ -194,12 +201,12 @@ export function createFiling(options: FilingOptions): Filing {
     if (!own.has(entry)) earlier.add(entry);
     const overlay = overlays[media.full];
     if (overlay) await keepOverlay(overlay, entry.dest);
-    Object.assign(entry, origins.of(media.full));
+    Object.assign(entry, origins.of(media.full, entry));
     const { day, words } = lacks(entry, before);
     if (!day && !words) return;
-    const taken = known(media.full);
+    const taken = known(media.full, [media.full, ...origins.placesOf(entry)]);
     if (day) fillDate(taken, entry);
-    if (words) await fillCaption(media.full, taken, entry);
+    if (words) await fillCaption(taken, entry, overlay);
   }
 
   function lacks(entry: ImportEntry, before: Timeline | null): { day: boolean; words: boolean } {
@@ -213,14 +220,14 @@ export function createFiling(options: FilingOptions): Filing {
     let seen = 0;
     for (const entry of index.values()) {
       if (++seen % AT_ONCE === 0) await breathe();
-      const place = entry && !own.has(entry) && !earlier.has(entry) && origins.placeOf(entry);
-      const { day, words } = place ? lacks(entry, await timeline()) : {};
-      if (!place || (!day && !words)) continue;
+      if (!entry || own.has(entry) || earlier.has(entry)) continue;
+      const places = origins.placesOf(entry);
+      const { day, words } = places.length ? lacks(entry, await timeline()) : {};
       // Most have no words anywhere, and their files needn't be read again for that.
-      if (!day && !lists.lookup(place)?.caption) continue;
-      const taken = known(entry.dest, place);
+      if (!day && !(words && listed(places)?.caption)) continue;
+      const taken = known(entry.dest, places);
       if (day) fillDate(taken, entry);
-      if (words) await fillCaption(place, taken, entry);
+      if (words) await fillCaption(taken, entry);
     }
   }
 
@@ -232,7 +239,7 @@ export function createFiling(options: FilingOptions): Filing {
     const { dest: path, eventId, origName } = entry;
     const source = overlays[media.full];
     const overlay = source ? await keepOverlay(source, path) : null;
-    const { caption, captionFrom } = await wordsOf(media.full, taken, entry);
+    const { caption, captionFrom } = await wordsOf(taken, entry, source);
     entry.caption = caption || null;
     Object.assign(entry, guessIn(taken));
     if (taken.from === 'stat') undated.add(entry);
@@ -267,8 +274,8 @@ export function createFiling(options: FilingOptions): Filing {
     else dateFilled.push({ path, takenAt, guess });
   }
 
-  async function fillCaption(place: string, taken: Taken, entry: ImportEntry): Promise<void> {
-    const { caption, captionFrom } = await wordsOf(place, taken, entry);
+  async function fillCaption(taken: Taken, entry: ImportEntry, overlay?: string): Promise<void> {
+    const { caption, captionFrom } = await wordsOf(taken, entry, overlay);
     if (!captionFrom) return;
     entry.caption = caption;
     const item = own.get(entry);
@@ -277,13 +284,12 @@ export function createFiling(options: FilingOptions): Filing {
   }
 
   async function wordsOf(
-    place: string,
     { caption, captionFrom }: Taken,
     entry: ImportEntry,
+    overlay: string | undefined,
   ): Promise<Pick<ImportedItem, 'caption' | 'captionFrom'>> {
     // An earlier import may have read what this computer can't read today.
     if (!caption && entry.caption) return { caption: entry.caption, captionFrom: 'ocr' };
-    const overlay = overlays[place];
     if (caption || !overlay || entry.wordless) return { caption, captionFrom: caption ? captionFrom : null };
     const words = await readOverlay(overlay);
     if (!words.ok) counts.captionsUnread++;

@@ -22,9 +22,12 @@ export interface ImportEntry {
   wordless?: true;
   /** The date that its moment got while nothing told when it was taken. A later export may know better. */
   guessedMs?: number;
-  /** The export that it came with, and its folder there: another part may tell its day and its words. */
+  /**
+   * The export that it came with, and where it lay there: another part may tell its day and its words. What is in an album
+   * lies there twice, and perhaps under two names.
+   */
   export?: string;
-  album?: string;
+  places?: readonly string[];
 }
 
 /** By SHA-256 in lower-case hex. Of the files of the first versions only the digest is known. */

@@ -2,15 +2,20 @@
 // same names, and the parts of one export months apart.
 
 import { readdirSync } from 'node:fs';
-import { basename, dirname, join, relative, sep } from 'node:path';
+import { basename, join, relative, sep } from 'node:path';
 import { exportNamed } from '../../shared/export-name';
 import type { ImportEntry } from './import-index';
 
+type Origin = Pick<ImportEntry, 'export' | 'places'>;
+
 export interface Origins {
-  /** What the index notes of a photo, so that a later part can tell of it; nothing where no name tells the export. */
-  readonly of: (path: string) => Pick<ImportEntry, 'export' | 'album'>;
-  /** Where the photo of an earlier part would lie; null when nothing of its export is here. */
-  readonly placeOf: (entry: ImportEntry) => string | null;
+  /**
+   * What the index notes of a photo, so that a later part can tell of it; nothing where no name tells the export. `before`:
+   * what it has noted already.
+   */
+  readonly of: (path: string, before?: Origin) => Origin;
+  /** Where the photo of an earlier part would lie; nowhere when nothing of its export is here. */
+  readonly placesOf: (entry: Origin) => readonly string[];
   /** The exports that are here, each with a folder in which the files of earlier parts would lie. */
   readonly exports: ReadonlyMap<string, string>;
   /** The export whose lists tell of a file. Blank for all where there is but one. */
@@ -33,13 +38,15 @@ export function createOrigins(
   const topOf = (path: string) => tops.find(({ folder }) => path.startsWith(folder + sep));
 
   return {
-    of(path) {
+    of(path, before) {
       const top = topOf(path);
-      return top ? { export: top.name, album: relative(top.folder, dirname(path)) } : {};
+      if (!top) return {};
+      const places = (before?.export === top.name && before.places) || [];
+      return { export: top.name, places: [...new Set([...places, relative(top.folder, path)])] };
     },
-    placeOf({ export: name, album = '', origName }) {
+    placesOf({ export: name, places = [] }) {
       const folder = exports.get(name ?? '');
-      return folder ? join(folder, album, origName) : null;
+      return folder ? places.map((place) => join(folder, place)) : [];
     },
     exports,
     shelfOf: (path) => (exports.size < 2 ? '' : (topOf(path)?.name ?? '')),
