@@ -1,10 +1,12 @@
-// The app's one window: its page, bridge and guards, and what happens when it is closed, hidden or made too small.
+// The app's one window: its page, bridge and guards, and what happens when it is hidden or made too small.
 
 import { setTimeout as wait } from 'node:timers/promises';
 import type { MainWindow, MainWindowOptions, Plain } from '../index';
 import type { ServiceNote } from '../page-start';
 import { isSameFile, openBridge } from './bridge';
+import { askBeforeClosing } from './closing';
 import { forwardConsole } from './console';
+import { comeBackAfterCrashes } from './crashes';
 import { guardWindow } from './guards';
 import type { Browser } from './launch';
 
@@ -24,11 +26,8 @@ export interface WindowParts {
 const DARK = { r: 10, g: 11, b: 12 };
 /** How often the window is led to the app's page. */
 const TRIES = 5;
-/** A page that crashes again this soon is loaded after a pause, which grows each time: it may do so whenever it loads. */
-const STEADY = 60_000;
-const CRASH_PAUSE = 2_000;
-/** A page that answers later than this is asking a parent, who must see the window. */
-const AT_ONCE = 300;
+/** A page that is still loading is asked again after this. */
+const SOON = 300;
 /** How long a closing window waits for its page, and how many times as long while something is still on its way. */
 const PATIENCE = 5000;
 const ROUNDS = 6;
@@ -41,9 +40,6 @@ export async function openMainWindow(
   const { devtools, page, pageId } = browser;
   let visible = true;
   let isMaximized = false;
-  /** Where the page is about to go, and whether everybody has agreed. */
-  let journey: string | null = null;
-  let isAgreed = false;
   let started = false;
   let loading = true;
   let gone = false;
@@ -63,72 +59,9 @@ export async function openMainWindow(
   });
   void devtools.closed.then(isGone);
 
-  // A reload asks the same question as a close; only the navigation that has begun tells them apart. One that is refused never
-  // begins, and the page can take its time: a parent's whole timeline may be on its way.
-  for (const event of ['Page.frameRequestedNavigation', 'Page.frameStartedNavigating'] as const)
-    page.on(event, ({ frameId, url }) => {
-      if (frameId === pageId) journey = url;
-    });
-  for (const event of ['Page.frameStoppedLoading', 'Page.navigatedWithinDocument'] as const)
-    page.on(event, ({ frameId }) => {
-      if (frameId === pageId) journey = null;
-    });
   page.on('Page.frameNavigated', ({ frame }) => {
-    if (frame.id !== pageId) return;
-    journey = null;
-    isAgreed = false;
-    started ||= isSameFile(frame.url, options.page);
+    if (frame.id === pageId) started ||= isSameFile(frame.url, options.page);
   });
-  page.on('Page.javascriptDialogOpening', ({ type, hasBrowserHandler }) => {
-    const answer = (accept: boolean): void =>
-      void page.send('Page.handleJavaScriptDialog', { accept }).catch(() => undefined);
-    if (type !== 'beforeunload') return hasBrowserHandler ? undefined : answer(true);
-    const to = journey;
-    journey = null;
-    if (to !== null) {
-      answer(isAgreed);
-      if (!isAgreed) void travel(to).catch(() => undefined);
-      return;
-    }
-    answer(false);
-    const request = options.onCloseRequest?.();
-    if (request === 'hide') void window.hide();
-    // Whoever quits was asked before, and the end of a log-on waits for nobody.
-    else if (request === 'close') void window.close();
-    else leave();
-  });
-
-  function leave(): void {
-    const decided = mayClose().then((may) => void (may && window.close()));
-    onCloseAsked?.(decided);
-  }
-
-  async function travel(to: string): Promise<void> {
-    if (!(await mayClose())) return;
-    await settled();
-    isAgreed = true;
-    // With the place in the page that a link led to, it would only scroll there.
-    await page.send('Page.navigate', { url: to.replace(/#.*/, '') });
-  }
-
-  let asked: Promise<boolean> | null = null;
-  const mayClose = (): Promise<boolean> => (asked ??= askPage().finally(() => (asked = null)));
-
-  /** A page that is gone, or that answers nothing any more, holds nobody up. */
-  async function askPage(): Promise<boolean> {
-    const evaluate = (expression: string): Promise<unknown> =>
-      page.send('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true }).then(
-        ({ result }) => result.value,
-        () => undefined,
-      );
-    const answer = evaluate(options.mayClose).then((value) => value !== false);
-    const within = (ms: number, what: Promise<unknown>): Promise<boolean> =>
-      Promise.race([what.then(() => true), wait(ms, false, { ref: false })]);
-    if (!(await within(AT_ONCE, answer)) && !visible) await window.show();
-    while (!(await within(PATIENCE, answer))) if (!(await within(PATIENCE, evaluate('0')))) return true;
-    return answer;
-  }
-
   const isThere = (): void => {
     loading = false;
     for (const event of untold.splice(0)) bridge.emit(...event);
@@ -150,24 +83,6 @@ export async function openMainWindow(
     page.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(() => undefined);
     options.onLoaded();
   });
-
-  // Sync and imports run in the page: out of sight, nobody would see that they stopped.
-  let crashedAt = -Infinity;
-  let pause = 0;
-  page.on('Inspector.targetCrashed', () => {
-    options.onFailure('The page crashed, and is loaded anew.');
-    const isSteady = performance.now() - crashedAt > STEADY + pause;
-    crashedAt = performance.now();
-    pause = isSteady ? 0 : Math.min(pause * 2 || CRASH_PAUSE, STEADY);
-    loading = true;
-    void comeBack();
-  });
-
-  async function comeBack(): Promise<void> {
-    if (pause) await wait(pause, null, { ref: false });
-    // A parent may have pressed the browser's own button meanwhile.
-    if (loading && !gone) await page.send('Page.navigate', { url: options.page }).catch(() => undefined);
-  }
 
   // A check follows every change, also one that comes while the last is still being looked at.
   let waiting = false;
@@ -211,7 +126,7 @@ export async function openMainWindow(
       await devtools.send('Browser.setWindowBounds', { windowId, bounds: { windowState } });
   }
 
-  const window: MainWindow = {
+  const frame: Omit<MainWindow, 'mayClose'> = {
     emit: (channel, payload) =>
       loading ? void untold.push([channel, payload]) : bridge.emit(channel, payload),
     async show() {
@@ -231,9 +146,8 @@ export async function openMainWindow(
     async openDevTools() {
       await devtools.send('Target.openDevTools', { targetId: pageId });
     },
-    mayClose,
     async ask(question) {
-      while (loading && !gone) await wait(AT_ONCE, null, { ref: false });
+      while (loading && !gone) await wait(SOON, null, { ref: false });
       const expression = `${options.ask}(${JSON.stringify(question)})`;
       const asking = { expression, awaitPromise: true, returnByValue: true };
       const { result, exceptionDetails } = await page.send('Runtime.evaluate', asking);
@@ -246,6 +160,16 @@ export async function openMainWindow(
       await browser.end();
     },
   };
+  const mayClose = askBeforeClosing(browser, options, {
+    ...frame,
+    isHidden: () => !visible,
+    settled,
+    onCloseAsked,
+  });
+  comeBackAfterCrashes(browser, options, {
+    onCrash: () => void (loading = true),
+    isLost: () => loading && !gone,
+  });
 
   await Promise.all([
     page.send('Emulation.setDefaultBackgroundColorOverride', { color: DARK }),
@@ -263,7 +187,7 @@ export async function openMainWindow(
   ]);
   for (let left = TRIES; ; left--) {
     const { errorText } = await page.send('Page.navigate', { url: options.page });
-    if (!errorText) return window;
+    if (!errorText) return { ...frame, mayClose };
     // The empty page before the app's own can be on its way still, and cut this one off.
     if (left <= 1) throw new Error(`The window can’t show its page: ${errorText}`);
   }
