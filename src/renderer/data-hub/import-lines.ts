@@ -247,13 +247,18 @@ function notes(answer: Landed['answer']): Html {
   }`;
 }
 
+/** Whether another part of the export may tell when its photos were taken. */
+export function mayBeDated(answer: Landed['answer']): boolean {
+  // Lists that are web pages tell nothing in any part, and a line of their own says what to do.
+  const isHtml = answer.ok && !!answer.unread?.htmlOnly.length;
+  return !!answer.undated?.mayCome && !isHtml;
+}
+
 /** Their dates may only be where they came from, and a parent who thinks that they are here would delete them there. */
 function undatedLine(answer: Landed['answer']): Html | undefined {
   if (!answer.undated) return undefined;
   const { count } = answer.undated;
-  // Lists that are web pages tell nothing in any part, and a line of their own says what to do.
-  const isHtml = answer.ok && !!answer.unread?.htmlOnly.length;
-  const mayCome = answer.undated.mayCome && !isHtml;
+  const mayCome = mayBeDated(answer);
   const isToSend = !!runOf(answer);
   return html`<p>
     <b>${grouped(count)}</b> <span class="bad">came without a date</span> that Kinhaven can read, so
@@ -267,7 +272,7 @@ function undatedLine(answer: Landed['answer']): Html | undefined {
           : 'bring in all of them.'
       }`
     }
-    Keep the originals${mayCome && ' until then'}.
+    Keep the originals${mayCome && ` until ${count === 1 ? 'it has its date' : 'they have their dates'}`}.
   </p>`;
 }
 

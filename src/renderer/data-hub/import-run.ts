@@ -25,6 +25,7 @@ import {
   allThereLine,
   alreadyThere,
   failedLine,
+  mayBeDated,
   noFolderLine,
   nothingLine,
   now,
@@ -138,8 +139,9 @@ async function tellResult(landed: Landed, pending: PendingImport): Promise<void>
   const isAllIn = !failed && !answer.capped && !answer.leftOut;
   if (isAllIn && !(pending.kind === 'folder' && partsLeft(answer).length)) markBroughtIn(pending.path);
   const runId = (added && runOf(answer)) || '';
-  // Phones keep the day with which a photo is sent, and the next part may tell it.
-  const goesToo = goesByItself(pending.path) && !answer.undated?.mayCome;
+  // Phones keep the day with which a photo is sent, and the next part may tell it. Those of earlier parts went already.
+  const waits = mayBeDated(answer) && answer.items.some(({ dateFrom }) => dateFrom === 'stat');
+  const goesToo = goesByItself(pending.path) && !waits;
   partCameIn(pending.path, runId, partsLeft(answer));
   if (runId) await loadImportRuns();
   end(() => (added ? successLine(landed, pending) : allThereLine(landed)));

@@ -345,13 +345,14 @@ test('a part whose photos may still get their day doesn’t go to the phones by 
   const parts = () => ({ name: '', runs: ['ic-0'], left: [takeout.path], isSent: true });
   const undated = { count: 1, mayCome: true };
   state.config.importParts = parts();
-  await bringIn(brought([photo(1)], { cloud: { runId: 'ic-1' }, undated }));
+  await bringIn(brought([photo(1, { dateFrom: 'stat' })], { cloud: { runId: 'ic-1' }, undated }));
   expect(text('#importProg')).toContain(
-    'Another part of this export may tell it: bring in all of them before you send any, because your phones keep the day that they get. Keep the originals until then.',
+    'Another part of this export may tell it: bring in all of them before you send any, because your phones keep the day that they get. Keep the originals until it has its date.',
   );
   expect(goes()).toBe(0);
   state.config.importParts = parts();
-  await bringIn(brought([photo(2)], { cloud: { runId: 'ic-2' } }));
+  // One of an earlier part that nothing ever tells of holds back no other.
+  await bringIn(brought([photo(2)], { cloud: { runId: 'ic-2' }, undated }));
   await vi.waitFor(() => expect(goes()).toBeGreaterThan(0));
 });
 
