@@ -8,6 +8,7 @@ import { toast } from '../core/basics';
 import { bringPages, isLost, keepPages } from '../core/mail-pages';
 import { saveInbox, state } from '../core/state';
 import { refresh } from '../core/views';
+import { analyzeEmail } from './analysis';
 import { _inboxHandled } from './item';
 import { listMailbox, type ListedEmail } from './listing';
 import { mailboxAccess } from './relay-mailbox';
@@ -62,6 +63,9 @@ export async function takeBack(item: InboxItem, { html }: ListedEmail): Promise<
   if (item.attText === undefined) Object.assign(item, { attText: '', _attTried: 0 });
   // What was read without it is worth nothing.
   Object.assign(item, { suggestion: null, _propsV: undefined });
+  await analyzeEmail(item).catch((error: unknown) =>
+    console.warn('An e-mail that is back waits to be read:', error),
+  );
   void saveInbox();
   refresh('inbox');
   return true;

@@ -8,7 +8,7 @@ import { refreshCurrentView } from '../../core/views';
 import type { Change } from '../../sharing/change';
 import { keepMail } from '../change';
 import { whoseDate } from '../children';
-import { addEntry, newEntryId, onCalendar } from '../entries';
+import { addEntry, newEntryId, onCalendar, slotOf } from '../entries';
 import { once } from '../once';
 import { asWritten } from '../proposals';
 import type { Written } from './date-row';
@@ -24,7 +24,13 @@ export async function approveProposal(id: string, i: number, typed: Written = {}
   await bringPages(item);
   const told = await once(proposal, () => add(item, proposal, written));
   if (!told) return;
-  proposal.added = true;
+  // Its attachments may have been read meanwhile, and the dates with them.
+  const { proposals = [] } = item;
+  const isSame = (each: Proposal): boolean =>
+    slotOf(each) === slotOf(proposal) && each.title === proposal.title;
+  const date = (proposals.includes(proposal) ? null : proposals.find(isSame)) ?? proposal;
+  date.added = true;
+  if (told.sync && Object.keys(written).length) date.written = written;
   item.calendarAdded = true;
   await keepMail({ draw: () => drawBoth(item), ...told });
 }
@@ -61,7 +67,6 @@ async function add(
   const kidId = whoseDate(item, proposal);
   const notes = eventNotesFrom(item);
   await addEntry(wanted, { kidId, notes, ...(!match && newEntryId(item, proposal)) }, { again: !!match });
-  if (Object.keys(written).length) proposal.written = written;
   return { say: '✓ Saved to your calendar', sync: true };
 }
 
