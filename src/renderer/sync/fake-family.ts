@@ -31,6 +31,7 @@ export async function openPage(role: Role, skew: number, more: Answers = {}) {
     hooks: import('../core/hooks'),
     outbox: import('../core/outbox'),
     latest: import('../sharing/latest'),
+    carried: import('../core/carried'),
     door: import('../sharing/door'),
     pushSet: import('../sharing/push-set'),
     fold: import('./fold'),

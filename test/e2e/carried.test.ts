@@ -1,0 +1,87 @@
+import { execFileSync, spawnSync } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { expect, onTestFinished, test } from 'vitest';
+import { isCarried } from '../../src/shared/document/carried';
+import { addPictures } from '../../tools/pictured-family';
+import { writeSampleFamily } from '../../tools/sample-family';
+import { launch } from './app';
+
+const RECORDS = ['lists', 'people', 'lettersCards', 'newsletters'] as const;
+const MIB = 1024 * 1024;
+
+/** A mark for each picture and each page, whether it stands in its record or has a file. */
+function picturesIn(dataDir: string): string[] {
+  const found: string[] = [];
+  for (const key of RECORDS)
+    JSON.parse(readFileSync(join(dataDir, `${key}.json`), 'utf8'), (_, value: unknown) => {
+      const file = isCarried(value) ? readFileSync(value) : null;
+      if (typeof value !== 'string' || !(file || value.includes(';base64,'))) return value;
+      const text = !file
+        ? value
+        : value.endsWith('.page')
+          ? file.toString()
+          : `data:image/jpeg;base64,${file.toString('base64')}`;
+      found.push(createHash('sha256').update(text).digest('hex'));
+      return value;
+    });
+  return found;
+}
+
+function isNamed(dataDir: string): boolean {
+  return !RECORDS.some((key) => readFileSync(join(dataDir, `${key}.json`), 'utf8').includes(';base64,'));
+}
+
+test(
+  'the pictures of earlier versions get files, on a disk that fills up and after any cut, and a parent goes on meanwhile',
+  { timeout: 300_000 },
+  async ({ skip }) => {
+    const userData = mkdtempSync(join(tmpdir(), 'kh-carried-'));
+    const dataDir = join(userData, 'kinhaven-data');
+    mkdirSync(dataDir, { recursive: true });
+    const isMounted = spawnSync('mount', ['-t', 'tmpfs', '-o', 'size=32m', 'tmpfs', dataDir]).status === 0;
+    onTestFinished(() => {
+      if (isMounted) execFileSync('umount', ['-l', dataDir]);
+      rmSync(userData, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 });
+    });
+    if (!isMounted) return skip('needs the right to mount a disk');
+    const family = await writeSampleFamily(dataDir, new Date(), 20);
+    await addPictures(family, { recipes: 20, notes: 2, people: 3, letters: 3, issues: 2, size: 300_000 });
+    for (const key of RECORDS) writeFileSync(join(dataDir, `${key}.json`), JSON.stringify(family[key]));
+    const before = picturesIn(dataDir);
+
+    const app = await launch({ userData });
+    for (const after of [2500, 3500]) {
+      await wait(after);
+      await app.kill();
+      expect(picturesIn(dataDir)).toEqual(before);
+      await app.restart();
+    }
+    await expect.poll(() => isNamed(dataDir), { timeout: 60_000 }).toBe(true);
+    expect(picturesIn(dataDir)).toEqual(before);
+
+    // All of it once more, with room for the records and little else.
+    await app.close();
+    rmSync(join(dataDir, 'archive', 'carried'), { recursive: true });
+    for (const key of RECORDS) writeFileSync(join(dataDir, `${key}.json`), JSON.stringify(family[key]));
+    const others = join(dataDir, 'others');
+    writeFileSync(others, Buffer.alloc(11 * MIB));
+    await app.restart();
+    await expect
+      .poll(() => app.logs.join('\n'), { timeout: 60_000 })
+      .toContain('Pictures stay in their records');
+    expect(isNamed(dataDir)).toBe(false);
+    await app.page.click('#nav-recipes');
+    await app.page.getByLabel('Add a recipe').fill('Porridge');
+    await app.page.keyboard.press('Enter');
+    await expect.poll(() => readFileSync(join(dataDir, 'lists.json'), 'utf8')).toContain('Porridge');
+    expect(picturesIn(dataDir)).toEqual(before);
+    rmSync(others);
+    await app.restart();
+    await expect.poll(() => isNamed(dataDir), { timeout: 60_000 }).toBe(true);
+    expect(picturesIn(dataDir)).toEqual(before);
+  },
+);
