@@ -27,8 +27,9 @@ export function recipeIdOf({ relayId, id }: Pick<InboxItem, 'relayId' | 'id'>): 
 
 /** The folder of a filed e-mail as it is now; nothing once it is gone. */
 export function folderOfMail(item: InboxItem): Pick<Folder, 'icon' | 'name'> | undefined {
-  const { folderId } = item;
-  if (folderId) return folderById(folderId);
+  const { folderId, status } = item;
+  // The search asks for thousands of e-mails at each letter.
+  if (folderId || status !== 'filed') return folderById(folderId);
   const list = recipeFolder(recipeById(recipeIdOf(item))?.listId);
   return list && { icon: list.icon || '🍳', name: list.name };
 }
