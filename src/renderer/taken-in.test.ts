@@ -19,6 +19,7 @@ import { ensureLettersCards, ensureLists, saveRefused, savers, state } from './c
 import { _sync } from './core/sync-state';
 import { addDrawings, galDrop } from './gallery/add';
 import * as health from './health/form';
+import * as healthFile from './health/form-file';
 import * as letter from './letters/editor';
 import { lcDeleteItem } from './letters/store';
 import { deleteEventConfirm } from './moments/delete';
@@ -156,9 +157,9 @@ const STEPS: { readonly [what: string]: () => unknown } = {
   'save the letter': inLetter(() => (write('lcSubject'), letter.lcSaveItem())),
   'delete a letter': () => lcDeleteItem(one(Object.keys(state.lettersCards.items)) ?? ''),
   'another health record': openRecord,
-  'attach a file': inRecord(health.pickHealthAttachment),
-  'edit the attached': inRecord(health.editHrPhoto),
-  'attach nothing': inRecord(health.removeHrAttachment),
+  'attach a file': inRecord(healthFile.pickHealthAttachment),
+  'edit the attached': inRecord(healthFile.editHrPhoto),
+  'attach nothing': inRecord(healthFile.removeHrAttachment),
   'save the record': inRecord(() => (write('hrTitle'), health.saveHealthRecord())),
   'delete the record': inRecord(health.deleteHealthRecord),
   'a photo of the dish': inRecipe(rcdPickPhoto),

@@ -1,9 +1,8 @@
 // The form that writes health records and changes them.
 
 import { getTodayStr, _ymdLocal } from '../../shared/days';
-import type { HealthAttachment, Moment, PhotoField, Scope } from '../../shared/document';
+import type { Moment, Scope } from '../../shared/document';
 import { sizeIn } from '../../shared/health-facts';
-import { editName } from '../../shared/media-objects';
 import { $, toast, uid } from '../core/basics';
 import { changedFields } from '../core/changed-fields';
 import { dateField, datesAreWhole, dayIn } from '../core/date-field';
@@ -12,36 +11,25 @@ import { titled } from '../core/dialog-title';
 import type { Dialog } from '../core/dialogs';
 import { wordsWritten } from '../core/dictation';
 import { chip, dictated } from '../core/fields';
-import { call } from '../core/hooks';
-import { takeIn } from '../core/loose-files';
 import { html, render, update, type Html } from '../core/markup';
-import { _photoFlag, _photoSrc } from '../core/outbox';
 import { switchView } from '../core/views';
 import { openWriting } from '../core/writing-dialog';
 import { deleteEventConfirm } from '../moments/delete';
-import { pictureOf } from '../moments/picture';
 import { addEvent, momentById, redrawMoments, saidOf } from '../moments/store';
 import { NOT_SAVED, keepChange } from '../sharing/change';
 import { changeRecord } from '../sharing/health-records';
 import { _healthDefaultScope } from '../sharing/scopes';
 import { HERE_ONLY, isPhonesToSay, mayHide, saidHere, sharedWords, staysHere } from '../sharing/stays-here';
 import { copyLeftBehind } from './actions';
+import { holdFile, type AttachedFile } from './form-file';
 import { HKINDS } from './kinds';
 import { _healthMembers, healthKid, isForSomebody, memberOptions, personName } from './people';
 
-interface Form {
+interface Form extends AttachedFile {
   dialog: Dialog;
   /** The record that is being changed; null for a new one. */
   record: Moment | null;
-  /** Of a new record too: an edited photo is called by it. */
-  id: string;
   kind: string;
-  photo: PhotoField;
-  /** The photo as it was attached, once it has been edited. */
-  origPhoto: PhotoField | undefined;
-  attachment: HealthAttachment | null;
-  /** A file is on its way into the form. */
-  isAttaching: boolean;
   scope: Scope;
   /** Until the parent says who can see the record, the default of the person it is about does. */
   isScopeChosen: boolean;
@@ -51,8 +39,6 @@ interface Form {
   /** What it said at first. */
   shown: Partial<Moment>;
 }
-
-type AttachedFile = Pick<Form, 'photo' | 'origPhoto' | 'attachment'>;
 
 let form: Form | null = null;
 
@@ -69,7 +55,10 @@ export function openHealthRecord(id = ''): void {
     read: () => !!form && isTouched(form),
     files: () =>
       [form, form?.shown].flatMap((each) => [each?.photo, each?.origPhoto, each?.attachment?.path]),
-    onClose: () => (form = null),
+    onClose() {
+      form = null;
+      holdFile(null);
+    },
   });
   form = {
     dialog,
@@ -88,7 +77,7 @@ export function openHealthRecord(id = ''): void {
   };
   renderHrChoices();
   renderHrExtra();
-  renderHrAttachPrev();
+  holdFile(form);
   form.shown = readForm(form);
 }
 
@@ -123,55 +112,6 @@ export function chooseHrPerson(id: string): void {
   if (!form || form.isScopeChosen) return;
   form.scope = _healthDefaultScope(id);
   renderHrChoices();
-}
-
-export function pickHealthAttachment(): Promise<void> {
-  return attach((asking) =>
-    takeIn(kinhaven.health.pickAttachment(valueOf('hrKid')), (answer) => {
-      if (!answer.ok) {
-        if (answer.error) toast(answer.error);
-        return;
-      }
-      const { path, name, mime, isImage } = answer;
-      const file = isImage ? { photo: path } : { attachment: { path, name, mime } };
-      hold(asking, { ...NOTHING, ...file });
-    }),
-  );
-}
-
-export function editHrPhoto(): Promise<void> {
-  return attach(async (asking) => {
-    const { id, photo, origPhoto } = asking;
-    const edited = await call('openPhotoEditor', _photoSrc(photo));
-    if (!edited) return;
-    await takeIn(kinhaven.photos.saveDataUrl(edited.dataUrl, editName(id, Date.now())), (saved) => {
-      if (saved.ok) hold(asking, { ...NOTHING, photo: saved.path, origPhoto: origPhoto || photo });
-      else toast(`Could not save the edit: ${saved.error ?? ''}`);
-    });
-  });
-}
-
-export function removeHrAttachment(): void {
-  if (form) hold(form, NOTHING);
-}
-
-const NOTHING: AttachedFile = { photo: null, origPhoto: undefined, attachment: null };
-
-async function attach(bring: (asking: Form) => Promise<void>): Promise<void> {
-  const asking = form;
-  if (!asking) return;
-  asking.isAttaching = true;
-  try {
-    await bring(asking);
-  } finally {
-    asking.isAttaching = false;
-  }
-}
-
-function hold(holder: Form, file: AttachedFile): void {
-  if (form !== holder) return;
-  Object.assign(holder, file);
-  renderHrAttachPrev();
 }
 
 export async function saveHealthRecord(): Promise<void> {
@@ -403,35 +343,6 @@ function next(label: string, nextDue: string | undefined): Html {
     <span>${label}</span>
     ${dateField({ id: 'hrNext', value: nextDue && _ymdLocal(toDate(nextDue)) })}
   </label>`;
-}
-
-export function renderHrAttachPrev(): void {
-  if (!form) return;
-  const { photo, attachment } = form;
-  const remove = html`<button class="button bare small" data-do="removeHrAttachment">remove</button>`;
-  const pick = html`<button class="button" data-do="pickHealthAttachment">
-    📎 Attach a photo or document
-  </button>`;
-  let held: Html | null = null;
-  if (_photoSrc(photo))
-    held = html`<span id="hrPhoto" class="quiet">Loading preview…</span>
-      <button class="button bare small" data-do="editHrPhoto">✏️ edit</button>
-      ${remove}`;
-  else if (_photoFlag(photo)) held = html`<span class="quiet">📷 photo on its way</span>`;
-  else if (attachment) held = html`<span>📄 ${attachment.name || 'document'}</span>${remove}`;
-  render($('hrAttachPrev'), html`${held}${pick}`);
-  if (_photoSrc(photo)) void showPhoto(form, _photoSrc(photo));
-}
-
-async function showPhoto(shownIn: Form, photo: string): Promise<void> {
-  const answer = photo.startsWith('data:')
-    ? { ok: true as const, dataUrl: photo }
-    : await kinhaven.imageDataUrl(photo);
-  if (form !== shownIn || _photoSrc(form.photo) !== photo) return;
-  render(
-    $('hrPhoto'),
-    answer.ok ? pictureOf(answer.dataUrl, 'Attached photo') : html`📷 This picture can’t be shown.`,
-  );
 }
 
 function valueOf(id: string): string {

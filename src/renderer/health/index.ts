@@ -12,6 +12,7 @@ import {
 import { logDose, openHealthMed, suggestMed } from './dose';
 import { openHealthDocument, openHealthPhoto } from './files';
 import * as form from './form';
+import { editHrPhoto, pickHealthAttachment, removeHrAttachment } from './form-file';
 import { renderHealth } from './view';
 
 export function health(): void {
@@ -30,9 +31,9 @@ export function health(): void {
     setHrKind: withId(form.setHrKind),
     setHrScope: withId(form.setHrScope),
     chooseHrPerson: (list) => form.chooseHrPerson((list as HTMLSelectElement).value),
-    pickHealthAttachment: form.pickHealthAttachment,
-    removeHrAttachment: form.removeHrAttachment,
-    editHrPhoto: form.editHrPhoto,
+    pickHealthAttachment,
+    removeHrAttachment,
+    editHrPhoto,
     saveHealthRecord: form.saveHealthRecord,
     deleteHealthRecord: form.deleteHealthRecord,
   });
