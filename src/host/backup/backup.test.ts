@@ -161,7 +161,9 @@ test('what is left of a deleted moment, as a newsletter shows it, is no photo of
     await here.ask['media:purge-deleted']({ eventId: String(id), paths: [put('archive/more.jpg', 'more')] });
   }
   expect(deletedMoments).not.toHaveProperty('shown');
-  put('config.json', JSON.stringify({ deletedMoments }));
+  // Nor is the scan of a record that a phone made private.
+  const _filesLeft = { record: { photo: put('archive/scan.jpg', 'scan') } };
+  put('config.json', JSON.stringify({ deletedMoments, _filesLeft }));
   // A phone brought that one back from its bin.
   put('events.json', JSON.stringify([{ id: 'again', photo: again, text: 'Back' }]));
   const { dest } = await made();

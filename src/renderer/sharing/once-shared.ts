@@ -115,7 +115,9 @@ function tellCardOf({ id, lcItemId }: Moment): void {
  */
 export function tellLaterWords(op: Fields): boolean {
   const { moment, kind } = changeIn(op);
-  if (!moment || !op.again || !isLaterHere(op) || isAllToldAnew()) return false;
+  // It says nothing of this while it isn't so.
+  const isLacked = kind === 'event-nl' && !op.published && !!moment?.newsletterPublished;
+  if (!moment || !op.again || !(isLacked || isLaterHere(op)) || isAllToldAnew()) return false;
   if (mayLeave(moment, 'both parents')) tellLater(moment, kind);
   else noteUntold(moment, kind);
   syncPushSoon();

@@ -19,11 +19,16 @@ export function hidingOn(page: Page, upTo: Draw): Deed[][] {
       visibility: visibility.isKeptToAdmin(folder.id) ? 'family' : 'custom',
     });
   };
+  // "Where does it live?": on this computer only, or with the family.
+  const ofReach: Deed = () => {
+    if (!folder || role !== 'admin') return;
+    page.folders._setFolderReach(folder.id, visibility._folderIsLocalOnly(folder.id) ? 'cloud' : 'local');
+  };
   const toggle = (one: { id: string } | undefined, change: (id: string) => unknown) => () =>
     one && change(one.id);
   return [
     [ofFolder, ofFolder, () => record && page.records.changeRecord(record, { scope: other(record) })],
-    [ofFolder],
+    [ofFolder, ofReach],
     [() => date && page.calendar.changeCalEvent(date.id, (event) => ({ scope: other(event) }))],
     [
       toggle(recent(shopping.cats), page.shopping.toggleShopCatScope),
@@ -45,6 +50,8 @@ export async function shareAll(page: Page): Promise<void> {
   const shut = <T extends object>(records: readonly T[]) => records.filter((each) => !isShared(each));
   for (const { id } of role === 'admin' ? foldersOf(page) : [])
     if (visibility.isKeptToAdmin(id)) await page.folders.setFolderVisibility(id, { visibility: 'family' });
+  for (const { id } of role === 'admin' ? foldersOf(page) : [])
+    if (visibility._folderIsLocalOnly(id)) page.folders._setFolderReach(id, 'cloud');
   for (const { id } of shut(shopping.cats)) await page.shopping.toggleShopCatScope(id);
   for (const { id } of shut(recipes.lists)) await page.recipes.toggleRecipeListScope(id);
   for (const { id } of shut(wishlist.lists)) await page.wishlist.toggleWishlistScope(id);

@@ -48,7 +48,8 @@ test('a record that a phone makes private has its scan and its document again on
   for (const { state } of [hers!, his!]) state.config = JSON.parse(JSON.stringify(state.config));
   await onHerPhone(share);
   expect([hers, his].map((page) => page!.lostFiles())).toEqual([[], []]);
-  expect(his!.state.events).toMatchObject([{ title: 'Tests', attachment: { name: 'Letter.pdf' } }]);
+  for (const { state } of [hers!, his!])
+    expect(state.events).toMatchObject([{ title: 'Tests', attachment: { name: 'Letter.pdf' } }]);
   expect([hers, his].map((page) => page!.state.config._filesLeft)).toEqual([{}, {}]);
 });
 

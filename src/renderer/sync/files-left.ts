@@ -19,9 +19,9 @@ export function minding(id: string): () => void {
   return () => {
     const after = heldMoment(id);
     const left = leftBy(id);
-    if (before && !after && filesIn(before).length) {
+    if (before && !after && (before.photo || before.attachment)) {
       const { attachment, _at } = before;
-      const files = { ...scanOf(before), ...(attachment?.path && { attachment }), ...(_at && { _at }) };
+      const files = { ...scanOf(before), ...(attachment && { attachment }), ...(_at && { _at }) };
       put((state.config._filesLeft ??= {}), id, files);
       toSave('config');
     } else if (!before && after && left) takeUp(after, left);
@@ -51,7 +51,7 @@ export function filesLeft(id: string): string[] {
 /** Somebody has deleted the record for good: the answer needn't stay any longer. */
 export function withoutFilesLeft(id: string): string[] {
   const files = filesLeft(id);
-  if (files.length) {
+  if (leftBy(id)) {
     delete state.config._filesLeft![id];
     toSave('config');
   }
@@ -66,14 +66,17 @@ export async function forgetFilesLeft(): Promise<void> {
   const free: string[] = [];
   for (const [id, left] of noted) {
     const isTaken = !!heldMoment(id);
-    if (!isTaken && now && left.photo && !left.since) {
+    const { attachment } = left;
+    // Where the document lies elsewhere only its name is here.
+    const isDocument = !!attachment?.path;
+    if (!isTaken && now && !left.since && (left.photo || !isDocument)) {
       left.since = now;
       toSave('config');
     }
     const isOld = !!now && now - (left.since ?? now) > SCANS_KEPT;
     if (!isTaken && !isOld) continue;
     free.push(...filesIn(left));
-    if (left.attachment && !isTaken) put(state.config._filesLeft!, id, { attachment: left.attachment });
+    if (isDocument && !isTaken) put(state.config._filesLeft!, id, { attachment });
     else delete state.config._filesLeft![id];
   }
   if (free.length && (await saveConfig())) void letGo(free);

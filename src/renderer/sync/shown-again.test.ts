@@ -426,6 +426,24 @@ test('what her phone puts on a wishlist that her only computer has just made pri
   expect(hers!.state.lists.wishlist.items).toMatchObject([{ text: 'Drum' }]);
 });
 
+test('her computer that missed that a moment was in a newsletter hears of it once it shows the moment again', async () => {
+  const folderId = await familyFolder('Trip');
+  await hers!.moments.addEvent({ id: 'm', text: 'The sea', folderId });
+  await settle();
+  on(hers).newsletter.useUp(new Set(['m']));
+  await settle();
+  // As after a backup from before that was put back.
+  const [moment] = on(second).state.events;
+  delete moment!.newsletterPublished;
+  delete moment!._at;
+  await second!.folders.setFolderVisibility(folderId, { visibility: 'custom' });
+  second!.onceShared.tellOfMoment(moment!, 'event-nl');
+  await second!.folders.setFolderVisibility(folderId, { visibility: 'family' });
+  await settle();
+  const isUsed = all.map(({ state }) => state.events[0]!.newsletterPublished);
+  expect(isUsed).toEqual([true, true, true]);
+});
+
 test('old words that are told again with their list stay the older ones for whoever passes them on', async () => {
   await on(hers).wishlist.addWishlistMemberFolderDesk('wl-ava');
   await hers!.wishlist.addGift('wl-ava', 'Skates', '');
