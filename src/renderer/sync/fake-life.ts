@@ -80,6 +80,7 @@ export async function live(seed: number, all: readonly Page[], life: Life = {}):
       if (random() < 0.1) ops.push(op!);
     }
     await page.clearAway();
+    page.sync._sync.relay.lastPull = new Date().toISOString();
   };
   /** Most of a history is about one thing, so that all change the same. */
   const pick = (areas: readonly Deed[][]): Deed | undefined => {

@@ -7,6 +7,7 @@ import { provide } from '../core/hooks';
 import { emitListOp, emitSyncOp } from '../core/outbox';
 import { forgetSenderRule } from '../core/sender-rules';
 import { ensureLettersCards, ensureLists, ensureMemory, state } from '../core/state';
+import { _sync } from '../core/sync-state';
 import { setFolderVisibility } from '../folders/actions';
 import { deleteLetters } from '../letters/store';
 import { deleteNote } from '../lists/notes';
@@ -85,6 +86,23 @@ test('of two captions the later stands, whichever arrives first and however ofte
   emitSyncOp({ ...mail, act: 'reopen' });
   expect(state.listOps.at(-1)?.ts).toBe(Date.now());
   vi.restoreAllMocks();
+});
+
+test('what he deletes the day he added it is gone, also where this computer was off until later', async () => {
+  const ago = (hours: number) => Date.now() - hours * 3_600_000;
+  const photo = (id: string) => ({ id, photo: 1, addedAt: ago(60), _role: 'coparent' });
+  const deleted = (eventId: string) => {
+    const id = `deletes-${number++}`;
+    return { kind: 'event-del', id, eventId, ts: ago(59), _role: 'coparent' };
+  };
+  const relay = { ..._sync.relay };
+  // Whoever dates it back gains nothing by it while this one hears of all at once.
+  Object.assign(_sync.relay, { paired: true, lastPull: new Date(ago(0.1)).toISOString() });
+  await fold(photo('on'), deleted('on'), deleted('on early'), photo('on early'));
+  _sync.relay.lastPull = new Date(ago(72)).toISOString();
+  await fold(photo('off'), deleted('off'), deleted('off early'), photo('off early'));
+  expect(state.events.map(({ id }) => id)).toEqual(['on', 'on early']);
+  Object.assign(_sync, { relay });
 });
 
 test('what a device with a clock far ahead has changed can be deleted here', async () => {

@@ -29,7 +29,7 @@ import { withoutFilesLeft } from './files-left';
 import { tellOwnPicture, withOwnPicture } from './given-pictures';
 import { judge } from './judge';
 import { setAside } from './kept-from-shared-rules';
-import { buryUnknownFolder, emptyDeletedList, noteMaker, settleCard } from './late-deletions';
+import { buryUnknownFolder, emptyDeletedList, judgedAt, noteMaker, settleCard } from './late-deletions';
 import { onOthersCopy } from './on-others-copy';
 import { fillUp } from './phones-news';
 import { judgeAgain } from './shared-folder';
@@ -133,8 +133,9 @@ async function take(op: Fields, received: Fields, arrivals: Arrivals, isSilent: 
 /** Has the rules that all devices share change the document, but for what they mustn't. */
 function applyRules(op: Fields, { myRole }: Arrivals): ReturnType<typeof applyOp> {
   const doomed = op.kind === 'event-del' ? doomedBy(op) : null;
+  const at = judgedAt(op);
   const putBack = setAside(op);
-  const outcome = takeDay(op) ?? applyOp(state, op, { now: Date.now, uid, myRole });
+  const outcome = takeDay(op) ?? applyOp(state, op, { now: () => at, uid, myRole });
   putBack();
   // A co-parent's deletion of what isn't here yet is only judged when it arrives.
   const isRefused = !!doomed && !(outcome.changed && (doomed.held || !isFromCoParent(op)));

@@ -1,15 +1,18 @@
 // Deletions of lists and folders that arrive out of turn. The shared rules delete or free what is in them at that moment:
 // here that is also what was there before and arrives later, and never what was changed since.
 
-import { asId, asTime, isRecord, mapIn, type Fields } from '../../shared/ops-reducer/foreign';
+import type { Milliseconds } from '../../shared/document';
+import { isFromCoParent } from '../../shared/ops-reducer/fold';
+import { asId, asTime, isRecord, mapIn, own, type Fields } from '../../shared/ops-reducer/foreign';
 import { _opIsPrivate, emitListOp } from '../core/outbox';
 import { state } from '../core/state';
+import { _sync } from '../core/sync-state';
 import { _tombstoneFolder, freeMoments } from '../folders/actions';
 import { letterCardId } from '../folders/filing';
 import { filesOf } from '../moments/media-files';
 import { heldMoment, isOfFullCopy } from '../sharing/about';
 import { aboutList, itemsOnList } from '../sharing/about-lists';
-import { syncPushSoon } from '../sharing/ask-for-pass';
+import { activeTransport, syncPushSoon } from '../sharing/ask-for-pass';
 import { folderById, isFolderGone, isHiding, isMakerKnown } from '../sharing/folders';
 import { deletedBy, goneAt, noteGone } from '../sharing/gone';
 import { changeTime, noteChange } from '../sharing/latest';
@@ -31,6 +34,19 @@ export function afterDeletions(op: Fields): Fields {
   const deletedAt = goneAt(asId(item.listId ?? item.catId));
   if (!deletedAt || aboutList(op).at > deletedAt) return asWrittenSince(op);
   return { kind, domain, op: 'del', itemId: item.id, id: op.id, ts: deletedAt, _role: op._role };
+}
+
+/**
+ * By what time the shared rules judge a change. The other parent deletes photos and folders of his own for a day, and his deletion
+ * may have waited since this computer was on last; no longer than that, whatever time it gives.
+ */
+export function judgedAt(op: Fields): Milliseconds {
+  const now = Date.now();
+  const ahead = own(state.config._pendingCpDeletes ?? {}, asId(op.id));
+  const deletedAt = asTime(deletedBy(op) ? op.ts : !op.kind && ahead);
+  if (!deletedAt || !isFromCoParent(op)) return now;
+  const heardAt = Date.parse(_sync[activeTransport() ?? 'relay'].lastPull ?? '') || now;
+  return Math.min(now, Math.max(deletedAt, heardAt));
 }
 
 /** Answers whether the op deletes a folder that isn't here, which is then remembered. */

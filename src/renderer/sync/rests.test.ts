@@ -69,17 +69,17 @@ test.each([
 
 /**
  * What her phone deletes it tells her computer for a month. After that only the other parent's computer knows of it, and its word
- * isn't enough to delete what is hers, or to open to him what she keeps. His own photos and folders he deletes within a day.
+ * isn't enough to delete what is hers, or to open to him what she keeps. His own photos he deletes within a day.
  */
 function unheardByHers(heard: readonly Op[], days: number): Set<string> {
-  const deleted = heard.flatMap(({ from, kind, op, eventId, id, folder }) => {
+  if (days < 30) return new Set();
+  const deleted = heard.flatMap(({ kind, op, eventId, id, folder }) => {
     if (folder?._deleted) return folder.id as string;
-    if (from === undefined && days < 30) return [];
     return kind === 'event-del' || (kind === 'health-op' && op === 'delete')
       ? ((eventId ?? id) as string)
       : [];
   });
-  const unheard = new Set([...(days > 30 ? ['healthShare'] : []), ...deleted]);
+  const unheard = new Set(['healthShare', ...deleted]);
   const all = [...unheard, ...momentsIn([...unheard])];
   return new Set([...all, ...all.map((id) => `lc-${id}`)]);
 }
