@@ -27,8 +27,8 @@ export interface ExportIndex {
   lookupSnapId: (id: string) => ExportAnswer | null;
   /** Adds what earlier parts of an export have told. Its files would lie in `folder`. */
   learn: (folder: string, told: AsyncIterable<Told>) => Promise<void>;
-  /** All that is known of an export's photos. Its files lie, or would lie, in `folder`. */
-  known: (folder: string) => AsyncGenerator<Told>;
+  /** All that the lists and records tell for which `isWanted` answers true, asked with a path in the folder of each. */
+  known: (isWanted: (path: string) => boolean) => AsyncGenerator<Told>;
   /** What couldn't be used, to be told when all files were asked for. */
   report: () => ExportReport;
   /** How many entries were read. */
@@ -68,6 +68,8 @@ export async function buildExportIndex(
   const snapTimes = createSnapTimes();
   const farRecords = createFarRecords(shelfOf, now);
   const byUri = new Map<string, ExportRow[]>();
+  /** Where the list of an entry lies. */
+  const listOf = new Map<ExportRow, string>();
   /** The one listed path that ends in a name; null where several do. */
   const byName = new Map<string, string | null>();
   const used = new Set<ExportRow>();
@@ -75,7 +77,9 @@ export async function buildExportIndex(
   const unparseable: ExportReport['unparseable'] = [];
   const asHtml = new Set<ExportSource>();
 
-  function file(row: ExportRow, shelf: string): void {
+  function file(row: ExportRow, list: string): void {
+    const shelf = `${shelfOf(list)}:`;
+    listOf.set(row, list);
     row.snapIds.forEach((id, at) => addTo(bySnapId[at === 0 ? 0 : 1], id, row));
     if (!row.uri) return snapTimes.add(row);
     const path = plainPath(row.uri);
@@ -95,14 +99,13 @@ export async function buildExportIndex(
       return;
     }
     try {
-      const shelf = `${shelfOf(path)}:`;
       const batches = await readManifest(path, source, now);
       const entries = batches.reduce((sum, batch) => sum + batch.length, 0);
       manifests.push({ rel, source, entries });
       for (const batch of batches) {
         for (const row of batch) {
           rows.push(row);
-          file(row, shelf);
+          file(row, path);
         }
         await breathe();
       }
@@ -182,12 +185,11 @@ export async function buildExportIndex(
     },
     lookupSnapId,
     async learn(folder, told) {
-      const shelf = `${shelfOf(join(folder, 'photo'))}:`;
       const albums = new Map<string, Map<string, object>>();
       for await (const each of told)
         if ('uri' in each) {
           const { uri, ms: timeMs, caption } = each;
-          file({ uri, timeMs, caption, snapIds: [], mediaType: null, raw: uri }, shelf);
+          file({ uri, timeMs, caption, snapIds: [], mediaType: null, raw: uri }, join(folder, 'list'));
         } else {
           const records = albums.get(each.album) ?? new Map<string, object>();
           albums.set(each.album, records.set(each.name, each.record));
@@ -199,14 +201,15 @@ export async function buildExportIndex(
           read: (name) => (records.get(name) as SidecarRecord | undefined) ?? null,
         });
     },
-    async *known(folder) {
-      const shelf = shelfOf(join(folder, 'photo'));
-      for (const [key, [row]] of byUri)
-        if (key.startsWith(`${shelf}:`)) yield { uri: row!.uri!, ms: row!.timeMs, caption: row!.caption };
+    async *known(isWanted) {
+      for (const group of byUri.values()) {
+        const [{ uri, timeMs: ms, caption }] = group as [ExportRow];
+        if (group.some((row) => isWanted(listOf.get(row)!))) yield { uri: uri!, ms, caption };
+      }
       for (const { album, folders } of farRecords.folders()) {
         const seen = new Set<string>();
         for (const { folder: from, names, read: readOne } of folders) {
-          if (shelfOf(join(from, 'photo')) !== shelf) continue;
+          if (!isWanted(join(from, 'record'))) continue;
           for (const name of names().filter(isNamedAsRecord)) {
             const record = seen.has(name) ? null : readOne(name);
             seen.add(name);

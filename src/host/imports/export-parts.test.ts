@@ -1,5 +1,5 @@
-import { readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import type { IngestResult } from '../../shared/bridge/import-data';
 import { jpegBytes } from '../archive/testing/media-files';
@@ -13,6 +13,12 @@ interface Saved {
   photo: string;
   _at?: { text: number };
 }
+
+type Files = Record<string, Buffer | object>;
+
+const bytesOf = (data: Buffer | object) => (Buffer.isBuffer(data) ? data : Buffer.from(JSON.stringify(data)));
+const packed = (files: Files) =>
+  zipBytes(Object.entries(files).map(([name, data]) => ({ name, data: bytesOf(data) })));
 
 /** A computer whose page saves what an import answers, and one folder into which every ZIP is downloaded. */
 function family() {
@@ -28,21 +34,31 @@ function family() {
     save();
   }
   const of = (path: string) => moments.find(({ photo }) => photo === path)!;
+  async function take(path: string) {
+    const answer = await bringIn(path);
+    if (!answer.ok) throw new Error(answer.error);
+    keep(answer);
+    return answer;
+  }
   return {
     moments,
     save,
-    bringIn: async (name: string, files: Record<string, Buffer | object>, isKept = false) => {
+    bringIn: async (name: string, files: Files, isKept = false) => {
       const zip = join(outside, name);
-      const items = Object.entries(files).map(([path, data]) => ({
-        name: path,
-        data: Buffer.isBuffer(data) ? data : JSON.stringify(data),
-      }));
-      writeFileSync(zip, zipBytes(items));
-      const answer = await bringIn(zip);
-      if (!answer.ok) throw new Error(answer.error);
-      keep(answer);
+      writeFileSync(zip, packed(files));
+      const answer = await take(zip);
       if (!isKept) rmSync(zip);
       return answer;
+    },
+    /** A folder with ZIPs and what the browser has unpacked. */
+    bringInFolder: async (zips: Record<string, Files>, unpacked: Files) => {
+      const folder = join(outside, 'Downloads');
+      const files = Object.entries(zips).map(([name, zip]) => [name, packed(zip)] as const);
+      for (const [name, data] of [...files, ...Object.entries(unpacked)]) {
+        mkdirSync(dirname(join(folder, name)), { recursive: true });
+        writeFileSync(join(folder, name), bytesOf(data));
+      }
+      return take(folder);
     },
     /** Of each photo, by its last bytes. */
     told: () =>
@@ -124,6 +140,21 @@ test('a photo that lies in two albums under two names is dated by what tells of 
     ...record(`${year}IMG_1.jpg`, 1_400_000_000, 'The sea'),
   });
   expect(told()).toEqual({ 'the sea': '2014-05-13 The sea' });
+});
+
+test('what is told of the other parent’s photos, unpacked beside her ZIP, is kept for no later part of hers', async () => {
+  const { bringIn, bringInFolder, told } = family();
+  const [hers, his] = [1_560_000_000, 1_400_000_000].map((time, at) =>
+    SERVICES.takeout('a', time, ['Her words', 'His words'][at]!),
+  ) as [ReturnType<typeof SERVICES.takeout>, ReturnType<typeof SERVICES.takeout>];
+  const part = (at: number) => `takeout-20260101T090000Z-00${at}.zip`;
+  await bringInFolder(
+    { [part(1)]: { 'Takeout/Google Photos/Photos from 2018/b.jpg': photo('of both') } },
+    { [his.place]: photo('of him'), [his.list]: his.tells },
+  );
+  await bringIn(part(2), { [hers.place]: photo('of her') });
+  await bringIn(part(3), { [hers.list]: hers.tells });
+  expect(told()).toMatchObject({ 'of her': '2019-06-08 Her words', 'of him': '2014-05-13 His words' });
 });
 
 test('photos that nothing gives a date are counted until a part tells it', async () => {

@@ -187,7 +187,12 @@ async function bringIn(
   const filed = await fileAll(primaries, filing, roots, (done) => tell('copy', done));
   if (!filed.stop) {
     await filing.askAgain();
-    for (const [name, folder] of origins.exports) await toldBefore.keep(name, lists.known(folder));
+    // Only its own: beside it may lie what the browser has unpacked of the other parent's.
+    for (const name of origins.exports.keys())
+      await toldBefore.keep(
+        name,
+        lists.known((path) => origins.exportOf(path) === name),
+      );
   }
   // A slow disk takes its time with what it has been given.
   if (!filed.stop) tell('done', total);

@@ -18,7 +18,9 @@ export interface Origins {
   readonly placesOf: (entry: Origin) => readonly string[];
   /** The exports that are here, each with a folder in which the files of earlier parts would lie. */
   readonly exports: ReadonlyMap<string, string>;
-  /** The export whose lists tell of a file. Blank for all where there is but one. */
+  /** The export that a file is of; blank where no name tells it. */
+  readonly exportOf: (path: string) => string;
+  /** The export whose lists tell of a file. Blank for all where there is but one: the rest may be parts of it. */
   readonly shelfOf: (path: string) => string;
 }
 
@@ -36,6 +38,7 @@ export function createOrigins(
     .filter(({ name }) => name);
   const exports = new Map(tops.map(({ folder, name }) => [name, join(folder, EARLIER)]));
   const topOf = (path: string) => tops.find(({ folder }) => path.startsWith(folder + sep));
+  const exportOf = (path: string) => topOf(path)?.name ?? '';
 
   return {
     of(path, before) {
@@ -49,7 +52,8 @@ export function createOrigins(
       return folder ? places.map((place) => join(folder, place)) : [];
     },
     exports,
-    shelfOf: (path) => (exports.size < 2 ? '' : (topOf(path)?.name ?? '')),
+    exportOf,
+    shelfOf: (path) => (exports.size < 2 ? '' : exportOf(path)),
   };
 }
 
