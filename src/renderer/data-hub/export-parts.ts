@@ -18,6 +18,11 @@ export function goesByItself(path: string): boolean {
   return last().isSent && isOfLast(path);
 }
 
+/** The runs of the parts that came in before this ZIP of an export that a parent has sent. */
+export function sentBefore(path: string): readonly string[] {
+  return goesByItself(path) ? last().runs : [];
+}
+
 function isOfLast(path: string): boolean {
   const { name, left } = last();
   return left.includes(path) || (!!name && exportNamed(nameOf(path)) === name);

@@ -10,7 +10,7 @@ import { keepChange } from '../sharing/change';
 import { folderById } from '../sharing/folders';
 import { _onboard } from '../today/onboard';
 import { _showImportChoice, landingFolder } from './choice';
-import { goesByItself, nextPart, partCameIn } from './export-parts';
+import { goesByItself, nextPart, partCameIn, sentBefore } from './export-parts';
 import {
   _pendingImport,
   importBox,
@@ -38,7 +38,7 @@ import {
   type Landed,
 } from './import-lines';
 import { addMoments, fillCaptions, fillDates } from './import-moments';
-import { icSend, loadImportRuns, renderIcSheet } from './send-sheet';
+import { icSend, isUnsent, loadImportRuns, renderIcSheet } from './send-sheet';
 import type { SourceGuide } from './sources';
 import { grouped, pluralOf, reasonOf } from './words';
 
@@ -139,15 +139,19 @@ async function tellResult(landed: Landed, pending: PendingImport): Promise<void>
   const isAllIn = !failed && !answer.capped && !answer.leftOut;
   if (isAllIn && !(pending.kind === 'folder' && partsLeft(answer).length)) markBroughtIn(pending.path);
   const runId = (added && runOf(answer)) || '';
-  // Phones keep the day with which a photo is sent, and the next part may tell it. Those of earlier parts went already.
-  const waits = mayBeDated(answer) && answer.items.some(({ dateFrom }) => dateFrom === 'stat');
-  const goesToo = goesByItself(pending.path) && !waits;
+  const isNext = goesByItself(pending.path);
+  if (runId || isNext) await loadImportRuns();
+  const waiting = sentBefore(pending.path).filter(isUnsent);
+  // Phones keep the day with which a photo is sent, and the next part may tell it. What went already holds back nothing.
+  const waits =
+    mayBeDated(answer) && (waiting.length > 0 || answer.items.some(({ dateFrom }) => dateFrom === 'stat'));
+  const goes = isNext && !waits && (runId || waiting[0]);
   partCameIn(pending.path, runId, partsLeft(answer));
-  if (runId) await loadImportRuns();
   end(() => (added ? successLine(landed, pending) : allThereLine(landed)));
   if (added) toast(`Imported ${grouped(added)} ${pluralOf(added, 'item')} ✓`);
   else if (alreadyThere(answer)) toast('Already in your archive ✓');
-  if (runId) void (goesToo ? icSend(runId, false) : renderIcSheet(runId, { size: true }));
+  if (goes) void icSend(goes, false);
+  else if (runId) void renderIcSheet(runId, { size: true });
   _onboard()['import'] = true;
   await keepChange('config');
 }

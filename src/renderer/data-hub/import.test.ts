@@ -339,21 +339,34 @@ test('an archive computer files nothing into what the phones hold, and may send 
   expect(state.config.folderVisibility![folderId]!.visibility).toBe('custom');
 });
 
-test('a part whose photos may still get their day doesn’t go to the phones by itself', async () => {
+test('photos that may still get their day don’t go to the phones by themselves, until a part tells it', async () => {
   _sync.relay.archiveOnly = true;
-  const goes = () => bridge.calls.filter(({ channel }) => channel === 'import:cloud-run').length;
-  const parts = () => ({ name: '', runs: ['ic-0'], left: [takeout.path], isSent: true });
+  const went = () =>
+    bridge.calls.flatMap(({ channel, args }) =>
+      channel === 'import:cloud-run' ? (args as [{ runId: string }])[0].runId : [],
+    );
+  const run = (at: number) => ({ cloud: { runId: `ic-${at}` } });
   const undated = { count: 1, mayCome: true };
-  state.config.importParts = parts();
-  await bringIn(brought([photo(1, { dateFrom: 'stat' })], { cloud: { runId: 'ic-1' }, undated }));
+  const next = async (answer: IngestResult) => {
+    state.config.importParts!.left = [takeout.path];
+    await bringIn(answer);
+  };
+  state.config.importParts = { name: '', runs: ['ic-0'], left: [], isSent: true };
+  sent = [{ runId: 'ic-0', state: 'done', folder: {} }];
+  // One of the first part, which nothing may ever tell of, holds back no other.
+  await next(brought([photo(1)], { ...run(1), undated }));
+  await vi.waitFor(() => expect(went()).toEqual(['ic-1']));
+  sent.push({ runId: 'ic-1', state: 'done', folder: {} });
+
+  await next(brought([photo(2, { dateFrom: 'stat' })], { ...run(2), undated }));
   expect(text('#importProg')).toContain(
     'Another part of this export may tell it: bring in all of them before you send any, because your phones keep the day that they get. Keep the originals until it has its date.',
   );
-  expect(goes()).toBe(0);
-  state.config.importParts = parts();
-  // One of an earlier part that nothing ever tells of holds back no other.
-  await bringIn(brought([photo(2)], { cloud: { runId: 'ic-2' }, undated }));
-  await vi.waitFor(() => expect(goes()).toBeGreaterThan(0));
+  // It would take along the one that waits.
+  await next(brought([photo(3)], { ...run(3), undated }));
+  expect(went()).toEqual(['ic-1']);
+  await next(brought([], { dateFilled: [{ path: '/a/2.jpg', takenAt: 5000, guess: Date.UTC(2015, 4, 2) }] }));
+  await vi.waitFor(() => expect(went()).toEqual(['ic-1', 'ic-2', 'ic-3']));
 });
 
 test('a computer that joined as the archive promises no way to the phones for what the admin closed there', async () => {
