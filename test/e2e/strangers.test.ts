@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { request } from 'playwright-core';
 import sharp from 'sharp';
 import { expect, onTestFinished, test } from 'vitest';
+import type { Lists } from '../../src/shared/document';
 import { samplePhoto } from '../../tools/sample-photos';
 import { launch, saveDialog } from './app';
 import { act, localRelay } from './family';
@@ -96,8 +97,9 @@ test('by no way do strangers learn where a photo was taken', async () => {
   expect(await seen(mailed().slice(0, 2))).toEqual([upright, across]);
 
   // The family's own files are as the camera left them.
-  for (const file of files) expect(readFileSync(file, 'latin1')).toContain(CAMERA);
-  expect(readFileSync(join(dataDir, 'lists.json'), 'utf8')).toContain(beach);
+  const { recipes } = JSON.parse(readFileSync(join(dataDir, 'lists.json'), 'utf8')) as Lists;
+  for (const file of [...files, ...recipes.items.map(({ photo }) => String(photo))])
+    expect(readFileSync(file, 'latin1')).toContain(CAMERA);
 });
 
 /** A photo that was taken on its side, and a drawing with a clear ground. */
