@@ -28,9 +28,9 @@ const MARKS = ['updatedAt', '_at', '_healthUpdatedAt', 'was'];
 let seen = new Map<string, Fields>();
 let seenIn: object | null = null;
 
-/** To call as soon as this computer keeps the archive. */
-export function lookAtRecords(): void {
-  if (seenIn === state.lists) return;
+/** To call as soon as this computer keeps the archive; `anew` when it has just handed the family over. */
+export function lookAtRecords(anew = false): void {
+  if (seenIn === state.lists && !anew) return;
   seenIn = state.lists;
   const { people, lists, lettersCards } = state;
   const inLists = sharedLists.flatMap(([name, { containers = '' }]) => {

@@ -117,7 +117,7 @@ async function handOver(): Promise<Result | { refusal: string }> {
   const answer = await kinhaven.relay.flip(payload, snapshot, flipAt);
   // Whatever waits for its turn must know at once that this computer writes no more.
   if (answer.ok) Object.assign(_sync.relay, { archiveOnly: true, flippedAt: flipAt });
-  if (answer.ok) lookAtRecords();
+  if (answer.ok) lookAtRecords(true);
   if (answer.ok) state.config._toldPhonesAt = snapshot.updatedAt;
   return answer;
 }
