@@ -17,6 +17,8 @@ import './mail.css';
 
 const VEIL = 'emailViewVeil';
 const LOST = 'The text of this email can’t be read from this computer’s disk.';
+/** The page lays out only what is in sight: all at once, a logo as text would hold it up for seconds. */
+const PARTS = /[^]{1,10000}(?:\n|$)|[^]{1,10000}/g;
 /** The words are there first. */
 const PREVIEWS_AFTER_MS = 100;
 
@@ -69,7 +71,8 @@ function fill(item: InboxItem): void {
 function showWords(item: InboxItem): void {
   const text = item.text?.trim();
   const isCut = isLost(item) && item.html === undefined;
-  put('emailViewText', text || (isCut ? LOST : '(no text body)'));
+  const words = text || (isCut ? LOST : '(no text body)');
+  render($('emailViewText'), html`${words.match(PARTS)!.map((part) => html`<div>${part}</div>`)}`);
   showBody($('emailViewHtml')!, item);
   $('emailViewLost')!.hidden = !text || !isCut;
 }
