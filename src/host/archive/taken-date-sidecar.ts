@@ -74,10 +74,10 @@ export function findSidecar(photo: string, read: ReadRecord, now: Clock = Date.n
   return { takenMs: null, caption: '' };
 }
 
-export function readRecord(file: string): SidecarRecord | null {
+export function readRecord(file: string, maxBytes = MAX_BYTES): SidecarRecord | null {
   try {
     const found = statSync(file, { throwIfNoEntry: false });
-    if (!found?.isFile() || found.size > MAX_BYTES) return null;
+    if (!found?.isFile() || found.size > maxBytes) return null;
     const record: unknown = JSON.parse(readFileSync(file, 'utf8'));
     return isRecord(record) ? record : null;
   } catch {
@@ -90,7 +90,7 @@ export function photoNamedIn(record: string): string | null {
   return /^.+?\.(?!json)[a-z\d]{3,4}(?=[.(])/i.exec(record)?.[0] ?? null;
 }
 
-/** Whether a file may by its name be the record of a photo. Exports hold thousands of others, such as conversations. */
+/** Whether a file is by its name the record of a photo. One that is named without the photo's extension may be anything. */
 export function isNamedAsRecord(name: string): boolean {
   return photoNamedIn(name) !== null || parse(name).name.length >= NAME_LENGTH;
 }

@@ -53,6 +53,8 @@ const MAX_LEVELS = 8;
 const SHORT_BYTES = 1024 * 1024;
 /** So many records are read before the app goes on. */
 const AT_ONCE = 100;
+/** Exports hold thousands of conversations, and most are longer than what tells of a photo. */
+const FEW_LINES = 8 * 1024;
 /** So many of its files tell how a folder was unpacked. */
 const MEMORIES = 200;
 
@@ -129,7 +131,7 @@ export async function buildExportIndex(
         farRecords.add({
           folder,
           names: () => recordsIn(folder),
-          read: (name) => readRecord(join(folder, name)),
+          read: (name, maxBytes) => readRecord(join(folder, name), maxBytes),
         });
     }
   }
@@ -210,10 +212,13 @@ export async function buildExportIndex(
         const seen = new Set<string>();
         for (const { folder: from, names, read: readOne } of folders) {
           if (!isWanted(join(from, 'record'))) continue;
-          for (const name of names().filter(isNamedAsRecord)) {
-            const record = seen.has(name) ? null : readOne(name);
+          for (const name of names()) {
+            const isNamed = isNamedAsRecord(name);
+            const found = seen.has(name) ? null : readOne(name, isNamed ? undefined : FEW_LINES);
+            const record = found && whatItTells(found);
             seen.add(name);
-            if (record) yield { album, name, record: whatItTells(record) };
+            if (record && (isNamed || record.photoTakenTime || record.creationTime || record.date))
+              yield { album, name, record };
             if (seen.size % AT_ONCE === 0) await breathe();
           }
         }

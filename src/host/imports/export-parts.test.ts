@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import type { IngestResult } from '../../shared/bridge/import-data';
@@ -59,6 +59,13 @@ function family() {
         writeFileSync(join(folder, name), bytesOf(data));
       }
       return take(folder);
+    },
+    /** What is kept of exports for their later parts. */
+    kept: () => {
+      const folder = join(host.dataDir, 'import-lists');
+      return readdirSync(folder)
+        .map((name) => readFileSync(join(folder, name), 'utf8'))
+        .join('');
     },
     /** Of each photo, by its last bytes. */
     told: () =>
@@ -155,6 +162,18 @@ test('what is told of the other parent’s photos, unpacked beside her ZIP, is k
   await bringIn(part(2), { [hers.place]: photo('of her') });
   await bringIn(part(3), { [hers.list]: hers.tells });
   expect(told()).toMatchObject({ 'of her': '2019-06-08 Her words', 'of him': '2014-05-13 His words' });
+});
+
+test('a record that is named without the extension of its photo is kept for a later part, and no conversation', async () => {
+  const { bringIn, told, kept } = family();
+  const album = 'Takeout/Google Photos/Summer';
+  await bringIn('takeout-20260101T090000Z-001.zip', {
+    [`${album}/a.json`]: { title: 'a.jpg', photoTakenTime: { timestamp: '1560000000' } },
+    [`${album}/message_1.json`]: { title: 'Grandma', messages: [{ content: 'See you' }] },
+  });
+  await bringIn('takeout-20260101T090000Z-002.zip', { [`${album}/a.jpg`]: photo('the sea') });
+  expect(told()).toEqual({ 'the sea': '2019-06-08 ' });
+  expect(kept()).not.toContain('Grandma');
 });
 
 test('photos that nothing gives a date are counted until a part tells it', async () => {

@@ -12,7 +12,8 @@ import { findSidecar, plainName as plain, whatItTells } from '../archive/taken-d
 export interface RecordFolder {
   folder: string;
   names: () => readonly string[];
-  read: (name: string) => SidecarRecord | null;
+  /** Null for a longer one than `maxBytes`, too. */
+  read: (name: string, maxBytes?: number) => SidecarRecord | null;
 }
 
 export interface FarRecords {
