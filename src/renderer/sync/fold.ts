@@ -48,7 +48,7 @@ export async function foldOp(given: Fields, arrivals: Arrivals, { silent = false
   hearOfSharing(received);
   if (what === 'refuse') {
     judgeAgain(given);
-    return noteRefused(op);
+    return noteRefused(op, arrivals);
   }
 
   fillUp(op);
@@ -83,9 +83,14 @@ function withTimeOfList(op: Fields): Fields {
   return { ...op, container: { ...container, ...(updatedAt && { updatedAt }) } };
 }
 
-function noteRefused(op: Fields): void {
+async function noteRefused(op: Fields, arrivals: Arrivals): Promise<void> {
   if (noteRefusedChange(op) || noteRefusedRecord(op)) toSave('events');
   if (noteRefusedDeletion(op)) toSave('config');
+  // Whoever moved a card elsewhere took it out of the letters first.
+  const moment = op.kind === 'event-folder' ? heldMoment(asId(op.eventId)) : undefined;
+  if (moment?.folderId !== 'letters' || state.lettersCards.items[moment.lcItemId ?? '']) return;
+  const filed = { eventId: moment.id, folderId: 'letters', meta: null };
+  await carryOut({ fileMoment: filed }, op, arrivals, true);
 }
 
 /** Answers whether it changed anything. */

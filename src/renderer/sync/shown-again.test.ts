@@ -426,6 +426,27 @@ test('what her phone puts on a wishlist that her only computer has just made pri
   expect(hers!.state.lists.wishlist.items).toMatchObject([{ text: 'Drum' }]);
 });
 
+test('a card that he files into a folder which she has just hidden is in the same place on each computer', async () => {
+  const folderId = await familyFolder('Trip');
+  await hers!.moments.addEvent({ id: 'm', text: 'Happy birthday' });
+  await settle();
+  const file = async (to: string) => {
+    await on(his).filing.fileMomentToFolder(his!.state.events[0]!, to, { received: false });
+    his!.outbox.emitSyncOp({ kind: 'event-folder', eventId: 'm', folderId: to });
+  };
+  await file('letters');
+  await show(folderId, 'custom');
+  await file(folderId);
+  await push(his);
+  // The card's end overtakes the filing that made it.
+  const [letters, end, move] = mail.get(hers!)!;
+  mail.set(hers!, [end!, letters!, move!]);
+  await settle();
+  const cards = () =>
+    all.map(({ state }) => [state.events[0]!.folderId, Object.keys(state.lettersCards.items)]);
+  expect(cards()).toEqual(Array(3).fill(['letters', ['lc-m']]));
+});
+
 test('her computer that missed that a moment was in a newsletter hears of it once it shows the moment again', async () => {
   const folderId = await familyFolder('Trip');
   await hers!.moments.addEvent({ id: 'm', text: 'The sea', folderId });
