@@ -340,7 +340,9 @@ test(
     }, Object.keys(own));
     expect(now).toMatchObject({ lettersCards: own.lettersCards });
     const listed = (lists: Lists) =>
-      Object.values(lists).flatMap((store: object) => Object.values(store).flat() as unknown[]);
+      Object.values(lists)
+        .flatMap((store: object) => Object.values(store).flat() as { photo?: unknown }[])
+        .map((item) => ({ ...item, ...(item.photo !== undefined && { photo: pictureIn(item.photo) }) }));
     expect(listed(now['lists'] as Lists)).toEqual(expect.arrayContaining(listed(own.lists)));
     expect(JSON.stringify(now)).not.toContain(`"photo":"${OUTSIDE}`);
   },
@@ -371,6 +373,12 @@ function temporary(name: string): string {
   const folder = mkdtempSync(join(tmpdir(), name));
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
   return folder;
+}
+
+/** A photo that lies beside its record, as it stood there before. */
+function pictureIn(photo: unknown): unknown {
+  if (typeof photo !== 'string' || !photo.includes('carried')) return photo;
+  return `data:image/jpeg;base64,${readFileSync(photo, 'base64')}`;
 }
 
 function portOf({ userData }: App): string | undefined {

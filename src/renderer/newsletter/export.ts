@@ -50,7 +50,9 @@ export async function exportNewsletter(format: 'pdf'): Promise<void> {
     toast(`Saved ✓ — ${format.toUpperCase()} ready to share${leftOutWords(leftOut)}${undrawn}`);
     await kinhaven.openPath(filePath).catch(() => undefined);
   };
-  await keepingPhotos(issue, () => whileBusy($('nlPdf'), 'PDF', write));
+  await keepingPhotos(issue, () => whileBusy($('nlPdf'), 'PDF', write)).catch((error: Error) =>
+    sayFailed(error.message),
+  );
 }
 
 /** With photos as large as they are printed: whole, forty of a phone would make a file that no mail takes. */

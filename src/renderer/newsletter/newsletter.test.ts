@@ -459,6 +459,9 @@ test('what can’t be sent leaves everything as it was', async () => {
   expect(await publish()).toBe('Send failed: none of these addresses took it');
   gone = ['/sea.jpg'];
   expect(await publish()).toMatch(/^Publish error: One of the photos has been changed or deleted/);
+  at('nlPdf').click();
+  await vi.advanceTimersByTimeAsync(20);
+  expect(toast()).toMatch(/^Export failed: One of the photos has been changed or deleted/);
   gone = [];
   relay = { ok: false, authLost: true, error: 'Locked out' };
   expect([await publish(), asked.mock.lastCall]).toEqual(['Locked out', ['Locked out\n\nReconnect now?']]);
