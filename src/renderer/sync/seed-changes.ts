@@ -91,7 +91,8 @@ function unmarked(id: string, updatedAt: number): Fields[] {
   const [domain, op] = (what as string).split(' ') as [string, string?];
   if (op) {
     const deletion = { kind: 'list-op', domain, op, [own(NAMED_BY, op) as string]: id };
-    return heldInList(deletion) ? [] : [deletion];
+    // What was on a list then is gone, also where the list has come back since.
+    return heldInList(deletion) && op !== 'delContainer' ? [] : [deletion];
   }
   if (what === 'newsletter-op')
     return state.newsletters.some((issue) => issue.id === id) ? [] : [{ kind: what, op: 'delete', id }];
