@@ -78,7 +78,9 @@ export function aboutMoment(op: Fields): About {
   // A phone writes a health record as a whole, but for its photo.
   const writtenAt = op.kind === 'photo-edit' ? 0 : asTime(known.home?._healthUpdatedAt);
   const sharedAt = op.kind === 'event-del' ? saidWhoSees({ ...known.home }) : 0;
-  return { ...known, at: timeIn(op, op.ts), changedAt: Math.max(writtenAt, sharedAt) };
+  // One that a phone has deleted may only be private, and comes back. Whoever deletes it for good has the last word.
+  const deletedAt = op.kind === 'event-del' && !known.isFinal ? 0 : known.deletedAt;
+  return { ...known, deletedAt, at: timeIn(op, op.ts), changedAt: Math.max(writtenAt, sharedAt) };
 }
 
 /** A moment travels as itself. */

@@ -79,7 +79,9 @@ test('what came with the record stands, and a parent who deletes it deletes all 
   await arrive(his!, { ...taken, _at: { record: now + 1, scope: now + 1, attachment: now + 1 } });
   expect(files()[1]).toEqual(['new.jpg']);
 
+  const ts = (now += 1000);
   await onHerPhone(hide);
-  await arrive(hers!, { kind: 'event-del', eventId: id, ts: (now += 1000), _role: 'admin' });
+  // On her other computer, and before that.
+  await arrive(hers!, { kind: 'event-del', eventId: id, ts, _role: 'admin' });
   expect(files()[0]).toEqual([]);
 });
