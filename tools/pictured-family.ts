@@ -11,6 +11,8 @@ export interface Pictured {
   people?: number;
   letters?: number;
   issues?: number;
+  /** The number that the first of each has in its id. */
+  from?: number;
   /** Bytes of each photo. Faces and the photos of letters are small ones. */
   size?: number;
 }
@@ -19,7 +21,7 @@ const SMALL = 60_000;
 
 export async function addPictures(
   { lists, people, lettersCards, newsletters }: FamilyDocument,
-  { recipes, notes = 0, people: faces = 0, letters = 0, issues = 0, size = 1_900_000 }: Pictured,
+  { recipes, notes = 0, people: faces = 0, letters = 0, issues = 0, size = 1_900_000, from = 0 }: Pictured,
 ): Promise<void> {
   const photo = await samplePhoto('table', 1, { width: 480, height: 360 });
   // What follows the end of a picture doesn't show.
@@ -27,7 +29,7 @@ export async function addPictures(
     const more = randomBytes(Math.max(16, bytes - photo.length));
     return `data:image/jpeg;base64,${Buffer.concat([photo, more]).toString('base64')}`;
   };
-  const ids = (count: number, name: string) => Array.from({ length: count }, (_, i) => `${name}-${i}`);
+  const ids = (count: number, name: string) => Array.from({ length: count }, (_, i) => `${name}-${from + i}`);
   const now = Date.now();
   const [book] = lists.recipes.lists;
   for (const id of ids(recipes, 'soup'))

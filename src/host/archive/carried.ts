@@ -11,10 +11,11 @@ import type { Handlers } from '../../shared/bridge/table';
 import { isCarried, nameOfCarried, sizeOfCarried } from '../../shared/document/carried';
 import { eachFile, FILES } from '../../shared/document/files';
 import { mapIn, type Fields } from '../../shared/ops-reducer/foreign';
-import { _atomicWriteSync } from '../core/atomic-write';
 import type { Host } from '../core/host';
 import { freeBytes } from '../core/room';
+import { removeStaleTwins } from '../core/store';
 import { _EXT_FOR_MIME, _MIME, extensionOf } from './media-types';
+import { storeWhole, writePieces } from './places';
 
 /** Below the data folder. */
 export const CARRIED = 'archive/carried';
@@ -25,6 +26,7 @@ const AS_TEXT = 1.34;
 
 export function carriedChannels({ dataDir }: Pick<Host, 'dataDir'>): Handlers<typeof carried> {
   const folder = join(resolve(dataDir), CARRIED);
+  let isSwept = false;
 
   async function keep(picture: string): Promise<string> {
     const [, type, content = ''] = /^data:(image\/[a-z]+);base64,(.+)$/is.exec(picture) ?? [];
@@ -37,8 +39,13 @@ export function carriedChannels({ dataDir }: Pick<Host, 'dataDir'>): Handlers<ty
     if (((await freeBytes(dataDir)) ?? Infinity) < bytes.length + largestRecord(dataDir))
       throw new Error('There is no room to take pictures out of the records.');
     await mkdir(folder, { recursive: true });
-    _atomicWriteSync(file, bytes);
-    return file;
+    // What a cut has left of the last ones.
+    if (!isSwept) removeStaleTwins(folder);
+    isSwept = true;
+    return storeWhole(
+      () => file,
+      (twin) => writePieces(twin, [bytes]),
+    );
   }
 
   return {

@@ -89,6 +89,8 @@ test('every record tells what it knows of a file, and what nobody knows comes fr
       'v.poster.jpg',
       '._a.jpg',
       'note.pdf',
+      // Soups and faces are no photos of the timeline.
+      'carried/soup.jpg',
     ]
       .map((name) => file(`archive/${name}`))
       .concat(file('archive/never.jpg', 0), file('shares/happy-birthday-nana-1.png')),

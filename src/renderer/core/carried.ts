@@ -39,7 +39,7 @@ const LONG = 1000;
 /** A picture of bytes, or a page. */
 const FILEABLE = /^(?!data:)|^data:image\/[a-z]+;base64,/i;
 /** Characters that cross to the host at once. */
-const AT_ONCE = 8_000_000;
+const AT_ONCE = 4_000_000;
 /** A full disk isn't asked again with each change. */
 const PAUSE = 60_000;
 

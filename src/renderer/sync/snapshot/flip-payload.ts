@@ -107,10 +107,14 @@ function withName<Item extends { kidId?: string | null }>(
   return item.kidId && !item.kidName ? { ...item, kidName: kidName(item.kidId) } : { ...item };
 }
 
-async function contacts() {
+/** One whose picture can't be read goes without: the phones keep what they aren't told. */
+function contacts() {
   const people = state.people.filter(({ id }) => id);
   return Promise.all(
-    people.map(async (each) => (each.photo ? { ...each, photo: await carriedIn(each.photo) } : each)),
+    people.map(async ({ photo, ...person }) => {
+      const picture = photo && (await carriedIn(photo));
+      return { ...person, ...(picture && { photo: picture }) };
+    }),
   );
 }
 
