@@ -2,6 +2,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { nameOfCarried } from '../../src/shared/document/carried';
 import { launch, type App } from './app';
 import { act, SECRET, stored, writeFamilyWithSecrets } from './family';
 
@@ -65,6 +66,14 @@ test(
     for (let pass = 0; pass < 3; pass++) for (const { page } of [hers, his]) await act(page, 'syncNow');
     for (const app of [hers, his])
       expect((await stored(app)).lists.shopping.items.map(({ text }) => text)).toContain('Nappies');
+
+    // Each computer calls a picture by what is in it.
+    const photos = async (app: App) =>
+      (await stored(app)).lists.recipes.items
+        .map(({ id, photo }) => `${id} ${nameOfCarried(photo)}`)
+        .toSorted();
+    await expect.poll(() => photos(hers)).toContainEqual(expect.stringMatching(/\.jpg$/));
+    await expect.poll(() => photos(his)).toEqual(await photos(hers));
 
     // His disk loses the moments, and the folder has them.
     const held = (await stored(his)).events.map(({ id }) => id);
