@@ -16,8 +16,8 @@ test('by no way do strangers learn where a photo was taken', async () => {
   const userData = mkdtempSync(join(tmpdir(), 'kh-strangers-'));
   onTestFinished(() => rmSync(userData, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 }));
   const files = await photos(join(userData, 'kinhaven-data', 'archive', 'photos', '2026'));
-  const [beach, drawing] = files.map((file, i) => {
-    return `data:image/${['jpeg', 'png'][i]};base64,${readFileSync(file).toString('base64')}`;
+  const [beach, drawing, within] = files.map((file, i) => {
+    return `data:image/${['jpeg', 'png', 'jpeg'][i]};base64,${readFileSync(file).toString('base64')}`;
   });
   const relay = await localRelay();
   const pdf = join(userData, 'newsletter.pdf');
@@ -33,7 +33,8 @@ test('by no way do strangers learn where a photo was taken', async () => {
         id: `m${i}`,
         ts: new Date().toISOString(),
         text: `Day ${i}`,
-        photo,
+        // One that came from a phone stands in its moment.
+        photo: i === 2 ? within : photo,
       })),
       lists: {
         recipes: {
@@ -89,7 +90,7 @@ test('by no way do strangers learn where a photo was taken', async () => {
   await page.getByRole('button', { name: 'PDF', exact: true }).click();
   await said('PDF ready to share');
   const printed = readFileSync(pdf, 'latin1');
-  expect([printed.match(/DCTDecode/g)?.length, printed.includes(CAMERA)]).toEqual([2, false]);
+  expect([printed.match(/DCTDecode/g)?.length, printed.includes(CAMERA)]).toEqual([3, false]);
 
   await page.getByRole('button', { name: '📤 Publish', exact: true }).last().click();
   await page.getByRole('button', { name: '📤 Publish now', exact: true }).click();
@@ -102,19 +103,22 @@ test('by no way do strangers learn where a photo was taken', async () => {
     expect(readFileSync(file, 'latin1')).toContain(CAMERA);
 });
 
-/** A photo that was taken on its side, and a drawing with a clear ground. */
+/** A photo that was taken on its side, a drawing with a clear ground, and a photo that drawing anew makes no smaller. */
 async function photos(folder: string): Promise<string[]> {
   mkdirSync(folder, { recursive: true });
   const exif = {
     IFD0: { ImageDescription: CAMERA },
     IFD3: { GPSLatitude: '33/1 51/1 24/1', GPSLatitudeRef: 'S' },
   };
-  const [beach, drawing] = [join(folder, 'beach.jpg'), join(folder, 'drawing.png')];
+  const [beach, drawing, upright] = ['beach.jpg', 'drawing.png', 'upright.jpg'].map((name) =>
+    join(folder, name),
+  ) as [string, string, string];
   const taken = await samplePhoto('sea', 1, { width: 800, height: 600 });
   writeFileSync(beach, await sharp(taken).withExif(exif).withMetadata({ orientation: 6 }).jpeg().toBuffer());
   const clear = { width: 400, height: 300, channels: 4 as const, background: '#0000' };
   writeFileSync(drawing, await sharp({ create: clear }).withExif(exif).png().toBuffer());
-  return [beach, drawing];
+  writeFileSync(upright, await sharp(taken).withExif(exif).jpeg({ quality: 30 }).toBuffer());
+  return [beach, drawing, upright];
 }
 
 function picturesIn(page: Buffer): Buffer[] {
