@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { CalendarEvent, InboxItem } from '../../shared/document';
 import { markOf } from '../core/text-mark';
 import { state } from '../core/state';
-import { newEntryId, onCalendar } from './entries';
+import { isEntryDeleted, newEntryId, onCalendar } from './entries';
 import { readDates } from './proposals';
 
 test('an invitation goes by its subject, and its event is known by the title that phones and earlier versions gave it', () => {
@@ -25,4 +25,35 @@ test('an invitation goes by its subject, and its event is known by the title tha
   expect(isThere({ id, date: '2027-01-17', title: 'Zoe’s party' })).toBe('same');
   expect(isThere({ id: 'phone', date: '2027-01-16', time: '14:00', title: 'When:, 2' })).toBe('same');
   expect(isThere({ id: 'phone', date: '2027-01-16', time: '09:00', title: 'When' })).toBe(undefined);
+});
+
+test('a date whose hours an earlier version misread stays what the family made of it', () => {
+  const item: InboxItem = {
+    id: 'm',
+    relayId: 'r',
+    kind: 'email',
+    subject: 'Lily’s party',
+    text: 'Saturday, January 23 2027\nNoon to 2 pm\n\nDinner with Nana on Sunday 24 January 2027 from noon to 3 pm',
+    proposals: [
+      { date: '2027-01-23', time: '14:00', title: 'Lily’s party' },
+      { date: '2027-01-24', time: '15:00', title: 'Dinner with Nana', dismissed: true },
+    ],
+    suggestion: { _v: 13, dates: [{ date: '2027-01-23', time: '14:00', title: 'Lily’s party' }] },
+  };
+  readDates(item);
+  const [party, dinner] = item.proposals!;
+  expect([party, dinner]).toMatchObject([{ time: '12:00' }, { time: '12:00', dismissed: true }]);
+  // Later readings know it too, and don't take what an earlier version read for a parent's words.
+  expect(item.suggestion).toEqual({ _v: 13 });
+  readDates(item);
+  // The other parent added it before either computer had the update.
+  const id = `cal-fe-r-${markOf('2027-01-23 14:00 lily’s party').replace(':', '-')}`;
+  const event: CalendarEvent = { id, date: '2027-01-23', time: '14:00', title: 'Lily’s party' };
+  Object.assign(state, { calendar: { events: [event], deleted: [] }, family: [] });
+  expect(onCalendar(item, item.proposals![0]!)).toEqual({ event, confidence: 'same' });
+  Object.assign(state, { calendar: { events: [], deleted: [event] } });
+  expect(isEntryDeleted(item, item.proposals![0]!)).toBe(true);
+  // What it makes now is known by what is read now, as on a computer that never read it otherwise.
+  Object.assign(state, { calendar: { events: [], deleted: [] } });
+  expect(newEntryId(item, item.proposals![0]!)).not.toEqual({ id });
 });

@@ -94,13 +94,16 @@ export function _recurFieldsDesk({ recurring, byWeekday, recEvery, date }: Propo
   };
 }
 
-/** By the day, time and title as they were read: that is what every computer of the family makes of the e-mail. */
+/**
+ * By the day, time and title as they were read: that is what every computer of the family makes of the e-mail. An earlier version
+ * may have read others.
+ */
 function idsOf({ relayId }: InboxItem, found: Proposal): string[] {
   if (!relayId) return [];
-  const known = { ...found, ...found.knownAs };
-  const title = known.title.trim();
-  const marks = [title.slice(0, TITLE_LENGTH), title].map((words) =>
-    markOf(`${slotOf(known)} ${words.trim().toLowerCase()}`).replace(':', '-'),
-  );
+  const marks = [{ ...found, ...found.knownAs }, ...(found.formerly ? [{ ...found, ...found.formerly }] : [])]
+    .flatMap((known) =>
+      [known.title.trim().slice(0, TITLE_LENGTH), known.title].map((title) => [known, title] as const),
+    )
+    .map(([known, title]) => markOf(`${slotOf(known)} ${title.trim().toLowerCase()}`).replace(':', '-'));
   return [...new Set(marks)].map((mark) => `cal-${emailEventId(relayId, mark)}`);
 }

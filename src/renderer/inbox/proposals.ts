@@ -23,7 +23,10 @@ export function areDatesOld(item: InboxItem): boolean {
 export function readDates(item: InboxItem): void {
   try {
     const known = knownDates(item);
-    item.proposals = datesIn(item).map((found) => withMarks(item, found, known));
+    const dates = datesIn(item);
+    item.proposals = dates.map((found) => withMarks(item, found, known) ?? readAnew(found, known, dates));
+    // What it noted is in the one list now.
+    delete item.suggestion?.dates;
   } catch (error) {
     console.warn('The dates of an e-mail stay as they were:', error);
   }
@@ -80,17 +83,48 @@ function proposalOf(found: DateProposal, known = found): Proposal {
 }
 
 /** What is the same day and time is the same date, and so is one that a parent has moved there on the calendar. */
-function withMarks(item: InboxItem, found: Proposal, known: readonly Proposal[]): Proposal {
-  const before = { ...found, ...found.knownAs };
-  const slots = [found, before].map(slotOf);
-  const same = known.filter((date) => slots.includes(slotOf(date)));
+function withMarks(item: InboxItem, found: Proposal, known: readonly Proposal[]): Proposal | null {
+  const same = known.filter((date) => slotsOf(found).includes(slotOf(date)));
   const held =
-    same.find(({ title }) => [found.title, before.title].includes(title)) ??
+    same.find((date) => isTitled(found, date)) ??
     same[0] ??
     known.find((date) => date.added && slotIn(entryOf(item, date) ?? asWritten(date)) === slotIn(found));
-  if (!held) return found;
-  const { added, dismissed, written } = held;
-  return { ...found, ...(added && { added }), ...(dismissed && { dismissed }), ...(written && { written }) };
+  if (!held) return null;
+  const { added } = held;
+  return { ...marked(found, held), ...(added && { added }) };
+}
+
+/**
+ * An earlier version may have read the date with other hours. Then it is offered anew, unless a parent had no use for it or the
+ * calendar has what was made of it.
+ */
+function readAnew(found: Proposal, known: readonly Proposal[], dates: readonly Proposal[]): Proposal {
+  const onDay = ({ date }: Proposal): boolean => date === found.date;
+  const isRead = (date: Proposal): boolean => dates.some((each) => slotsOf(each).includes(slotOf(date)));
+  const before = known.filter((date) => onDay(date) && !isRead(date));
+  const isAlone = before.length === 1 && dates.filter(onDay).length === 1;
+  const held = before.find((date) => isTitled(found, date)) ?? (isAlone ? before[0] : undefined);
+  return held ? marked(found, held) : found;
+}
+
+function marked(found: Proposal, held: Proposal): Proposal {
+  const { dismissed, written, formerly = { time: held.time, title: held.title, ...held.knownAs } } = held;
+  const now = { ...found, ...found.knownAs };
+  const isOther = slotOf({ ...formerly, date: found.date }) !== slotOf(now) || formerly.title !== now.title;
+  return {
+    ...found,
+    ...(dismissed && { dismissed }),
+    ...(written && { written }),
+    ...(held.date === found.date && isOther && { formerly }),
+  };
+}
+
+function isTitled({ title, knownAs }: Proposal, date: Proposal): boolean {
+  return [title, knownAs?.title].includes(date.title);
+}
+
+function slotsOf(found: Proposal): string[] {
+  return [found, { ...found, ...found.knownAs }].map(slotOf);
 }
 
 /** Where the calendar has it. */

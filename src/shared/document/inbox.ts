@@ -74,6 +74,8 @@ export interface Proposal {
   title: string;
   /** As the phones read it, and this computer before it read invitations: where that differs. */
   knownAs?: Pick<Proposal, 'time' | 'title'>;
+  /** As an earlier version read it, whose entry may be on the calendar: where that differs again. */
+  formerly?: Pick<Proposal, 'time' | 'title'>;
   /** The words around the date. */
   ctx?: string;
   /** The text names a weekday that the date doesn't fall on. */
