@@ -25,7 +25,7 @@ export async function _srStreamFlush(
   { final, min = 1, skip = () => false }: FlushOptions,
 ): Promise<Stop | null> {
   const landed = run.items.filter((item) => item.st === 'media' && !skip(item));
-  if (!run.rows || landed.length < min) return null;
+  if (!run.rows || (!final && landed.length < min)) return null;
   const lastDone = Math.max(
     ...run.parts
       .filter(isStreamPart)
@@ -40,9 +40,10 @@ export async function _srStreamFlush(
     isOver(standingOf(passing, run)) || (final && isAllTried(run)) ? new Set<SnapItem>() : lastRead(run);
   const isSettled = (item: SnapItem) => item.tiers.ov || Boolean(item.ovMiss);
   const ready = landed.filter((item) => isSettled(item) || ((final || isPast(item)) && !last.has(item)));
-  if (ready.length < Math.max(1, min)) return null;
-  matchAgain(passing, run);
-  return _srSend(passing, run, ready);
+  const isWorth = ready.length >= Math.max(1, min);
+  // At the end also for what it says is missing: the last parts may hold only what the family has.
+  if (isWorth || final) matchAgain(passing, run);
+  return isWorth ? _srSend(passing, run, ready) : null;
 }
 
 /**

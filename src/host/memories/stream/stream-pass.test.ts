@@ -207,3 +207,28 @@ test.each([
   expect(await weeksLater.status()).toMatchObject({ state: 'needs-click', counts: { sent: 8, media: 0 } });
   expect(await weeksLater.channels['snap:run-resume']()).toEqual({ ok: true, runs: [] });
 });
+
+test('a new export brings what an earlier one lacked, and nothing counts as missing any more', async () => {
+  const whole = await testExport({ photos: 40, parts: 4, overlayEach: 100 });
+  const { mac } = await scene(whole, { byHand: undefined });
+  mac.dead.part = 2;
+  await expect
+    .poll(mac.status, { timeout: 30_000 })
+    .toMatchObject({ ...WITHOUT_PART_2, counts: { sent: 30 } });
+  const { runId } = await mac.status();
+  await mac.channels['snap:window-close']();
+  await expect.poll(mac.status).toMatchObject({ state: 'needs-click', stands: 'ended', closed: false });
+  await mac.channels['snap:run-close']({ runId });
+
+  mac.dead.part = 0;
+  await mac.openWindow();
+  const newest = async () => {
+    const answer = await mac.channels['snap:run-status']({});
+    return 'runs' in answer ? answer.runs.find((run) => run.runId !== runId) : undefined;
+  };
+  await expect
+    .poll(newest, { timeout: 30_000 })
+    .toMatchObject({ state: 'done', counts: { sent: 10, dup: 30 } });
+  expect((await newest())!.missing).toMatchObject({ count: 0 });
+  expect(await arrived(phone)).toEqual(digest(whole.memories));
+});

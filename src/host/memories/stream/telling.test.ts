@@ -123,6 +123,19 @@ test('an export that holds no list of its memories arrives all the same once all
   expect([item.st, item.tsSrc, run.state, run.windowOpen]).toEqual(['sent', 'day', 'done', false]);
 });
 
+test('what an earlier run has brought doesn’t count as missing, also where nothing else has landed since', async () => {
+  const rows = [0, 1].map((at) => ({ t: NOON + at * 60_000, type: 'image' as const }));
+  const items = rows.map(({ t }, i) => anItem(i, { st: i ? 'dup' : 'sent', stamps: { dos: t! } }));
+  const missing = { count: 1, exact: 1, inAmbiguous: 0, dates: [], types: {} };
+  const run = aWindowRun({ parts: [LISTED], rows, items, missing });
+  const passing: Passing = { ...scene(run).passing, pauseRequest: () => null };
+  await endPass(
+    newPass(run, passing, () => undefined),
+    passing,
+  );
+  expect([run.state, run.missing!.count]).toEqual(['done', 0]);
+});
+
 test.each<[string, number[], number[], Partial<SnapRun>, string | null]>([
   ['every memory of the list is there', [2], [1], {}, 'all-matched'],
   ['the last part is short', [1, 2, 3], [21, 21, 4], { rows: [{ t: 0, type: 'image' }] }, 'last-part-in'],

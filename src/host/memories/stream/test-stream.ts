@@ -79,7 +79,7 @@ export async function startComputer(
         site = null;
       },
       forgetSignIn: () => void (cookie = ''),
-      load: () => undefined,
+      load: () => void setImmediate(options.onLoad),
       request: (url, how) =>
         powered(async () => {
           const answer = await requestAs(url, how, identity);
