@@ -76,31 +76,41 @@ const CLOCK = `[:.]\\d\\d|${HOURS}|(?<=\\d(?:st|nd|rd|th)?\\s+(?:of\\s+)?${MONTH
 const DAY_MONTH = `(?<!\\d:)${DAY}\\s+(?:of\\s+)?(${MONTH})`;
 const MONTH_DAY = `(${MONTH})\\s+${DAY}\\b(?!${CLOCK})`;
 const YEAR = '(?:,?\\s+(\\d{4}))?';
-/** Behind a weekday. */
-const NTH = '\\s*,?\\s*\\(?(?:the\\s+)?(\\d{1,2})(?:st|nd|rd|th)\\b';
+/** Behind a weekday: `16th`, and the 16 of `Sat 16, 2pm`, which is no hour. */
+const NTH = `\\s*,?\\s*\\(?(?:the\\s+)?(\\d{1,2})(?:(?:st|nd|rd|th)\\b|(?<=\\D(?:1[3-9]|2\\d|3[01]))\\b(?![:./]\\d|${TO}\\d|${HOURS})|(?=(?:\\s*,|\\s+at|\\s+from)?\\s+\\d{1,2}(?:[:.]\\d\\d)?(?:${TO}\\d{1,2}(?:[:.]\\d\\d)?)?${HOURS}))`;
 const NTH_DAY = `(?:this\\s+)?(${WEEKDAY})${NTH}`;
-const WEEKDAY_ALONE = `(${WEEKDAY})(?!${NTH})`;
+/** `Sunday week` is another Sunday, and `Sat 1/23` no Saturday that the rules know. */
+const WEEKDAY_ALONE = `(${WEEKDAY})(?!${NTH}|\\s+(?:week\\b(?!\\s+\\d)|fortnight\\b|after\\s+next\\b)|\\s*,?\\s*\\d{1,2}/\\d)`;
 const HALF = `${LEAD}(?:${DAY_MONTH}|${MONTH_DAY})${YEAR}`;
+
+/** `Monday 8 and Tuesday 9 February`, `9, 10 and 11 March`: a day whose month stands behind the last one. */
+const LISTED = `${NAMED_LEAD}${DAY}(?=(?:\\s*,\\s*${LEAD}\\d{1,2}(?:st|nd|rd|th)?){0,3}\\s*,?\\s*(?:and|&)\\s*(?:the\\s+)?${LEAD}${DAY_MONTH}${YEAR})`;
 
 /** The forms of a date in the order in which they are looked for, which decides between equals. */
 const forms: readonly [pattern: RegExp, read: Read][] = [
   [
     wholeWords(`${LEAD}${DAY}${TO}${LEAD}${DAY_MONTH}${YEAR}`),
-    ([, first, last, monthWord, yearText], reference) => {
+    (match, reference) => {
+      const [, first, last, monthWord, yearText] = match;
       const month = getMonthIndex(monthWord!);
       const year = Number(yearText ?? inferYear(reference, month, Number(last)));
-      return range(dayIn(year, month, Number(first)), dayIn(year, month, Number(last)));
+      return rangeOf(match, dayIn(year, month, Number(first)), dayIn(year, month, Number(last)));
     },
   ],
   [
     wholeWords(`${HALF}${TO}${HALF}`),
-    ([, date, month, monthFirst, dateSecond, year, ...to], reference) => {
+    (match, reference) => {
+      const [, date, month, monthFirst, dateSecond, year, ...to] = match;
       const [toDate, toMonth, toMonthFirst, toDateSecond, toYear] = to;
       const first = { month: getMonthIndex((month ?? monthFirst)!), date: Number(date ?? dateSecond) };
       const last = { month: getMonthIndex((toMonth ?? toMonthFirst)!), date: Number(toDate ?? toDateSecond) };
       const firstYear = Number(year ?? inferYear(reference, first.month, first.date));
       const lastYear = Number(toYear ?? firstYear + (last.month < first.month ? 1 : 0));
-      return range(dayIn(firstYear, first.month, first.date), dayIn(lastYear, last.month, last.date));
+      return rangeOf(
+        match,
+        dayIn(firstYear, first.month, first.date),
+        dayIn(lastYear, last.month, last.date),
+      );
     },
   ],
   [
@@ -110,6 +120,15 @@ const forms: readonly [pattern: RegExp, read: Read][] = [
   [
     wholeWords(`${NAMED_LEAD}${MONTH_DAY}${YEAR}`),
     ([, weekday, month, date, year], reference) => named(reference, month!, date!, year, weekday),
+  ],
+  [
+    wholeWords(LISTED),
+    (match, reference) => {
+      const [, weekday, date, last, month, year] = match;
+      const lead = before(match.input, match.index, 24);
+      const isLabel = NUM_LABEL_BEFORE.test(lead) || /\bage[ds]?\s*$/i.test(lead);
+      return isLabel || Number(date) >= Number(last) ? null : named(reference, month!, date!, year, weekday);
+    },
   ],
   [wholeWords('(\\d{1,2})/(\\d{1,2})(?:/(\\d{4}|\\d{2}))?'), slashed],
   [
@@ -142,6 +161,14 @@ const forms: readonly [pattern: RegExp, read: Read][] = [
     wholeWords(`(${WEEKDAY})\\s+next\\s+week`),
     ([, weekday], { day }) => on(nextWeekday(weekday!, day + 7), 72),
   ],
+  [
+    wholeWords(`(${WEEKDAY})\\s+week(?!\\s+\\d)`),
+    ([, weekday], { day }) => on(nextWeekday(weekday!, day + 1) + 7, 72),
+  ],
+  [
+    wholeWords(`a\\s+week\\s+(?:on|from)\\s+(${WEEKDAY})`),
+    ([, weekday], { day }) => on(nextWeekday(weekday!, day + 1) + 7, 72),
+  ],
   [wholeWords(`by\\s+${WEEKDAY_ALONE}`), ([, weekday], { day }) => on(nextWeekday(weekday!, day), 70)],
   [wholeWords(`this\\s+${WEEKDAY_ALONE}`), ([, weekday], { day }) => on(nextWeekday(weekday!, day), 65)],
   [wholeWords(WEEKDAY_ALONE), ([, weekday], { day }) => on(nextWeekday(weekday!, day), 40)],
@@ -154,20 +181,30 @@ function wholeWords(source: string): RegExp {
   return new RegExp(`\\b(?:${source})\\b`, 'gi');
 }
 
+/** `3 May Street` and `12 June Rd, Rivertown` are addresses. */
+const STREET_BEHIND =
+  /^[^\S\n]+(?:(?:Street|Road|Avenue|Lane|Drive|Crescent|Terrace|Boulevard|Highway|STREET|ROAD|AVENUE|LANE|DRIVE)\b|(?:St|Rd|Ave|Ln|Dr|Cres|Tce|Blvd|Hwy|ST|RD|AVE)\b\.?(?=\s*(?:[,;)\n]|$)))/;
+/** Where one date can only be read month first, nobody knows which day `1/9` is. */
+const MONTH_FIRST = /(?<![\d/])(?:0?[1-9]|1[0-2])\/(?:1[3-9]|2\d|3[01])\b/;
+const DAY_FIRST = /(?<![\d/])(?:1[3-9]|2\d|3[01])\/(?:0?[1-9]|1[0-2])\b/;
+
 function statedDates(text: string, reference: Reference): DateCandidate[] {
   const found: DateCandidate[] = [];
+  const isMonthFirst = MONTH_FIRST.test(text) && !DAY_FIRST.test(text);
   for (const [pattern, read] of forms) {
     for (const match of text.matchAll(pattern)) {
       const statement = read(match, reference);
-      if (!statement) continue;
+      const end = match.index + match[0].length;
+      if (!statement || (isMonthFirst && match[0].includes('/'))) continue;
       const { day, lastDay, specificity, weekdayMismatch = false } = statement;
+      if (specificity === 90 && STREET_BEHIND.test(text.slice(end, end + 20))) continue;
       const candidate: DateCandidate = {
         date: dayOfNumber(day),
         time: null,
         timeEnd: null,
         raw: match[0],
         index: match.index,
-        end: match.index + match[0].length,
+        end,
         specificity,
         weekdayMismatch,
       };
@@ -185,6 +222,18 @@ function on(day: number | null, specificity: number): Statement | null {
 function range(day: number | null, lastDay: number | null): Statement | null {
   if (day === null || lastDay === null || lastDay < day || lastDay - day > LONGEST_RANGE_DAYS) return null;
   return { day, lastDay, specificity: 108 };
+}
+
+const MOVED =
+  /\b(?:moved|changed|rescheduled|postponed|shifted|brought\s+forward|put\s+back)\b[^.!?\n]*\bfrom\s+(?:the\s+)?$/i;
+
+/** What was moved from one day to another takes place on the second. */
+function rangeOf(
+  { input, index }: RegExpExecArray,
+  day: number | null,
+  lastDay: number | null,
+): Statement | null {
+  return MOVED.test(before(input, index, 60)) ? on(lastDay, 108) : range(day, lastDay);
 }
 
 /** A day and the name of its month. A weekday that doesn't fit is told, and the day stands as written. */
@@ -281,6 +330,13 @@ export function bySpecificity(a: DateCandidate, b: DateCandidate): number {
   return b.specificity - a.specificity || b.end - b.index - (a.end - a.index) || a.index - b.index;
 }
 
+/** `It was lovely to see you on` Saturday, `Thanks for coming on` Saturday. */
+const LOOKS_BACK =
+  /\b(?:(?:was|were)\s+(?:(?:so|very|really|such)\s+)?(?:a\s+)?(?:lovely|great|nice|good|wonderful|fun|fantastic)|thank(?:s|\s+you)[^.!?\n]*\bfor\s+(?:coming|having|joining))\b[^.!?\n]*$/i;
+
+/** `Pick up Saturday` is the day after whichever the sleepover is on. */
+const FOLLOWS = /\b(?:pick(?:ed)?[-\s]?up|collect(?:ed|ion)?|home|back)(?:\s+\w+){0,3}\s*$/i;
+
 /** Drops the dates of forwarded headers, and vague words that no parent would read as a date. */
 function withoutNoise({ text, lineAt }: Layout, found: DateCandidate[]): DateCandidate[] {
   const lineOf = ({ index }: DateCandidate) => lineAt(index).start;
@@ -302,6 +358,9 @@ function withoutNoise({ text, lineAt }: Layout, found: DateCandidate[]): DateCan
     label.lastIndex = lineStart;
     return label.test(text) ? label.lastIndex : -1;
   });
+  const clear = found.filter(({ specificity }) => specificity > 60);
+  const isSaidBelow = clear.some((each) => lineOf(each) > 0);
+  const firstClear = Math.min(...clear.slice(0, 1000).map(({ index }) => index));
   return found.filter((candidate) => {
     const { index, specificity } = candidate;
     if (labelEnd(lineOf(candidate)) === index) return false;
@@ -309,7 +368,11 @@ function withoutNoise({ text, lineAt }: Layout, found: DateCandidate[]): DateCan
     return !(
       explicitLines.has(lineOf(candidate)) ||
       isNamedBeside(candidate) ||
+      // The subject says "Sunday lunch", and the e-mail which Sunday.
+      (specificity === 40 && isSaidBelow && lineOf(candidate) === 0) ||
       /\blast\s*$/i.test(before(text, index, 12)) ||
+      LOOKS_BACK.test(before(text, index, 60)) ||
+      (firstClear < index && FOLLOWS.test(before(text, index, 60))) ||
       /\b(?:first|second|third|fourth|fifth|1st|2nd|3rd|4th|5th)\s+$/i.test(before(text, index, 14))
     );
   });

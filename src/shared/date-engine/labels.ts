@@ -18,18 +18,20 @@ export function withoutAbbreviations(text: string): string {
 
 const BLANKS = '[^\\S\\n\\r\\u2028\\u2029]*';
 const PLACE = 'where|place|venue|address|location';
-const LABEL = `${PLACE}|when|date(?:\\s*(?:and|&)\\s*time)?|day|time|starts?|ends?|what|event|occasion|who|rsvp`;
+const ASIDE = 'pick[-\\s]?up|drop[-\\s]?off|bring|wear|dress(?:\\s+code)?|gifts?|cost|price';
+const LABEL = `${PLACE}|${ASIDE}|when|date(?:\\s*(?:and|&)\\s*time)?|day|time|starts?|ends?|what|event|occasion|who|rsvp`;
 
 /** In markup what a label says stands on the next line. */
 const APART = new RegExp(`^${BLANKS}(?:${LABEL})${BLANKS}[:?]?${BLANKS}\\n${BLANKS}(?=\\S)`, 'gim');
-const LABELLED = new RegExp(`^(${BLANKS}(${LABEL})\\b(${BLANKS}[:?=])?)(.*)`, 'gim');
+const LABELLED = new RegExp(`^(${BLANKS}(${LABEL})\\b(${BLANKS}(?:[:?=]|[-–—](?=\\s)))?)(.*)`, 'gim');
 const IS_BARE = new RegExp(`^(?:${PLACE}|time|when)\\s+\\d`, 'i');
-const IS_PLACE = new RegExp(`^(?:${PLACE})$`, 'i');
+const NAMES_NOTHING = new RegExp(`^(?:${PLACE}|${ASIDE})$`, 'i');
 const NO_NAME = [
   // Of `2-4.30pm` the last clock ends the name before it.
   /\b\d{1,2}(?:[:.]\d\d)?\s*(?:-|–|—|to|until|till)\s*(?=\d{1,2}(?:[:.]\d\d)?\s*[ap]m\b)/gi,
   /\bdoors(?:\s+open)?(?:\s+at)?\s+(?=\d)/gi,
-  /\bthe\s+(?=\d{1,2}(?:st|nd|rd|th)\b)/gi,
+  /\b(?:Tues|Weds|Thurs?)\b\.?/g,
+  new RegExp(`(?:${WEEKDAY}[\\s,]+)?\\bthe\\s+(?=\\d{1,2}(?:st|nd|rd|th)\\b)`, 'gi'),
   new RegExp(`\\b(?:this|next|coming)\\s+(?=${WEEKDAY})`, 'gi'),
   /\bsave the date\b[^\w\n]*/gi,
   /📍.*/g,
@@ -43,7 +45,7 @@ export function withoutLabels(text: string): string {
       // `When we meet on Friday` is a sentence; `WHEN Friday` and `Time 2pm` aren't.
       const isLabel = mark || label === label.toUpperCase() || IS_BARE.test(label + said);
       if (/^rsvp$/i.test(label) || !isLabel) return line;
-      return blank(lead) + (IS_PLACE.test(label) ? blank(said) : said);
+      return blank(lead) + (NAMES_NOTHING.test(label) ? blank(said) : said);
     });
   return NO_NAME.reduce((rest, phrase) => rest.replace(phrase, blank), words);
 }

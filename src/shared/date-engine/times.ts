@@ -1,9 +1,11 @@
 // The clock times of a text, and the dates that they belong to. No time is better than a doubtful one, so a time reaches
 // only the nearest date of its own sentence or line, or the date just above it.
-import { bySpecificity, before, type DateCandidate } from './candidates';
+import { weekdayOf } from '../days';
+import { bySpecificity, before, referenceOf, type DateCandidate } from './candidates';
 import { placeOf, remember, type Layout, type Span } from './layout';
 import { hasWords } from './wording';
-import type { TimeText } from '../document/common';
+import { getWeekdayIndex, WEEKDAY } from './words';
+import type { DayText, TimeText } from '../document/common';
 
 export interface TimeToken extends Span {
   time: TimeText;
@@ -200,6 +202,8 @@ function mayBeDate({ 0: { length }, index, input }: RegExpExecArray, minute: str
   );
 }
 
+const OWN_TIME = /^[\s,@(]*(?:(?:at|from)\s+)?\d{1,2}(?:[:.]\d\d)?\s*[ap]m\b/i;
+
 /** Gives each time to the nearest date of its segment. When that has one already, the time goes to none. */
 export function attachTimes(
   layout: Layout,
@@ -214,11 +218,13 @@ export function attachTimes(
   for (const { start, end, time, timeEnd, bare } of times) {
     const segment = segmentAt(start);
     const place = placeOf(starts, start);
-    const distance = ({ index }: DateCandidate) => Math.abs(index - start);
-    const [date] = ascending
+    const beside = ascending
       .slice(Math.max(0, place), place + 2)
-      .filter(({ index }) => segmentAt(index) === segment)
-      .toSorted((a, b) => distance(a) - distance(b) || bySpecificity(a, b));
+      .filter(({ index }) => segmentAt(index) === segment);
+    // `From Friday 15 January, 6pm, to Sunday 17 January, 2pm`: each has its own behind it.
+    const isOwn = beside.length > 1 && beside.every(({ end }) => OWN_TIME.test(text.slice(end, end + 30)));
+    const distance = ({ index, end }: DateCandidate) => (isOwn && end <= start ? 0 : Math.abs(index - start));
+    const [date] = beside.toSorted((a, b) => distance(a) - distance(b) || bySpecificity(a, b));
     if (!date || date.time) continue;
     date.time = time;
     date.timeEnd = timeEnd;
@@ -228,6 +234,15 @@ export function attachTimes(
       date.cutSpans = [{ start, end: cellEnd }];
     }
   }
+}
+
+const IS_END =
+  /^\W*(?:(?:please|parents)\s+)?(?:pick(?:ed)?[-\s]?up|collect|ends?\b|finish|(?:home|back|return\w*)\s+(?:by|at|on)\b)/i;
+
+/** `Pick up Sunday at 10am` says nothing of when a sleepover begins. */
+function isOfAnother(words: string, day: DayText): boolean {
+  const weekday = new RegExp(WEEKDAY, 'i').exec(words)?.[0];
+  return IS_END.test(words) || (!!weekday && getWeekdayIndex(weekday) !== weekdayOf(referenceOf(day).day));
 }
 
 /** A cell of a table: short, and no sentence. */
@@ -248,13 +263,14 @@ export function attachTimesBelow(
 ): void {
   const firstTime = new Map(times.toReversed().map((token) => [segmentAt(token.start), token]));
   const wordsOf = ({ start, end }: Span) => text.slice(start, Math.min(end, start + LONGEST_CELL + 1)).trim();
-  const below = (own: number): TimeToken | undefined => {
+  const below = (own: number, { date }: DateCandidate): TimeToken | undefined => {
     for (const next of [own + 1, own + 2]) {
       const segment = segments[next];
       if (!segment || taken.has(next)) return undefined;
       const token = firstTime.get(next);
-      if (token) return token;
+      if (token) return isOfAnother(wordsOf(segment), date) ? undefined : token;
       const cell = wordsOf(segment);
+      if (isOfAnother(cell, date)) return undefined;
       if (cell.length > LONGEST_CELL || /[.!?]$/.test(cell)) return undefined;
     }
     return undefined;
@@ -275,7 +291,7 @@ export function attachTimesBelow(
     if (date.time) continue;
     const own = segmentAt(date.index);
     const lead = text.slice(segments[own]!.start, date.index).replace(/^\W*(?:when|date|day)\b/i, '');
-    const token = below(own) ?? (hasWords(lead) ? undefined : called(own));
+    const token = below(own, date) ?? (hasWords(lead) ? undefined : called(own));
     if (!token || given.has(token)) continue;
     given.add(token);
     date.time = token.time;

@@ -102,7 +102,15 @@ export function titleReader(
   function titleWithin({ index, end, cutSpans = [] }: DateCandidate, place: Span): string | null {
     const before = withoutSpans(text, { start: place.start, end: index }, cutSpans);
     if (isReplyLine(before)) return replyTitle(fallback);
-    return titleOnOwnLine(before, withoutSpans(text, { start: end, end: place.end }, cutSpans));
+    const after = withoutSpans(text, { start: end, end: place.end }, cutSpans);
+    // Behind another date of the sentence begins what belongs to this one.
+    const other = Math.max(0, ...cutSpans.map((span) => (span.end <= index ? span.end : 0)));
+    const own = text.slice(Math.max(place.start, other), index).replace(/^\W*(?:and|but|then)\b/i, '');
+    if (!asPhones && other > place.start && own.trim().split(/\s+/).length > 2) {
+      const title = titleOnOwnLine(own, '');
+      if (title) return title;
+    }
+    return titleOnOwnLine(before, after, asPhones ? before : before.replace(/\s(?:on|from|by)\s*$/i, ''));
   }
 
   /** Looks at the lines above and below a date's line. */
@@ -139,8 +147,8 @@ export function titleReader(
 }
 
 /** The title that the date's own line gives, or null. `before` and `after` are its words without the schedule. */
-function titleOnOwnLine(before: string, after: string): string | null {
-  let words = `${before} ${after}`;
+function titleOnOwnLine(before: string, after: string, lead = before): string | null {
+  let words = `${lead} ${after}`;
   const cells = /[|\t]/.test(words) ? namingCells(words) : [];
   const isRow = cells.length > 0;
   if (isRow) words = cells.join(' ');
@@ -186,9 +194,9 @@ function asksForReply(before: string): boolean {
 }
 
 const PREAMBLE =
-  /^(?:(?:please\s+)?(?:come|join\s+(?:us|me))\s+(?:to|for)|that\s+(?:is|are)(?:\s+(?:an?|the))?)\s+/i;
+  /^(?:(?:.{0,60}\b)?(?:come|join\s+(?:us|me)|invited?(?:\s+you)?)\s+(?:to|for)|on|is|are|that\s+(?:is|are)(?:\s+(?:an?|the))?)\s+/i;
 const NO_TITLE =
-  /^(?:(?:my|our|at|till|until|from|to|by|in)\s|(?:please\s+)?(?:join\s+(?:us|me)|come(?:\s+along)?)$)/i;
+  /^(?:[$£€]\d|it\s+is\b|next\s+(?:one|meeting)\b[:\s\d.]*$|(?:my|our|at|till?|until|from|to|by|in)\s|(?:please\s+)?(?:join\s+(?:us|me)|come(?:\s+along)?)$)/i;
 
 /** `Please join us for Mia's christening` is `Mia's christening`. Null for what is no name: `my party`, `till late`. */
 function plainTitle(title: string, subject: string): string | null {

@@ -27,7 +27,7 @@ export function cleanEmailText(src: EmailSource | null | undefined, opts?: Readi
     String(part ?? ''),
   );
   // Some senders put a blank text beside their HTML.
-  const body = text.trim() || !html ? text : textOfHtml(html);
+  const body = text.trim() || !html ? text : textOfHtml(html, asPhones);
   const raw = decodeEntities(extra ? `${body}\n${extra}` : body).replace(/data:[^\s"')]+/g, ' ');
   const length = limit || CLEAN_LENGTH;
   const seen = new Set<string>();
@@ -93,9 +93,11 @@ function writtenFrom(lines: readonly string[], start: number): number {
 }
 
 /** Styles, scripts and heads go with what they hold, before their tags would leave it behind. */
-function textOfHtml(html: string): string {
+function textOfHtml(html: string, asPhones = false): string {
   const shown = withoutElements(html, ['style', 'script', 'head']);
-  return replaceBetween(replaceBetween(shown, '<!--', '-->', ' '), '<', '>', '\n');
+  // For the phones each tag ends a line, where `<b>Time:</b> 2pm` is one.
+  const lines = asPhones ? shown : shown.replace(/<\/?(?:b|strong|i|em|u|span|font)(?:\s[^<>]*)?>/gi, ' ');
+  return replaceBetween(replaceBetween(lines, '<!--', '-->', ' '), '<', '>', '\n');
 }
 
 // prettier-ignore

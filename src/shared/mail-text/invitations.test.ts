@@ -153,6 +153,41 @@ const invitations: [subject: string, text: string, dates: string[]][] = [
     ['02-12 18:30 Choir concert'],
   ],
   ['Open house', 'Join us Saturday, January 30th from 10:00 a.m. until noon.', ['30 10:00-12:00 Open house']],
+  ['Sunday lunch', 'Would you all like to come for lunch on Sunday week? / Love Granny', ['10 lunch']],
+  [
+    'Ava’s birthday',
+    'Date & Time: Sat 6 Feb, 2pm / Address: 3 May Street / RSVP: 1 Feb',
+    ['02-06 14:00 Ava’s birthday', '02-01 RSVP: Ava’s birthday'],
+  ],
+  ['Sleepover', 'Sleepover at ours Saturday 23 January! Pick up Sunday at 10am.', ['23 Sleepover at ours!']],
+  ['Sleepover', 'Can Theo sleep over next Friday night? Pick up Saturday at 10am.', ['08 Sleepover']],
+  [
+    'New date',
+    'Ben’s party has moved from Saturday 16 January to Saturday 23 January, 2pm.',
+    ['23 14:00 Ben’s party has moved'],
+  ],
+  [
+    'Cubs',
+    'Cubs camp from Friday 15 January, 6pm, to Sunday 17 January, 2pm',
+    ['15 18:00 Cubs camp', '17 14:00 Cubs camp'],
+  ],
+  [
+    'Parent teacher interviews',
+    'Interviews will be held on Monday 8 and Tuesday 9 February, 3.30pm - 6pm.',
+    ['02-08 Parent teacher interviews', '02-09 15:30-18:00 Parent teacher interviews'],
+  ],
+  ['Party!!', 'When - Sat 16th Jan @ 3pm / Where - our house / Bring - swimmers', ['16 15:00 Party!!']],
+  ['Party', 'It is on Sat 16, 2pm to 4pm', ['16 14:00-16:00 Party']],
+  ['Pool party', 'Party: 1/16, 2-4pm, Zoe’s house. RSVP by 1/9', []],
+  ['Zoe is 5', 'Sat 01/23/2027 2pm at Zoe’s', []],
+  ['Hello', 'It was lovely to see you on Saturday! We miss you already.', []],
+  ['Friday night footy', 'The season starts Friday 19 March, 6pm', ['03-19 18:00 The season']],
+  [
+    'Baptism',
+    'We would be delighted if you could join us for Leo’s baptism on Sunday the 21st of February at 10.30am',
+    ['02-21 10:30 Leo’s baptism'],
+  ],
+  ['Party', 'Date: Saturday 16 January / Pick up: 4pm / Time: 2pm', ['16 14:00 Party']],
 ];
 
 /** As a program lays them out: each label and what it says on lines of their own. */

@@ -43,7 +43,7 @@ Principal
       '2026-09-09 Book Week parade',
       '2026-09-10 15:30-16:30 Choir ← Choir 3:30',
       '2026-09-11 Pupil free day',
-      '~2026-09-17 Thurs – Footy colours day',
+      '2026-09-17 Footy colours day ← Thurs – Footy colours day',
       '2026-09-18 14:30 Last day of Term 3',
       '2026-10-05 First day of Term 4',
       '~2026-09-07 Canteen is open',
@@ -251,7 +251,7 @@ Returns within 30 days.`,
     dates: [
       '2026-05-14 Expected delivery',
       '~2027-02-01 Item: Lunch box, size 3/4, version',
-      '~2010-02-01 Item: Lunch box, size 3/4, version',
+      '~2010-02-01 Lunch box, size 3/4, version ← Item: Lunch box, size 3/4, version',
     ],
   },
   {
@@ -376,7 +376,7 @@ To: Sam Lee <sam.lee@mail.example>
 Can Noah sleep over on Saturday 9 May? Drop-off at 4, and we'll bring him home on Sunday by 10.30am.
 > From 2/5 we have the new trampoline!
 Sent from my iPad`,
-    dates: ['~2026-05-09 10:30 Sleepover ← Can Noah sleep over'],
+    dates: ['2026-05-09 Sleepover ← Can Noah sleep over'],
   },
   {
     subject: 'Puppy vaccination due',
@@ -418,7 +418,7 @@ Customer no. 4471-20-2026`,
     text: `Please note that Thursday 2 April is a student free day. School is closed from Friday 3 April to Monday 6 April for Easter. Classes resume Tuesday 21 April.`,
     dates: [
       '~2026-04-02 student free day ← that is a student free day. School is closed from for…',
-      '~2026-04-03..2026-04-06 School is closed from for Easter ← that is a student free day. School is closed from for…',
+      '~2026-04-03..2026-04-06 School is closed for Easter ← that is a student free day. School is closed from for…',
       '~2026-04-21 Classes resume ← that is a student free day. School is closed from for…',
     ],
   },

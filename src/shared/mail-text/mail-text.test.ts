@@ -48,7 +48,7 @@ Disclaimer: this e-mail is confidential
   expect(cleanEmailText({ text: `${header}Come on 5 March` })).toBe('Come on 5 March');
   expect(cleanEmailText({ text: `${header}Date: 5 March\nFrom: 9am\nTo: Ava` })).toBe('5 March\n9am');
   const markup = header.replace(/^(\w+:) ?(.*)$/gm, '<b>$1</b> $2<br>');
-  expect(cleanEmailText({ html: `${markup}<p>Come on 5 March` })).toBe('Tea\nCome on 5 March');
+  expect(cleanEmailText({ html: `${markup}<p>Come on 5 March` })).toBe('Come on 5 March');
   expect(cleanEmailText({ text: 'a'.repeat(5000) })).toHaveLength(4000);
   expect(emailParseText({ id: 'i', subject: ' News ', text: 'b'.repeat(30_000) })).toHaveLength(20_005);
   expect(parseSourceText([' ', null, 'Body'])).toBe('Body');
