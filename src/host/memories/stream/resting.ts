@@ -40,7 +40,7 @@ export function isResting(
 
 /** False when it has lasted for too long. */
 export function letRest(engine: Engine, run: SnapRun, part: StreamPart, reason: string): boolean {
-  const { tuning, now, _srLog, _srRests, _srUrls } = engine;
+  const { tuning, now, _srLog, _srRests, _srRefAt, _srUrls } = engine;
   const { pt, num } = part;
   const ofRun = _srMapOf(_srRests, run.runId, () => new Map<number, Rest>());
   const rest = _srMapOf(ofRun, pt, () => {
@@ -55,6 +55,8 @@ export function letRest(engine: Engine, run: SnapRun, part: StreamPart, reason: 
   }
   const wait = laterEachTime(FIRST_WAIT * tuning.SR_BACKOFF_BASE, rest.tries++);
   rest.until = performance.now() + wait;
+  // A fresh link may be had then.
+  _srRefAt.get(run.runId)?.delete(pt);
   _srLog(`part ${num ?? '?'}: ${reason} — asked for again in ${_srCoolSay(wait)}; the others go first`);
   return true;
 }

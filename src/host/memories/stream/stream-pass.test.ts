@@ -95,6 +95,8 @@ test('a link that has expired is asked for again without a click, as long as the
   const { mac, service } = await scene(whole);
   service.next(1, { status: 403 });
   service.next(2, { stallAt: 50_000 });
+  let busy = 5;
+  service.failsWith = (path) => (path.endsWith('/part') && busy-- > 0 ? 429 : null);
   clickAll(mac, whole);
   const run = await mac.until('done');
   expect(run.queue!.map(({ clicks }) => clicks)).toEqual([1, 1]);
