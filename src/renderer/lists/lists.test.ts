@@ -338,8 +338,11 @@ test('a private shopping list leaves the others and comes back whole', async () 
     ['Candles'],
     ['shopping del', 'shopping del'],
   ]);
+  // Half a line for it is no reason to hold the page.
+  await type('shopText', 'Paper pl', 'x');
   await press('🗑 Delete "Party" list');
   expect(asked).toHaveBeenLastCalledWith('Delete the “Party” shopping list and its 1 item?');
+  expect(isWriting()).toBe(false);
   expect([state.lists.shopping, told()]).toEqual([{ cats: [], items: [] }, [`shopping delContainer ${id}`]]);
 });
 

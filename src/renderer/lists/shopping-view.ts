@@ -49,7 +49,7 @@ function shopCat(cat: ListContainer): Html {
   const open = items.filter(({ done }) => !done).toSorted((a, b) => (a.createdAt ?? 0) - (b.createdAt ?? 0));
   const done = items.filter((item) => item.done).toSorted((a, b) => (b.doneAt ?? 0) - (a.doneAt ?? 0));
   return listCard(
-    `shopping ${id}`,
+    id,
     html`<div class="list-add">
         <input
           id="shopText"
