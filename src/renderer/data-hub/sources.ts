@@ -179,9 +179,9 @@ export const IMPORT_SOURCES: readonly (SourceGuide | ComingSource)[] = [
     folderName: 'Imported Photos',
     steps: [
       html`<b>Just one photo or video?</b> Press <b>Choose the file manually</b> and pick it.`,
-      html`<b>A whole lot?</b> Gather them in one folder. An external drive or a memory card is fine if it
-        stays plugged in. Kinhaven reads each file’s date, so old photos keep the day on which they were
-        taken.`,
+      html`<b>A whole lot?</b> Gather them in one folder, press <b>Choose the file manually</b> and pick that
+        folder. An external drive or a memory card is fine if it stays plugged in. Kinhaven reads each file’s
+        date, so old photos keep the day on which they were taken.`,
     ],
   },
   { id: 'whatsapp', name: 'WhatsApp', icon: '💬', ready: false },
