@@ -46,10 +46,10 @@ export interface PriorBackup {
 /** Above this the app would seem to hang. */
 const BREATH_MS = 20;
 
-/** Every file below a folder, links followed. What can't be read costs a row in `bad`, never the walk. */
 /** Why a file can't be read that was there a moment before. */
 export const GONE_SINCE = 'the original file is gone';
 
+/** Every file below a folder, links followed. What can't be read costs a row in `bad`, never the walk. */
 export async function walkDir(
   dir: string,
   out: FileRow[] = [],
