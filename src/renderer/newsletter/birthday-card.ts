@@ -30,7 +30,7 @@ export async function birthdayMemory(personId: string): Promise<void> {
   if (!person) return;
   const { name = '' } = person;
   const from = familyLabel();
-  // The card goes out unseen: what is private, or kept on this computer, isn't for it.
+  // Nobody chose it: what is private, or kept on this computer, isn't for a card.
   const moment = eventsWithPerson(personId).find(
     (each) => isPicture(_photoSrc(each.photo)) && mayLeave(each, 'both parents'),
   );

@@ -52,7 +52,9 @@ export function openShare(what: Shared): void {
   ticked = new Set([what.to]);
   dialog = openDialog(
     html`${titled('Share your card')}
-      <div class="shown"><iframe title="The card" sandbox=""></iframe></div>
+      <div class="shown">
+        <iframe title="The card" sandbox="allow-same-origin" scrolling="no" tabindex="-1"></iframe>
+      </div>
       <div class="segments" role="tablist">${tab('social', '📤 Social')} ${tab('email', '✉ Email list')}</div>
       <div id="share-social" class="stack" role="tabpanel">
         <p>
@@ -88,9 +90,20 @@ export function openShare(what: Shared): void {
       <div class="end"><button class="button" data-do="closeDialog">Done</button></div>`,
     { width: 840, className: 'nl-share', onClose: () => (dialog = null) },
   );
-  dialog.card.querySelector('iframe')!.srcdoc = what.html;
+  const frame = dialog.card.querySelector('iframe')!;
+  frame.onload = () => showWhole(frame);
+  frame.srcdoc = what.html;
   // Whoever made it for somebody looks for that name first.
   switchShareTab(state.people.some(({ id, email }) => id === what.to && email) ? 'email' : 'social');
+}
+
+/** With an upright photo a card is much higher than with one that lies. */
+function showWhole(frame: HTMLIFrameElement): void {
+  const height = frame.contentDocument?.documentElement.scrollHeight;
+  const room = frame.parentElement;
+  if (!height || !room) return;
+  frame.style.height = `${height}px`;
+  frame.style.scale = String(Math.min(room.clientWidth / frame.clientWidth, room.clientHeight / height));
 }
 
 export function closeShare(): void {
