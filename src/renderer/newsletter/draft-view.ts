@@ -5,6 +5,7 @@ import { html, ownMarkup, update, type Html } from '../core/markup';
 import { fateOfMoment, type Fate } from '../moments/newsletter';
 import { pictureOf } from '../moments/picture';
 import { momentById } from '../moments/store';
+import { keepsArchive } from '../sharing/stays-here';
 import { _nlItems, _nlMeta, addressOf, named, type DraftItem, type DraftMeta } from './draft';
 import { labelOf, monthOf } from './issue';
 import { itemsThatMayGo, whatIsLeftOut } from './may-go';
@@ -38,16 +39,22 @@ export function drawBody(): void {
 }
 
 /** Above a sheet whose moments a newsletter has used: it could be taken for one that still has to go out. */
-const FATES: { readonly [fate in Fate]: Html } = {
+const used = (): { readonly [fate in Fate]: Html } => ({
   sent: html`<b>✓ SENT</b> <span>These moments have gone out in a newsletter.</span>`,
   saved: html`<b>✓ SAVED AS A PDF</b>
-    <span>These moments are in a newsletter that was saved as a PDF. Publish below e-mails them too.</span>`,
+    <span
+      >These moments are in a newsletter that was saved as a
+      PDF.${!keepsArchive() && ' Publish below e-mails them too.'}</span
+    >`,
   used: html`<b>✓ USED</b> <span>Another device has used these moments in a newsletter.</span>`,
   scheduled: html`<b>⏳ SCHEDULED</b>
     <span>These moments are in a newsletter that goes out by itself, at its time.</span>`,
   'called off': html`<b>● CALLED OFF</b>
-    <span>This newsletter has reached nobody. Change it as you like, then Publish below.</span>`,
-};
+    <span
+      >This newsletter has reached
+      nobody.${!keepsArchive() && ' Change it as you like, then Publish below.'}</span
+    >`,
+});
 
 const DRAFT = html`<b>● DRAFT</b>
   <span
@@ -59,7 +66,7 @@ function hintOf(items: readonly DraftItem[]): Html {
   // What is kept back by now hasn't gone with the others.
   const moments = itemsThatMayGo(items).flatMap(({ id }) => momentById(id ?? '') ?? []);
   const [fate, ...more] = new Set(moments.map(fateOfMoment));
-  return fate && !more.length ? FATES[fate] : DRAFT;
+  return fate && !more.length ? used()[fate] : DRAFT;
 }
 
 export function renderNLDraft(): void {

@@ -30,21 +30,21 @@ export function noteMail(meta: DraftMeta, to: readonly string[], at: number, fai
  */
 export async function mayGoOut(meta: DraftMeta, { items }: Issue): Promise<boolean> {
   const fates = had.has(meta) ? [] : items.map(({ id }) => fateOfMoment(momentById(id)));
-  const used = QUESTIONS.flatMap(([fate, ...question]) => {
+  const used = QUESTIONS.flatMap(([fate, words, asks, yes]) => {
     const count = fates.filter((each) => each === fate).length;
-    return count ? [{ count, question }] : [];
+    const isAll = count === items.length;
+    const said = count === 1 && !isAll ? words.replace(/^were/, 'was') : words;
+    return count ? [{ which: isAll ? 'All' : count, said, asks, yes }] : [];
   });
   const [first, ...others] = used;
   if (!first) return true;
-  const [words, then, yes] = first.question;
-  const said = first.count === 1 ? words.replace(/^were/, 'was') : words;
-  const which = first.count === items.length ? 'All' : first.count;
-  const more = others.map(({ count, question }) => `, and ${count} ${question[0]}`);
-  return !!(await ask(`${which} of these moments ${said}${more.join('')}. ${then}`, yes, { isMild: true }));
+  const { which, said, asks, yes } = first;
+  const more = others.map((each) => `, and ${each.which} ${each.said}`);
+  return !!(await ask(`${which} of these moments ${said}${more.join('')}. ${asks}`, yes, { isMild: true }));
 }
 
 /** What became of them, what is asked then, and the button that does it. */
-const QUESTIONS: readonly [Fate, words: string, then: string, yes: string][] = [
+const QUESTIONS: readonly [Fate, words: string, asks: string, yes: string][] = [
   ['sent', 'already went out in a newsletter', 'Send them again?', 'Send again'],
   ['used', 'went into a newsletter on another device', 'Send them in this one too?', 'Send too'],
   ['scheduled', 'will go out in a newsletter that is scheduled', 'Send them in this one too?', 'Send too'],
