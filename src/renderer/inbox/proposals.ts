@@ -22,11 +22,10 @@ export function areDatesOld(item: InboxItem): boolean {
  */
 export function readDates(item: InboxItem): void {
   try {
-    const known = knownDates(item);
+    joinDates(item);
+    const known = item.proposals ?? [];
     const dates = datesIn(item);
     item.proposals = dates.map((found) => withMarks(item, found, known) ?? readAnew(found, known, dates));
-    // What it noted is in the one list now.
-    delete item.suggestion?.dates;
   } catch (error) {
     console.warn('The dates of an e-mail stay as they were:', error);
   }
@@ -132,10 +131,12 @@ function slotIn({ date, time }: Pick<CalendarEvent | Proposal, 'date' | 'time'>)
   return slotOf({ date, time: time || DAY_BEGINS });
 }
 
-/** With what an earlier version noted in its second list. */
-function knownDates({ proposals = [], suggestion }: InboxItem): Proposal[] {
+/** Takes over what an earlier version noted in a second list, before that goes. */
+export function joinDates(item: InboxItem): void {
+  const { proposals = [], suggestion } = item;
+  if (!suggestion?.dates) return;
   const known = proposals.map((date) => ({ ...date }));
-  for (const [i, noted] of (suggestion?.dates ?? []).entries()) {
+  for (const [i, noted] of suggestion.dates.entries()) {
     const { date, time, title, added, dismissed } = noted;
     const [beside, slot] = [known[i], slotOf(noted)];
     const own = beside && beside.ctx === noted.ctx ? beside : known.find((each) => slotOf(each) === slot);
@@ -146,5 +147,6 @@ function knownDates({ proposals = [], suggestion }: InboxItem): Proposal[] {
       if (slotOf(own) !== slot || !own.title.startsWith(title)) own.written = { date, time, title };
     }
   }
-  return known;
+  item.proposals = known;
+  delete suggestion.dates;
 }

@@ -256,7 +256,7 @@ test('a card’s “File in” goes by what it says, also for a recipe whose sen
 
 test('what this disk has lost of an e-mail comes from the relay again before it lets go', async () => {
   const loses = async (subject: string) => {
-    const html = `<p>Dear all, ${'see you soon '.repeat(200)}</p>`;
+    const html = `<p>Dear all, the fair is on 3 July 2026. ${'See you soon! '.repeat(200)}</p>`;
     const item = await arrives({ subject, text: '', html });
     delete item.html;
     return Object.assign(item, { apart: ['html'] });
@@ -269,12 +269,16 @@ test('what this disk has lost of an e-mail comes from the relay again before it 
   expect([moments(), onRelay()]).toEqual([[expect.stringContaining('Dear all')], 0]);
 
   const notice = await loses('Notice');
+  // An earlier version noted in a second list that nobody needs the date.
+  const dates = [{ date: '2026-07-03', title: 'the fair', dismissed: true }];
+  Object.assign(notice, { proposals: [], suggestion: { _v: 13, dates } });
   home.markDone(notice);
   await home.keepMail({ handled: [notice] });
   await settled();
   expect(onRelay()).toBe(1);
   await home.checkEmail(true);
   expect([notice.html, onRelay()]).toEqual([expect.stringContaining('Dear all'), 1]);
+  expect(notice.proposals).toMatchObject([{ date: '2026-07-03', dismissed: true }]);
   await home.checkEmail(true);
   await vi.waitFor(() => expect(onRelay()).toBe(0));
 });
