@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { eachFile, FILES, pathIn } from './files';
+import { lengthOfPicture } from './carried';
+import { eachFile, FILES, heldIn, pathIn } from './files';
 
 function named(places: Parameters<typeof eachFile>[0], value: unknown): string[] {
   const paths: string[] = [];
@@ -49,4 +50,17 @@ test('an answer takes the place of the path, and only there', () => {
   };
   eachFile(FILES.stored.lists, lists, (path) => (path === '/old/a.jpg' ? '/new/a.jpg' : undefined));
   expect(lists.notes.items).toEqual([{ photo: '/new/a.jpg', text: '/old/a.jpg' }, { photo: '/other' }]);
+});
+
+test('a picture that stands in its record is found where it could name a file, and is as long there', () => {
+  const photo = `data:image/jpeg;base64,${'A'.repeat(4000)}`;
+  const file = `C:\\kinhaven-data\\archive\\carried\\${'0a'.repeat(20)}-3000.jpg`;
+  const page = file.replace('.jpg', '.page');
+  const lists = { recipes: { items: [{ photo }, { photo: file }, { photo: 1 }] } };
+  expect(heldIn(FILES.stored.lists, lists).map(({ picture }) => picture)).toEqual([photo]);
+  expect(named(FILES.stored.lists, lists)).toEqual([file]);
+  const issues = [{ html: '<p>June</p>' }, { html: page, items: [{ files: ['/a.jpg'] }] }];
+  expect(heldIn(FILES.stored.newsletters, issues).map(({ picture }) => picture)).toEqual(['<p>June</p>']);
+  expect(named(FILES.stored.newsletters, issues)).toEqual(['/a.jpg', page]);
+  expect([photo, file].map(lengthOfPicture)).toEqual([4000, 4000]);
 });
