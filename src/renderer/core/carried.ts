@@ -2,8 +2,8 @@
 // on: what a parent ticks must not write the photos of all recipes again. Before it leaves this computer the host puts the picture
 // back into it (`host/archive/carried`), and what stays within the page asks `carriedIn`.
 
-import { FILES, heldIn, type Held } from '../../shared/document/files';
 import { isCarried, lengthOfPicture } from '../../shared/document/carried';
+import { FILES, heldIn, type Held } from '../../shared/document/files';
 import { provide } from './hooks';
 import { whileArriving } from './loose-files';
 import {
@@ -23,7 +23,7 @@ declare module './hooks' {
   }
 }
 
-/** Whose pictures lie apart. Moments have files already, and what an issue shows lies in the archive. */
+/** Whose pictures lie apart. Those of moments have files already. */
 const SAVERS = {
   config: saveConfig,
   lists: saveLists,

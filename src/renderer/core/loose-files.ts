@@ -94,7 +94,7 @@ export function letGo(files: readonly Field[] = [], momentId = ''): Promise<void
 
 /** Also pictures whose record went when nobody could say so, as after a power cut. */
 export async function letGoOfUnnamed(): Promise<void> {
-  const all = await kinhaven.carried.all();
+  const all = await kinhaven.carried.all().catch(() => []);
   await momentsRead();
   const { named } = await namedHere();
   return letGo(all.filter((path) => !named.has(keyOf(path))));

@@ -1,8 +1,8 @@
 // The family's newsletters for its phones. Their photos are made small, and the newest issues get what room there is.
 
 import type { Newsletter } from '../../../shared/document';
-import { carriedIn } from '../../core/carried';
 import { isCarried } from '../../../shared/document/carried';
+import { carriedIn } from '../../core/carried';
 import { mayGo } from '../../sharing/door';
 import { _thumbFor } from './thumbs';
 

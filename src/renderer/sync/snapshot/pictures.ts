@@ -2,10 +2,10 @@
 // be more than the relay stores.
 
 import type { ThumbOptions } from '../../../shared/bridge/photos';
+import { isCarried, lengthOfPicture } from '../../../shared/document/carried';
 import { asTime, type Fields } from '../../../shared/ops-reducer/foreign';
 import { breathe, jsonInSlices } from '../../core/breath';
 import { carriedIn } from '../../core/carried';
-import { isCarried, lengthOfPicture } from '../../../shared/document/carried';
 import { _thumbFor } from './thumbs';
 
 interface Row {
