@@ -38,6 +38,7 @@ export interface Reference {
 }
 
 export const EXPLICIT = 80;
+const RANGE = 108;
 
 /** A date without a year is read as past when it lies at most so many days back. */
 const YEAR_GRACE_DAYS = 45;
@@ -221,11 +222,13 @@ function on(day: number | null, specificity: number): Statement | null {
 
 function range(day: number | null, lastDay: number | null): Statement | null {
   if (day === null || lastDay === null || lastDay < day || lastDay - day > LONGEST_RANGE_DAYS) return null;
-  return { day, lastDay, specificity: 108 };
+  return { day, lastDay, specificity: RANGE };
 }
 
 const MOVED =
   /\b(?:moved|changed|rescheduled|postponed|shifted|brought\s+forward|put\s+back)\b[^.!?\n]*\bfrom\s+(?:the\s+)?$/i;
+
+const INSTEAD = /\b(?:instead\s+of|rather\s+than|not)\s+(?:on\s+)?(?:the\s+)?$/i;
 
 /** What was moved from one day to another takes place on the second. */
 function rangeOf(
@@ -233,7 +236,7 @@ function rangeOf(
   day: number | null,
   lastDay: number | null,
 ): Statement | null {
-  return MOVED.test(before(input, index, 60)) ? on(lastDay, 108) : range(day, lastDay);
+  return MOVED.test(before(input, index, 60)) ? on(lastDay, RANGE) : range(day, lastDay);
 }
 
 /** A day and the name of its month. A weekday that doesn't fit is told, and the day stands as written. */
@@ -364,6 +367,8 @@ function withoutNoise({ text, lineAt }: Layout, found: DateCandidate[]): DateCan
   return found.filter((candidate) => {
     const { index, specificity } = candidate;
     if (labelEnd(lineOf(candidate)) === index) return false;
+    const lead = before(text, index, 60);
+    if (INSTEAD.test(lead) || (candidate.specificity < RANGE && MOVED.test(lead))) return false;
     if (specificity >= EXPLICIT) return true;
     return !(
       explicitLines.has(lineOf(candidate)) ||
@@ -371,8 +376,8 @@ function withoutNoise({ text, lineAt }: Layout, found: DateCandidate[]): DateCan
       // The subject says "Sunday lunch", and the e-mail which Sunday.
       (specificity === 40 && isSaidBelow && lineOf(candidate) === 0) ||
       /\blast\s*$/i.test(before(text, index, 12)) ||
-      LOOKS_BACK.test(before(text, index, 60)) ||
-      (firstClear < index && FOLLOWS.test(before(text, index, 60))) ||
+      LOOKS_BACK.test(lead) ||
+      (firstClear < index && FOLLOWS.test(lead)) ||
       /\b(?:first|second|third|fourth|fifth|1st|2nd|3rd|4th|5th)\s+$/i.test(before(text, index, 14))
     );
   });

@@ -19,11 +19,14 @@ export function withoutAbbreviations(text: string): string {
 const BLANKS = '[^\\S\\n\\r\\u2028\\u2029]*';
 const PLACE = 'where|place|venue|address|location';
 const ASIDE = 'pick[-\\s]?up|drop[-\\s]?off|bring|wear|dress(?:\\s+code)?|gifts?|cost|price';
-const LABEL = `${PLACE}|${ASIDE}|when|date(?:\\s*(?:and|&)\\s*time)?|day|time|starts?|ends?|what|event|occasion|who|rsvp`;
+const LABEL = `${PLACE}|${ASIDE}|when|date(?:\\s*(?:and|&)\\s*time)?|day|time|(?:starts?|ends?|finish)(?:\\s+time)?|what|event|occasion|who|rsvp`;
 
 /** In markup what a label says stands on the next line. */
 const APART = new RegExp(`^${BLANKS}(?:${LABEL})${BLANKS}[:?]?${BLANKS}\\n${BLANKS}(?=\\S)`, 'gim');
-const LABELLED = new RegExp(`^(${BLANKS}(${LABEL})\\b(${BLANKS}(?:[:?=]|[-–—](?=\\s)))?)(.*)`, 'gim');
+const LABELLED = new RegExp(
+  `^(${BLANKS}(${LABEL})\\b(${BLANKS}(?:[:?=]?${BLANKS}\\||[:?=]|[-–—](?=\\s)))?)(.*)`,
+  'gim',
+);
 const IS_BARE = new RegExp(`^(?:${PLACE}|time|when)\\s+\\d`, 'i');
 const NAMES_NOTHING = new RegExp(`^(?:${PLACE}|${ASIDE})$`, 'i');
 const NO_NAME = [

@@ -67,7 +67,9 @@ export function titleReader(
 
   const titleAt = remember((index: number) => {
     const date = byPlace.get(index)!;
-    return asPhones ? titleOf(date) : (plainTitle(nameOf(date), fallback) ?? fallback);
+    if (asPhones) return titleOf(date);
+    const name = nameOf(date);
+    return name === fallback ? fallback : (plainTitle(name, fallback) ?? fallback);
   });
   return ({ index }) => titleAt(index);
 
@@ -196,12 +198,15 @@ function asksForReply(before: string): boolean {
 const PREAMBLE =
   /^(?:(?:.{0,60}\b)?(?:come|join\s+(?:us|me)|invited?(?:\s+you)?)\s+(?:to|for)|on|is|are|that\s+(?:is|are)(?:\s+(?:an?|the))?)\s+/i;
 const NO_TITLE =
-  /^(?:[$£€]\d|it\s+is\b|next\s+(?:one|meeting)\b[:\s\d.]*$|(?:my|our|at|till?|until|from|to|by|in)\s|(?:please\s+)?(?:join\s+(?:us|me)|come(?:\s+along)?)$)/i;
+  /^(?:[$£€]\d|it\s+is\b|(?:next|new)\s+(?:one|meeting|date|time)\b[:\s\d.]*$|(?:my|our|at|till?|until|from|to|by|in)\s|(?:please\s+)?(?:join\s+(?:us|me)|come(?:\s+along)?)$)/i;
+
+/** `, 1-2.30`, and what a date leaves between two commas. */
+const BARE_HOURS = /,(?=\s?,)|,\s?\d{1,2}(?:[:.]\d\d)?\s?[-–]\s?\d{1,2}(?:[:.]\d\d)?$|\snow$/gi;
 
 /** `Please join us for Mia's christening` is `Mia's christening`. Null for what is no name: `my party`, `till late`. */
 function plainTitle(title: string, subject: string): string | null {
   const words = withoutHalfGroup(withoutReplyPrefixes(title).replace(PREAMBLE, ''));
-  const said = tidyTitle(/^\d/.test(words) ? withoutTimes(words) : words);
+  const said = tidyTitle((/^\d/.test(words) ? withoutTimes(words) : words).replace(BARE_HOURS, ''));
   const name = withoutConnectiveTail(said);
   // The subject says which "Trials will be held".
   if (name !== said && !name.includes(' ') && sharesSignificantWord(name, subject)) return null;

@@ -95,8 +95,12 @@ function writtenFrom(lines: readonly string[], start: number): number {
 /** Styles, scripts and heads go with what they hold, before their tags would leave it behind. */
 function textOfHtml(html: string, asPhones = false): string {
   const shown = withoutElements(html, ['style', 'script', 'head']);
-  // For the phones each tag ends a line, where `<b>Time:</b> 2pm` is one.
-  const lines = asPhones ? shown : shown.replace(/<\/?(?:b|strong|i|em|u|span|font)(?:\s[^<>]*)?>/gi, ' ');
+  // For the phones each tag ends a line, where `<b>Time:</b> 2pm` is one, and so is the row of a table.
+  const lines = asPhones
+    ? shown
+    : shown
+        .replace(/<\/?(?:b|strong|i|em|u|span|font)(?:\s[^<>]*)?>/gi, ' ')
+        .replace(/<\/t[dh]>\s*<t[dh](?:\s[^<>]*)?>/gi, ' | ');
   return replaceBetween(replaceBetween(lines, '<!--', '-->', ' '), '<', '>', '\n');
 }
 

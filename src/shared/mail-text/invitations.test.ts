@@ -153,7 +153,7 @@ const invitations: [subject: string, text: string, dates: string[]][] = [
     ['02-12 18:30 Choir concert'],
   ],
   ['Open house', 'Join us Saturday, January 30th from 10:00 a.m. until noon.', ['30 10:00-12:00 Open house']],
-  ['Sunday lunch', 'Would you all like to come for lunch on Sunday week? / Love Granny', ['10 lunch']],
+  ['Sunday lunch', 'Would you all like to come for lunch on Sunday week? / Love Granny', ['10 Sunday lunch']],
   [
     'Ava’s birthday',
     'Date & Time: Sat 6 Feb, 2pm / Address: 3 May Street / RSVP: 1 Feb',
@@ -187,6 +187,12 @@ const invitations: [subject: string, text: string, dates: string[]][] = [
     'We would be delighted if you could join us for Leo’s baptism on Sunday the 21st of February at 10.30am',
     ['02-21 10:30 Leo’s baptism'],
   ],
+  [
+    'Sports day',
+    'Sports day has been postponed from Friday 12 March due to rain. New date: Friday 19 March, 9am.',
+    ['03-19 09:00 Sports day'],
+  ],
+  ['Sports day', 'Sports day is now on Friday 19 March instead of Friday 12 March.', ['03-19 Sports day']],
   ['Party', 'Date: Saturday 16 January / Pick up: 4pm / Time: 2pm', ['16 14:00 Party']],
 ];
 
