@@ -1,7 +1,9 @@
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { closeOutdated } from './close-run';
+import { closeOutdated, closeRun } from './close-run';
 import type { SnapRun } from './records';
-import { anItem, aWindowRun, testEngine } from './testing';
+import { anItem, aPart, aWindowRun, testEngine } from './testing';
 
 test.each<[string, boolean, Partial<SnapRun>]>([
   ['has brought the same memories', true, { items: [anItem(0)] }],
@@ -16,5 +18,18 @@ test.each<[string, boolean, Partial<SnapRun>]>([
   engine._srBegin(aWindowRun({ createdAt: 3, state: 'done', windowOpen: false, ...later }));
   closeOutdated(engine);
   expect(Boolean(left.closedAt)).toBe(isClosed);
+  engine.remove();
+});
+
+test('a run that is closed leaves nothing of the part that was cut off on the disk', () => {
+  const engine = testEngine();
+  const tail = { f: 'p0-0-a.raw', from: 0, tot: null };
+  const run = aWindowRun({ state: 'needs-click', parts: [aPart(0, { st: 'needs-click', tail })] });
+  engine._srBegin(run);
+  const folder = engine._srTailDir(run.runId);
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, tail.f), 'x');
+  closeRun(engine, run);
+  expect(existsSync(folder)).toBe(false);
   engine.remove();
 });

@@ -1,14 +1,18 @@
 // Of some runs nobody wants to hear any more. What has landed of them still reaches the family.
 
 import type { Engine } from './engine';
-import type { SnapRun } from './records';
+import { isStreamPart, type SnapRun } from './records';
 
-type Closing = Pick<Engine, 'now' | '_srWrite'>;
+type Closing = Pick<Engine, 'now' | '_srWrite' | '_srWorkClean'>;
 
 /** Whoever begins anew then gets a new export: this one's sign-in ends too. */
-export function closeRun({ now, _srWrite }: Closing, run: SnapRun): void {
+export function closeRun({ now, _srWrite, _srWorkClean }: Closing, run: SnapRun): void {
   const signInEndedAt = run.source === 'window' ? (run.signInEndedAt ?? now()) : undefined;
   _srWrite(run, { r: { closedAt: now(), ...(signInEndedAt && { signInEndedAt }) } });
+  // Nobody fetches the rest of a part that was cut off.
+  for (const part of run.parts)
+    if (isStreamPart(part) && part.tail) _srWrite(run, { pt: part.pt, pp: { tail: null } });
+  _srWorkClean(run);
 }
 
 /** Closes the runs that wait for a part whose memories a later run has brought. */

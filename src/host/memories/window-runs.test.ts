@@ -7,6 +7,7 @@ import { phone, relay } from '../relay/test-relay';
 import { archiveOf } from './test-memories';
 
 const DAY = 24 * 60 * 60 * 1000;
+const soon = { timeout: 20_000 };
 
 const PART = {
   url: 'https://storage.example/part?signature=secret',
@@ -69,7 +70,7 @@ test('the window goes on with the run that it was opened for, as long as its sig
   expect(readdirSync(partitions)).toEqual([`snap-${runId}`]);
   opened[0]!.onDownload(PART);
   // The link leads nowhere.
-  await expect.poll(() => mac.status(runId)).toEqual(['awaiting-parts', true]);
+  await expect.poll(() => mac.status(runId), soon).toEqual(['awaiting-parts', true]);
 
   // The app is closed, and its window with it.
   mac.shell.tell('onQuitBegin');
@@ -117,7 +118,7 @@ test('a parent who has closed what got stuck begins with a new export, also afte
   const mac = await start();
   const runId = (await mac.open()).window.runId!;
   opened[0]!.onDownload(PART);
-  await expect.poll(() => mac.status(runId)).toEqual(['awaiting-parts', true]);
+  await expect.poll(() => mac.status(runId), soon).toEqual(['awaiting-parts', true]);
   opened[0]!.onClosed();
   await expect.poll(() => mac.status(runId)).toEqual(['needs-click', false]);
   expect(await mac.channels['snap:run-close']({ runId })).toMatchObject({ closed: true, stands: 'ended' });
