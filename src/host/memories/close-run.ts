@@ -9,6 +9,7 @@ type Closing = Pick<Engine, 'now' | '_srWrite' | '_srWorkClean'>;
 export function closeRun({ now, _srWrite, _srWorkClean }: Closing, run: SnapRun): void {
   const signInEndedAt = run.source === 'window' ? (run.signInEndedAt ?? now()) : undefined;
   _srWrite(run, { r: { closedAt: now(), ...(signInEndedAt && { signInEndedAt }) } });
+  if (run.state === 'running') return;
   // Nobody fetches the rest of a part that was cut off.
   for (const part of run.parts)
     if (isStreamPart(part) && part.tail) _srWrite(run, { pt: part.pt, pp: { tail: null } });
