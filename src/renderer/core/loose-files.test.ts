@@ -6,14 +6,17 @@ import { fakeBridge } from './fake-bridge';
 let removed: string[];
 let told: string[];
 let disk: boolean;
+let carried: string[];
 const photo = (path: string) => Promise.resolve({ ok: true as const, path });
 
 beforeEach(() => {
   localStorage.clear();
   [removed, told] = [[], []];
   disk = true;
+  carried = [];
   fakeBridge({
     'storage:set': () => disk,
+    'carried:all': () => carried,
     'media:purge-deleted'({ eventId, paths }) {
       told.push(eventId);
       removed.push(...paths.map((path) => `${eventId}${path}`));
@@ -83,4 +86,17 @@ test('a photo that another device sends too stays until its record is here', asy
   await arriving;
   await letGo(['/other.jpg']);
   expect(removed).toEqual(['/other.jpg']);
+});
+
+test('a picture that no record names goes after a start, unless records were lost', async () => {
+  const { letGoOfUnnamed, state } = await start('ours');
+  carried = ['a', 'b'].map((sign) => `/archive/carried/${sign.repeat(40)}-9.jpg`);
+  await letGoOfUnnamed();
+  state.people = [{ id: 'p', name: 'Oma', photo: carried[0]! }];
+  state.config._lostRecords = 'maybe';
+  await letGoOfUnnamed();
+  expect(removed).toEqual([]);
+  delete state.config._lostRecords;
+  await letGoOfUnnamed();
+  expect(removed).toEqual([carried[1]]);
 });

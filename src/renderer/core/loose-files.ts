@@ -97,7 +97,10 @@ export async function letGoOfUnnamed(): Promise<void> {
   const all = await kinhaven.carried.all().catch(() => []);
   await momentsRead();
   const { named } = await namedHere();
-  return letGo(all.filter((path) => !named.has(keyOf(path))));
+  const isNamed = (path: string) => named.has(keyOf(path));
+  // Records that were lost may come back, and name theirs again.
+  const isWhole = !state.config._lostRecords && all.some(isNamed);
+  return letGo(isWhole ? all.filter((path) => !isNamed(path)) : []);
 }
 
 /**
