@@ -50,6 +50,8 @@ test('a date whose hours an earlier version misread stays what the family made o
   const id = `cal-fe-r-${markOf('2027-01-23 14:00 lily’s party').replace(':', '-')}`;
   const event: CalendarEvent = { id, date: '2027-01-23', time: '14:00', title: 'Lily’s party' };
   Object.assign(state, { calendar: { events: [event], deleted: [] }, family: [] });
+  expect(onCalendar(item, item.proposals![0]!)).toEqual({ event, confidence: 'similar' });
+  event.time = '12:30';
   expect(onCalendar(item, item.proposals![0]!)).toEqual({ event, confidence: 'same' });
   Object.assign(state, { calendar: { events: [], deleted: [event] } });
   expect(isEntryDeleted(item, item.proposals![0]!)).toBe(true);

@@ -27,6 +27,14 @@ export function entryOf(item: InboxItem, found: Proposal): CalendarEvent | undef
   return state.calendar.events.find(({ id }) => ids.includes(id));
 }
 
+/** Whether the calendar has it just as an earlier version read it, with other hours than the e-mail says. */
+export function isMisread({ date, time, title }: CalendarEvent, found: Proposal): boolean {
+  const { formerly } = found;
+  if (!formerly || !found.time || !title || date !== found.date) return false;
+  const was = formerly.time || DAY_BEGINS;
+  return was !== found.time && was === time && formerly.title.startsWith(title);
+}
+
 /** Whether a parent has deleted the event that was made of the date. */
 export function isEntryDeleted(item: InboxItem, found: Proposal): boolean {
   const ids = idsOf(item, found);
@@ -43,7 +51,7 @@ export function onCalendar(
   { title, date, time } = found,
 ): CalendarMatch | null {
   const held = entryOf(item, found);
-  if (held) return { event: held, confidence: 'same' };
+  if (held) return { event: held, confidence: isMisread(held, found) ? 'similar' : 'same' };
   const kidId = whoseDate(item, found);
   const known = found.knownAs && _calMatchDesk({ date: found.date, ...found.knownAs }, kidId);
   return known?.confidence === 'same' ? known : _calMatchDesk({ title, date, time: time || null }, kidId);

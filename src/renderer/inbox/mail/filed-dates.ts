@@ -5,7 +5,7 @@ import { childOf } from '../../calendar/owners';
 import { _sameCalEvent, reviseCalEvent } from '../../calendar/store';
 import { state } from '../../core/state';
 import { whoseDate } from '../children';
-import { addEntry, DAY_BEGINS, entryOf, isEntryDeleted, newEntryId } from '../entries';
+import { addEntry, DAY_BEGINS, entryOf, isEntryDeleted, isMisread, newEntryId } from '../entries';
 import { asWritten } from '../proposals';
 import { eventNotesFrom } from '../screen/event-notes';
 
@@ -21,6 +21,7 @@ export async function addDates(item: InboxItem, kidId: string | null, before?: s
     const whose = whoseDate(item, date, kidId);
     try {
       const held = entryOf(item, date) ?? (before === undefined ? undefined : foundAs(wanted, before));
+      if (held && isMisread(held, date)) await reviseCalEvent(held.id, () => ({ time: wanted.time }));
       if (held && [before ?? null, whoseDate(item, date, before)].includes(childOf(held)))
         await giveTo(held, whose);
       else if (!held && !date.added && !isEntryDeleted(item, date))
