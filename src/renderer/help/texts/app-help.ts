@@ -92,7 +92,7 @@ FOLDERS & CUSTOM FOLDERS
 - What: A folder holds the moments, photos, documents and emails of one thing: a holiday, a school, first words.
 - Where: Under "Folders" in the menu, and on "Today".
 - To make a new folder: Press the + beside "Folders", name it and press "Create folder". Made by the parent who set the family up, it is private until it is shared. Made by the other parent, both see it from the start.
-- To share a folder with your co-parent: Open "Settings", find "🔒 Folder sharing", press "Who can see" beside the folder, choose "👪 Both parents" and press "Save".
+- To share a folder with your co-parent: Open it, press "🔒 Just you" below its name, choose "👪 Both parents" and press "Save". All folders stand in "Settings" under "🔒 Folder sharing", each with its "Who can see".
 - Who decides: The parent who set the family up. On the other parent's computer, or on one that only keeps the archive, "Who can see" tells where it is changed.
 - Filing: Press "📁 Save to…" on a photo. Emails are filed only when you say so.
 
