@@ -171,7 +171,7 @@ function followers(op: Fields, arrivals: Arrivals): () => Promise<void> {
   if (op.kind === 'calendar' && op._deleted) tellWhatIsFollowed(asId(op.id));
   return async () => {
     if (entry) await fold(entry);
-    const item = before && todoAfter(before);
+    const item = before && onOthersCopy(op, () => todoAfter(before));
     if (item) await fold({ kind: 'list-op', domain: 'todo', op: 'item', item, ts: item.updatedAt });
     // Phones know nothing of its entry.
     if (item && op.kind === 'list-op') tellTodo(item);

@@ -132,3 +132,32 @@ test.each(Object.entries(KINDS))(
     expect([mine, theirs].map((part) => kind.held(others)[part])).toEqual(['hers', 'third']);
   },
 );
+
+test('the words that a to-do was given on an archive computer outlast another time for it and for its entry in the calendar', async () => {
+  let [title, time, due] = ['Bins', '10:00', '2026-06-01'];
+  const listed = (part: string, record: Op, ts: number): Op => {
+    return { kind: 'list-op', domain: 'todo', op: part, ts, [part]: { ...record, updatedAt: ts } };
+  };
+  const list = (ts: number) => listed('container', { id: 'l', name: 'Home' }, ts);
+  const todo = (ts: number) =>
+    listed('item', { id: 'r', listId: 'l', calEventId: 'due', done: false, text: title, time, due }, ts);
+  const entry = (ts: number): Op => ({ kind: 'calendar', id: 'due', title, time, date: due, updatedAt: ts });
+  const hear = async (told: (ts: number) => Op, at: number) => {
+    archive.use(start + at);
+    await archive.take({ ...told(start + at), _role: 'coparent' });
+  };
+  for (const told of [list, entry, todo]) await hear(told, 0);
+  title = 'Bins out';
+  await hear(entry, HOUR);
+  archive.use(start + 2 * HOUR);
+  await archive.calendar.changeCalEvent('due', () => ({ title: 'Both bins' }));
+  time = '13:00';
+  await hear(entry, 3 * HOUR);
+  due = '2026-06-04';
+  await hear(todo, 4 * HOUR);
+  const { lists, calendar } = archive.state;
+  expect([lists.todo.items, calendar.events]).toMatchObject([
+    [{ text: 'Both bins', time, due }],
+    [{ title: 'Both bins', time, date: due }],
+  ]);
+});
