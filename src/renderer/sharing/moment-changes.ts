@@ -1,6 +1,6 @@
 // The changes by which others hear what happened to a moment. Each tells it as it is now.
 
-import type { DocumentOp, Moment, Times } from '../../shared/document';
+import type { DocumentOp, Milliseconds, Moment, Times } from '../../shared/document';
 import { asId, type Fields } from '../../shared/ops-reducer/foreign';
 import { emitSyncOp } from '../core/outbox';
 import { bringsDay, heldMoment } from './about';
@@ -76,11 +76,18 @@ export function asItIsNow(moment: Moment): Told[] {
 
 /** Tells of a change some time after it was made: what was written elsewhere since is later. */
 export function tellLater(moment: Moment, kind: MomentChange, again = 0): void {
-  const op = { ...CHANGES[kind](moment), ...(again && { again }) };
+  const { ts, ...op } = asWritten(moment, kind);
+  emitSyncOp({ ...op, ...(again && { again }) }, ts);
+}
+
+/** A change with the time at which it was made. */
+export function asWritten(moment: Moment, kind: MomentChange): Told & { ts: Milliseconds } {
+  const op = CHANGES[kind](moment);
   op._at = writtenTimes(op, moment);
   // Everybody has the picture that nobody edited here.
   if (op.kind === 'photo-edit' && !moment.photoEditedAt) delete op.photo;
-  emitSyncOp(op, Math.max(...Object.values(op._at), (kind === 'photo-edit' && moment.photoEditedAt) || 1));
+  const ts = Math.max(...Object.values(op._at), (kind === 'photo-edit' && moment.photoEditedAt) || 1);
+  return { ...op, ts };
 }
 
 /** When each part of a change was written, but for what is changed with it. What was never changed is as old as the moment. */

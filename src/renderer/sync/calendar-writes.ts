@@ -1,9 +1,10 @@
 // Calendar changes of other devices on their way into the host's store, which alone has the calendar on disk.
 
 import type { CalendarOp } from '../../shared/document';
-import { asTime } from '../../shared/ops-reducer/foreign';
+import { asTime, type Fields } from '../../shared/ops-reducer/foreign';
 import { deleteCalendarEvent, mirrorCalEvent } from '../calendar/store';
 import { state } from '../core/state';
+import { syncPushSoon } from '../sharing/ask-for-pass';
 
 /** What the disk has refused so far, by event. */
 const waiting = new Map<string, CalendarOp>();
@@ -18,6 +19,18 @@ export async function writeCalendarOp(op: CalendarOp): Promise<boolean> {
     waiting.set(op.id, op);
     return true;
   }
+}
+
+/**
+ * A date was deleted here in the millisecond in which another device changed it. The mailbox knows both by the same key and would
+ * never take the deletion: it is made a later one.
+ */
+export async function tellDeletedOnce({ kind, id, updatedAt, _deleted }: Fields): Promise<void> {
+  if (kind !== 'calendar' || _deleted) return;
+  const tombstone = state.calendar.deleted.find((each) => each.id === id);
+  if (!tombstone || tombstone.at !== updatedAt) return;
+  await writeCalendarOp({ kind, id: tombstone.id, _deleted: true, updatedAt: tombstone.at + 1 });
+  syncPushSoon();
 }
 
 /** Tries again what the disk refused. */

@@ -275,7 +275,9 @@ export function phoneThatHeard(ops: readonly Op[]): Op {
     // Nor a contact that a phone made for an address whose own one came back.
     if (person?.email)
       document.people = document.people.filter(({ id, email }: Op) => id !== 'new' || email !== person.email);
-    const { effects } = applyOp(document, structuredClone(op), { now: () => stampOf(op), uid: () => 'new' });
+    // Whose a moment is outlasts that the other parent tells of it again.
+    const told = { ...structuredClone(op), ...(op['_made'] && { _role: op['_made'] }) };
+    const { effects } = applyOp(document, told, { now: () => stampOf(op), uid: () => 'new' });
     if (op['kind'] === 'health-op' && op['op'] === 'delete') document.hidden.push(op['id']);
     // What a phone calls a date its to-do is called in the next copy.
     const todo = document.lists?.todo?.items.find(

@@ -100,10 +100,9 @@ export async function live(seed: number, all: readonly Page[], life: Life = {}):
     const ts = Math.max(now, ...heard.map(stampOf)) + 1 + upTo(99);
     const deeds = deedsOfPhone(phoneThatHeard(heard), `${seed}.${step}`, ts, upTo);
     const op = pick(deeds)!() as Op | undefined;
-    // Of a health record a phone tells, deletes and tells again the whole: the relay brings that in turn.
-    const about: string = op?.['eventId'] ?? op?.['id'] ?? '';
-    const isOnItsWay = ({ kind, id }: Op) => id === about && (!kind || kind === 'health-op');
-    if (!op || (/^hp? /.test(about) && [...waiting.values()].flat().some(isOnItsWay))) return;
+    // The relay brings a record before what a phone makes of it.
+    const isOnItsWay = ({ kind, id }: Op) => !kind && id === op?.['id'];
+    if (!op || (op['kind'] === 'health-op' && [...waiting.values()].flat().some(isOnItsWay))) return;
     const told = { id: `phone ${step}`, ...(op.kind && { ts }), ...op, _role: 'admin' };
     witness?.ofPhone(told);
     send([told]);

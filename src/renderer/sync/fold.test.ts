@@ -153,14 +153,36 @@ test('what a parent corrected in a phone’s health record outlasts a second del
   expect(texts()).toEqual(['Mine alone', 'Fever']);
 });
 
-test('a health record that a phone writes again after its deletion is back, for later changes too', async () => {
-  state.config.deletedMoments = { rash: Date.now() };
-  state.config._gone = { rash: 5 };
-  await fold(
-    { kind: 'health-op', id: 'rash', title: 'Rash', scope: 'shared', updatedAt: 9 },
-    cap('rash', 12, 'Itchy'),
-  );
-  expect(state.events).toMatchObject([{ id: 'rash', title: 'Rash', text: 'Itchy' }]);
+test('a health record that a phone writes again after its deletion is back, with later changes that overtook it too', async () => {
+  const written = { kind: 'health-op', id: 'rash', title: 'Rash', scope: 'shared', updatedAt: 9 };
+  const [hidden, again] = [
+    { ...written, op: 'delete', updatedAt: 20 },
+    { ...written, updatedAt: 25 },
+  ];
+  const caption = cap('rash', 30, 'Itchy');
+  for (const ops of [
+    [again, caption],
+    [caption, again],
+    [written, caption, hidden, again],
+    [written, hidden, caption, again],
+  ]) {
+    state.events = [];
+    state.config = { deletedMoments: { rash: Date.now() }, _gone: { rash: 5 } };
+    await fold(...ops);
+    expect(state.events, JSON.stringify(ops)).toMatchObject([{ id: 'rash', title: 'Rash', text: 'Itchy' }]);
+  }
+});
+
+test('a date that is deleted here in the millisecond in which it was changed elsewhere is deleted there too', async () => {
+  const deleted: unknown[] = [];
+  fakeBridge({
+    'calendar:delete-event': (id, at) => (deleted.push(at), { ok: true, tombstone: { id, at: at! } }),
+  });
+  state.calendar = { events: [], deleted: [{ id: 'swim', at: 9 }] };
+  const renamed = { kind: 'calendar', id: 'swim', title: 'Swimming', updatedAt: 9 };
+  // What travels has its id and this time for a name.
+  await fold(renamed, renamed);
+  expect([state.calendar, deleted]).toEqual([{ events: [], deleted: [{ id: 'swim', at: 10 }] }, [10]]);
 });
 
 test('a list item that was deleted after its last change stays deleted', async () => {

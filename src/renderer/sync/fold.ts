@@ -22,7 +22,7 @@ import { noteHiddenChange, noteRefusedChange, passOnEarly } from '../sharing/onc
 import { hearOfSharing, noteRefusedDeletion, noteWords } from '../sharing/list-words';
 import { answer } from './answers';
 import type { Arrivals } from './arrivals';
-import { writeCalendarOp } from './calendar-writes';
+import { tellDeletedOnce, writeCalendarOp } from './calendar-writes';
 import { doomedBy, forgetMedia, replacedBy } from './deletions';
 import { carryOut, noteStore } from './effects';
 import { withoutFilesLeft } from './files-left';
@@ -61,7 +61,10 @@ export async function foldOp(given: Fields, arrivals: Arrivals, { silent = false
   }
 
   const isNew = what === 'take' && (await take(op, received, arrivals, isSilent));
-  if (what === 'old') answer(received, op, false);
+  if (what === 'old') {
+    answer(received, op, false);
+    await tellDeletedOnce(op);
+  }
   letGoOfReplaced();
   if (noteMaker(received) || isNew || op.again)
     for (const early of changesOf(op))

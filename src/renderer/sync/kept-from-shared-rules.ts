@@ -1,7 +1,7 @@
 // What the shared rules would change here and mustn't: they were made for one device that hears of everything in turn. "They" are
 // these rules.
 
-import type { Person, TriageEntry } from '../../shared/document';
+import type { Moment, Person, TriageEntry } from '../../shared/document';
 import { isFromCoParent } from '../../shared/ops-reducer/fold';
 import { asId, asTime, isRecord, mapIn, own, put, type Fields } from '../../shared/ops-reducer/foreign';
 import { state } from '../core/state';
@@ -14,8 +14,9 @@ import {
 } from '../sharing/about';
 import { aboutList, itemsOnList } from '../sharing/about-lists';
 import { _folderIsLocalOnly, isHiding } from '../sharing/folders';
-import { noteGone } from '../sharing/gone';
+import { deletedBy, noteGone } from '../sharing/gone';
 import { passOnLate } from '../sharing/health-records';
+import { asWritten, everChanged } from '../sharing/moment-changes';
 import { noteShownIn } from '../sharing/once-shared';
 import { keepIssue } from './newsletter-work';
 import { letWait } from './waiting-changes';
@@ -125,6 +126,7 @@ function newerFields(op: Fields): () => void {
       delete deleted[id];
       toSave('config');
     };
+  if (home && deletedBy(op)) keepLaterChanges(home as Moment, at, op._role);
   const newer = Object.entries(home?._at ?? {}).filter(([, changedAt]) => changedAt > at);
   const kept = newer.map(([field]) => [field, (home as Fields)[field]]);
   // Phones put each record into the health folder, and would show it to whoever it is kept from.
@@ -134,6 +136,15 @@ function newerFields(op: Fields): () => void {
     Object.assign(home ?? {}, Object.fromEntries(kept));
     passOnLate(heldMoment(id), at);
   };
+}
+
+/** A change can overtake the record that was made private and shared again before it. It waits until that is here. */
+function keepLaterChanges(record: Moment, deletedAt: number, _role: unknown): void {
+  for (const kind of everChanged(record)) {
+    const change = asWritten(record, kind);
+    if (kind !== 'photo-edit' && change.ts > deletedAt)
+      letWait({ ...change, id: `${kind}-${record.id}-${change.ts}`, _role });
+  }
 }
 
 /**

@@ -5,7 +5,7 @@
 import type { Milliseconds, SyncOp } from '../../shared/document';
 import { find } from '../../shared/ops-reducer/by-id';
 import { isFromCoParent } from '../../shared/ops-reducer/fold';
-import { asId, asTime, mapIn, type Fields } from '../../shared/ops-reducer/foreign';
+import { asId, asTime, mapIn, own, type Fields } from '../../shared/ops-reducer/foreign';
 import { state } from '../core/state';
 import { heldMoment } from '../sharing/about';
 import { folderById, isMakerKnown } from '../sharing/folders';
@@ -72,7 +72,10 @@ export function isEarly(op: Fields): boolean {
     return name === undefined || (dob === undefined && goneAt(id) > 0);
   }
   if (!id || !kindOf(op)?.waits) return false;
-  return !heldMoment(id) && !Object.hasOwn(config.deletedMoments ?? {}, id);
+  // A health record that a phone shares again comes back, whoever has deleted it meanwhile.
+  const deletedAt = asTime(own(config.deletedMoments ?? {}, id));
+  const isGone = deletedAt > 0 && asTime(op.ts) <= (goneAt(id) || deletedAt);
+  return !heldMoment(id) && !isGone;
 }
 
 /**
