@@ -154,12 +154,13 @@ test('what a parent corrected in a phone’s health record outlasts a second del
 });
 
 test('a health record that a phone writes again after its deletion is back, with later changes that overtook it too', async () => {
-  const written = { kind: 'health-op', id: 'rash', title: 'Rash', scope: 'shared', updatedAt: 9 };
+  const at = Date.now() - 60_000;
+  const written = { kind: 'health-op', id: 'rash', title: 'Rash', scope: 'shared', updatedAt: at + 9 };
   const [hidden, again] = [
-    { ...written, op: 'delete', updatedAt: 20 },
-    { ...written, updatedAt: 25 },
+    { ...written, op: 'delete', updatedAt: at + 20 },
+    { ...written, updatedAt: at + 25 },
   ];
-  const caption = cap('rash', 30, 'Itchy');
+  const caption = cap('rash', at + 30, 'Itchy');
   for (const ops of [
     [again, caption],
     [caption, again],
@@ -167,7 +168,7 @@ test('a health record that a phone writes again after its deletion is back, with
     [written, hidden, caption, again],
   ]) {
     state.events = [];
-    state.config = { deletedMoments: { rash: Date.now() }, _gone: { rash: 5 } };
+    state.config = { deletedMoments: { rash: Date.now() }, _gone: { rash: at } };
     await fold(...ops);
     expect(state.events, JSON.stringify(ops)).toMatchObject([{ id: 'rash', title: 'Rash', text: 'Itchy' }]);
   }
