@@ -317,6 +317,25 @@ test('where an e-mail without files shows, and which of its dates go onto the ca
     { title: 'Reading', time: '10:00', type: 'appointment', kidId: 'theo' },
   ]);
 
+  // An earlier version read it with other hours, and a parent has moved the second one since.
+  const misread = (date: string) => ({
+    date,
+    time: '12:00',
+    title: 'Party',
+    formerly: { time: '14:00', title: 'Party' },
+  });
+  const party = await arrives({ subject: 'Party' });
+  const { newEntryId } = await import('../entries');
+  for (const [date, time] of [
+    ['2099-06-20', '14:00'],
+    ['2099-06-21', '15:00'],
+  ] as const) {
+    const { id = '' } = newEntryId(party, { date, time: '14:00', title: 'Party' });
+    home.state.calendar.events.push({ id, date, time, title: 'Party', source: 'email' });
+  }
+  await fileIt(party, { dates: ['2099-06-20', '2099-06-21'].map(misread) });
+  expect(home.state.calendar.events.slice(2)).toMatchObject([{ time: '12:00' }, { time: '15:00' }]);
+
   const places = ['Letters & Cards', 'Timeline', 'Gallery'];
   const filed: Partial<Moment>[] = [];
   for (const folder of places) {
