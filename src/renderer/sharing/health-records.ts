@@ -33,7 +33,7 @@ export function changeRecord(record: Moment, fields: Partial<Moment>): void {
     ([name, value]) => JSON.stringify(held[name]) !== JSON.stringify(value),
   );
   if (!changed.length) return;
-  const before = { ...held, _at: { ...record._at } };
+  const before: Fields = { ...held, _at: { ...record._at } };
   for (const [name, value] of changed)
     if (value === undefined) delete held[name];
     else held[name] = value;
@@ -41,6 +41,8 @@ export function changeRecord(record: Moment, fields: Partial<Moment>): void {
     record,
     changed.map(([name]) => name),
   );
+  // A photo that is replaced leaves the archive, whoever else has it.
+  if (held.photo !== before.photo) before.photo = null;
   noteOwnChange(record, before);
 }
 

@@ -6,6 +6,7 @@ import { find } from '../../shared/ops-reducer/by-id';
 import { asId, isRecord, listIn, mapIn, own, put, type Fields } from '../../shared/ops-reducer/foreign';
 import { sharedLists } from '../../shared/ops-reducer/shared-records';
 import { onceABurst } from '../core/burst';
+import { letGo, type Field } from '../core/loose-files';
 import { saveConfig, state } from '../core/state';
 import { isOfFullCopy } from './about';
 import { heldInList } from './about-lists';
@@ -13,13 +14,6 @@ import { deletedBy } from './gone';
 import { isDeletion } from './kinds';
 import { stampChange } from './latest';
 import { keepsArchive } from './stays-here';
-
-declare module '../../shared/document/config' {
-  interface Config {
-    /** By the records' ids; null for one that was made here, and that nobody else has. */
-    _othersHave?: { [id: string]: { [field: string]: unknown } | null };
-  }
-}
 
 /** What a change leaves behind beside the parts that a parent has written. */
 const MARKS = ['updatedAt', '_at', '_healthUpdatedAt', 'was'];
@@ -50,6 +44,10 @@ export function isChangedHere(id: string): boolean {
   return own(state.config._othersHave ?? {}, id) !== undefined;
 }
 
+export function isPictureChangedHere(id: string): boolean {
+  return mapIn((state.config._othersHave ?? {}) as Fields, id).photo !== undefined;
+}
+
 /**
  * To call for a change of a list, a letter or a contact before it is told. Answers whether it is kept beside the record, and told
  * to nobody until a handover is undone.
@@ -57,7 +55,7 @@ export function isChangedHere(id: string): boolean {
 export function isKeptBeside(op: Fields): boolean {
   if (!keepsArchive() || op.domain === 'memory') return false;
   if (isDeletion(op)) {
-    delete state.config._othersHave?.[deletedBy(op)];
+    noteOthers(deletedBy(op));
     return false;
   }
   const record = op.kind === 'people-op' ? find(state.people, asId(mapIn(op, 'person').id)) : heldIn(op);
@@ -84,8 +82,7 @@ export function noteOwnChange(record: object, before?: object | null): void {
   const known = own(othersHave(), id);
   const was = before === undefined ? seen.get(id) : before;
   const others = was && known !== null ? changedParts(asOthersHave(was as Fields, known), now) : null;
-  if (others && !Object.keys(others).length) delete othersHave()[id];
-  else put(othersHave(), id, others);
+  noteOthers(id, others);
   noteSeen(now);
   saveSoon();
 }
@@ -115,8 +112,7 @@ export function layOver(record: Fields, mine: Fields): boolean {
     const parts = Object.keys({ ...before, ...mine }).filter((name) => !MARKS.includes(name) && isOwn(name));
     const others = Object.fromEntries(parts.map((name) => [name, record[name] ?? null]));
     become(record, { ...record, ...Object.fromEntries(parts.map((name) => [name, mine[name]])) });
-    if (parts.length) put(othersHave(), id, others);
-    else delete othersHave()[id];
+    noteOthers(id, others);
   }
   return isNew;
 }
@@ -132,7 +128,15 @@ export function become(record: Fields, fields: Fields): void {
 }
 
 function othersHave(): Fields {
-  return (state.config._othersHave ??= {});
+  return (state.config._othersHave ??= {}) as Fields;
+}
+
+/** Without any parts they have it as it is here. A picture of theirs stays for as long as it is noted. */
+function noteOthers(id: string, parts: Fields | null = {}): void {
+  const { photo } = mapIn(othersHave(), id);
+  if (parts && !Object.keys(parts).length) delete othersHave()[id];
+  else put(othersHave(), id, parts);
+  if (photo && photo !== parts?.photo) void letGo([photo as Field]);
 }
 
 /** How those parts were that are others now. What there was nothing of is noted as null. */

@@ -63,7 +63,7 @@ test('whoever has joined is told of, named or not, and nobody from a family that
 
 test('an archive computer hides only what nobody else has, and says of each deed that it stays there', () => {
   _sync.relay = { paired: true, url: '', account: '', archiveOnly: true };
-  state.config = { _othersHave: { made: null, changed: { text: 'before' } } };
+  state.config = { _othersHave: { made: null, changed: { photo: '' } } };
   const lists = ['made', 'changed', 'theirs'].map((id) => ({ id }));
   expect(lists.map(mayHide)).toEqual([true, false, false]);
   expect(lists.map((list) => sharedRecordWords('👪 Shared', list))).toEqual([

@@ -121,6 +121,28 @@ test.each(Object.keys(told))('a word corrected on a phone costs no picture: %s',
   }
 });
 
+test.each(
+  ['recipe', 'note', 'letter', 'contact'].flatMap((what) => [
+    [what, small(600), 'data:own'] as const,
+    [what, 'data:new', 'data:new'] as const,
+  ]),
+)(
+  'a photo that was replaced on an archive computer stays until somebody else replaces it: %s',
+  async (what, back, kept) => {
+    const { lists, lettersCards, people } = state;
+    const held = {
+      recipe: lists.recipes.items[0]!,
+      note: lists.notes.items[0]!,
+      letter: lettersCards.items['lc-1']!,
+      contact: people[0]!,
+    }[what]!;
+    state.config = { archiveMachine: true, _othersHave: { [held.id]: { photo: held.photo! } } };
+    held.photo = 'data:own';
+    await foldOp({ id: 'op', ts: now, _role: 'coparent', ...told[what]!(back) }, noArrivals('admin'));
+    expect(here(what)).toEqual(['corrected', kept]);
+  },
+);
+
 test('a photo that was taken out of a recipe on another computer is gone, also where the phones had no room for it', async () => {
   noteGiven(given(''));
   const [recipe] = state.lists.recipes.items;

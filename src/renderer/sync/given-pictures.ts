@@ -20,6 +20,7 @@ import { markOfPicture } from '../core/text-mark';
 import { isOfFullCopy } from '../sharing/about';
 import { heldInList } from '../sharing/about-lists';
 import { isAdmins } from '../sharing/author';
+import { asOthersHave, isPictureChangedHere } from '../sharing/others-have';
 import { kindOf } from '../sharing/kinds';
 import { SMALLER } from './snapshot/pictures';
 import { _thumbFor } from './snapshot/thumbs';
@@ -70,7 +71,9 @@ export async function withOwnPicture(op: Fields): Promise<Fields> {
   const [part, field] = placeOf(op) ?? [];
   if (!part || !field) return op;
   const record = mapIn(op, part);
-  const held = heldFor(op);
+  const mine = heldFor(op);
+  // What others say of their picture has nothing to do with the one that was put in its place here.
+  const held = mine && isPictureChangedHere(asId(mine.id)) ? asOthersHave(mine) : mine;
   const picture = pictureOf(held);
   if (!held || record._photoRef || record._deleted || record[field] === picture) return op;
   if (await isSamePicture(picture, record[field])) {

@@ -6,6 +6,7 @@ import { find } from '../../shared/ops-reducer/by-id';
 import { asId, asText, mapIn, type Fields } from '../../shared/ops-reducer/foreign';
 import { containersIn, sharedLists } from '../../shared/ops-reducer/shared-records';
 import { bringBackCalEvent } from '../calendar/store';
+import { letGo } from '../core/loose-files';
 import { emitListOp, emitSyncOp } from '../core/outbox';
 import { saveConfig, state } from '../core/state';
 import { todoWith } from '../lists/todo-entry';
@@ -96,4 +97,5 @@ export async function tellKeptChanges(): Promise<void> {
       );
   }
   await saveConfig();
+  void letGo(Object.values(others).map((parts) => parts?.photo));
 }

@@ -1,4 +1,4 @@
-import type { Milliseconds, Scope, TimeText } from './common';
+import type { Milliseconds, PhotoField, Scope, TimeText } from './common';
 import type { BinEntry, Folder, FolderVisibility } from './folder';
 import type { TriageEntry } from './inbox';
 import type { FilingMeta, Moment } from './moment';
@@ -66,6 +66,11 @@ export interface Config {
   recentlyDeleted?: { [key: string]: BinEntry };
   /** By the records' ids. */
   _filesLeft?: { [recordId: string]: FilesLeft };
+  /**
+   * How the parts are elsewhere that were changed on a computer that keeps the archive, by the records' ids; null for a record that
+   * was made there, and that nobody else has.
+   */
+  _othersHave?: { [recordId: string]: { photo?: PhotoField | null } | null };
   /** Deletes and filings that arrived before their moment. */
   _pendingCpDeletes?: Times;
   _pendingFolderFiles?: { [momentId: string]: { folderId: string | null; meta: FilingMeta | null } };

@@ -42,7 +42,12 @@ const op: FilesOf<SyncOp> = {
 
 /** By storage key. */
 const stored: FilesOf<StoredDocument> = {
-  config: { recentlyDeleted: [{ ev: moment }], _filesLeft: [left], _earlyChanges: [op] },
+  config: {
+    recentlyDeleted: [{ ev: moment }],
+    _filesLeft: [left],
+    _othersHave: [withPhoto],
+    _earlyChanges: [op],
+  },
   family: [withPhoto],
   events: [moment],
   people: [withPhoto],
