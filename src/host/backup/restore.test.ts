@@ -111,7 +111,8 @@ test('on another computer every record finds its files again, and nothing leads 
   put(mia, 'import-cloud/ic-damaged.json', { runId: 'ic-damaged', items: [null] });
   put(mia, 'import-cloud/ic-1234567.log', '{"i":0,"p":{"poster":"/etc/passwd"}}\n');
   const part = { kind: 'dir', path: '/home/mia/Downloads', st: 'queued' };
-  const memories = { kind: 'stream', runId: 'sr-1234567', state: 'running', items: [], parts: [part] };
+  const memory = { i: '../../0', ext: 'x/../../../../evil', st: 'queued', tiers: {} };
+  const memories = { kind: 'stream', runId: 'sr-1234567', state: 'running', items: [memory], parts: [part] };
   put(mia, 'snap-run/sr-1234567.json', memories);
   put(mia, 'config.json', { importParts: { runs: ['ic-1234567'], left: ['/b.zip'], isSent: true } });
   const bundle = await backUp(mia);
@@ -155,6 +156,7 @@ test('on another computer every record finds its files again, and nothing leads 
     state: 'paused',
     paused: true,
     parts: [{ kind: 'missing' }],
+    items: [{ i: 0, ext: expect.stringMatching(/^[^/]+$/) as string }],
   });
   expect(readFileSync(join(ben, 'people.json'), 'utf8')).toBe('{ damaged');
   for (const path of [swim, original, card, cake, letter, avatar, imported])

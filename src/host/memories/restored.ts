@@ -2,6 +2,7 @@
 // file of this computer, and nobody knows who had the drive.
 
 import type { Host } from '../core/host';
+import { safeSegment } from '../core/win-names';
 import { createSnapJournals } from './journal';
 import { createLiveState } from './live-state';
 import { isStreamPart } from './records';
@@ -12,7 +13,12 @@ import { readTuning } from './tuning';
 export function pauseRestoredMemories(host: Pick<Host, 'dataDir' | 'now'>): void {
   const journals = createSnapJournals(host, createLiveState(readTuning()));
   for (const run of journals._srLoadAll()) {
-    for (const part of run.parts) if (part && !isStreamPart(part)) part.kind = 'missing';
+    for (const [pt, part] of run.parts.entries())
+      if (part && isStreamPart(part)) part.pt = pt;
+      else if (part) part.kind = 'missing';
+    // They name the files that a memory needs while it goes up.
+    for (const [i, item] of run.items.entries())
+      if (item) Object.assign(item, { i, ext: safeSegment(item.ext) });
     Object.assign(run, step(run, 'restored'));
     journals._srCompact(run);
   }
