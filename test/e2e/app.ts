@@ -101,7 +101,7 @@ export async function launch(options: LaunchOptions = {}): Promise<App> {
       const { host, browser } = running;
       if (host && !hasEnded(host)) await once(host, 'exit');
       await browser.close().catch(() => undefined);
-      running = await attach(userData, null, logs);
+      running = await attach(userData, null, logs, running.port);
     },
     async kill() {
       await end('SIGKILL');
@@ -115,6 +115,8 @@ interface Running {
   host: ChildProcess | null;
   browser: Browser;
   page: Page;
+  /** What the browser wrote of where it listens; each start writes another. */
+  port: string;
 }
 
 async function start(userData: string, options: LaunchOptions, logs: string[]): Promise<Running> {
@@ -122,17 +124,20 @@ async function start(userData: string, options: LaunchOptions, logs: string[]): 
   return attach(userData, spawnHost(userData, options, logs), logs);
 }
 
-async function attach(userData: string, host: ChildProcess | null, logs: string[]): Promise<Running> {
+async function attach(
+  userData: string,
+  host: ChildProcess | null,
+  logs: string[],
+  before = '',
+): Promise<Running> {
   const portFile = portFileOf(userData);
-  // That of the app before.
-  if (!host) rmSync(portFile, { force: true });
-  const port = await waitFor(
-    host,
-    logs,
-    () => existsSync(portFile) && readFileSync(portFile, 'utf8').split('\n')[0],
-  );
-  await waitFor(host, logs, () => showsApp(port));
-  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+  const port = await waitFor(host, logs, () => {
+    const text = existsSync(portFile) && readFileSync(portFile, 'utf8');
+    return text !== before && text;
+  });
+  const [number] = port.split('\n') as [string];
+  await waitFor(host, logs, () => showsApp(number));
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${number}`);
   const page = await waitFor(host, logs, () =>
     browser
       .contexts()[0]
@@ -142,7 +147,7 @@ async function attach(userData: string, host: ChildProcess | null, logs: string[
   // Whether the page may go is the host's to answer: gone before it did, the page would lose what it is saving.
   page.on('dialog', () => undefined);
   await page.waitForLoadState('load');
-  return { host, browser, page };
+  return { host, browser, page, port };
 }
 
 /**

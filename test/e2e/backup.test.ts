@@ -7,10 +7,8 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
-import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { chromium, type Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
 import type { Config, LettersCards, Lists } from '../../src/shared/document';
 import { createFamily, pairPhone } from '../../tools/phone';
@@ -67,15 +65,14 @@ test('a joined computer starts completely fresh after a backup, and the backup b
   expect(manifest).toMatchObject({ complete: true, skipped: 0 });
 
   choose.next(join(drive, bundle!));
-  const port = portOf(app);
   // Another family's account now, so this computer must be linked up again.
   expect(await app.page.evaluate(() => kinhaven.backup.restore())).toMatchObject({
     ok: true,
     skipped: 0,
     credentials: 'different-account',
   });
-  const restarted = await pageAfter(app, port);
-  await restarted.locator('#s-disconnected.active').waitFor();
+  await app.reopened();
+  await app.page.locator('#s-disconnected.active').waitFor();
   expect(stored(app, 'events')).toEqual(moments);
   expect(stored<Config>(app, 'config').accountId).toBe(phone.account);
 });
@@ -120,10 +117,10 @@ test('on a new computer everything comes back with its pictures, and the family 
 
   const app = await launch({ relay, env: { PATH: `${choose.programs}:${process.env['PATH']}` } });
   choose.next((made as { dest: string }).dest);
-  const port = portOf(app);
   await app.page.getByText('Restore from a backup…').click();
   await app.page.getByText('This computer needs linking up again').waitFor();
-  const page = await pageAfter(app, port);
+  await app.reopened();
+  const { page } = app;
   // There was nothing here before that anybody would want back.
   expect(await page.evaluate(() => kinhaven.backup.setAside())).toEqual([]);
   const image = page.locator('.moment', { hasText: 'First day of school' }).locator('img');
@@ -166,21 +163,20 @@ test('whoever has restored the wrong backup takes everything back, and is still 
   const moments = [{ id: 'm1', ts: '2026-02-03T08:00:00.000Z', text: 'Since the backup' }];
   await app.page.evaluate((events) => kinhaven.storage.set('events', events), moments);
   choose.next((made as { dest: string }).dest);
-  let port = portOf(app);
   await app.page.evaluate(() => kinhaven.backup.restore());
-  let page = await pageAfter(app, port);
+  await app.reopened();
+  const { page } = app;
   await page.locator('#s-main.active').waitFor();
   expect(await page.getByText('Since the backup').count()).toBe(0);
 
   await act(page, 'switchView', { view: 'data' });
   await page.getByText('Take it back…').click();
-  port = portOf(app);
   // Too soon a second press counts as half of a double click.
   await page.waitForTimeout(600);
   await page.getByText('Replace everything on this computer with it').click();
-  page = await pageAfter(app, port);
-  await page.locator('.moment').getByText('Since the backup').waitFor();
-  await page.getByText('synced · relay · live').waitFor();
+  await app.reopened();
+  await app.page.locator('.moment').getByText('Since the backup').waitFor();
+  await app.page.getByText('synced · relay · live').waitFor();
 });
 
 test('a computer whose settings are damaged gets its family back from a backup, and stays connected', async () => {
@@ -218,10 +214,10 @@ test(
 
     const app = await launch({ relay, env: { PATH: `${choose.programs}:${process.env['PATH']}` } });
     choose.next((made as { dest: string }).dest);
-    const port = portOf(app);
     await app.page.getByText('Restore from a backup…').click();
     await app.page.getByText('This computer needs linking up again').waitFor();
-    const page = await pageAfter(app, port);
+    await app.reopened();
+    const { page } = app;
     await page.getByRole('dialog').getByRole('button', { name: 'Enter a code' }).click();
     await page.getByLabel('Paste the pairing code', { exact: true }).fill(phone.pairingCode());
     await page.getByText('Join this family').click();
@@ -313,11 +309,11 @@ test(
       needsConfirm: 'incomplete',
       error: expect.stringContaining('only a link to a file in') as string,
     });
-    const port = portOf(app);
     const restored = await app.page.evaluate(() => kinhaven.backup.restore({ acceptIncomplete: true }));
     // The link, and the path that records name.
     expect(restored).toMatchObject({ ok: true, leftOut: 2 });
-    const page = await pageAfter(app, port);
+    await app.reopened();
+    const { page } = app;
     const failures: string[] = [];
     page.on('pageerror', ({ stack = '' }) => failures.push(stack));
     page.on('console', (line) => line.type() === 'error' && failures.push(line.text()));
@@ -379,37 +375,6 @@ function temporary(name: string): string {
 function pictureIn(photo: unknown): unknown {
   if (typeof photo !== 'string' || !photo.includes('carried')) return photo;
   return `data:image/jpeg;base64,${readFileSync(photo, 'base64')}`;
-}
-
-function portOf({ userData }: App): string | undefined {
-  try {
-    return readFileSync(join(userData, 'window', 'DevToolsActivePort'), 'utf8');
-  } catch {
-    return undefined;
-  }
-}
-
-/** The page of the app that has started itself anew. */
-async function pageAfter(app: App, before: string | undefined): Promise<Page> {
-  await expect.poll(() => ![before, undefined, ''].includes(portOf(app)), { timeout: 30_000 }).toBe(true);
-  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${portOf(app)!.split('\n')[0]}`);
-  const pages = () => browser.contexts()[0]?.pages() ?? [];
-  const find = () => pages().find((page) => page.url().includes('/renderer/index.html'));
-  await expect.poll(() => !!find()).toBe(true);
-  const page = find()!;
-  // It is nobody's child any more: without its window it ends by itself.
-  onTestFinished(async () => {
-    await page.close();
-    await expect.poll(() => isRunning(app)).toBe(false);
-  });
-  return page;
-}
-
-function isRunning({ userData }: App): Promise<boolean> {
-  return new Promise((resolve) => {
-    const socket = connect(join(userData, 'instance.sock'), () => resolve(true));
-    socket.on('error', () => resolve(false)).on('connect', () => socket.destroy());
-  });
 }
 
 function stored<Kept>({ dataDir }: App, key: string): Kept {
