@@ -121,12 +121,15 @@ test(
         events: [moment(`At the sea ${HERS}`)],
       },
     });
+    const say = async (answer: string) => {
+      await hers.page.getByText('Whose Kinhaven is that?').waitFor();
+      await hers.page.getByRole('button', { name: answer, exact: true }).click();
+    };
     const enterCode = async (phone: Phone, answer: string) => {
       await act(hers.page, 'enterFamilyCode');
       await hers.page.locator('#syncRelayPaste').fill(phone.pairingCode());
       await hers.page.keyboard.press('Enter');
-      await hers.page.getByText('Whose Kinhaven is that?').waitFor();
-      await hers.page.getByRole('button', { name: answer, exact: true }).click();
+      await say(answer);
     };
     const home = async () => {
       await hers.page.locator('#nav-settings').click();
@@ -136,21 +139,33 @@ test(
       await isLive(hers);
       expect(await texts(hers)).toEqual([`At the sea ${HERS}`]);
     };
-    const switched = async () => {
+    // What kind of invite it is nobody knows before it is opened.
+    const enterArchiveInvite = async (phone: Phone, answer: string) => {
+      await enterInvite(hers, await phone.invite('archive'));
       await hers.page.getByPlaceholder('SWITCH').fill('switch');
       await hers.page.keyboard.press('Enter');
+      await say(answer);
+      await hers.page.getByText('That is a “Connect your computer” invite').waitFor();
+      await hers.page.getByRole('button', { name: 'OK', exact: true }).click();
     };
-    await enterInvite(hers, await own.invite('archive'));
-    await switched();
-    await hers.page.getByText('That is a “Connect your computer” invite').waitFor();
-    await hers.page.getByRole('button', { name: 'OK', exact: true }).click();
+    await enterArchiveInvite(own, 'My own family’s');
     await hers.page.getByText('Reconnected ✓').waitFor();
     await hers.page.getByRole('button', { name: 'OK', exact: true }).click();
     expect(await texts(hers)).toHaveLength(1);
 
     // Whichever way he lets her in, nothing of her family comes along.
-    const his = [await createFamily(relay, { children }), await createFamily(relay, { children })] as const;
+    const his = [
+      await createFamily(relay, { children }),
+      await createFamily(relay, { children }),
+      await createFamily(relay, { children }),
+    ] as const;
     await switchTo(hers, his[0]);
+    await isLive(hers);
+    expect(await texts(hers)).toEqual([]);
+    await home();
+    await enterArchiveInvite(his[2], 'Somebody else’s');
+    await hers.reopened();
+    await hers.page.getByText('Skip').click();
     await isLive(hers);
     expect(await texts(hers)).toEqual([]);
     await home();

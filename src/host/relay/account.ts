@@ -1,7 +1,7 @@
 // Creates, adopts and leaves this computer's family account on the relay.
 
 import { randomBytes } from 'node:crypto';
-import type { OtherFamily, relayAccount, SharedChild } from '../../shared/bridge/relay-account';
+import type { Leaves, OtherFamily, relayAccount, SharedChild } from '../../shared/bridge/relay-account';
 import type { Handlers } from '../../shared/bridge/table';
 import type { Failure, Result } from '../../shared/result';
 import type { Host } from '../core/host';
@@ -32,7 +32,7 @@ export interface Granted extends Pick<Arrival, 'by' | 'access' | 'archiveOnly'> 
   grant: Grant;
   kids: SharedChild[];
   /** Whether what is here makes way, as the parent said; undefined before they were asked. */
-  leaves: boolean | undefined;
+  leaves: Leaves | undefined;
   invite?: { url: string; id: string };
 }
 
@@ -130,8 +130,10 @@ export function createAccount({
       const whose = families.whose({ account, kids, leaves, archiveOnly: how.archiveOnly });
       const isOther = whose === 'other';
       if (isOther && !leaves) return { ok: false, needsConfirm: 'other-family' };
-      // Where its family has shut it out, or the account is gone, it follows to the next one.
-      if (whose === 'unsure' && (await isLetIn())) return { ok: false, needsConfirm: 'same-children' };
+      // Where its family has shut it out, or the account is gone, it follows to the next one. Who was told that anything but an
+      // archive of their own sets all aside is asked there, too: a parent who has parted may have shut them out.
+      if (whose === 'unsure' && (leaves || (await isLetIn())))
+        return { ok: false, needsConfirm: 'same-children' };
       // An older invite, or a code from before the last change of it, would end an access that works.
       const answer = await binding.ask('GET /v1/coparent/status', { at: { url, token }, limit: 15_000 });
       if (answer.status === 401) return { ok: false, error: REFUSED };

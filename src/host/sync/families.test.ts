@@ -124,9 +124,14 @@ test.each([
     'other',
   ],
   [
-    'an archive of her phone’s new account',
-    { account: 'new', kids: [{ id: 'k1' }], leaves: true, archiveOnly: true },
-    'own',
+    'an invite of his, before anybody knew its kind',
+    { account: 'new', kids: [{ id: 'k1' }], leaves: 'unless-archive' },
+    'other',
+  ],
+  [
+    'an archive, of her phone’s new account or of his',
+    { account: 'new', kids: [{ id: 'k1' }], leaves: 'unless-archive', archiveOnly: true },
+    'unsure',
   ],
 ] as const)('%s: whose it is', (_, joining, whose) => {
   expect(computer().families.whose(joining)).toBe(whose);

@@ -4,7 +4,7 @@
 
 import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
-import type { LeftFamily } from '../../shared/bridge/relay-account';
+import type { Leaves, LeftFamily } from '../../shared/bridge/relay-account';
 import type { Config } from '../../shared/document/index';
 import { asText, type Fields } from '../../shared/ops-reducer/foreign';
 import type { Shell } from '../../shell/index';
@@ -27,7 +27,7 @@ export interface Joining {
   kids: readonly { id?: unknown }[];
   archiveOnly?: boolean;
   /** Whether what is here makes way, as the parent said; undefined before they were asked. */
-  leaves?: boolean | undefined;
+  leaves?: Leaves | undefined;
 }
 
 export interface Families {
@@ -74,9 +74,7 @@ export function createFamilies(
       if (isNew || account === ownAccount()) return 'own';
       if (existsSync(join(familyFolder(dataDir, account), 'config.json'))) return 'other';
       if (!kids.some(({ id }) => !!id && known.has(id))) return 'other';
-      // An archive is only ever attached to the family of one's own.
-      if (archiveOnly) return 'own';
-      if (leaves === undefined) return 'unsure';
+      if (leaves === undefined || (leaves === 'unless-archive' && archiveOnly)) return 'unsure';
       return leaves ? 'other' : 'own';
     },
 

@@ -42,7 +42,7 @@ export async function joinExistingFamily(): Promise<void> {
   const door = _joinDoor;
   setJoining(true);
   try {
-    let answer = await kinhaven.relay.inviteAccept(inviteId, code, leavesOwn || undefined);
+    let answer = await kinhaven.relay.inviteAccept(inviteId, code, leavesOwn ? 'unless-archive' : undefined);
     if ('needsConfirm' in answer) {
       const makesWay = await askWhoseItIs(answer);
       if (makesWay === null) return;

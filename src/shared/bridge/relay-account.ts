@@ -78,6 +78,9 @@ export interface OtherFamily extends Failure {
   needsConfirm: 'other-family' | 'same-children';
 }
 
+/** Whether what is here makes way when this computer joins. */
+export type Leaves = boolean | 'unless-archive';
+
 /** This computer in its family's relay account. */
 export interface RelayAccountArea {
   status(): Promise<RelayStatus>;
@@ -150,10 +153,14 @@ export interface RelayAccountArea {
       }>
     | ArchiveRefusal
   >;
+  /**
+   * `leaves`: as above, and 'unless-archive' before anybody knows what kind of invite it is: what is here makes way, but for an
+   * archive of the same children, which is mostly their own family's, the parent is asked.
+   */
   inviteAccept(
     inviteId: string,
     code: string,
-    leaves?: boolean,
+    leaves?: Leaves,
   ): Promise<
     | Result<{
         account: string;
@@ -204,8 +211,8 @@ export const relayAccount = area<RelayAccountArea>()({
     (
       inviteId: string,
       code: string,
-      leaves?: boolean,
-    ): [{ inviteId: string; code: string; leaves?: boolean; relayUrl?: string }] => [
+      leaves?: Leaves,
+    ): [{ inviteId: string; code: string; leaves?: Leaves; relayUrl?: string }] => [
       { inviteId, code, leaves },
     ],
   ),
