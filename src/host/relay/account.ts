@@ -156,6 +156,8 @@ export function createAccount({
         grant,
         settled(url, grant, (meta) => {
           delete meta.relayAuthLost;
+          // One that was here before is found again as it was left.
+          if (!meta.relayAccount) meta.visiting = true;
           settle(meta);
           meta.arrival!.called = families.parentName();
         }),
@@ -293,6 +295,7 @@ export function accountChannels(
 
 /** A computer that created its family's account has no role by invite, and the family's authority is with it. */
 function forgetRoles(meta: SyncMeta): void {
+  delete meta.visiting;
   delete meta.joinedViaInvite;
   delete meta.coParentAccess;
   delete meta.coParentDevice;

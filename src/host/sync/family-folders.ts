@@ -44,11 +44,14 @@ export function accountIn(folder: string): string {
 /** How a parent knows the family whose records lie in a folder; null when there are none. */
 export function familyIn(folder: string): Omit<LeftFamily, 'account'> | null {
   if (!existsSync(keyToFile(folder, 'config'))) return null;
-  const [children, settings] = ['family', 'config'].map((key) => readJson(keyToFile(folder, key)));
+  const [children, settings, meta] = ['family', 'config', 'sync-meta'].map((key) =>
+    readJson(keyToFile(folder, key)),
+  );
   const names = (Array.isArray(children) ? children : [])
     .filter(isRecord)
     .map((child) => asText(child['name']));
-  return { children: names.filter(Boolean), own: (settings as Config | null)?.isCoParent !== true };
+  const own = (settings as Config | null)?.isCoParent !== true && !(meta as SyncMeta | null)?.visiting;
+  return { children: names.filter(Boolean), own };
 }
 
 /** Null when there is none, or it is damaged. Throws when the disk doesn't give it. */

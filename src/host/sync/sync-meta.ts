@@ -43,6 +43,8 @@ export interface SyncMeta {
   /** The last projection of the phones that the page has taken in. */
   hubSnapTag?: string;
 
+  /** This computer came here from another family, and may be an archive of this one: that doesn't make it the parent's own. */
+  visiting?: true;
   /** How this computer came into its account, for the page to settle in by. */
   arrival?: Arrival;
   /** The relay hasn't heard yet that this computer is in the account, nor which invite is spent. */
