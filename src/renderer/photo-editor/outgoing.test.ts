@@ -37,6 +37,17 @@ test('nothing goes out as the camera has written it', async () => {
   await expect(drawnTogether([''], ['/gone.jpg'])).rejects.toThrow('changed or deleted since');
 });
 
+test('a GIF goes as it is, without what it tells of its photo', async () => {
+  host();
+  const start = 'GIF89a, two colours';
+  const end = '!\xf9 and its pictures;';
+  // Behind the words each byte leads to the last one, wherever whoever skips them lands.
+  const trailer = Array.from({ length: 256 }, (_, i) => String.fromCharCode(255 - i)).join('');
+  const notes = `!\xff\x0bXMP DataXMP<exif:GPSLatitude>33,51.4S</exif:GPSLatitude>\x01${trailer}\0`;
+  const gifWith = (words: string) => `data:image/gif;base64,${btoa(start + words + end)}`;
+  expect(await drawnTogether([gifWith(notes), gifWith('')])).toEqual([gifWith(''), gifWith('')]);
+});
+
 test('photos keep their size, and are made smaller only where all of them are too much for a mail', async () => {
   host();
   const sizes = async (...places: string[]) =>

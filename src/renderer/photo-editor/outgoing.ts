@@ -20,6 +20,8 @@ const ALL_TOGETHER = 20_000_000;
 /** No JPEG is larger. */
 const OWN_SIZE: ThumbOptions = { max: 65_500 };
 const GIF = /^data:[^,]*;base64,R0lGOD/;
+/** How the part of a GIF begins that may say where its photo was taken. */
+const NOTES = '!\xff\x0bXMP DataXMP';
 
 /**
  * The photos as strangers get them, each in its own size, or smaller where all of them are too much for one mail or page.
@@ -56,10 +58,27 @@ export function undrawnWords(drawn: readonly string[]): string {
   return ` · ${count} ${count === 1 ? 'photo' : 'photos'} left out: this computer can’t show ${count === 1 ? 'it' : 'them'}`;
 }
 
-/** It may move, and tells nothing of where it was made. */
+/** It may move, and so it stays as it is, but for what a program has written into it of the photo that it was made from. */
 async function gifOf(photo: string, place = ''): Promise<string> {
   const file = photo || (/\.gif$/i.test(place) && (await readable(place).catch(() => ''))) || '';
-  return GIF.test(file) ? file : '';
+  if (!GIF.test(file)) return '';
+  try {
+    return withoutNotes(file);
+  } catch {
+    // Not written as it should be: it is drawn.
+    return '';
+  }
+}
+
+function withoutNotes(gif: string): string {
+  const content = gif.indexOf(',') + 1;
+  const bytes = atob(gif.slice(content));
+  const start = bytes.indexOf(NOTES);
+  if (start < 0) return gif;
+  let end = start + NOTES.length;
+  // Blocks, each behind its length, up to an empty one.
+  while (bytes.charCodeAt(end)) end += bytes.charCodeAt(end) + 1;
+  return gif.slice(0, content) + btoa(bytes.slice(0, start) + bytes.slice(end + 1));
 }
 
 /**
