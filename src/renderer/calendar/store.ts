@@ -93,7 +93,10 @@ export async function bringBackCalEvent(event: CalendarEvent, written?: Times): 
   const _at = written && { ...written, rest: updatedAt, revision: updatedAt };
   const revision = { ...event, updatedAt, ...(_at && { _at }) };
   const stored = (await kinhaven.calendar.upsertEvent(revision)) ?? revision;
-  noteOwnChange(stored, state.calendar.events.find(({ id }) => id === stored.id) ?? null);
+  const isSame = ({ id }: { id: string }) => id === stored.id;
+  const { events, deleted } = state.calendar;
+  // Of a deletion on a computer that keeps the archive nobody heard: they still have it.
+  noteOwnChange(stored, events.find(isSame) ?? (deleted.some(isSame) ? stored : null));
   mirrorCalEvent(stored);
   return stored;
 }

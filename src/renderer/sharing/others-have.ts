@@ -55,6 +55,9 @@ export function isPictureChangedHere(id: string): boolean {
 export function isKeptBeside(op: Fields): boolean {
   if (!keepsArchive() || op.domain === 'memory') return false;
   if (isDeletion(op)) {
+    // Nobody hears of it, and a card can be made anew of its moment.
+    const held = heldIn(op);
+    if (held) noteSeen(asOthersHave(held));
     noteOthers(deletedBy(op));
     return false;
   }

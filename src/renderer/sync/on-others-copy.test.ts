@@ -161,3 +161,31 @@ test('the words that a to-do was given on an archive computer outlast another ti
     [{ title: 'Both bins', time, date: due }],
   ]);
 });
+
+test('others still have what was deleted on an archive computer and made there anew', async () => {
+  const kinds = [KINDS['date']!, KINDS['letter']!] as const;
+  for (const kind of kinds) {
+    const [mine, theirs] = kind.parts;
+    archive.use(start);
+    await archive.take({ ...kind.told({ [mine]: 'first', [theirs]: 'first' }, start), _role: 'coparent' });
+    archive.use(start + HOUR);
+    await kind.change(archive, { [mine]: 'hers' });
+    const held = { ...kind.held(archive) } as never;
+    if (kind === kinds[0]) {
+      await archive.calendar.deleteCalendarEvent('r');
+      await archive.calendar.bringBackCalEvent(held);
+    } else {
+      archive.outbox.emitListOp({ domain: 'letters', op: 'del', itemId: 'r' });
+      delete archive.state.lettersCards.items['r'];
+      await archive.letters.addLettersItem(held, undefined, 'r');
+    }
+    expect(archive.state.config._othersHave).toMatchObject({ r: { [mine]: 'first' } });
+    archive.use(start + 3 * HOUR);
+    const told = kind.told({ [mine]: 'first', [theirs]: 'second' }, start + 2 * HOUR);
+    await archive.take({ ...told, _role: 'coparent' });
+    expect([mine, theirs].map((part) => kind.held(archive)[part])).toEqual(['hers', 'second']);
+    archive.begin();
+    archive.state.config.archiveMachine = true;
+    archive.othersHave.lookAtRecords();
+  }
+});
