@@ -24,7 +24,7 @@ export function newsletterChannels(
       const ext = extensionOf(format);
       const picked = await attempt(async () => ({
         path: await shell.pickSavePath({
-          defaultPath: join(homedir(), 'Desktop', `${defaultName}.${ext}`),
+          defaultPath: join(homedir(), 'Desktop', safeSegment(`${defaultName}.${ext}`)),
           filter: { name: ext.toUpperCase(), ext },
         }),
       }));
