@@ -96,6 +96,7 @@ export function _setFolderReach(
   { emit = true }: { emit?: boolean } = {},
 ): void {
   if (!folderId) return;
+  noteShownIn(folderId);
   const reaches = (state.config.folderReach ??= {});
   if (reach === 'local') reaches[folderId] = 'local';
   else delete reaches[folderId];

@@ -6,7 +6,7 @@ import { _opIsPrivate, _photoSrc, emitListOp, emitSyncOp } from '../core/outbox'
 import { ensureLettersCards, saveLetttersCards, state } from '../core/state';
 import { _addedAt, wordsOf } from '../moments/moment';
 import { goneAt } from '../sharing/gone';
-import { _folderIsAdminOnly } from '../sharing/folders';
+import { _folderIsAdminOnly, _folderIsLocalOnly } from '../sharing/folders';
 import { noteShown, tellOfMoment } from '../sharing/once-shared';
 import { isShared } from '../sharing/scopes';
 
@@ -23,7 +23,7 @@ export async function fileMomentToFolder(
   folderId: string | null | undefined,
   { received }: { received: boolean },
 ): Promise<boolean> {
-  if (_folderIsAdminOnly(folderId)) noteShown([moment]);
+  if (_folderIsAdminOnly(folderId) || _folderIsLocalOnly(folderId)) noteShown([moment]);
   const cards = folderId === 'letters' ? fileAsCard(moment, received) : dropCard(moment, received);
   moment.folderId = folderId || null;
   moment.updatedAt = Date.now();

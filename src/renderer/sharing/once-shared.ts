@@ -45,11 +45,18 @@ export function tellWhole(moment: Moment): void {
   noteUntold(moment, 'all');
 }
 
-/** What this parent's own phone did to a moment that is hidden here: the phone told nobody else. */
-export function noteHiddenChange(op: Fields): void {
+/** What this parent's own phone did to a moment that is hidden here: the phone told nobody else. Answers whether it is. */
+export function noteHiddenChange(op: Fields): boolean {
   const isWhole = !op.kind || op.kind === 'health-op';
   const { moment, kind = 'all' } = isWhole ? { moment: heldMoment(asId(op.id)) } : changeIn(op);
-  if (moment && !mayLeave(moment, 'both parents')) noteUntold(moment, kind);
+  const isHidden = !!moment && !mayLeave(moment, 'both parents');
+  if (isHidden) noteUntold(moment, kind);
+  return isHidden;
+}
+
+/** To call for changes that may not leave and never did: they stay in the outbox for a while only. */
+export function noteHeldBack(unsent: readonly object[]): void {
+  if (unsent.filter((op) => noteHiddenChange(op as Fields)).length) void saveEvents();
 }
 
 /** To call before something hides them. */
@@ -58,7 +65,9 @@ export function noteShown(moments: readonly Moment[]): void {
 }
 
 export function noteShownIn(folderId: string): void {
-  noteShown(state.events.filter((moment) => moment.folderId === folderId));
+  const shown = state.events.filter((moment) => moment.folderId === folderId && !moment._wasShown);
+  noteShown(shown);
+  if (shown.some(({ _wasShown }) => _wasShown)) void saveEvents();
 }
 
 /**

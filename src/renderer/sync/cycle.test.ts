@@ -243,14 +243,18 @@ test('only what the mailbox lacks is handed over, as it may leave by then, and a
   await syncNow();
   answer = { ok: false, error: 'the line broke' };
   state.events.push({ id: 'newer' });
+  // Written before the folder was hidden, and not sent yet.
+  state.listOps = [{ id: 'cap', kind: 'event-cap', eventId: 'hidden', text: '', ts: 5 }];
   await syncNow();
   answer = { ok: true, count: 1 };
   await syncNow();
   await syncNow();
   expect(handed()).toEqual([['new'], ['newer'], ['newer']]);
+  // Long ago something else was done.
+  state.listOps = [];
   state.config.folderVisibility = {};
   await syncNow();
-  expect(handed().at(-1)).toEqual(['hidden']);
+  expect(handed().at(-1)).toEqual(['hidden', expect.stringMatching(/^op-/)]);
 });
 
 test('the shared part of the family goes out with the outbox, whose ops count as sent', async () => {

@@ -216,6 +216,7 @@ export async function openPage(role: Role, skew: number, more: Answers = {}) {
       ]) as readonly Op[];
       const fresh = shared.filter((op) => !sent.has(_pushKey(op)));
       for (const op of fresh) sent.add(_pushKey(op));
+      onceShared.noteHeldBack(state.listOps.filter((op) => !sent.has(_pushKey(op))));
       return fresh.map((op) => ({ ...JSON.parse(JSON.stringify(op)), _role: role }));
     },
     async fullCopy(): Promise<Op[]> {
@@ -279,11 +280,13 @@ export function phoneThatHeard(ops: readonly Op[]): Op {
     const told = { ...structuredClone(op), ...(op['_made'] && { _role: op['_made'] }) };
     const { effects } = applyOp(document, told, { now: () => stampOf(op), uid: () => 'new' });
     if (op['kind'] === 'health-op' && op['op'] === 'delete') document.hidden.push(op['id']);
-    // What a phone calls a date its to-do is called in the next copy.
+    // What a phone calls a date its to-do is called in the next copy, unless that date was deleted before anybody heard of it.
     const todo = document.lists?.todo?.items.find(
       ({ calEventId }: Op) => calEventId && calEventId === op['id'],
     );
-    if (todo && !op['from'] && op['title'])
+    const isGone = ({ id, _deleted, updatedAt }: Op) =>
+      !!_deleted && id === op['id'] && updatedAt > op['updatedAt'];
+    if (todo && !op['from'] && op['title'] && !ops.some(isGone))
       Object.assign(todo, { text: op['title'], updatedAt: op['updatedAt'] });
     for (const effect of effects) {
       if ('fileMoment' in effect) {

@@ -15,7 +15,8 @@ import { saveConfig, state } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { pickMoments } from '../sharing/about';
 import { forBothParents } from '../sharing/door';
-import { mayBeUntold, tellWhatBecameShared, toldWhole } from '../sharing/once-shared';
+import { opMayLeave } from '../sharing/kinds';
+import { mayBeUntold, noteHeldBack, tellWhatBecameShared, toldWhole } from '../sharing/once-shared';
 import { mayLeave, sharedCalendarForSync } from '../sharing/push-set';
 import { tellKeptChanges } from './on-others-copy';
 import { isFromPhones } from './phones-news';
@@ -87,6 +88,7 @@ function noteTaken(handed: readonly QueuedOp[]): void {
     if (isCarried(path)) files.push(path);
   };
   for (const op of waitingOps()) eachFile(FILES.op, op, add);
+  noteHeldBack(waitingOps().filter((op) => !opMayLeave(op) && !had.keys.has(_pushKey(op))));
   outboxTaken(handed);
   if (files.length) void letGo(files);
 }

@@ -9,6 +9,7 @@ import { _lcWireItem, _opIsPrivate, _photoFlag, _photoSrc } from '../core/outbox
 import { ensureLettersCards, ensureLists, state } from '../core/state';
 import { isOfFullCopy } from '../sharing/about';
 import { _cpSharedFolders } from '../sharing/folders';
+import { goneAt } from '../sharing/gone';
 import { timesOf } from '../sharing/latest';
 import { mayLeave, sharedCalendarForSync } from '../sharing/push-set';
 import { _thumbFor } from './snapshot/thumbs';
@@ -114,8 +115,10 @@ function listOps(
   items: readonly { id: string; listId?: string; catId?: string }[],
 ): Op[] {
   const known = new Set(containers.map(({ id }) => id));
+  // What was put on a list that somebody else had just deleted is seen again where the list comes back.
+  const isToldOf = (list = '') => known.has(list) || goneAt(list) > 0;
   const held = items.filter(
-    ({ listId, catId }) => !SHARED_LISTS[domain].containers || known.has(listId ?? catId ?? ''),
+    ({ listId, catId }) => !SHARED_LISTS[domain].containers || isToldOf(listId ?? catId),
   );
   return [
     ...containers.map((container) =>

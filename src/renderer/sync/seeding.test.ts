@@ -3,7 +3,9 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import type { PushAnswer, Roster } from '../../shared/bridge/relay-mailbox';
 import { fakeBridge } from '../core/fake-bridge';
 import { ensureLettersCards, ensureLists, ensureMemory, state } from '../core/state';
+import { _setFolderReach } from '../folders/actions';
 import { _bgWork } from '../notices/background-work';
+import { tellWhatBecameShared } from '../sharing/once-shared';
 import { cpResendFullCopy, maybeSeedCoParents, seedSometimes } from './seeding';
 
 const now = Date.UTC(2026, 4, 20);
@@ -135,6 +137,8 @@ test('the copy holds what is shared, small things first, and no film', async () 
       // Both were shared until then.
       _at: { 'who sees mine': 3, 'shut n2': 5 },
       deletedPeople: { gone: 1 },
+      // Somebody wrote on it before that was heard of. It can come back.
+      _gone: { 'tl-old': 8 },
     },
     family: [{ id: 'ava', name: 'Ava', photo: '/ava.jpg' }],
     people: [{ id: 'ben', name: 'Ben', relationship: 'partner' }, { id: 'gone' }],
@@ -149,6 +153,7 @@ test('the copy holds what is shared, small things first, and no film', async () 
     items: [
       { id: 't1', listId: 'ours' },
       { id: 't2', listId: 'hers' },
+      { id: 't3', listId: 'tl-old', updatedAt: 9 },
     ],
   };
   state.lists.notes.items = [{ id: 'n1' }, { id: 'n2', scope: 'private' }];
@@ -162,8 +167,8 @@ test('the copy holds what is shared, small things first, and no film', async () 
   await maybeSeedCoParents(true);
   expect(sent?.map(({ id }) => id).join(' ')).toBe(
     [
-      'seed-vis-mine seed-del-gone seed-del-n2 seed-fam-ava seed-ppl-ben seed-names seed-region seed-fld-f1',
-      'seed-c-todo-ours seed-i-todo-t1 seed-i-notes-n1 seed-c-wishlist-wl seed-i-wishlist-w1',
+      'seed-vis-mine seed-del-gone seed-del-tl-old seed-del-n2 seed-fam-ava seed-ppl-ben seed-names seed-region seed-fld-f1',
+      'seed-c-todo-ours seed-i-todo-t1 seed-i-todo-t3 seed-i-notes-n1 seed-c-wishlist-wl seed-i-wishlist-w1',
       'seed-lcf-open seed-lci-l1 seed-mem-a@b.c e1 e2 film',
     ].join(' '),
   );
@@ -174,4 +179,14 @@ test('the copy holds what is shared, small things first, and no film', async () 
     'data:/card.jpg',
   ]);
   expect(by('seed-names')).toMatchObject({ kind: 'names-op', admin: 'Hannah', coparent: 'Ben' });
+});
+
+test('who got a copy while a folder lived on this computer only gets what is in it once that is over', async () => {
+  state.config.folders = [{ id: 'f1', name: 'School' }];
+  state.events = [{ id: 'm1', folderId: 'f1' }];
+  _setFolderReach('f1', 'local');
+  await maybeSeedCoParents(true);
+  expect([sent?.some(({ id }) => id === 'm1'), tellWhatBecameShared()]).toEqual([false, []]);
+  _setFolderReach('f1', 'cloud');
+  expect(tellWhatBecameShared()).toMatchObject([{ id: 'm1' }]);
 });
