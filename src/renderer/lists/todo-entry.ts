@@ -5,7 +5,6 @@ import { find } from '../../shared/ops-reducer/by-id';
 import { asId, asTime, type Fields } from '../../shared/ops-reducer/foreign';
 import { changedFields } from '../core/changed-fields';
 import { state } from '../core/state';
-import { isOfFullCopy } from '../sharing/about';
 import { keepTimes, partAt, wordsAt } from '../sharing/calendar-words';
 import { isShared } from '../sharing/scopes';
 import { listsChanged } from './changed';
@@ -84,7 +83,7 @@ export function entryBefore(op: Fields): CalendarEvent | undefined {
     return todo && { id, ...inCalendar(saidIn(todo)) };
   }
   const { item, held } = todoIn(op);
-  const entry = isOfFullCopy(op) ? undefined : entryOf({ ...held, ...item });
+  const entry = entryOf({ ...held, ...item });
   const said = saidIn({ id: '', ...held, ...item });
   const isKnown = held && held.calEventId === entry?.id;
   return entry && { ...entry, ...inCalendar(isKnown ? changedFields(said, saidIn(held)) : said) };

@@ -632,13 +632,16 @@ test('a to-do’s entry in the calendar follows a phone, and what was done to th
   ]);
 });
 
-test('a to-do that arrives after its entry was changed says the same as that', async () => {
-  Object.assign(state.lists.todo, { lists: [{ id: 'tl-8' }], items: [] });
-  state.calendar = { events: [{ id: 'due-8', title: 'Dentist at 9', updatedAt: 9 }], deleted: [] };
-  const item = { id: 'td-8', listId: 'tl-8', text: 'Dentist', calEventId: 'due-8', updatedAt: 5 };
-  await fold({ kind: 'list-op', id: 'td-8', ts: 5, domain: 'todo', op: 'item', item });
-  expect(state.lists.todo.items).toMatchObject([{ text: 'Dentist at 9', updatedAt: 9 }]);
-});
+test.each(['td-8', 'seed-i-todo-td-8'])(
+  'a to-do that arrives as %s after its entry was changed says the same as that',
+  async (id) => {
+    Object.assign(state.lists.todo, { lists: [{ id: 'tl-8' }], items: [] });
+    state.calendar = { events: [{ id: 'due-8', title: 'Dentist at 9', updatedAt: 9 }], deleted: [] };
+    const item = { id: 'td-8', listId: 'tl-8', text: 'Dentist', calEventId: 'due-8', updatedAt: 5 };
+    await fold({ kind: 'list-op', id, ts: 5, domain: 'todo', op: 'item', item });
+    expect(state.lists.todo.items).toMatchObject([{ text: 'Dentist at 9', updatedAt: 9 }]);
+  },
+);
 
 test('what she writes on her other computer isn’t told as come from her phone', async () => {
   const moment = { text: 'First steps', _role: 'admin' };
