@@ -1,6 +1,7 @@
 // What the family's other devices say of letters and cards, and how much of it counts here.
 
 import type { LettersItem } from '../../shared/document';
+import { isCarried } from '../../shared/document/carried';
 import { asId, asTime, isRecord, type Fields } from '../../shared/ops-reducer/foreign';
 import { myRole } from '../core/basics';
 import { _photoFlag, _photoSrc } from '../core/outbox';
@@ -34,6 +35,7 @@ function photoOfMoment(itemId: unknown): string {
   return _photoSrc(state.events.find(({ lcItemId }) => lcItemId === itemId)?.photo);
 }
 
+/** What came with a picture in it may have one of this computer's files by now: it has waited here, or the same one is here. */
 function isInline(photo: unknown): boolean {
-  return typeof photo === 'string' && /^(data|https?):/i.test(photo);
+  return isCarried(photo) || (typeof photo === 'string' && /^(data|https?):/i.test(photo));
 }

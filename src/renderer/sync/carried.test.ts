@@ -10,7 +10,7 @@ import { isCarried } from '../../shared/document/carried';
 import { eachFile, FILES } from '../../shared/document/files';
 import type { Deed, Draw } from './fake-deeds';
 import type { openPage, Op, Page } from './fake-family';
-import { FIRST, HISTORIES, live, STEPS } from './fake-life';
+import { FIRST, HISTORIES, live, START, STEPS } from './fake-life';
 
 /** Few enough to be given to several records, and two of the same length. */
 const PICTURES = [1500, 1500, 1600, 2000].map(
@@ -138,3 +138,32 @@ test('records that name their pictures end on all devices as if these stood in t
   }
   expect(pictures).toBeGreaterThan(HISTORIES);
 }, 600_000);
+
+test('the new photo of a letter that was hidden here is there once it is shown again', async () => {
+  const [hers, his] = (await family(true)) as [Computer, Computer];
+  let now = START;
+  const on = (page: Computer) => page.use((now += 200_000));
+  const tell = async (from: Computer, to: Computer) => {
+    on(from);
+    const ops = from.leaving();
+    on(to);
+    for (const op of ops) await to.take(op);
+  };
+  for (const page of [hers, his]) {
+    on(page);
+    page.begin();
+  }
+  on(hers);
+  await hers.letters.addLettersItem({ text: 'Dear Ava' }, undefined, 'lc-1');
+  await tell(hers, his);
+  on(hers);
+  await hers.letters.lcToggleItemScope('lc-1');
+  on(his);
+  await his.letters.changeLettersItem(his.state.lettersCards.items['lc-1']!, { photo: PICTURES[3]! });
+  await tell(his, hers);
+  on(hers);
+  await hers.letters.lcToggleItemScope('lc-1');
+  await hers.judgeWaiting();
+  const { photo } = hers.state.lettersCards.items['lc-1']!;
+  expect(await hers.carried.carriedIn(String(photo))).toBe(PICTURES[3]);
+});
