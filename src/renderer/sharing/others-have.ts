@@ -2,6 +2,7 @@
 // what arrives later says nothing against it: it is folded into what the others have, and the parts that were changed here lie
 // over that. The settings keep of each such record how these parts are elsewhere.
 
+import { isCarried, lengthOfPicture } from '../../shared/document/carried';
 import { find } from '../../shared/ops-reducer/by-id';
 import { asId, isRecord, listIn, mapIn, own, put, type Fields } from '../../shared/ops-reducer/foreign';
 import { sharedLists } from '../../shared/ops-reducer/shared-records';
@@ -148,9 +149,15 @@ function changedParts(before: Fields, now: Fields): Fields {
   return copyOf(Object.fromEntries(names.map((name) => [name, before[name] ?? null])));
 }
 
-/** A blank field is as good as none. */
+/** A blank field is as good as none, and the file of a picture as good as the picture: by its length that is the same. */
 function isSame(a: unknown, b: unknown): boolean {
+  if (isCarried(a) && isPicture(b)) return lengthOfPicture(a) === lengthOfPicture(b);
+  if (isCarried(b) && isPicture(a)) return isSame(b, a);
   return a === b || JSON.stringify(a || null) === JSON.stringify(b || null);
+}
+
+function isPicture(value: unknown): value is string {
+  return typeof value === 'string' && value.startsWith('data:');
 }
 
 /** Long texts, such as pictures, are shared with the original. */

@@ -167,3 +167,32 @@ test('the new photo of a letter that was hidden here is there once it is shown a
   const { photo } = hers.state.lettersCards.items['lc-1']!;
   expect(await hers.carried.carriedIn(String(photo))).toBe(PICTURES[3]);
 });
+
+test('on a computer that keeps the archive a recipe has its new photo, whatever a phone says of the recipe', async () => {
+  vi.resetModules();
+  const { openPage: open } = await import('./fake-family');
+  const archive = await computer(open, 'admin', true);
+  const { state, recipes, othersHave, carried } = archive;
+  archive.use(START);
+  archive.begin();
+  state.config.archiveMachine = true;
+  othersHave.lookAtRecords();
+  const tell = (id: string, text: string, at: number) => {
+    const item = { id, text, photo: PICTURES[3], updatedAt: START + at };
+    return archive.take({ kind: 'list-op', domain: 'recipes', op: 'item', id: text, ts: START + at, item });
+  };
+  await tell('soup', 'Soup', 1);
+  await tell('cake', 'Cake', 1);
+  archive.use(START + 1000);
+  recipes.changeRecipe('cake', { ingredients: 'Flour' });
+  expect(Object.keys(state.config._othersHave!['cake']!)).not.toContain('photo');
+
+  // As after a start.
+  othersHave.lookAtRecords(true);
+  recipes.changeRecipe('soup', { photo: PICTURES[2]! });
+  await carried.settleAll();
+  archive.use(START + 9000);
+  await tell('soup', 'Hot soup', 5000);
+  const { text, photo } = recipes.recipeById('soup')!;
+  expect([text, await carried.carriedIn(String(photo))]).toEqual(['Hot soup', PICTURES[2]]);
+});
