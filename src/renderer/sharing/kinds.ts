@@ -103,7 +103,12 @@ const KINDS: { readonly [K in OpKind]: Kind } = {
     mayLeave: ({ folder }) => isRecord(folder) && (!!folder._deleted || !isKeptToAdmin(asId(folder.id))),
   },
   'folder-vis-op': { about: aboutFolder, fields: { visibility: 'who sees' }, mayLeave: always },
-  'folder-reach-op': { about: aboutFolder, fields: { reach: 'reach' }, mayLeave: always },
+  'folder-reach-op': {
+    // Of a folder that is gone it still tells whether what was in it may leave.
+    about: (op) => ({ ...aboutFolder(op), deletedAt: 0 }),
+    fields: { reach: 'reach' },
+    mayLeave: always,
+  },
   'names-op': {
     about: aboutNames,
     fields: { admin: 'admin’s name', coparent: 'co-parent’s name', familyName: 'family name' },

@@ -75,7 +75,8 @@ export function noteShownIn(folderId: string): void {
  * before.
  */
 export function noteLeftOut(): void {
-  const leftOut = state.events.filter((moment) => moment._wasShown && !mayLeave(moment, 'both parents'));
+  const mayBeKnown = ({ _wasShown, type }: Moment) => _wasShown || HEALTH_SCOPED.includes(type);
+  const leftOut = state.events.filter((moment) => mayBeKnown(moment) && !mayLeave(moment, 'both parents'));
   for (const moment of leftOut) moment._untold = ['all', ...everChanged(moment)];
   if (leftOut.length) void saveEvents();
 }

@@ -267,10 +267,17 @@ export type Page = Awaited<ReturnType<typeof openPage>>;
 export function phoneThatHeard(ops: readonly Op[]): Op {
   const document: Op = { config: {}, events: [], people: [], family: [], calendar: {}, hidden: [] };
   const isHeld = (child: Op) => document.family.some(({ id }: Op) => id === child['id']);
+  const isKnown = ({ kind, child, folder }: Op) => {
+    const { id, _deleted } = child ?? folder ?? {};
+    const held: Op[] = [...document.family, ...(document.config.folders ?? [])];
+    return kind === 'names-op' || (!!id && !_deleted && held.some((each) => each['id'] === id));
+  };
   const fold = (op: Op): void => {
     const { child, person } = op;
     // A full copy names these too.
     if (BUILT_IN_PLACES.has(op['folder']?.id)) return;
+    // A full copy tells the whole as of its latest change: phones may take an older word from it until their next copy.
+    if (op['isCopy'] && isKnown(op)) return;
     // The copy that the phones read has no child that was deleted and came back in part.
     if (child && (child.name === undefined || child.dob === undefined) && !isHeld(child)) return;
     // Nor a contact that a phone made for an address whose own one came back.

@@ -520,6 +520,9 @@ test('what a folder keeps back stays in it when a phone deletes the folder, or w
   expect(state.config.folders.map(({ id }) => id)).toEqual([]);
   expect(state.events.map(({ folderId }) => folderId)).toEqual(['here', 'hers', null]);
   expect(state.events.map((moment) => mayLeave(moment, 'both parents'))).toEqual([false, false, true]);
+  // Somebody had shared it before that.
+  await fold({ kind: 'folder-reach-op', id: 'late', ts: 7, folderId: 'here', reach: 'cloud' });
+  expect(state.events.map(({ folderId }) => folderId)).toEqual([null, 'hers', null]);
 });
 
 test('a co-parent’s deletion of a folder that isn’t here yet is judged when it is', async () => {

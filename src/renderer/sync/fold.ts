@@ -9,11 +9,11 @@ import { attempt, uid } from '../core/basics';
 import { call } from '../core/hooks';
 import { state } from '../core/state';
 import { dropTyped } from '../core/writing';
-import { _setFolderReach } from '../folders/actions';
+import { _setFolderReach, freeMoments } from '../folders/actions';
 import { withOwnPhoto } from '../letters/received';
 import { entryAfter, entryBefore, entryGone, tellWhatIsFollowed, todoAfter } from '../lists/todo-entry';
 import { tellTodo } from '../lists/todo-words';
-import { _folderIsLocalOnly } from '../sharing/folders';
+import { _folderIsLocalOnly, isFolderGone } from '../sharing/folders';
 import { bringsDay, heldMoment, isOfFullCopy } from '../sharing/about';
 import { deletedBy } from '../sharing/gone';
 import { noteRefusedRecord, takeRecord } from '../sharing/health-records';
@@ -188,6 +188,10 @@ function setReach(op: Fields, arrivals: Arrivals): boolean {
   toSave(...noteChange(op));
   if (toLocal === _folderIsLocalOnly(folderId)) return false;
   _setFolderReach(folderId, toLocal ? 'local' : 'cloud', { emit: false });
+  if (isFolderGone(folderId)) {
+    freeMoments(folderId);
+    toSave('events');
+  }
   arrivals.settings = true;
   call('mediaReachChanged');
   return true;

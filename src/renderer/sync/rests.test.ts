@@ -11,8 +11,6 @@ const RESTS = [7, 45, 200, 730];
 /** What was done with an e-mail is forgotten then. */
 const MAIL_IS_OLD = 90;
 
-const WHOLE = ['family-op', 'names-op', 'folder-op'];
-
 let relay: Relay;
 let pages: Page[];
 beforeEach(() => {
@@ -54,10 +52,8 @@ test.each([
       const heard = await live(seed, pages, { rest });
       if (isTied(heard)) continue;
       const unheard = who === 0 ? unheardByHers(heard, rest.days) : new Set<string>();
-      // A full copy tells all of a child or a folder as of its latest change, and phones may take an older word from it until their next copy.
-      const phone = phoneThatHeard(heard.filter(({ isCopy, kind }) => !(isCopy && WHOLE.includes(kind))));
-      const [hers, his, phones] = [...pages.map(({ state }) => state as Op), phone].map((document) =>
-        only((id) => !unheard.has(id), seenAfter(rest, document)),
+      const [hers, his, phones] = [...pages.map(({ state }) => state as Op), phoneThatHeard(heard)].map(
+        (document) => only((id) => !unheard.has(id), seenAfter(rest, document)),
       );
       const history = `history ${seed}, ${rest.days} days`;
       expect(his, `his computer, ${history}`).toEqual(hers);

@@ -7,7 +7,7 @@ import { asTime, own, type Fields } from '../../shared/ops-reducer/foreign';
 import { state } from '../core/state';
 import { bringsDay, heldMoment } from '../sharing/about';
 import { heldInList } from '../sharing/about-lists';
-import { folderById, isKeptToAdmin, shutSince } from '../sharing/folders';
+import { _folderIsLocalOnly, folderById, isKeptToAdmin, shutSince } from '../sharing/folders';
 import { shutAt } from '../sharing/list-marks';
 import { asItIsNow } from '../sharing/moment-changes';
 import { _triageForWireDesk } from '../sharing/push-set';
@@ -82,6 +82,16 @@ export function whoSeesFolders(): Op[] {
     folderId,
     visibility: isKeptToAdmin(folderId) ? 'custom' : 'family',
   }));
+}
+
+/** Where folders live that were ever kept on one computer. Whoever isn't told that this is over goes on keeping what is in them. */
+export function whereFoldersLive(): Op[] {
+  const names = Object.keys(state.config._at ?? {}).filter((name) => name.startsWith('reach '));
+  return names.map((name) => {
+    const folderId = name.slice('reach '.length);
+    const reach = _folderIsLocalOnly(folderId) ? 'local' : 'cloud';
+    return { id: `seed-reach-${folderId}`, kind: 'folder-reach-op', folderId, reach };
+  });
 }
 
 /** What leaves no lasting mark when it is deleted, unless it was written again since. */

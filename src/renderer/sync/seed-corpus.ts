@@ -13,7 +13,15 @@ import { goneAt } from '../sharing/gone';
 import { timesOf } from '../sharing/latest';
 import { mayLeave, sharedCalendarForSync } from '../sharing/push-set';
 import { _thumbFor } from './snapshot/thumbs';
-import { changesOf, deletions, healthShares, whoSeesFolders, holidayRegion, mailActs } from './seed-changes';
+import {
+  changesOf,
+  deletions,
+  healthShares,
+  whereFoldersLive,
+  whoSeesFolders,
+  holidayRegion,
+  mailActs,
+} from './seed-changes';
 
 export type Op = { id: string; kind: string } & Record<string, unknown>;
 
@@ -41,7 +49,7 @@ export async function buildSeedCorpus(): Promise<Fields[]> {
   const dates = sharedCalendarForSync().map((entry) => ({ ...entry, _made: myRole() }));
   const told = (records: readonly object[]) => (records as readonly Fields[]).map(dated);
   return [
-    ...told([...whoSeesFolders(), ...deletions(), ...ops, ...dates]),
+    ...told([...whoSeesFolders(), ...whereFoldersLive(), ...deletions(), ...ops, ...dates]),
     ...(moments.map((moment) => withMaker(withoutFilm(moment))) as object[] as Fields[]),
     ...told(changesOf(moments)),
   ];

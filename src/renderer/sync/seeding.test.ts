@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { PushAnswer, Roster } from '../../shared/bridge/relay-mailbox';
+import type { Moment } from '../../shared/document';
 import { fakeBridge } from '../core/fake-bridge';
 import { ensureLettersCards, ensureLists, ensureMemory, state } from '../core/state';
 import { _setFolderReach } from '../folders/actions';
@@ -135,7 +136,7 @@ test('the copy holds what is shared, small things first, and no film', async () 
       folders: [{ id: 'f1', name: 'School' }, { id: 'mine' }],
       folderVisibility: { mine: { visibility: 'custom' } },
       // Both were shared until then.
-      _at: { 'who sees mine': 3, 'shut n2': 5 },
+      _at: { 'who sees mine': 3, 'shut n2': 5, 'reach f1': 4 },
       deletedPeople: { gone: 1 },
       // Somebody wrote on it before that was heard of. It can come back.
       _gone: { 'tl-old': 8 },
@@ -167,7 +168,8 @@ test('the copy holds what is shared, small things first, and no film', async () 
   await maybeSeedCoParents(true);
   expect(sent?.map(({ id }) => id).join(' ')).toBe(
     [
-      'seed-vis-mine seed-del-gone seed-del-tl-old seed-del-n2 seed-fam-ava seed-ppl-ben seed-names seed-region seed-fld-f1',
+      'seed-vis-mine seed-reach-f1 seed-del-gone seed-del-tl-old seed-del-n2',
+      'seed-fam-ava seed-ppl-ben seed-names seed-region seed-fld-f1',
       'seed-c-todo-ours seed-i-todo-t1 seed-i-todo-t3 seed-i-notes-n1 seed-c-wishlist-wl seed-i-wishlist-w1',
       'seed-lcf-open seed-lci-l1 seed-mem-a@b.c e1 e2 film',
     ].join(' '),
@@ -181,12 +183,17 @@ test('the copy holds what is shared, small things first, and no film', async () 
   expect(by('seed-names')).toMatchObject({ kind: 'names-op', admin: 'Hannah', coparent: 'Ben' });
 });
 
-test('who got a copy while a folder lived on this computer only gets what is in it once that is over', async () => {
+test('who got a copy while something was hidden gets it once it is shown, and hears where it was filed', async () => {
+  const rash: Moment = { id: 'rash', type: 'health-record', scope: 'private', _at: { folderId: 5 } };
   state.config.folders = [{ id: 'f1', name: 'School' }];
-  state.events = [{ id: 'm1', folderId: 'f1' }];
+  state.events = [{ id: 'm1', folderId: 'f1' }, rash];
   _setFolderReach('f1', 'local');
   await maybeSeedCoParents(true);
-  expect([sent?.some(({ id }) => id === 'm1'), tellWhatBecameShared()]).toEqual([false, []]);
+  expect(sent?.filter(({ id }) => ['m1', 'rash'].includes(id))).toEqual([]);
+  expect(tellWhatBecameShared()).toEqual([]);
   _setFolderReach('f1', 'cloud');
-  expect(tellWhatBecameShared()).toMatchObject([{ id: 'm1' }]);
+  rash.scope = 'shared';
+  state.listOps = [];
+  expect(tellWhatBecameShared()).toMatchObject([{ id: 'm1' }, { id: 'rash' }]);
+  expect(state.listOps).toMatchObject([{ kind: 'event-folder', eventId: 'rash' }]);
 });
