@@ -17,10 +17,12 @@ const file = '/letters/dear ava.jpg';
 const small = (max: number) => `data:small ${max}`;
 const now = Date.now();
 const saved = new Set<string>();
+const waited = `/kinhaven-data/archive/carried/${'a'.repeat(40)}-9.jpg`;
 
 beforeEach(() => {
   fakeBridge({
     'storage:set': (key) => !!saved.add(key),
+    'carried:read': (paths) => paths.map((path) => (path === waited ? 'data:odd' : null)),
     'photo:thumb': ({ path, max }) =>
       [full, file].includes(path) ? { ok: true, dataUrl: small(max!) } : { ok: false, error: 'none' },
   });
@@ -103,6 +105,8 @@ test.each(Object.keys(told))('a word corrected on a phone costs no picture: %s',
     ['data:odd', 'data:odd', own],
     ['', '', own],
     ['data:odd', 1, own],
+    // In a change that had to wait here.
+    ...(what === 'child' ? [] : [['data:odd', waited, own] as [string, string, string]]),
     // A backup was put back since.
     ['', small(320), own],
     ['data:odd', 'data:new', 'data:new'],

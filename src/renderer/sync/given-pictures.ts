@@ -136,9 +136,11 @@ function pictureOf(held: Fields | undefined): string {
 }
 
 /** What came out of a backup doesn't know what was given since: the same picture made small in the same way tells it too. */
-async function isAsGiven(id: string, picture: unknown, full: string): Promise<boolean> {
-  if (_photoFlag(picture)) return true;
+async function isAsGiven(id: string, photo: unknown, full: string): Promise<boolean> {
+  if (_photoFlag(photo)) return true;
   const known = (own(state.config._givenPictures ?? {}, id) ?? []) as string[];
+  // What a change brought that had to wait has a file by now.
+  const picture = typeof photo === 'string' ? await carriedIn(photo) : photo;
   return known.includes(markOfPicture(picture)) || isSmallOf(picture, full);
 }
 
