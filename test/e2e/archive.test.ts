@@ -10,7 +10,7 @@ const HERE = 'on this computer only';
 const ON_PHONE = 'Who sees this is managed from your phone';
 const timeout = 240_000;
 
-const list = (domain: string, part: 'item' | 'container', record: Item): Item => ({
+const list = (domain: string, part: 'item' | 'container' | 'folder', record: Item): Item => ({
   kind: 'list-op',
   domain,
   op: part,
@@ -18,11 +18,15 @@ const list = (domain: string, part: 'item' | 'container', record: Item): Item =>
 });
 const moment = (id: string, text: string): Item => ({ id, text, type: 'moment', scope: 'shared' });
 
+const PHOTO =
+  'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR4nGP4z8DwHwAFAAH/iZk9HQAAAABJRU5ErkJggg==';
+
 /** What the phones have, in the changes that tell of it. */
 const theirs: readonly Item[] = [
   moment('m-words', 'At the see'),
   moment('m-gone', 'Blurred'),
   moment('m-moved', 'Swimming'),
+  { ...moment('m-beach', 'Found a shell'), photo: PHOTO },
   { kind: 'folder-op', folder: { id: 'f_trip', name: 'Trip', icon: '📁', visibility: 'family' } },
   { kind: 'folder-op', folder: { id: 'f_old', name: 'Old', icon: '📁', visibility: 'family' } },
   list('todo', 'container', { id: 'tl-home', name: 'Home' }),
@@ -41,6 +45,7 @@ const theirs: readonly Item[] = [
     text: 'Come soon',
     occasion: '',
   }),
+  list('letters', 'folder', { id: 'lf-box', name: 'Box', parentId: null }),
   list('letters', 'item', { id: 'lc-gone', kind: 'letter', subject: 'Old letter', text: 'Hello' }),
   { kind: 'calendar', id: 'c-evening', title: 'Parents’ evening', date: '2027-02-01', type: 'school' },
   { kind: 'calendar', id: 'c-gone', title: 'Cancelled evening', date: '2027-02-02', type: 'school' },
@@ -112,6 +117,11 @@ const deeds: readonly [deed: string, run: (press: Do, page: Page) => Promise<unk
       ),
     `Letter saved — ${HERE}`,
   ],
+  [
+    'move a letter',
+    (press) => press('lcMoveItem', { id: 'lc-nana' }).then(() => press('moveLetterTo', { id: 'lf-box' })),
+    `Moved to 📁 Box ✓ — ${HERE}`,
+  ],
   ['hide a letter', (press) => press('lcToggleItemScope', { id: 'lc-nana' }), ON_PHONE],
   [
     'delete a letter',
@@ -140,6 +150,36 @@ const deeds: readonly [deed: string, run: (press: Do, page: Page) => Promise<unk
     HERE,
   ],
   ['hide a health record', (press) => press('toggleHealthRecordScope', { id: 'h-check' }), ON_PHONE],
+  [
+    'write a newsletter',
+    async (press, page) => {
+      // The recipe is shown once it is saved.
+      await page.keyboard.press('Escape');
+      await page.click('#nav-newsletter');
+      await page.getByText('can’t email a newsletter').waitFor();
+      await page.click('#nlGo');
+      await page.getByLabel('Caption').first().fill('Found a shell. It has the sea in it.');
+      await press('saveNLDraft');
+    },
+    'Draft saved',
+  ],
+  [
+    'mail a newsletter',
+    async (press) => {
+      await press('publishNow');
+      await press('pubAddContact', {}, { '#pubName': 'Nana', '#pubEmail': 'nana@mail.example' });
+      await press('doPublish');
+    },
+    'Manage your family account from your phone',
+  ],
+  [
+    'leave a moment out of the newsletter',
+    async (press, page) => {
+      await page.keyboard.press('Escape');
+      await press('toggleNewsletterReady', { id: 'm-beach' });
+    },
+    `Left out of the newsletter — ${HERE}`,
+  ],
 ];
 
 /** A small change of another part, as somebody's phone makes it afterwards. */
@@ -169,6 +209,7 @@ const bothWords: readonly [id: string, own: string, phones: string][] = [
   ['wi-kite', 'true', 'A red kite'],
   ['ri-cake', 'Bake it slowly', 'Nana’s cake'],
   ['lc-nana', 'P.S. Love', 'Birthday'],
+  ['lc-nana', 'lf-box', 'Birthday'],
   ['c-evening', 'Room 4', '7 pm'],
   ['h-check', 'Back in June', 'at four'],
 ];
@@ -187,18 +228,19 @@ function stamped(items: readonly Item[], at = Date.now()): Item[] {
 
 /** What stands in the family's records, whatever is noted beside them. */
 async function familyOn(app: App) {
-  const { config, events, lists, lettersCards, calendar } = await stored(app);
+  const { config, events, people, lists, lettersCards, calendar } = await stored(app);
   const { todo, shopping, wishlist, recipes, notes } = lists;
   const words = (records: readonly object[]) =>
     (records as Item[])
-      .map(({ id, text, title, notes: more, done, method, occasion, scope, folderId }) =>
-        JSON.stringify([id, text, title, more, !!done, method, occasion, scope, folderId]),
+      .map(({ id, text, title, notes: more, done, method, occasion, scope, folderId, newsletterExclude }) =>
+        JSON.stringify([id, text, title, more, !!done, method, occasion, scope, folderId, newsletterExclude]),
       )
       .toSorted();
   return {
     folders: (config.folders ?? []).map(({ id }) => id).toSorted(),
     records: words([
       ...events,
+      ...(people ?? []),
       ...[todo, shopping, wishlist, recipes, notes].flatMap(({ items }) => items as object[]),
       ...Object.values(lettersCards.items),
       ...calendar.events,
@@ -233,8 +275,6 @@ test(
         await run(press, page);
         if (says) await expect.poll(() => toast.textContent(), { message: deed }).toContain(says);
       }
-      // The recipe is shown once it is saved.
-      await page.keyboard.press('Escape');
       for (const view of ['lists', 'wishlist', 'recipes']) {
         await page.click(`#nav-${view}`);
         await page.locator(`#view-${view}`).getByText('stays on this computer only').waitFor();
