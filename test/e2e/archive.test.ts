@@ -263,7 +263,11 @@ test(
     await phone.push(stamped(theirs));
     const ids = async (app: App) => JSON.stringify(await familyOn(app));
     for (const app of [hers, joined, his]) await expect.poll(() => ids(app)).toContain('h-check');
-    const mail = await relay.receive({ from: 'office@school.example', subject: 'Excursion', trusted: true });
+    const mails = [];
+    for (const subject of ['Excursion', 'Lunch menu', 'Recital'])
+      mails.push(
+        await relay.receive({ from: 'office@school.example', subject, text: subject, trusted: true }),
+      );
     const before = await familyOn(his);
     await phone.acknowledge((await phone.pull()).ids);
 
@@ -281,9 +285,15 @@ test(
       }
       await press('checkMail');
       await page.click('#nav-inbox');
-      await page.getByText('Excursion').first().waitFor();
-      const item = ((await page.evaluate(() => kinhaven.storage.get('inbox'))) as { id: string }[])[0]!;
-      await press('dismissInbox', item);
+      await page.getByText('Recital').first().waitFor();
+      const inbox = (await page.evaluate(() => kinhaven.storage.get('inbox'))) as Item[];
+      const idOf = (subject: string) => ({ id: `${inbox.find((item) => item.subject === subject)?.id}` });
+      await press('dismissInbox', idOf('Excursion'));
+      await press('deleteInboxItem', idOf('Lunch menu'));
+      await sure(page);
+      await expect.poll(() => toast.textContent()).toContain(`Email deleted — ${HERE}`);
+      await press('leadToMail', { deed: 'quickFile', ...idOf('Recital'), folder: 'f_trip' });
+      await expect.poll(() => toast.textContent()).toContain('Filed in 📁 Trip');
     }
 
     await phone.push(stamped([...laterOnPhone, moment('m-last', 'After all that')]));
@@ -303,7 +313,7 @@ test(
         expect([here, there]).toEqual(Array(2).fill(expect.stringContaining(phones)));
       }
     }
-    expect(relay.account().mail.get(mail!)?.deleted).toBe(false);
+    expect(mails.map((id) => relay.account().mail.get(id!)?.deleted)).toEqual([false, false, false]);
     expect((await phone.pull()).items).toEqual([]);
   },
 );
