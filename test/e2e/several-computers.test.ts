@@ -5,7 +5,17 @@ import { expect, onTestFinished, test } from 'vitest';
 import type { Phone } from '../../tools/phone';
 import type { LocalRelay } from '../../tools/relay/server';
 import { launch, sure, type App } from './app';
-import { act, isLive, joinedBy, localRelay, phoneOf, SECRET, stored, writeFamilyWithSecrets } from './family';
+import {
+  act,
+  handOver,
+  isLive,
+  joinedBy,
+  localRelay,
+  phoneOf,
+  SECRET,
+  stored,
+  writeFamilyWithSecrets,
+} from './family';
 
 const DAY = 86_400_000;
 
@@ -204,6 +214,40 @@ test.each(['the other parent’s', 'her second one'])(
     await expect.poll(async () => (await stored(hers)).config._lostRecords).toBeUndefined();
     await act(other.page, 'syncNow');
     await expect.poll(words, { timeout: 30_000 }).toBe(long);
+  },
+);
+
+test(
+  'once her first computer has handed over, her second one mails a phone’s newsletter, and the first says so when it is alone',
+  { timeout: 180_000 },
+  async () => {
+    let days = 0;
+    const relay = await localRelay({ now: () => Date.now() + days * DAY });
+    const people = [{ id: 'nana', name: 'Nana', email: 'nana@mail.example', canReceive: true }];
+    const data = { config: { setupComplete: true }, family: [{ id: 'ava', name: 'Ava' }], people };
+    const hers = await launch({ relay, data });
+    await isLive(hers);
+    const phone = await phoneOf(hers, relay);
+    const second = await pairedWith(phone, relay, hers);
+    await expect.poll(async () => (await stored(second)).people).toMatchObject(people);
+    await handOver(hers);
+    const ask = async (id: string) => {
+      const newsletter = { id, title: id, items: [{ text: 'At the sea' }] };
+      const asked = { kind: 'newsletter-op', op: 'save', id, ts: Date.now(), newsletter };
+      await phone.push([asked, { kind: 'newsletter-op', op: 'send', id, ts: Date.now() }]);
+      for (const { page } of [hers, second]) if (!page.isClosed()) await act(page, 'syncNow');
+    };
+    const mailed = () => relay.account().sent.map(({ subject }) => subject);
+    const said = hers.page.locator('#toast');
+    await ask('Spring');
+    await expect.poll(mailed, { timeout: 30_000 }).toEqual([expect.stringContaining('Spring')]);
+    await second.close();
+    days = 15;
+    await ask('Summer');
+    await expect
+      .poll(() => said.textContent(), { timeout: 30_000 })
+      .toContain('Phone asked to email the newsletter — ');
+    expect(mailed()).toHaveLength(1);
   },
 );
 
