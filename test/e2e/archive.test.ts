@@ -2,6 +2,7 @@
 
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
+import type { InboxItem } from '../../src/shared/document';
 import type { Item } from '../../tools/phone';
 import { launch, sure, type App } from './app';
 import { act, handOver, isLive, joinedBy, localRelay, phoneOf, stored } from './family';
@@ -286,8 +287,8 @@ test(
       await press('checkMail');
       await page.click('#nav-inbox');
       await page.getByText('Recital').first().waitFor();
-      const inbox = (await page.evaluate(() => kinhaven.storage.get('inbox'))) as Item[];
-      const idOf = (subject: string) => ({ id: `${inbox.find((item) => item.subject === subject)?.id}` });
+      const inbox = (await page.evaluate(() => kinhaven.storage.get('inbox'))) as InboxItem[];
+      const idOf = (subject: string) => ({ id: inbox.find((item) => item.subject === subject)!.id });
       await press('dismissInbox', idOf('Excursion'));
       await press('deleteInboxItem', idOf('Lunch menu'));
       await sure(page);

@@ -189,3 +189,16 @@ test('others still have what was deleted on an archive computer and made there a
     archive.othersHave.lookAtRecords();
   }
 });
+
+test('a contact who has got another address on an archive computer still hears of the newsletter as the phones say', async () => {
+  const nana = KINDS['contact']!;
+  const email = 'nana@mail.example';
+  await archive.take({ ...nana.told({ name: 'Nana', email, canReceive: false }, start), _role: 'coparent' });
+  archive.use(start + HOUR);
+  nana.change(archive, { email: 'nana@new.example' });
+  archive.use(start + 2 * HOUR);
+  const op = { kind: 'people-nl-op', email, subscribed: true, ts: start + 2 * HOUR, _role: 'coparent' };
+  await archive.take(op);
+  expect(archive.state.people).toHaveLength(1);
+  expect(nana.held(archive)).toMatchObject({ email: 'nana@new.example', canReceive: true });
+});

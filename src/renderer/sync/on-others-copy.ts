@@ -58,7 +58,9 @@ function recordsOf(op: Fields): Find[] {
   if (kind === 'people-op') return [() => find(state.people, asId(mapIn(op, 'person').id))];
   if (kind === 'people-nl-op') {
     const address = asText(op.email).toLowerCase();
-    return [() => state.people.find(({ email }) => email?.toLowerCase() === address) as Fields | undefined];
+    // They know her by the address that she has there.
+    const isMeant = (person: Fields) => asText(asOthersHave(person).email).toLowerCase() === address;
+    return [() => (state.people as object[] as Fields[]).find(isMeant)];
   }
   const isHealth = kind === 'health-op' || (!kind && op.type === 'health-record');
   return isHealth ? [() => heldMoment(id) as Fields | undefined] : [];
