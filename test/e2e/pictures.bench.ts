@@ -77,11 +77,10 @@ export default async function bench(): Promise<{ name: string; value: string }[]
   try {
     const [few, many, book] = [new Family(dir, FEW), new Family(dir, MANY), new Family(dir, BOOK)];
     for (const family of [few, many, book]) await family.write();
-    // By turns, as whatever else the computer does only adds to them. The first starts make the window's profile.
-    for (let start = 0; start <= STARTS; start++)
-      for (const family of [few, many]) await family.start(start > 0);
+    for (const family of [few, many]) await family.settle();
+    // By turns, as whatever else the computer does only adds to them.
+    for (let start = 0; start < STARTS; start++) for (const family of [few, many]) await family.start();
     for (const family of [few, many]) await family.change(DEEDS);
-    await book.start(false);
     const [tick] = Object.entries(DEEDS);
     await book.change(Object.fromEntries([tick!]));
     const both = (read: (family: Family) => number) =>
@@ -164,15 +163,18 @@ class Family {
     people.push({ id: 'p-bench', name: 'Ben', relationship: 'friend' });
   }
 
-  async start(isNoted: boolean): Promise<void> {
-    await this.open(async (_, begun) => {
-      if (isNoted) this.begun = Math.min(this.begun, begun);
-    });
+  /** The first start makes the window's profile, and gives each e-mail a file of its own. */
+  async settle(): Promise<void> {
+    await this.open(() => this.isQuiet());
+  }
+
+  async start(): Promise<void> {
+    await this.open(async (_, begun) => void (this.begun = Math.min(this.begun, begun)));
   }
 
   async change(deeds: { [name: string]: Deed }): Promise<void> {
     await this.open(async (page) => {
-      await wait(15_000);
+      await this.isQuiet();
       for (const [name, prepare] of Object.entries(deeds))
         for (let round = 0; round < ROUNDS; round++) {
           const now = await this.costOf(page, await prepare(page));
@@ -183,8 +185,18 @@ class Family {
     });
   }
 
-  private async costOf(page: Page, change: () => Promise<void>): Promise<Cost> {
+  /** What a start leaves for later is done. */
+  private async isQuiet(): Promise<void> {
+    await wait(15_000);
+    await this.isWritten();
+  }
+
+  private async isWritten(): Promise<void> {
     while ((await this.writtenIn(2000)).bytes) await wait(100);
+  }
+
+  private async costOf(page: Page, change: () => Promise<void>): Promise<Cost> {
+    await this.isWritten();
     const still = page.evaluate(longestPause);
     const written = this.writtenIn(4000);
     await change();
