@@ -156,8 +156,8 @@ test("reads past outboxes that are cut short, half written or another family's",
     'holiday.jpg': '',
   };
   for (const [name, content] of Object.entries(files)) writeFileSync(join(shared, name), content);
-  const foreign = join(shared, 'outbox-2.khbox');
-  utimesSync(foreign, 1, 1);
+  const [half, foreign] = [join(shared, 'outbox-1.khbox'), join(shared, 'outbox-2.khbox')];
+  for (const file of [half, foreign]) utimesSync(file, 1, 1);
   const answer = {
     ok: true,
     events: [{ id: 'm1' }],
@@ -166,9 +166,10 @@ test("reads past outboxes that are cut short, half written or another family's",
     marks: [expect.any(String)],
   };
   expect(await dad.ask['sync:pull']()).toEqual(answer);
-  // It isn't read again while it looks the same.
+  // They aren't read again while they look the same.
   writeFileSync(foreign, ' '.repeat(files['outbox-2.khbox'].length));
-  utimesSync(foreign, 1, 1);
+  writeFileSync(half, '{}'.padEnd(files['outbox-1.khbox'].length));
+  for (const file of [half, foreign]) utimesSync(file, 1, 1);
   expect(await dad.ask['sync:pull']()).toEqual(answer);
 });
 

@@ -50,8 +50,8 @@ export function syncChannels(options: FolderSyncOptions): Handlers<typeof sync> 
   // A pass comes every half minute and an outbox can be huge. One that would say the same again is neither written, which
   // would keep the cloud drive busy for good, nor read.
   let written = '';
-  /** Null for what this key doesn't open. */
-  const read = new Map<string, { mark: string; items: SyncItem[] | null }>();
+  /** Null for what this key doesn't open, and nothing for half a file: the drive is still copying it, and changes it again. */
+  const read = new Map<string, { mark: string; items?: SyncItem[] | null }>();
 
   async function push(events: readonly object[]): Promise<Result<{ count: number }>> {
     const key = vault._syncKey();
@@ -102,16 +102,19 @@ export function syncChannels(options: FolderSyncOptions): Handlers<typeof sync> 
         .digest('hex');
       const known = read.get(file);
       if (known?.mark === mark) {
-        if (!known.items) {
-          undecryptable++;
-          continue;
-        }
+        if (known.items === null) undecryptable++;
+        if (!known.items) continue;
         marks.push(mark);
         if (!seen.includes(mark)) shared.push(known.items);
         continue;
       }
-      const envelope = await readJson(file);
-      if (envelope === undefined) continue;
+      const text = await readFile(file, 'latin1').catch(() => null);
+      if (text === null) continue;
+      const envelope = parsed(text);
+      if (envelope === undefined) {
+        read.set(file, { mark });
+        continue;
+      }
       const sent = openOutbox(envelope, key);
       if (!sent) {
         read.set(file, { mark, items: null });
@@ -197,9 +200,9 @@ function markOf(file: string): string {
 }
 
 /** Undefined for what isn't JSON: the drive may still be bringing the file. An envelope is plain ASCII. */
-async function readJson(file: string): Promise<unknown> {
+function parsed(text: string): unknown {
   try {
-    return JSON.parse(await readFile(file, 'latin1'));
+    return JSON.parse(text);
   } catch {
     return undefined;
   }
