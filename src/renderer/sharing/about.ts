@@ -78,8 +78,10 @@ export function aboutMoment(op: Fields): About {
   // A phone writes a health record as a whole, but for its photo.
   const writtenAt = op.kind === 'photo-edit' ? 0 : asTime(known.home?._healthUpdatedAt);
   const sharedAt = op.kind === 'event-del' ? saidWhoSees({ ...known.home }) : 0;
-  // One that a phone has deleted may only be private, and comes back. Whoever deletes it for good has the last word.
-  const deletedAt = op.kind === 'event-del' && !known.isFinal ? 0 : known.deletedAt;
+  // One that a phone has deleted may only be private, and comes back with all that was ever written about it. Whoever deletes it
+  // for good has the last word.
+  const isBack = op.kind === 'event-del' || !!known.home;
+  const deletedAt = isBack && !known.isFinal ? 0 : known.deletedAt;
   return { ...known, deletedAt, at: timeIn(op, op.ts), changedAt: Math.max(writtenAt, sharedAt) };
 }
 
@@ -150,7 +152,7 @@ export function aboutHealthRecord(op: Fields): About {
   const isDeleted = op.op === 'delete' || !!op._deleted;
   return {
     at: timeIn(op, op.updatedAt) - (isDeleted ? 0.5 : 0),
-    deletedAt: goneAt(id),
+    deletedAt: home ? 0 : goneAt(id),
     // What a phone writes is newer or older field by field.
     changedAt: isDeleted
       ? Math.max(recordChangedAt({ ...home }), saidWhoSees({ ...home }))

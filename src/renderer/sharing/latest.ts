@@ -53,8 +53,9 @@ export function asFarAsNew(op: Fields): Fields | null {
   if (isOutdated(at, changedAt, winsTie)) return null;
 
   const brought = placesIn(op, kind);
+  // A phone has written all of the record since, also what the op tells as older than itself.
   const outdated = brought.filter((place) =>
-    isOutdated(timeOf(op, place, at), knownAt(kind, about, place), winsTie),
+    isOutdated(timeOf(op, place, at), Math.max(knownAt(kind, about, place), changedAt), winsTie),
   );
   if (outdated.length && outdated.length === brought.length) return null;
   return outdated.reduce((rest, place) => without(rest, place, about), op);

@@ -266,7 +266,7 @@ export type Page = Awaited<ReturnType<typeof openPage>>;
 /** The document of a phone that heard of all this in the order of its stamps. */
 export function phoneThatHeard(ops: readonly Op[]): Op {
   const document: Op = { config: {}, events: [], people: [], family: [], calendar: {}, hidden: [] };
-  const isHeld = (child: Op) => document.family.some(({ id }: Op) => id === child['id']);
+  const isHeldChild = (child: Op) => document.family.some(({ id }: Op) => id === child['id']);
   const isKnown = ({ kind, child, folder }: Op) => {
     const { id, _deleted } = child ?? folder ?? {};
     const held: Op[] = [...document.family, ...(document.config.folders ?? [])];
@@ -279,7 +279,7 @@ export function phoneThatHeard(ops: readonly Op[]): Op {
     // A full copy tells the whole as of its latest change: phones may take an older word from it until their next copy.
     if (op['isCopy'] && isKnown(op)) return;
     // The copy that the phones read has no child that was deleted and came back in part.
-    if (child && (child.name === undefined || child.dob === undefined) && !isHeld(child)) return;
+    if (child && (child.name === undefined || child.dob === undefined) && !isHeldChild(child)) return;
     // Nor a contact that a phone made for an address whose own one came back.
     if (person?.email)
       document.people = document.people.filter(({ id, email }: Op) => id !== 'new' || email !== person.email);
@@ -304,7 +304,18 @@ export function phoneThatHeard(ops: readonly Op[]): Op {
       }
     }
   };
-  for (const op of ops.toSorted((a, b) => stampOf(a) - stampOf(b))) fold(op);
+  const inTurn = ops.toSorted((a, b) => stampOf(a) - stampOf(b));
+  for (const [i, op] of inTurn.entries()) {
+    const { kind, id } = op;
+    const isHeld = document.events.some((each: Op) => each.id === id);
+    const isBack = !kind && !isHeld && document.hidden.includes(id);
+    fold(op);
+    // With a record that a computer tells of again the next copy has all that was written about it since a phone wrote it whole.
+    const isAbout = (each: Op) => each.kind && each['op'] !== 'delete' && (each['eventId'] ?? each.id) === id;
+    const before = isBack ? inTurn.slice(0, i).filter(isAbout) : [];
+    const whole = before.findLastIndex((each) => each.kind === 'health-op');
+    for (const each of before.slice(Math.max(0, whole))) fold(each);
+  }
   return document;
 }
 

@@ -238,18 +238,23 @@ export function seen(document: Op): Op {
         .toSorted((a, b) => (a.id < b.id ? -1 : 1))
         .map((record) => [record.id, fields.map((field) => record[field] || null).join(' | ')]),
     );
+  const dates = new Set(calendar.events?.map(({ id }: Op) => id));
+  const lacksDate = ({ calEventId }: Op) => !!calEventId && !dates.has(calEventId);
   const ofLists = LISTS.map((domain) => {
     const { lists: containers, cats, items = [] } = lists[domain] ?? {};
     const named: Op[] = containers ?? cats ?? [];
     const isThere = ({ listId, catId }: Op) =>
       !SHARED_LISTS[domain].containers || named.some(({ id }) => id === (listId ?? catId));
-    return [by(named, 'name'), by(items.filter(isThere), 'text', 'done')];
+    const shown = items.filter(isThere).map((item: Op) => (lacksDate(item) ? { ...item, text: '' } : item));
+    return [by(named, 'name'), by(shown, 'text', 'done')];
   });
   const records = events.filter(({ type }: Op) => type === 'health-record');
   const cards: Op[] = Object.values(lettersCards.items ?? {});
   return {
-    // Phones make no cards of moments, and get a health record of a computer's once.
+    // Phones make no cards of moments, and get a health record of a computer's once. A date that one of them renames may have been
+    // deleted before that is heard of, and its to-do stays as it was.
     ofComputers: [
+      by(lists.todo?.items.filter(lacksDate) ?? [], 'text'),
       by(records, 'title', 'severity'),
       by(
         cards.filter(({ id }) => !/^lc-(letter-|h)/.test(id)),

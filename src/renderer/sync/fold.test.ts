@@ -174,6 +174,23 @@ test('a health record that a phone writes again after its deletion is back, with
   }
 });
 
+test('a health record that a phone deleted and a parent changed since is back with what was written before', async () => {
+  const at = Date.now() - 60_000;
+  const filed = { kind: 'event-folder', id: 'filed', eventId: 'rash', folderId: 'health', ts: at + 40 };
+  const written = { kind: 'health-op', id: 'rash', title: 'Rash', kidId: 'ava', scope: 'shared' };
+  const changed = { id: 'rash', type: 'health-record', scope: 'shared', severity: 'mild', _role: 'admin' };
+  await fold(
+    { ...changed, addedAt: at },
+    { ...written, op: 'delete', updatedAt: at + 20 },
+    { ...changed, addedAt: at, _at: { record: at + 30, severity: at + 30 } },
+    { ...written, updatedAt: at + 10 },
+    cap('rash', at + 15, 'Itchy'),
+    // Whoever filed it hadn't heard yet whose the phone says it is.
+    { ...filed, meta: { kidId: 'ben' }, _at: { 'meta.kidId': at + 5 } },
+  );
+  expect(state.events).toMatchObject([{ title: 'Rash', text: 'Itchy', severity: 'mild', kidId: 'ava' }]);
+});
+
 test('a date that is deleted here in the millisecond in which it was changed elsewhere is deleted there too', async () => {
   const deleted: unknown[] = [];
   fakeBridge({
