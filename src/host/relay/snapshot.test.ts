@@ -169,6 +169,19 @@ test('a handover is cancelled by nobody who reads the phones’ copy meanwhile, 
     { flipCancelled: true },
     undefined,
   ]);
+
+  // The phones have the stamp, though its answer was lost: nothing is written over it.
+  relay.next('PUT /v1/state', { delay: 0 });
+  relay.next('PUT /v1/snapshot', { cutAnswerAt: 0 });
+  relay.next('PUT /v1/state', { status: 503, body: '' });
+  expect(await ask['relay:flip'](handover)).toMatchObject({ ok: false });
+  expect(await ask['relay:snapshot-push']({ snapshot: json({}) })).toMatchObject({
+    error: 'archive-only device',
+  });
+  expect([await phone.readSnapshot(), meta._syncMeta()]).toMatchObject([
+    handover.snapshot,
+    { archiveOnly: true, flippedAt: flipAt },
+  ]);
 });
 
 test('a computer that joined reads what the hub publishes, until it has saved it', async () => {

@@ -185,10 +185,13 @@ export function snapshotChannels({
         return currentSnapshot(link);
       }),
     'relay:snapshot-push': ({ snapshot }) =>
-      inTurn(async () =>
-        binding._isArchiveOnly()
-          ? { ok: false, error: 'archive-only device' }
-          : linked(binding, (link) => pushSnapshot(link, snapshot)),
+      inTurn(() =>
+        linked(binding, async (link) => {
+          // Written over it, nobody could tell any more whether the phones have taken over.
+          await endHandover(link);
+          if (binding._isArchiveOnly()) throw new Error('archive-only device');
+          return pushSnapshot(link, snapshot);
+        }),
       ),
     'relay:flip': ({ statePayload, snapshot, flipAt }) =>
       inTurn(() => linked(binding, (link) => flip(link, statePayload, snapshot, flipAt))),
