@@ -75,7 +75,9 @@ export function noteShownIn(folderId: string): void {
  * before.
  */
 export function noteLeftOut(): void {
-  const mayBeKnown = ({ _wasShown, type }: Moment) => _wasShown || HEALTH_SCOPED.includes(type);
+  // What he made another computer of his may have lacked, also where it came here only once its folder was hidden.
+  const mayBeKnown = ({ _wasShown, _role, type }: Moment) =>
+    _wasShown || _role === 'coparent' || HEALTH_SCOPED.includes(type);
   const leftOut = state.events.filter((moment) => mayBeKnown(moment) && !mayLeave(moment, 'both parents'));
   for (const moment of leftOut) moment._untold = ['all', ...everChanged(moment)];
   if (leftOut.length) void saveEvents();
