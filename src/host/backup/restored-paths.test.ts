@@ -29,4 +29,10 @@ test('a data folder that was copied by hand finds its own files, and names all o
   const { ino } = statSync(join(dataDir, 'events.json'));
   settleMoved(dataDir);
   expect(statSync(join(dataDir, 'events.json')).ino).toBe(ino);
+
+  // It was copied with an earlier version, and what was written since names the new place.
+  const since = Array.from({ length: 2000 }, () => ({ photo: at('own.jpg') }));
+  write('events', [...since, { photo: `${before}sea.jpg` }]);
+  settleMoved(dataDir);
+  expect(read('events')).toEqual([...since, { photo: at('sea.jpg') }]);
 });

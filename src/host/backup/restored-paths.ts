@@ -1,7 +1,16 @@
 // Records name the files of the archive by their whole path, which on another computer, or under another user's name, is
 // another one. Here what came back learns where it lies now.
 
-import { closeSync, existsSync, openSync, readdirSync, readSync, statSync, utimesSync } from 'node:fs';
+import {
+  closeSync,
+  existsSync,
+  fstatSync,
+  openSync,
+  readdirSync,
+  readSync,
+  statSync,
+  utimesSync,
+} from 'node:fs';
 import { join, resolve } from 'node:path';
 import { isCarried } from '../../shared/document/carried';
 import { eachFile, FILES, type Places } from '../../shared/document/files';
@@ -56,18 +65,21 @@ export function settleMoved(dataDir: string): void {
     const here = pathHere(dataDir, path);
     return here !== path && existsSync(here) ? here : path;
   };
-  if (pathsAtFirst(dataDir).some((path) => placeOf(path) !== path)) rewriteRecords(dataDir, placeOf);
+  if (pathsAtEnds(dataDir).some((path) => placeOf(path) !== path)) rewriteRecords(dataDir, placeOf);
 }
 
-/** Of the first that each record names: the records of many years take long to read. */
-function pathsAtFirst(dataDir: string): string[] {
+/** Of those that stand at the two ends of each record: the records of many years take long to read. */
+function pathsAtEnds(dataDir: string): string[] {
   const records = readdirSync(dataDir).filter((name) => name.endsWith('.json'));
   return records.flatMap((name) => {
     const file = openSync(join(dataDir, name), 'r');
     try {
-      const start = Buffer.alloc(LOOKED_AT);
-      const text = start.toString('utf8', 0, readSync(file, start));
-      return Array.from(text.matchAll(NAMED), ([path]) => JSON.parse(path) as string);
+      const end = Math.max(LOOKED_AT, fstatSync(file).size - LOOKED_AT);
+      return [0, end].flatMap((from) => {
+        const part = Buffer.alloc(LOOKED_AT);
+        const text = part.toString('utf8', 0, readSync(file, part, 0, LOOKED_AT, from));
+        return Array.from(text.matchAll(NAMED), ([path]) => JSON.parse(path) as string);
+      });
     } finally {
       closeSync(file);
     }
