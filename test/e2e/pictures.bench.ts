@@ -2,7 +2,7 @@
 // written, and for how long page and host stand still.
 
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -165,7 +165,12 @@ class Family {
 
   /** The first start makes the window's profile, and gives each e-mail a file of its own. */
   async settle(): Promise<void> {
-    await this.open(() => this.isQuiet());
+    const inbox = join(this.dataDir, 'inbox.json');
+    await this.open(async () => {
+      // The list is written without their layouts once all of them have theirs.
+      while (readFileSync(inbox, 'utf8').includes('"html":')) await wait(500);
+      await this.isQuiet();
+    });
   }
 
   async start(): Promise<void> {
