@@ -38,8 +38,8 @@ test('a recipe is written, printed on one sheet, mailed and published, and its l
   await page.getByLabel('Ingredients').fill(lines(20, 'ml of the good stock'));
   await page.getByLabel('Method').fill(lines(14, 'hours in the oven, then turn it and baste it well'));
   await button('📷 Add photo').click();
-  await button('Save').click();
-  await said('Recipe saved ✓');
+  // On a slow machine the message can be gone again before the click is through.
+  await Promise.all([said('Recipe saved ✓'), button('Save').click()]);
   const photoOf = async (): Promise<string> => {
     const { recipes } = (await page.evaluate(() => kinhaven.storage.get('lists'))) as Lists;
     return String(recipes.items[0]!.photo);
