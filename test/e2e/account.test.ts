@@ -22,6 +22,8 @@ test(
     await act(second.page, 'enterFamilyCode');
     await second.page.locator('#syncRelayPaste').fill(phone.pairingCode());
     await second.page.keyboard.press('Enter');
+    // It has an account of its own already.
+    await second.page.getByRole('button', { name: 'My own family’s' }).click();
     await expect.poll(async () => (await stored(second)).config.accountId).toBe(phone.account);
     await act(second.page, 'closeSync');
 
