@@ -6,6 +6,7 @@ import { asId, asTime, type Fields } from '../../shared/ops-reducer/foreign';
 import { changedFields } from '../core/changed-fields';
 import { state } from '../core/state';
 import { keepTimes, partAt, wordsAt } from '../sharing/calendar-words';
+import { goneAt } from '../sharing/gone';
 import { isShared } from '../sharing/scopes';
 import { listsChanged } from './changed';
 import { reworded, saidIn, saying, tellTodo, todoIn, saidSince, type Words } from './todo-words';
@@ -137,6 +138,17 @@ export function entryGone(id: string, { ts, _role }: Fields): Fields {
   const isOwn = !!entry && wordsAt(entry, ...Object.values(PARTS)) > at;
   const updatedAt = isOwn ? at : Math.max(at, (entry?.updatedAt ?? 0) + 1);
   return { kind: 'calendar', id, _deleted: true, updatedAt, _role };
+}
+
+/**
+ * A to-do that is ticked off elsewhere was deleted here with its list, whose dates stay in the calendar: this one goes now. Null for
+ * any other change.
+ */
+export function entryOfLost(op: Fields): Fields | null {
+  const { item, held } = todoIn(op);
+  const { calEventId, done, listId, updatedAt } = item;
+  if (!calEventId || !done || held || !goneAt(asId(listId))) return null;
+  return entryGone(asId(calEventId), { ts: updatedAt, _role: op._role });
 }
 
 /** As the to-do says it now. One that was never seen deleted is on its way, with all that a parent wrote into it. */

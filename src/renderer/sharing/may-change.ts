@@ -55,9 +55,13 @@ function allowed(received: Fields, myRole: string): Fields | null {
   }
 }
 
-/** What was put on a list before it was made private is on it all the same. A note or letter goes on here, whoever had deleted it. */
+/**
+ * What was put on a list before it was made private is on it all the same. A note or letter goes on here, whoever had deleted it, and
+ * so does what others lost with the list.
+ */
 function isFromBefore(op: Fields): boolean {
-  const isOfList = op.op === 'item' || (op.op === 'del' && !['notes', 'letters'].includes(asId(op.domain)));
+  const isDeleted = op.op === 'del' && !op.withList && !['notes', 'letters'].includes(asId(op.domain));
+  const isOfList = op.op === 'item' || isDeleted;
   return isOfList && aboutList(op).at <= shutAt(asId(listOf(op)?.id));
 }
 

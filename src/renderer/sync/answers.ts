@@ -29,9 +29,8 @@ export function answer(received: Fields, op: Fields, isNew: boolean): void {
  * was put on it after an earlier deletion.
  */
 function tellGoneItem(received: Fields, { op, domain, itemId, ts }: Fields): void {
-  // A shopping list may only have been private for a while, and whoever kept it tells of all that is on it.
-  if (received.op !== 'item' || op !== 'del' || domain === 'shopping' || !listOf(received)) return;
-  emitListOp({ domain, op, itemId } as never, asTime(ts));
+  if (received.op !== 'item' || op !== 'del' || !listOf(received)) return;
+  emitListOp({ domain, op, itemId, withList: true } as never, asTime(ts));
 }
 
 /**

@@ -652,6 +652,20 @@ test('a to-do’s entry in the calendar follows a phone, and what was done to th
   ]);
 });
 
+test('the date of a to-do that a phone ticks off is gone also where the list was deleted first', async () => {
+  fakeBridge({ 'calendar:delete-event': (id, at) => ({ ok: true, tombstone: { id, at: at ?? 0 } }) });
+  const items = ['7', '6'].map((id) => ({ id: `td-${id}`, listId: 'tl-7', calEventId: `due-${id}` }));
+  Object.assign(state.lists.todo, { lists: [{ id: 'tl-7' }], items });
+  state.calendar = { events: items.map(({ calEventId: id }) => ({ id, updatedAt: 5 })), deleted: [] };
+  const change = { kind: 'list-op', domain: 'todo' };
+  const item = { ...items[0], done: true, updatedAt: 8 };
+  await fold(
+    { ...change, id: 'gone', op: 'delContainer', containerId: 'tl-7', ts: 9 },
+    { ...change, id: 'tick', op: 'item', item, ts: 8 },
+  );
+  expect(state.calendar.events.map(({ id }) => id)).toEqual(['due-6']);
+});
+
 test.each(['td-8', 'seed-i-todo-td-8'])(
   'a to-do that arrives as %s after its entry was changed says the same as that',
   async (id) => {

@@ -11,7 +11,14 @@ import { state } from '../core/state';
 import { dropTyped } from '../core/writing';
 import { _setFolderReach, freeMoments } from '../folders/actions';
 import { withOwnPhoto } from '../letters/received';
-import { entryAfter, entryBefore, entryGone, tellWhatIsFollowed, todoAfter } from '../lists/todo-entry';
+import {
+  entryAfter,
+  entryBefore,
+  entryGone,
+  entryOfLost,
+  tellWhatIsFollowed,
+  todoAfter,
+} from '../lists/todo-entry';
 import { tellTodo } from '../lists/todo-words';
 import { _folderIsLocalOnly, isFolderGone } from '../sharing/folders';
 import { bringsDay, heldMoment, isOfFullCopy } from '../sharing/about';
@@ -60,6 +67,8 @@ export async function foldOp(given: Fields, arrivals: Arrivals, { silent = false
     return letWait(op);
   }
 
+  const lost = entryOfLost(received);
+  if (lost) await foldOp(lost, arrivals, { silent: true });
   const isNew = what === 'take' && (await take(op, received, arrivals, isSilent));
   if (what === 'old') {
     answer(received, op, false);

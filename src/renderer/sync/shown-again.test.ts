@@ -803,6 +803,26 @@ test('what was put on a shopping list and told to nobody is on it again once the
   expect(shopping()).toEqual(Array(3).fill(['Nappies']));
 });
 
+test('what he lacks of a shopping list that she has made private stays on it', async () => {
+  await on(hers).shopping.addShopCat('Groceries');
+  const { id } = hers!.state.lists.shopping.cats.at(-1)!;
+  await settle();
+  await on(hers).shopping.addToShopCat(id, 'Milk');
+  const [milk] = hers!.leaving();
+  await on(hers).shopping.toggleShopCatScope(id);
+  const [container] = his!.state.lists.shopping.cats.slice(-1);
+  Object.assign(container!, { name: 'Saturday' });
+  on(his, MINUTE).outbox.emitListOp({ domain: 'shopping', op: 'container', container: container! });
+  await push(hers);
+  await pull(his);
+  await his!.take(milk!);
+  await settle();
+  expect(shopping()).toEqual([['Milk'], [], []]);
+  await on(hers).shopping.toggleShopCatScope(id);
+  await settle();
+  expect(shopping()).toEqual(Array(3).fill(['Milk']));
+});
+
 test('a folder of his that her phone drew an icon for first keeps his name, and is his to delete', async () => {
   const { id } = (await on(his).folders.createCustomFolder('Football'))!;
   await push(his);

@@ -36,7 +36,8 @@ type ListDomain = keyof SharedListItems;
 /** A change of lists, letters or learned sender rules, without what `emitListOp` adds. */
 export type ListChange =
   | { [D in ListDomain]: { domain: D; op: 'item'; item: SharedListItems[D] } }[ListDomain]
-  | { domain: ListDomain; op: 'del'; itemId: string }
+  /** `withList`: it went with its list, which may only have been made private and goes on somewhere. */
+  | { domain: ListDomain; op: 'del'; itemId: string; withList?: true }
   | { domain: Exclude<ListDomain, 'notes'>; op: 'container'; container: ListContainer }
   | { domain: Exclude<ListDomain, 'notes'>; op: 'delContainer'; containerId: string }
   | { domain: 'letters'; op: 'item'; item: LettersItem }
