@@ -5,6 +5,7 @@ import { state } from '../core/state';
 import { stampChange } from './latest';
 import {
   noteHiddenChange,
+  noteLeftOut,
   noteRefusedChange,
   tellWhole,
   tellOfMoment,
@@ -60,6 +61,16 @@ test('what a phone added in private, and a health record, travel whole until the
   expect(tellWhatBecameShared()).toEqual([record]);
   toldWhole([record]);
   expect([tellWhatBecameShared(), told()]).toEqual([[], []]);
+});
+
+test('what he wrote about a hidden moment is still to be told after a full copy went out', () => {
+  const moment = { id: 'm', folderId: 'f', _wasShown: true as const };
+  state.events = [moment];
+  noteRefusedChange({ kind: 'event-nl', eventId: 'm', published: true, ts: 5 });
+  noteLeftOut();
+  show();
+  expect(tellWhatBecameShared()).toEqual([moment]);
+  expect(told()).toMatchObject([{ kind: 'event-nl', eventId: 'm' }]);
 });
 
 test('a moment that the other parent filed where he may not look any more goes back to its place', () => {

@@ -79,7 +79,8 @@ export function noteLeftOut(): void {
   const mayBeKnown = ({ _wasShown, _role, type }: Moment) =>
     _wasShown || _role === 'coparent' || HEALTH_SCOPED.includes(type);
   const leftOut = state.events.filter((moment) => mayBeKnown(moment) && !mayLeave(moment, 'both parents'));
-  for (const moment of leftOut) moment._untold = ['all', ...everChanged(moment)];
+  for (const moment of leftOut)
+    for (const what of ['all', ...everChanged(moment)] as const) noteUntold(moment, what);
   if (leftOut.length) void saveEvents();
 }
 

@@ -267,9 +267,9 @@ export type Page = Awaited<ReturnType<typeof openPage>>;
 export function phoneThatHeard(ops: readonly Op[]): Op {
   const document: Op = { config: {}, events: [], people: [], family: [], calendar: {}, hidden: [] };
   const isHeldChild = (child: Op) => document.family.some(({ id }: Op) => id === child['id']);
-  const isKnown = ({ kind, child, folder }: Op) => {
-    const { id, _deleted } = child ?? folder ?? {};
-    const held: Op[] = [...document.family, ...(document.config.folders ?? [])];
+  const isKnown = ({ kind, child, folder, eventId }: Op) => {
+    const { id, _deleted } = child ?? folder ?? { id: kind !== 'event-del' && eventId };
+    const held: Op[] = [...document.family, ...(document.config.folders ?? []), ...document.events];
     return kind === 'names-op' || (!!id && !_deleted && held.some((each) => each['id'] === id));
   };
   const fold = (op: Op): void => {
@@ -283,6 +283,11 @@ export function phoneThatHeard(ops: readonly Op[]): Op {
     // Nor a contact that a phone made for an address whose own one came back.
     if (person?.email)
       document.people = document.people.filter(({ id, email }: Op) => id !== 'new' || email !== person.email);
+    // Nor what was put on a list between two deletions of it.
+    const { [op['domain']]: list } = document.lists ?? {};
+    const isOlder = ({ listId, catId = listId, updatedAt }: Op) =>
+      catId === op['containerId'] && updatedAt <= op['ts'];
+    if (op['op'] === 'delContainer' && list) list.items = list.items.filter((item: Op) => !isOlder(item));
     // Whose a moment is outlasts that the other parent tells of it again.
     const told = { ...structuredClone(op), ...(op['_made'] && { _role: op['_made'] }) };
     const { effects } = applyOp(document, told, { now: () => stampOf(op), uid: () => 'new' });
