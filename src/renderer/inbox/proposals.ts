@@ -9,7 +9,9 @@ import { DAY_BEGINS, entryOf, slotOf } from './entries';
 import { emailRefDay } from './item';
 
 /** Of the rules by which dates are read. Mail that waits is read anew by later ones. */
-const VERSION = 11;
+const VERSION = 12;
+/** In characters; each date is compared with it. */
+const LONGEST_SUBJECT = 1000;
 
 export function areDatesOld(item: InboxItem): boolean {
   const { kind, isReply, _propsV } = item;
@@ -42,8 +44,11 @@ export function asWritten(date: Proposal): Proposal {
 /** A reply is correspondence, and no dates are looked for in it. */
 function datesIn(item: InboxItem): Proposal[] {
   if (item.isReply) return [];
-  const read = (asPhones: boolean): DateProposal[] =>
-    proposalsFromText(emailParseText(item, asPhones), emailRefDay(item), item.subject || 'Event', asPhones);
+  const subject = item.subject?.slice(0, LONGEST_SUBJECT);
+  const read = (asPhones: boolean): DateProposal[] => {
+    const text = emailParseText({ ...item, subject }, asPhones);
+    return proposalsFromText(text, emailRefDay(item), subject || 'Event', asPhones);
+  };
   const found = read(false);
   const known = pairs(found, read(true));
   return found.map((date) => proposalOf(date, known.get(date)));

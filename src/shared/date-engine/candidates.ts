@@ -52,7 +52,7 @@ export function referenceOf(day: DayText): Reference {
 
 /** The dates that count, the most specific first. */
 export function findDates(layout: Layout, reference: Reference): DateCandidate[] {
-  return withoutNoise(layout, mostSpecific(layout.text, statedDates(layout.text, reference)));
+  return withoutNoise(layout, mostSpecific(layout.text, statedDates(layout.text, reference)), reference);
 }
 
 interface Statement {
@@ -90,16 +90,20 @@ const LISTED = `${NAMED_LEAD}${DAY}(?=(?:\\s*,\\s*${LEAD}\\d{1,2}(?:st|nd|rd|th)
 /** The forms of a date in the order in which they are looked for, which decides between equals. */
 const forms: readonly [pattern: RegExp, read: Read][] = [
   [
-    wholeWords(`${LEAD}${DAY}${TO}${LEAD}${DAY_MONTH}${YEAR}`),
+    // `2-4 October 3rd` is an afternoon.
+    wholeWords(
+      `${LEAD}${DAY}(?:${TO}(?:the\\s+)?|/)${LEAD}${DAY_MONTH}(?!\\s+\\d{1,2}(?:st|nd|rd|th)\\b)${YEAR}`,
+    ),
     (match, reference) => {
       const [, first, last, monthWord, yearText] = match;
+      if (NUM_LABEL_BEFORE.test(before(match.input, match.index, 24))) return null;
       const month = getMonthIndex(monthWord!);
       const year = Number(yearText ?? inferYear(reference, month, Number(last)));
       return rangeOf(match, dayIn(year, month, Number(first)), dayIn(year, month, Number(last)));
     },
   ],
   [
-    wholeWords(`${HALF}${TO}${HALF}`),
+    wholeWords(`${HALF}${TO}(?:the\\s+)?${HALF}`),
     (match, reference) => {
       const [, date, month, monthFirst, dateSecond, year, ...to] = match;
       const [toDate, toMonth, toMonthFirst, toDateSecond, toYear] = to;
@@ -225,8 +229,8 @@ function range(day: number | null, lastDay: number | null): Statement | null {
   return { day, lastDay, specificity: RANGE };
 }
 
-const MOVED =
-  /\b(?:moved|changed|rescheduled|postponed|shifted|brought\s+forward|put\s+back)\b[^.!?\n]*\bfrom\s+(?:the\s+)?$/i;
+export const MOVED =
+  /\b(?:mov(?:ed|es|ing)|chang(?:ed|es|ing)|rescheduled|postponed|shifted|brought\s+forward|put\s+back)\b(?:(?!\bfrom\b)[^.!?\n])*\bfrom\s+(?:the\s+)?$/i;
 
 const INSTEAD = /\b(?:instead\s+of|rather\s+than|not)\s+(?:on\s+)?(?:the\s+)?$/i;
 
@@ -335,13 +339,28 @@ export function bySpecificity(a: DateCandidate, b: DateCandidate): number {
 
 /** `It was lovely to see you on` Saturday, `Thanks for coming on` Saturday. */
 const LOOKS_BACK =
-  /\b(?:(?:was|were)\s+(?:(?:so|very|really|such)\s+)?(?:a\s+)?(?:lovely|great|nice|good|wonderful|fun|fantastic)|thank(?:s|\s+you)[^.!?\n]*\bfor\s+(?:coming|having|joining))\b[^.!?\n]*$/i;
+  /\b(?:(?:was|were)\s+(?:(?:so|very|really|such)\s+)?(?:a\s+)?(?:lovely|great|nice|good|wonderful|fun|fantastic)|who\s+(?:came|joined|attended|helped|took\s+part)|thank(?:s|\s+you)[^.!?\n]*\bfor\s+(?:coming|having|joining))\b[^.!?\n]*$/i;
+
+/** `It was going to be on` Friday 18 September. */
+const WAS =
+  /\b(?:was|were|originally|previously)(?:\s+(?:originally|previously|going|to|be|held|born|scheduled|planned|due|set|meant|supposed|for|on|the))*\s+$/i;
+
+/** `Office hours: Monday and Wednesday`, `Monday to Friday`: no day in particular. */
+const HOURS_OF = /\b(?:office|opening|working|business|reception)\s+(?:days|hours|times)\b|\bI\s+work\b/i;
+const WEEKDAYS_TO = new RegExp(`(${WEEKDAY})${TO}(${WEEKDAY})`, 'gi');
+
+/** Above `Dear parents` stands the day of the letter itself. */
+const GREETS_BELOW = /^\W*\n(?:[^\n]*\n)?\s*(?:dear|hi|hello)\b/i;
 
 /** `Pick up Saturday` is the day after whichever the sleepover is on. */
 const FOLLOWS = /\b(?:pick(?:ed)?[-\s]?up|collect(?:ed|ion)?|home|back)(?:\s+\w+){0,3}\s*$/i;
 
 /** Drops the dates of forwarded headers, and vague words that no parent would read as a date. */
-function withoutNoise({ text, lineAt }: Layout, found: DateCandidate[]): DateCandidate[] {
+function withoutNoise(
+  { text, lineAt, segments, segmentAt }: Layout,
+  found: DateCandidate[],
+  reference: Reference,
+): DateCandidate[] {
   const lineOf = ({ index }: DateCandidate) => lineAt(index).start;
   const explicitLines = new Map(
     found.filter(({ specificity }) => specificity >= EXPLICIT).map((each) => [lineOf(each), each.date]),
@@ -361,20 +380,36 @@ function withoutNoise({ text, lineAt }: Layout, found: DateCandidate[]): DateCan
     label.lastIndex = lineStart;
     return label.test(text) ? label.lastIndex : -1;
   });
+  const isOfHours = remember((segment: number) => {
+    const { start, end } = segments[segment]!;
+    return HOURS_OF.test(text.slice(start, end));
+  });
+  const ofWeeks = new Set(
+    Array.from(text.matchAll(WEEKDAYS_TO), ({ 0: { length }, 1: from = '', 2: to = '', index }) =>
+      (getWeekdayIndex(to) - getWeekdayIndex(from) + 7) % 7 > 2 ? [index, index + length - to.length] : [],
+    ).flat(),
+  );
   const clear = found.filter(({ specificity }) => specificity > 60);
   const isSaidBelow = clear.some((each) => lineOf(each) > 0);
+  const daysBelow = new Set(found.filter((each) => lineOf(each) > 0).map(({ date }) => date));
   const firstClear = Math.min(...clear.slice(0, 1000).map(({ index }) => index));
   return found.filter((candidate) => {
-    const { index, specificity } = candidate;
+    const { index, end, specificity } = candidate;
     if (labelEnd(lineOf(candidate)) === index) return false;
     const lead = before(text, index, 60);
+    if (WAS.test(lead)) return false;
+    const isWhole = /\d{4}$/.test(candidate.raw) || !text.slice(lineOf(candidate), index).trim();
+    const isOfLetter = isWhole && GREETS_BELOW.test(text.slice(end, end + 100));
+    if (isOfLetter && referenceOf(candidate.date).day <= reference.day) return false;
     if (INSTEAD.test(lead) || (candidate.specificity < RANGE && MOVED.test(lead))) return false;
     if (specificity >= EXPLICIT) return true;
     return !(
       explicitLines.has(lineOf(candidate)) ||
       isNamedBeside(candidate) ||
+      (specificity === 40 &&
+        (ofWeeks.has(index) || isOfHours(segmentAt(index)) || /\bthe\s+$/i.test(lead))) ||
       // The subject says "Sunday lunch", and the e-mail which Sunday.
-      (specificity === 40 && isSaidBelow && lineOf(candidate) === 0) ||
+      (specificity === 40 && lineOf(candidate) === 0 && (isSaidBelow || daysBelow.has(candidate.date))) ||
       /\blast\s*$/i.test(before(text, index, 12)) ||
       LOOKS_BACK.test(lead) ||
       (firstClear < index && FOLLOWS.test(lead)) ||

@@ -4,22 +4,39 @@ import { MONTH, WEEKDAY } from './words';
 
 const SHORT = [
   new RegExp(
-    `\\b(?:Sun|Mon|Tue|Wed|Thu|Fri|Sat|Jan|Feb|Mar|Apr|Jun|Jul|Aug|Sept?|Oct|Nov|Dec)\\.(?=[\\s,]*(?:\\d|${MONTH}))`,
+    `\\b(?:Sun|Mon|Tue|Wed|Thu|Fri|Sat|Jan|Feb|Mar|Apr|Jun|Jul|Aug|Sept?|Oct|Nov|Dec)\\.(?=[\\s,]*(?:\\d|[A-Z][a-z]{2,8}\\.?\\s+\\d))`,
     'g',
   ),
   /[ap](?<=\d\s*.)\.m\b\.?/gi,
 ];
 
-/** As the rules for dates know them: `Jan 16`, `2 pm`. */
+// prettier-ignore
+const ORDINALS = [
+  'first', 'second', 'third', 'fourth', 'fifth', 'sixth', 'seventh', 'eighth', 'ninth', 'tenth', 'eleventh', 'twelfth',
+  'thirteenth', 'fourteenth', 'fifteenth', 'sixteenth', 'seventeenth', 'eighteenth', 'nineteenth', 'twentieth',
+];
+const IN_WORDS = new RegExp(
+  `\\b(?:(twenty|thirty)[-\\s])?(${ORDINALS.join('|')}|thirtieth)(?=\\s+(?:day\\s+)?of\\s+${MONTH})`,
+  'gi',
+);
+
+/** As the rules for dates know them: `Jan 16`, `2 pm`, `the 10th of October`. */
 export function withoutAbbreviations(text: string): string {
   const plain = (word: string): string => word.replaceAll('.', '').padEnd(word.length);
-  return SHORT.reduce((rest, words) => rest.replace(words, plain), text);
+  return SHORT.reduce((rest, words) => rest.replace(words, plain), text).replace(
+    IN_WORDS,
+    (words, tens: string | undefined, last: string) => {
+      const units = ORDINALS.indexOf(last.toLowerCase()) + 1 || 30;
+      const date = units + (tens ? (/^tw/i.test(tens) ? 20 : 30) : 0);
+      return `${date}th`.padEnd(words.length);
+    },
+  );
 }
 
 const BLANKS = '[^\\S\\n\\r\\u2028\\u2029]*';
 const PLACE = 'where|place|venue|address|location';
-const ASIDE = 'pick[-\\s]?up|drop[-\\s]?off|bring|wear|dress(?:\\s+code)?|gifts?|cost|price';
-const LABEL = `${PLACE}|${ASIDE}|when|date(?:\\s*(?:and|&)\\s*time)?|day|time|(?:starts?|ends?|finish)(?:\\s+time)?|what|event|occasion|who|rsvp`;
+const ASIDE = 'pick[-\\s]?up|drop[-\\s]?off|bring|wear|dress(?:\\s+code)?|gifts?|cost|price|who';
+const LABEL = `${PLACE}|${ASIDE}|when|date(?:\\s*(?:and|&)\\s*time)?|day|time|(?:starts?|ends?|finish)(?:\\s+time)?|what|event|occasion|rsvp|on|at`;
 
 /** In markup what a label says stands on the next line. */
 const APART = new RegExp(`^${BLANKS}(?:${LABEL})${BLANKS}[:?]?${BLANKS}\\n${BLANKS}(?=\\S)`, 'gim');
@@ -28,14 +45,20 @@ const LABELLED = new RegExp(
   'gim',
 );
 const IS_BARE = new RegExp(`^(?:${PLACE}|time|when)\\s+\\d`, 'i');
-const NAMES_NOTHING = new RegExp(`^(?:${PLACE}|${ASIDE})$`, 'i');
+const NAMES_NOTHING = new RegExp(`^(?:${PLACE}|${ASIDE}|at)$`, 'i');
 const NO_NAME = [
   // Of `2-4.30pm` the last clock ends the name before it.
   /\b\d{1,2}(?:[:.]\d\d)?\s*(?:-|–|—|to|until|till)\s*(?=\d{1,2}(?:[:.]\d\d)?\s*[ap]m\b)/gi,
   /\bdoors(?:\s+open)?(?:\s+at)?\s+(?=\d)/gi,
   /\b(?:Tues|Weds|Thurs?)\b\.?/g,
   new RegExp(`(?:${WEEKDAY}[\\s,]+)?\\bthe\\s+(?=\\d{1,2}(?:st|nd|rd|th)\\b)`, 'gi'),
-  new RegExp(`\\b(?:this|next|coming)\\s+(?=${WEEKDAY})`, 'gi'),
+  new RegExp(`${WEEKDAY}[\\s,]+(?=\\d{1,2}[/.]\\d)`, 'gi'),
+  new RegExp(`(?<=${WEEKDAY}\\s)(?:morning|afternoon|evening|night)(?=\\s*(?:,|$))`, 'gim'),
+  new RegExp(`\\b(?:this|next|coming|(?:today|tomorrow)\\s*,?)\\s+(?=${WEEKDAY})`, 'gi'),
+  /(?<=day|tomorrow|tonight)['’]s\b/gi,
+  // `10am – 12pm Eastern Standard Time`
+  /\b(?:[A-Z][a-z]+\s){0,3}(?:Standard|Daylight|Summer|Kingdom|European|Eastern|Central|Mountain|Pacific)\sTime\b.*/g,
+  /^\s*two thousand and .*/gim,
   /\bsave the date\b[^\w\n]*/gi,
   /📍.*/g,
 ];

@@ -2,7 +2,15 @@
 // becomes one repeating event. What the letter doesn't say is never made up.
 import { dayNumber, dayOfNumber, WEEKDAYS, weekdayOf } from '../days';
 import { daysInMonth } from '../recur';
-import { before, EXPLICIT, nextWeekday, referenceOf, type DateCandidate, type Reference } from './candidates';
+import {
+  before,
+  EXPLICIT,
+  MOVED,
+  nextWeekday,
+  referenceOf,
+  type DateCandidate,
+  type Reference,
+} from './candidates';
 import { groupBy, remember, type Layout, type Span } from './layout';
 import { getMonthIndex, getWeekdayIndex, MONTH, WEEKDAY } from './words';
 import type { TimeToken } from './times';
@@ -90,6 +98,7 @@ function pluralPhrases(text: string): RecurrencePhrase[] {
   const phrases: RecurrencePhrase[] = [];
   for (const { 0: word, 1: weekday, index: start } of text.matchAll(PLURAL)) {
     const end = start + word.length;
+    if (MOVED.test(before(text, start, 60))) continue;
     if (LOOKS_BACK.test(before(text, start, 16)) || /^\s*ago\b/i.test(text.slice(end, end + 8))) continue;
     const byWeekday = [getWeekdayIndex(weekday!)];
     phrases.push({ start, end, byWeekday, recEvery: 1, count: null, countUnit: null });

@@ -29,6 +29,8 @@ const NOT_HALF = '(?!\\s*(?:am|pm))';
 const LATE_HOUR = '(1[3-9]|2[0-3])';
 const ANY_HOUR = '([01]?\\d|2[0-3])';
 const FULL_MINUTES = '([0-5]\\d)';
+/** What stands behind another clock time is an end. */
+const NO_END = `(?<!\\d[:.]\\d\\d${TO})`;
 const CUED_CLOCK = `(\\d{1,2})[:.]${FULL_MINUTES}(?![./]\\d)`;
 const TIME_CUE =
   '(?:at|from|between|until|till|by|(?:starts?|begins?|commences|commencing|opens?|opening)(?:\\s+at)?|doors?(?:\\s+open)?(?:\\s+at)?)';
@@ -82,32 +84,28 @@ const forms: readonly { pattern: RegExp; bare: boolean; read: Read }[] = [
     read: ([, hour, minute, letter]) => ({ time: parseTimeToken(hour!, minute, `${letter}m`) }),
   },
   {
-    pattern: new RegExp(`\\b${LATE_HOUR}:${FULL_MINUTES}${TO}${ANY_HOUR}:${FULL_MINUTES}\\b`, 'g'),
+    pattern: new RegExp(`\\b${ANY_HOUR}:${FULL_MINUTES}${TO}${ANY_HOUR}:${FULL_MINUTES}\\b`, 'g'),
     bare: true,
-    read: ([, hour, minute, endHour, endMinute]) => ({
-      time: clock(Number(hour), Number(minute)),
-      timeEnd: clock(Number(endHour), Number(endMinute)),
-    }),
+    read: (match) => lateRange(match),
   },
   {
-    pattern: new RegExp(`\\b${LATE_HOUR}:${FULL_MINUTES}\\b`, 'g'),
+    pattern: new RegExp(`${NO_END}\\b${LATE_HOUR}:${FULL_MINUTES}\\b`, 'g'),
     bare: true,
     read: ([, hour, minute]) => ({ time: clock(Number(hour), Number(minute)) }),
   },
   {
     pattern: new RegExp(
-      `\\b${LATE_HOUR}\\.${FULL_MINUTES}${TO}${ANY_HOUR}\\.${FULL_MINUTES}\\b${NOT_HALF}`,
+      `\\b${ANY_HOUR}\\.${FULL_MINUTES}${TO}${ANY_HOUR}\\.${FULL_MINUTES}\\b${NOT_HALF}`,
       'gi',
     ),
     bare: true,
     read: (match) => {
-      const [, hour, minute, endHour, endMinute] = match;
-      if (mayBeDate(match, minute!)) return null;
-      return inOrder(clock(Number(hour), Number(minute)), clock(Number(endHour), Number(endMinute)));
+      const range = mayBeDate(match, match[2]!) ? null : lateRange(match);
+      return range && inOrder(range.time, range.timeEnd);
     },
   },
   {
-    pattern: new RegExp(`\\b${LATE_HOUR}\\.${FULL_MINUTES}\\b${NOT_HALF}`, 'g'),
+    pattern: new RegExp(`${NO_END}\\b${LATE_HOUR}\\.${FULL_MINUTES}\\b${NOT_HALF}`, 'g'),
     bare: true,
     read: (match) =>
       mayBeDate(match, match[2]!) ? null : { time: clock(Number(match[1]), Number(match[2])) },
@@ -158,6 +156,15 @@ export function findTimes({ text, segments, segmentAt }: Layout): TimeToken[] {
     }
     return tokens;
   });
+}
+
+/** `9:30 - 14:00`: one late hour tells of which half of the day both are. */
+function lateRange([, hour, minute, endHour, endMinute]: RegExpExecArray): Required<Clock> | null {
+  if (Math.max(Number(hour), Number(endHour)) < 13) return null;
+  return {
+    time: clock(Number(hour), Number(minute)),
+    timeEnd: clock(Number(endHour), Number(endMinute)),
+  };
 }
 
 /** Of the day or of the night. */

@@ -51,7 +51,8 @@ export function titleReader(
   const lineStarts = lines.map(({ start }) => start);
   const lineReading = remember((place: number) => {
     const line = lines[place]!.text;
-    return asPhones || !(ASKS.test(line) || ADDRESS.test(line)) ? readLine(line) : NAMELESS;
+    const isNameless = [ASKS, ADDRESS, NO_TITLE].some((words) => words.test(line));
+    return !asPhones && isNameless ? NAMELESS : readLine(line);
   });
   // The days of one series stand in the same place and share their title.
   const byPlace = new Map(dates.map((date) => [date.index, date]));
@@ -120,8 +121,18 @@ export function titleReader(
     const above = placeOf(lineStarts, start - 1);
     const below = placeOf(lineStarts, end) + 1;
     const next = below < lines.length ? lineReading(below) : null;
+    const heading = asPhones ? '' : headingAt(above);
+    if (heading && !sharesSignificantWord(next?.title ?? '', fallback)) return heading;
     if (next && !next.isDateRow && !next.isScheduleRow && hasWords(next.title)) return next.title;
     return titleAbove(above) ?? titleBelow(below);
+  }
+
+  /** The line above the date of an invitation, where it says what the subject says and no date before it may have this name. */
+  function headingAt(above: number): string {
+    const name = above > 0 && dates.length <= 2 ? lineReading(above).name : '';
+    if (/\bnews/i.test(fallback) || !sharesSignificantWord(name, fallback)) return '';
+    const isOther = [1, 2, 3].some((back) => above > back && lineReading(above - back).isDateRow);
+    return isOther ? '' : name;
   }
 
   /** An invitation names the event above its date. */
@@ -184,10 +195,11 @@ function titleInProse(before: string): string | null {
 }
 
 function isReplyLine(before: string): boolean {
-  return /^rsvp\b[\s:,.\-–—]*(?:by|before|(?:due\s+)?on)?$/i.test(before.trim());
+  return /^rsvp\b[\s:,.|\-–—]*(?:by|before|(?:due\s+)?on)?$/i.test(before.trim());
 }
 
-const ASKS = /^(?:please\s+)?(?:rsvp|reply|respond|confirm|let\s+\w+(?:\s+\w+)?\s+know)\b/i;
+const ASKS =
+  /^(?:(?:please|kindly|can|could|would|you)\s+)*(?:rsvp|reply|respond|confirm|let\s+\w+(?:\s+\w+)?\s+know)\b/i;
 
 /** `Please let us know by` Friday, also behind `2-4pm,`. */
 function asksForReply(before: string): boolean {
@@ -196,12 +208,12 @@ function asksForReply(before: string): boolean {
 }
 
 const PREAMBLE =
-  /^(?:(?:.{0,60}\b)?(?:come|join\s+(?:us|me)|invited?(?:\s+you)?)\s+(?:to|for)|on|is|are|that\s+(?:is|are)(?:\s+(?:an?|the))?)\s+/i;
+  /^(?:(?:updated\s+)?invitation:|(?:.{0,60}\b)?(?:come|join\s+(?:us|me)|invited?(?:\s+you)?)\s+(?:to|for)|on|is|are|that\s+(?:is|are)(?:\s+(?:an?|the))?)\s+/i;
 const NO_TITLE =
-  /^(?:[$£€]\d|it\s+is\b|(?:next|new)\s+(?:one|meeting|date|time)\b[:\s\d.]*$|(?:my|our|at|till?|until|from|to|by|in)\s|(?:please\s+)?(?:join\s+(?:us|me)|come(?:\s+along)?)$)/i;
+  /^(?:\(|[$£€]\d|it\s+is\b|(?:next|new)\s+(?:one|meeting|date|time)\b[:\s\d.]*$|(?:my|our|at|till?|until|from|to|by|in)\s|(?:please\s+)?(?:join\s+(?:us|me)|come(?:\s+(?:along|over|round|around))*)$)/i;
 
 /** `, 1-2.30`, and what a date leaves between two commas. */
-const BARE_HOURS = /,(?=\s?,)|,\s?\d{1,2}(?:[:.]\d\d)?\s?[-–]\s?\d{1,2}(?:[:.]\d\d)?$|\snow$/gi;
+const BARE_HOURS = /[,:](?=\s?,)|,\s?\d{1,2}(?:[:.]\d\d)?\s?[-–]\s?\d{1,2}(?:[:.]\d\d)?$|\snow$|\s?@$/gi;
 
 /** `Please join us for Mia's christening` is `Mia's christening`. Null for what is no name: `my party`, `till late`. */
 function plainTitle(title: string, subject: string): string | null {

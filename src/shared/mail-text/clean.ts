@@ -1,5 +1,6 @@
 // Turns an e-mail into the plain lines that the date engine and the extractors read, and finds the day it speaks from.
 import type { DayText, InboxItem } from '../document';
+import { MONTH, WEEKDAY } from '../date-engine/words';
 import { character } from './entities';
 import { replaceBetween, withoutElements } from './markup';
 
@@ -34,11 +35,12 @@ export function cleanEmailText(src: EmailSource | null | undefined, opts?: Readi
   const kept: string[] = [];
   let total = 0;
   const lines = raw.split('\n');
-  for (const rawLine of asPhones ? lines : withoutHeaders(lines, body !== text)) {
+  for (const rawLine of asPhones ? lines : withoutHeaders(rejoined(lines), body !== text)) {
     // Zero-width blanks and the places of embedded objects count as blanks.
     const line = rawLine.replace(/[\s\u200b\ufffc]+/g, ' ').trim();
     if (/^disclaimer\b/i.test(line) || total > length) break;
     if (!line || NOT_CONTENT.test(line) || seen.has(line.toLowerCase())) continue;
+    if (!asPhones && QUOTES.every((words) => words.test(line))) continue;
     seen.add(line.toLowerCase());
     kept.push(line);
     total += line.length + 1;
@@ -50,7 +52,36 @@ export function cleanEmailText(src: EmailSource | null | undefined, opts?: Readi
 const NOT_CONTENT =
   /^(?:sent from my (?:iphone|ipad|mobile)|begin forwarded message:?$|-+\s*forwarded message\s*-|(?:from|to|date|subject|reply-to|b?cc|sent)\s*:|>)/i;
 
-const HEADER = /^[\s\u200b\ufffc*]*(from|to|date|subject|reply-to|b?cc|sent)\s*:[\s*]*([^]*)$/i;
+/** `On Mon, 14 Sep 2026 at 9:14 am Jo Marsh wrote:` */
+const QUOTES = [/^on\s/i, /\bwrote:$/i];
+
+/** Mail programs break lines at some seventy characters. */
+const BROKEN_AT = 70;
+const GOES_ON = new RegExp(
+  `(?:[,&–-]|\\b(?:a|an|and|at|by|for|from|in|is|of|on|our|the|to|until|with|your)|${WEEKDAY}|${MONTH})\\n|\\d(?:st|nd|rd|th)?\\n${MONTH}`,
+  'i',
+);
+
+/** Sentences that a mail program has broken into lines, and the words that it has put between stars for bold ones. */
+function rejoined(lines: readonly string[]): string[] {
+  const kept: string[] = [];
+  let last = '';
+  for (const written of lines) {
+    const line = written.replace(/\*([^*]+)\*/g, '$1').trim();
+    kept.push(isBroken(last, line) ? `${kept.pop()} ${line}` : line);
+    last = line;
+  }
+  return kept;
+}
+
+function isBroken(last: string, line: string): boolean {
+  if (!last || !line || last.startsWith('>') || last.length + line.length < BROKEN_AT) return false;
+  const [word] = /^\S*/.exec(line)!;
+  if (last.length + word.length < BROKEN_AT) return false;
+  return /^[a-z]/.test(line) || GOES_ON.test(`${last.slice(-12)}\n${line.slice(0, 12)}`);
+}
+
+const HEADER = /^[\s\u200b\ufffc*]*(from|to|date|subject|reply-to|b?cc|sent)\s*:[\s*|]*([^]*)$/i;
 const ADDRESS = /^\s*[<([]?\S+@\S+\s*$/;
 
 /**
@@ -96,12 +127,21 @@ function writtenFrom(lines: readonly string[], start: number): number {
 function textOfHtml(html: string, asPhones = false): string {
   const shown = withoutElements(html, ['style', 'script', 'head']);
   // For the phones each tag ends a line, where `<b>Time:</b> 2pm` is one, and so is the row of a table.
-  const lines = asPhones
-    ? shown
-    : shown
-        .replace(/<\/?(?:b|strong|i|em|u|span|font)(?:\s[^<>]*)?>/gi, ' ')
-        .replace(/<\/t[dh]>\s*<t[dh](?:\s[^<>]*)?>/gi, ' | ');
+  const lines = asPhones ? shown : linesOfHtml(shown);
   return replaceBetween(replaceBetween(lines, '<!--', '-->', ' '), '<', '>', '\n');
+}
+
+const WITHIN_LINE = '</?(?:a|b|strong|i|em|u|span|font|sup|o:p)(?:\\s[^<>]*)?>';
+/** Between `26` and `th`, which some programs raise. */
+const ORDINAL = new RegExp(`(?<=\\d)(?:${WITHIN_LINE})+(?=(?:st|nd|rd|th)\\b)`, 'gi');
+
+/** Where a line ends in markup is for its tags to say, unless the text keeps its own lines. */
+function linesOfHtml(html: string): string {
+  const flowing = /<pre\b|white-space:\s*pre/i.test(html) ? html : html.replace(/\s+/g, ' ');
+  return flowing
+    .replace(ORDINAL, '')
+    .replace(new RegExp(WITHIN_LINE, 'gi'), ' ')
+    .replace(/<\/t[dh]>\s*<t[dh](?:\s[^<>]*)?>/gi, ' | ');
 }
 
 // prettier-ignore

@@ -194,12 +194,70 @@ const invitations: [subject: string, text: string, dates: string[]][] = [
   ],
   ['Sports day', 'Sports day is now on Friday 19 March instead of Friday 12 March.', ['03-19 Sports day']],
   ['Party', 'Date: Saturday 16 January / Pick up: 4pm / Time: 2pm', ['16 14:00 Party']],
+  [
+    'Oscar is turning 7',
+    'Oscar’s 7th birthday! / On: Saturday 23rd January / From: 10am to 12pm / At: Bounce Zone, 14 Station Road',
+    ['23 10:00-12:00 Oscar’s 7th birthday!'],
+  ],
+  [
+    'The marriage of Rose and Daniel',
+    'Please join us / on Saturday, the twenty-third of January / at 3 o’clock',
+    ['23 15:00 The marriage of Rose and Daniel'],
+  ],
+  [
+    'Uniform shop',
+    '1 January 2027 / Dear parents, / the uniform shop opens on Thursday 21 January at 9am. / Office hours: Monday to Friday, 8.30am - 4pm',
+    ['21 09:00 the uniform shop opens'],
+  ],
+  [
+    'Movie night',
+    'Movie night is on Friday 22 January at 6pm (it was going to be on Friday 15 January).',
+    ['22 18:00 Movie night'],
+  ],
+  [
+    'Half term',
+    'Can the children come for the weekend of 23/24 January? We could fetch them on the Friday.',
+    ['23..24 Half term'],
+  ],
+  ['Family day', 'Family day: Saturday 23 January, 10:30 - 14:00', ['23 10:30-14:00 Family day']],
+  [
+    'Choir',
+    'Choir moves from Tuesdays to Thursdays from 21 January, 3pm',
+    ['21 15:00 Choir moves from Tuesdays'],
+  ],
+  [
+    'Re: Sleepover',
+    'Yes, she would love to! / On Thu, Dec 31, 2026 at 8:02 PM Mia Marsh <mia@mail.example> wrote:',
+    [],
+  ],
+  [
+    'Invitation: Theo & Max @ Sat Jan 23, 2027 10am - 12pm (AEDT)',
+    'Theo & Max / When / Sat Jan 23, 2027 10am – 12pm Eastern Standard Time / Where / Playground',
+    ['23 10:00-12:00 Theo & Max'],
+  ],
+  [
+    'Grandparents’ Day',
+    'Grandparents’ Day / Friday, January 22, 9:00–11:30 a.m. / Lower School Gym / Kindly reply by Monday, January 18th',
+    ['22 09:00-11:30 Grandparents’ Day', '18 RSVP: Grandparents’ Day'],
+  ],
+  [
+    'Trip to the museum',
+    'Year 4 will be visiting the Museum of Science and Industry on Thursday 21st January 2027. Children should be at school by 8.15am and wear their uniform.',
+    ['21 08:15 Year 4 will be visiting the Museum of Science and Industry'],
+  ],
 ];
 
-/** As a program lays them out: each label and what it says on lines of their own. */
-function markupOf(lines: readonly string[]): string {
-  const escaped = lines.map((line) => line.replaceAll('<', '&lt;'));
-  return escaped.map((line) => `<p>${line.replace(/^([A-Z][\w ]{1,14}[:?])/, '<b>$1</b>')}</p>`).join('');
+/** As mail programs lay them out: each label and what it says on lines of their own, or all as an office letter. */
+const markup = [
+  (line: string) => `<p>${line.replace(LABEL, '<b>$1</b>')}</p>`,
+  (line: string) =>
+    `<p class=MsoNormal>${broken(line.replace(LABEL, '<b><span>$1</span></b>')).replace(/(?<=\d)(?:st|nd|rd|th)\b/g, '<sup>$&</sup>')}<o:p></o:p></p>\n`,
+];
+const LABEL = /^([A-Z][\w ]{1,14}[:?])(?!\d)/;
+
+/** Into lines of at most 72 characters. */
+function broken(line: string): string {
+  return line.replace(/(.{1,72})(?: |$)/g, '$1\n').trim();
 }
 
 test.each(invitations)('%s: %s', (subject, text, dates) => {
@@ -211,6 +269,8 @@ test.each(invitations)('%s: %s', (subject, text, dates) => {
       return [to ? `${from}..${to}` : from, hours, title].filter(Boolean).join(' ');
     });
   const lines = text.split(' / ');
+  const escaped = lines.map((line) => line.replaceAll('<', '&lt;'));
   expect(read({ text: lines.join('\n') })).toEqual(dates);
-  expect(read({ html: markupOf(lines) })).toEqual(dates);
+  expect(read({ text: lines.map((line) => broken(line.replace(LABEL, '*$1*'))).join('\n') })).toEqual(dates);
+  for (const laidOut of markup) expect(read({ html: escaped.map(laidOut).join('') })).toEqual(dates);
 });

@@ -394,7 +394,7 @@ Sent from my iPad`,
 December 5, 2026 at 5:30 PM
 Bayside Theatre, doors open at 5pm
 Row C, seats 11-12. Order #5/12-88.`,
-    dates: ['~2026-12-05 17:30 Bayside Theatre ← Bayside Theatre, doors open'],
+    dates: ['2026-12-05 17:30 The Tin Piper - a musical for children ← Bayside Theatre, doors open'],
   },
   {
     subject: 'Weekend',

@@ -92,7 +92,7 @@ function mail(item: Partial<InboxItem>): InboxItem {
   const known = {
     kind: 'email',
     from: 'office@school.example',
-    _propsV: 11,
+    _propsV: 12,
     date: new Date(now - count).toISOString(),
   };
   state.inbox.push({ id, relayId: `r-${id}`, ...known, ...item });
