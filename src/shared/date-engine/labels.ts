@@ -39,9 +39,9 @@ const ASIDE = 'pick[-\\s]?up|drop[-\\s]?off|bring|wear|dress(?:\\s+code)?|gifts?
 const LABEL = `${PLACE}|${ASIDE}|when|date(?:\\s*(?:and|&)\\s*time)?|day|time|(?:starts?|ends?|finish)(?:\\s+time)?|what|event|occasion|rsvp|on|at`;
 
 /** In markup what a label says stands on the next line. */
-const APART = new RegExp(`^${BLANKS}(?:${LABEL})${BLANKS}[:?]?${BLANKS}\\n${BLANKS}(?=\\S)`, 'gim');
+const APART = new RegExp(`^${BLANKS}(?:${LABEL})${BLANKS}(?:[:?]${BLANKS})?\\n${BLANKS}(?=\\S)`, 'gim');
 const LABELLED = new RegExp(
-  `^(${BLANKS}(${LABEL})\\b(${BLANKS}(?:[:?=]?${BLANKS}\\||[:?=]|[-–—](?=\\s)))?)(.*)`,
+  `^(${BLANKS}(${LABEL})\\b(${BLANKS}(?:(?:[:?=]${BLANKS})?\\||[:?=]|[-–—](?=\\s)))?)(.*)`,
   'gim',
 );
 const IS_BARE = new RegExp(`^(?:${PLACE}|time|when)\\s+\\d`, 'i');
@@ -58,7 +58,7 @@ const NO_NAME = [
   /(?<=day|tomorrow|tonight)['’]s\b/gi,
   // `10am – 12pm Eastern Standard Time`
   /\b(?:[A-Z][a-z]+\s){0,3}(?:Standard|Daylight|Summer|Kingdom|European|Eastern|Central|Mountain|Pacific)\sTime\b.*/g,
-  /^\s*two thousand and .*/gim,
+  /^two thousand and .*/gim,
   /\bsave the date\b[^\w\n]*/gi,
   /📍.*/g,
 ];

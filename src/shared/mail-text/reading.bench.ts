@@ -45,6 +45,9 @@ const hostile: Record<string, (place: number) => string> = {
   'words that ask': () => 'reply bring party ',
   'brackets and capitals': () => '(A at The A ',
   'a word without end': () => 'aGVsbG8',
+  'sentences broken into lines': () => `and so on ${'until the line is full '.repeat(3)}\n`,
+  'weekdays to weekdays': () => 'Monday to ',
+  'bold words': () => '*a ',
 };
 
 function dayOf(place: number): string {
