@@ -349,8 +349,9 @@ const WAS =
 const HOURS_OF = /\b(?:office|opening|working|business|reception)\s+(?:days|hours|times)\b|\bI\s+work\b/i;
 const WEEKDAYS_TO = new RegExp(`(${WEEKDAY})${TO}(${WEEKDAY})`, 'gi');
 
-/** Above `Dear parents` stands the day of the letter itself. */
+/** The day of the mail itself stands above `Dear parents`, and behind `This message was sent to you on`. */
 const GREETS_BELOW = /^\W*\n(?:[^\n]*\n)?\s*(?:dear|hi|hello)\b/i;
+const WRITTEN_ON = /\b(?:sent|received|printed|issued|updated|ordered|published)\b(?:(?!\bby\b)[^.!?\n])*$/i;
 
 /** `Pick up Saturday` is the day after whichever the sleepover is on. */
 const FOLLOWS = /\b(?:pick(?:ed)?[-\s]?up|collect(?:ed|ion)?|home|back)(?:\s+\w+){0,3}\s*$/i;
@@ -399,8 +400,8 @@ function withoutNoise(
     const lead = before(text, index, 60);
     if (WAS.test(lead)) return false;
     const isWhole = /\d{4}$/.test(candidate.raw) || !text.slice(lineOf(candidate), index).trim();
-    const isOfLetter = isWhole && GREETS_BELOW.test(text.slice(end, end + 100));
-    if (isOfLetter && referenceOf(candidate.date).day <= reference.day) return false;
+    const isOfMail = WRITTEN_ON.test(lead) || (isWhole && GREETS_BELOW.test(text.slice(end, end + 100)));
+    if (isOfMail && referenceOf(candidate.date).day <= reference.day) return false;
     if (INSTEAD.test(lead) || (candidate.specificity < RANGE && MOVED.test(lead))) return false;
     if (specificity >= EXPLICIT) return true;
     return !(
@@ -408,6 +409,8 @@ function withoutNoise(
       isNamedBeside(candidate) ||
       (specificity === 40 &&
         (ofWeeks.has(index) || isOfHours(segmentAt(index)) || /\bthe\s+$/i.test(lead))) ||
+      // "For Saturday's diary": what is on then is said elsewhere.
+      (specificity === 40 && clear.length > 0 && /^['’]s\b/i.test(text.slice(end, end + 3))) ||
       // The subject says "Sunday lunch", and the e-mail which Sunday.
       (specificity === 40 && lineOf(candidate) === 0 && (isSaidBelow || daysBelow.has(candidate.date))) ||
       /\blast\s*$/i.test(before(text, index, 12)) ||

@@ -30,11 +30,16 @@ export function datesOf(layout: Layout, todayISO: DayText): DateCandidate[] {
   return resolvePhrases(layout, reference, phrases, times, onceALine(layout, withEnds(layout, dates)));
 }
 
-/** `Ends: Saturday 4pm` below a date says how long that lasts. */
+/** `Ends: Saturday 4pm` below a date says how long that lasts, and `Saturday, October 10` below `OCT 10` when it begins. */
 function withEnds({ text }: Layout, dates: DateCandidate[]): DateCandidate[] {
   const ascending = dates.toSorted((a, b) => a.index - b.index);
   return ascending.filter((date, place) => {
     const start = ascending[place - 1];
+    const isAgain = start?.date === date.date && start.specificity === 90 && date.specificity === 100;
+    if (isAgain && !start.time && !/[a-z]/i.test(text.slice(start.end, date.index))) {
+      Object.assign(start, { time: date.time, timeEnd: date.timeEnd });
+      return false;
+    }
     const lead = text.slice(Math.max(0, date.index - LABEL_LENGTH), date.index);
     if (!start || !/(?:^|\n)\s*ends?\s*:\s*$/i.test(lead) || date.date < start.date) return true;
     if (date.date > start.date) start.dateEnd = date.date;

@@ -35,7 +35,7 @@ export function withoutAbbreviations(text: string): string {
 
 const BLANKS = '[^\\S\\n\\r\\u2028\\u2029]*';
 const PLACE = 'where|place|venue|address|location';
-const ASIDE = 'pick[-\\s]?up|drop[-\\s]?off|bring|wear|dress(?:\\s+code)?|gifts?|cost|price|who';
+const ASIDE = 'pick[-\\s]?up|drop[-\\s]?off|bring|wear|dress(?:\\s+code)?|gifts?|cost|price|who|meet|kit';
 const LABEL = `${PLACE}|${ASIDE}|when|date(?:\\s*(?:and|&)\\s*time)?|day|time|(?:starts?|ends?|finish)(?:\\s+time)?|what|event|occasion|rsvp|on|at`;
 
 /** In markup what a label says stands on the next line. */
@@ -54,10 +54,15 @@ const NO_NAME = [
   new RegExp(`(?:${WEEKDAY}[\\s,]+)?\\bthe\\s+(?=\\d{1,2}(?:st|nd|rd|th)\\b)`, 'gi'),
   new RegExp(`${WEEKDAY}[\\s,]+(?=\\d{1,2}[/.]\\d)`, 'gi'),
   new RegExp(`(?<=${WEEKDAY}\\s)(?:morning|afternoon|evening|night)(?=\\s*(?:,|$))`, 'gim'),
+  /\bgood\s+(?=friday\b)/gi,
+  // `April 14-16` begins on the 14th.
+  new RegExp(`(?<=${MONTH}\\s\\d{1,2})\\s?[-–]\\s?\\d{1,2}\\b(?![:.]\\d|\\s?[ap]m)`, 'gi'),
   new RegExp(`\\b(?:this|next|coming|(?:today|tomorrow)\\s*,?)\\s+(?=${WEEKDAY})`, 'gi'),
   /(?<=day|tomorrow|tonight)['’]s\b/gi,
   // `10am – 12pm Eastern Standard Time`
   /\b(?:[A-Z][a-z]+\s){0,3}(?:Standard|Daylight|Summer|Kingdom|European|Eastern|Central|Mountain|Pacific)\sTime\b.*/g,
+  /(?<=[ap]m\s)\(?[A-Z]{2,4}T\b\)?/g,
+  /(?<=[AP]M\s)\(?[A-Z]{2,4}T\b\)?/g,
   /^two thousand and .*/gim,
   /\bsave the date\b[^\w\n]*/gi,
   /📍.*/g,

@@ -51,8 +51,9 @@ export function titleReader(
   const lineStarts = lines.map(({ start }) => start);
   const lineReading = remember((place: number) => {
     const line = lines[place]!.text;
-    const isNameless = [ASKS, ADDRESS, NO_TITLE].some((words) => words.test(line));
-    return !asPhones && isNameless ? NAMELESS : readLine(line);
+    const reading = readLine(line);
+    const isNameless = ASKS.test(line) || ADDRESS.test(line) || NO_TITLE.test(reading.title);
+    return !asPhones && isNameless ? NAMELESS : reading;
   });
   // The days of one series stand in the same place and share their title.
   const byPlace = new Map(dates.map((date) => [date.index, date]));
@@ -86,7 +87,7 @@ export function titleReader(
     const sentence = segments[segmentAt(date.index)];
     if (crowded.has(start) || !sentence) return titleOf(date);
     const before = withoutSpans(text, { start: sentence.start, end: date.index }, date.cutSpans ?? []);
-    if (asksForReply(before)) return replyTitle(fallback);
+    if (asksForReply(/^by\b/i.test(date.raw) ? `${before} by` : before)) return replyTitle(fallback);
     // Whoever asks "Can Ava come?" has said in the subject to what.
     if (text[sentence.end - 1] === '?') return fallback;
     return (
@@ -203,14 +204,14 @@ const ASKS =
 
 /** `Please let us know by` Friday, also behind `2-4pm,`. */
 function asksForReply(before: string): boolean {
-  const clause = before.split(/[,;]/).at(-1)!.trim();
-  return isReplyLine(clause) || (ASKS.test(clause) && /\bby(?:\s+\w+)?$/i.test(clause));
+  const clause = before.split(/[,;]/).at(-1)!.trim().replace(/^\W+/, '');
+  return isReplyLine(clause) || (ASKS.test(clause) && /\b(?:by|before)(?:\s+\w+)?$/i.test(clause));
 }
 
 const PREAMBLE =
   /^(?:(?:updated\s+)?invitation:|(?:.{0,60}\b)?(?:come|join\s+(?:us|me)|invited?(?:\s+you)?)\s+(?:to|for)|on|is|are|that\s+(?:is|are)(?:\s+(?:an?|the))?)\s+/i;
 const NO_TITLE =
-  /^(?:\(|[$£€]\d|it\s+is\b|(?:next|new)\s+(?:one|meeting|date|time)\b[:\s\d.]*$|(?:my|our|at|till?|until|from|to|by|in)\s|(?:please\s+)?(?:join\s+(?:us|me)|come(?:\s+(?:along|over|round|around))*)$)/i;
+  /^(?:\(|[$£€]\d|it\s+(?:is|was)\b|\w+\s+o['’]clock\b|(?:next|new)\s+(?:one|meeting|date|time)\b[:\s\d.]*$|(?:my|our|at|till?|until|from|to|by|in)\s|(?:please\s+)?(?:join\s+(?:us|me)|come(?:\s+(?:along|over|round|around))*)$)/i;
 
 /** `, 1-2.30`, and what a date leaves between two commas. */
 const BARE_HOURS = /[,:](?=\s?,)|,\s?\d{1,2}(?:[:.]\d\d)?\s?[-–]\s?\d{1,2}(?:[:.]\d\d)?$|\snow$|\s?@$/gi;

@@ -241,6 +241,16 @@ const invitations: [subject: string, text: string, dates: string[]][] = [
     ['22 09:00-11:30 Grandparents’ Day', '18 RSVP: Grandparents’ Day'],
   ],
   [
+    'Harry’s party',
+    'For Saturday’s diary! / Harry’s party is on Saturday 23rd January at 2pm. / Sent to you on 1 January 2027.',
+    ['23 14:00 Harry’s party'],
+  ],
+  [
+    'Lila’s 8th',
+    'Lila’s 8th birthday / JAN / 23 / Saturday, January 23 / 2:00 PM - 4:30 PM PST / Roller Rink',
+    ['23 14:00-16:30 Lila’s 8th birthday'],
+  ],
+  [
     'Trip to the museum',
     'Year 4 will be visiting the Museum of Science and Industry on Thursday 21st January 2027. Children should be at school by 8.15am and wear their uniform.',
     ['21 08:15 Year 4 will be visiting the Museum of Science and Industry'],

@@ -139,11 +139,7 @@ Flight 431 Brisbane - Melbourne
 Departs 17:40, arrives 20:05
 
 Check-in closes 30 minutes before departure. E-ticket 081-2403-119927.`,
-    dates: [
-      '~2026-07-30 Issued',
-      '2026-09-19 Flight 412 Melbourne - Brisbane',
-      '2026-09-27 17:40 Flight 431 Brisbane - Melbourne',
-    ],
+    dates: ['2026-09-19 Flight 412 Melbourne - Brisbane', '2026-09-27 17:40 Flight 431 Brisbane - Melbourne'],
   },
   {
     subject: 'Learn to Swim – Term 4 enrolment confirmed',
