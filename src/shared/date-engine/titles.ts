@@ -211,7 +211,7 @@ function asksForReply(before: string): boolean {
 const PREAMBLE =
   /^(?:(?:updated\s+)?invitation:|(?:.{0,60}\b)?(?:come|join\s+(?:us|me)|invited?(?:\s+you)?)\s+(?:to|for)|on|is|are|that\s+(?:is|are)(?:\s+(?:an?|the))?)\s+/i;
 const NO_TITLE =
-  /^(?:\(|[$£€]\d|it\s+(?:is|was)\b|\w+\s+o['’]clock\b|(?:next|new)\s+(?:one|meeting|date|time)\b[:\s\d.]*$|(?:my|our|at|till?|until|from|to|by|in)\s|(?:please\s+)?(?:join\s+(?:us|me)|come(?:\s+(?:along|over|round|around))*)$)/i;
+  /^(?:\(|[$£€]\d|it\s+(?:is|was)\b|\w+\s+o['’]clock\b|(?:next|new)\s+(?:one|meeting|date|time)\b[:\s\d.]*$|(?:my|our|his|her|their|at|till?|until|from|to|by|in)\s|(?:please\s+)?(?:join\s+(?:us|me)|come(?:\s+(?:along|over|round|around))*)$)/i;
 
 /** `, 1-2.30`, and what a date leaves between two commas. */
 const BARE_HOURS = /[,:](?=\s?,)|,\s?\d{1,2}(?:[:.]\d\d)?\s?[-–]\s?\d{1,2}(?:[:.]\d\d)?$|\snow$|\s?@$/gi;
@@ -219,7 +219,9 @@ const BARE_HOURS = /[,:](?=\s?,)|,\s?\d{1,2}(?:[:.]\d\d)?\s?[-–]\s?\d{1,2}(?:[
 /** `Please join us for Mia's christening` is `Mia's christening`. Null for what is no name: `my party`, `till late`. */
 function plainTitle(title: string, subject: string): string | null {
   const words = withoutHalfGroup(withoutReplyPrefixes(title).replace(PREAMBLE, ''));
-  const said = tidyTitle((/^\d/.test(words) ? withoutTimes(words) : words).replace(BARE_HOURS, ''));
+  const said = tidyTitle(
+    (/^\d/.test(words) ? withoutTimes(words) : words).replace(BARE_HOURS, '').replace(/ ?\| ?/g, ' '),
+  );
   const name = withoutConnectiveTail(said);
   // The subject says which "Trials will be held".
   if (name !== said && !name.includes(' ') && sharesSignificantWord(name, subject)) return null;

@@ -242,7 +242,7 @@ const invitations: [subject: string, text: string, dates: string[]][] = [
   ],
   [
     'Harry’s party',
-    'For Saturday’s diary! / Harry’s party is on Saturday 23rd January at 2pm. / Sent to you on 1 January 2027.',
+    'For Saturday’s diary! / Harry would love you to come to his 6th birthday party on Saturday 23rd January at 2pm. / Sent to you on 1 January 2027.',
     ['23 14:00 Harry’s party'],
   ],
   [
