@@ -265,7 +265,7 @@ export type Page = Awaited<ReturnType<typeof openPage>>;
 
 /** The document of a phone that heard of all this in the order of its stamps. */
 export function phoneThatHeard(ops: readonly Op[]): Op {
-  const document: Op = { config: {}, events: [], people: [], family: [], calendar: {}, hidden: [] };
+  const document: Op = { config: {}, events: [], people: [], family: [], calendar: {}, hidden: {} };
   const isHeldChild = (child: Op) => document.family.some(({ id }: Op) => id === child['id']);
   const isKnown = ({ kind, child, folder, eventId }: Op) => {
     const { id, _deleted } = child ?? folder ?? { id: kind !== 'event-del' && eventId };
@@ -291,7 +291,10 @@ export function phoneThatHeard(ops: readonly Op[]): Op {
     // Whose a moment is outlasts that the other parent tells of it again.
     const told = { ...structuredClone(op), ...(op['_made'] && { _role: op['_made'] }) };
     const { effects } = applyOp(document, told, { now: () => stampOf(op), uid: () => 'new' });
-    if (op['kind'] === 'health-op' && op['op'] === 'delete') document.hidden.push(op['id']);
+    // Once it is written again it isn't hidden any more, whoever deletes it then.
+    const isHiding = op['op'] === 'delete';
+    if (op['kind'] === 'health-op' && (isHiding || op['id'] in document.hidden))
+      document.hidden[op['id']] = isHiding;
     // What a phone calls a date its to-do is called in the next copy, unless that date was deleted before anybody heard of it.
     const todo = document.lists?.todo?.items.find(
       ({ calEventId }: Op) => calEventId && calEventId === op['id'],
@@ -313,7 +316,7 @@ export function phoneThatHeard(ops: readonly Op[]): Op {
   for (const [i, op] of inTurn.entries()) {
     const { kind, id } = op;
     const isHeld = document.events.some((each: Op) => each.id === id);
-    const isBack = !kind && !isHeld && document.hidden.includes(id);
+    const isBack = !kind && !isHeld && id in document.hidden;
     fold(op);
     // With a record that a computer tells of again the next copy has all that was written about it since a phone wrote it whole.
     const isAbout = (each: Op) => each.kind && each['op'] !== 'delete' && (each['eventId'] ?? each.id) === id;

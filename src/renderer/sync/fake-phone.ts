@@ -11,7 +11,7 @@ export function deedsOfPhone(phone: Op, name: string, ts: number, upTo: Draw): D
   const moment = pick((phone.events as Op[]).slice(-3));
   const folder = recent(phone.config.folders);
   const record = recent((phone.events as Op[]).filter(({ type }) => type === 'health-record'));
-  const hidden = pick(phone['hidden'] as string[]);
+  const hidden = pick(Object.keys(phone['hidden']).filter((id) => phone['hidden'][id]));
   const eventId = moment?.id;
   const person = recent((phone.people as Op[]).filter(({ email }) => email));
   const child = `kid-${upTo(2)}`;

@@ -126,7 +126,7 @@ function newerFields(op: Fields): () => void {
       delete deleted[id];
       toSave('config');
     };
-  if (home && deletedBy(op)) keepLaterChanges(home as Moment, at, op._role);
+  if (home && deletedBy(op)) keepChanges(home as Moment);
   const newer = Object.entries(home?._at ?? {}).filter(([, changedAt]) => changedAt > at);
   const kept = newer.map(([field]) => [field, (home as Fields)[field]]);
   // Phones put each record into the health folder, and would show it to whoever it is kept from.
@@ -138,12 +138,11 @@ function newerFields(op: Fields): () => void {
   };
 }
 
-/** A change can overtake the record that was made private and shared again before it. It waits until that is here. */
-function keepLaterChanges(record: Moment, deletedAt: number, _role: unknown): void {
+/** The record may only be private, and be told again by somebody who hasn't heard of these yet. */
+function keepChanges(record: Moment): void {
   for (const kind of everChanged(record)) {
     const change = asWritten(record, kind);
-    if (kind !== 'photo-edit' && change.ts > deletedAt)
-      letWait({ ...change, id: `${kind}-${record.id}-${change.ts}`, _role });
+    if (kind !== 'photo-edit') letWait({ ...change, id: `${kind}-${record.id}-${change.ts}` });
   }
 }
 
