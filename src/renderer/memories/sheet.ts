@@ -8,7 +8,7 @@ import { _snapFrame, signed, signedLine, type Button } from './layout';
 import { _snapList } from './parts';
 import { standingOf } from './standing';
 import { heldLines, underWaySheet } from './under-way';
-import { _snapGB, _snapN, canGoAgain, memories, SNAP_AWAKE } from './words';
+import { _snapGB, _snapN, canGoAgain, memories, notCome, SNAP_AWAKE } from './words';
 
 export function _snapSheetHtml(
   run: SnapSummary,
@@ -28,6 +28,11 @@ export function _snapSheetHtml(
 /** It rests for a part that nobody will fetch any more, and all that came is on the phones. */
 function isLeft({ state, stands, counts }: SnapSummary): boolean {
   return state === 'needs-click' && (stands === 'ended' || stands === 'gone') && counts.media === 0;
+}
+
+/** Whether a run that has ended brought less than it should have. */
+export function lacksSome(run: SnapSummary): boolean {
+  return !!run.missing?.count || run.counts.held > 0 || !!unread(run);
 }
 
 /** A run that was left in the middle, and can go on. */
@@ -108,8 +113,9 @@ function notInExport(count: number): Html {
 }
 
 /** Without the first part nobody knows how many there are. */
-function notFetched({ dates, missing, counts, queue = [] }: SnapSummary): Html | false {
-  const count = (missing?.count ?? 0) + counts.queued;
+function notFetched(run: SnapSummary): Html | false {
+  const { dates, queue = [] } = run;
+  const count = notCome(run);
   const parts = queue.flatMap(({ n, st }) => (st === 'done' ? [] : [n]));
   if (dates ? !count : !parts.length) return false;
   const what = dates ? memories(count) : `${parts.length === 1 ? 'Part' : 'Parts'} ${_snapList(parts)}`;

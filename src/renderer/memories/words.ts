@@ -22,6 +22,11 @@ export function _snapGB(bytes = 0): string {
   return `${Math.round(Math.max(0, bytes) / 1e3)} KB`;
 }
 
+/** Memories that the export's list names and that no phone has; none before the list was read. */
+export function notCome({ dates, missing, counts }: SnapSummary): number {
+  return dates ? (missing?.count ?? 0) + counts.queued + counts.media : 0;
+}
+
 export const SNAP_AWAKE = (): string => `Keep your ${HOST} plugged in with the lid open`;
 
 /** `act`: only the parent can help. `say`: how it stands. */
