@@ -58,6 +58,18 @@ test('a run that sends says what it does, how long it takes and what comes next'
   ]);
 });
 
+test('nobody is told how long it takes while nothing comes', () => {
+  const queue = [part(1, 'done'), part(2, 'queued', { total: GB, reason: 'http-503' })];
+  const linesAt = (wait: 'service' | null, queued: number) =>
+    linesOf({ queue, head: head({ n: 2, wait }), counts: { ...run.counts, queued } }, {}, 1_200_000);
+  const isTold = (lines: string[]) => lines.some((line) => line.startsWith('⏱'));
+  expect([isTold(linesAt('service', 0)), isTold(linesAt('service', 5)), isTold(linesAt(null, 0))]).toEqual([
+    false,
+    true,
+    true,
+  ]);
+});
+
 test('a run asks for one part, and knows nothing of a window that serves another', () => {
   const queue = [part(1, 'done'), part(2, 'needs-click'), ...[4, 5, 6].map((n) => part(n, 'error'))];
   const asked = head({ n: 2, reason: 'expired-link', ask: true });
@@ -81,7 +93,12 @@ test('a run asks for one part, and knows nothing of a window that serves another
   ]);
 });
 
-const waiting: Changes = { state: 'awaiting-parts', head: null, queue: [part(1, 'done')] };
+const waiting: Changes = {
+  state: 'awaiting-parts',
+  head: null,
+  queue: [part(1, 'done')],
+  counts: { ...run.counts, queued: 0 },
+};
 const disk = { free: 4.1 * GB, need: 12.3 * GB, at: 0, part: 2 };
 
 test.each<[box: string | undefined, status: string, Changes, Partial<SnapWindowStatus>?]>([
@@ -235,7 +252,7 @@ test('one memory is told of as one', () => {
     '1 memory Snapchat listed isn’t in these files — ask Snapchat for a new export to get it.',
     'It goes to a 📁 Snapchat folder in your family’s cloud that only you can see, until you share it.',
   ]);
-  expect(linesOf({ ...only, ...waiting }, {})).toEqual(
+  expect(linesOf({ ...waiting, ...only }, {})).toEqual(
     expect.arrayContaining([
       '1 memory Snapchat listed hasn’t arrived yet.',
       '1 memory sent · 1 duplicate skipped',
@@ -260,7 +277,15 @@ test('a part that was tried in vain waits until the others are in, and is asked 
   ]);
   // After a restart, and where it is the part with the dates.
   const closed: Changes = { state: 'needs-click', queue, head: asked, missing };
-  expect(linesOf(closed)).toContain('14 memories Snapchat listed haven’t arrived yet.');
+  const counts = { queued: 0, media: 0, sent: 29, dup: 0, held: 0 };
+  expect(linesOf({ ...closed, counts })).toContain('14 memories Snapchat listed haven’t arrived yet.');
+  // Nobody has tried it yet, and one that has landed waits for what may be drawn over it.
+  const before: Changes = {
+    ...closed,
+    queue: [first, part(2, 'needs-click')],
+    counts: { ...counts, media: 1 },
+  };
+  expect(linesOf(before)).toContain('15 memories Snapchat listed haven’t arrived yet.');
   const undated = { dates: false, counts: { queued: 0, media: 7, sent: 0, dup: 0, held: 0 } };
   expect(linesOf({ ...closed, ...undated, head: head({ n: 1, ask: true }) })).toContain(
     '7 memories wait safely for Part 1 — it has the dates.',
@@ -302,6 +327,14 @@ test('a run that is over says how many came and how many didn’t, and what stil
   expect(linesOf({ ...undated, stands: 'gone' })).toContain(
     '❓ Part 1 didn’t come. Ask Snapchat for a new export to get it — nothing is sent twice.',
   );
+  // Until the family's cloud can be reached, and where a parent had paused it: no click at Snapchat is asked for.
+  const offline = linesOf({ ...undated, stands: 'gone', counts });
+  expect(offline.slice(2, 3)).toEqual([
+    'What has come goes to the family as soon as this Mac reaches your family’s cloud.',
+  ]);
+  const paused = linesOf({ ...left, state: 'paused' });
+  expect([...offline, ...paused].filter((line) => /click|Open Snapchat|Part 2/i.test(line))).toEqual([]);
+  expect([offline.at(-1), paused.at(-1)]).toEqual(['Close', '▶︎ Continue']);
 });
 
 test('a run that can’t go on makes room for another', () => {

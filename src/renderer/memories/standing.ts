@@ -12,6 +12,8 @@ export interface Standing {
   window: SnapWindowStatus | null;
   isOpen: boolean;
   isWindowRun: boolean;
+  /** Its export can't be fetched any more: no click brings anything. */
+  isGone: boolean;
   isGoing: boolean;
   queue: readonly QueuedPart[];
   streaming?: QueuedPart;
@@ -24,6 +26,8 @@ export interface Standing {
   isAutoOn: boolean;
   /** The number of the part that it fetches. */
   fetching: number | null;
+  /** The service is busy, broken or out of reach, and nothing else is left to do. */
+  isOut: boolean;
 }
 
 export function standingOf(run: SnapSummary, status: SnapWindowStatus | null): Standing {
@@ -31,42 +35,47 @@ export function standingOf(run: SnapSummary, status: SnapWindowStatus | null): S
   const window = status?.runId === run.runId ? status : null;
   const isOpen = !!window?.open;
   const isWindowRun = run.source === 'window';
-  const [asked] = _snapNeeds(run);
+  const isGone = run.stands === 'gone';
+  const [asked] = isGone ? [] : _snapNeeds(run);
   const isAutoOn = isWindowRun && isOpen && !!auto?.on && !auto.stopped && !asked;
+  const isOut = head?.wait === 'service' || (isAutoOn && auto?.phase === 'busy');
+  const streaming = queue.find(({ st }) => st === 'streaming');
   return {
     run,
     window,
     isOpen,
     isWindowRun,
+    isGone,
     isGoing: state === 'running' || state === 'awaiting-parts',
     queue,
-    streaming: queue.find(({ st }) => st === 'streaming'),
+    streaming,
     asked,
-    later: isWindowRun ? _snapLater(run) : [],
+    later: isWindowRun && !isGone ? _snapLater(run) : [],
     stop: _snapStop(run),
     isAllIn: queue.length > 0 && queue.every(({ st }) => st === 'done'),
     isAutoOn,
     fetching: (isAutoOn && head?.auto && head.n) || null,
+    isOut: isOut && !streaming && run.counts.queued === 0,
   };
 }
 
-/** The service is busy, broken or out of reach. */
 const NOTHING_COMES = 'Nothing comes from Snapchat right now — Kinhaven tries again by itself.';
 
 export function statusLine(standing: Standing): string {
-  const { run, streaming, fetching, stop } = standing;
-  const isOut = run.head?.wait === 'service' || (standing.isAutoOn && run.auto?.phase === 'busy');
+  const { run, streaming, fetching, stop, isOut } = standing;
   switch (run.state) {
     case 'running':
       if (run.pausing) return 'Pausing — what is on its way goes first.';
       if (run.cutOff)
         return `The connection dropped — it carries on by itself when this ${HOST} is back online.`;
       if (streaming) return `Sending part ${streaming.n ?? ''} to your family’s cloud…`;
-      if (isOut && run.counts.queued === 0) return NOTHING_COMES;
+      if (isOut) return NOTHING_COMES;
       return fetching ? `Fetching Part ${fetching} from Snapchat…` : 'Sending to your family’s cloud…';
     case 'awaiting-parts':
       return isOut ? NOTHING_COMES : waitingLine(standing);
     case 'needs-click':
+      if (standing.isGone)
+        return `What has come goes to the family as soon as this ${HOST} reaches your family’s cloud.`;
       return standing.isWindowRun ? 'Waiting for a click in the Snapchat window.' : 'Stopped.';
     default:
       return stop?.say ?? (run.state === 'paused' ? 'Paused.' : 'Stopped.');

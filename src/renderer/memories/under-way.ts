@@ -9,7 +9,16 @@ import { _snapActBox, _snapBtns, signedLine, type Button } from './layout';
 import { _snapClickLine, _snapLaterLine, _snapPartsLine, _snapWinStub, numberOf } from './parts';
 import { _snapEtaLine } from './rate';
 import { bufferLine, statusLine, type Standing } from './standing';
-import { _snapGB, _snapHeldWords, _snapN, _snapNeedWords, canGoAgain, memories, SNAP_AWAKE } from './words';
+import {
+  _snapGB,
+  _snapHeldWords,
+  _snapN,
+  _snapNeedWords,
+  canGoAgain,
+  memories,
+  notCome,
+  SNAP_AWAKE,
+} from './words';
 
 const MOST_FIGURES = 12;
 
@@ -26,7 +35,7 @@ export function underWaySheet(standing: Standing, rate: number | null): Html {
 
 /** At most one: the most urgent. */
 function actBox(standing: Standing): Html | false {
-  const { run, window, isOpen, isWindowRun, isAutoOn, queue, stop, asked } = standing;
+  const { run, window, isOpen, isWindowRun, isGone, isAutoOn, queue, stop, asked } = standing;
   const { runId } = run;
   const show = (n: number): Button => ({
     words: isOpen ? 'Show Snapchat' : 'Open Snapchat',
@@ -36,7 +45,7 @@ function actBox(standing: Standing): Html | false {
     n,
   });
   if (stop?.act) return _snapActBox(stop.act, null);
-  if (!isWindowRun) return false;
+  if (!isWindowRun || isGone) return false;
   if (asked) {
     const n = numberOf(asked);
     const words =
@@ -64,7 +73,7 @@ function actBox(standing: Standing): Html | false {
 }
 
 function bodyLines(standing: Standing, rate: number | null): Html[] {
-  const { run, window, isOpen, isWindowRun, isGoing, queue } = standing;
+  const { run, window, isOpen, isWindowRun, isGoing, isOut, queue } = standing;
   // "Starting Part 1" is no news once that part is in, nor when it has to be fetched again.
   const isClickOver = queue.some(
     ({ n, st }) => st !== 'queued' && st !== 'streaming' && n === window?.lastClick?.part,
@@ -75,7 +84,7 @@ function bodyLines(standing: Standing, rate: number | null): Html[] {
     missingLine(standing),
     undatedLine(standing),
     isWindowRun && isGoing && !isHeldUp && bufferLine(run),
-    run.state === 'running' && !isHeldUp && _snapEtaLine(run, rate),
+    run.state === 'running' && !isHeldUp && !isOut && _snapEtaLine(run, rate),
     (isGoing || isOpen) && `🔌 ${SNAP_AWAKE()}.`,
   ];
   return lines.flatMap((line) => (line ? signedLine(line) : []));
@@ -111,25 +120,26 @@ function figures(standing: Standing): string[] {
   return lines.flatMap((line) => line || []).slice(0, MOST_FIGURES);
 }
 
-/** All parts that can be had have come, and not all that they should hold. */
-function missingLine({ run, isWindowRun, isAutoOn, isAllIn, queue, asked }: Standing): string {
-  const missing = run.missing?.count ?? 0;
+/** Nothing more comes by itself, and not all is there. */
+function missingLine({ run, isWindowRun, isGone, isAutoOn, isAllIn, queue, asked }: Standing): string {
+  // Its window is closed.
+  const isClosed = run.state === 'needs-click';
+  const missing = isClosed ? notCome(run) : (run.missing?.count ?? 0);
   // A parent is asked for one that was tried in vain only when nothing else is left.
   const isAllTried = isAllIn || queue.some(({ n, inVain }) => inVain && n === asked?.n);
-  // After a restart the run waits for the click alone.
-  const isWaiting = run.state === 'awaiting-parts' || (run.state === 'needs-click' && !!asked);
-  if (!isWindowRun || !isWaiting || !isAllTried || !missing) return '';
+  const isWaiting = isClosed || (run.state === 'awaiting-parts' && isAllTried);
+  if (!isWindowRun || isGone || !isWaiting || !missing) return '';
   const line = ` ${memories(missing)} Snapchat listed ${missing === 1 ? 'hasn’t' : 'haven’t'} arrived yet.`;
-  return isAutoOn || asked
+  return isClosed || isAutoOn || asked
     ? line
     : `${line} Click Download on any file you haven’t — it finishes by itself when the last one is in.`;
 }
 
 /** They have come, and yet none is on the phones. */
-function undatedLine({ run, asked }: Standing): string {
+function undatedLine({ run, isGone, asked }: Standing): string {
   const { state, dates, counts, goneAt } = run;
   const { media } = counts;
-  if (dates || !media || (asked?.n !== 1 && state !== 'needs-click')) return '';
+  if (isGone || dates || !media || (asked?.n !== 1 && state !== 'needs-click')) return '';
   const [wait, they] = media === 1 ? ['waits', 'it goes'] : ['wait', 'they go'];
   const line = ` ${memories(media)} ${wait} safely for Part 1 — it has the dates.`;
   return goneAt
@@ -153,14 +163,14 @@ export function heldLines(held: Record<string, number>): string[] {
 }
 
 function buttonsOf(standing: Standing): Button[] {
-  const { run, window, isOpen, isWindowRun, isGoing, queue, asked } = standing;
+  const { run, window, isOpen, isWindowRun, isGone, isGoing, queue, asked } = standing;
   const { runId, state, pausing } = run;
   const buttons: Button[] = [];
   const isFilesGone = state === 'needs-click' && !isWindowRun;
   const isHeld = state === 'held';
   if (state === 'paused' || state === 'interrupted' || isFilesGone || (isHeld && canGoAgain(run)))
     buttons.push({ words: '▶︎ Continue', does: 'snapContinue', rank: 'first', runId });
-  if (isWindowRun && !isHeld && !asked && !_snapWinStub(window))
+  if (isWindowRun && !isGone && !isHeld && !asked && !_snapWinStub(window))
     buttons.push({
       words: isOpen ? 'Show Snapchat' : 'Open Snapchat again',
       does: 'snapShowWindow',
