@@ -92,8 +92,9 @@ export function aboutNewMoment(op: Fields): About {
   const isRecord = HEALTH_SCOPED.includes(asText(op.type));
   const changes = isRecord ? [recordChangedAt(op)] : Object.values(mapIn(op, '_at')).map(asTime);
   const at = timeIn(op, Math.max(asTime(op.addedAt), ...changes));
-  // A health record that turned private was deleted elsewhere, and comes back once it is shared again.
-  const isBack = isSharedSince(op) || (isRecord && !known.isFinal && at > known.deletedAt);
+  // A health record that turned private was deleted elsewhere, and comes back once it is shared again. When it was made says nothing
+  // of that: a clock that is ahead would bring it back.
+  const isBack = isSharedSince(op) || (isRecord && !known.isFinal && recordChangedAt(op) > known.deletedAt);
   return { ...known, at, deletedAt: isBack ? 0 : known.deletedAt };
 }
 

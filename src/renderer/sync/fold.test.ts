@@ -146,7 +146,8 @@ test('what a parent corrected in a phone’s health record outlasts a second del
   expect(texts()).toEqual(['Mine alone']);
 
   const at = Date.now();
-  const shared = { id: 'fever', type: 'health-record', text: 'Fever', addedAt: at - 9, _role: 'admin' };
+  // Made by a clock that is a little ahead of the phone's.
+  const shared = { id: 'fever', type: 'health-record', text: 'Fever', addedAt: at - 1, _role: 'admin' };
   await fold(shared, { kind: 'health-op', id: 'fever', op: 'delete', updatedAt: at - 5 }, shared);
   expect(texts()).toEqual(['Mine alone']);
   await fold({ ...shared, _at: { record: at } });

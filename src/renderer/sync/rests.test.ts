@@ -50,18 +50,25 @@ test.each([
     for (let seed = FIRST; seed < FIRST + HISTORIES / 4; seed++) {
       const rest = restOf(who, seed);
       const heard = await live(seed, pages, { rest });
+      const history = `history ${seed}, ${rest.days} days`;
+      expect(lostFiles(rest), `files, ${history}`).toEqual([]);
       if (isTied(heard)) continue;
       const unheard = who === 0 ? unheardByHers(heard, rest.days) : new Set<string>();
       const [hers, his, phones] = [...pages.map(({ state }) => state as Op), phoneThatHeard(heard)].map(
         (document) => only((id) => !unheard.has(id), seenAfter(rest, document)),
       );
-      const history = `history ${seed}, ${rest.days} days`;
       expect(his, `his computer, ${history}`).toEqual(hers);
       expect(phones, `the phone, ${history}`).toEqual({ ...hers, ofComputers: phones!['ofComputers'] });
     }
   },
   3_600_000,
 );
+
+/** The scan of a health record that a phone has deleted is kept for a month, should it only be private. */
+function lostFiles({ days }: Rest): string[] {
+  const lost = pages.flatMap((page) => page.lostFiles());
+  return days < 30 ? lost : lost.filter((path) => !path.endsWith('-scan.jpg'));
+}
 
 /**
  * What her phone deletes it tells her computer for a month. After that only the other parent's computer knows of it, and its word
@@ -98,16 +105,19 @@ test('what she has hidden since isn’t left open on a computer of his that was 
     // Most families have one computer of each parent.
     const rest: Rest = { ...restOf(2, seed), filledBy: 'admin' };
     const heard = await live(seed, pages, { rest, more });
+    const history = `history ${seed}, ${rest.days} days`;
+    expect(lostFiles(rest), `files, ${history}`).toEqual([]);
     if (isTied(heard)) continue;
     const [hers, inUse, back] = pages as [Page, Page, Page];
-    const shut = new Set(keptBack(hers).map(({ id }) => id as string));
+    // A to-do whose date she keeps to herself has that date only where it came before.
+    const ofDate = (id: string) => `td-${id.replace(' ', '-')}`;
+    const shut = new Set((keptBack(hers) as { id: string }[]).flatMap(({ id }) => [id, ofDate(id)]));
     for (const id of Object.keys(hers.state.config.folderVisibility ?? {}))
       if (hers.visibility.isKeptToAdmin(id)) shut.add(id);
     // What he adds there goes nowhere, and a folder of his own that was hidden for a while he may have deleted in vain.
     const { deletedFolders = {} } = inUse.state.config;
     const inVain = (hers.state.config.folders ?? []).map(({ id }) => id).filter((id) => id in deletedFolders);
     const nowhere = new Set([...inVain, ...momentsIn([...shut, ...inVain])]);
-    const history = `history ${seed}, ${rest.days} days`;
     const left = (back.state.config.folders ?? []).filter(({ id }) => shut.has(id));
     expect(
       left.filter(({ id }) => !back.visibility.isKeptToAdmin(id)),
