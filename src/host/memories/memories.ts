@@ -56,7 +56,7 @@ export function memoriesChannels(
   const SR_PARTITIONS = join(options.userDataDir, 'Partitions');
   let _snapWin: SnapWindow | null = null;
   const engine = createEngine({ ...options, snapWindow: () => _snapWin });
-  const { _srLoad, _srLoadAll, _srLog } = engine;
+  const { _srLoad, _srLog } = engine;
   const loop = createRunLoop({
     ...options,
     engine,
@@ -130,7 +130,7 @@ export function memoriesChannels(
       }),
     'snap:run-status': ({ runId }) =>
       answering(binding, async () => {
-        if (!runId) return { ok: true, runs: _srLoadAll().map(summaryOf) } as const;
+        if (!runId) return { ok: true, runs: loop.runsNow().map(summaryOf) } as const;
         const run = _srLoad(runId);
         return run ? summaryOf(run) : NO_SUCH_RUN;
       }),

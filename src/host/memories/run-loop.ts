@@ -49,6 +49,8 @@ export interface RunLoop extends Reports {
   readonly _srKick: (runId: string) => void;
   /** The run that is sending stops at its next memory. */
   readonly _srPause: (run: SnapRun) => SnapSummary | { ok: true; pausing: true };
+  /** Every run, once those are known whose window has ended with the app. */
+  readonly runsNow: () => readonly SnapRun[];
   /** Goes on with every run that was cut off. */
   readonly _srResume: () => Promise<SnapPass[]>;
   readonly pauseRequest: (runId: string) => PauseReason | null;
@@ -213,10 +215,20 @@ export function createRunLoop(options: RunLoopOptions): RunLoop {
     if (run) _srKick(run.runId);
   }
 
+  function runsNow(): readonly SnapRun[] {
+    const window = snapWindow()?.status();
+    const runs = _srLoadAll();
+    for (const run of runs)
+      if (run.windowOpen && !(window?.open && window.runId === run.runId))
+        quietly(() => _srWrite(run, { r: step(run, 'window-is-gone') }));
+    return runs;
+  }
+
   return {
     ...reports,
     _srRun,
     _srKick,
+    runsNow,
     pauseRequest: (runId) => (_srActive?.run.runId === runId ? _srActive.pause : null),
 
     _srWindowClosed(runId) {
@@ -244,10 +256,7 @@ export function createRunLoop(options: RunLoopOptions): RunLoop {
       const isOnBattery = await shell.power.isOnBattery().catch(() => false);
       const answers: SnapPass[] = [];
       quietly(() => closeOutdated(engine));
-      for (const run of _srLoadAll()) {
-        const window = snapWindow()?.status();
-        if (run.windowOpen && !(window?.open && window.runId === run.runId))
-          _srWrite(run, { r: step(run, 'window-is-gone') });
+      for (const run of runsNow()) {
         const isRested = run.autoPaused === 'sleep' || (run.autoPaused === 'on-battery' && !isOnBattery);
         const isCutOff = run.state === 'interrupted' && (run.mode === 'stream' || canGoOn(run));
         // What waited for a part that nobody will fetch any more.

@@ -78,6 +78,10 @@ test('the window goes on with the run that it was opened for, as long as its sig
   expect(await mac.status(runId)).toEqual(['awaiting-parts', true]);
   pass(2);
   const second = await start(mac.dir);
+  // Also before this computer has heard of its family.
+  expect(await second.channels['snap:run-status']({})).toMatchObject({
+    runs: [{ state: 'interrupted', windowOpen: false }],
+  });
   expect((await second.open()).window).toMatchObject({ runId, persistent: true });
   opened[1]!.onClosed();
   await expect.poll(() => second.status(runId)).toEqual(['needs-click', false]);
