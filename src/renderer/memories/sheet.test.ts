@@ -93,6 +93,15 @@ test('a run asks for one part, and knows nothing of a window that serves another
   ]);
 });
 
+test('whoever is asked for a part that the service lists no more hears of a way out', () => {
+  const queue = [part(1, 'done'), part(2, 'needs-click')];
+  const linesAt = (autoStop: string) =>
+    linesOf({ state: 'awaiting-parts', queue, head: head({ n: 2, ask: true, autoStop }) }, {});
+  const way = 'If Part 2 isn’t there any more, press “Finish now”. A new export brings the rest.';
+  expect(linesAt('no-row')).toEqual(expect.arrayContaining([way, 'Finish now — that’s every file']));
+  expect(linesAt('signed-out')).not.toContain(way);
+});
+
 const waiting: Changes = {
   state: 'awaiting-parts',
   head: null,

@@ -81,6 +81,7 @@ function bodyLines(standing: Standing, rate: number | null): Html[] {
   const isHeldUp = run.cutOff || run.pausing;
   const lines = [
     isWindowRun && isGoing && !(isClickOver && window?.lastClick?.st !== 'already') && _snapClickLine(window),
+    unlistedLine(standing),
     missingLine(standing),
     undatedLine(standing),
     isWindowRun && isGoing && !isHeldUp && bufferLine(run),
@@ -118,6 +119,16 @@ function figures(standing: Standing): string[] {
     ...heldLines(held),
   ];
   return lines.flatMap((line) => line || []).slice(0, MOST_FIGURES);
+}
+
+/** The service deletes an export after some days, or when it makes another: then nobody can click what is asked for. */
+function unlistedLine({ isOpen, asked }: Standing): string | false {
+  const isUnlisted = asked?.autoStop === 'no-row' || asked?.autoStop === 'unknown-layout';
+  return (
+    isOpen &&
+    isUnlisted &&
+    ` If Part ${numberOf(asked)} isn’t there any more, press “Finish now”. A new export brings the rest.`
+  );
 }
 
 /** Nothing more comes by itself, and not all is there. */
