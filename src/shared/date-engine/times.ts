@@ -78,10 +78,11 @@ const forms: readonly { pattern: RegExp; bare: boolean; read: Read }[] = [
     read: ([, word]) => ({ time: middle(word!) }),
   },
   {
-    // `9p`, and slips of the finger such as `9:00an`.
+    // `9p`, and slips of the finger such as `9:00an`. `3A` is a class.
     pattern: new RegExp(`\\b(\\d{1,2})${MINUTES}([ap])m?[a-z]?\\b`, 'gi'),
     bare: false,
-    read: ([, hour, minute, letter]) => ({ time: parseTimeToken(hour!, minute, `${letter}m`) }),
+    read: ([whole, hour, minute, letter]) =>
+      /^\d+[AP]$/.test(whole) ? null : { time: parseTimeToken(hour!, minute, `${letter}m`) },
   },
   {
     pattern: new RegExp(`\\b${ANY_HOUR}:${FULL_MINUTES}${TO}${ANY_HOUR}:${FULL_MINUTES}\\b`, 'g'),

@@ -255,6 +255,11 @@ const invitations: [subject: string, text: string, dates: string[]][] = [
     'Year 4 will be visiting the Museum of Science and Industry on Thursday 21st January 2027. Children should be at school by 8.15am and wear their uniform.',
     ['21 08:15 Year 4 will be visiting the Museum of Science and Industry'],
   ],
+  [
+    'Assembly',
+    'Class 2B hosts the assembly on Monday 25 January at 9.10am. / On Friday 29 January it is the turn of 3A.',
+    ['25 09:10 Class 2B hosts the assembly', '29 Assembly'],
+  ],
 ];
 
 /** As mail programs lay them out: each label and what it says on lines of their own, or all as an office letter. */
