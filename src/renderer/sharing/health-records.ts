@@ -1,7 +1,7 @@
 // Health records that are changed on a computer. They travel whole, and again after each change, so that both parents read
 // the same; of every field the later one stands.
 
-import type { Moment } from '../../shared/document';
+import type { HealthOp, Moment } from '../../shared/document';
 import { isEditOf } from '../../shared/media-objects';
 import { asId, asTime, mapIn, own, type Fields } from '../../shared/ops-reducer/foreign';
 import { heldMoment } from './about';
@@ -25,6 +25,13 @@ const BROUGHT = [
   'nextDue',
   'severity',
 ] as const satisfies (keyof Moment)[];
+
+/** What a phone wrote, in the form in which phones write it. */
+export function asPhonesWrite(record: Moment): HealthOp {
+  const { id, ts, kidId, hkind, title, text, growth, vaccine, nextDue, severity, scope } = record;
+  const fields = { id, ts, kidId, hkind, title, text, growth, vaccine, nextDue, severity, scope };
+  return { ...fields, kind: 'health-op', updatedAt: record._healthUpdatedAt } as HealthOp;
+}
 
 /** The caller saves it. What is given as undefined goes. */
 export function changeRecord(record: Moment, fields: Partial<Moment>): void {

@@ -301,7 +301,7 @@ export function phoneThatHeard(ops: readonly Op[]): Op {
     );
     const isGone = ({ id, _deleted, updatedAt }: Op) =>
       !!_deleted && id === op['id'] && updatedAt > op['updatedAt'];
-    if (todo && !op['from'] && op['title'] && !ops.some(isGone))
+    if (todo && op['from'] === undefined && op['title'] && !ops.some(isGone))
       Object.assign(todo, { text: op['title'], updatedAt: op['updatedAt'] });
     for (const effect of effects) {
       if ('fileMoment' in effect) {

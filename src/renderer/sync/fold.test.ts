@@ -192,16 +192,18 @@ test('a health record that a phone deleted and a parent changed since is back wi
   expect(state.events).toMatchObject([{ title: 'Rash', text: 'Itchy', severity: 'mild', kidId: 'ava' }]);
 });
 
-test('a caption that went with a health record is back with it, though whoever brings that back hadn’t heard of it', async () => {
+test('what went with a health record is back with it, though whoever brings that back hadn’t heard of it', async () => {
   const at = Date.now() - 60_000;
   const record = { id: 'flu', type: 'health-record', scope: 'shared', text: '38', addedAt: at };
+  const phone = { kind: 'health-op', id: 'flu', _role: 'coparent' };
   await fold(
     record,
+    { ...phone, title: 'Flu', scope: 'shared', updatedAt: at + 9 },
     cap('flu', at + 10, '39'),
-    { kind: 'health-op', id: 'flu', op: 'delete', updatedAt: at + 20, _role: 'coparent' },
+    { ...phone, op: 'delete', updatedAt: at + 20 },
     { ...record, severity: 'mild', _at: { record: at + 30, severity: at + 30 }, _sentAt: at + 30 },
   );
-  expect(state.events).toMatchObject([{ text: '39', severity: 'mild' }]);
+  expect(state.events).toMatchObject([{ title: 'Flu', text: '39', severity: 'mild' }]);
 });
 
 test('a date that is deleted here in the millisecond in which it was changed elsewhere is deleted there too', async () => {

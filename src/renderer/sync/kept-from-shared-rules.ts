@@ -15,7 +15,7 @@ import {
 import { aboutList, itemsOnList } from '../sharing/about-lists';
 import { _folderIsLocalOnly, isHiding } from '../sharing/folders';
 import { deletedBy, noteGone } from '../sharing/gone';
-import { passOnLate } from '../sharing/health-records';
+import { asPhonesWrite, passOnLate } from '../sharing/health-records';
 import { asWritten, everChanged } from '../sharing/moment-changes';
 import { noteShownIn } from '../sharing/once-shared';
 import { keepIssue } from './newsletter-work';
@@ -140,6 +140,7 @@ function newerFields(op: Fields): () => void {
 
 /** The record may only be private, and be told again by somebody who hasn't heard of these yet. */
 function keepChanges(record: Moment): void {
+  if (record._healthUpdatedAt) letWait({ ...asPhonesWrite(record) });
   for (const kind of everChanged(record)) {
     const change = asWritten(record, kind);
     if (kind !== 'photo-edit') letWait({ ...change, id: `${kind}-${record.id}-${change.ts}` });

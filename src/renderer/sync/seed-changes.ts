@@ -10,6 +10,7 @@ import { heldInList } from '../sharing/about-lists';
 import { _folderIsLocalOnly, folderById, isKeptToAdmin, shutSince } from '../sharing/folders';
 import { shutAt } from '../sharing/list-marks';
 import { asItIsNow } from '../sharing/moment-changes';
+import { asPhonesWrite } from '../sharing/health-records';
 import { _triageForWireDesk } from '../sharing/push-set';
 import { isShared } from '../sharing/scopes';
 import type { Op } from './seed-corpus';
@@ -118,19 +119,12 @@ export function changesOf(moments: readonly Moment[]): Op[] {
   return moments
     .filter(({ _at, _healthUpdatedAt, photoEditedAt }) => _at || _healthUpdatedAt || photoEditedAt)
     .flatMap((moment) => [
-      ...(moment._healthUpdatedAt ? [healthRecord(moment)] : []),
+      ...(moment._healthUpdatedAt ? [asPhonesWrite(moment)] : []),
       ...asItIsNow(moment).map((op) => {
         const what = bringsDay({ ...op }) ? 'taken' : op.kind;
         return { ...op, id: `seed-${what}-${moment.id}` } as unknown as Op;
       }),
     ]);
-}
-
-/** What a phone wrote, in the form in which phones write it. */
-function healthRecord(record: Moment): Op {
-  const { id, ts, kidId, hkind, title, text, growth, vaccine, nextDue, severity, scope } = record;
-  const fields = { id, ts, kidId, hkind, title, text, growth, vaccine, nextDue, severity, scope };
-  return { ...fields, kind: 'health-op', updatedAt: record._healthUpdatedAt };
 }
 
 export function healthShares(): Op[] {

@@ -44,7 +44,7 @@ export function isPresumed(early: Fields, moment: Fields): boolean {
  * changed here about a moment that was deleted elsewhere and comes back.
  */
 export function changesOf(op: Fields): Fields[] {
-  const isMoment = !op.kind || op.kind === 'health-op';
+  const isMoment = !op.kind || (op.kind === 'health-op' && !deletedBy(op));
   const id =
     isMoment || op.kind === 'calendar' ? asId(op.id) : idWithin(op) || addressOf(mapIn(op, 'person'));
   if (!id) return [];
@@ -112,7 +112,7 @@ function takeOut(isWanted: (op: Fields) => boolean): Fields[] {
 }
 
 function subjectOf(op: Fields): string {
-  if (op.kind === 'calendar') return asId(op.id);
+  if (op.kind === 'calendar' || op.kind === 'health-op') return asId(op.id);
   return asId(op.eventId) || idWithin(op) || addressOf(op);
 }
 
