@@ -11,15 +11,13 @@ test.each<[string, boolean, Partial<SnapRun>]>([
   ['is another person’s', false, { items: [anItem(7)] }],
   ['brought nothing', false, {}],
   ['was begun earlier', false, { items: [anItem(0)], createdAt: 1 }],
-])('a later run that %s takes the place of those that lack some: %s', (_, isClosed, later) => {
+])('a later run that %s takes the place of one that lacks a part: %s', (_, isClosed, later) => {
   const engine = testEngine();
-  const before = (['needs-click', 'done'] as const).map((state) =>
-    aWindowRun({ createdAt: 2, state, windowOpen: false, items: [anItem(0)] }),
-  );
-  before.forEach(engine._srBegin);
+  const left = aWindowRun({ createdAt: 2, state: 'needs-click', windowOpen: false, items: [anItem(0)] });
+  engine._srBegin(left);
   engine._srBegin(aWindowRun({ createdAt: 3, state: 'done', windowOpen: false, ...later }));
   closeOutdated(engine);
-  expect(before.map(({ closedAt }) => Boolean(closedAt))).toEqual([isClosed, isClosed]);
+  expect(Boolean(left.closedAt)).toBe(isClosed);
   engine.remove();
 });
 

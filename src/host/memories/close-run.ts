@@ -16,15 +16,11 @@ export function closeRun({ now, _srWrite, _srWorkClean }: Closing, run: SnapRun)
   _srWorkClean(run);
 }
 
-/** Closes the runs that lack memories which a later run has brought. */
+/** Closes the runs that wait for a part whose memories a later run has brought. */
 export function closeOutdated(engine: Closing & Pick<Engine, '_srLoadAll'>): void {
   const runs = engine._srLoadAll();
   for (const run of runs)
-    if (
-      ['needs-click', 'done'].includes(run.state) &&
-      !run.closedAt &&
-      runs.some((later) => hasReplaced(later, run))
-    )
+    if (run.state === 'needs-click' && !run.closedAt && runs.some((later) => hasReplaced(later, run)))
       closeRun(engine, run);
 }
 

@@ -109,7 +109,7 @@ export async function snapDone(runId: string): Promise<void> {
   if (entry._snapFocus === runId) entry._snapFocus = null;
   entry._snapIntro = false;
   _snapRender();
-  if (!run || run.state === 'new') return;
+  if (!run || run.state === 'new' || run.state === 'done') return;
   const answer = await kinhaven.snapRun.close(runId).catch(() => null);
   if (answer?.ok) _snapTake(answer);
 }

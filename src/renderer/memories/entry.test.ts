@@ -195,20 +195,6 @@ test('a run that got stuck is told of until its sheet is closed, and then a new 
   await sees('Bring in Snapchat');
 });
 
-test('a run that ended while nobody looked says what it lacks until its sheet is closed; a whole one bars no door', async () => {
-  const counts = { queued: 0, media: 0, sent: 29, dup: 0, held: 0 };
-  const whole: SnapSummary = { ...run, runId: 'sr-9', state: 'done', stands: 'done', counts, parts: [] };
-  runs = [whole];
-  renderDataHub();
-  await sees('Bring in Snapchat');
-  runs = [{ ...whole, missing: { count: 11 } as SnapSummary['missing'] }];
-  call('_snapHubRefresh');
-  await sees('11 memories weren’t in Snapchat’s export.');
-  press('snapDone');
-  await sees('Bring in Snapchat');
-  await vi.waitFor(() => expect(runs[0]!.closed).toBe(true));
-});
-
 test('a folder without memories is told once, and doesn’t bar the door', async () => {
   const nothing = { queued: 0, media: 0, sent: 0, dup: 0, held: 0 };
   runs = [{ ...run, runId: 'sr-7', state: 'new', source: 'files', counts: nothing }];

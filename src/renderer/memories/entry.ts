@@ -10,7 +10,7 @@ import { _sync } from '../core/sync-state';
 import { _snapIntroHtml } from './intro';
 import { _snapNudge } from './nudge';
 import { _snapRateOf, _snapSample } from './rate';
-import { _snapResumeBanner, _snapSheetHtml, lacksSome } from './sheet';
+import { _snapResumeBanner, _snapSheetHtml } from './sheet';
 
 /** `dismissed`: a parent doesn't want to send it now, or has just closed it. */
 type Run = SnapSummary & { dismissed?: true };
@@ -98,13 +98,11 @@ function _snapPick(): Run | undefined {
   const { _snapRuns, _snapFocus, _snapIntro } = entry;
   const focused = _snapRuns.find(({ runId }) => runId === _snapFocus);
   // Who reads how to begin has closed what else there is.
-  return focused ?? (_snapIntro ? undefined : _snapRuns.find(isToBeSeen));
+  return focused ?? (_snapIntro ? undefined : _snapRuns.find(isUnfinished));
 }
 
-/** One that has ended while nobody looked still has to say what it didn't bring. */
-function isToBeSeen(run: Run): boolean {
-  const isWhole = run.stands === 'done' && !lacksSome(run);
-  return !isWhole && !run.closed && !run.dismissed && !isEmpty(run);
+function isUnfinished(run: Run): boolean {
+  return run.state !== 'done' && !run.closed && !run.dismissed && !isEmpty(run);
 }
 
 /** A folder was picked in which there were no memories: told once, it mustn't bar the door. */

@@ -30,11 +30,6 @@ function isLeft({ state, stands, counts }: SnapSummary): boolean {
   return state === 'needs-click' && (stands === 'ended' || stands === 'gone') && counts.media === 0;
 }
 
-/** Whether a run that has ended brought less than it should have. */
-export function lacksSome(run: SnapSummary): boolean {
-  return !!run.missing?.count || run.counts.held > 0 || !!unread(run);
-}
-
 /** A run that was left in the middle, and can go on. */
 export function _snapResumeBanner(run: SnapSummary, windowStatus: SnapWindowStatus | null): Html | false {
   const { runId, state } = run;
