@@ -290,11 +290,16 @@ export function phoneThatHeard(ops: readonly Op[]): Op {
     if (op['op'] === 'delContainer' && list) list.items = list.items.filter((item: Op) => !isOlder(item));
     // Whose a moment is outlasts that the other parent tells of it again.
     const told = { ...structuredClone(op), ...(op['_made'] && { _role: op['_made'] }) };
+    const recordIn = () => document.events.find(({ id }: Op) => id === op['id']);
+    const { _role, addedAt } = recordIn() ?? {};
     const { effects } = applyOp(document, told, { now: () => stampOf(op), uid: () => 'new' });
-    // Once it is written again it isn't hidden any more, whoever deletes it then.
-    const isHiding = op['op'] === 'delete';
-    if (op['kind'] === 'health-op' && (isHiding || op['id'] in document.hidden))
-      document.hidden[op['id']] = isHiding;
+    if (op['kind'] === 'health-op' && op['op'] === 'delete') {
+      document.hidden[op['id']] ??= { _role, addedAt };
+    } else if (op['kind'] === 'health-op' && document.hidden[op['id']]) {
+      // It isn't hidden any more, whoever deletes it then, and the next copy knows whose it is.
+      Object.assign(recordIn(), document.hidden[op['id']]);
+      document.hidden[op['id']] = null;
+    }
     // What a phone calls a date its to-do is called in the next copy, unless that date was deleted before anybody heard of it.
     const todo = document.lists?.todo?.items.find(
       ({ calEventId }: Op) => calEventId && calEventId === op['id'],

@@ -51,6 +51,12 @@ test('a record that a phone makes private has its scan and its document again on
   for (const { state } of [hers!, his!])
     expect(state.events).toMatchObject([{ title: 'Tests', attachment: { name: 'Letter.pdf' } }]);
   expect([hers, his].map((page) => page!.state.config._filesLeft)).toEqual([{}, {}]);
+
+  his!.use((now += 1000));
+  his!.deleteMoment(id);
+  his!.outbox.emitSyncOp({ kind: 'event-del', eventId: id });
+  for (const op of his!.leaving()) await arrive(hers!, op);
+  expect(hers!.state.events, 'it is still his to delete').toEqual([]);
 });
 
 test('the scan of a record that never comes back goes after a month, and the only copy of its document stays', async () => {

@@ -1,5 +1,5 @@
-// The files of health records that another device has deleted. A phone deletes a record too when it makes it private: it writes it
-// again, and has neither the scan in full nor the document, which may lie on this computer alone.
+// What phones don’t know of a health record that they delete: its files, and whose it is. A phone deletes a record too when it makes it
+// private: it writes it again, and has neither the scan in full nor the document, which may lie on this computer alone.
 
 import type { FilesLeft, Moment } from '../../shared/document';
 import { eachFile, FILES } from '../../shared/document/files';
@@ -19,9 +19,10 @@ export function minding(id: string): () => void {
   return () => {
     const after = heldMoment(id);
     const left = leftBy(id);
-    if (before && !after && (before.photo || before.attachment)) {
-      const { attachment, _at } = before;
-      const files = { ...scanOf(before), ...(attachment && { attachment }), ...(_at && { _at }) };
+    if (before && !after && (before.photo || before.attachment || before._role)) {
+      const { attachment, _at, _role, addedAt } = before;
+      const made = _role && { _role, ...(addedAt && { addedAt }) };
+      const files = { ...scanOf(before), ...(attachment && { attachment }), ...(_at && { _at }), ...made };
       put((state.config._filesLeft ??= {}), id, files);
       toSave('config');
     } else if (!before && after && left) takeUp(after, left);
@@ -41,6 +42,9 @@ function takeUp(record: Moment, left: FilesLeft): void {
     record.attachment = left.attachment!;
     keepTime('attachment');
   }
+  // Phones don't tell whose it is, and the other parent may delete his own.
+  const { _role, addedAt } = left;
+  if (_role && !record._role) Object.assign(record, { _role, addedAt });
   toSave('events');
 }
 

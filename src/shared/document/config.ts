@@ -9,7 +9,7 @@ export type Times = { [id: string]: Milliseconds };
 
 /** What a health record had that another device has deleted or made private. */
 export interface FilesLeft extends Partial<
-  Pick<Moment, 'photo' | 'origPhoto' | 'photoEdited' | 'photoEditedAt' | 'attachment'>
+  Pick<Moment, 'photo' | 'origPhoto' | 'photoEdited' | 'photoEditedAt' | 'attachment' | '_role' | 'addedAt'>
 > {
   /** By the relay's clock. */
   since?: Milliseconds;
