@@ -6,7 +6,8 @@ import { isEditOf } from '../../shared/media-objects';
 import { asId, asTime, mapIn, own, type Fields } from '../../shared/ops-reducer/foreign';
 import { heldMoment } from './about';
 import { isAllToldAnew } from './ask-for-pass';
-import { changeTime, isLater } from './latest';
+import { isDeletion } from './kinds';
+import { asFarAsNew, changeTime, isLater } from './latest';
 import { tellWhole } from './once-shared';
 import { noteOwnChange } from './others-have';
 import { isShared } from './scopes';
@@ -103,8 +104,9 @@ export function takeRecord(op: Fields): boolean {
  * Answers whether that has to be saved.
  */
 export function noteRefusedRecord(op: Fields): boolean {
-  const record = op.kind ? undefined : heldMoment(asId(op.id));
+  const record = !op.kind || op.kind === 'health-op' ? heldMoment(asId(op.id)) : undefined;
   if (record?.type !== 'health-record') return false;
+  if (op.kind) return keepToHer(record, op);
   const held = record as object as Fields;
   const isNewer = (name: string) => isLater(changedAt(op, name), changedAt(held, name));
   // A shared folder brings it again at each pass.
@@ -113,6 +115,13 @@ export function noteRefusedRecord(op: Fields): boolean {
   const isSharedAgain = op.scope === 'shared' && isNewer('scope');
   if (isSharedAgain) (record._at ??= {})['scope'] = changedAt(op, 'scope');
   return isNews || isSharedAgain;
+}
+
+/** He knows that her phone took it away from him, and not whether it was deleted: it stays, and is hers alone. */
+function keepToHer(record: Moment, op: Fields): boolean {
+  if (!isDeletion(op) || !isShared(record) || !asFarAsNew(op)) return false;
+  changeRecord(record, { scope: 'private' });
+  return true;
 }
 
 /**

@@ -6,14 +6,14 @@ import { asId, asTime, isRecord, listIn, mapIn, type Fields } from '../../shared
 import { heldMoment, isHiddenMoment, isOfFullCopy } from './about';
 import { aboutList, heldInList, listOf } from './about-lists';
 import { _folderIsLocalOnly, isKeptToAdmin, shutSince } from './folders';
-import { kindOf } from './kinds';
+import { isDeletion, kindOf } from './kinds';
 import { shutAt } from './list-marks';
 import { HEALTH_SCOPED } from './scopes';
 
 /** As much of the change as its sender may make; null for nothing. */
 export function asAllowed(received: Fields, myRole: string): Fields | null {
   const { _made: maker, ...sent } = received;
-  const op = allowed(sent, myRole);
+  const op = maker && isHeardFromHim(sent, myRole) ? null : allowed(sent, myRole);
   // A full copy says whose each moment is. The co-parent's makes none his own.
   const isKnown = maker === 'admin' || (maker === 'coparent' && !isFromCoParent(sent));
   return op && !op.kind && isKnown ? { ...op, _role: maker } : op;
@@ -100,6 +100,16 @@ function isKeptFrom(op: Fields): boolean {
 /** What he added is his to delete, wherever it lies by now. */
 function isOfHisOwn({ kind, eventId, targetId }: Fields): boolean {
   return kind === 'event-del' && heldMoment(asId(eventId) || asId(targetId))?._role === 'coparent';
+}
+
+/**
+ * Of a health record that her phone deleted, or made private, while her computer was off for more than a month only his full
+ * copy tells. That isn't enough to delete what is hers.
+ */
+function isHeardFromHim(op: Fields, myRole: string): boolean {
+  const record = heldMoment(asId(op.id));
+  const isHers = myRole === 'admin' && !!record && record._role !== 'coparent';
+  return isHers && isFromCoParent(op) && op.kind === 'health-op' && isDeletion(op);
 }
 
 function isOrdinary(id: unknown): boolean {

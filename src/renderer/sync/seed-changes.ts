@@ -4,8 +4,9 @@
 import { sharedLists } from '../../shared/ops-reducer/shared-records';
 import type { Config, Moment, Times } from '../../shared/document';
 import { asTime, own, type Fields } from '../../shared/ops-reducer/foreign';
+import { myRole } from '../core/basics';
 import { state } from '../core/state';
-import { bringsDay, heldMoment } from '../sharing/about';
+import { bringsDay, heldMoment, isHiddenMoment } from '../sharing/about';
 import { heldInList } from '../sharing/about-lists';
 import { _folderIsLocalOnly, folderById, isKeptToAdmin, shutSince } from '../sharing/folders';
 import { shutAt } from '../sharing/list-marks';
@@ -107,11 +108,14 @@ function unmarked(id: string, updatedAt: number): Fields[] {
   }
   if (what === 'newsletter-op')
     return state.newsletters.some((issue) => issue.id === id) ? [] : [{ kind: what, op: 'delete', id }];
-  if (state.family.some((child) => child.id === id) || heldMoment(id)) return [];
+  const held = heldMoment(id);
+  // A health record, or one of so many moments that no device remembers them all. Its id doesn't say that this is no news.
+  const record = { kind: 'health-op', id, op: 'delete', updatedAt, _made: myRole() };
+  // A phone deletes a record also to make it private, and then writes it again.
+  if (held) return known === 'health-op' && isHiddenMoment(held) ? [record] : [];
+  if (state.family.some((child) => child.id === id)) return [];
   const child = { kind: 'family-op', child: { id, _deleted: true } };
   if (what === 'family-op' || id.startsWith('kid-')) return [child];
-  // A health record, or one of so many moments that no device remembers them all.
-  const record = { kind: 'health-op', id, op: 'delete', updatedAt };
   return known ? [record] : [record, { ...child, id: `seed-del-child-${id}` }];
 }
 
