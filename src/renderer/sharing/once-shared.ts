@@ -139,12 +139,14 @@ export function tellLaterWords(op: Fields): boolean {
 
 /**
  * To call for a change that was taken. One that the other parent made before this computer had shown him the moment counts here,
- * and nowhere else that hears of it first.
+ * and nowhere else that hears of it first. And one that nobody sent was kept here of a health record that was deleted: whoever
+ * brings that back may have been off when others heard of it.
  */
 export function passOnEarly(op: Fields): void {
   const { moment, kind } = changeIn(op);
-  if (!moment || !isFromCoParent(op) || asTime(op.ts) >= asTime(moment._sentAt)) return;
-  if (mayLeave(moment, 'both parents')) tellLater(moment, kind);
+  const isEarly = isFromCoParent(op) && asTime(op.ts) < asTime(moment?._sentAt);
+  const isKept = op._role === undefined;
+  if (moment && (isEarly || isKept) && mayLeave(moment, 'both parents')) tellLater(moment, kind);
 }
 
 /** Whether there may be more to tell of a moment than what is sent of a new one. */

@@ -280,7 +280,8 @@ export function phoneThatHeard(ops: readonly Op[]): Op {
     if (op['isCopy'] && isKnown(op)) return;
     // The copy that the phones read has no child that was deleted and came back in part.
     if (child && (child.name === undefined || child.dob === undefined) && !isHeldChild(child)) return;
-    // Nor a contact that a phone made for an address whose own one came back.
+    // Nor a contact that a device made for an address whose own one came back.
+    if (person?.email && person.email === person.name) return;
     if (person?.email)
       document.people = document.people.filter(({ id, email }: Op) => id !== 'new' || email !== person.email);
     // Nor what was put on a list between two deletions of it.

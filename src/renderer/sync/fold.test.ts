@@ -167,6 +167,7 @@ test('a health record that a phone writes again after its deletion is back, with
     [caption, again],
     [written, caption, hidden, again],
     [written, hidden, caption, again],
+    [written, caption, { kind: 'event-del', eventId: 'rash', ts: at + 20 }, again],
   ]) {
     state.events = [];
     state.config = { deletedMoments: { rash: Date.now() }, _gone: { rash: at } };
@@ -744,6 +745,10 @@ test.each([
     await fold({ ...edit, id: 'p3', person: { ...person, updatedAt: 8 } }, { ...turnOn, _role: 'admin' });
     expect(state.people).toMatchObject([{ canReceive: false, updatedAt: 8 }]);
   }
+  // A full copy may tell of one that was deleted here since.
+  state.people = [];
+  await fold({ ...turnOn, id: 'seed-nl-nan' });
+  expect(state.people).toEqual([]);
 });
 
 test.each([true, false])(

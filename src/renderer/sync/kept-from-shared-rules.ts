@@ -8,6 +8,7 @@ import { state } from '../core/state';
 import {
   aboutContact,
   aboutHealthRecord,
+  aboutMoment,
   aboutSubscriber,
   heldMoment,
   isSharedSince,
@@ -18,6 +19,7 @@ import { deletedBy, noteGone } from '../sharing/gone';
 import { asPhonesWrite, passOnLate } from '../sharing/health-records';
 import { asWritten, everChanged } from '../sharing/moment-changes';
 import { noteShownIn } from '../sharing/once-shared';
+import { HEALTH_SCOPED } from '../sharing/scopes';
 import { keepIssue } from './newsletter-work';
 import { letWait } from './waiting-changes';
 import { toSave } from './unsaved';
@@ -37,8 +39,12 @@ export function setAside(op: Fields): () => void {
       return folder.visibility ? nothing : whoSees(asId(folder.id));
     case undefined:
       return comesBack(op);
-    case 'event-del':
+    case 'event-del': {
+      const held = heldMoment(asId(op.eventId));
+      // A phone may have written a health record anew since, which is on its way.
+      if (held && HEALTH_SCOPED.includes(held.type)) keepChanges(held, aboutMoment(op).at);
       return deletedInAdvance(op);
+    }
     case 'health-op':
       return newerFields(op);
     case 'people-op':
@@ -139,11 +145,12 @@ function newerFields(op: Fields): () => void {
 }
 
 /** The record may only be private, and be told again by somebody who hasn't heard of these yet. */
-function keepChanges(record: Moment): void {
-  if (record._healthUpdatedAt) letWait({ ...asPhonesWrite(record) });
+function keepChanges(record: Moment, since = 0): void {
+  if (asTime(record._healthUpdatedAt) > since) letWait({ ...asPhonesWrite(record) });
   for (const kind of everChanged(record)) {
     const change = asWritten(record, kind);
-    if (kind !== 'photo-edit') letWait({ ...change, id: `${kind}-${record.id}-${change.ts}` });
+    if (kind !== 'photo-edit' && change.ts > since)
+      letWait({ ...change, id: `${kind}-${record.id}-${change.ts}` });
   }
 }
 

@@ -93,7 +93,16 @@ function contacts(): Op[] {
   const deleted = state.config.deletedPeople ?? {};
   return state.people
     .filter(({ id }) => !Object.hasOwn(deleted, id))
-    .map((person) => ({ id: `seed-ppl-${person.id}`, kind: 'people-op', person: { ...person } }));
+    .flatMap(({ _at, ...person }) => {
+      const { id, email, canReceive, updatedAt } = person;
+      const told = { ...person, updatedAt: _at?.['rest'] ?? updatedAt };
+      // Whether somebody gets the newsletter was changed later than the rest, and would make all of it later.
+      const turned = { kind: 'people-nl-op', email, subscribed: !!canReceive, ts: _at?.['canReceive'] };
+      return [
+        { id: `seed-ppl-${id}`, kind: 'people-op', person: told },
+        ...(_at && email ? [{ id: `seed-nl-${id}`, ...turned }] : []),
+      ];
+    });
 }
 
 function names(): Op[] {

@@ -142,7 +142,11 @@ test('the copy holds what is shared, small things first, and no film', async () 
       _gone: { 'tl-old': 8 },
     },
     family: [{ id: 'ava', name: 'Ava', photo: '/ava.jpg' }],
-    people: [{ id: 'ben', name: 'Ben', relationship: 'partner' }, { id: 'gone' }],
+    people: [
+      { id: 'ben', name: 'Ben', relationship: 'partner' },
+      { id: 'gone' },
+      { id: 'gran', email: 'gran@mail.example', updatedAt: 9, _at: { rest: 4, canReceive: 9 } },
+    ],
     events: [
       { id: 'film', video: '/a.mp4', poster: '/still.jpg' },
       { id: 'secret', folderId: 'mine' },
@@ -169,7 +173,7 @@ test('the copy holds what is shared, small things first, and no film', async () 
   expect(sent?.map(({ id }) => id).join(' ')).toBe(
     [
       'seed-vis-mine seed-reach-f1 seed-del-gone seed-del-tl-old seed-del-n2',
-      'seed-fam-ava seed-ppl-ben seed-names seed-region seed-fld-f1',
+      'seed-fam-ava seed-ppl-ben seed-ppl-gran seed-nl-gran seed-names seed-region seed-fld-f1',
       'seed-c-todo-ours seed-i-todo-t1 seed-i-todo-t3 seed-i-notes-n1 seed-c-wishlist-wl seed-i-wishlist-w1',
       'seed-lcf-open seed-lci-l1 seed-mem-a@b.c e1 e2 film',
     ].join(' '),
@@ -180,6 +184,8 @@ test('the copy holds what is shared, small things first, and no film', async () 
     'data:/ava.jpg',
     'data:/card.jpg',
   ]);
+  // A phone has just turned the newsletter off, and knows nothing of the rest.
+  expect([by('seed-ppl-gran')?.['person'].updatedAt, by('seed-nl-gran')?.['ts']]).toEqual([4, 9]);
   expect(by('seed-names')).toMatchObject({ kind: 'names-op', admin: 'Hannah', coparent: 'Ben' });
 });
 

@@ -7,7 +7,7 @@ import { find } from '../../shared/ops-reducer/by-id';
 import { isFromCoParent } from '../../shared/ops-reducer/fold';
 import { asId, asTime, mapIn, own, type Fields } from '../../shared/ops-reducer/foreign';
 import { state } from '../core/state';
-import { heldMoment } from '../sharing/about';
+import { heldMoment, isOfFullCopy } from '../sharing/about';
 import { folderById, isMakerKnown } from '../sharing/folders';
 import { deletedBy, goneAt } from '../sharing/gone';
 import { kindOf } from '../sharing/kinds';
@@ -62,9 +62,9 @@ export function isEarly(op: Fields): boolean {
   // Only who made a folder may delete it, and that shows once it is here.
   if (kind === 'folder-op' && deletedBy(op) && isFromCoParent(op))
     return !isMakerKnown(folderById(id)) && !Object.hasOwn(config.deletedFolders ?? {}, id);
-  // One that is turned on makes a contact where there is none.
+  // One that is turned on makes a contact where there is none. A full copy tells of one that somebody may have deleted since.
   if (kind === 'people-nl-op')
-    return !op.subscribed && !state.people.some((person) => addressOf(person) === id);
+    return (!op.subscribed || isOfFullCopy(op)) && !state.people.some((person) => addressOf(person) === id);
   if (kind === 'family-op') {
     const { _deleted, name, dob } = mapIn(op, 'child');
     if (_deleted || state.family.some((child) => child.id === id)) return false;
