@@ -141,14 +141,23 @@ export function entryGone(id: string, { ts, _role }: Fields): Fields {
 }
 
 /**
- * A to-do that is ticked off elsewhere was deleted here with its list, whose dates stay in the calendar: this one goes now. Null for
- * any other change.
+ * A to-do that is ticked off or deleted elsewhere went here with its list, whose dates stay in the calendar: this one goes now. Null
+ * for any other change.
  */
 export function entryOfLost(op: Fields): Fields | null {
-  const { item, held } = todoIn(op);
-  const { calEventId, done, listId, updatedAt } = item;
-  if (!calEventId || !done || held || !goneAt(asId(listId))) return null;
-  return entryGone(asId(calEventId), { ts: updatedAt, _role: op._role });
+  const { kind, domain, itemId, ts, _role } = op;
+  const isDeleted = kind === 'list-op' && domain === 'todo' && op.op === 'del' && !op.withList;
+  const { item } = todoIn(op);
+  const { id, calEventId, listId, updatedAt } = isDeleted ? toldOf(asId(itemId)) : item.done ? item : {};
+  const isLost =
+    !!calEventId && !!goneAt(asId(listId)) && !state.lists.todo.items.some((each) => each.id === id);
+  return isLost ? entryGone(asId(calEventId), { ts: isDeleted ? ts : updatedAt, _role }) : null;
+}
+
+/** A to-do as this computer told it last. */
+function toldOf(id: string): Partial<TodoItem> {
+  const told = (state.listOps as object[] as Fields[]).map((op) => todoIn(op).item);
+  return told.findLast((item) => item.id === id) ?? {};
 }
 
 /** As the to-do says it now. One that was never seen deleted is on its way, with all that a parent wrote into it. */
