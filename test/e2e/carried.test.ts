@@ -5,10 +5,13 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
+import type { Lists } from '../../src/shared/document';
 import { isCarried } from '../../src/shared/document/carried';
 import { addPictures } from '../../tools/pictured-family';
+import { samplePhoto } from '../../tools/sample-photos';
 import { writeSampleFamily } from '../../tools/sample-family';
 import { launch } from './app';
+import { isLive, localRelay, phoneOf } from './family';
 
 const RECORDS = ['lists', 'people', 'lettersCards', 'newsletters'] as const;
 const MIB = 1024 * 1024;
@@ -34,6 +37,34 @@ function picturesIn(dataDir: string): string[] {
 function isNamed(dataDir: string): boolean {
   return !RECORDS.some((key) => readFileSync(join(dataDir, `${key}.json`), 'utf8').includes(';base64,'));
 }
+
+test('a recipe says that its photo is lost, and shows it again once another device brings it', async () => {
+  const relay = await localRelay();
+  const photo = `data:image/jpeg;base64,${(await samplePhoto('table', 1, { width: 400, height: 300 })).toString('base64')}`;
+  const soup = { id: 'soup', listId: 'book', text: 'Soup', photo, createdAt: 1, updatedAt: 1 };
+  const recipes = { lists: [{ id: 'book', name: 'Our book', scope: 'shared' }], items: [soup] };
+  const app = await launch({
+    relay,
+    data: { config: { setupComplete: true }, family: [{ id: 'ava', name: 'Ava' }], lists: { recipes } },
+  });
+  const file = (): string =>
+    (JSON.parse(readFileSync(join(app.dataDir, 'lists.json'), 'utf8')) as Lists).recipes.items[0]!
+      .photo as never;
+  await expect.poll(() => isCarried(file())).toBe(true);
+  await app.close();
+  rmSync(file());
+  await app.restart();
+  await isLive(app);
+  await app.page.click('#nav-recipes');
+  await app.page.getByTitle('can’t be read on this computer any more').waitFor();
+  expect(readFileSync(join(app.dataDir, 'logs', 'main-errors.log'), 'utf8')).toContain('damaged or gone');
+
+  const phone = await phoneOf(app, relay);
+  const [ts, kind] = [Date.now(), 'list-op'];
+  await phone.push([{ kind, domain: 'recipes', op: 'item', id: 'op', ts, item: { ...soup, updatedAt: ts } }]);
+  const shown = app.page.locator('#view-recipes img');
+  await expect.poll(() => shown.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBeGreaterThan(0);
+});
 
 test(
   'the pictures of earlier versions get files, on a disk that fills up and after any cut, and a parent goes on meanwhile',

@@ -6,6 +6,7 @@ import { isCarried, lengthOfPicture } from '../../shared/document/carried';
 import { FILES, heldIn, type Held } from '../../shared/document/files';
 import { provide } from './hooks';
 import { whileArriving } from './loose-files';
+import { hasShrunk, shrinks } from './saving';
 import {
   saveConfig,
   saveListOps,
@@ -61,6 +62,7 @@ async function settle(key: Pictured): Promise<void> {
   if (due.has(key) || !longIn(key).length || performance.now() - refusedAt < PAUSE) return;
   due.add(key);
   const isShorter = await setApart(key);
+  hasShrunk(key);
   due.delete(key);
   if (isShorter) await SAVERS[key]();
 }
@@ -73,6 +75,7 @@ async function setApart(key: Pictured): Promise<boolean> {
       // Nothing that a file was just made for may be cleared away before the record names it.
       await whileArriving(() => giveFiles(batch));
       isShorter = true;
+      shrinks(key);
     }
   } catch (error) {
     refusedAt = performance.now();

@@ -2,7 +2,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import type { RecordPiece } from '../../shared/bridge/storage';
 import { fakeBridge } from './fake-bridge';
-import { savesSettled, watchSaves } from './saving';
+import { hasShrunk, savesSettled, shrinks, watchSaves } from './saving';
 import { saveEvents, savePeople, state } from './state';
 
 /** What reached the disk, in order: the key, how many members, and the last of them. */
@@ -88,4 +88,20 @@ test('a page that is about to go hands over at once what is still on its way', a
   const later = new Event('beforeunload', { cancelable: true });
   dispatchEvent(later);
   expect(later.defaultPrevented).toBe(false);
+});
+
+test('what changes while a record gets shorter is saved once, after that or when the page is about to go', async () => {
+  shrinks('people');
+  const first = savePeople();
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  state.people.push({ id: 'opa', name: 'Opa' });
+  const second = savePeople();
+  expect(kept).toEqual([]);
+  hasShrunk('people');
+  expect([await first, await second, kept]).toEqual([true, true, [['people', 2, 'opa']]]);
+
+  shrinks('people');
+  const last = savePeople();
+  dispatchEvent(new Event('beforeunload', { cancelable: true }));
+  expect([kept.length, await last, kept.length]).toEqual([2, true, 2]);
 });

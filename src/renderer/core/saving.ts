@@ -19,6 +19,12 @@ interface Save {
 
 const underWay = new Map<string, Save>();
 
+/** Records that are getting much shorter, and when they last did. As they are, each save holds page and host up for seconds. */
+const shrinking = new Map<string, number>();
+/** The work on them may itself wait for whoever saves. */
+const PATIENCE = 2000;
+const LOOK = 50;
+
 /** True only when the record is on disk as it is now, or as it became until then. */
 export function saveRecord(key: string, read: () => unknown): Promise<boolean> {
   const earlier = underWay.get(key);
@@ -27,11 +33,32 @@ export function saveRecord(key: string, read: () => unknown): Promise<boolean> {
   const again = (): Promise<boolean> => saveRecord(key, read);
   if (earlier) return earlier.isTaken ? (earlier.next ??= earlier.done.then(again, again)) : earlier.done;
   const value = read();
-  if (!Array.isArray(value) || roomLeft(value, PIECE) >= 0) return kinhaven.storage.set(key, value);
+  const write = isShrinking(key) ? onceShorter : inPieces;
+  if (write === inPieces && (!Array.isArray(value) || roomLeft(value, PIECE) >= 0))
+    return kinhaven.storage.set(key, value);
   const save: Save = { read, done: Promise.resolve(false), isTaken: false, next: null, whole: null };
   underWay.set(key, save);
-  save.done = inPieces(key, save).finally(() => underWay.delete(key));
+  save.done = write(key, save).finally(() => underWay.delete(key));
   return save.done;
+}
+
+/** To call for each part that a record has lost. What is changed in it meanwhile is saved once, after `hasShrunk`. */
+export function shrinks(key: string): void {
+  shrinking.set(key, performance.now());
+}
+
+export function hasShrunk(key: string): void {
+  shrinking.delete(key);
+}
+
+export function isShrinking(key: string): boolean {
+  return performance.now() - (shrinking.get(key) ?? -Infinity) < PATIENCE;
+}
+
+async function onceShorter(key: string, save: Save): Promise<boolean> {
+  while (isShrinking(key)) await new Promise((resolve) => setTimeout(resolve, LOOK));
+  save.isTaken = true;
+  return save.whole ?? kinhaven.storage.set(key, save.read());
 }
 
 /** Settles once everything that was told to be saved so far is on disk, or has failed. */
@@ -42,6 +69,7 @@ export async function savesSettled(): Promise<void> {
 /** What is still on its way when the page goes reaches the host whole. */
 export function watchSaves(): void {
   addEventListener('beforeunload', (event) => {
+    shrinking.clear();
     for (const [key, save] of underWay) save.whole ??= kinhaven.storage.set(key, save.read());
     if (underWay.size) event.preventDefault();
   });

@@ -18,7 +18,7 @@ import { call } from './hooks';
 import { allMoments, setFirstMoments, setMoments } from './long-timeline';
 import { withoutPages } from './mail-pages';
 import { html, render, type Html } from './markup';
-import { saveRecord } from './saving';
+import { isShrinking, saveRecord } from './saving';
 import { soundConfig, soundLetters, soundLists, soundMemory } from './sound-records';
 
 declare module './hooks' {
@@ -292,7 +292,7 @@ export function saveListOps(): Promise<boolean> {
   return save(
     'listOps',
     () => state.listOps,
-    (key, read) => kinhaven.storage.set(key, read()),
+    (key, read) => (isShrinking(key) ? saveRecord(key, read) : kinhaven.storage.set(key, read())),
   );
 }
 

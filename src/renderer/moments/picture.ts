@@ -1,7 +1,6 @@
 // A stored picture on a card or in a dialog, and what stands in its place when this computer can't show it.
 
 import { isCarried, nameOfCarried } from '../../shared/document/carried';
-import { _diagCapture } from '../core/basics';
 import { html, type Html } from '../core/markup';
 import { mediaUrl } from '../core/media-url';
 
@@ -47,7 +46,7 @@ const told = new Set<string>();
 /** What stands in the place of a record's own picture whose file is damaged or gone. */
 export function notReadable(picture: string): string {
   const name = nameOfCarried(picture);
-  if (!told.has(name)) _diagCapture('picture', `${name} is damaged or gone`);
+  if (!told.has(name)) void kinhaven.relay.diagLogError('picture', `${name} is damaged or gone`);
   told.add(name);
   return '📷 This picture can’t be read on this computer any more.';
 }

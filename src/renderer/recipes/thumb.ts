@@ -9,12 +9,14 @@ import { notReadable } from '../moments/picture';
 import { recipeById } from './store';
 
 /** By the recipe's id: its record is another one after each change from elsewhere. Blank where none can be made. */
-const made = new Map<string, { photo: string; small: string }>();
+const made = new Map<string, { photo: string; small: string; at: unknown }>();
 
-export function thumbOf({ id, photo: held }: RecipeItem): Html {
+export function thumbOf({ id, photo: held, updatedAt }: RecipeItem): Html {
   const photo = _photoSrc(held);
   const known = photo ? made.get(id) : undefined;
-  const due = photo && known?.photo !== photo ? id : '';
+  // With a change from elsewhere a lost picture comes back.
+  const isMade = known?.photo === photo && (!!known.small || known.at === updatedAt);
+  const due = photo && !isMade ? id : '';
   // The picture from before shows until the next one is made.
   if (known?.small)
     return html`<img class="thumb" src="${known.small}" data-due="${due}" alt="" decoding="async" />`;
@@ -37,9 +39,10 @@ async function make(seen: readonly IntersectionObserverEntry[]): Promise<void> {
     shown.map(async ({ target }) => {
       watcher?.unobserve(target);
       const id = (target as HTMLElement).dataset['due'] ?? '';
-      const photo = _photoSrc(recipeById(id)?.photo);
+      const { photo: held, updatedAt: at } = recipeById(id) ?? {};
+      const photo = _photoSrc(held);
       const answer = photo && (await kinhaven.photos.thumb(photo).catch(() => null));
-      made.set(id, { photo, small: (answer && answer.ok && answer.dataUrl) || '' });
+      made.set(id, { photo, small: (answer && answer.ok && answer.dataUrl) || '', at });
     }),
   );
   if (shown.length) refresh('recipes');
