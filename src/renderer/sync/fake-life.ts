@@ -211,10 +211,11 @@ export function isTied(heard: readonly Op[]): boolean {
   const changes = new Map<string, { from: unknown; said: string }>();
   return heard.some((op) => {
     if (op['isCopy']) return false;
-    const record =
-      op['item'] ?? op['container'] ?? op['folder'] ?? op['rule'] ?? op['person'] ?? op['child'] ?? op;
+    const { item, container, folder, rule, person, child } = op;
+    // A letter names its folder, too.
+    const record = item ? { id: item.id } : (container ?? folder ?? rule ?? person ?? child ?? op);
     const { eventId, itemId, containerId, folderId, email, id } = record;
-    const at = op['person']?.updatedAt ?? stampOf(op);
+    const at = person?.updatedAt ?? stampOf(op);
     const change = `${at} ${eventId ?? itemId ?? containerId ?? folderId ?? email ?? id}`;
     const { from } = op;
     const said = JSON.stringify(op, (name, value) =>
