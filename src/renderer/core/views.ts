@@ -41,6 +41,8 @@ export function switchView(name: string): void {
   if (folder) call('ensureFolderView', folder);
   const moved = state.view !== name;
   state.view = name;
+  // While the page is still laid out: once another view shows, the browser would lay out what that was last drawn with.
+  if (moved) $('mainview')?.scrollTo(0, 0);
   for (const button of document.querySelectorAll('.sidebar [id^="nav-"]')) {
     const on = button.id === `nav-${name}`;
     button.classList.toggle('on', on);
@@ -51,7 +53,6 @@ export function switchView(name: string): void {
     each.classList.toggle('on', each.id === `view-${name}`);
   // Out of sight a film would play on, with its sound.
   for (const film of document.querySelectorAll<HTMLVideoElement>('.view:not(.on) video')) film.pause();
-  if (moved) $('mainview')?.scrollTo(0, 0);
   try {
     draw(name, moved);
   } finally {

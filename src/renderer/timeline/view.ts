@@ -23,7 +23,7 @@ const AHEAD = '1200px';
 /** The stretch of the timeline that has cards: from one moment on, or from the newest. */
 const stretch = { first: null as Moment | null, size: STEP };
 
-export function renderTimeline(): void {
+export function renderTimeline(isOpened = false): void {
   const section = $('view-timeline');
   if (!section) return;
   const isNew = !$('tlFeed');
@@ -41,7 +41,7 @@ export function renderTimeline(): void {
   update($('tlChips'), chips());
   update($('tlFocus'), focusPanel());
   // Asked before the first cards are there, the browser would lay out the whole page for it.
-  if (!isNew && isAtTop()) begin();
+  if (!isNew && (isOpened || isAtTop())) begin();
   const isEmpty = !drawCards();
   $('tlCapture')!.hidden = isEmpty;
   update($('tlEmpty'), isEmpty ? nothingYet() : html``);
