@@ -21,6 +21,7 @@ let _dataView = 'hub';
 export function renderDataHub(isOpened = false): void {
   if (!$('dataInner')) render($('view-data'), frame());
   const guide = guideOf(_dataView);
+  $('view-data')?.classList.toggle('guiding', !!guide);
   update($('dataInner'), guide ? renderImportGuide(guide) : drawHub());
   if (!guide) {
     void renderBackupDests();

@@ -16,7 +16,7 @@ export function _recipeReadDesk(item: RecipeItem): void {
   const name = item.text || 'Recipe';
   // The form's "Save" opens this card, and whoever presses it once more must not find "Delete" in its place.
   openDialog(
-    html`<div>${paper('rcvPrev', name)}</div>
+    html`<div class="proof">${paper('rcvPrev', name)}</div>
       ${titled(`🍳 ${name}`)}
       <div class="side">
         <div class="ways">

@@ -29,7 +29,7 @@ export function openRecipeShareDesk(kind: ShareKind, id: string): void {
   const { folder, items, name } = target;
   const count = folder ? ` (${items.length} ${items.length === 1 ? 'recipe' : 'recipes'})` : '';
   dialog = openDialog(
-    html`<div>
+    html`<div class="proof">
         <small>Preview — the page they'll get, and what prints</small>
         ${paper('rcdSharePrev', name)}
       </div>
@@ -106,5 +106,5 @@ function contact({ name, email }: Person): Html {
 }
 
 function way(id: string, label: string): Html {
-  return html`<button class="button" data-do="_recipeShareGoDesk" data-id="${id}">${label}</button>`;
+  return html`<button class="button by-${id}" data-do="_recipeShareGoDesk" data-id="${id}">${label}</button>`;
 }

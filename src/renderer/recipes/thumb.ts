@@ -4,7 +4,6 @@
 import type { RecipeItem } from '../../shared/document';
 import { html, type Html } from '../core/markup';
 import { _photoSrc } from '../core/outbox';
-import { refresh } from '../core/views';
 import { notReadable } from '../moments/picture';
 import { recipeById } from './store';
 
@@ -27,10 +26,11 @@ export function thumbOf({ id, photo: held, updatedAt }: RecipeItem): Html {
 let watcher: IntersectionObserver | undefined;
 
 /** To call once the view is drawn. */
-export function makeThumbs(view: Element | null): void {
+export function makeThumbs(): void {
   watcher ??= new IntersectionObserver((seen) => void make(seen));
   watcher.disconnect();
-  for (const thumb of view?.querySelectorAll('.thumb:not([data-due=""])') ?? []) watcher.observe(thumb);
+  for (const thumb of document.querySelectorAll('#view-recipes .thumb:not([data-due=""])'))
+    watcher.observe(thumb);
 }
 
 async function make(seen: readonly IntersectionObserverEntry[]): Promise<void> {
@@ -43,7 +43,11 @@ async function make(seen: readonly IntersectionObserverEntry[]): Promise<void> {
       const photo = _photoSrc(held);
       const answer = photo && (await kinhaven.photos.thumb(photo).catch(() => null));
       made.set(id, { photo, small: (answer && answer.ok && answer.dataUrl) || '', at });
+      const recipe = recipeById(id);
+      // Its card may have been drawn again meanwhile. All the others are as they were.
+      for (const thumb of document.querySelectorAll(`.thumb[data-due="${CSS.escape(id)}"]`))
+        if (recipe) thumb.outerHTML = thumbOf(recipe).markup;
     }),
   );
-  if (shown.length) refresh('recipes');
+  if (shown.length) makeThumbs();
 }

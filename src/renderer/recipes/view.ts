@@ -46,7 +46,7 @@ export function renderRecipesView(): void {
         ${current ? book(current) : noFolder()}
       </div>`,
   );
-  makeThumbs($('view-recipes'));
+  makeThumbs();
 }
 
 export function openAllRecipes(): void {
