@@ -42,28 +42,30 @@ export function expandCalEvents(
     }
   };
 
+  const [first, last] = [_ymdLocal(start), _ymdLocal(end)];
   for (const event of state.calendar.events) {
-    if (!event.date || !wanted(event)) continue;
+    const { date, recurring } = event;
+    // Most are of one day, and that is long past.
+    if (!date || (!recurring && (date < first || date > last)) || !wanted(event)) continue;
     const title = titleKey(event);
-    for (const occurrence of occurrencesOf(event, start, end)) add(occurrence, title);
+    for (const occurrence of occurrencesOf(event, first, last)) add(occurrence, title);
   }
   for (const birthday of birthdayCalendarEvents()) {
     const midnight = toDate(birthday.date).setHours(0, 0, 0, 0);
     if (midnight >= start.getTime() && midnight <= end.getTime() && wanted(birthday)) add(birthday);
   }
-  for (const holiday of holidayCalendarEvents(_ymdLocal(start), _ymdLocal(end)))
-    if (wanted(holiday)) add(holiday);
+  for (const holiday of holidayCalendarEvents(first, last)) if (wanted(holiday)) add(holiday);
 
   return [...found.values()].toSorted(
     (a, b) => compare(a.date, b.date) || compare(a.time || '00:00', b.time || '00:00'),
   );
 }
 
-/** One event on each of its days between two moments. */
-export function occurrencesOf(event: CalendarEvent, start: Date, end: Date): Occurrence[] {
+/** One event on each of its days from one to another. */
+export function occurrencesOf(event: CalendarEvent, first: DayText, last: DayText): Occurrence[] {
   const mark = canonRecur(event.recurring) === 'weekdays' ? '_wd' : '_';
   let copies = 0;
-  return occurrencesInRange(event, start, end).map((date) =>
+  return occurrencesInRange(event, first, last).map((date) =>
     date === event.date
       ? (event as Occurrence)
       : { ...event, id: `${event.id}${mark}${++copies}`, date, _isRecurringInstance: true },

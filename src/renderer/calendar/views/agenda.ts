@@ -14,6 +14,8 @@ import { _calWhoFilter, _calWhoVisible, calWhoLabel } from '../owners';
 import { _calCursor, cursorDay, daysFrom, midnightOf } from './cursor';
 
 const REACH = 60;
+/** Rows further than this from the day on which the list opens are laid out once they come near the window. */
+const NEAR = 60;
 
 /** The day around which the drawn rows lie, and whose they are. */
 let drawnFor = '';
@@ -34,26 +36,30 @@ export function renderCalAgenda(): void {
   const isEmpty = !entries.length && !state.calendar.events.length;
   const isOpening = !list.childElementCount || drawnFor !== `${cursorDay()} ${_calWhoFilter}`;
   drawnFor = `${cursorDay()} ${_calWhoFilter}`;
-  update(list, isEmpty ? nothingYet() : html`${shown.map(row)}`);
+  const ahead = shown.findIndex(({ date }) => date >= cursorDay());
+  const opensAt = ahead < 0 ? shown.length : ahead;
+  const rows = shown.map((entry, i) => row(entry, Math.abs(i - opensAt) > NEAR));
+  update(list, isEmpty ? nothingYet() : html`${rows}`);
   if (!isOpening) return;
-  const next = list.children[shown.findIndex(({ date }) => date >= cursorDay())] as HTMLElement | undefined;
+  const next = list.children[ahead] as HTMLElement | undefined;
   $('calScroller')?.scrollTo(0, isEmpty ? 0 : (next?.offsetTop ?? list.offsetHeight));
 }
 
 /** By day alone: within one the stored events come first, as they are stored, then birthdays, then holidays. */
 function entriesBetween(from: Date, to: Date): Occurrence[] {
+  const [first, last] = [_ymdLocal(from), _ymdLocal(to)];
   const entries = [
     ...state.calendar.events.flatMap((event) =>
-      event.recurring && event.date ? occurrencesOf(event, from, to) : [event as Occurrence],
+      event.recurring && event.date ? occurrencesOf(event, first, last) : [event as Occurrence],
     ),
     ...birthdayCalendarEvents(),
-    ...holidayCalendarEvents(_ymdLocal(from), _ymdLocal(to)),
+    ...holidayCalendarEvents(first, last),
   ];
   const day = ({ date }: Occurrence): string => date ?? '';
   return entries.toSorted((a, b) => (day(a) < day(b) ? -1 : day(a) > day(b) ? 1 : 0));
 }
 
-function row(entry: Occurrence): Html {
+function row(entry: Occurrence, isFar: boolean): Html {
   const { id, date, time, title, notes, scope, source, recurring } = entry;
   const stored = isStored(entry);
   const isDone = _calDoneOn(entry);
@@ -62,7 +68,11 @@ function row(entry: Occurrence): Html {
     kidById(entry.kidId)?.name,
     calWhoLabel(entry),
   ];
-  return html`<article class="cal-row ${isDone && 'done'}" data-key="${id}" ${_calEditAttr(entry, true)}>
+  return html`<article
+    class="cal-row ${isDone && 'done'} ${isFar && 'far'}"
+    data-key="${id}"
+    ${_calEditAttr(entry, true)}
+  >
     <div>
       <h3>
         ${_calCkHtml(entry)}<span ${openerAttr(entry)}>${title}</span>
