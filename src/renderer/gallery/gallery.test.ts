@@ -10,7 +10,7 @@ import { state } from '../core/state';
 import { gallery } from '.';
 import { galleryEvents } from './rules';
 import { openDrawing } from './lightbox';
-import { renderGallery } from './view';
+import { renderGallery, showPicture } from './view';
 
 let dropped: { photos: string[]; videos: string[]; errors?: ImportError[] };
 
@@ -63,6 +63,30 @@ test('a tab shows its child’s drawings or whatever a collection holds, and onl
   state.galleryKid = 'f_gone';
   renderGallery();
   expect([state.galleryKid, document.querySelectorAll('#galleryGrid button').length]).toEqual(['all', 3]);
+});
+
+test('a large wall grows while the page answers, and holds at once the picture that a search has found', () => {
+  vi.useFakeTimers();
+  state.events = Array.from({ length: 1000 }, (_, i) => ({
+    id: `d${i}`,
+    type: 'drawing',
+    kidId: 'leo',
+    photo: '/a.jpg',
+    ts: new Date(i * 86_400_000).toISOString(),
+  }));
+  const tiles = () =>
+    [...document.querySelectorAll<HTMLElement>('.photos > *')].map(({ dataset }) => dataset['key']);
+  const all = state.events.map(({ id }) => id).toReversed();
+  state.view = 'timeline';
+  showPicture('d500');
+  expect([state.view, tiles()]).toEqual(['gallery', all.slice(0, 500)]);
+  vi.advanceTimersToNextTimer();
+  // What comes meanwhile has its place.
+  state.events.push({ ...state.events[999]!, id: 'new', ts: new Date().toISOString() });
+  renderGallery();
+  vi.runAllTimers();
+  expect(tiles()).toEqual(['new', ...all]);
+  vi.useRealTimers();
 });
 
 test.each([

@@ -7,13 +7,24 @@ import { chip } from '../core/fields';
 import { html, update, type Html } from '../core/markup';
 import { _photoSrc } from '../core/outbox';
 import { state } from '../core/state';
+import { switchView } from '../core/views';
 import { galleryFolders } from '../folders/rules';
 import { wordsOf } from '../moments/moment';
 import { notHere } from '../moments/not-here';
 import { pictureOf } from '../moments/picture';
 import { galleryEvents, galleryTab } from './rules';
 
-export function renderGallery(): void {
+/** Pictures that are drawn at once. The rest of a large wall follows while the page answers. */
+const STEP = 300;
+/** Between two steps, for a frame and whatever a parent does. */
+const PAUSE = 40;
+
+/** How many of the wall are drawn. */
+let shown = STEP;
+let filling: ReturnType<typeof setTimeout> | undefined;
+
+export function renderGallery(isOpened = false): void {
+  if (isOpened) shown = STEP;
   const tab = (state.galleryKid = galleryTab());
   const pictures = galleryEvents(tab);
   const collections = galleryFolders();
@@ -48,16 +59,38 @@ export function renderGallery(): void {
         <p class="drop-hint">Drop photos here to add them ✨</p>
         ${
           pictures.length
-            ? html`<div class="photos">${pictures.map(tileOf)}</div>`
+            ? html`<div class="photos">${pictures.slice(0, shown).map(tileOf)}</div>`
             : emptyTab(tab, collection)
         }
       </div>`,
   );
+  fill(pictures);
 }
 
 export function chooseGalleryTab(id: string): void {
   state.galleryKid = id;
+  renderGallery(true);
+}
+
+/** Opens the gallery on all its pictures, with this one among those that are drawn at once. */
+export function showPicture(id: string): void {
+  state.galleryKid = 'all';
+  switchView('gallery');
+  shown = Math.max(shown, galleryEvents('all').findIndex((moment) => moment.id === id) + 1);
   renderGallery();
+}
+
+function fill(pictures: readonly Moment[]): void {
+  clearTimeout(filling);
+  if (shown >= pictures.length) return;
+  filling = setTimeout(() => {
+    if (state.view !== 'gallery') return;
+    const next = pictures.slice(shown, (shown += STEP));
+    $('galleryGrid')
+      ?.querySelector('.photos')
+      ?.insertAdjacentHTML('beforeend', html`${next.map(tileOf)}`.markup);
+    fill(pictures);
+  }, PAUSE);
 }
 
 function tileOf(moment: Moment): Html {

@@ -46,7 +46,7 @@ async function make(seen: readonly IntersectionObserverEntry[]): Promise<void> {
       const recipe = recipeById(id);
       // Its card may have been drawn again meanwhile. All the others are as they were.
       for (const thumb of document.querySelectorAll(`.thumb[data-due="${CSS.escape(id)}"]`))
-        if (recipe) thumb.outerHTML = thumbOf(recipe).markup;
+        thumb.outerHTML = recipe ? thumbOf(recipe).markup : '';
     }),
   );
   if (shown.length) makeThumbs();

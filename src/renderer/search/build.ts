@@ -1,5 +1,7 @@
 // All that can be found, made anew for each letter typed: so a search never misses what has just changed.
 
+import { breathe } from '../core/breath';
+import { state } from '../core/state';
 import { helpRecords } from '../help/records';
 import { birthdayRecords, calendarRecords } from './calendar';
 import { momentRecords } from './moments';
@@ -12,6 +14,9 @@ import {
   mailRecords,
   newsletterRecords,
 } from './stores';
+
+/** Records that are made at a time. */
+const PART = 1000;
 
 /** Between equal hits this order decides. */
 const stores: readonly (() => SearchRecord[])[] = [
@@ -26,6 +31,20 @@ const stores: readonly (() => SearchRecord[])[] = [
   newsletterRecords,
   helpRecords,
 ];
+
+/** A big family's first letter is then as quick as the next. */
+export async function prepareSearch(): Promise<void> {
+  await inParts(state.events, momentRecords);
+  await inParts(state.calendar.events, calendarRecords);
+  await inParts(state.inbox, mailRecords);
+}
+
+async function inParts<T>(all: readonly T[], read: (part: readonly T[]) => unknown): Promise<void> {
+  for (let from = 0; from < all.length; from += PART) {
+    await breathe();
+    read(all.slice(from, from + PART));
+  }
+}
 
 export function buildSearchIndex(): SearchRecord[] {
   return stores.flatMap((read) => {

@@ -8,16 +8,19 @@ import { kidById } from '../core/basics';
 import { writeDate, type DateForm } from '../core/dates';
 import { state } from '../core/state';
 import { birthdayCalendarEvents } from '../people/birthdays';
-import { _sStr, hayOf, type SearchRecord } from './records';
+import { _sStr, hayOf, madeOnce, type SearchRecord } from './records';
 
 const FULL: DateForm = { weekday: 'short', day: 'numeric', month: 'short', year: 'numeric' };
 const LONG: DateForm = { weekday: 'long', day: 'numeric', month: 'long', year: 'numeric' };
 const SHORT: DateForm = { weekday: 'short', day: 'numeric', month: 'short' };
 
-export function calendarRecords(now = new Date()): SearchRecord[] {
+export function calendarRecords(
+  events: readonly CalendarEvent[] = state.calendar.events,
+  now = new Date(),
+): SearchRecord[] {
   const [year, month, date] = [now.getFullYear(), now.getMonth(), now.getDate()];
   const ahead = [new Date(year, month, date), new Date(year, month, date + 365)] as const;
-  return state.calendar.events.map((event) => eventRecord(event, nextDay(event, ahead)));
+  return events.map((event) => eventRecord(event, nextDay(event, ahead)));
 }
 
 export function birthdayRecords(now = new Date()): SearchRecord[] {
@@ -54,10 +57,19 @@ function nextDay(event: CalendarEvent, [from, to]: readonly [Date, Date]): DayTe
   return (event.recurring && occurrencesInRange(event, from, to)[0]) || event.date || '';
 }
 
+/** There may be thousands. */
+const known = madeOnce<SearchRecord>();
+
 function eventRecord(event: CalendarEvent, day: DayText): SearchRecord {
+  const { title, notes, time, type, recurring, date } = event;
+  const child = kidById(childOf(event))?.name;
+  const words = [title, notes, time, type, recurring, date, day, child];
+  return known(event, words, () => recordOf(event, day, child));
+}
+
+function recordOf(event: CalendarEvent, day: DayText, child: string | undefined): SearchRecord {
   const { id, title, notes, time, type, recurring, date = '' } = event;
   const when = day && writeDate(day, FULL);
-  const child = kidById(childOf(event))?.name;
   return {
     kind: 'calendar',
     ts: midnight(day),

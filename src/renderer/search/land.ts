@@ -51,8 +51,7 @@ function openView({ view = 'timeline', id, lcId }: Target): string {
   }
   // Its pictures alone stand in the gallery, all of them under "All".
   if (view === 'gallery' && _photoSrc(moment.photo)) {
-    state.galleryKid = 'all';
-    switchView(view);
+    call('showPicture', moment.id);
     return view;
   }
   if (!listed([moment], { count: 1 }).length && call('showInFolder', moment.id))

@@ -15,7 +15,7 @@ const known = new WeakMap<Moment, Found>();
 /** The words for a time, such as "yesterday", hold for a day. */
 let today = '';
 
-export function momentRecords(): SearchRecord[] {
+export function momentRecords(moments: readonly Moment[] = state.events): SearchRecord[] {
   today = getTodayStr();
   // Health has names of its own for who has left the family.
   const [health, others] = [new Map<string, string>(), new Map<string, string>()];
@@ -26,7 +26,7 @@ export function momentRecords(): SearchRecord[] {
     if (name === undefined) names.set(id, (name = whoseMoment(moment)));
     return name;
   };
-  return state.events.map((moment) => {
+  return moments.map((moment) => {
     const who = nameOf(moment);
     let record = known.get(moment);
     if (!record?.says(moment, who)) known.set(moment, (record = recordOf(moment, who)));
@@ -44,6 +44,7 @@ abstract class Found implements SearchRecord {
   abstract readonly icon: string;
   abstract readonly hay: string;
   abstract readonly title: string;
+  said?: string;
   readonly snippet: string = '';
   readonly ts: number;
   protected readonly words: string;

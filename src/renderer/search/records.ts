@@ -25,6 +25,8 @@ export interface SearchRecord {
   ts: number;
   icon: string;
   title: string;
+  /** The title as `folded` writes it, from the first time on that somebody looks for it. */
+  said?: string;
   subtitle: string;
   snippet: string;
   /** The words by which it is found, as `folded` writes them. */
@@ -63,4 +65,17 @@ export function folded(text: string): string {
 /** The words by which a record is found. */
 export function hayOf(...parts: unknown[]): string {
   return folded(_sStr(...parts));
+}
+
+/**
+ * What is found is made once, and anew when what it was made of says something else. `words`: all that it was made of, as it
+ * is now.
+ */
+export function madeOnce<Made>(): (from: object, words: readonly unknown[], make: () => Made) => Made {
+  const known = new WeakMap<object, { words: readonly unknown[]; made: Made }>();
+  return (from, words, make) => {
+    let held = known.get(from);
+    if (!held?.words.every((word, i) => word === words[i])) known.set(from, (held = { words, made: make() }));
+    return held.made;
+  };
 }

@@ -31,7 +31,7 @@ export function _searchScore(
 ): number {
   const { hay } = record;
   for (const token of tokens) if (!hay.includes(token)) return 0;
-  const title = folded(record.title);
+  const title = (record.said ??= folded(record.title));
   let score = 0;
   let subtitle: string | undefined;
   for (const token of tokens) {

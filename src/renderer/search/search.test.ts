@@ -25,6 +25,7 @@ beforeAll(() => {
   provide({
     showMoment: (id) => !!opened.push(`moment ${id} of ${state.tlFilter}`),
     showInFolder: (id) => !!opened.push(`folder with ${id}`),
+    showPicture: (id) => void opened.push(`picture ${id}`),
     renderFolderView: (id) => void opened.push(`folder ${id}`),
     calJumpToDate: (day) => void opened.push(`day ${day}`),
     openEmailModal: (id) => void opened.push(`mail ${id}`),
@@ -108,7 +109,7 @@ test.each([
   ['marshmallows', 'Moment', 'folder with m2'],
   ['hives cashews', 'Health record', 'health'],
   ['panadol ava', 'Panadol · 6 mL — Ava', 'health'],
-  ['artwork ben', 'A boat', 'gallery'],
+  ['artwork ben', 'A boat', 'picture m4'],
   ['swimming weekly march', 'Next: Tue, 24 Mar 2026 16:00 · repeats weekly', 'calendar, day 2026-03-24'],
   ['bday ava', 'Fri, 20 Mar 2026 · in 2 days', 'calendar, day 2026-03-20'],
   ['excursion rosemary hat', 'from Nana Rosemary', 'inbox, mail i1'],

@@ -11,36 +11,31 @@ import { fmtDue } from '../lists/todo';
 import { fateOf } from '../moments/newsletter';
 import { personDob } from '../people/birthdays';
 import { RELATIONS } from '../people/relations';
-import { _sStr, hayOf, SNIPPET, type SearchRecord, type Target } from './records';
+import { _sStr, hayOf, madeOnce, SNIPPET, type SearchRecord, type Target } from './records';
 
-export function mailRecords(): SearchRecord[] {
+/** There may be thousands, each with a long text. */
+const knownMail = madeOnce<SearchRecord>();
+
+export function mailRecords(mail: readonly InboxItem[] = state.inbox): SearchRecord[] {
   const names = new Map(state.people.map(({ email, name }) => [keyOf(email), name]));
-  return state.inbox.map((item) => {
+  return mail.map((item) => {
     const { id, subject, from, fromName, date, text = '' } = item;
     // A name that the sender chose could be anybody's.
     const sender = (from && names.get(keyOf(from))) || fromName || from;
-    const day = dayOf(date);
-    return {
-      kind: 'email',
-      ts: (date && Date.parse(date)) || 0,
-      icon: '✉️',
-      title: subject || '(no subject)',
-      subtitle: _sStr('from', sender, day && `· ${day}`),
-      snippet: text.slice(0, SNIPPET),
-      hay: mailHay(item, [subject, from, fromName, sender, text]),
-      nav: { view: 'inbox', emailId: id, id },
-    };
+    return knownMail(item, [subject, from, fromName, sender, date, text], () => {
+      const day = dayOf(date);
+      return {
+        kind: 'email',
+        ts: (date && Date.parse(date)) || 0,
+        icon: '✉️',
+        title: subject || '(no subject)',
+        subtitle: _sStr('from', sender, day && `· ${day}`),
+        snippet: text.slice(0, SNIPPET),
+        hay: hayOf(subject, from, fromName, sender, text),
+        nav: { view: 'inbox', emailId: id, id },
+      };
+    });
   });
-}
-
-/** An e-mail's text is long and stays as it came: it is put into lower case once. */
-const mailHays = new WeakMap<InboxItem, { words: unknown[]; hay: string }>();
-
-function mailHay(item: InboxItem, words: unknown[]): string {
-  let known = mailHays.get(item);
-  if (!known?.words.every((word, i) => word === words[i]))
-    mailHays.set(item, (known = { words, hay: hayOf(...words) }));
-  return known.hay;
 }
 
 function keyOf(address = ''): string {
@@ -168,20 +163,23 @@ function personRecord(person: Person): SearchRecord {
 }
 
 export function folderRecords(): SearchRecord[] {
-  return ensureFolders(state.config).map(({ id, name, icon }) => ({
-    kind: 'folder',
-    ts: 0,
-    icon: icon || '📁',
-    title: name || 'Folder',
-    // Counting looks at every moment: only for a hit.
-    get subtitle() {
-      const count = folderItemCount(id);
-      return `Folder · ${count} item${count === 1 ? '' : 's'}`;
-    },
-    snippet: '',
-    hay: hayOf(name, 'folder'),
-    nav: { view: `folder-${id}` },
-  }));
+  return ensureFolders(state.config).map(({ id, name, icon }) => {
+    let count: number | undefined;
+    return {
+      kind: 'folder',
+      ts: 0,
+      icon: icon || '📁',
+      title: name || 'Folder',
+      // Counting looks at every moment: only for a hit, and once.
+      get subtitle() {
+        count ??= folderItemCount(id);
+        return `Folder · ${count} item${count === 1 ? '' : 's'}`;
+      },
+      snippet: '',
+      hay: hayOf(name, 'folder'),
+      nav: { view: `folder-${id}` },
+    };
+  });
 }
 
 export function newsletterRecords(): SearchRecord[] {

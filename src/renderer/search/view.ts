@@ -1,8 +1,8 @@
 // The Search view: one box, and below it what it finds, anew with each letter typed.
 
-import { $ } from '../core/basics';
+import { $, attempt } from '../core/basics';
 import { html, render } from '../core/markup';
-import { buildSearchIndex } from './build';
+import { buildSearchIndex, prepareSearch } from './build';
 import { openHit } from './land';
 import type { SearchRecord } from './records';
 import { _searchTips, resultsOf } from './results';
@@ -23,8 +23,7 @@ export function renderSearch(): void {
   setTimeout(() => {
     box()?.focus();
     box()?.select();
-    // A big family's first letter is then as quick as the next.
-    if (!isAsked) buildSearchIndex();
+    if (!isAsked) void attempt('Preparing the search', prepareSearch);
   }, 30);
 }
 
