@@ -117,7 +117,7 @@ export function noteRefusedRecord(op: Fields): boolean {
   return isNews || isSharedAgain;
 }
 
-/** He knows that her phone took it away from him, and not whether it was deleted: it stays, and is hers alone. */
+/** Her phone took it away from him, and may not have deleted it: it stays, and is hers alone. */
 function keepToHer(record: Moment, op: Fields): boolean {
   if (!isDeletion(op) || !isShared(record) || !asFarAsNew(op)) return false;
   changeRecord(record, { scope: 'private' });

@@ -13,7 +13,7 @@ import { HEALTH_SCOPED } from './scopes';
 /** As much of the change as its sender may make; null for nothing. */
 export function asAllowed(received: Fields, myRole: string): Fields | null {
   const { _made: maker, ...sent } = received;
-  const op = maker && isHeardFromHim(sent, myRole) ? null : allowed(sent, myRole);
+  const op = maker && isOnlyHidden(sent, myRole) ? null : allowed(sent, myRole);
   // A full copy says whose each moment is. The co-parent's makes none his own.
   const isKnown = maker === 'admin' || (maker === 'coparent' && !isFromCoParent(sent));
   return op && !op.kind && isKnown ? { ...op, _role: maker } : op;
@@ -103,13 +103,14 @@ function isOfHisOwn({ kind, eventId, targetId }: Fields): boolean {
 }
 
 /**
- * Of a health record that her phone deleted, or made private, while her computer was off for more than a month only his full
- * copy tells. That isn't enough to delete what is hers.
+ * Of a health record that her phone deleted, or made private, while her computer was off for more than a month only a full copy
+ * tells. His isn't enough to delete what is hers, and that of another computer of hers says when it has the record still.
  */
-function isHeardFromHim(op: Fields, myRole: string): boolean {
+function isOnlyHidden(op: Fields, myRole: string): boolean {
   const record = heldMoment(asId(op.id));
   const isHers = myRole === 'admin' && !!record && record._role !== 'coparent';
-  return isHers && isFromCoParent(op) && op.kind === 'health-op' && isDeletion(op);
+  const isSaid = isFromCoParent(op) || op.scope === 'private';
+  return isHers && isSaid && op.kind === 'health-op' && isDeletion(op);
 }
 
 function isOrdinary(id: unknown): boolean {

@@ -112,7 +112,7 @@ function unmarked(id: string, updatedAt: number): Fields[] {
   // A health record, or one of so many moments that no device remembers them all. Its id doesn't say that this is no news.
   const record = { kind: 'health-op', id, op: 'delete', updatedAt, _made: myRole() };
   // A phone deletes a record also to make it private, and then writes it again.
-  if (held) return known === 'health-op' && isHiddenMoment(held) ? [record] : [];
+  if (held) return known === 'health-op' && isHiddenMoment(held) ? [{ ...record, scope: 'private' }] : [];
   if (state.family.some((child) => child.id === id)) return [];
   const child = { kind: 'family-op', child: { id, _deleted: true } };
   if (what === 'family-op' || id.startsWith('kid-')) return [child];

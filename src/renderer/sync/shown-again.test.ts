@@ -366,20 +366,21 @@ test('who a moment is about is told without undoing a later move', async () => {
   );
 });
 
-test.each(['his', 'hers'])(
+test.each(['his', 'hers', 'her other one'])(
   'a health record that her phone makes private is hers alone, also where %s was off for a summer and gets a full copy',
-  async (whose) => {
+  async (which) => {
     const title = 'Rash';
     await on(hers).moments.addEvent({ id: 'h', type: 'health-record', scope: 'shared', title });
     await settle();
     const updatedAt = (now += MINUTE);
     const told = { id: 'h', kind: 'health-op', updatedAt, _role: 'admin' };
-    const isHisOff = whose === 'his';
-    const [inUse, back] = isHisOff ? [hers, his] : [his, hers];
-    for (const page of [inUse, second]) await on(page).take({ ...told, op: 'delete' });
-    for (const page of isHisOff ? [hers, second] : [second])
-      await on(page).take({ ...told, title, scope: 'private' });
-    for (const op of await on(inUse).fullCopy()) for (const page of [back, second]) await on(page).take(op);
+    const back = { his, hers, 'her other one': second }[which];
+    for (const page of all.filter((each) => each !== back)) {
+      await on(page).take({ ...told, op: 'delete' });
+      if (page !== his) await page.take({ ...told, title, scope: 'private' });
+    }
+    for (const op of await on(back === hers ? his : hers).fullCopy())
+      for (const page of [back, second]) await on(page).take(op);
     await settle();
     const seen = () => all.map(({ state }) => state.events.map((each) => [each.title, each.scope]));
     expect(seen()).toEqual([[[title, 'private']], [], [[title, 'private']]]);
