@@ -12,6 +12,8 @@ import { toSave } from './unsaved';
 /** For how long scans are kept: nobody tells whether the record was deleted or hidden. Documents stay. */
 const SCANS_KEPT = 31 * 86_400_000;
 const SCAN = ['photo', 'origPhoto', 'photoEdited', 'photoEditedAt'] as const;
+/** Each parent may delete what is their own. */
+const MADE = ['_role', 'addedAt'] as const;
 
 /** To ask before a change of a health record is folded, and to call the answer after that. */
 export function minding(id: string): () => void {
@@ -20,10 +22,7 @@ export function minding(id: string): () => void {
     const after = heldMoment(id);
     const left = leftBy(id);
     if (before && !after && (before.photo || before.attachment || before._role)) {
-      const { attachment, _at, _role, addedAt } = before;
-      const made = _role && { _role, ...(addedAt && { addedAt }) };
-      const files = { ...scanOf(before), ...(attachment && { attachment }), ...(_at && { _at }), ...made };
-      put((state.config._filesLeft ??= {}), id, files);
+      put((state.config._filesLeft ??= {}), id, partsOf(before, [...SCAN, ...MADE, 'attachment', '_at']));
       toSave('config');
     } else if (!before && after && left) takeUp(after, left);
   };
@@ -35,16 +34,14 @@ function takeUp(record: Moment, left: FilesLeft): void {
     asTime(record._at?.[name]) <= asTime(left._at?.[name]) && !!left[name];
   const keepTime = (name: string) => left._at?.[name] && put((record._at ??= {}), name, left._at[name]);
   if (!record.photo && isStill('photo')) {
-    Object.assign(record, scanOf(left));
+    Object.assign(record, partsOf(left, SCAN));
     keepTime('photo');
   }
   if (!record.attachment?.path && isStill('attachment')) {
     record.attachment = left.attachment!;
     keepTime('attachment');
   }
-  // Phones don't tell whose it is, and the other parent may delete his own.
-  const { _role, addedAt } = left;
-  if (_role && !record._role) Object.assign(record, { _role, addedAt });
+  Object.assign(record, { ...partsOf(left, MADE), ...partsOf(record, MADE) });
   toSave('events');
 }
 
@@ -91,8 +88,8 @@ function leftBy(id: string): FilesLeft | undefined {
   return Object.hasOwn(left, id) ? left[id] : undefined;
 }
 
-function scanOf(record: Partial<Moment>): Partial<Moment> {
-  return Object.fromEntries(SCAN.flatMap((name) => (record[name] ? [[name, record[name]]] : [])));
+function partsOf(record: Partial<Moment>, names: readonly (keyof Moment)[]): Partial<Moment> {
+  return Object.fromEntries(names.flatMap((name) => (record[name] ? [[name, record[name]]] : [])));
 }
 
 function filesIn(record: Partial<Moment> | undefined): string[] {
