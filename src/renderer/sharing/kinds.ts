@@ -102,13 +102,8 @@ const KINDS: { readonly [K in OpKind]: Kind } = {
     deletion: 'for good',
     mayLeave: ({ folder }) => isRecord(folder) && (!!folder._deleted || !isKeptToAdmin(asId(folder.id))),
   },
-  'folder-vis-op': { about: aboutFolder, fields: { visibility: 'who sees' }, mayLeave: always },
-  'folder-reach-op': {
-    // Of a folder that is gone it still tells whether what was in it may leave.
-    about: (op) => ({ ...aboutFolder(op), deletedAt: 0 }),
-    fields: { reach: 'reach' },
-    mayLeave: always,
-  },
+  'folder-vis-op': { about: aboutGoneFolder, fields: { visibility: 'who sees' }, mayLeave: always },
+  'folder-reach-op': { about: aboutGoneFolder, fields: { reach: 'reach' }, mayLeave: always },
   'names-op': {
     about: aboutNames,
     fields: { admin: 'admin’s name', coparent: 'co-parent’s name', familyName: 'family name' },
@@ -139,6 +134,11 @@ const KINDS: { readonly [K in OpKind]: Kind } = {
   // Whoever hears of it makes the same folder, with the same in it.
   'file-email-op': { about: aboutNothing, mayLeave: ({ folderId }) => !isHiding(asId(folderId)) },
 };
+
+/** Of one that is gone too it tells whether what was in it may leave, and who sees that. */
+function aboutGoneFolder(op: Fields): About {
+  return { ...aboutFolder(op), deletedAt: 0 };
+}
 
 /** Undefined for a kind of a later version. */
 export function kindOf({ kind }: Fields): Kind | undefined {

@@ -121,6 +121,7 @@ async function take(op: Fields, received: Fields, arrivals: Arrivals, isSilent: 
     return { haveFollowed: followers(told, arrivals), ...applyRules(told, arrivals) };
   });
   noteWords(op);
+  if (op.kind === 'folder-vis-op') freeIfGone(asId(op.folderId));
   answer(received, op, changed);
   if (op._role === myRole) noteHiddenChange(op);
   if (changed && op.kind === 'email-triage-op') arrivals.triage = true;
@@ -197,11 +198,15 @@ function setReach(op: Fields, arrivals: Arrivals): boolean {
   toSave(...noteChange(op));
   if (toLocal === _folderIsLocalOnly(folderId)) return false;
   _setFolderReach(folderId, toLocal ? 'local' : 'cloud', { emit: false });
-  if (isFolderGone(folderId)) {
-    freeMoments(folderId);
-    toSave('events');
-  }
+  freeIfGone(folderId);
   arrivals.settings = true;
   call('mediaReachChanged');
   return true;
+}
+
+/** What was kept in a folder that is gone may only stay there for as long as it is hidden. */
+function freeIfGone(folderId: string): void {
+  if (!isFolderGone(folderId)) return;
+  freeMoments(folderId);
+  toSave('events');
 }

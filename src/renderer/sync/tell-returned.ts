@@ -9,6 +9,7 @@ import { saveConfig, state } from '../core/state';
 import { speaks } from '../sharing/author';
 import { forBothParents } from '../sharing/door';
 import { kindOf } from '../sharing/kinds';
+import { noteLeftOut } from '../sharing/once-shared';
 import { otherComputers, owedSince, type Device } from '../sharing/other-computers';
 import { buildSeedCorpus } from './seed-corpus';
 
@@ -48,6 +49,7 @@ export async function tellReturned(answer: Roster): Promise<boolean> {
   const withOthers = since > 0 && needy.some((id) => speaks(id, answer));
   const own = needy.length ? (await buildSeedCorpus()).filter((op) => isOwn(op, since, withOthers)) : [];
   if (own.length && !(await kinhaven.relay.pushFull(forBothParents(own))).ok) return false;
+  if (needy.length) noteLeftOut();
   for (const id of needy) {
     heard[id] = now;
     // All others get their copy from the one that speaks for the family. It has now what there is for it.
