@@ -556,6 +556,8 @@ test('what a folder keeps back stays in it when a phone deletes the folder, or w
   // Somebody had shared it before that.
   await fold({ kind: 'folder-reach-op', id: 'late', ts: 7, folderId: 'here', reach: 'cloud' });
   expect(state.events.map(({ folderId }) => folderId)).toEqual([null, 'hers', null]);
+  await fold({ kind: 'folder-vis-op', id: 'shown', ts: 8, folderId: 'hers', visibility: 'family' });
+  expect(state.events.map(({ folderId }) => folderId)).toEqual([null, null, null]);
 });
 
 test('a co-parent’s deletion of a folder that isn’t here yet is judged when it is', async () => {

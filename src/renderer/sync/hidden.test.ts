@@ -2,11 +2,13 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { openPage, phoneThatHeard, type Op, type Page } from './fake-family';
 import { hidingOn, keptBack, leakedIn, shareAll } from './fake-hiding';
-import { FIRST, HISTORIES, live, only, seen } from './fake-life';
+import { FIRST, HISTORIES, isTied, live, only, seen, type Rest } from './fake-life';
+import { createRelay, type Relay } from './fake-relay';
 import { createWitness } from './fake-words';
 
 const HOUR = 3_600_000;
 
+let relay: Relay;
 let pages: Page[];
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['Date'] });
@@ -17,19 +19,21 @@ beforeEach(() => {
 
 /** `clocks`: how far ahead each is. */
 async function openAll(clocks: readonly number[]): Promise<void> {
+  relay = createRelay();
   pages = [];
   for (const [i, role] of (['admin', 'coparent', 'admin'] as const).entries())
-    pages.push(await openPage(role, clocks[i]!));
+    pages.push(await openPage(role, clocks[i]!, relay.join(role, clocks[i]!)));
 }
 
 /** Fails when anything leaves that is private. */
-async function hideAndShow(seed: number) {
+async function hideAndShow(seed: number, rest?: Rest) {
   const witness = createWitness();
   const told = new Set<unknown>();
   const heard = await live(seed, pages, {
     more: hidingOn,
     witness,
     end: shareAll,
+    ...(rest && { rest }),
     sent: (page, ops) => expect(leakedIn(ops, page, told), `private words, history ${seed}`).toEqual([]),
   });
   // In a folder that was deleted while it was hidden moments stay hidden.
@@ -82,3 +86,29 @@ test('what one parent writes survives what the other hides, and nothing leaves w
     expect(phones, `the phone, history ${seed}`).toEqual(hersOpen);
   }
 }, 3_600_000);
+
+test.each([
+  ['her main computer', 0],
+  ['his', 1],
+  ['her second one', 2],
+])(
+  'nothing private leaves, and all end with the same, when %s was off for a summer',
+  async (_, who) => {
+    await openAll([40, 0, -25]);
+    for (let seed = FIRST; seed < FIRST + HISTORIES / 6; seed++) {
+      const rest: Rest = { relay, who, days: [45, 200, 730][seed % 3]!, isLast: seed % 2 === 0 };
+      const { witness, heard, shut, lost } = await hideAndShow(seed, rest);
+      if (isTied(heard)) continue;
+      const [hers, ...others] = pages.map(({ state }) => {
+        const { moments, mail: _mail, ...more } = only((id) => !shut.has(id), seen(state as Op));
+        return { ...more, moments: only((id) => !/^hp? /.test(id), moments) };
+      });
+      for (const [i, theirs] of others.entries())
+        expect(theirs, `computer ${i + 1}, history ${seed}`).toEqual(hers);
+      // What was put on a list right before somebody made that private may have waited for longer than the relay keeps it.
+      const neverHidden = lost().filter((word) => !witness.wasHidden(word.split(':')[0]!));
+      expect(neverHidden, `words of history ${seed}`).toEqual([]);
+    }
+  },
+  3_600_000,
+);
