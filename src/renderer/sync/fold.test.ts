@@ -197,14 +197,22 @@ test('what went with a health record is back with it, though whoever brings that
   const at = Date.now() - 60_000;
   const record = { id: 'flu', type: 'health-record', scope: 'shared', text: '38', addedAt: at };
   const phone = { kind: 'health-op', id: 'flu', _role: 'coparent' };
-  await fold(
-    record,
+  const written = [
     { ...phone, title: 'Flu', scope: 'shared', updatedAt: at + 9 },
     cap('flu', at + 10, '39'),
     { ...phone, op: 'delete', updatedAt: at + 20 },
-    { ...record, severity: 'mild', _at: { record: at + 30, severity: at + 30 }, _sentAt: at + 30 },
-  );
-  expect(state.events).toMatchObject([{ title: 'Flu', text: '39', severity: 'mild' }]);
+  ];
+  for (const ops of [written, written.toReversed()]) {
+    Object.assign(state, { events: [], config: {} });
+    const back = {
+      ...record,
+      severity: 'mild',
+      _at: { record: at + 30, severity: at + 30 },
+      _sentAt: at + 30,
+    };
+    await fold(record, ...ops, back);
+    expect(state.events).toMatchObject([{ title: 'Flu', text: '39', severity: 'mild' }]);
+  }
 });
 
 test('a date that is deleted here in the millisecond in which it was changed elsewhere is deleted there too', async () => {

@@ -35,7 +35,7 @@ export function letWait(op: Fields): void {
 /** Whether the other parent changed a moment that he hadn't been shown, and knew by its name alone. */
 export function isPresumed(early: Fields, moment: Fields): boolean {
   // He had it before it was hidden for a while.
-  if (moment._wasShown && !isFromCoParent(moment)) return false;
+  if ((moment._wasShown && !isFromCoParent(moment)) || early.kind === 'health-op') return false;
   return isFromCoParent(early) && asTime(early.ts) < asTime(moment._sentAt);
 }
 
@@ -71,7 +71,9 @@ export function isEarly(op: Fields): boolean {
     // One that was deleted here and changed elsewhere comes back whole, once that device hears of the deletion.
     return name === undefined || (dob === undefined && goneAt(id) > 0);
   }
-  if (!id || !kindOf(op)?.waits) return false;
+  // What a phone wrote into a health record before it hid that comes back with it.
+  const isHidden = kind === 'health-op' && !deletedBy(op) && asTime(op.updatedAt) <= goneAt(id);
+  if (!id || !(isHidden || kindOf(op)?.waits)) return false;
   // A health record that a phone shares again comes back, whoever has deleted it meanwhile.
   const deletedAt = asTime(own(config.deletedMoments ?? {}, id));
   const isGone = deletedAt > 0 && asTime(op.ts) <= (goneAt(id) || deletedAt);
