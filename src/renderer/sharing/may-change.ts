@@ -61,8 +61,10 @@ function allowed(received: Fields, myRole: string): Fields | null {
  */
 function isFromBefore(op: Fields): boolean {
   const isDeleted = op.op === 'del' && !op.withList && !['notes', 'letters'].includes(asId(op.domain));
-  const isOfList = op.op === 'item' || isDeleted;
-  return isOfList && aboutList(op).at <= shutAt(asId(listOf(op)?.id));
+  const { at } = aboutList(op);
+  const since = shutAt(asId(listOf(op)?.id));
+  // A full copy tells what others lost with the list as deleted with it.
+  return (op.op === 'item' && at <= since) || (isDeleted && at < since);
 }
 
 /** Whoever changed a note or letter before knew it as a shared one. */

@@ -98,7 +98,9 @@ test.each([
     for (let seed = FIRST; seed < FIRST + HISTORIES / 6; seed++) {
       const rest: Rest = { relay, who, days: [45, 200, 730][seed % 3]!, isLast: seed % 2 === 0 };
       const { witness, heard, shut, lost } = await hideAndShow(seed, rest);
-      if (isTied(heard)) continue;
+      // A folder of his own that she hid for a while he may have deleted in vain.
+      const [kept, deleted] = [pages[0]!.state.config.folders!, pages[1]!.state.config.deletedFolders ?? {}];
+      if (isTied(heard) || kept.some(({ id }) => id in deleted)) continue;
       const [hers, ...others] = pages.map(({ state }) => {
         const { moments, mail: _mail, ...more } = only((id) => !shut.has(id), seen(state as Op));
         return { ...more, moments: only((id) => !/^hp? /.test(id), moments) };

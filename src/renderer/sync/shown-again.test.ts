@@ -842,6 +842,9 @@ test('what he lacks of a shopping list that she has made private stays on it', a
   await pull(his);
   await his!.take(milk!);
   await settle();
+  const copy = await on(his).fullCopy();
+  on(hers);
+  for (const op of copy) await hers!.take(op);
   expect(shopping()).toEqual([['Milk'], [], []]);
   await on(hers).shopping.toggleShopCatScope(id);
   await settle();
