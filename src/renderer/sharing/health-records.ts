@@ -13,7 +13,7 @@ import { noteOwnChange } from './others-have';
 import { isShared } from './scopes';
 
 /** Who sees a record is each parent's own to say. */
-const BROUGHT = [
+export const BROUGHT = [
   'kidId',
   'hkind',
   'ts',

@@ -1,5 +1,6 @@
-// What phones don’t know of a health record that they delete: its files, and whose it is. A phone deletes a record too when it makes it
-// private: it writes it again, and has neither the scan in full nor the document, which may lie on this computer alone.
+// What phones don’t know of a health record that they delete: its files, whose it is, and what was changed about it on computers. A
+// phone deletes a record too when it makes it private: it writes it again, and has neither the scan in full nor the document, which
+// may lie on this computer alone.
 
 import type { FilesLeft, Moment } from '../../shared/document';
 import { eachFile, FILES } from '../../shared/document/files';
@@ -7,6 +8,7 @@ import { asTime, put } from '../../shared/ops-reducer/foreign';
 import { letGo } from '../core/loose-files';
 import { saveConfig, state } from '../core/state';
 import { heldMoment } from '../sharing/about';
+import { BROUGHT, takeRecord } from '../sharing/health-records';
 import { toSave } from './unsaved';
 
 /** For how long scans are kept: nobody tells whether the record was deleted or hidden. Documents stay. */
@@ -21,8 +23,9 @@ export function minding(id: string): () => void {
   return () => {
     const after = heldMoment(id);
     const left = leftBy(id);
-    if (before && !after && (before.photo || before.attachment || before._role)) {
-      put((state.config._filesLeft ??= {}), id, partsOf(before, [...SCAN, ...MADE, 'attachment', '_at']));
+    if (before && !after) {
+      const kept = [...SCAN, ...MADE, ...BROUGHT, '_at', '_healthUpdatedAt'] as const;
+      put((state.config._filesLeft ??= {}), id, partsOf(before, kept));
       toSave('config');
     } else if (!before && after && left) takeUp(after, left);
   };
@@ -42,6 +45,7 @@ function takeUp(record: Moment, left: FilesLeft): void {
     keepTime('attachment');
   }
   Object.assign(record, { ...partsOf(left, MADE), ...partsOf(record, MADE) });
+  takeRecord({ ...left, id: record.id, type: 'health-record' });
   toSave('events');
 }
 

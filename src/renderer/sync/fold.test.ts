@@ -213,6 +213,17 @@ test('what went with a health record is back with it, though whoever brings that
     await fold(record, ...ops, back);
     expect(state.events).toMatchObject([{ title: 'Flu', text: '39', severity: 'mild' }]);
   }
+
+  const changed = (ts: number, fields: object) => {
+    const times = Object.keys(fields).map((name) => [name, ts]);
+    return { ...record, ...fields, _at: { record: ts, ...Object.fromEntries(times) } };
+  };
+  await fold(
+    changed(at + 40, { severity: 'bad' }),
+    { ...phone, op: 'delete', updatedAt: at + 50 },
+    changed(at + 60, { title: 'Better' }),
+  );
+  expect(state.events).toMatchObject([{ title: 'Better', severity: 'bad', _at: { severity: at + 40 } }]);
 });
 
 test('a date that is deleted here in the millisecond in which it was changed elsewhere is deleted there too', async () => {

@@ -7,13 +7,10 @@ import type { SyncOp } from './ops';
 /** Things that happened to records, by their id. */
 export type Times = { [id: string]: Milliseconds };
 
-/** What a health record had that another device has deleted or made private. */
-export interface FilesLeft extends Partial<
-  Pick<Moment, 'photo' | 'origPhoto' | 'photoEdited' | 'photoEditedAt' | 'attachment' | '_role' | 'addedAt'>
-> {
+/** What is kept of a health record that another device has deleted or made private. */
+export interface FilesLeft extends Partial<Omit<Moment, 'video' | 'poster'>> {
   /** By the relay's clock. */
   since?: Milliseconds;
-  _at?: Times;
 }
 
 /**
