@@ -4,7 +4,7 @@
 import type { HealthOp, Moment } from '../../shared/document';
 import { isEditOf } from '../../shared/media-objects';
 import { asId, asTime, mapIn, own, type Fields } from '../../shared/ops-reducer/foreign';
-import { heldMoment } from './about';
+import { aboutHealthRecord, heldMoment } from './about';
 import { isAllToldAnew } from './ask-for-pass';
 import { isDeletion } from './kinds';
 import { asFarAsNew, changeTime, isLater } from './latest';
@@ -117,10 +117,14 @@ export function noteRefusedRecord(op: Fields): boolean {
   return isNews || isSharedAgain;
 }
 
-/** Her phone took it away from him, and may not have deleted it: it stays, and is hers alone. */
+/**
+ * Her phone took it away from him, and may not have deleted it: it stays, and is hers alone. As of then, or her other computer,
+ * which knows better, would say in vain that it was deleted.
+ */
 function keepToHer(record: Moment, op: Fields): boolean {
   if (!isDeletion(op) || !isShared(record) || !asFarAsNew(op)) return false;
-  changeRecord(record, { scope: 'private' });
+  record.scope = 'private';
+  (record._at ??= {})['scope'] = aboutHealthRecord(op).at;
   return true;
 }
 

@@ -391,6 +391,16 @@ test.each(['his', 'hers', 'her other one'])(
   },
 );
 
+test('a health record that her phone deleted is gone from her other computer too, though he is the first to tell it', async () => {
+  await on(hers).moments.addEvent({ id: 'h', type: 'health-record', scope: 'shared', title: 'Rash' });
+  await settle();
+  const deleted = { id: 'h', kind: 'health-op', op: 'delete', updatedAt: (now += MINUTE), _role: 'admin' };
+  for (const page of [hers, his]) await on(page).take(deleted);
+  for (const page of [his, hers])
+    for (const op of await on(page).fullCopy()) await on(second, MINUTE).take(op);
+  expect(moments()).toEqual([[], [], []]);
+});
+
 test('a health record that he shares again outlasts her older deletion, also where she keeps its folder to herself', async () => {
   const folder = await familyFolder('School');
   await on(his).moments.addEvent({
