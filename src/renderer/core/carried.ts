@@ -5,7 +5,7 @@
 import { isCarried, lengthOfPicture } from '../../shared/document/carried';
 import { FILES, heldIn, type Held } from '../../shared/document/files';
 import { provide } from './hooks';
-import { whileArriving } from './loose-files';
+import { letGo, whileArriving } from './loose-files';
 import { hasShrunk, shrinks } from './saving';
 import {
   saveConfig,
@@ -65,6 +65,8 @@ async function settle(key: Pictured): Promise<void> {
   hasShrunk(key);
   due.delete(key);
   if (isShorter) await SAVERS[key]();
+  // What was to be cleared away meanwhile.
+  void letGo();
 }
 
 /** Answers whether the record is shorter by that. */

@@ -13,7 +13,7 @@ import { call } from './hooks';
 import { momentsRead } from './long-timeline';
 import { isCarried, nameOfCarried } from '../../shared/document/carried';
 import { waitingOps } from './outbox';
-import { savesSettled } from './saving';
+import { isAnyShrinking, savesSettled } from './saving';
 import { isRefused, state } from './state';
 
 declare module './hooks' {
@@ -118,7 +118,8 @@ export function whileArriving<T>(bring: () => Promise<T>): Promise<T> {
 
 async function clearAway(): Promise<void> {
   const loose = toAsk();
-  if (!Object.keys(loose).length) return;
+  // Pictures that leave their records wait for their turn, and whoever saves these waits for them.
+  if (!Object.keys(loose).length || isAnyShrinking()) return;
   await Promise.all([savesSettled(), momentsRead()]);
   // The records on disk aren't yet what they are here.
   if (isRefused()) return;

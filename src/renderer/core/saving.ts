@@ -19,10 +19,11 @@ interface Save {
 
 const underWay = new Map<string, Save>();
 
-/** Records that are getting much shorter, and when they last did. As they are, each save holds page and host up for seconds. */
-const shrinking = new Map<string, number>();
+/** Records that are getting much shorter. As they are, each save holds page and host up for seconds. */
+const shrinking = new Set<string>();
+let shrunkAt = -Infinity;
 /** The work on them may itself wait for whoever saves. */
-const PATIENCE = 2000;
+const PATIENCE = 1500;
 const LOOK = 50;
 
 /** True only when the record is on disk as it is now, or as it became until then. */
@@ -44,7 +45,8 @@ export function saveRecord(key: string, read: () => unknown): Promise<boolean> {
 
 /** To call for each part that a record has lost. What is changed in it meanwhile is saved once, after `hasShrunk`. */
 export function shrinks(key: string): void {
-  shrinking.set(key, performance.now());
+  shrinking.add(key);
+  shrunkAt = performance.now();
 }
 
 export function hasShrunk(key: string): void {
@@ -52,7 +54,11 @@ export function hasShrunk(key: string): void {
 }
 
 export function isShrinking(key: string): boolean {
-  return performance.now() - (shrinking.get(key) ?? -Infinity) < PATIENCE;
+  return shrinking.has(key) && performance.now() - shrunkAt < PATIENCE;
+}
+
+export function isAnyShrinking(): boolean {
+  return shrinking.size > 0;
 }
 
 async function onceShorter(key: string, save: Save): Promise<boolean> {
