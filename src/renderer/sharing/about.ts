@@ -125,7 +125,7 @@ export function isHiddenMoment(moment: Moment): boolean {
   return (!!moment.folderId && isKeptToAdmin(moment.folderId)) || !isSharedMoment(moment);
 }
 
-/** Whether a health record was deleted here, and its parent, who had kept it private, has shared it since. */
+/** Whether a health record was deleted here, and its parent, who had kept it private, has shared it since, also on a phone. */
 export function isSharedSince(op: Fields): boolean {
   const id = asId(op.id);
   // The other parent's deletion may have been here before the record.
@@ -133,7 +133,8 @@ export function isSharedSince(op: Fields): boolean {
     momentBy(id).deletedAt,
     isFromCoParent(op) ? asTime(own(state.config._pendingCpDeletes ?? {}, id)) : 0,
   );
-  return !op.kind && deletedAt > 0 && saidWhoSees(op) > deletedAt;
+  const writtenAt = HEALTH_SCOPED.includes(asText(op.type)) ? asTime(op._healthUpdatedAt) : 0;
+  return !op.kind && deletedAt > 0 && Math.max(saidWhoSees(op), writtenAt) > deletedAt;
 }
 
 /** When a parent said last who sees a health record. */

@@ -4,11 +4,13 @@ import { asId, asTime, mapIn, type Fields } from '../../shared/ops-reducer/forei
 import { wholeChild } from '../../shared/ops-reducer/shared-records';
 import { emitListOp, emitSyncOp } from '../core/outbox';
 import { state } from '../core/state';
+import { tellWhatIsFollowed } from '../lists/todo-entry';
 import { aboutChild } from '../sharing/about';
-import { listOf } from '../sharing/about-lists';
+import { heldInList, itemsOnList, listOf } from '../sharing/about-lists';
 import { isAllToldAnew, syncPushSoon } from '../sharing/ask-for-pass';
 import { folderById, isFolderGone, isKeptToAdmin, shutSince } from '../sharing/folders';
 import { deletedBy, goneAt } from '../sharing/gone';
+import { isDeletion } from '../sharing/kinds';
 import { noteChange, timesOf } from '../sharing/latest';
 import { tellLaterWords } from '../sharing/once-shared';
 import { tellLackedWords } from '../sharing/list-words';
@@ -17,6 +19,7 @@ import { toSave } from './unsaved';
 /** To call once a change was folded, or wasn't for being old. `isNew`: whether it changed anything here. */
 export function answer(received: Fields, op: Fields, isNew: boolean): void {
   tellGoneItem(received, op);
+  tellFollowing(op);
   tellLackedWords(op);
   if (tellLaterWords(op)) toSave('events');
   tellFolderGone(op, isNew);
@@ -31,6 +34,16 @@ export function answer(received: Fields, op: Fields, isNew: boolean): void {
 function tellGoneItem(received: Fields, { op, domain, itemId, ts }: Fields): void {
   if (received.op !== 'item' || op !== 'del' || !listOf(received)) return;
   emitListOp({ domain, op, itemId, withList: true } as never, asTime(ts));
+}
+
+/**
+ * A to-do stays whose date was renamed since it was deleted. That it says so too was told to nobody, and whoever has deleted it
+ * can't take it from there.
+ */
+function tellFollowing(op: Fields): void {
+  if (op.domain !== 'todo' || !isDeletion(op)) return;
+  const held = op.op === 'del' ? [heldInList(op)] : itemsOnList(op);
+  for (const item of held) tellWhatIsFollowed(asId(item?.calEventId));
 }
 
 /**

@@ -224,6 +224,15 @@ test('what went with a health record is back with it, though whoever brings that
     changed(at + 60, { title: 'Better' }),
   );
   expect(state.events).toMatchObject([{ title: 'Better', severity: 'bad', _at: { severity: at + 40 } }]);
+
+  // Deleted for good, and changed where a phone had written it since.
+  await fold(
+    { kind: 'event-del', eventId: 'flu', id: 'd', ts: at + 70 },
+    changed(at + 80, { title: 'Well' }),
+  );
+  expect(state.events).toEqual([]);
+  await fold({ ...changed(at + 80, { title: 'Well' }), _healthUpdatedAt: at + 75 });
+  expect(state.events).toMatchObject([{ title: 'Well' }]);
 });
 
 test('a date that is deleted here in the millisecond in which it was changed elsewhere is deleted there too', async () => {
@@ -706,6 +715,18 @@ test('the date of a to-do that a phone ticks off or deletes is gone also where t
     { ...change, id: 'del', op: 'del', itemId: 'td-5', ts: 8 },
   );
   expect(state.calendar.events.map(({ id }) => id)).toEqual(['due-6']);
+});
+
+test('a to-do that was deleted before a phone renamed its date stays, and whoever deleted it hears so', async () => {
+  fakeBridge({ 'storage:set': () => true, 'calendar:upsert-event': (event) => event as never });
+  const item = { id: 'td-4', listId: 'tl-4', text: 'Dentist', calEventId: 'due-4', updatedAt: 5 };
+  Object.assign(state.lists.todo, { lists: [{ id: 'tl-4' }], items: [item] });
+  state.calendar = { events: [{ id: 'due-4', title: 'Dentist', updatedAt: 5 }], deleted: [] };
+  await fold(
+    { kind: 'calendar', id: 'due-4', title: 'Dentist at 9', updatedAt: 9 },
+    { kind: 'list-op', domain: 'todo', op: 'del', itemId: 'td-4', id: 'del', ts: 8 },
+  );
+  expect(state.listOps).toMatchObject([{ op: 'item', item: { text: 'Dentist at 9' }, ts: 9 }]);
 });
 
 test.each(['td-8', 'seed-i-todo-td-8'])(
