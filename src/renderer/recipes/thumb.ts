@@ -34,7 +34,10 @@ export function makeThumbs(): void {
 }
 
 async function make(seen: readonly IntersectionObserverEntry[]): Promise<void> {
-  const shown = seen.filter(({ isIntersecting }) => isIntersecting);
+  // What was drawn again meanwhile may wait for no picture any more.
+  const shown = seen.filter(
+    ({ isIntersecting, target }) => isIntersecting && !!(target as HTMLElement).dataset['due'],
+  );
   await Promise.all(
     shown.map(async ({ target }) => {
       watcher?.unobserve(target);
