@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { chromium, type Page } from 'playwright-core';
+import type { FamilyDocument } from '../../src/shared/document';
 import type { LocalRelay } from '../../tools/relay/server';
 import { sampleFamily } from '../../tools/sample-family';
 
@@ -14,11 +15,17 @@ export async function buildApp(): Promise<void> {
   await ((await import(tools)) as { build: () => Promise<void> }).build();
 }
 
-/** Writes a family with so many moments, in the form in which the app keeps it. */
-export function writeFamily(userData: string, moments: number): void {
+/** Writes a family with so many moments, and what `grow` adds, in the form in which the app keeps it. */
+export function writeFamily(
+  userData: string,
+  moments: number,
+  grow?: (family: FamilyDocument) => void,
+): void {
   const dataDir = join(userData, 'kinhaven-data');
   mkdirSync(dataDir, { recursive: true });
-  for (const [key, value] of Object.entries(sampleFamily(new Date(), moments, dataDir)))
+  const family = sampleFamily(new Date(), moments, dataDir);
+  grow?.(family);
+  for (const [key, value] of Object.entries(family))
     writeFileSync(join(dataDir, `${key}.json`), JSON.stringify(value, null, 2));
 }
 
