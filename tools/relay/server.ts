@@ -137,6 +137,7 @@ export async function startRelay(options: RelayOptions = {}): Promise<LocalRelay
   async function serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const { method = 'GET', headers } = request;
     const url = new URL(request.url ?? '/', relay.url);
+    response.setHeader('date', new Date(relay.now()).toUTCString());
     if (method === 'OPTIONS') return preflight(request, response, url);
     const { seen, effect } = meet(request);
     const match = find(ROUTES, method, url.pathname);
