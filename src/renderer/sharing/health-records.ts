@@ -129,11 +129,12 @@ function keepToHer(record: Moment, op: Fields): boolean {
 }
 
 /**
- * A change that arrives after the record was shared again, and was made before. Whoever had deleted the record until then has
- * deleted that too.
+ * What a phone did before the record was changed or shared again here, and arrives after that. Whoever had deleted the record until
+ * then has deleted that too, or hasn't taken what was changed.
  */
 export function passOnLate(record: Moment | undefined, madeAt: number): void {
-  if (record?.scope === 'shared' && madeAt < asTime(record._at?.['scope'])) tellWhole(record);
+  const { scope, record: changedAt } = mapIn({ _at: record?._at }, '_at');
+  if (record?.scope === 'shared' && madeAt < Math.max(asTime(scope), asTime(changedAt))) tellWhole(record);
 }
 
 /** Of a photo that was edited elsewhere the untouched one stays here: each computer holds its own. */

@@ -235,6 +235,14 @@ test('what went with a health record is back with it, though whoever brings that
   expect(state.events).toMatchObject([{ title: 'Well' }]);
 });
 
+test('a health record goes out again once a phone’s older words of it arrive: whoever had deleted it took no change until these', async () => {
+  const at = Date.now() - 60_000;
+  const cut = { id: 'cut', type: 'health-record', scope: 'shared', severity: 'mild' } as const;
+  state.events = [{ ...cut, _at: { record: at + 30, severity: at + 30 } }];
+  await fold({ kind: 'health-op', id: 'cut', title: 'Cut', scope: 'shared', updatedAt: at + 10 });
+  expect(state.events).toMatchObject([{ title: 'Cut', severity: 'mild', _untold: ['all'] }]);
+});
+
 test('a date that is deleted here in the millisecond in which it was changed elsewhere is deleted there too', async () => {
   const deleted: unknown[] = [];
   fakeBridge({
