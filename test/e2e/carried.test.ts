@@ -1,11 +1,10 @@
 import { execFileSync, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
-import type { Lists } from '../../src/shared/document';
 import { isCarried } from '../../src/shared/document/carried';
 import { addPictures } from '../../tools/pictured-family';
 import { samplePhoto } from '../../tools/sample-photos';
@@ -15,6 +14,12 @@ import { isLive, localRelay, phoneOf } from './family';
 
 const RECORDS = ['lists', 'people', 'lettersCards', 'newsletters'] as const;
 const MIB = 1024 * 1024;
+
+function temporary(): string {
+  const folder = mkdtempSync(join(tmpdir(), 'kh-carried-'));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 }));
+  return folder;
+}
 
 /** A mark for each picture and each page, whether it stands in its record or has a file. */
 function picturesIn(dataDir: string): string[] {
@@ -38,22 +43,19 @@ function isNamed(dataDir: string): boolean {
   return !RECORDS.some((key) => readFileSync(join(dataDir, `${key}.json`), 'utf8').includes(';base64,'));
 }
 
-test('a recipe says that its photo is lost, and shows it again once another device brings it', async () => {
+test('a recipe says that its photo is lost, and shows it again once a phone or the phones’ copy brings it', async () => {
   const relay = await localRelay();
-  const photo = `data:image/jpeg;base64,${(await samplePhoto('table', 1, { width: 400, height: 300 })).toString('base64')}`;
-  const soup = { id: 'soup', listId: 'book', text: 'Soup', photo, createdAt: 1, updatedAt: 1 };
+  const userData = temporary();
+  const bytes = await samplePhoto('table', 1, { width: 400, height: 300 });
+  const name = `${createHash('sha256').update(bytes).digest('hex').slice(0, 40)}-${bytes.length}.jpg`;
+  const file = join(userData, 'kinhaven-data', 'archive', 'carried', name);
+  const soup = { id: 'soup', listId: 'book', text: 'Soup', photo: file, createdAt: 1, updatedAt: 1 };
   const recipes = { lists: [{ id: 'book', name: 'Our book', scope: 'shared' }], items: [soup] };
   const app = await launch({
+    userData,
     relay,
     data: { config: { setupComplete: true }, family: [{ id: 'ava', name: 'Ava' }], lists: { recipes } },
   });
-  const file = (): string =>
-    (JSON.parse(readFileSync(join(app.dataDir, 'lists.json'), 'utf8')) as Lists).recipes.items[0]!
-      .photo as never;
-  await expect.poll(() => isCarried(file())).toBe(true);
-  await app.close();
-  rmSync(file());
-  await app.restart();
   await isLive(app);
   await app.page.click('#nav-recipes');
   await app.page.getByTitle('can’t be read on this computer any more').waitFor();
@@ -61,22 +63,29 @@ test('a recipe says that its photo is lost, and shows it again once another devi
 
   const phone = await phoneOf(app, relay);
   const [ts, kind] = [Date.now(), 'list-op'];
-  await phone.push([{ kind, domain: 'recipes', op: 'item', id: 'op', ts, item: { ...soup, updatedAt: ts } }]);
+  const photo = `data:image/jpeg;base64,${bytes.toString('base64')}`;
+  const item = { ...soup, photo, updatedAt: ts };
+  await phone.push([{ kind, domain: 'recipes', op: 'item', id: 'op', ts, item }]);
   const shown = app.page.locator('#view-recipes img');
   await expect.poll(() => shown.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBeGreaterThan(0);
+
+  await expect.poll(async () => JSON.stringify(await phone.readSnapshot())).toContain(photo);
+  await app.close();
+  rmSync(file);
+  await app.restart();
+  await expect.poll(() => existsSync(file), { timeout: 30_000 }).toBe(true);
 });
 
 test(
   'the pictures of earlier versions get files, on a disk that fills up and after any cut, and a parent goes on meanwhile',
   { timeout: 300_000 },
   async ({ skip }) => {
-    const userData = mkdtempSync(join(tmpdir(), 'kh-carried-'));
+    const userData = temporary();
     const dataDir = join(userData, 'kinhaven-data');
     mkdirSync(dataDir, { recursive: true });
     const isMounted = spawnSync('mount', ['-t', 'tmpfs', '-o', 'size=32m', 'tmpfs', dataDir]).status === 0;
     onTestFinished(() => {
       if (isMounted) execFileSync('umount', ['-l', dataDir]);
-      rmSync(userData, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 });
     });
     if (!isMounted) return skip('needs the right to mount a disk');
     const family = await writeSampleFamily(dataDir, new Date(), 20);

@@ -3,16 +3,7 @@
 // the picture that is here.
 
 import type { Child } from '../../shared/document';
-import {
-  asId,
-  asTime,
-  isRecord,
-  listIn,
-  mapIn,
-  own,
-  put,
-  type Fields,
-} from '../../shared/ops-reducer/foreign';
+import { asId, asTime, mapIn, own, put, type Fields } from '../../shared/ops-reducer/foreign';
 import { carriedIn, isSamePicture } from '../core/carried';
 import { _photoFlag, _photoSrc, emitListOp, emitSyncOp } from '../core/outbox';
 import { state } from '../core/state';
@@ -22,7 +13,7 @@ import { heldInList } from '../sharing/about-lists';
 import { isAdmins } from '../sharing/author';
 import { asOthersHave, isPictureChangedHere } from '../sharing/others-have';
 import { kindOf } from '../sharing/kinds';
-import { SMALLER } from './snapshot/pictures';
+import { picturedRows, SMALLER } from './snapshot/pictures';
 import { _thumbFor } from './snapshot/thumbs';
 import { toSave } from './unsaved';
 
@@ -38,11 +29,6 @@ const KEPT = 4;
 
 /** To call before the phones get these copies. Answers whether the settings have to be saved. */
 export function noteGiven(...copies: readonly object[]): boolean {
-  const rows = (copies as Fields[]).flatMap((copy) => [
-    copy.kids,
-    copy.people,
-    ...['recipes', 'notes', 'letters'].map((name) => mapIn(mapIn(copy, 'lists'), name).items),
-  ]);
   const known = state.config._givenPictures ?? {};
   const given: typeof known = {};
   const { recipes, notes } = state.lists;
@@ -54,7 +40,7 @@ export function noteGiven(...copies: readonly object[]): boolean {
     ...Object.values(state.lettersCards.items),
   ];
   const pictured = new Set(here.flatMap((record) => (pictureOf(record as never) ? record.id : [])));
-  for (const row of rows.flatMap((part) => listIn({ part }, 'part')).filter(isRecord)) {
+  for (const row of (copies as Fields[]).flatMap(picturedRows)) {
     const id = asId(row.id);
     if (!pictured.has(id)) continue;
     const before = (own(given, id) ?? own(known, id) ?? []) as string[];

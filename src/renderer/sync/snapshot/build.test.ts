@@ -394,6 +394,57 @@ test('a letter whose picture has no room goes without, never with its file', asy
   expect(letters.items.map(({ photo }) => photo.length)).toEqual([3_000_000, 0, 0, 0]);
 });
 
+test('phones keep the pictures that a damaged disk has lost, and a whole one comes back from them', async () => {
+  const [soup, cake, face, letter] = [3, 30, 30, 30].map(
+    (bytes, i) => `/data/archive/carried/${`${i}`.repeat(40)}-${bytes}.jpg`,
+  ) as [string, string, string, string];
+  state.lists.recipes = {
+    lists: [{ id: 'book' }],
+    items: [
+      { id: 'soup', listId: 'book', photo: soup },
+      { id: 'cake', listId: 'book', photo: cake },
+    ],
+  };
+  state.people = [{ id: 'nana', photo: face }];
+  state.lettersCards.items = { dear: { id: 'dear', photo: letter } };
+  const [whole, small, dear] = ['data:,abcd', 'data:,ab', 'data:,a'];
+  const found: { [path: string]: string } = {};
+  let snapshot = null as object | null;
+  let reads = 0;
+  fakeBridge({
+    'photo:thumb': () => ({ ok: false, error: 'gone' }),
+    'carried:read': (paths) => paths.map((path) => found[path] ?? null),
+    'carried:keep': ([picture = '']) => {
+      found[soup] = picture;
+      return [soup];
+    },
+    'relay:snapshot-read': () => {
+      reads++;
+      return snapshot ? { ok: true, snapshot: snapshot as never } : { ok: false, error: 'offline' };
+    },
+  });
+  // Written over the phones' copy, a blank would be all that is left.
+  await expect(buildPhoneSnapshot()).rejects.toThrow('offline');
+  snapshot = {
+    lists: {
+      recipes: {
+        items: [
+          { id: 'soup', photo: whole },
+          { id: 'cake', photo: small },
+        ],
+      },
+      letters: { items: [{ id: 'dear', photo: dear }] },
+    },
+    people: [{ id: 'nana', photo: '' }],
+  };
+  for (let i = 0; i < 2; i++) {
+    const { lists, people } = await buildPhoneSnapshot();
+    const rows = [...lists.recipes.items, ...people, ...lists.letters.items];
+    expect(rows.map(({ photo }) => photo)).toEqual([whole, small, '', dear]);
+  }
+  expect([reads, found]).toEqual([2, { [soup]: whole }]);
+});
+
 test('the newest newsletters keep their pages, with small pictures', async () => {
   const page = (...sources: string[]) =>
     `<p>${sources.map((source) => `<img alt="a" SRC = "${source}">`).join('')}</p>`;

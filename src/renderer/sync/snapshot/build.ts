@@ -3,6 +3,7 @@
 
 import { wholeChild } from '../../../shared/ops-reducer/shared-records';
 import type { Folder, Person } from '../../../shared/document';
+import { isCarried } from '../../../shared/document/carried';
 import { asTime } from '../../../shared/ops-reducer/foreign';
 import { breathe, inSlices } from '../../core/breath';
 import { state } from '../../core/state';
@@ -34,8 +35,8 @@ export async function buildPhoneSnapshot(now = Date.now()) {
   const small = await shrinkPictures(copy, await sizeOf(copy), SNAP_PLAIN_CAP);
   // A handover adds its time.
   const size = await shedFiled(copy, small, SNAP_PLAIN_CAP - 100);
-  await bringPictures(copy);
-  return _snapFit(copy, size);
+  const isMeasured = !(await bringPictures(copy));
+  return isMeasured ? _snapFit(copy, size) : _snapFit(copy);
 }
 
 /** All that is here, in the form in which phones read it. */
@@ -179,8 +180,9 @@ async function listsWithPictures() {
   let room = LETTER_PICTURES_ROOM;
   for (const item of lists.letters.items) {
     const thumb = room > 0 ? await _thumbFor(item.photo) : null;
-    // Never the source: it is a path on this computer, or a picture in its full size.
-    item.photo = thumb && thumb.length < room ? thumb : '';
+    // Never the source: it is a path on this computer, or a picture in its full size. `bringPictures` sees to a lost one.
+    const isLost = room > 0 && !thumb && isCarried(item.photo);
+    if (!isLost) item.photo = thumb && thumb.length < room ? thumb : '';
     room -= thumb?.length ?? 0;
   }
   return lists;
