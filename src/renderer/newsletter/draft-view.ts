@@ -127,8 +127,9 @@ export function growCaptions(): void {
 }
 
 export function autogrowNL(box: HTMLTextAreaElement): void {
-  box.style.height = 'auto';
-  box.style.height = `${Math.min(box.scrollHeight + 2, TALLEST)}px`;
+  // A scrollbar would break the lines earlier, and leave an empty one below them.
+  Object.assign(box.style, { height: 'auto', overflow: 'hidden' });
+  Object.assign(box.style, { height: `${Math.min(box.scrollHeight + 2, TALLEST)}px`, overflow: '' });
 }
 
 function mastheadOf(meta: DraftMeta): Html {
