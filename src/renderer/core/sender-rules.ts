@@ -7,6 +7,7 @@ import { toast } from './basics';
 import { call } from './hooks';
 import { _lid, emitListOp } from './outbox';
 import { ensureMemory, saveMemory, state } from './state';
+import { refresh } from './views';
 
 declare module './hooks' {
   interface Hooks {
@@ -46,6 +47,8 @@ export function learnSenderFolder(
   };
   emitListOp({ domain: 'memory', op: 'memrule', rule });
   state.memory.senderRules[email] = rule;
+  // The sender's other mail offers that folder, or no longer another one.
+  refresh('inbox');
   void saveMemory();
 }
 
@@ -62,6 +65,7 @@ export async function forgetSenderRule(email: string): Promise<boolean> {
   if (!Object.hasOwn(state.memory.senderRules, email)) return true;
   emitListOp({ domain: 'memory', op: 'memdel', email });
   delete state.memory.senderRules[email];
+  refresh('inbox');
   const saving = saveMemory();
   toast('Forgotten — I won’t assume that folder for this sender again');
   const open = call('openInboxItem');

@@ -6,6 +6,7 @@ import { $ } from '../../core/basics';
 import { answerQuestions } from '../../core/fake-answers';
 import { fakeBridge } from '../../core/fake-bridge';
 import { provide } from '../../core/hooks';
+import { forgetSenderRule, learnSenderFolder } from '../../core/sender-rules';
 import { ensureLettersCards, ensureLists, state } from '../../core/state';
 import { _sync } from '../../core/sync-state';
 import { switchView } from '../../core/views';
@@ -296,15 +297,15 @@ test('after that the card offers what comes next: the sender as a contact, a fol
 });
 
 test('mail from a sender whose mail always goes into one folder can go there at once', () => {
-  const email = 'office@school.example';
-  const rule = { id: '1', email, folderId: 'f1', folderName: 'School', hitCount: 1 };
-  state.memory.senderRules[email] = rule as (typeof state.memory.senderRules)[string];
+  const sender = 'office@school.example';
   mail({ subject: 'Fair' });
-  renderInbox();
+  switchView('inbox');
+  learnSenderFolder(sender, 'f1', 'School');
   expect(card()).not.toContain('File in');
-  rule.hitCount = 2;
-  renderInbox();
+  learnSenderFolder(sender, 'f1', 'School');
   expect(card()).toContain('📥 File in 🎓 School');
+  void forgetSenderRule(sender);
+  expect(card()).not.toContain('File in');
 });
 
 test('suggested dates go onto the calendar for their child, are set aside, and come back', async () => {
