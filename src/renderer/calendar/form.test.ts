@@ -139,7 +139,7 @@ test('saving keeps what the form does not offer or show', async () => {
     timeEnd: null,
     type: 'activity',
     notes: null,
-    who: 'both',
+    who: 'kid:theo',
     byWeekday: null,
     recEvery: null,
     dayOfWeek: 'Saturday',
@@ -184,6 +184,15 @@ test('an event always has an owner: parents together or a child alone', () => {
   state.config.isCoParent = true;
   open();
   expect(on('calWhoChips')).toEqual(['👥 Ben']);
+});
+
+test('a date that a mail gave to a child is shown as that child’s, until a parent gives it to somebody else', async () => {
+  state.calendar.events = [{ id: 'e1', title: 'Carnival', date: '2026-01-07', kidId: 'ava' }];
+  open({ eventId: 'e1' });
+  expect(on('calWhoChips')).toEqual(['Ava']);
+  click('calWhoChips', 'Hannah');
+  await saveCalendarEvent();
+  expect(state.calendar.events[0]).toMatchObject({ who: 'admin', kidId: null });
 });
 
 test('the form stays open with all that was typed when the disk refuses', async () => {

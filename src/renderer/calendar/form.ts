@@ -16,6 +16,7 @@ import { openBumpChooser, showSaved, toggleCalDone } from './actions';
 import { formFields } from './form-fields';
 import { _calWhoValue, setCalWho } from './form-owner';
 import { _calEventById } from './occurrences';
+import { ownerOf } from './owners';
 import { addCalendarEvent, bringBackCalEvent, removeCalEvent, reviseCalEvent, shareCalEvent } from './store';
 
 let form: Dialog | null = null;
@@ -48,7 +49,7 @@ export function openCalEventModal(
   });
   edited = event && { ...event };
   form.veil.scrollTop = 0;
-  setCalWho(event ? event.who || 'both' : myRole());
+  setCalWho(event ? ownerOf(event) : myRole());
   updateCalSelected();
   if (!event?.byWeekday) toggleCalWeekdayRow();
   shown = readForm();
@@ -166,21 +167,23 @@ export async function deleteCalFromModal(): Promise<void> {
 
 /** Answers null when there is nothing to save: a revision that says nothing new would undo what another device says. */
 async function saveEdit(event: CalendarEvent, fields: Fields): Promise<CalendarEvent | null> {
+  const changed = changedFields(fields, shown ?? {});
+  // Whoever says whose it is says so in place of the child that a mail named.
+  const owner = ({ who }: CalendarEvent) => ('who' in changed ? { kidId: null } : { who: who || fields.who });
   // It was deleted on another device while the form was open.
   if (!_calEventById(event.id)) {
-    const back = await bringBackCalEvent({ ...event, ...completed(fields) });
+    const back = await bringBackCalEvent({ ...event, ...completed(fields), ...owner(event) });
     call('calEventRevised', back, event);
     return back;
   }
   const keys = Object.keys(fields) as (keyof Fields)[];
-  const changed = changedFields(fields, shown ?? {});
   const isMine = (key: keyof Fields): boolean =>
     REPEAT.includes(key) ? REPEAT.some((each) => each in changed) : key in changed;
   return reviseCalEvent(event.id, (current) => {
     // Other devices may have changed it since the form opened: what this parent left alone stays as they have it.
     const theirs = keys.filter((key) => !isSame(current[key], event[key]) && !isMine(key));
     const kept = Object.fromEntries(theirs.map((key) => [key, current[key]])) as Partial<Fields>;
-    const revised = { ...fields, ...kept };
+    const revised = { ...fields, ...kept, ...owner(current) };
     return keys.every((key) => isSame(revised[key], current[key])) ? null : completed(revised);
   });
 }

@@ -81,6 +81,12 @@ export function childOf({ who, kidId }: Pick<CalendarEvent, 'who' | 'kidId'>): s
   return state.family.find(({ id }) => id === kidId)?.id ?? null;
 }
 
+/** Whose event it is, as an event's `who`: mail and health records name only the child. */
+export function ownerOf(event: Pick<CalendarEvent, 'who' | 'kidId'>): string {
+  const child = childOf(event);
+  return child ? `kid:${child}` : event.who || 'both';
+}
+
 /** Two children may go to one training: those are two events. One that is nobody's is the same as any child's. */
 export function areSiblings(
   one: Pick<CalendarEvent, 'who' | 'kidId'>,
