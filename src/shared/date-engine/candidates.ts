@@ -52,7 +52,8 @@ export function referenceOf(day: DayText): Reference {
 
 /** The dates that count, the most specific first. */
 export function findDates(layout: Layout, reference: Reference): DateCandidate[] {
-  return withoutNoise(layout, mostSpecific(layout.text, statedDates(layout.text, reference)), reference);
+  const found = mostSpecific(layout.text, statedDates(layout.text, reference));
+  return withoutNoise(layout, inTheirWeeks(layout, found), reference);
 }
 
 interface Statement {
@@ -81,7 +82,7 @@ const YEAR = '(?:,?\\s+(\\d{4}))?';
 const NTH = `\\s*,?\\s*\\(?(?:the\\s+)?(\\d{1,2})(?:(?:st|nd|rd|th)\\b|(?<=\\D(?:1[3-9]|2\\d|3[01]))\\b(?![:./]\\d|${TO}\\d|${HOURS})|(?=(?:\\s*,|\\s+at|\\s+from)?\\s+\\d{1,2}(?:[:.]\\d\\d)?(?:${TO}\\d{1,2}(?:[:.]\\d\\d)?)?${HOURS}))`;
 const NTH_DAY = `(?:this\\s+)?(${WEEKDAY})${NTH}`;
 /** `Sunday week` is another Sunday, and `Sat 1/23` no Saturday that the rules know. */
-const WEEKDAY_ALONE = `(${WEEKDAY})(?!${NTH}|\\s+(?:week\\b(?!\\s+\\d)|fortnight\\b|after\\s+next\\b)|\\s*,?\\s*\\d{1,2}/\\d)`;
+const WEEKDAY_ALONE = `(${WEEKDAY})(?!${NTH}|\\s+(?:week\\b(?!\\s+\\d)|fortnight\\b|after\\s+(?:next|that)\\b)|\\s*,?\\s*\\d{1,2}/\\d)`;
 const HALF = `${LEAD}(?:${DAY_MONTH}|${MONTH_DAY})${YEAR}`;
 
 /** `Monday 8 and Tuesday 9 February`, `9, 10 and 11 March`: a day whose month stands behind the last one. */
@@ -230,7 +231,7 @@ function range(day: number | null, lastDay: number | null): Statement | null {
 }
 
 export const MOVED =
-  /\b(?:mov(?:ed|es|ing)|chang(?:ed|es|ing)|rescheduled|postponed|shifted|brought\s+forward|put\s+back)\b(?:(?!\bfrom\b)[^.!?\n])*\bfrom\s+(?:the\s+)?$/i;
+  /\b(?:mov(?:ed|es|ing)|chang(?:ed|es|ing)|rescheduled|postponed|extended|shifted|brought\s+forward|put\s+back)\b(?:(?!\bfrom\b)[^.!?\n])*\bfrom\s+(?:the\s+)?$/i;
 
 const INSTEAD = /\b(?:instead\s+of|rather\s+than|not)\s+(?:on\s+)?(?:the\s+)?$/i;
 
@@ -280,6 +281,9 @@ const NUM_FRACTION_AFTER = new RegExp(
 /** … and neither is the `3/12` of `3/12 Ridge Road`. */
 const IN_ADDRESS = new RegExp(`^[^\\S\\n]+(?:[a-z][\\w'.-]*[^\\S\\n]+){1,3}${STREET}`, 'i');
 
+/** `Book online 24/7` is no day in July. */
+const OPENS_DATE = new RegExp(`(?:^|\\n|\\b(?:on|by|until|from|and)|${WEEKDAY})\\W*$`, 'i');
+
 /** The day comes first: `4/3` is in March. */
 function slashed(match: RegExpExecArray, reference: Reference): Statement | null {
   const [{ length }, dateText, monthText, yearText] = match;
@@ -290,6 +294,7 @@ function slashed(match: RegExpExecArray, reference: Reference): Statement | null
   if (NUM_LABEL_BEFORE.test(before(match.input, match.index, 24))) return null;
   if (NUM_FRACTION_AFTER.test(match.input.slice(end, end + 24))) return null;
   if (IN_ADDRESS.test(match.input.slice(end, end + 60))) return null;
+  if (match[0] === '24/7' && !OPENS_DATE.test(before(match.input, match.index, 24))) return null;
   return on(dayIn(inferYear(reference, month, date), month, date), 80);
 }
 
@@ -333,6 +338,20 @@ function mostSpecific(text: string, found: DateCandidate[]): DateCandidate[] {
   });
 }
 
+const WEEK_OF = /\b(?:week|wk|w)\W?(?:commencing|beginning|starting|of|c|b)\W*$/i;
+
+/** Below `Week commencing 11 January` a line that begins with `Tuesday` speaks of that week's. */
+function inTheirWeeks({ text, lineAt }: Layout, found: readonly DateCandidate[]): DateCandidate[] {
+  const weeks = found
+    .filter(({ index, specificity }) => specificity >= EXPLICIT && WEEK_OF.test(before(text, index, 24)))
+    .toSorted((a, b) => b.index - a.index);
+  return found.map((each) => {
+    const isListed = each.specificity === 40 && !/\w/.test(text.slice(lineAt(each.index).start, each.index));
+    const week = isListed && weeks.find(({ index }) => index < each.index);
+    return week ? { ...each, date: dayOfNumber(nextWeekday(each.raw, referenceOf(week.date).day)) } : each;
+  });
+}
+
 export function bySpecificity(a: DateCandidate, b: DateCandidate): number {
   return b.specificity - a.specificity || b.end - b.index - (a.end - a.index) || a.index - b.index;
 }
@@ -341,12 +360,22 @@ export function bySpecificity(a: DateCandidate, b: DateCandidate): number {
 const LOOKS_BACK =
   /\b(?:(?:was|were)\s+(?:(?:so|very|really|such)\s+)?(?:a\s+)?(?:lovely|great|nice|good|wonderful|fun|fantastic)|who\s+(?:came|joined|attended|helped|took\s+part)|thank(?:s|\s+you)[^.!?\n]*\bfor\s+(?:coming|having|joining))\b[^.!?\n]*$/i;
 
-/** `It was going to be on` Friday 18 September. */
+/** `It was going to be on` Friday 18 September, `DOB` 12/03/2023. */
 const WAS =
-  /\b(?:was|were|originally|previously)(?:\s+(?:originally|previously|going|to|be|held|born|scheduled|planned|due|set|meant|supposed|for|on|the))*\s+$/i;
+  /\b(?:(?:was|were|originally|previously)(?:\s+(?:originally|previously|going|to|be|held|born|scheduled|planned|due|set|meant|supposed|for|on|the))*\s+|(?:d\.?o\.?b|date\s+of\s+birth)\W*)$/i;
 
 /** `Office hours: Monday and Wednesday`, `Monday to Friday`: no day in particular. */
-const HOURS_OF = /\b(?:office|opening|working|business|reception)\s+(?:days|hours|times)\b|\bI\s+work\b/i;
+const HOURS_OF =
+  /\b(?:office|opening|working|business|reception)\s+(?:days|hours|times)\b|\bschool\s+hours(?:\s+are\b|:)|\bI\s+work\b|\bwe(?:['’]re|\s+are)\s+open\b[^\n]{0,80}days\b/i;
+
+/** Whether a segment says when somebody is there, and no event. */
+export function saysHours({ text, segments }: Layout): (segment: number) => boolean {
+  return remember((segment) => {
+    const { start, end } = segments[segment]!;
+    return HOURS_OF.test(text.slice(start, end));
+  });
+}
+
 const WEEKDAYS_TO = new RegExp(`(${WEEKDAY})${TO}(${WEEKDAY})`, 'gi');
 
 /** The day of the mail itself stands above `Dear parents`, and behind `This message was sent to you on`. */
@@ -356,12 +385,22 @@ const WRITTEN_ON = /\b(?:sent|received|printed|issued|updated|ordered|published)
 /** `Pick up Saturday` is the day after whichever the sleepover is on. */
 const FOLLOWS = /\b(?:pick(?:ed)?[-\s]?up|collect(?:ed|ion)?|home|back)(?:\s+\w+){0,3}\s*$/i;
 
+/** `Arrive on Good` Friday, `the following` Tuesday: another than the coming one. */
+const NAMED_DAY = /\b(?:the|following|good|ash|shrove|palm|easter|mothering|black)\s+$/i;
+
+const IS_DAY = /^\W*day\W+$/i;
+
+/** So few dates are those of one event. */
+const FEW = 3;
+
+function isNamedAgain(one: DateCandidate, again: DateCandidate): boolean {
+  const days = referenceOf(one.date).day - referenceOf(again.date).day;
+  return one.index < again.index && days > 0 && days % 7 === 0;
+}
+
 /** Drops the dates of forwarded headers, and vague words that no parent would read as a date. */
-function withoutNoise(
-  { text, lineAt, segments, segmentAt }: Layout,
-  found: DateCandidate[],
-  reference: Reference,
-): DateCandidate[] {
+function withoutNoise(layout: Layout, found: DateCandidate[], reference: Reference): DateCandidate[] {
+  const { text, lineAt, segmentAt } = layout;
   const lineOf = ({ index }: DateCandidate) => lineAt(index).start;
   const explicitLines = new Map(
     found.filter(({ specificity }) => specificity >= EXPLICIT).map((each) => [lineOf(each), each.date]),
@@ -381,10 +420,7 @@ function withoutNoise(
     label.lastIndex = lineStart;
     return label.test(text) ? label.lastIndex : -1;
   });
-  const isOfHours = remember((segment: number) => {
-    const { start, end } = segments[segment]!;
-    return HOURS_OF.test(text.slice(start, end));
-  });
+  const isOfHours = saysHours(layout);
   const ofWeeks = new Set(
     Array.from(text.matchAll(WEEKDAYS_TO), ({ 0: { length }, 1: from = '', 2: to = '', index }) =>
       (getWeekdayIndex(to) - getWeekdayIndex(from) + 7) % 7 > 2 ? [index, index + length - to.length] : [],
@@ -407,10 +443,13 @@ function withoutNoise(
     return !(
       explicitLines.has(lineOf(candidate)) ||
       isNamedBeside(candidate) ||
-      (specificity === 40 &&
-        (ofWeeks.has(index) || isOfHours(segmentAt(index)) || /\bthe\s+$/i.test(lead))) ||
+      (specificity === 40 && (ofWeeks.has(index) || isOfHours(segmentAt(index)) || NAMED_DAY.test(lead))) ||
       // "For Saturday's diary": what is on then is said elsewhere.
       (specificity === 40 && clear.length > 0 && /^['’]s\b/i.test(text.slice(end, end + 3))) ||
+      // "Day: Thursday" is said of a date further down.
+      (specificity === 40 && clear.length > 0 && IS_DAY.test(text.slice(lineOf(candidate), index))) ||
+      // "See you on Saturday!", below the party's date.
+      (specificity === 40 && clear.length <= FEW && clear.some((each) => isNamedAgain(each, candidate))) ||
       // The subject says "Sunday lunch", and the e-mail which Sunday.
       (specificity === 40 && lineOf(candidate) === 0 && (isSaidBelow || daysBelow.has(candidate.date))) ||
       /\blast\s*$/i.test(before(text, index, 12)) ||

@@ -20,10 +20,13 @@ const IN_WORDS = new RegExp(
   'gi',
 );
 
-/** As the rules for dates know them: `Jan 16`, `2 pm`, `the 10th of October`. */
-export function withoutAbbreviations(text: string): string {
+/** As the rules for dates know them: `Jan 16`, `2 pm`, `the 10th of October`. The phones know no `Thurs`. */
+export function withoutAbbreviations(text: string, asPhones = false): string {
   const plain = (word: string): string => word.replaceAll('.', '').padEnd(word.length);
-  return SHORT.reduce((rest, words) => rest.replace(words, plain), text).replace(
+  const days = asPhones
+    ? text
+    : text.replace(/\b(?:Tues|Weds|Thurs?)\b\.?/gi, (word) => word.slice(0, 3).padEnd(word.length));
+  return SHORT.reduce((rest, words) => rest.replace(words, plain), days).replace(
     IN_WORDS,
     (words, tens: string | undefined, last: string) => {
       const units = ORDINALS.indexOf(last.toLowerCase()) + 1 || 30;
@@ -47,16 +50,23 @@ const LABELLED = new RegExp(
 const IS_BARE = new RegExp(`^(?:${PLACE}|time|when)\\s+\\d`, 'i');
 const NAMES_NOTHING = new RegExp(`^(?:${PLACE}|${ASIDE}|at)$`, 'i');
 const NO_NAME = [
+  /^(?:hi|hello|hey|dear|(?:good\s)?(?:morning|afternoon|evening)|g['’]day) (?:\w+ )?(?:all|both|every(?:one|body)|folks|friends|guys|team|families|parents)\b(?!['’]) ?[-–—!:,]*/gim,
   // Of `2-4.30pm` the last clock ends the name before it.
   /\b\d{1,2}(?:[:.]\d\d)?\s*(?:-|–|—|to|until|till)\s*(?=\d{1,2}(?:[:.]\d\d)?\s*[ap]m\b)/gi,
+  /\bbetween(?=\s\d{1,2}(?:[:.]\d\d)?(?:\s?[ap]m)?\sand\s\d)/gi,
   /\bdoors(?:\s+open)?(?:\s+at)?\s+(?=\d)/gi,
-  /\b(?:Tues|Weds|Thurs?)\b\.?/g,
   new RegExp(`(?:${WEEKDAY}[\\s,]+)?\\bthe\\s+(?=\\d{1,2}(?:st|nd|rd|th)\\b)`, 'gi'),
   new RegExp(`${WEEKDAY}[\\s,]+(?=\\d{1,2}[/.]\\d)`, 'gi'),
   new RegExp(`(?<=${WEEKDAY}\\s)(?:morning|afternoon|evening|night)(?=\\s*(?:,|$))`, 'gim'),
-  /\bgood\s+(?=friday\b)/gi,
+  /\b(?:on\s)?(?:good\s+(?=friday\b)|ash\s+(?=wednesday\b))/gi,
+  // `PE is on Mondays and Thursdays`
+  /\b(?:on\s)?[a-z]{3,6}days(?:\s?(?:,|and|&)\s?[a-z]{3,6}days)+\b/gi,
+  /\ball\sday$/gim,
   // `April 14-16` begins on the 14th.
-  new RegExp(`(?<=${MONTH}\\s\\d{1,2})\\s?[-–]\\s?\\d{1,2}\\b(?![:.]\\d|\\s?[ap]m)`, 'gi'),
+  new RegExp(
+    `(?<=(?<!\\d(?:st|nd|rd|th)?\\s)${MONTH}\\s{1,2}\\d{1,2})\\s?[-–]\\s?\\d{1,2}\\b(?![:.]\\d|\\s?[ap]m)`,
+    'gi',
+  ),
   new RegExp(`\\b(?:this|next|coming|(?:today|tomorrow)\\s*,?)\\s+(?=${WEEKDAY})`, 'gi'),
   /(?<=day|tomorrow|tonight)['’]s\b/gi,
   // `10am – 12pm Eastern Standard Time`

@@ -35,9 +35,15 @@ export function layoutOf(text: string): Layout {
   };
 }
 
-/** A full stop ends a sentence only before a blank: `9.30am` stays whole. */
+/**
+ * A full stop ends a sentence only before a blank: `9.30am` stays whole. And so does `with Dr. A. Shah`, while `22 Oak Dr.` may
+ * end one.
+ */
 function segmentsOf(text: string): Span[] {
-  const ends = Array.from(text.matchAll(/[.!?](?=\s|$)|[\n\r]/g), ({ index }) => index + 1);
+  const ends = Array.from(
+    text.matchAll(/(?<!\b(?:Mrs?|Ms|Prof|Rev|(?<!\b[A-Z]\w{0,20}\s)Dr)(?:\.\s[A-Z])?)[.!?](?=\s|$)|[\n\r]/g),
+    ({ index }) => index + 1,
+  );
   const segments: Span[] = [];
   let start = 0;
   for (const end of [...ends, text.length]) {

@@ -42,7 +42,7 @@ export function proposalsFromText(
   asPhones = false,
 ): DateProposal[] {
   const written = String(text ?? '');
-  const layout = layoutOf(withoutAbbreviations(written));
+  const layout = layoutOf(withoutAbbreviations(written, asPhones));
   const fallback = withoutReplyPrefixes(String(fallbackTitle ?? '')).trim() || 'Event';
   const dates = datesOf(layout, todayISO);
   const named = layoutOf(asPhones ? written : withoutLabels(layout.text));

@@ -8,6 +8,7 @@ import {
   MOVED,
   nextWeekday,
   referenceOf,
+  saysHours,
   type DateCandidate,
   type Reference,
 } from './candidates';
@@ -64,7 +65,10 @@ const MONTH_TAIL = new RegExp(
 
 export function findPhrases(layout: Layout, reference: Reference): RecurrencePhrase[] {
   const { text, segments, segmentAt } = layout;
-  const phrases = [...everyPhrases(text), ...pluralPhrases(text)];
+  const isOfHours = saysHours(layout);
+  const phrases = [...everyPhrases(text), ...pluralPhrases(text)].filter(
+    ({ start }) => !isOfHours(segmentAt(start)),
+  );
   const isFortnightly = remember((segment: number) => {
     const { start, end } = segments[segment]!;
     return FORTNIGHT.test(text.slice(start, end));
@@ -166,6 +170,8 @@ export function resolvePhrases(
     neighbours.filter(({ date }) => date.specificity >= EXPLICIT),
     ({ date }) => date.date,
   );
+  // `Tuesdays and Thursdays, starting Tuesday 24 August`: neither begins before.
+  const starts = new Map(neighbours.filter(({ isStart }) => isStart).map((each) => [each.segment, each]));
   const clocks = times.map((token) => ({ token, segment: layout.segmentAt(token.start) }));
   const series: DateCandidate[] = [];
 
@@ -174,7 +180,9 @@ export function resolvePhrases(
     const isNearby = (each: Neighbour) => !each.consumed && Math.abs(each.segment - segment) <= 1;
     const until = endings.find(isNearby);
     const anchor = anchorOf(phrase, onWeekday, (each) => each !== until && isNearby(each));
-    const base = anchor?.day ?? Math.min(...phrase.byWeekday.map((day) => nextWeekday(day, reference.day)));
+    const start = anchor ?? starts.get(segment);
+    const from = Math.max(start?.day ?? 0, reference.day);
+    const base = anchor?.day ?? Math.min(...phrase.byWeekday.map((day) => nextWeekday(day, from)));
     const days = seriesDates(phrase, base, until?.date.date ?? phrase.untilISO);
     // A letter that lists the days of a series has said it all.
     const listed = days
@@ -192,6 +200,7 @@ export function resolvePhrases(
     )?.token;
     const cutSpans: Span[] = [];
     if (anchor) cutSpans.push({ start: phrase.start, end: phrase.end });
+    else if (start) cutSpans.push({ start: start.date.index, end: start.date.end });
     if (until) cutSpans.push({ start: until.untilStart, end: until.date.end });
     if (clock) cutSpans.push({ start: clock.start, end: clock.end });
 

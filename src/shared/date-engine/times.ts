@@ -24,13 +24,17 @@ type Read = (match: RegExpExecArray, evening: () => boolean) => Clock | null;
 
 const MINUTES = '(?:[:.](\\d{2}))?';
 const TO = '\\s*(?:-|–|—|to|until|till|til)\\s*';
+/** `between 1:00 and 3:00 pm` */
+const TO_OR_AND = `(?:${TO}|(?<=\\bbetween\\s[\\d:.]{1,5}(?:\\s?[ap]m)?)\\s+and\\s+)`;
+/** Of `8:00, 9:15 and 10:30 am` the last is no beginning. */
+const FIRST = '(?<!\\d:\\d\\d\\s?,\\s?|\\d[:.]\\d\\d,?\\s(?:and|or|&)\\s)';
 const HALF = '\\s*(am|pm)';
 const NOT_HALF = '(?!\\s*(?:am|pm))';
 const LATE_HOUR = '(1[3-9]|2[0-3])';
 const ANY_HOUR = '([01]?\\d|2[0-3])';
 const FULL_MINUTES = '([0-5]\\d)';
-/** What stands behind another clock time is an end. */
-const NO_END = `(?<!\\d[:.]\\d\\d${TO})`;
+/** What stands behind another clock time is an end, and `£18.50` a price. */
+const NO_END = `(?<!\\d[:.]\\d\\d${TO}|[$£€]\\s?)`;
 const CUED_CLOCK = `(\\d{1,2})[:.]${FULL_MINUTES}(?![./]\\d)`;
 const TIME_CUE =
   '(?:at|from|between|until|till|by|(?:starts?|begins?|commences|commencing|opens?|opening)(?:\\s+at)?|doors?(?:\\s+open)?(?:\\s+at)?)';
@@ -60,7 +64,10 @@ const forms: readonly { pattern: RegExp; bare: boolean; read: Read }[] = [
     }),
   },
   {
-    pattern: new RegExp(`\\b(\\d{1,2})${MINUTES}(?:${HALF})?${TO}(\\d{1,2})${MINUTES}${HALF}\\b`, 'gi'),
+    pattern: new RegExp(
+      `\\b(\\d{1,2})${MINUTES}(?:${HALF})?${TO_OR_AND}(\\d{1,2})${MINUTES}${HALF}\\b`,
+      'gi',
+    ),
     bare: false,
     read: ([, hour, minute, half, endHour, endMinute, endHalf]) => ({
       time: parseTimeToken(hour!, minute, half ?? endHalf),
@@ -68,7 +75,7 @@ const forms: readonly { pattern: RegExp; bare: boolean; read: Read }[] = [
     }),
   },
   {
-    pattern: new RegExp(`\\b(\\d{1,2})${MINUTES}${HALF}\\b`, 'gi'),
+    pattern: new RegExp(`${FIRST}\\b(\\d{1,2})${MINUTES}${HALF}\\b`, 'gi'),
     bare: false,
     read: ([, hour, minute, half]) => ({ time: parseTimeToken(hour!, minute, half) }),
   },
@@ -78,11 +85,11 @@ const forms: readonly { pattern: RegExp; bare: boolean; read: Read }[] = [
     read: ([, word]) => ({ time: middle(word!) }),
   },
   {
-    // `9p`, and slips of the finger such as `9:00an`. `3A` is a class.
+    // `9p`, and slips of the finger such as `9:00an`. `3A` is a class, and `2AB` the end of a postcode.
     pattern: new RegExp(`\\b(\\d{1,2})${MINUTES}([ap])m?[a-z]?\\b`, 'gi'),
     bare: false,
     read: ([whole, hour, minute, letter]) =>
-      /^\d+[AP]$/.test(whole) ? null : { time: parseTimeToken(hour!, minute, `${letter}m`) },
+      /^\d+[AP][A-Z]?$/.test(whole) ? null : { time: parseTimeToken(hour!, minute, `${letter}m`) },
   },
   {
     pattern: new RegExp(`\\b${ANY_HOUR}:${FULL_MINUTES}${TO}${ANY_HOUR}:${FULL_MINUTES}\\b`, 'g'),
@@ -152,6 +159,8 @@ export function findTimes({ text, segments, segmentAt }: Layout): TimeToken[] {
   return forms.flatMap(({ pattern, bare, read }) => {
     const tokens: TimeToken[] = [];
     for (const match of text.matchAll(pattern)) {
+      if (/\btill?\s$|\buntil\s$/i.test(before(text, match.index, 6)) || /^(?:un)?till?\b/i.test(match[0]))
+        continue;
       const { time, timeEnd = null } = read(match, () => isEvening(segmentAt(match.index))) ?? {};
       if (time) tokens.push({ start: match.index, end: match.index + match[0].length, time, timeEnd, bare });
     }
@@ -210,7 +219,17 @@ function mayBeDate({ 0: { length }, index, input }: RegExpExecArray, minute: str
   );
 }
 
-const OWN_TIME = /^[\s,@(]*(?:(?:at|from)\s+)?\d{1,2}(?:[:.]\d\d)?\s*[ap]m\b/i;
+const OWN_TIME = /^[\s,@(]*(?:(?:at|from|between)\s+)?\d{1,2}(?:[:.]\d\d)?\s*[ap]m\b/i;
+
+/** `Friday 11 June at 10`, `17 February, 9.30-3.30`: when it is, though the rules can't tell of which half of the day. */
+const UNREAD =
+  /^[^\w\n]{0,3}(?:(?:at|from)\s)?(?:\d{1,2}(?:[:.]\d\d)?\s?[-–]\s?\d{1,2}(?:[:.]\d\d)?|(?<=at\s)\d{1,2}(?=[.,;!?)]|\n|$|\s(?:and|for|sharp|then)\b))\b(?![:.]\d|\s?(?:[ap]m|noon|mid|year|yr))/i;
+
+/** Where the hours end that stand behind a date and name none, or -1. */
+function unreadEnd(text: string, { end }: DateCandidate): number {
+  const hours = UNREAD.exec(text.slice(end, end + 30));
+  return hours ? end + hours[0].length : -1;
+}
 
 /** Gives each time to the nearest date of its segment. When that has one already, the time goes to none. */
 export function attachTimes(
@@ -234,6 +253,8 @@ export function attachTimes(
     const distance = ({ index, end }: DateCandidate) => (isOwn && end <= start ? 0 : Math.abs(index - start));
     const [date] = beside.toSorted((a, b) => distance(a) - distance(b) || bySpecificity(a, b));
     if (!date || date.time) continue;
+    const unread = unreadEnd(text, date);
+    if (unread >= 0 && start >= unread) continue;
     date.time = time;
     date.timeEnd = timeEnd;
     if (start < date.index) date.cutSpans = [{ start, end }];
@@ -245,7 +266,7 @@ export function attachTimes(
 }
 
 const IS_END =
-  /^\W*(?:(?:please|parents)\s+)?(?:pick(?:ed)?[-\s]?up|collect|ends?\b|finish|(?:home|back|return\w*)\s+(?:by|at|on)\b)/i;
+  /\bfollowing\b|^\W*(?:(?:please|parents)\s+)?(?:pick(?:ed)?[-\s]?up|collect|ends?\b|finish|(?:home|back|return\w*)\s+(?:by|at|on)\b)/i;
 
 /** `Pick up Sunday at 10am` says nothing of when a sleepover begins. */
 function isOfAnother(words: string, day: DayText): boolean {
@@ -296,7 +317,7 @@ export function attachTimesBelow(
     return undefined;
   };
   for (const date of dates) {
-    if (date.time) continue;
+    if (date.time || unreadEnd(text, date) >= 0) continue;
     const own = segmentAt(date.index);
     const lead = text.slice(segments[own]!.start, date.index).replace(/^\W*(?:when|date|day)\b/i, '');
     const token = below(own, date) ?? (hasWords(lead) ? undefined : called(own));

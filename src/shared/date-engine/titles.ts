@@ -21,6 +21,8 @@ import { STREET } from './words';
 import type { DateCandidate } from './candidates';
 
 const RSVP_TITLE_LENGTH = 44;
+/** Of what an aside names, with the words before it. */
+const LONGEST_NAME = 60;
 const LINES_BACK = 3;
 const LINES_FORWARD = 4;
 
@@ -49,8 +51,10 @@ export function titleReader(
   const { text, lineAt, segments, segmentAt } = layout;
   const lines = writtenLines(text);
   const lineStarts = lines.map(({ start }) => start);
+  const dated = new Set(asPhones ? [] : dates.map(({ index }) => placeOf(lineStarts, lineAt(index).start)));
   const lineReading = remember((place: number) => {
     const line = lines[place]!.text;
+    if (dated.has(place)) return OF_ANOTHER;
     const reading = readLine(line);
     const isNameless = ASKS.test(line) || ADDRESS.test(line) || NO_TITLE.test(reading.title);
     return !asPhones && isNameless ? NAMELESS : reading;
@@ -91,12 +95,26 @@ export function titleReader(
     // Whoever asks "Can Ava come?" has said in the subject to what.
     if (text[sentence.end - 1] === '?') return fallback;
     return (
+      titleOfGroup(date, sentence) ??
       titleWithin(date, sentence) ??
       titleWithin(date, { start, end: sentence.end }) ??
       titleAround(start, end) ??
       titleWithin(date, { start, end }) ??
       fallback
     );
+  }
+
+  /** `(reserve date 2 July)` names itself, and `the summer camp (24-31 July)` stands in a sentence about something else. */
+  function titleOfGroup(date: DateCandidate, sentence: Span): string | null {
+    const lead = text.slice(sentence.start, date.index);
+    const open = lead.lastIndexOf('(');
+    const close = text.slice(date.end, sentence.end).indexOf(')');
+    if (open < 0 || close < 0 || lead.includes(')', open)) return null;
+    const name = titleWithin(date, { start: sentence.start + open + 1, end: date.end });
+    const isAside = date.cutSpans?.some(({ start }) => start > date.end + close && start < sentence.end);
+    if (name || !isAside) return name;
+    const before = lead.slice(0, open).trim().slice(-LONGEST_NAME);
+    return /.*\b(?:the|our|your)\s([^()]+)$/i.exec(before)?.[1] ?? null;
   }
 
   function lineOf({ index, end }: DateCandidate): Span {
@@ -145,7 +163,10 @@ export function titleReader(
       if (isDateRow) return null;
       if (hasWords(name) && !isListingHeader(name)) names.push(name);
     }
-    return names.find((name) => sharesSignificantWord(name, fallback)) ?? names[0] ?? null;
+    // Where there are more events, each has a heading of its own.
+    const isOne = asPhones || dates.length <= 2;
+    const subject = isOne && names.find((name) => sharesSignificantWord(name, fallback));
+    return subject || (names[0] ?? null);
   }
 
   /** A table may put time, name and place below the date, each on a line of its own. */
@@ -209,9 +230,9 @@ function asksForReply(before: string): boolean {
 }
 
 const PREAMBLE =
-  /^(?:(?:updated\s+)?invitation:|(?:.{0,60}\b)?(?:come|join\s+(?:us|me)|invited?(?:\s+you)?)\s+(?:to|for)|on|is|are|that\s+(?:is|are)(?:\s+(?:an?|the))?)\s+/i;
+  /^(?:(?:updated\s+)?invitation:|(?:and\s+)?(?:please\s+)?don['’]t\s+forget|(?:.{0,60}\b)?(?:come|join\s+(?:us|me)|invited?(?:\s+you)?)\s+(?:to|for)|on|is|are|that\s+(?:it\s+)?(?:is|are)(?:\s+(?:an?|the))?)\s+/i;
 const NO_TITLE =
-  /^(?:\(|[$£€]\d|it\s+(?:is|was)\b|\w+\s+o['’]clock\b|(?:next|new)\s+(?:one|meeting|date|time)\b[:\s\d.]*$|(?:my|our|his|her|their|at|till?|until|from|to|by|in)\s|(?:please\s+)?(?:join\s+(?:us|me)|come(?:\s+(?:along|over|round|around))*)$)/i;
+  /^(?:\(|[$£€]\d|it\s+(?:is|was)\b|\w+\s+o['’]clock\b|(?:next|new)\s+(?:one|meeting|date|time)\b[:\s\d.]*$|(?:call|show|arrival|kick[-\s]?off)(?:\s+time)?$|(?:is|are|on|and)\s*,|\d{1,2}(?:[:.]\d\d)?\s?[-–]\s?\d{1,2}\b(?!\s?ye?a?r)|(?:my|our|his|her|their|at|till?|until|from|to|by|in)\s|(?:please\s+)?(?:join\s+(?:us|me)|come(?:\s+(?:along|over|round|around))*)$)/i;
 
 /** `, 1-2.30`, and what a date leaves between two commas. */
 const BARE_HOURS = /[,:](?=\s?,)|,\s?\d{1,2}(?:[:.]\d\d)?\s?[-–]\s?\d{1,2}(?:[:.]\d\d)?$|\snow$|\s?@$/gi;
@@ -263,6 +284,9 @@ function writtenLines(text: string): WrittenLine[] {
 const ADDRESS = new RegExp(`^\\d{1,5}[a-z]?\\s+(?:[\\w'.-]+\\s+){1,4}${STREET}`, 'i');
 /** A line that only says where, or by when to answer. */
 const NAMELESS: LineReading = { isDateRow: false, isScheduleRow: true, isTime: false, name: '', title: '' };
+
+/** A line with a date of its own names nothing else. */
+const OF_ANOTHER: LineReading = { ...NAMELESS, isDateRow: true };
 
 interface LineReading {
   isDateRow: boolean;

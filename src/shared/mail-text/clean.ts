@@ -1,7 +1,7 @@
 // Turns an e-mail into the plain lines that the date engine and the extractors read, and finds the day it speaks from.
 import type { DayText, InboxItem } from '../document';
 import { MONTH, WEEKDAY } from '../date-engine/words';
-import { character } from './entities';
+import { character, decodeCharacters } from './entities';
 import { replaceBetween, withoutElements } from './markup';
 
 /** What an e-mail brings: its text, its HTML for when there is no text, and the text read from its attachments. */
@@ -29,7 +29,7 @@ export function cleanEmailText(src: EmailSource | null | undefined, opts?: Readi
   );
   // Some senders put a blank text beside their HTML.
   const body = text.trim() || !html ? text : textOfHtml(html, asPhones);
-  const raw = decodeEntities(extra ? `${body}\n${extra}` : body).replace(/data:[^\s"')]+/g, ' ');
+  const raw = decodeEntities(extra ? `${body}\n${extra}` : body, !asPhones).replace(/data:[^\s"')]+/g, ' ');
   const length = limit || CLEAN_LENGTH;
   const seen = new Set<string>();
   const kept: string[] = [];
@@ -154,13 +154,16 @@ const ENTS = new Map([
 ]);
 const NAMED = new RegExp(`&(${[...ENTS.keys()].join('|')});`, 'gi');
 
-/** Curly quotes and dashes come out plain. `&amp;` is last, so that nothing is decoded twice. */
-export function decodeEntities(str: string | null | undefined): string {
-  return String(str ?? '')
+/**
+ * Curly quotes and dashes come out plain. `&amp;` is last, so that nothing is decoded twice. `all`: also the names that the
+ * phones leave as they are, such as `&pound;`.
+ */
+export function decodeEntities(str: string | null | undefined, all = false): string {
+  const text = String(str ?? '')
     .replace(NAMED, (_, name: string) => ENTS.get(name.toLowerCase())!)
     .replace(/&#(\d{1,7});/g, (_, code: string) => character(Number(code)))
-    .replace(/&#x([\da-f]{1,5});/gi, (_, code: string) => character(Number.parseInt(code, 16)))
-    .replace(/&amp;/gi, '&');
+    .replace(/&#x([\da-f]{1,5});/gi, (_, code: string) => character(Number.parseInt(code, 16)));
+  return (all ? decodeCharacters(text) : text).replace(/&amp;/gi, '&');
 }
 
 /** Joins parts of an e-mail, each on lines of its own. */

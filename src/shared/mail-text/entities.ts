@@ -13,7 +13,7 @@ const LATIN = (
 
 const NAMED = new Map([
   ...LATIN.map((name, i) => [name, String.fromCodePoint(0xa0 + i)] as const),
-  ...Object.entries({ lt: '<', gt: '>', ndash: '–', mdash: '—', hellip: '…', bull: '•' }),
+  ...Object.entries({ lt: '<', gt: '>', ndash: '–', mdash: '—', hellip: '…', bull: '•', euro: '€' }),
   ...Object.entries({ lsquo: '‘', rsquo: '’', ldquo: '“', rdquo: '”' }),
 ]);
 

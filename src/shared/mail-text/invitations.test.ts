@@ -260,6 +260,62 @@ const invitations: [subject: string, text: string, dates: string[]][] = [
     'Class 2B hosts the assembly on Monday 25 January at 9.10am. / On Friday 29 January it is the turn of 3A.',
     ['25 09:10 Class 2B hosts the assembly', '29 Assembly'],
   ],
+  [
+    'Trip to the baths',
+    'Year 4 visits the Roman Baths on Thurs 4 February. / It costs &pound;18.50, payable by Weds 20 January.',
+    ['02-04 Year 4 visits the Roman Baths', '20 It costs £18.50, payable'],
+  ],
+  [
+    'Check-up',
+    'Mia has an appointment with Dr. A. Shah on Thursday 14 January. / Bright Smiles, 22 Oak Road, RG1 2PA. Book online 24/7.',
+    ['14 Mia has an appointment with Dr. A. Shah'],
+  ],
+  [
+    'Clubs',
+    'Clubs begin the week commencing 11 January. / Tuesday - Football / Wednesday - Choir 8am',
+    ['11 Clubs begin the week', '12 Football', '13 08:00 Choir'],
+  ],
+  [
+    'Camp',
+    'Camp begins on Monday 18 January. / Monday: be at school for 7.45am. / See you all on Monday!',
+    ['18 07:45 Camp'],
+  ],
+  [
+    'Eye test',
+    'Oscar (DOB 12/03/2020) is due for an eye test. / We are open 9am - 5.30pm Monday to Saturday, and 10-4 on Sundays.',
+    [],
+  ],
+  [
+    'Laptops',
+    'The deadline for the forms has been extended from 8 January to 20 January.',
+    ['20 The deadline for the forms has been extended'],
+  ],
+  [
+    'Santa breakfast',
+    'Santa breakfast on Saturday 30 January, at 8:00, 9:15 and 10:30 AM. / Meet the elves on Sunday 31 January, any time between 1:00 and 3:00 PM.',
+    ['30 08:00 Santa breakfast', '31 13:00-15:00 Meet the elves'],
+  ],
+  ['Cakes', 'The cake sale runs on Friday 15 January until 4pm.', ['15 The cake sale']],
+  [
+    'Graduation',
+    'School graduation will be on Friday 22 January at 10 and lasts an hour. Drop the children off at 9:15.',
+    ['22 School graduation'],
+  ],
+  [
+    'This term',
+    'Sports Day: Friday 12 February, 1.15pm (reserve date 19 February). / Practices are on Tuesdays and Thursdays, 4pm, starting Tuesday 19 January. / Homework is due in the following Tuesday.',
+    ['02-12 13:15 Sports Day', '02-19 reserve date', '21 16:00 Practices', '19 16:00 Practices'],
+  ],
+  [
+    'Henry’s birthday',
+    'Hi friends! / Henry is turning four! / Date: January 30th / Time: 10am-12pm / Bring swimsuits and towels! No gifts please.',
+    ['30 10:00-12:00 Henry is turning four!'],
+  ],
+  [
+    'Settling in',
+    'Monday 18th: 10-11 (you stay) / Wednesday 20th: 9.30-11.30',
+    ['18 Settling in', '20 Settling in'],
+  ],
 ];
 
 /** As mail programs lay them out: each label and what it says on lines of their own, or all as an office letter. */

@@ -48,6 +48,8 @@ const hostile: Record<string, (place: number) => string> = {
   'sentences broken into lines': () => `and so on ${'until the line is full '.repeat(3)}\n`,
   'weekdays to weekdays': () => 'Monday to ',
   'bold words': () => '*a ',
+  'weeks and their days': (place) => `Week of ${dayOf(place)}\nMonday 2.30 and 4pm\n`,
+  'opening hours': () => 'we are open between 2 and ',
 };
 
 function dayOf(place: number): string {
