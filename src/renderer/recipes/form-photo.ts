@@ -28,9 +28,14 @@ export function drawPhoto(): void {
   const photo = _rcDeskPhoto;
   const shown = photo && pictureOf(photo, '');
   render($('rcdPhotoPrev'), html`${picking ? html`<span class="spinner"></span>` : shown}`);
-  const [choose, edit] = [$('rcdPickBtn'), $('rcdEditBtn')];
+  const choose = $('rcdPickBtn');
   if (choose) choose.textContent = photo ? '📷 Change photo' : '📷 Add photo';
-  if (edit) edit.hidden = !photo || !!picking;
+  for (const each of [$('rcdEditBtn'), $('rcdRemoveBtn')]) if (each) each.hidden = !photo || !!picking;
+}
+
+export function rcdRemovePhoto(): void {
+  holdPhoto('');
+  $('rcdPickBtn')?.focus();
 }
 
 export function rcdPickPhoto(): Promise<void> {
