@@ -92,7 +92,7 @@ export function _recipeEditDesk(item: RecipeItem): void {
       width: 600,
       level: 200,
       read: typed,
-      files: () => [item.photo],
+      files: () => [shown.photo],
       onClose: () => (dialog = null),
     },
   );

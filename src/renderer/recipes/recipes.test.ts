@@ -7,6 +7,7 @@ import { listenForDialogs } from '../core/dialogs';
 import { answerQuestions } from '../core/fake-answers';
 import { fakeBridge, type FakeBridge } from '../core/fake-bridge';
 import { ensureLists, state } from '../core/state';
+import { holdPhoto } from './form-photo';
 import { recipes as join } from './index';
 import { viewRecipeDesktop } from './open';
 import { renderRecipesView } from './view';
@@ -181,6 +182,17 @@ test('a recipe is added, written, moved and deleted, and the others hear of it',
     [expect.stringMatching(/^del ri-/)],
     expect.stringContaining('Couldn’t write to this computer’s disk'),
   ]);
+});
+
+test('a photo leaves the archive once another one has taken its place', async () => {
+  have([{ id: 'a', name: 'Mains' }], [{ id: 'soup', listId: 'a', text: 'Soup', photo: '/old.jpg' }]);
+  renderRecipesView();
+  await press('🍽 Soup');
+  await press('✏️ Edit');
+  holdPhoto('data:image/png;base64,AA');
+  await press('Save');
+  const purges = bridge.calls.filter(({ channel }) => channel === 'media:purge-deleted');
+  expect(purges).toMatchObject([{ args: [{ paths: ['/old.jpg'] }] }]);
 });
 
 test('a folder made while a recipe is written takes it once it has a name', async () => {
