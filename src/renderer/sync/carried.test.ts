@@ -17,6 +17,9 @@ const PICTURES = [1500, 1500, 1600, 2000].map(
   (bytes, i) => `data:image/jpeg;base64,${Buffer.alloc(bytes, i + 1).toString('base64')}`,
 );
 
+/** Until when it gives nothing. */
+let busyDisk: Promise<unknown> | undefined;
+
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['Date'] });
   return () => void vi.useRealTimers();
@@ -65,8 +68,13 @@ interface Computer extends Page {
 async function computer(open: typeof openPage, role: Role, isNaming: boolean): Promise<Computer> {
   const dataDir = mkdtempSync(join(tmpdir(), 'kh-carried-'));
   onTestFinished(() => rmSync(dataDir, { recursive: true, force: true }));
+  const channels = carriedChannels({ dataDir });
   const page = await open(role, role === 'admin' ? 90_000 : 0, {
-    ...(carriedChannels({ dataDir }) as object),
+    ...(channels as object),
+    async 'carried:read'(paths) {
+      await busyDisk;
+      return channels['carried:read'](paths);
+    },
     // Whatever the page lets go of is gone.
     'media:purge-deleted'({ paths }) {
       for (const path of paths) rmSync(path, { force: true });
@@ -79,9 +87,13 @@ async function computer(open: typeof openPage, role: Role, isNaming: boolean): P
     dataDir,
     async judgeWaiting() {
       await setApart();
-      await page.judgeWaiting();
+      await Promise.all([page.judgeWaiting(), page.looseFiles.letGoOfUnnamed()]);
     },
-    leaving: () => _packForSync(page.leaving(), dataDir) as Op[],
+    leaving() {
+      const ops = _packForSync(page.leaving(), dataDir) as Op[];
+      page.outbox.outboxTaken(page.state.listOps);
+      return ops;
+    },
     fullCopy: async () => _packForSync(await page.fullCopy(), dataDir) as Op[],
     async take(op) {
       expect(JSON.stringify(op)).not.toContain(CARRIED);
@@ -154,7 +166,7 @@ test('the new photo of a letter that was hidden here is there once it is shown a
     page.begin();
   }
   on(hers);
-  await hers.letters.addLettersItem({ text: 'Dear Ava' }, undefined, 'lc-1');
+  await hers.letters.addLettersItem({ text: 'Dear Ava', photo: PICTURES[2]! }, undefined, 'lc-1');
   await tell(hers, his);
   on(hers);
   await hers.letters.lcToggleItemScope('lc-1');
@@ -163,6 +175,8 @@ test('the new photo of a letter that was hidden here is there once it is shown a
   await tell(his, hers);
   on(hers);
   await hers.letters.lcToggleItemScope('lc-1');
+  // Files that nothing names are cleared away meanwhile.
+  busyDisk = new Promise((resolve) => setTimeout(resolve, 100));
   await hers.judgeWaiting();
   const { photo } = hers.state.lettersCards.items['lc-1']!;
   expect(await hers.carried.carriedIn(String(photo))).toBe(PICTURES[3]);

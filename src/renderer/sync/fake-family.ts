@@ -102,7 +102,6 @@ export async function openPage(role: Role, skew: number, more: Answers = {}) {
   let onPhones: Op = {};
   /** As the host keeps the calendar, without its file. */
   const { kinhaven } = bridge.fakeBridge({
-    ...more,
     'storage:set': () => true,
     'diag:log-error': () => ({ ok: true }),
     'relay:time': () => Date.now(),
@@ -123,6 +122,7 @@ export async function openPage(role: Role, skew: number, more: Answers = {}) {
       disk = { events: others(disk.events), deleted: [...others(disk.deleted), { id, at }] };
       return { ok: true, tombstone: { id, at } };
     },
+    ...more,
   });
   function keep(event: CalendarEvent): CalendarEvent {
     // A disk takes its time.

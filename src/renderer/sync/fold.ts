@@ -7,6 +7,7 @@ import { isFromCoParent, isFromOtherParent } from '../../shared/ops-reducer/fold
 import { asId, asTime, isRecord, type Fields } from '../../shared/ops-reducer/foreign';
 import { attempt, uid } from '../core/basics';
 import { call } from '../core/hooks';
+import { whileArriving } from '../core/loose-files';
 import { state } from '../core/state';
 import { dropTyped } from '../core/writing';
 import { _setFolderReach, freeMoments } from '../folders/actions';
@@ -82,9 +83,12 @@ export async function foldOp(given: Fields, arrivals: Arrivals, { silent = false
 }
 
 /** Judges what waited for moments that are shown again. To call before others are told how these are. */
-export async function foldWaiting(arrivals: Arrivals): Promise<void> {
-  for (const op of changesOfShown())
-    await attempt('Folding what has waited', () => foldOp(op, arrivals, { silent: true }));
+export function foldWaiting(arrivals: Arrivals): Promise<void> {
+  // Until a record names their pictures, nothing does.
+  return whileArriving(async () => {
+    for (const op of changesOfShown())
+      await attempt('Folding what has waited', () => foldOp(op, arrivals, { silent: true }));
+  });
 }
 
 /** Phones say when they renamed a list in the change, and not in the list. */
