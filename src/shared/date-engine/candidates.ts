@@ -366,7 +366,7 @@ const WAS =
 
 /** `Office hours: Monday and Wednesday`, `Monday to Friday`: no day in particular. */
 const HOURS_OF =
-  /\b(?:office|opening|working|business|reception)\s+(?:days|hours|times)\b|\bschool\s+hours(?:\s+are\b|:)|\bI\s+work\b|\bwe(?:['’]re|\s+are)\s+open\b[^\n]{0,80}days\b/i;
+  /\b(?:office|opening|working|business|reception)\s+(?:days|hours|times)\b|\bschool\s+hours(?:\s+are\b|:)|\bI\s+work\b|\bwe(?:['’]re|\s+are)\s+open\b[^\n]{0,80}days\b|\bopen\s(?:on\s)?\w{3,6}day,\s\w{3,6}day\b/i;
 
 /** Whether a segment says when somebody is there, and no event. */
 export function saysHours({ text, segments }: Layout): (segment: number) => boolean {
@@ -380,23 +380,20 @@ const WEEKDAYS_TO = new RegExp(`(${WEEKDAY})${TO}(${WEEKDAY})`, 'gi');
 
 /** The day of the mail itself stands above `Dear parents`, and behind `This message was sent to you on`. */
 const GREETS_BELOW = /^\W*\n(?:[^\n]*\n)?\s*(?:dear|hi|hello)\b/i;
-const WRITTEN_ON = /\b(?:sent|received|printed|issued|updated|ordered|published)\b(?:(?!\bby\b)[^.!?\n])*$/i;
+const WRITTEN_ON =
+  /\b(?:sent|received|printed|issued|updated|order(?:ed)?|published)\b(?:(?!\bby\b)[^.!?\n])*$/i;
 
 /** `Pick up Saturday` is the day after whichever the sleepover is on. */
 const FOLLOWS = /\b(?:pick(?:ed)?[-\s]?up|collect(?:ed|ion)?|home|back)(?:\s+\w+){0,3}\s*$/i;
 
 /** `Arrive on Good` Friday, `the following` Tuesday: another than the coming one. */
-const NAMED_DAY = /\b(?:the|following|good|ash|shrove|palm|easter|mothering|black)\s+$/i;
+const NAMED_DAY =
+  /\b(?:the|following|good|ash|shrove|palm|easter|mothering|black|since|(?:lost|found)\s+on)\s+$/i;
 
 const IS_DAY = /^\W*day\W+$/i;
 
-/** So few dates are those of one event. */
+/** So few dates are those of one event, and so few sentences speak of the same one. */
 const FEW = 3;
-
-function isNamedAgain(one: DateCandidate, again: DateCandidate): boolean {
-  const days = referenceOf(one.date).day - referenceOf(again.date).day;
-  return one.index < again.index && days > 0 && days % 7 === 0;
-}
 
 /** Drops the dates of forwarded headers, and vague words that no parent would read as a date. */
 function withoutNoise(layout: Layout, found: DateCandidate[], reference: Reference): DateCandidate[] {
@@ -427,6 +424,14 @@ function withoutNoise(layout: Layout, found: DateCandidate[], reference: Referen
     ).flat(),
   );
   const clear = found.filter(({ specificity }) => specificity > 60);
+  const named = clear.map(({ index, date }) => ({ segment: segmentAt(index), day: referenceOf(date).day }));
+  const isNamedAgain = ({ index, date }: DateCandidate): boolean => {
+    const [own, { day }] = [segmentAt(index), referenceOf(date)];
+    const first = named.length > FEW ? own - FEW : 0;
+    return named.some(
+      (each) => each.segment >= first && each.segment < own && each.day > day && (each.day - day) % 7 === 0,
+    );
+  };
   const isSaidBelow = clear.some((each) => lineOf(each) > 0);
   const daysBelow = new Set(found.filter((each) => lineOf(each) > 0).map(({ date }) => date));
   const firstClear = Math.min(...clear.slice(0, 1000).map(({ index }) => index));
@@ -449,7 +454,7 @@ function withoutNoise(layout: Layout, found: DateCandidate[], reference: Referen
       // "Day: Thursday" is said of a date further down.
       (specificity === 40 && clear.length > 0 && IS_DAY.test(text.slice(lineOf(candidate), index))) ||
       // "See you on Saturday!", below the party's date.
-      (specificity === 40 && clear.length <= FEW && clear.some((each) => isNamedAgain(each, candidate))) ||
+      (specificity === 40 && isNamedAgain(candidate)) ||
       // The subject says "Sunday lunch", and the e-mail which Sunday.
       (specificity === 40 && lineOf(candidate) === 0 && (isSaidBelow || daysBelow.has(candidate.date))) ||
       /\blast\s*$/i.test(before(text, index, 12)) ||

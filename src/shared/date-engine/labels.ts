@@ -7,7 +7,9 @@ const SHORT = [
     `\\b(?:Sun|Mon|Tue|Wed|Thu|Fri|Sat|Jan|Feb|Mar|Apr|Jun|Jul|Aug|Sept?|Oct|Nov|Dec)\\.(?=[\\s,]*(?:\\d|[A-Z][a-z]{2,8}\\.?\\s+\\d))`,
     'g',
   ),
-  /[ap](?<=\d\s*.)\.m\b\.?/gi,
+  // `3 p.m. Children` is where a sentence ends.
+  /[apAP](?<=\d\s*.)\.[mM]\b(?:\.(?!\s[A-Z][a-z]*(?<!day)\s[a-z]))?/g,
+  /\br\.s\.v\.p\b\.?/gi,
 ];
 
 // prettier-ignore
@@ -58,7 +60,7 @@ const NO_NAME = [
   new RegExp(`(?:${WEEKDAY}[\\s,]+)?\\bthe\\s+(?=\\d{1,2}(?:st|nd|rd|th)\\b)`, 'gi'),
   new RegExp(`${WEEKDAY}[\\s,]+(?=\\d{1,2}[/.]\\d)`, 'gi'),
   new RegExp(`(?<=${WEEKDAY}\\s)(?:morning|afternoon|evening|night)(?=\\s*(?:,|$))`, 'gim'),
-  /\b(?:on\s)?(?:good\s+(?=friday\b)|ash\s+(?=wednesday\b))/gi,
+  /\b(?:on\s)?(?:good\s+(?=friday\b)|ash\s+(?=wednesday\b)|shrove\s+(?=tuesday\b))/gi,
   // `PE is on Mondays and Thursdays`
   /\b(?:on\s)?[a-z]{3,6}days(?:\s?(?:,|and|&)\s?[a-z]{3,6}days)+\b/gi,
   /\ball\sday$/gim,

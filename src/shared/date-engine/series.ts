@@ -183,14 +183,17 @@ export function resolvePhrases(
     const start = anchor ?? starts.get(segment);
     const from = Math.max(start?.day ?? 0, reference.day);
     const base = anchor?.day ?? Math.min(...phrase.byWeekday.map((day) => nextWeekday(day, from)));
-    const days = seriesDates(phrase, base, until?.date.date ?? phrase.untilISO);
+    // `from 17 February until 24 March` is the whole of it, and no event.
+    const span = start?.isStart && start.date.dateEnd ? start : undefined;
+    const last = until?.date.date ?? span?.date.dateEnd ?? phrase.untilISO;
+    const days = seriesDates(phrase, base, last);
     // A letter that lists the days of a series has said it all.
     const listed = days
       .slice(0, 8)
       .flatMap((day) => explicitOn.get(day) ?? [])
       .filter((each) => !each.consumed && each !== anchor);
     if (days.length === 0 || listed.length >= 2) continue;
-    for (const used of [until, anchor]) if (used) used.consumed = true;
+    for (const used of [until, anchor, span]) if (used) used.consumed = true;
 
     const time = anchor?.date.time;
     const clock = clocks.find((each) =>
@@ -204,7 +207,7 @@ export function resolvePhrases(
     if (until) cutSpans.push({ start: until.untilStart, end: until.date.end });
     if (clock) cutSpans.push({ start: clock.start, end: clock.end });
 
-    const isBounded = phrase.count !== null || until !== undefined || phrase.untilISO !== undefined;
+    const isBounded = phrase.count !== null || last !== undefined;
     const first: DateCandidate = {
       date: days[0]!,
       time: (time ? time : clock?.time) ?? null,

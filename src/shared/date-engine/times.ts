@@ -274,6 +274,9 @@ function isOfAnother(words: string, day: DayText): boolean {
   return IS_END.test(words) || (!!weekday && getWeekdayIndex(weekday) !== weekdayOf(referenceOf(day).day));
 }
 
+/** What stands below `RSVP by 29 January` is something else's time. */
+const IS_DEADLINE = /\b(?:by|before)\s+(?:the\s+)?$/i;
+
 /** A cell of a table: short, and no sentence. */
 const LONGEST_CELL = 60;
 
@@ -317,7 +320,7 @@ export function attachTimesBelow(
     return undefined;
   };
   for (const date of dates) {
-    if (date.time || unreadEnd(text, date) >= 0) continue;
+    if (date.time || unreadEnd(text, date) >= 0 || IS_DEADLINE.test(before(text, date.index, 12))) continue;
     const own = segmentAt(date.index);
     const lead = text.slice(segments[own]!.start, date.index).replace(/^\W*(?:when|date|day)\b/i, '');
     const token = below(own, date) ?? (hasWords(lead) ? undefined : called(own));

@@ -127,7 +127,10 @@ export function titleReader(
     const after = withoutSpans(text, { start: end, end: place.end }, cutSpans);
     // Behind another date of the sentence begins what belongs to this one.
     const other = Math.max(0, ...cutSpans.map((span) => (span.end <= index ? span.end : 0)));
-    const own = text.slice(Math.max(place.start, other), index).replace(/^\W*(?:and|but|then)\b/i, '');
+    const own = text
+      .slice(Math.max(place.start, other), index)
+      .replace(HOURS_AHEAD, '')
+      .replace(/^\W*(?:and|but|then)\b/i, '');
     if (!asPhones && other > place.start && own.trim().split(/\s+/).length > 2) {
       const title = titleOnOwnLine(own, '');
       if (title) return title;
@@ -229,10 +232,14 @@ function asksForReply(before: string): boolean {
   return isReplyLine(clause) || (ASKS.test(clause) && /\b(?:by|before)(?:\s+\w+)?$/i.test(clause));
 }
 
+/** `Netball is on Monday 8 March`, 3-4pm`, and swimming on` … */
+const HOURS_AHEAD =
+  /^\W*(?:(?:at|from)\s)?\d{1,2}(?:[:.]\d\d)?\s?(?:[ap]m)?(?:\s?(?:-|to|until)\s?\d{1,2}(?:[:.]\d\d)?)?\s?[ap]m\b/i;
+
 const PREAMBLE =
   /^(?:(?:updated\s+)?invitation:|(?:and\s+)?(?:please\s+)?don['’]t\s+forget|(?:.{0,60}\b)?(?:come|join\s+(?:us|me)|invited?(?:\s+you)?)\s+(?:to|for)|on|is|are|that\s+(?:it\s+)?(?:is|are)(?:\s+(?:an?|the))?)\s+/i;
 const NO_TITLE =
-  /^(?:\(|[$£€]\d|it\s+(?:is|was)\b|\w+\s+o['’]clock\b|(?:next|new)\s+(?:one|meeting|date|time)\b[:\s\d.]*$|(?:call|show|arrival|kick[-\s]?off)(?:\s+time)?$|(?:is|are|on|and)\s*,|\d{1,2}(?:[:.]\d\d)?\s?[-–]\s?\d{1,2}\b(?!\s?ye?a?r)|(?:my|our|his|her|their|at|till?|until|from|to|by|in)\s|(?:please\s+)?(?:join\s+(?:us|me)|come(?:\s+(?:along|over|round|around))*)$)/i;
+  /^(?:\(|[$£€]\d|it\s+(?:is|was)\b|\w+\s+o['’]clock\b|(?:next|new)\s+(?:one|meeting|date|time)\b[:\s\d.]*$|(?:call|show|arrival|performance|kick[-\s]?off|works)(?:\s+time)?$|(?:is|are|on|and)\s*,|\d{1,2}(?:[:.]\d\d)?\s?[-–]\s?\d{1,2}\b(?!\s?ye?a?r)|(?:my|our|his|her|their|at|till?|until|from|to|by|in)\s|(?:please\s+)?(?:join\s+(?:us|me)|come(?:\s+(?:along|over|round|around))*)$)/i;
 
 /** `, 1-2.30`, and what a date leaves between two commas. */
 const BARE_HOURS = /[,:](?=\s?,)|,\s?\d{1,2}(?:[:.]\d\d)?\s?[-–]\s?\d{1,2}(?:[:.]\d\d)?$|\snow$|\s?@$/gi;
@@ -241,7 +248,10 @@ const BARE_HOURS = /[,:](?=\s?,)|,\s?\d{1,2}(?:[:.]\d\d)?\s?[-–]\s?\d{1,2}(?:[
 function plainTitle(title: string, subject: string): string | null {
   const words = withoutHalfGroup(withoutReplyPrefixes(title).replace(PREAMBLE, ''));
   const said = tidyTitle(
-    (/^\d/.test(words) ? withoutTimes(words) : words).replace(BARE_HOURS, '').replace(/ ?\| ?/g, ' '),
+    (/^\d/.test(words) ? withoutTimes(words) : words)
+      .replace(BARE_HOURS, '')
+      .replace(/\s(?:on|from)(?=\sand\b)/gi, '')
+      .replace(/ ?\| ?/g, ' '),
   );
   const name = withoutConnectiveTail(said);
   // The subject says which "Trials will be held".

@@ -277,8 +277,8 @@ const invitations: [subject: string, text: string, dates: string[]][] = [
   ],
   [
     'Camp',
-    'Camp begins on Monday 18 January. / Monday: be at school for 7.45am. / See you all on Monday!',
-    ['18 07:45 Camp'],
+    'Camp begins on Monday 18 January and ends on Friday 22 January. / Monday: be at school for 7.45am. / The information meeting is on Thursday 7 January at 6pm. Please pay by Wednesday 13 January.',
+    ['18 07:45 Camp', '22 Camp', '07 18:00 The information meeting', '13 Please pay'],
   ],
   [
     'Eye test',
@@ -310,6 +310,16 @@ const invitations: [subject: string, text: string, dates: string[]][] = [
     'Henry’s birthday',
     'Hi friends! / Henry is turning four! / Date: January 30th / Time: 10am-12pm / Bring swimsuits and towels! No gifts please.',
     ['30 10:00-12:00 Henry is turning four!'],
+  ],
+  [
+    'Lent lunches',
+    'Lent lunches every Wednesday from 20 January until 3 February, 12:30 p.m. Everybody is welcome.',
+    ['20 12:30 Lent lunches', '27 12:30 Lent lunches', '02-03 12:30 Lent lunches'],
+  ],
+  [
+    'The Mayor’s tea',
+    'Tea for young carers / Thursday 11 February, 4 p.m. / R.S.V.P. by 29 January / Carriages 5.45 p.m.',
+    ['02-11 16:00 The Mayor’s tea', '29 RSVP: The Mayor’s tea'],
   ],
   [
     'Settling in',

@@ -46,9 +46,6 @@ Principal
       '2026-09-17 Footy colours day ← Thurs – Footy colours day',
       '2026-09-18 14:30 Last day of Term 3',
       '2026-10-05 First day of Term 4',
-      '~2026-09-07 Canteen is open',
-      '~2026-09-09 Canteen is open',
-      '~2026-09-04 Canteen is open',
     ],
   },
   {
