@@ -28,14 +28,9 @@ export function drawPhoto(): void {
   const photo = _rcDeskPhoto;
   const shown = photo && pictureOf(photo, '');
   render($('rcdPhotoPrev'), html`${picking ? html`<span class="spinner"></span>` : shown}`);
-  const choose = $('rcdPickBtn');
+  const [choose, edit] = [$('rcdPickBtn'), $('rcdEditBtn')];
   if (choose) choose.textContent = photo ? '📷 Change photo' : '📷 Add photo';
-  for (const each of [$('rcdEditBtn'), $('rcdRemoveBtn')]) if (each) each.hidden = !photo || !!picking;
-}
-
-export function rcdRemovePhoto(): void {
-  holdPhoto('');
-  $('rcdPickBtn')?.focus();
+  if (edit) edit.hidden = !photo || !!picking;
 }
 
 export function rcdPickPhoto(): Promise<void> {

@@ -64,7 +64,6 @@ export function _recipeEditDesk(item: RecipeItem): void {
           >
             ✏️ Edit photo
           </button>
-          <button id="rcdRemoveBtn" class="button bare small" data-do="rcdRemovePhoto">Remove photo</button>
         </div>
         <label class="labelled">
           <span>🧺 Ingredients (one per line)</span>

@@ -8,7 +8,7 @@ import { view } from '../core/views';
 import { byHand } from '../sharing/door';
 import * as folders from './folder-dialogs';
 import { deleteEditedRecipe, saveRecipeDesktop, type Next } from './form';
-import { rcdEditPhoto, rcdPickPhoto, rcdRemovePhoto } from './form-photo';
+import { rcdEditPhoto, rcdPickPhoto } from './form-photo';
 import { viewRecipeDesktop } from './open';
 import { pasteRecipe } from './paste';
 import { _unshareLinkDesk, openSharedLinksDesk } from './published';
@@ -57,7 +57,6 @@ export function recipes(): void {
     deleteEditedRecipe: withId(deleteEditedRecipe),
     rcdPickPhoto,
     rcdEditPhoto,
-    rcdRemovePhoto,
   });
   actions({
     _recipeSharePreviewDesk,

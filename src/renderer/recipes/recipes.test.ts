@@ -9,7 +9,6 @@ import { fakeBridge, type FakeBridge } from '../core/fake-bridge';
 import { ensureLists, state } from '../core/state';
 import { holdPhoto } from './form-photo';
 import { recipes as join } from './index';
-import { viewRecipeDesktop } from './open';
 import { renderRecipesView } from './view';
 
 join();
@@ -106,19 +105,6 @@ test('a new family begins with three folders, once', async () => {
   have([{ id: 'own', name: 'Own' }], []);
   renderRecipesView();
   expect([book().lists.length, state.config.recipesSeeded]).toEqual([1, true]);
-});
-
-test('a photo is taken out of a recipe with the next save', async () => {
-  const photo = 'data:image/jpeg;base64,AA==';
-  have([{ id: 'a', name: 'Mains' }], [{ id: 'r1', listId: 'a', text: 'Soup', photo }]);
-  viewRecipeDesktop('r1', { edit: true });
-  await press('Remove photo');
-  expect([words('.photo-line button:not([hidden])'), book().items[0]!.photo]).toEqual([
-    ['📷 Add photo'],
-    photo,
-  ]);
-  await press('Save');
-  expect(book().items[0]).toMatchObject({ photo: '', photoOutAt: expect.any(Number) as number });
 });
 
 test('a recipe is added, written, moved and deleted, and the others hear of it', async () => {
