@@ -46,6 +46,7 @@ test.each<[string, Reply[], number, number]>([
   ['a date', [[503, 'Wed, 21 Oct 2026 07:28:00 GMT'], 200], 1000, 2],
   ['a line that breaks', [new NoAnswer(false), 200], 1000, 2],
   ['a refusal', [404], 0, 1],
+  ['a storage that is full', [507], 0, 1],
 ])('an upload through %s', async (_, replies, waited, requests) => {
   const { options, now } = clock();
   const { ask, limits } = relayOf(...replies);

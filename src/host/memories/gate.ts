@@ -76,8 +76,9 @@ export function _srGatedFetch(
   };
 }
 
+/** Where the family's storage is full only a parent can make room. */
 export function _srRetryable(status: number): boolean {
-  return status === 408 || status === 429 || (status >= 500 && status <= 599);
+  return status === 408 || status === 429 || (status >= 500 && status <= 599 && status !== 507);
 }
 
 export async function _srSleep(ms: number): Promise<void> {
