@@ -60,6 +60,8 @@ test('a run that is killed again and again brings each memory once', async () =>
   }
 
   const next = await archiveOf(relay, phone, { dir: mac.dir });
+  // As long as this computer doesn't reach its family nothing sends.
+  expect(await next.channels['snap:run-status']({})).toMatchObject({ runs: [{ state: 'interrupted' }] });
   expect(await next.resume()).toMatchObject({ runs: [{ state: 'done', counts: { sent: MEMORIES } }] });
   const { items } = await phone.pull();
   const sent = new Map(items.flatMap(({ snapId, id }) => (snapId ? [[snapId, id as string]] : [])));

@@ -19,7 +19,7 @@ import type { Passing, PauseReason } from './pass-tools';
 import type { SnapRun } from './records';
 import { createReporting, type ReportingOptions, type Reports } from './reporting';
 import { isOver, standingOf } from './standing';
-import { type Ended, settle, step } from './states';
+import { type Ended, QUIT, settle, step } from './states';
 import { createStayingAwake, type Rest } from './staying-awake';
 import { _srStreamPass } from './stream/stream-pass';
 import { isDiskFull } from './upload-failure';
@@ -46,10 +46,10 @@ export interface RunLoop extends Reports {
   /** Answers once the pass has ended. */
   readonly _srRun: (runId: string, starting?: Starting) => Promise<SnapPass>;
   /** Begins a pass now, or right after the one that is under way. */
-  readonly _srKick: (runId: string) => void;
+  readonly _srKick: (runId: string, starting?: Starting) => void;
   /** The run that is sending stops at its next memory. */
   readonly _srPause: (run: SnapRun) => SnapSummary | { ok: true; pausing: true };
-  /** Every run, once those are known whose window has ended with the app. */
+  /** Every run, once those are known whose window or pass has ended with the app. */
   readonly runsNow: () => readonly SnapRun[];
   /** Goes on with every run that was cut off. */
   readonly _srResume: () => Promise<SnapPass[]>;
@@ -218,9 +218,12 @@ export function createRunLoop(options: RunLoopOptions): RunLoop {
   function runsNow(): readonly SnapRun[] {
     const window = snapWindow()?.status();
     const runs = _srLoadAll();
-    for (const run of runs)
+    for (const run of runs) {
       if (run.windowOpen && !(window?.open && window.runId === run.runId))
         quietly(() => _srWrite(run, { r: step(run, 'window-is-gone') }));
+      if (run.state === 'running' && run !== _srActive?.run)
+        quietly(() => _srWrite(run, { r: step(run, 'pass-is-gone') }));
+    }
     return runs;
   }
 
@@ -258,12 +261,13 @@ export function createRunLoop(options: RunLoopOptions): RunLoop {
       quietly(() => closeOutdated(engine));
       for (const run of runsNow()) {
         const isRested = run.autoPaused === 'sleep' || (run.autoPaused === 'on-battery' && !isOnBattery);
-        const isCutOff = run.state === 'interrupted' && (run.mode === 'stream' || canGoOn(run));
+        const isCutOff =
+          run.state === 'interrupted' && (run.mode === 'stream' || run.reason === QUIT || canGoOn(run));
         // What waited for a part that nobody will fetch any more.
         const standing = run.mode === 'stream' && run.state === 'needs-click' && standingOf(engine, run);
         const isOwed = standing && (run.rows ? isOver(standing) : standing === 'gone');
         const hasOwed = isOwed && run.items.some(({ st }) => st === 'media');
-        if (run.state === 'running' || isCutOff || isRested || hasOwed) answers.push(await _srRun(run.runId));
+        if (isCutOff || isRested || hasOwed) answers.push(await _srRun(run.runId));
       }
       return answers;
     },

@@ -7,6 +7,9 @@ import type { PauseReason, Stopped } from './pass-tools';
 import type { SnapRun } from './records';
 import { SR_HEADROOM } from './tuning';
 
+/** Why a run was interrupted whose pass wrote no end. */
+export const QUIT = 'quit';
+
 /** How a pass has ended; null when it came to its end. */
 export interface Ended {
   stop: Stopped['stop'] | 'admin-only-folder';
@@ -24,6 +27,8 @@ export type Happening =
   | 'window-opens'
   /** Its window was open when the app ended. */
   | 'window-is-gone'
+  /** The app ended in the middle of its pass. */
+  | 'pass-is-gone'
   /** It comes out of a backup, and goes on only when a parent says so. */
   | 'restored'
   | { ended: Ended | null; pausedBy: PauseReason | null };
@@ -44,6 +49,8 @@ export function step(run: SnapRun, happening: Happening): Partial<SnapRun> {
       };
     case 'window-is-gone':
       return { windowOpen: false, ...(state === 'awaiting-parts' && { state: 'interrupted' }) };
+    case 'pass-is-gone':
+      return { state: 'interrupted', reason: QUIT };
     case 'restored':
       return ['new', 'held', 'done'].includes(state)
         ? {}
