@@ -83,6 +83,15 @@ test('a run with a window also tells its parts, what it holds, and whom it waits
   expect(summary(aWindowRun()).auto).toBeNull();
 });
 
+test('nobody is sent to the window for a run that first has to go on', () => {
+  engine = testEngine();
+  const parts = [aPart(0, { st: 'needs-click' })];
+  const asks = (['needs-click', 'held', 'interrupted', 'paused'] as const).map(
+    (state) => summary(aWindowRun({ state, windowOpen: false, parts })).head!.ask,
+  );
+  expect(asks).toEqual([true, false, false, false]);
+});
+
 const left: Partial<SnapRun> = {
   windowOpen: false,
   state: 'needs-click',

@@ -57,16 +57,17 @@ export function _srHeadOf(engine: Engine, run: SnapRun): HeadPart | null {
   const isOwed = needs && engine._srHooks.has(run.runId) && _srHeadRefreshable(engine, run, head);
   const hasRoom = !needs || _srHasRoom(engine, run, head);
   const waits = needs && hasRoom && SR_RESUME_REASONS.has(reason) && !_srResumeRoom(engine, run, head).ok;
-  // Nobody is called to a run that first has to go on.
   const isWanted = needs && !isOwed && hasRoom && !waits && !rests(head) && run.state !== 'paused';
   const auto = isWanted && !isInVain(head) && engine._srAutoOn(run.runId);
+  // Nobody is called to a run that first has to go on.
+  const isStopped = run.state === 'held' || run.state === 'interrupted';
   return {
     pt,
     n: num,
     label,
     st,
     reason,
-    ask: isWanted && !auto,
+    ask: isWanted && !auto && !isStopped,
     room: hasRoom && !waits,
     wait: rests(head) ? 'service' : waits ? 'room' : null,
     auto,
