@@ -2,7 +2,7 @@
 
 import { quietly } from '../../core/quietly';
 import type { Passing } from '../pass-tools';
-import { _srSpoolKept, isStreamPart } from '../records';
+import { _srSpoolKept, isStreamPart, type SnapRun } from '../records';
 import { _srBufWake } from '../live-state';
 import { baseName, snapName } from '../names';
 import { standingOf } from '../standing';
@@ -34,11 +34,13 @@ export async function endPass(pass: Pass, posting: Passing): Promise<void> {
     _srWrite(run, { r: { windowOpen: false, autoFinishedAt: now(), autoFinish } });
     _srLog(`auto-finish (${autoFinish}): ${run.parts.filter(isStreamPart).length} parts done`);
   }
+  const final = !run.windowOpen || isAllTried(run);
   // The list with the dates won't come any more. The files' own are better than never to arrive.
-  if (!run.rows && (autoFinish || standingOf(passing, run) === 'gone')) _srWrite(run, { r: { rows: [] } });
+  const hasNoList = (final && isFirstIn(run)) || standingOf(passing, run) === 'gone';
+  if (!run.rows && (autoFinish || hasNoList)) _srWrite(run, { r: { rows: [] } });
   if (!stop || stop === 'paused' || stop === 'no-disk-space') {
     const refused = await _srStreamFlush(posting, run, {
-      final: !run.windowOpen || isAllTried(run),
+      final,
       skip: (item) => overlays.held.has(memoryKey(item)),
     });
     if (refused) pass.stop({ stop: refused });
@@ -48,6 +50,11 @@ export async function endPass(pass: Pass, posting: Passing): Promise<void> {
   // On a full disk it holds all the same, and is written down with the next change.
   quietly(() => settle(passing, run, stopped, passing.pauseRequest()));
   if (run.state === 'done') overlays.settleRun();
+}
+
+/** The part that holds the list, if the export has one. */
+function isFirstIn({ parts }: SnapRun): boolean {
+  return parts.some((part) => isStreamPart(part) && part.num === 1 && part.st === 'done');
 }
 
 /** Overlays that weren't attached wait in memory for the next pass. */

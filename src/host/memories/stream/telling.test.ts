@@ -123,6 +123,26 @@ test('an export that holds no list of its memories arrives all the same once all
   expect([item.st, item.tsSrc, run.state, run.windowOpen]).toEqual(['sent', 'day', 'done', false]);
 });
 
+test('nothing waits for the dates once the part that would hold them has come without', async () => {
+  const states = async (first: Partial<StreamPart>) => {
+    const parts = [aPart(0, first), aPart(1, { st: 'needs-click' }), aPart(2, { st: 'done' })];
+    const items = [0, 2].map((pt, i) => anItem(i, { pt, st: 'media', id: `m${i}` }));
+    const run = aWindowRun({ createdAt: Date.UTC(2025, 0, 30), parts, items, windowOpen: false });
+    const passing: Passing = { ...scene(run).passing, pauseRequest: () => null };
+    run.signInEndedAt = 1;
+    await endPass(
+      newPass(run, passing, () => undefined),
+      passing,
+    );
+    engine.remove();
+    return items.map(({ st }) => st);
+  };
+  expect([await states({ st: 'done' }), await states({ st: 'needs-click' })]).toEqual([
+    ['sent', 'sent'],
+    ['media', 'media'],
+  ]);
+});
+
 test('what an earlier run has brought doesn’t count as missing, also where nothing else has landed since', async () => {
   const rows = [0, 1].map((at) => ({ t: NOON + at * 60_000, type: 'image' as const }));
   const items = rows.map(({ t }, i) => anItem(i, { st: i ? 'dup' : 'sent', stamps: { dos: t! } }));
