@@ -19,6 +19,9 @@ function cockpit(env = {}) {
   const scene = {
     url: `https://${HOST}/v2/download-my-data`,
     shows: 'rows',
+    isSignIn: true,
+    /** Why the mouse finds no "Download". */
+    lacks: undefined as string | undefined,
     want: { label: ONE, n: 1, reason: 'not-yet', recent: [] } as WantedPart | null,
     /** Whether a press brings its download. */
     brings: true,
@@ -63,9 +66,10 @@ function cockpit(env = {}) {
       if (script === LIST) {
         scene.reads++;
         const rows = [ONE, TWO].map((name, index) => ({ name, index, sizeText: '2 GB' }));
-        return Promise.resolve({ state: scene.shows, rows });
+        return Promise.resolve({ state: scene.shows, rows, isSignIn: scene.isSignIn });
       }
       if (scene.brings) setTimeout(() => pilot.caught(scene.want!.label), 300);
+      if (scene.lacks && script.endsWith(',1)')) return Promise.resolve({ ok: false, why: scene.lacks });
       return Promise.resolve({ ok: true, x: 5, y: 5 });
     },
     click: () => Promise.resolve(),
@@ -102,6 +106,23 @@ test('signing in is left to the parent, however long it takes; then the wanted p
     'press part 1 (click): its download came in 300 ms',
     'press part 2 (click): its download came in 300 ms',
   ]);
+});
+
+test('a page that only mentions a check may say that the export is gone: a parent who has signed in is told', async () => {
+  const scene = cockpit();
+  Object.assign(scene, { shows: 'challenge', isSignIn: false });
+  await scene.minutes(2);
+  expect(scene.told).toEqual(['unknown-layout 1']);
+  scene.shows = 'rows';
+  await scene.minutes(1);
+  expect([scene.told.at(-1), scene.presses.length]).toEqual(['resumed', 1]);
+});
+
+test('a press that leads to the sign-in calls the parent at once', async () => {
+  const scene = cockpit();
+  Object.assign(scene, { brings: false, lacks: 'signed-out' });
+  await scene.minutes(1);
+  expect(scene.told[0]).toBe('signed-out 1');
 });
 
 test('a press that brings nothing is tried again later and later; after the third a parent is asked, whose press carries on', async () => {
@@ -192,6 +213,17 @@ test('an error in place of the list is loaded again, later each time, and nobody
   scene.pilot.pageFailed(START);
   await scene.minutes(1);
   expect([scene.told.at(-1), scene.loads.length]).toEqual(['challenge 2', 6]);
+});
+
+test('a window that was opened offline loads its page again by itself', async () => {
+  const scene = cockpit();
+  const list = scene.url;
+  Object.assign(scene, { url: 'chrome-error://chromewebdata/', shows: 'signed-out' });
+  await scene.minutes(1);
+  expect([scene.loads.length > 0, scene.pilot.autoStatus().phase]).toEqual([true, 'busy']);
+  scene.url = list;
+  await scene.minutes(1);
+  expect([scene.told, scene.pilot.autoStatus().phase]).toEqual([[], 'sign-in']);
 });
 
 test('a press stays the window’s own however late its answer comes', async () => {

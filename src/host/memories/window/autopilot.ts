@@ -125,7 +125,7 @@ export function createAutopilot({
       if (!isOver || run !== usable()) return;
       apMended(run);
     }
-    if (run.everListed && isBroken()) return apReload(run);
+    if (isBroken()) return apReload(run);
     if (run.stopped) {
       if (!PASSING.includes(run.stopped.reason)) return;
       const { state: shows, rows } = await read();
@@ -139,7 +139,7 @@ export function createAutopilot({
       const wait = apWait(run, want);
       if (wait > 0) return apSchedule(wait);
     }
-    const { state: shows, rows } = await read();
+    const { state: shows, rows, isSignIn } = await read();
     // The window may have closed, or a parent may have pressed, meanwhile.
     if (run !== usable() || run.stopped) return;
     switch (shows) {
@@ -157,7 +157,9 @@ export function createAutopilot({
       case 'challenge':
         if (run.everListed) return apStop(run, 'challenge', want);
         run.phase = 'sign-in';
-        return;
+        if (isSignIn) return;
+        // It may only be mentioned by a page that says that the export is gone.
+        break;
       case 'collapsed':
         if (steady() - run.expandAt >= EXPAND_GAP_MS) {
           run.expandAt = steady();
@@ -170,7 +172,7 @@ export function createAutopilot({
   }
 
   async function read(): Promise<Answer> {
-    return (await runPinned(scripts.LIST)) ?? { state: isOnHost() ? 'unknown' : 'off-host' };
+    return (await runPinned(scripts.LIST)) ?? { state: 'unknown' };
   }
 
   function isOnHost(): boolean {
@@ -202,7 +204,8 @@ export function createAutopilot({
   }
 
   async function runPinned(script: string | null): Promise<Answer | null> {
-    if (!script || !scripts.isPinned(script) || !isOnHost()) return null;
+    if (!isOnHost()) return { state: 'off-host', ok: false, why: 'off-host' };
+    if (!script || !scripts.isPinned(script)) return null;
     const answer = await page()!
       .run(script)
       .catch(() => null);

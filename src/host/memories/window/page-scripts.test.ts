@@ -21,7 +21,11 @@ const row = (name: string, more = ''): string =>
 
 test.each([
   ['another host', '<input type="password">', { state: 'off-host' }, 'https://auth.snaps.example/login'],
-  ['a check in a frame', '<input type="password"><iframe title="Captcha"></iframe>', { state: 'challenge' }],
+  [
+    'a check in a frame',
+    '<input type="password"><iframe title="Captcha"></iframe>',
+    { state: 'challenge', isSignIn: true },
+  ],
   ['a check in words', `<button>Download</button><p>Verify you are HUMAN</p>`, { state: 'challenge' }],
   ['a password field', `${row(ONE)}<input type="password">`, { state: 'signed-out' }],
   ['a page to sign in', row(ONE), { state: 'signed-out' }, `https://${HOST}/v2/Log-In`],

@@ -71,7 +71,7 @@ const list = String.raw`
     [...document.querySelectorAll('iframe')].some(isCheck) ||
     /captcha|are you a robot|verify you are human/i.test(textOf(document.body));
   if (asksPassword || /log-?in/i.test(location.pathname))
-    return { state: mentionsCheck ? 'challenge' : 'signed-out' };
+    return mentionsCheck ? { state: 'challenge', isSignIn: true } : { state: 'signed-out' };
   const rows = [];
   downloads.forEach((control, index) => {
     const { name, text } = rowOf(control) ?? {};

@@ -44,8 +44,7 @@ export function createPresser(options: PresserOptions): ApPress {
     const pressed = await script(row, 'click');
     if (!pressed?.ok) {
       run.pending?.end(null);
-      const isOut = pressed?.why === 'signed-out' || pressed?.why === 'off-host';
-      const outcome = isOut ? 'signed-out' : 'no-row';
+      const outcome = isSignedOut(pressed) ? 'signed-out' : 'no-row';
       apNote(run, want, { how: 'click', outcome });
       return outcome;
     }
@@ -57,6 +56,10 @@ export function createPresser(options: PresserOptions): ApPress {
 
     // Some pages only take a press of the mouse itself.
     const place = await script(row, 'locate');
+    if (isSignedOut(place)) {
+      apNote(run, want, { how: 'click', outcome: 'signed-out' });
+      return 'signed-out';
+    }
     const { x, y } = place ?? {};
     if (typeof x === 'number' && typeof y === 'number') {
       const second = apAwait(run, want.label);
@@ -70,6 +73,11 @@ export function createPresser(options: PresserOptions): ApPress {
     run.nextAt = steady() + rate.gap * 2 ** part.fails;
     return null;
   };
+
+  /** The press itself may have led to where a parent signs in. */
+  function isSignedOut(answer: Answer | null): boolean {
+    return answer?.why === 'signed-out' || answer?.why === 'off-host';
+  }
 
   /** Null when nothing came of the press. */
   function apAwait(run: AutoState, label: string): Promise<Came | null> {
