@@ -44,6 +44,7 @@ beforeEach(() => {
     'snap:window-close': answer,
     'import:pick-source': () => ({ ok: true, path: picked }) as never,
     'import:cloud-status': () => ({ ok: true, runs: [] }),
+    'storage:set': () => true,
     'backup:destinations': () => ({ ok: true, destinations: [], archiveBytes: 0 }),
     notify: (notice) => {
       notices.push(Object.values(notice as object).join(': '));
@@ -107,6 +108,7 @@ test('from the door to the window, which a parent is called back to once', async
   bridge.emit('snap:progress', { ...first, state: 'done' });
   runs = [{ ...first, state: 'done' }];
   await sees('✅ Done');
+  expect(state.config.onboard).toEqual({ import: true });
   renderDataHub();
   press('snapDone');
   await sees('Bring in Snapchat');

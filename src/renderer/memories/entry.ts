@@ -5,8 +5,9 @@ import type { SnapSummary } from '../../shared/bridge/snap-run';
 import type { SnapWindowEvent, SnapWindowStatus } from '../../shared/bridge/snap-window';
 import { $ } from '../core/basics';
 import { html, update, type Html } from '../core/markup';
-import { HOST } from '../core/state';
+import { HOST, saveConfig } from '../core/state';
 import { _sync } from '../core/sync-state';
+import { _onboard } from '../today/onboard';
 import { _snapIntroHtml } from './intro';
 import { _snapNudge } from './nudge';
 import { _snapRateOf, _snapSample } from './rate';
@@ -92,6 +93,10 @@ async function _snapLoad(): Promise<void> {
 function hear(run: SnapSummary): void {
   _snapSample(run);
   _snapNudge(run);
+  // Today's checklist asks for it no more.
+  if (!run.counts.sent || _onboard()['import']) return;
+  _onboard()['import'] = true;
+  void saveConfig();
 }
 
 function _snapPick(): Run | undefined {

@@ -97,9 +97,16 @@ test('whoever is asked for a part that the service lists no more hears of a way 
   const queue = [part(1, 'done'), part(2, 'needs-click')];
   const linesAt = (autoStop: string) =>
     linesOf({ state: 'awaiting-parts', queue, head: head({ n: 2, ask: true, autoStop }) }, {});
-  const way = 'If Part 2 isn’t there any more, press “Finish now”. A new export brings the rest.';
-  expect(linesAt('no-row')).toEqual(expect.arrayContaining([way, 'Finish now — that’s every file']));
+  const way =
+    'If Part 2 isn’t there any more or never comes, press “Finish now”. A new export brings the rest.';
+  for (const autoStop of ['no-row', 'challenge'])
+    expect(linesAt(autoStop)).toEqual(expect.arrayContaining([way, 'Finish now — that’s every file']));
   expect(linesAt('signed-out')).not.toContain(way);
+  // The window was opened before the export was ready.
+  const stopped = { ...auto, everListed: false, stopped: { reason: 'unknown-layout', n: null } } as const;
+  expect(linesOf({ ...waiting, queue: [], dates: false, auto: stopped }, {})).toContain(
+    'If Snapchat lists no files, close its window and come back when its email is there.',
+  );
 });
 
 const waiting: Changes = {
@@ -295,7 +302,11 @@ test('a part that was tried in vain waits until the others are in, and is asked 
     counts: { ...counts, media: 1 },
   };
   expect(linesOf(before)).toContain('15 memories Snapchat listed haven’t arrived yet.');
-  const undated = { dates: false, counts: { queued: 0, media: 7, sent: 0, dup: 0, held: 0 } };
+  const undated: Changes = {
+    dates: false,
+    counts: { queued: 0, media: 7, sent: 0, dup: 0, held: 0 },
+    queue: [part(1, 'needs-click'), part(2, 'done')],
+  };
   expect(linesOf({ ...closed, ...undated, head: head({ n: 1, ask: true }) })).toContain(
     '7 memories wait safely for Part 1 — it has the dates.',
   );
@@ -341,6 +352,10 @@ test('a run that is over says how many came and how many didn’t, and what stil
   expect(offline.slice(2, 3)).toEqual([
     'What has come goes to the family as soon as this Mac reaches your family’s cloud.',
   ]);
+  // The part that would hold the dates came without, and one memory waits for what may be drawn over it.
+  const first = [part(1, 'done'), part(2, 'needs-click')];
+  const listless = linesOf({ ...undated, stands: 'asks', queue: first, counts: { ...counts, media: 1 } });
+  expect(listless.filter((line) => line.includes('it has the dates'))).toEqual([]);
   const paused = linesOf({ ...left, state: 'paused' });
   expect([...offline, ...paused].filter((line) => /click|Open Snapchat|Part 2/i.test(line))).toEqual([]);
   expect([offline.at(-1), paused.at(-1)]).toEqual(['Close', '▶︎ Continue']);
@@ -381,6 +396,10 @@ test('files that were looked through wait for a parent’s word', () => {
     '☁️ Send them to your family',
     'Not now',
   ]);
+  const first = { ...parts[1]!, kind: 'zip', path: '/Downloads/mydata~17 (1).zip' } as const;
+  expect(linesOf({ ...found, parts: [first] })[1]).toBe(
+    'Snapchat’s list of dates isn’t in these files, so memories are dated by day only.',
+  );
   expect(linesOf({ ...found, state: 'done' })).toContain(
     '✋ mydata~17-3.zip can’t be read — download it from Snapchat again.',
   );

@@ -140,13 +140,18 @@ function foundSheet(run: SnapSummary): Html {
   const lost = unread(run);
   const total = counts.queued + counts.media;
   // A folder counts only for what lies unpacked in it, and a link that has expired for nothing.
-  const usable = parts.filter(({ st }) => !['error', 'empty', 'needs-click'].includes(st)).length;
+  const usable = parts.filter(({ st }) => !['error', 'empty', 'needs-click'].includes(st));
+  const isFirstIn = usable.some(({ path }) => /mydata~\d+(?: \(\d+\))?\.zip$/i.test(path ?? ''));
   const lines = [
     html`<p class="now" role="status">
-      👻 <b>Found ${memories(total)}</b> in ${_snapN(usable, 'part')} (${_snapGB(bytes.total)}).
+      👻 <b>Found ${memories(total)}</b> in ${_snapN(usable.length, 'part')} (${_snapGB(bytes.total)}).
     </p>`,
     lost && html`<p>${lost}</p>`,
     !dates &&
+      isFirstIn &&
+      html`<p>Snapchat’s list of dates isn’t in these files, so memories are dated by day only.</p>`,
+    !dates &&
+      !isFirstIn &&
       html`<p>
         <span class="bad">The first part isn’t there</span> — it has the dates. Add it if you have it; without
         it, memories are dated by day only.

@@ -50,7 +50,7 @@ export function standingOf(run: SnapSummary, status: SnapWindowStatus | null): S
     queue,
     streaming,
     asked,
-    later: isWindowRun && !isGone ? _snapLater(run) : [],
+    later: isWindowRun && !isGone && run.stands !== 'ended' ? _snapLater(run) : [],
     stop: _snapStop(run),
     isAllIn: queue.length > 0 && queue.every(({ st }) => st === 'done'),
     isAutoOn,

@@ -81,8 +81,8 @@ function bodyLines(standing: Standing, rate: number | null): Html[] {
   const isHeldUp = run.cutOff || run.pausing;
   const lines = [
     isWindowRun && isGoing && !(isClickOver && window?.lastClick?.st !== 'already') && _snapClickLine(window),
-    unlistedLine(standing),
     missingLine(standing),
+    unlistedLine(standing),
     undatedLine(standing),
     isWindowRun && isGoing && !isHeldUp && bufferLine(run),
     run.state === 'running' && !isHeldUp && !isOut && _snapEtaLine(run, rate),
@@ -122,12 +122,14 @@ function figures(standing: Standing): string[] {
 }
 
 /** The service deletes an export after some days, or when it makes another: then nobody can click what is asked for. */
-function unlistedLine({ isOpen, asked }: Standing): string | false {
-  const isUnlisted = asked?.autoStop === 'no-row' || asked?.autoStop === 'unknown-layout';
+function unlistedLine({ run, isOpen, queue, asked }: Standing): string | false {
+  if (!isOpen) return false;
+  if (asked && asked.autoStop !== 'signed-out')
+    return ` If Part ${numberOf(asked)} isn’t there any more or never comes, press “Finish now”. A new export brings the rest.`;
   return (
-    isOpen &&
-    isUnlisted &&
-    ` If Part ${numberOf(asked)} isn’t there any more, press “Finish now”. A new export brings the rest.`
+    !queue.length &&
+    !!run.auto?.stopped &&
+    ' If Snapchat lists no files, close its window and come back when its email is there.'
   );
 }
 
@@ -147,10 +149,12 @@ function missingLine({ run, isWindowRun, isGone, isAutoOn, isAllIn, queue, asked
 }
 
 /** They have come, and yet none is on the phones. */
-function undatedLine({ run, isGone, asked }: Standing): string {
+function undatedLine({ run, isGone, queue, asked }: Standing): string {
   const { state, dates, counts, goneAt } = run;
   const { media } = counts;
-  if (isGone || dates || !media || (asked?.n !== 1 && state !== 'needs-click')) return '';
+  // Not every export has a list with the dates.
+  const isFirstIn = queue.some(({ n, st }) => n === 1 && st === 'done');
+  if (isGone || isFirstIn || dates || !media || (asked?.n !== 1 && state !== 'needs-click')) return '';
   const [wait, they] = media === 1 ? ['waits', 'it goes'] : ['wait', 'they go'];
   const line = ` ${memories(media)} ${wait} safely for Part 1 — it has the dates.`;
   return goneAt
