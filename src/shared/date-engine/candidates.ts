@@ -50,10 +50,17 @@ export function referenceOf(day: DayText): Reference {
   return { day: dayNumber(year, month, date), year, month };
 }
 
-/** The dates that count, the most specific first. */
-export function findDates(layout: Layout, reference: Reference): DateCandidate[] {
-  const found = mostSpecific(layout.text, statedDates(layout.text, reference));
-  return withoutNoise(layout, inTheirWeeks(layout, found), reference);
+interface Found {
+  /** The dates that count, the most specific first. */
+  dates: DateCandidate[];
+  /** The vague days beside clear ones. They don't count, but a time may be theirs. */
+  others: DateCandidate[];
+}
+
+export function findDates(layout: Layout, reference: Reference): Found {
+  const stated = mostSpecific(layout.text, statedDates(layout.text, reference));
+  const found = inTheirWeeks(layout, stated);
+  return { dates: withoutNoise(layout, found, reference), others: besideClear(layout, found) };
 }
 
 interface Statement {
@@ -86,7 +93,7 @@ const WEEKDAY_ALONE = `(${WEEKDAY})(?!${NTH}|\\s+(?:week\\b(?!\\s+\\d)|fortnight
 const HALF = `${LEAD}(?:${DAY_MONTH}|${MONTH_DAY})${YEAR}`;
 
 /** `Monday 8 and Tuesday 9 February`, `9, 10 and 11 March`: a day whose month stands behind the last one. */
-const LISTED = `${NAMED_LEAD}${DAY}(?=(?:\\s*,\\s*${LEAD}\\d{1,2}(?:st|nd|rd|th)?){0,3}\\s*,?\\s*(?:and|&)\\s*(?:the\\s+)?${LEAD}${DAY_MONTH}${YEAR})`;
+const LISTED = `(?<!\\d\\s?[-–.:]\\s?)${NAMED_LEAD}${DAY}(?=(?:\\s*,\\s*${LEAD}\\d{1,2}(?:st|nd|rd|th)?){0,3}\\s*,?\\s*(?:and|&)\\s*(?:the\\s+)?${LEAD}${DAY_MONTH}${YEAR})`;
 
 /** The forms of a date in the order in which they are looked for, which decides between equals. */
 const forms: readonly [pattern: RegExp, read: Read][] = [
@@ -338,7 +345,19 @@ function mostSpecific(text: string, found: DateCandidate[]): DateCandidate[] {
   });
 }
 
-const WEEK_OF = /\b(?:week|wk|w)\W?(?:commencing|beginning|starting|of|c|b)\W*$/i;
+/** `Choir starts this Thursday at 1pm and ends on Wednesday 15 December`, but not `13 March (Saturday) at 2pm`. */
+function besideClear({ lineAt }: Layout, found: readonly DateCandidate[]): DateCandidate[] {
+  const lineOf = ({ index }: DateCandidate) => lineAt(index).start;
+  const dayOf = (each: DateCandidate) => `${lineOf(each)} ${weekdayOf(referenceOf(each.date).day)}`;
+  const clear = found.filter(({ specificity }) => specificity >= EXPLICIT);
+  const [lines, days] = [new Set(clear.map(lineOf)), new Set(clear.map(dayOf))];
+  return found.filter(
+    (each) => each.specificity < EXPLICIT && lines.has(lineOf(each)) && !days.has(dayOf(each)),
+  );
+}
+
+const WEEK_OF =
+  /\b(?:w\W?[cb]|(?:week|wk)(?:\s\d{1,2})?(?:\s(?:commencing|beginning|starting|of|is|runs))?(?:\sfrom)?)\W*$/i;
 
 /** Below `Week commencing 11 January` a line that begins with `Tuesday` speaks of that week's. */
 function inTheirWeeks({ text, lineAt }: Layout, found: readonly DateCandidate[]): DateCandidate[] {
@@ -364,6 +383,9 @@ const LOOKS_BACK =
 const WAS =
   /\b(?:(?:was|were|originally|previously)(?:\s+(?:originally|previously|going|to|be|held|born|scheduled|planned|due|set|meant|supposed|for|on|the))*\s+|(?:d\.?o\.?b|date\s+of\s+birth)\W*)$/i;
 
+/** `Your appointment on 22 March at 10:00` has been cancelled. */
+const CANCELLED = /^(?:(?![.!?]\s)[^\n]){0,50}\b(?:is|are|been)\s+(?:now\s+)?(?:cancell?ed|called\s+off)\b/i;
+
 /** `Office hours: Monday and Wednesday`, `Monday to Friday`: no day in particular. */
 const HOURS_OF =
   /\b(?:office|opening|working|business|reception)\s+(?:days|hours|times)\b|\bschool\s+hours(?:\s+are\b|:)|\bI\s+work\b|\bwe(?:['’]re|\s+are)\s+open\b[^\n]{0,80}days\b|\bopen\s(?:on\s)?\w{3,6}day,\s\w{3,6}day\b/i;
@@ -381,7 +403,7 @@ const WEEKDAYS_TO = new RegExp(`(${WEEKDAY})${TO}(${WEEKDAY})`, 'gi');
 /** The day of the mail itself stands above `Dear parents`, and behind `This message was sent to you on`. */
 const GREETS_BELOW = /^\W*\n(?:[^\n]*\n)?\s*(?:dear|hi|hello)\b/i;
 const WRITTEN_ON =
-  /\b(?:sent|received|printed|issued|updated|order(?:ed)?|published)\b(?:(?!\bby\b)[^.!?\n])*$/i;
+  /\b(?:sent|received|printed|issued|updated|order(?:ed)?|letter\s+date|published)\b(?:(?!\bby\b)[^.!?\n])*$/i;
 
 /** `Pick up Saturday` is the day after whichever the sleepover is on. */
 const FOLLOWS = /\b(?:pick(?:ed)?[-\s]?up|collect(?:ed|ion)?|home|back)(?:\s+\w+){0,3}\s*$/i;
@@ -443,6 +465,7 @@ function withoutNoise(layout: Layout, found: DateCandidate[], reference: Referen
     const isWhole = /\d{4}$/.test(candidate.raw) || !text.slice(lineOf(candidate), index).trim();
     const isOfMail = WRITTEN_ON.test(lead) || (isWhole && GREETS_BELOW.test(text.slice(end, end + 100)));
     if (isOfMail && referenceOf(candidate.date).day <= reference.day) return false;
+    if (CANCELLED.test(text.slice(end, end + 80))) return false;
     if (INSTEAD.test(lead) || (candidate.specificity < RANGE && MOVED.test(lead))) return false;
     if (specificity >= EXPLICIT) return true;
     return !(

@@ -19,12 +19,12 @@ export function datesOf(layout: Layout, todayISO: DayText): DateCandidate[] {
   // The bare `Monday` of `every Monday` isn't next Monday too.
   const inPhrase = new Uint8Array(layout.text.length);
   for (const { start, end } of phrases) inPhrase.fill(1, start, end);
-  const dates = found.filter(
-    ({ specificity, index, end }) => specificity >= EXPLICIT || !inPhrase.subarray(index, end).includes(1),
-  );
+  const isAlone = ({ specificity, index, end }: DateCandidate) =>
+    specificity >= EXPLICIT || !inPhrase.subarray(index, end).includes(1);
+  const [dates, others] = [found.dates.filter(isAlone), found.others.filter(isAlone)];
 
   const times = findTimes(layout);
-  attachTimes(layout, times, dates);
+  attachTimes(layout, times, [...dates, ...others]);
   const taken = new Set([...dates.map(({ index }) => index), ...phrases.map(({ start }) => start)]);
   attachTimesBelow(layout, times, dates, new Set(Array.from(taken, layout.segmentAt)));
   return resolvePhrases(layout, reference, phrases, times, onceALine(layout, withEnds(layout, dates)));

@@ -80,16 +80,17 @@ const forms: readonly { pattern: RegExp; bare: boolean; read: Read }[] = [
     read: ([, hour, minute, half]) => ({ time: parseTimeToken(hour!, minute, half) }),
   },
   {
-    pattern: new RegExp(`\\b${NOON}\\b`, 'gi'),
+    // `by midnight on Sunday` is when that day ends.
+    pattern: new RegExp(`\\b(?!(?<=\\bby\\s)midnight)${NOON}\\b`, 'gi'),
     bare: true,
     read: ([, word]) => ({ time: middle(word!) }),
   },
   {
-    // `9p`, and slips of the finger such as `9:00an`. `3A` is a class, and `2AB` the end of a postcode.
-    pattern: new RegExp(`\\b(\\d{1,2})${MINUTES}([ap])m?[a-z]?\\b`, 'gi'),
+    // `9p`, and slips of the finger such as `9:00an`. `3A` is a class, `2AN` the end of a postcode, and `2pk` two in a pack.
+    pattern: new RegExp(`\\b(\\d{1,2})${MINUTES}([ap])(?:m[a-z]?|n)?\\b`, 'gi'),
     bare: false,
     read: ([whole, hour, minute, letter]) =>
-      /^\d+[AP][A-Z]?$/.test(whole) ? null : { time: parseTimeToken(hour!, minute, `${letter}m`) },
+      /^\d+[AP]N?$/.test(whole) ? null : { time: parseTimeToken(hour!, minute, `${letter}m`) },
   },
   {
     pattern: new RegExp(`\\b${ANY_HOUR}:${FULL_MINUTES}${TO}${ANY_HOUR}:${FULL_MINUTES}\\b`, 'g'),
@@ -219,7 +220,8 @@ function mayBeDate({ 0: { length }, index, input }: RegExpExecArray, minute: str
   );
 }
 
-const OWN_TIME = /^[\s,@(]*(?:(?:at|from|between)\s+)?\d{1,2}(?:[:.]\d\d)?\s*[ap]m\b/i;
+const OWN_TIME =
+  /^[\s,@(]*(?:(?:at|from|between)\s+)?\d{1,2}(?:[:.]\d\d)?(?:\s*(?:[-–]|to|until)\s*\d{1,2}(?:[:.]\d\d)?)?\s*[ap]m\b/i;
 
 /** `Friday 11 June at 10`, `17 February, 9.30-3.30`: when it is, though the rules can't tell of which half of the day. */
 const UNREAD =
@@ -266,7 +268,7 @@ export function attachTimes(
 }
 
 const IS_END =
-  /\bfollowing\b|^\W*(?:(?:please|parents)\s+)?(?:pick(?:ed)?[-\s]?up|collect|ends?\b|finish|(?:home|back|return\w*)\s+(?:by|at|on)\b)/i;
+  /\b(?:following|tomorrow)\b|^\W*(?:(?:please|parents)\s+)?(?:pick(?:ed)?[-\s]?up|collect|ends?\b|finish|(?:home|back|return\w*)\s+(?:by|at|on)\b)/i;
 
 /** `Pick up Sunday at 10am` says nothing of when a sleepover begins. */
 function isOfAnother(words: string, day: DayText): boolean {

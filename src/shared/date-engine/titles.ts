@@ -131,7 +131,7 @@ export function titleReader(
       .slice(Math.max(place.start, other), index)
       .replace(HOURS_AHEAD, '')
       .replace(/^\W*(?:and|but|then)\b/i, '');
-    if (!asPhones && other > place.start && own.trim().split(/\s+/).length > 2) {
+    if (!asPhones && other > place.start && hasWords(tidyTitle(own))) {
       const title = titleOnOwnLine(own, '');
       if (title) return title;
     }
@@ -237,9 +237,9 @@ const HOURS_AHEAD =
   /^\W*(?:(?:at|from)\s)?\d{1,2}(?:[:.]\d\d)?\s?(?:[ap]m)?(?:\s?(?:-|to|until)\s?\d{1,2}(?:[:.]\d\d)?)?\s?[ap]m\b/i;
 
 const PREAMBLE =
-  /^(?:(?:updated\s+)?invitation:|(?:and\s+)?(?:please\s+)?don['’]t\s+forget|(?:.{0,60}\b)?(?:come|join\s+(?:us|me)|invited?(?:\s+you)?)\s+(?:to|for)|on|is|are|that\s+(?:it\s+)?(?:is|are)(?:\s+(?:an?|the))?)\s+/i;
+  /^(?:(?:updated\s+)?invitation:|for\s?:|(?:and\s+)?(?:please\s+)?don['’]t\s+forget|(?:.{0,60}\b)?(?:come|join\s+(?:us|me)|invited?(?:\s+you)?)\s+(?:to|for)|on|is|are|that\s+(?:it\s+)?(?:is|are)(?:\s+(?:an?|the))?)\s+/i;
 const NO_TITLE =
-  /^(?:\(|[$£€]\d|it\s+(?:is|was)\b|\w+\s+o['’]clock\b|(?:next|new)\s+(?:one|meeting|date|time)\b[:\s\d.]*$|(?:call|show|arrival|performance|kick[-\s]?off|works)(?:\s+time)?$|(?:is|are|on|and)\s*,|\d{1,2}(?:[:.]\d\d)?\s?[-–]\s?\d{1,2}\b(?!\s?ye?a?r)|(?:my|our|his|her|their|at|till?|until|from|to|by|in)\s|(?:please\s+)?(?:join\s+(?:us|me)|come(?:\s+(?:along|over|round|around))*)$)/i;
+  /^(?:\(|[$£€]\d|it\s+(?:is|was)\b|\w+\s+o['’]clock\b|(?:the\s+)?(?:next|new|following)\s+(?:one|meeting|date|time)\b[:\s\d.]*$|(?:call|show|arrival|performance|kick[-\s]?off|works|fine)(?:\s+time)?!?$|(?:is|are|on|and)\s*,|\d{1,2}(?:[:.]\d\d)?\s?[-–]\s?\d{1,2}\b(?!\s?ye?a?r)|(?:my|our|his|her|their|at|till?|until|from|to|by|in)\s|(?:please\s+)?(?:join\s+(?:us|me)|come(?:\s+(?:along|over|round|around))*)$)/i;
 
 /** `, 1-2.30`, and what a date leaves between two commas. */
 const BARE_HOURS = /[,:](?=\s?,)|,\s?\d{1,2}(?:[:.]\d\d)?\s?[-–]\s?\d{1,2}(?:[:.]\d\d)?$|\snow$|\s?@$/gi;

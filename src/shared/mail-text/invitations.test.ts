@@ -322,6 +322,36 @@ const invitations: [subject: string, text: string, dates: string[]][] = [
     ['02-11 16:00 The Mayor’s tea', '29 RSVP: The Mayor’s tea'],
   ],
   [
+    'After school',
+    'Netball is on Monday 18 January, 3.30-4.30pm, and swimming on Tuesday 19 January, 4pm.',
+    ['18 15:30-16:30 Netball', '19 16:00 swimming'],
+  ],
+  [
+    'Clinic',
+    'Your appointment on 18 January at 10:00 has been cancelled. The new one is on 25 January at 14:20.',
+    ['25 14:20 Clinic'],
+  ],
+  [
+    'Choir',
+    'Choir starts this Thursday (12.30-1pm). The concert is on Wednesday 24 February.',
+    ['02-24 The concert'],
+  ],
+  [
+    'Uniform shop',
+    'The uniform shop is open Weds 20th January 10-4 and Weds 27th January 10-4. / Order by noon on Friday 15 January. / Pay by midnight on Sunday 17 January.',
+    [
+      '20 The uniform shop is open 10-4 and 10-4',
+      '27 The uniform shop is open 10-4 and 10-4',
+      '15 12:00 Order',
+      '17 Pay',
+    ],
+  ],
+  [
+    'Book Week',
+    'Book Week is 18-22 January! / Monday: book swap / Wednesday: breakfast at 7:45am / Letter date: 01/01/2027. Order a 2pk of badges.',
+    ['18..22 Book Week', '18 book swap', '20 07:45 breakfast'],
+  ],
+  [
     'Settling in',
     'Monday 18th: 10-11 (you stay) / Wednesday 20th: 9.30-11.30',
     ['18 Settling in', '20 Settling in'],
