@@ -7,11 +7,12 @@ import {
   rmSync,
   statSync,
   symlinkSync,
+  truncateSync,
   utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { link } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { FinishedBackup } from '../../shared/bridge/backup';
 import { enter } from '../../shared/ops-reducer/times';
@@ -228,6 +229,26 @@ test('a full drive keeps what copied, under a name and with a note that say it i
   expect(end).toMatchObject({ ok: false, incomplete: true, dest, code: 'ENOSPC', error: `${why} ${fix}` });
   expect(manifestOf(dest)).toMatchObject({ complete: false, stoppedBecause: 'ENOSPC', filesExpected: 5 });
   expect(readFileSync(join(dest, MARKER), 'utf8')).toContain(why);
+});
+
+test('no parent is told to delete the only whole backup of a full drive', async () => {
+  await made();
+  const film = put('archive/film.mp4', '');
+  const refused = async () => {
+    clock += 1000;
+    truncateSync(film, 2 ** 43);
+    const answer = (await run()) as { error: string };
+    truncateSync(film);
+    return answer.error;
+  };
+  expect(await refused()).toMatch(/holds 1 Kinhaven backup .* keep it until there is a newer one/);
+  clock += 1000;
+  const { dest } = await made();
+  expect(await refused()).toMatch(/holds 2 Kinhaven backups .* deleting the oldest would make room\.$/);
+  renameSync(join(dest, 'backup-manifest.json'), join(dest, 'lost.json'));
+  expect(await refused()).toContain(
+    `“${basename(dest)}” didn’t finish, so deleting that one would make room`,
+  );
 });
 
 test('a drive that is pulled out ends the backup in words, and what is on it calls itself unfinished', async () => {

@@ -41,6 +41,7 @@ import {
   probeWritable,
   readJson,
   walkDir,
+  whatMakesRoom,
   type FileRow,
   type UnreadableRow,
 } from './preflight';
@@ -205,7 +206,7 @@ function refuse(
   if (room.ok) return null;
   const priorBytes = prior.reduce((total, { bytes }) => total + bytes, 0);
   const held = prior.length
-    ? ` This drive already holds ${prior.length} Kinhaven backup${prior.length === 1 ? '' : 's'} using about ${fmtBytes(priorBytes)} — deleting the oldest would make room.`
+    ? ` This drive already holds ${prior.length} Kinhaven backup${prior.length === 1 ? '' : 's'} using about ${fmtBytes(priorBytes)} — ${whatMakesRoom(prior)}.`
     : '';
   return { ok: false, error: room.error + held, priorBackups: prior.length, priorBytes };
 }

@@ -41,6 +41,8 @@ export interface PriorBackup {
   name: string;
   path: string;
   bytes: number;
+  /** It was read back from the drive, and nothing was missing. */
+  isWhole: boolean;
 }
 
 /** Above this the app would seem to hang. */
@@ -186,9 +188,22 @@ export function existingBackups(destRoot: string): PriorBackup[] {
     .sort(new Intl.Collator().compare)
     .map((name) => {
       const path = join(destRoot, name);
-      const manifest = readJson(join(path, MANIFEST), null) as { bytes?: unknown } | null;
-      return { name, path, bytes: typeof manifest?.bytes === 'number' ? manifest.bytes : 0 };
+      const { bytes, complete } = (readJson(join(path, MANIFEST), null) ?? {}) as {
+        bytes?: unknown;
+        complete?: unknown;
+      };
+      return { name, path, bytes: typeof bytes === 'number' ? bytes : 0, isWhole: complete === true };
     });
+}
+
+/** What a parent may delete from a full drive. It never is the only whole backup there. */
+export function whatMakesRoom(prior: readonly PriorBackup[]): string {
+  const whole = prior.filter(({ isWhole }) => isWhole).length;
+  const cutOff = prior.find(({ isWhole }) => !isWhole);
+  if (cutOff) return `“${cutOff.name}” didn’t finish, so deleting that one would make room`;
+  return whole > 1
+    ? 'deleting the oldest would make room'
+    : 'keep it until there is a newer one on another drive';
 }
 
 const GONE = {
