@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { cpSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
@@ -62,12 +62,16 @@ function picturesOn(page: Page, upTo: Draw): Deed[][] {
 }
 
 interface Computer extends Page {
-  dataDir: string;
+  /** Where they lie, and where a backup has them. */
+  pictures: string;
+  backup: string;
 }
 
 async function computer(open: typeof openPage, role: Role, isNaming: boolean): Promise<Computer> {
   const dataDir = mkdtempSync(join(tmpdir(), 'kh-carried-'));
   onTestFinished(() => rmSync(dataDir, { recursive: true, force: true }));
+  const pictures = join(dataDir, CARRIED);
+  mkdirSync(pictures, { recursive: true });
   const channels = carriedChannels({ dataDir });
   const page = await open(role, role === 'admin' ? 90_000 : 0, {
     ...(channels as object),
@@ -84,7 +88,8 @@ async function computer(open: typeof openPage, role: Role, isNaming: boolean): P
   const setApart = () => (isNaming ? page.carried.settleAll() : undefined);
   return {
     ...page,
-    dataDir,
+    pictures,
+    backup: join(dataDir, 'backup'),
     async judgeWaiting() {
       await setApart();
       await Promise.all([page.judgeWaiting(), page.looseFiles.letGoOfUnnamed()]);
@@ -137,12 +142,18 @@ test('records that name their pictures end on all devices as if these stood in t
       const isAway = seed % 3 === 0;
       let backup = {};
       const end = (page: Page) => {
-        if (page === hers) backup = structuredClone({ ...page.state });
+        if (page !== hers) return;
+        backup = structuredClone({ ...page.state });
+        cpSync(hers.pictures, hers.backup, { recursive: true });
       };
       await live(seed, pages, { more: picturesOn, end, ...(isAway && { offFrom: STEPS / 2 }) });
       if (isAway) for (const op of await hers.fullCopy()) await his.take(op);
       // Out of a backup, with what the phones have.
-      if (seed % 3 === 1) await hers.restore(backup, await hers.phonesCopy());
+      if (seed % 3 === 1) {
+        const copy = await hers.phonesCopy();
+        cpSync(hers.backup, hers.pictures, { recursive: true });
+        await hers.restore(backup, copy);
+      }
       ends.push(pages.map(seenOn));
     }
     expect(ends[1], `history ${seed}`).toEqual(ends[0]);
