@@ -64,6 +64,7 @@ async function settle(key: Pictured): Promise<void> {
   const isShorter = await setApart(key);
   hasShrunk(key);
   due.delete(key);
+  if (!due.size) filed = [];
   if (isShorter) await SAVERS[key]();
   // What was to be cleared away meanwhile.
   void letGo();
@@ -86,11 +87,20 @@ async function setApart(key: Pictured): Promise<boolean> {
   return isShorter;
 }
 
+/**
+ * Those that have got files, for as long as more are due: a record and the changes that tell of it hold the same picture, and it
+ * takes longer to cross to the host than to write.
+ */
+let filed: { picture: string; file: string }[] = [];
+
 async function giveFiles(batch: readonly Held[]): Promise<void> {
-  const files = await kinhaven.carried.keep(batch.map(({ picture }) => picture));
-  for (const [i, { holder, field, picture }] of batch.entries())
+  const fileOf = (picture: string) => filed.find((each) => each.picture === picture)?.file;
+  const fresh = batch.flatMap(({ picture }) => (fileOf(picture) ? [] : picture));
+  const files = fresh.length ? await kinhaven.carried.keep(fresh) : [];
+  filed.push(...fresh.map((picture, i) => ({ picture, file: files[i]! })));
+  for (const { holder, field, picture } of batch)
     // Another device may have sent another one meanwhile.
-    if (holder[field] === picture) holder[field] = files[i];
+    if (holder[field] === picture) holder[field] = fileOf(picture);
 }
 
 function longIn(key: Pictured): Held[] {
