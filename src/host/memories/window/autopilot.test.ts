@@ -218,7 +218,11 @@ test('an error in place of the list is loaded again, later each time, and nobody
 test('a window that was opened offline loads its page again by itself', async () => {
   const scene = cockpit();
   const list = scene.url;
-  Object.assign(scene, { url: 'chrome-error://chromewebdata/', shows: 'signed-out' });
+  // Nothing is cut off that only takes long.
+  Object.assign(scene, { url: '', shows: 'signed-out' });
+  await scene.minutes(5);
+  expect(scene.loads).toEqual([]);
+  scene.url = 'chrome-error://chromewebdata/';
   await scene.minutes(1);
   expect([scene.loads.length > 0, scene.pilot.autoStatus().phase]).toEqual([true, 'busy']);
   scene.url = list;

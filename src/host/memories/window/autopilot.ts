@@ -125,7 +125,9 @@ export function createAutopilot({
       if (!isOver || run !== usable()) return;
       apMended(run);
     }
-    if (isBroken()) return apReload(run);
+    // The first page may take its time.
+    const isFirst = !run.everListed && !page()?.url();
+    if (isBroken() && !isFirst) return apReload(run);
     if (run.stopped) {
       if (!PASSING.includes(run.stopped.reason)) return;
       const { state: shows, rows } = await read();
