@@ -320,7 +320,7 @@ test('a run that is over says how many came and how many didn’t, and what stil
     '✋ Not all of your Snapchat memories came.',
     '☁️ 3,412 memories sent (3,000 photos and 412 videos)',
     '✔︎ 118 already there — not sent twice',
-    '❓ 54 memories didn’t come. Ask Snapchat for a new export to get them — nothing is sent twice.',
+    '❓ 54 memories didn’t come. Ask Snapchat for a new export to get them — nothing is sent twice. Press Close to bring it in.',
   ]);
   expect(words.at(-1)).toBe('Close');
   expect(linesOf({ ...left, stands: 'ended' }).slice(-2)).toEqual(['Open Snapchat again', 'Close']);
@@ -345,7 +345,7 @@ test('a run that is over says how many came and how many didn’t, and what stil
     ]),
   );
   expect(linesOf({ ...undated, stands: 'gone' })).toContain(
-    '❓ Part 1 didn’t come. Ask Snapchat for a new export to get it — nothing is sent twice.',
+    '❓ Part 1 didn’t come. Ask Snapchat for a new export to get it — nothing is sent twice. Press Close to bring it in.',
   );
   // Until the family's cloud can be reached, and where a parent had paused it: no click at Snapchat is asked for.
   const offline = linesOf({ ...undated, stands: 'gone', counts });
