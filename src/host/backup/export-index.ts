@@ -1,7 +1,9 @@
 // The front page of a backup: every photo and video in the order of time, with the family's own words. It opens by double
 // click on any computer, with no script and nothing from outside the backup.
 
+import { basename } from 'node:path/posix';
 import { groupBy } from '../../shared/date-engine/layout';
+import { MIRROR } from './bundle-parts';
 import type { PlanEntry } from './export-plan';
 import { stampParts } from './readable-names';
 import type { PlanNote } from './records';
@@ -43,6 +45,7 @@ figcaption b { margin-bottom: 2px; font-size: 17px; line-height: 1.4; white-spac
 @media (min-width: 600px) { .story { display: grid; grid-template-columns: minmax(190px, 1fr) 2fr; align-items: start; gap: 24px; } .story figcaption { padding: 0; } }
 table { border-collapse: collapse; width: 100%; }
 td small { display: block; }
+td a { color: inherit; }
 td { padding: 10px 16px 10px 0; border-top: 1px solid var(--line); vertical-align: top; overflow-wrap: anywhere; }
 td:first-child { width: 1%; white-space: nowrap; line-height: 25px; }
 footer { margin-top: 56px; }`;
@@ -101,9 +104,13 @@ function card({ href, dated, name, takenMs, caption, person, folder }: PageEntry
 }
 
 function noteTable(notes: readonly PlanNote[]): string {
-  const rows = notes.map(({ ts, title, text, person, folder }) => {
+  const rows = notes.map(({ ts, title, text, person, folder, document }) => {
     const where = [person, folder].filter(Boolean).map(escape).join(' · ');
-    const words = `${title && `<b>${escape(title)}</b><br>`}${escape(text).replaceAll('\n', '<br>')}`;
+    const file =
+      document && `<a href="${address(`${MIRROR}/${document}`)}">${escape(basename(document))}</a>`;
+    const words = [title && `<b>${escape(title)}</b>`, escape(text).replaceAll('\n', '<br>'), file]
+      .filter(Boolean)
+      .join('<br>');
     return `<tr><td>${stampParts(ts || Date.now()).date}</td><td>${words}${where && `<small>${where}</small>`}</td></tr>`;
   });
   return `<h2>Notes, appointments &amp; records <small>${notes.length}</small></h2>

@@ -192,6 +192,33 @@ test('what was written without a picture says who it is about, and what was meas
   expect(entries.map(({ caption }) => caption)).toEqual(['At the doctor’s\n💉 MMR', 'Birthday']);
 });
 
+test('a scan bears its title, and a document is found from what was written of it', async () => {
+  const ts = new Date(noon(3)).toISOString();
+  const attachment = (path: string) => ({ path });
+  const { notes, entries } = await buildPlan({
+    events: [
+      { ts, title: 'X-ray', photo: 'scan.jpg', attachment: attachment('scan.jpg') },
+      { ts, title: 'Dentist', text: 'Dentist, all good', photo: 'teeth.jpg' },
+      { ts, title: 'Blood test', photo: '', attachment: attachment('/x/kinhaven-data/archive/blood #2.pdf') },
+      { ts, type: 'document', text: 'Camp form', photo: 'form.pdf' },
+      { ts, type: 'document', text: 'Lost', photo: 'lost.pdf' },
+    ],
+    files: ['scan.jpg', 'teeth.jpg', 'archive/blood #2.pdf', 'form.pdf'].map((name) => file(name)),
+  });
+  expect(entries.map(({ name }) => name)).toEqual([
+    '2019-06-03 1200 — Dentist, all good.jpg',
+    '2019-06-03 1200 — X-ray.jpg',
+  ]);
+  expect(notes.map(({ title, text, document }) => [title || text, document])).toEqual([
+    ['Blood test', 'archive/blood #2.pdf'],
+    ['Camp form', 'form.pdf'],
+    ['Lost', undefined],
+  ]);
+  expect(indexHtml({ notes })).toContain(
+    '<b>Blood test</b><br><a href="kinhaven-data/archive/blood%20%232.pdf">blood #2.pdf</a>',
+  );
+});
+
 test('the page holds the family’s words as text and links to every file', () => {
   const at = (year: number, day: number) => +new Date(year, 5, day, 12);
   const entry = { rel: '', person: 'Ava', folder: '', caption: '', name: 'a.jpg', dated: '2019/a #1?.jpg' };

@@ -6,7 +6,7 @@ import { editOwner, mediaBaseId } from '../../shared/media-objects';
 import { CARRIED } from '../archive/carried';
 import { batches } from '../core/copying';
 import { datedDir, extOf, humanName, sanitize, stampParts } from './readable-names';
-import { msOf, readRecords, type PlanNote, type Records, type Told } from './records';
+import { MEDIA_EXT, msOf, readRecords, type PlanNote, type Records, type Told } from './records';
 
 export interface PlanInput extends Records {
   files?: readonly PlanFile[];
@@ -69,7 +69,6 @@ interface Candidate {
   isDated: boolean;
 }
 
-const MEDIA_EXT = /\.(?:jpe?g|jfif|png|gif|webp|avif|hei[cf]|tiff?|dng|bmp|mp4|mov|m4v|webm|avi|mkv)$/i;
 /** The app's own files, with the cards that a parent has drawn to share, and what macOS writes beside each file on some drives. */
 const HUMAN_TREE_SKIP =
   /^shares\/|(?:^|\/)(?:(?:\.pending|logs)\/|\._|(?:_secrets\.enc|_machine\.key)$)|[._]poster\.jpg$/i;
@@ -81,8 +80,12 @@ function isOfRecord(rel: string): boolean {
 
 export async function buildPlan(input: PlanInput): Promise<Plan> {
   const { compare } = new Intl.Collator();
-  const { told, notes } = readRecords(input);
+  const { told, notes: written } = readRecords(input);
   const rows = (input.files ?? []).toSorted((a, b) => compare(a.rel, b.rel));
+  const here = new Set(rows.map(({ rel }) => rel));
+  const notes = written
+    .map((note) => (here.has(note.document ?? '') ? note : { ...note, document: undefined }))
+    .filter(({ title, text, document }) => title || text || document);
   const media = rows.filter(({ rel }) => rel && MEDIA_EXT.test(rel) && !HUMAN_TREE_SKIP.test(rel));
   const ids = media.flatMap(({ rel }) => told.get(rel)?.id || []);
   const shown = new Set([...ids, ...ids.map(editOwner)]);

@@ -38,7 +38,13 @@ export interface PlanNote {
   text: string;
   person: string;
   folder: string;
+  /** The document that it is about, by its path below the data folder. */
+  document?: string;
 }
+
+/** Photos and videos; what a record names beside them is a document. */
+export const MEDIA_EXT =
+  /\.(?:jpe?g|jfif|png|gif|webp|avif|hei[cf]|tiff?|dng|bmp|mp4|mov|m4v|webm|avi|mkv)$/i;
 
 /** Beyond it no calendar goes. */
 const LAST_MS = 8.64e15;
@@ -54,21 +60,23 @@ export function readRecords(input: Records): { told: Map<string, Told>; notes: P
   const notes: PlanNote[] = [];
   const add = (path: string, words: Told) => path && !told.has(relKey(path)) && told.set(relKey(path), words);
 
-  const moments = records(input.events).map((moment) => ({
-    moment,
-    words: {
+  const moments = records(input.events).map((moment) => {
+    const [title, text] = [asText(moment['title']), lines(asText(moment['text']), factsOf(moment))];
+    const words = {
       id: asId(moment['id']),
       takenMs: msOf(moment['ts']),
-      caption: lines(asText(moment['text']), factsOf(moment)),
+      caption: text.startsWith(title) ? text : lines(title, text),
       person: people.get(moment['kidId']) ?? '',
       folder: folders.get(moment['folderId']) ?? '',
-    },
-  }));
-  for (const { moment, words } of moments) {
+    };
+    return { moment, title, text, words };
+  });
+  for (const { moment, title, text, words } of moments) {
     const media = mediaOf(moment);
     const { takenMs: ts, caption, person, folder } = words;
-    const title = asText(moment['title']);
-    if (!media.length && (caption || title)) notes.push({ ts, title, text: caption, person, folder });
+    const document = documentOf(moment);
+    if (document || (!media.length && caption))
+      notes.push({ ts, title, text, person, folder, ...(document && { document }) });
     for (const { field, kind } of media) {
       const key = relKey(pathIn(field) || String(field));
       const first = told.get(key);
@@ -130,6 +138,11 @@ function mediaOf(moment: Fields): { field: unknown; kind: Kind }[] {
     { field: poster, kind: 'poster' },
   ];
   return media.filter(({ field }) => field);
+}
+
+function documentOf({ photo, attachment }: Fields): string {
+  const paths = [photo, isRecord(attachment) && attachment['path']].map(pathIn);
+  return relKey(paths.find((path) => path && !MEDIA_EXT.test(path)) ?? '');
 }
 
 /** A time in any of the forms that the records hold, in milliseconds; 0 when there is none. */
