@@ -61,6 +61,8 @@ export interface Account {
 export const PAIRING_PREFIX = 'kinhaven-relay:';
 const REFUSED =
   'That code no longer opens your family’s account. Nothing was changed here. Ask for a fresh one, from a device that still syncs.';
+const CO_PARENTS =
+  'That is your co-parent’s code: it would make this computer theirs. Use one from a phone or computer of your own.';
 
 export function createAccount({
   binding,
@@ -226,7 +228,8 @@ export function accountChannels(
         const found = readGrant(bundle);
         if (!found) return { ok: false, error: 'That code is missing something' };
         if (found.grant.key.length !== 32) return { ok: false, error: 'Bad key in code' };
-        const { kids = [] } = bundle as { kids?: SharedChild[] };
+        const { kids = [], cp } = bundle as { kids?: SharedChild[]; cp?: unknown };
+        if (cp && families.isAdmins(found.grant.account)) return { ok: false, error: CO_PARENTS };
         return join({ ...found, kids, leaves, by: 'code', access: null, archiveOnly: false });
       }),
 

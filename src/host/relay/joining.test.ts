@@ -92,6 +92,12 @@ test('a family grows by code and by invite, and nothing secret reaches a log', a
     relay.certificate,
   );
   expect(partnersPhone.account).toBe(account);
+  // It makes another computer his, but never the one that holds what she keeps from him.
+  writeRecord(admin.dataDir, 'config', { setupComplete: true });
+  const { code: partners } = good(await partner.ask['relay:pair-generate']());
+  expect(await admin.ask['relay:pair-accept']({ code: partners })).toMatchObject({
+    error: expect.stringContaining('your co-parent’s code') as string,
+  });
 
   const archive = testClient(relay);
   const closed = await phone.invite('archive');

@@ -35,6 +35,8 @@ export interface Families {
   ownAccount(): string;
   /** What the parent who uses this computer is called in its family. */
   parentName(): string;
+  /** Whether what is here is that family as its admin has it, with all that is kept from the other parent. */
+  isAdmins(account: string): boolean;
   /**
    * Whether the account is that of the family whose records are here. Parents who have parted have the same children, and so
    * has who starts anew on her own phone: only the parent can tell.
@@ -63,6 +65,11 @@ export function createFamilies(
     parentName() {
       const { isCoParent, parentNames, admin } = config();
       return asText(isCoParent ? parentNames?.coparent : parentNames?.admin || admin?.name);
+    },
+
+    isAdmins(account) {
+      const { setupComplete, isCoParent } = config();
+      return setupComplete === true && !isCoParent && account === ownAccount();
     },
 
     whose({ account, kids, archiveOnly, leaves }) {

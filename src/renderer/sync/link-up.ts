@@ -61,7 +61,8 @@ function byInvite(): Html | false {
 
 function anew(): Html {
   return html`<p class="quiet">
-    No phone or other computer has your family any more? Then begin anew, with all that is here.
+    No other phone or computer of your own has your family any more? Then begin anew, with all that is here,
+    and invite your co-parent again.
     <button class="link" data-do="syncAnew">Turn on Sync anew</button>
   </p>`;
 }
