@@ -56,6 +56,8 @@ test('a run that sends says what it does, how long it takes and what comes next'
     '🔌 Keep your Mac plugged in with the lid open.',
     expect.stringMatching(/^3,412 memories sent/),
   ]);
+  // The app ended in the middle of the third part.
+  expect(linesOf({ state: 'interrupted' })).toContain('Parts: 1 ✓ · 2 ✓ · next: 4, 5');
 });
 
 test('nobody is told how long it takes while nothing comes', () => {

@@ -92,7 +92,7 @@ function bodyLines(standing: Standing, rate: number | null): Html[] {
 }
 
 function figures(standing: Standing): string[] {
-  const { run, window, isWindowRun, isAutoOn, streaming, queue, later } = standing;
+  const { run, window, isWindowRun, isGoing, isAutoOn, streaming, queue, later } = standing;
   const { counts, bytes, dups, held } = run;
   const numbers = [
     `${memories(counts.sent)} sent`,
@@ -104,7 +104,7 @@ function figures(standing: Standing): string[] {
   const refused = window?.clicks.filter(({ st }) => st === 'refused') ?? [];
   const lines = [
     numbers.filter(Boolean).join(' · '),
-    _snapPartsLine(queue),
+    _snapPartsLine(isGoing ? queue : queue.filter((part) => part !== streaming)),
     isWindowRun && roomLine(standing),
     isAutoOn && (streaming?.presses ?? 0) > 1 && 'Snapchat’s link refreshed — carrying on.',
     _snapLaterLine(
