@@ -8,13 +8,16 @@ import { notReadable } from '../moments/picture';
 import { recipeById } from './store';
 
 /** By the recipe's id: its record is another one after each change from elsewhere. Blank where none can be made. */
-const made = new Map<string, { photo: string; small: string; at: unknown }>();
+const made = new Map<string, { photo: string; small: string; at: unknown; triedAt: number }>();
+/** The phones can have a lost picture, and bring it back. */
+const TRIED_AGAIN = 60_000;
 
 export function thumbOf({ id, photo: held, updatedAt }: RecipeItem): Html {
   const photo = _photoSrc(held);
   const known = photo ? made.get(id) : undefined;
   // With a change from elsewhere a lost picture comes back.
-  const isMade = known?.photo === photo && (!!known.small || known.at === updatedAt);
+  const isLost = !!known && known.at === updatedAt && performance.now() - known.triedAt < TRIED_AGAIN;
+  const isMade = known?.photo === photo && (!!known.small || isLost);
   const due = photo && !isMade ? id : '';
   // The picture from before shows until the next one is made.
   if (known?.small)
@@ -45,7 +48,8 @@ async function make(seen: readonly IntersectionObserverEntry[]): Promise<void> {
       const { photo: held, updatedAt: at } = recipeById(id) ?? {};
       const photo = _photoSrc(held);
       const answer = photo && (await kinhaven.photos.thumb(photo).catch(() => null));
-      made.set(id, { photo, small: (answer && answer.ok && answer.dataUrl) || '', at });
+      const small = (answer && answer.ok && answer.dataUrl) || '';
+      made.set(id, { photo, small, at, triedAt: performance.now() });
       const recipe = recipeById(id);
       // Its card may have been drawn again meanwhile. All the others are as they were.
       for (const thumb of document.querySelectorAll(`.thumb[data-due="${CSS.escape(id)}"]`))
