@@ -216,7 +216,7 @@ function stagePhotos(photos: readonly ImportedPhoto[]): void {
   comp.name = rest.length ? `${photos.length} photos` : first.name;
   renderStaged();
   field()?.focus();
-  toast('Nice — now add a caption or context so it counts 📝');
+  if (!field()?.value.trim()) toast('Nice — now add a caption or context so it counts 📝');
 }
 
 function stageVideo(video: ImportedVideo | undefined): void {
