@@ -111,6 +111,30 @@ test('two parents and a phone keep one set of lists, and what is private stays w
   expect((await listsOf(hers)).shopping.items.map(({ text }) => text)).toContain(SECRET);
 });
 
+test('a double click ticks one to-do, and the page goes on', async () => {
+  const listId = 'tl-1';
+  const items = ['green', 'white', 'white'].map((color, i) => ({
+    id: `td-${i}`,
+    listId,
+    text: `To do ${i}`,
+    color,
+  }));
+  const app = await launch({
+    data: {
+      config: { setupComplete: true },
+      family: [{ id: 'ava', name: 'Ava' }],
+      lists: { todo: { lists: [{ id: listId, name: 'To-Do', scope: 'shared' }], items } },
+    },
+  });
+  const { page } = app;
+  await page.click('#nav-lists');
+  // The next one comes to lie under the pointer.
+  for (const { text } of items) {
+    await page.getByText(text, { exact: true }).dblclick();
+    await page.locator('.list-row.done', { hasText: text }).waitFor();
+  }
+});
+
 async function isLive({ page }: App): Promise<void> {
   await page.getByText('synced · relay · live').waitFor();
 }

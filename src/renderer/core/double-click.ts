@@ -15,7 +15,8 @@ export function keepDoubleClicks(page: Document): void {
   let at = 0;
   page.addEventListener(
     'mousedown',
-    ({ target, detail, timeStamp }) => {
+    (event) => {
+      const { target, detail, timeStamp } = event;
       // The third press begins anew.
       isSecond = detail > 1 && !isSecond && timeStamp - at < DOUBLE;
       at = timeStamp;
@@ -23,6 +24,8 @@ export function keepDoubleClicks(page: Document): void {
       const now = control ? nameOf(control) : '';
       const over = control?.closest('.modal-veil, .veil') ?? null;
       strays = isSecond && (now !== began || over !== dialog);
+      // Nor select its words: before it was drawn for the first time, that ends the page in some browsers.
+      if (strays) event.preventDefault();
       if (isSecond) return;
       began = now;
       dialog = over;
