@@ -50,17 +50,16 @@ export function referenceOf(day: DayText): Reference {
   return { day: dayNumber(year, month, date), year, month };
 }
 
-interface Found {
-  /** The dates that count, the most specific first. */
-  dates: DateCandidate[];
-  /** The vague days beside clear ones. They don't count, but a time may be theirs. */
-  others: DateCandidate[];
-}
-
-export function findDates(layout: Layout, reference: Reference): Found {
+/** The dates that count, the most specific first, and those that are off. */
+export function findDates(
+  layout: Layout,
+  reference: Reference,
+): [dates: DateCandidate[], off: DateCandidate[]] {
   const stated = mostSpecific(layout.text, statedDates(layout.text, reference));
-  const found = inTheirWeeks(layout, stated);
-  return { dates: withoutNoise(layout, found, reference), others: besideClear(layout, found) };
+  const found = inTheirWeeks(layout, stated, reference);
+  const dates = withoutNoise(layout, found, reference);
+  const on = new Set(dates);
+  return [dates, found.filter((each) => each.specificity >= EXPLICIT && !on.has(each))];
 }
 
 interface Statement {
@@ -89,11 +88,22 @@ const YEAR = '(?:,?\\s+(\\d{4}))?';
 const NTH = `\\s*,?\\s*\\(?(?:the\\s+)?(\\d{1,2})(?:(?:st|nd|rd|th)\\b|(?<=\\D(?:1[3-9]|2\\d|3[01]))\\b(?![:./]\\d|${TO}\\d|${HOURS})|(?=(?:\\s*,|\\s+at|\\s+from)?\\s+\\d{1,2}(?:[:.]\\d\\d)?(?:${TO}\\d{1,2}(?:[:.]\\d\\d)?)?${HOURS}))`;
 const NTH_DAY = `(?:this\\s+)?(${WEEKDAY})${NTH}`;
 /** `Sunday week` is another Sunday, and `Sat 1/23` no Saturday that the rules know. */
-const WEEKDAY_ALONE = `(${WEEKDAY})(?!${NTH}|\\s+(?:week\\b(?!\\s+\\d)|fortnight\\b|after\\s+(?:next|that)\\b)|\\s*,?\\s*\\d{1,2}/\\d)`;
+const WEEKDAY_ALONE = `(${WEEKDAY})(?!${NTH}|\\s+(?:week\\b(?!\\s+\\d)|fortnight\\b|after\\s+next\\b)|\\s*,?\\s*\\d{1,2}/\\d)`;
 const HALF = `${LEAD}(?:${DAY_MONTH}|${MONTH_DAY})${YEAR}`;
 
 /** `Monday 8 and Tuesday 9 February`, `9, 10 and 11 March`: a day whose month stands behind the last one. */
 const LISTED = `(?<!\\d\\s?[-–.:]\\s?)${NAMED_LEAD}${DAY}(?=(?:\\s*,\\s*${LEAD}\\d{1,2}(?:st|nd|rd|th)?){0,3}\\s*,?\\s*(?:and|&)\\s*(?:the\\s+)?${LEAD}${DAY_MONTH}${YEAR})`;
+
+/** The days that letters call by name, counted from Easter Sunday. */
+const FEASTS = new Map([
+  ['shrove tuesday', -47],
+  ['ash wednesday', -46],
+  ['mothering sunday', -21],
+  ['palm sunday', -7],
+  ['good friday', -2],
+  ['easter sunday', 0],
+  ['easter monday', 1],
+]);
 
 /** The forms of a date in the order in which they are looked for, which decides between equals. */
 const forms: readonly [pattern: RegExp, read: Read][] = [
@@ -182,6 +192,15 @@ const forms: readonly [pattern: RegExp, read: Read][] = [
     wholeWords(`a\\s+week\\s+(?:on|from)\\s+(${WEEKDAY})`),
     ([, weekday], { day }) => on(nextWeekday(weekday!, day + 1) + 7, 72),
   ],
+  [
+    wholeWords([...FEASTS.keys()].join('|').replaceAll(' ', '\\s+')),
+    ([name], { day, year }) => {
+      // And no `Have a good Friday!`
+      if (/^[a-z]/.test(name)) return null;
+      const feast = (of: number) => easterOf(of) + FEASTS.get(name.toLowerCase().replace(/\s+/, ' '))!;
+      return on(feast(year) >= day ? feast(year) : feast(year + 1), 72);
+    },
+  ],
   [wholeWords(`by\\s+${WEEKDAY_ALONE}`), ([, weekday], { day }) => on(nextWeekday(weekday!, day), 70)],
   [wholeWords(`this\\s+${WEEKDAY_ALONE}`), ([, weekday], { day }) => on(nextWeekday(weekday!, day), 65)],
   [wholeWords(WEEKDAY_ALONE), ([, weekday], { day }) => on(nextWeekday(weekday!, day), 40)],
@@ -238,7 +257,7 @@ function range(day: number | null, lastDay: number | null): Statement | null {
 }
 
 export const MOVED =
-  /\b(?:mov(?:ed|es|ing)|chang(?:ed|es|ing)|rescheduled|postponed|extended|shifted|brought\s+forward|put\s+back)\b(?:(?!\bfrom\b)[^.!?\n])*\bfrom\s+(?:the\s+)?$/i;
+  /\b(?:mov(?:ed|es|ing)|chang(?:ed|es|ing)|rescheduled|postponed|been\s+extended|shifted|brought\s+forward|put\s+back)\b(?:(?!\bfrom\b)[^.!?\n])*\bfrom\s+(?:the\s+)?$/i;
 
 const INSTEAD = /\b(?:instead\s+of|rather\s+than|not)\s+(?:on\s+)?(?:the\s+)?$/i;
 
@@ -323,6 +342,13 @@ function inferYear({ day, year }: Reference, month: number, date: number, weekda
   return weekday !== undefined && !fits(year + 1) && fits(year) ? year : year + 1;
 }
 
+/** Right until 2048. */
+function easterOf(year: number): number {
+  const moon = (19 * (year % 19) + 24) % 30;
+  const sunday = (2 * (year % 4) + 4 * (year % 7) + 6 * moon + 5) % 7;
+  return dayNumber(year, 2, 22 + moon + sunday);
+}
+
 /** Null for a day that doesn't exist. */
 function dayIn(year: number, month: number, date: number): number | null {
   const exists = month >= 0 && month <= 11 && date >= 1 && date <= daysInMonth(year, month);
@@ -345,29 +371,34 @@ function mostSpecific(text: string, found: DateCandidate[]): DateCandidate[] {
   });
 }
 
-/** `Choir starts this Thursday at 1pm and ends on Wednesday 15 December`, but not `13 March (Saturday) at 2pm`. */
-function besideClear({ lineAt }: Layout, found: readonly DateCandidate[]): DateCandidate[] {
-  const lineOf = ({ index }: DateCandidate) => lineAt(index).start;
-  const dayOf = (each: DateCandidate) => `${lineOf(each)} ${weekdayOf(referenceOf(each.date).day)}`;
-  const clear = found.filter(({ specificity }) => specificity >= EXPLICIT);
-  const [lines, days] = [new Set(clear.map(lineOf)), new Set(clear.map(dayOf))];
-  return found.filter(
-    (each) => each.specificity < EXPLICIT && lines.has(lineOf(each)) && !days.has(dayOf(each)),
-  );
-}
-
 const WEEK_OF =
   /\b(?:w\W?[cb]|(?:week|wk)(?:\s\d{1,2})?(?:\s(?:commencing|beginning|starting|of|is|runs))?(?:\sfrom)?)\W*$/i;
 
-/** Below `Week commencing 11 January` a line that begins with `Tuesday` speaks of that week's. */
-function inTheirWeeks({ text, lineAt }: Layout, found: readonly DateCandidate[]): DateCandidate[] {
-  const weeks = found
-    .filter(({ index, specificity }) => specificity >= EXPLICIT && WEEK_OF.test(before(text, index, 24)))
-    .toSorted((a, b) => b.index - a.index);
+const WEEK_HEADING = /^.{0,12}?\b(this|next)\s+week\b/gim;
+
+/** Below `Week commencing 11 January` or `Next week:` a line that begins with `Tuesday` speaks of that week's. */
+function inTheirWeeks(
+  { text, lineAt }: Layout,
+  found: readonly DateCandidate[],
+  { day }: Reference,
+): DateCandidate[] {
+  const weeks = [
+    ...found
+      .filter(({ index, specificity }) => specificity >= EXPLICIT && WEEK_OF.test(before(text, index, 24)))
+      .map(({ index, date }) => ({ index, from: referenceOf(date).day })),
+    ...Array.from(text.matchAll(WEEK_HEADING), ({ index, 1: which }) => ({
+      index,
+      from: /this/i.test(which!) ? day : nextWeekday('monday', day + 1),
+    })),
+  ].toSorted((a, b) => b.index - a.index);
   return found.map((each) => {
-    const isListed = each.specificity === 40 && !/\w/.test(text.slice(lineAt(each.index).start, each.index));
+    if (each.specificity !== 40) return each;
+    const { start } = lineAt(each.index);
+    const [first = ''] = /\w+/.exec(text.slice(start, Math.min(each.end, start + LONGEST_LABEL))) ?? [];
+    // Also the second one of `Thursday: Throwback Thursday`.
+    const isListed = getWeekdayIndex(first) === getWeekdayIndex(each.raw);
     const week = isListed && weeks.find(({ index }) => index < each.index);
-    return week ? { ...each, date: dayOfNumber(nextWeekday(each.raw, referenceOf(week.date).day)) } : each;
+    return week ? { ...each, date: dayOfNumber(nextWeekday(each.raw, week.from)) } : each;
   });
 }
 
@@ -383,12 +414,15 @@ const LOOKS_BACK =
 const WAS =
   /\b(?:(?:was|were|originally|previously)(?:\s+(?:originally|previously|going|to|be|held|born|scheduled|planned|due|set|meant|supposed|for|on|the))*\s+|(?:d\.?o\.?b|date\s+of\s+birth)\W*)$/i;
 
-/** `Your appointment on 22 March at 10:00` has been cancelled. */
-const CANCELLED = /^(?:(?![.!?]\s)[^\n]){0,50}\b(?:is|are|been)\s+(?:now\s+)?(?:cancell?ed|called\s+off)\b/i;
+/** `Your appointment on 22 March at 10:00` has been cancelled, or moved to another day. */
+const CANCELLED = new RegExp(
+  `^(?:(?![.!?]\\s|[,–-]\\s(?!at|\\d|has|is))[^\\n]){0,50}\\b(?:is|are|been)\\s+(?:now\\s+)?(?:cancell?ed|called\\s+off|(?:moved|changed|postponed|rescheduled)\\s+(?:to|until|till)\\s+(?:the\\s+)?(?:${WEEKDAY}|\\d+(?:st|nd|rd|th)?\\s+${MONTH}))\\b`,
+  'i',
+);
 
 /** `Office hours: Monday and Wednesday`, `Monday to Friday`: no day in particular. */
 const HOURS_OF =
-  /\b(?:office|opening|working|business|reception)\s+(?:days|hours|times)\b|\bschool\s+hours(?:\s+are\b|:)|\bI\s+work\b|\bwe(?:['’]re|\s+are)\s+open\b[^\n]{0,80}days\b|\bopen\s(?:on\s)?\w{3,6}day,\s\w{3,6}day\b/i;
+  /\b(?:office|opening|working|business|reception)\s+(?:days|hours|times)\b|\bI\s+work\b|\bwe(?:['’]re|\s+are)\s+open\b[^\n]{0,80}days\b|\bopen\s(?:on\s)?\w{3,6}day,\s\w{3,6}day\b/i;
 
 /** Whether a segment says when somebody is there, and no event. */
 export function saysHours({ text, segments }: Layout): (segment: number) => boolean {
@@ -408,11 +442,12 @@ const WRITTEN_ON =
 /** `Pick up Saturday` is the day after whichever the sleepover is on. */
 const FOLLOWS = /\b(?:pick(?:ed)?[-\s]?up|collect(?:ed|ion)?|home|back)(?:\s+\w+){0,3}\s*$/i;
 
-/** `Arrive on Good` Friday, `the following` Tuesday: another than the coming one. */
-const NAMED_DAY =
-  /\b(?:the|following|good|ash|shrove|palm|easter|mothering|black|since|(?:lost|found)\s+on)\s+$/i;
+/** `The following` Tuesday, `since` Monday: another than the coming one. */
+const NAMED_DAY = /\b(?:the|following|since)\s+$/i;
 
-const IS_DAY = /^\W*day\W+$/i;
+/** `A sun hat`, `they sat their tests`. */
+const NO_DAY =
+  /^(?:[Ss]un[\s-]?(?:hat|cream|safe|smart|screen|protect)|(?:sun|sat|wed)\s(?!(?:and|or|at|from|morning|afternoon|evening|night)\b)[a-z])/;
 
 /** So few dates are those of one event, and so few sentences speak of the same one. */
 const FEW = 3;
@@ -465,17 +500,16 @@ function withoutNoise(layout: Layout, found: DateCandidate[], reference: Referen
     const isWhole = /\d{4}$/.test(candidate.raw) || !text.slice(lineOf(candidate), index).trim();
     const isOfMail = WRITTEN_ON.test(lead) || (isWhole && GREETS_BELOW.test(text.slice(end, end + 100)));
     if (isOfMail && referenceOf(candidate.date).day <= reference.day) return false;
-    if (CANCELLED.test(text.slice(end, end + 80))) return false;
+    if (CANCELLED.test(text.slice(end, end + 100))) return false;
     if (INSTEAD.test(lead) || (candidate.specificity < RANGE && MOVED.test(lead))) return false;
     if (specificity >= EXPLICIT) return true;
     return !(
       explicitLines.has(lineOf(candidate)) ||
       isNamedBeside(candidate) ||
       (specificity === 40 && (ofWeeks.has(index) || isOfHours(segmentAt(index)) || NAMED_DAY.test(lead))) ||
+      (specificity === 40 && NO_DAY.test(text.slice(index, end + 20)) && !/\bon\s+$/i.test(lead)) ||
       // "For Saturday's diary": what is on then is said elsewhere.
       (specificity === 40 && clear.length > 0 && /^['’]s\b/i.test(text.slice(end, end + 3))) ||
-      // "Day: Thursday" is said of a date further down.
-      (specificity === 40 && clear.length > 0 && IS_DAY.test(text.slice(lineOf(candidate), index))) ||
       // "See you on Saturday!", below the party's date.
       (specificity === 40 && isNamedAgain(candidate)) ||
       // The subject says "Sunday lunch", and the e-mail which Sunday.

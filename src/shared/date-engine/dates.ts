@@ -13,21 +13,24 @@ export function extractDates(text: string | null | undefined, todayISO: DayText)
 
 export function datesOf(layout: Layout, todayISO: DayText): DateCandidate[] {
   const reference = referenceOf(todayISO);
-  const found = findDates(layout, reference);
+  const [found, off] = findDates(layout, reference);
   const phrases = findPhrases(layout, reference);
 
   // The bare `Monday` of `every Monday` isn't next Monday too.
   const inPhrase = new Uint8Array(layout.text.length);
   for (const { start, end } of phrases) inPhrase.fill(1, start, end);
-  const isAlone = ({ specificity, index, end }: DateCandidate) =>
-    specificity >= EXPLICIT || !inPhrase.subarray(index, end).includes(1);
-  const [dates, others] = [found.dates.filter(isAlone), found.others.filter(isAlone)];
+  const dates = found.filter(
+    ({ specificity, index, end }) => specificity >= EXPLICIT || !inPhrase.subarray(index, end).includes(1),
+  );
 
   const times = findTimes(layout);
-  attachTimes(layout, times, [...dates, ...others]);
+  // What a date that is off says beside it is its own.
+  attachTimes(layout, times, [...dates, ...off]);
   const taken = new Set([...dates.map(({ index }) => index), ...phrases.map(({ start }) => start)]);
   attachTimesBelow(layout, times, dates, new Set(Array.from(taken, layout.segmentAt)));
-  return resolvePhrases(layout, reference, phrases, times, onceALine(layout, withEnds(layout, dates)));
+  const isOff = new Set(off);
+  const all = onceALine(layout, [...withEnds(layout, dates), ...off]).filter((date) => !isOff.has(date));
+  return resolvePhrases(layout, reference, phrases, times, all);
 }
 
 /** `Ends: Saturday 4pm` below a date says how long that lasts, and `Saturday, October 10` below `OCT 10` when it begins. */

@@ -51,6 +51,7 @@ const LABELLED = new RegExp(
 );
 const IS_BARE = new RegExp(`^(?:${PLACE}|time|when)\\s+\\d`, 'i');
 const NAMES_NOTHING = new RegExp(`^(?:${PLACE}|${ASIDE}|at)$`, 'i');
+const DAYS = '(?:sun|mon|tues|wednes|thurs|fri|satur)days';
 const NO_NAME = [
   /^(?:hi|hello|hey|dear|(?:good\s)?(?:morning|afternoon|evening)|g['’]day) (?:\w+ )?(?:all|both|every(?:one|body)|folks|friends|guys|team|families|parents)\b(?!['’]) ?[-–—!:,]*/gim,
   // Of `2-4.30pm` the last clock ends the name before it.
@@ -62,8 +63,7 @@ const NO_NAME = [
   new RegExp(`(?<=${WEEKDAY}\\s)(?:morning|afternoon|evening|night)(?=\\s*(?:,|$))`, 'gim'),
   /\b(?:on\s)?(?:good\s+(?=friday\b)|ash\s+(?=wednesday\b)|shrove\s+(?=tuesday\b))/gi,
   // `PE is on Mondays and Thursdays`
-  /\b(?:on\s)?[a-z]{3,6}days(?:\s?(?:,|and|&)\s?[a-z]{3,6}days)+\b/gi,
-  /\ball\sday$/gim,
+  new RegExp(`\\b(?:on\\s)?${DAYS}(?:\\s?(?:,|and|&)\\s?${DAYS})+\\b`, 'gi'),
   // `April 14-16` begins on the 14th.
   new RegExp(
     `(?<=(?<!\\d(?:st|nd|rd|th)?\\s)${MONTH}\\s{1,2}\\d{1,2})\\s?[-–]\\s?\\d{1,2}\\b(?![:.]\\d|\\s?[ap]m)`,

@@ -35,13 +35,10 @@ export function layoutOf(text: string): Layout {
   };
 }
 
-/**
- * A full stop ends a sentence only before a blank: `9.30am` stays whole. And so does `with Dr. A. Shah`, while `22 Oak Dr.` may
- * end one.
- */
+/** A full stop ends a sentence only before a blank: `9.30am` stays whole. And so does `with Dr. A. Shah`. */
 function segmentsOf(text: string): Span[] {
   const ends = Array.from(
-    text.matchAll(/(?<!\b(?:Mrs?|Ms|Prof|Rev|(?<!\b[A-Z]\w{0,20}\s)Dr)(?:\.\s[A-Z])?)[.!?](?=\s|$)|[\n\r]/g),
+    text.matchAll(/(?<!\b(?:Mrs?|Ms|Prof|Rev|Dr)(?:\.\s[A-Z])?)[.!?](?=\s|$)|[\n\r]/g),
     ({ index }) => index + 1,
   );
   const segments: Span[] = [];

@@ -227,12 +227,6 @@ const OWN_TIME =
 const UNREAD =
   /^[^\w\n]{0,3}(?:(?:at|from)\s)?(?:\d{1,2}(?:[:.]\d\d)?\s?[-–]\s?\d{1,2}(?:[:.]\d\d)?|(?<=at\s)\d{1,2}(?=[.,;!?)]|\n|$|\s(?:and|for|sharp|then)\b))\b(?![:.]\d|\s?(?:[ap]m|noon|mid|year|yr))/i;
 
-/** Where the hours end that stand behind a date and name none, or -1. */
-function unreadEnd(text: string, { end }: DateCandidate): number {
-  const hours = UNREAD.exec(text.slice(end, end + 30));
-  return hours ? end + hours[0].length : -1;
-}
-
 /** Gives each time to the nearest date of its segment. When that has one already, the time goes to none. */
 export function attachTimes(
   layout: Layout,
@@ -255,8 +249,6 @@ export function attachTimes(
     const distance = ({ index, end }: DateCandidate) => (isOwn && end <= start ? 0 : Math.abs(index - start));
     const [date] = beside.toSorted((a, b) => distance(a) - distance(b) || bySpecificity(a, b));
     if (!date || date.time) continue;
-    const unread = unreadEnd(text, date);
-    if (unread >= 0 && start >= unread) continue;
     date.time = time;
     date.timeEnd = timeEnd;
     if (start < date.index) date.cutSpans = [{ start, end }];
@@ -268,7 +260,7 @@ export function attachTimes(
 }
 
 const IS_END =
-  /\b(?:following|tomorrow)\b|^\W*(?:(?:please|parents)\s+)?(?:pick(?:ed)?[-\s]?up|collect|ends?\b|finish|(?:home|back|return\w*)\s+(?:by|at|on)\b)/i;
+  /^\W*(?:(?:please|parents)\s+)?(?:pick(?:ed)?[-\s]?up|collect|ends?\b|finish|(?:home|back|return\w*)\s+(?:by|at|on)\b)/i;
 
 /** `Pick up Sunday at 10am` says nothing of when a sleepover begins. */
 function isOfAnother(words: string, day: DayText): boolean {
@@ -322,7 +314,8 @@ export function attachTimesBelow(
     return undefined;
   };
   for (const date of dates) {
-    if (date.time || unreadEnd(text, date) >= 0 || IS_DEADLINE.test(before(text, date.index, 12))) continue;
+    if (date.time || UNREAD.test(text.slice(date.end, date.end + 30))) continue;
+    if (IS_DEADLINE.test(before(text, date.index, 12))) continue;
     const own = segmentAt(date.index);
     const lead = text.slice(segments[own]!.start, date.index).replace(/^\W*(?:when|date|day)\b/i, '');
     const token = below(own, date) ?? (hasWords(lead) ? undefined : called(own));

@@ -21,8 +21,6 @@ import { STREET } from './words';
 import type { DateCandidate } from './candidates';
 
 const RSVP_TITLE_LENGTH = 44;
-/** Of what an aside names, with the words before it. */
-const LONGEST_NAME = 60;
 const LINES_BACK = 3;
 const LINES_FORWARD = 4;
 
@@ -51,10 +49,10 @@ export function titleReader(
   const { text, lineAt, segments, segmentAt } = layout;
   const lines = writtenLines(text);
   const lineStarts = lines.map(({ start }) => start);
-  const dated = new Set(asPhones ? [] : dates.map(({ index }) => placeOf(lineStarts, lineAt(index).start)));
   const lineReading = remember((place: number) => {
-    const line = lines[place]!.text;
-    if (dated.has(place)) return OF_ANOTHER;
+    const { start, text: written } = lines[place]!;
+    const own = (!asPhones && spansOnLine.get(start)) || [];
+    const line = own.length > 0 ? withoutSpans(text, { start, end: lineAt(start).end }, own).trim() : written;
     const reading = readLine(line);
     const isNameless = ASKS.test(line) || ADDRESS.test(line) || NO_TITLE.test(reading.title);
     return !asPhones && isNameless ? NAMELESS : reading;
@@ -104,17 +102,15 @@ export function titleReader(
     );
   }
 
-  /** `(reserve date 2 July)` names itself, and `the summer camp (24-31 July)` stands in a sentence about something else. */
+  /** Behind the date of a sports day `(reserve date 2 July)` names itself. */
   function titleOfGroup(date: DateCandidate, sentence: Span): string | null {
     const lead = text.slice(sentence.start, date.index);
     const open = lead.lastIndexOf('(');
-    const close = text.slice(date.end, sentence.end).indexOf(')');
-    if (open < 0 || close < 0 || lead.includes(')', open)) return null;
-    const name = titleWithin(date, { start: sentence.start + open + 1, end: date.end });
-    const isAside = date.cutSpans?.some(({ start }) => start > date.end + close && start < sentence.end);
-    if (name || !isAside) return name;
-    const before = lead.slice(0, open).trim().slice(-LONGEST_NAME);
-    return /.*\b(?:the|our|your)\s([^()]+)$/i.exec(before)?.[1] ?? null;
+    const start = sentence.start + open;
+    const isSecond = date.cutSpans?.some(({ end }) => end > sentence.start && end <= start);
+    return isSecond && !lead.includes(')', open)
+      ? titleWithin(date, { start: start + 1, end: date.end })
+      : null;
   }
 
   function lineOf({ index, end }: DateCandidate): Span {
@@ -127,10 +123,7 @@ export function titleReader(
     const after = withoutSpans(text, { start: end, end: place.end }, cutSpans);
     // Behind another date of the sentence begins what belongs to this one.
     const other = Math.max(0, ...cutSpans.map((span) => (span.end <= index ? span.end : 0)));
-    const own = text
-      .slice(Math.max(place.start, other), index)
-      .replace(HOURS_AHEAD, '')
-      .replace(/^\W*(?:and|but|then)\b/i, '');
+    const own = text.slice(Math.max(place.start, other), index).replace(/^\W*(?:and|but|then)\b/i, '');
     if (!asPhones && other > place.start && hasWords(tidyTitle(own))) {
       const title = titleOnOwnLine(own, '');
       if (title) return title;
@@ -166,10 +159,7 @@ export function titleReader(
       if (isDateRow) return null;
       if (hasWords(name) && !isListingHeader(name)) names.push(name);
     }
-    // Where there are more events, each has a heading of its own.
-    const isOne = asPhones || dates.length <= 2;
-    const subject = isOne && names.find((name) => sharesSignificantWord(name, fallback));
-    return subject || (names[0] ?? null);
+    return names.find((name) => sharesSignificantWord(name, fallback)) ?? names[0] ?? null;
   }
 
   /** A table may put time, name and place below the date, each on a line of its own. */
@@ -232,25 +222,24 @@ function asksForReply(before: string): boolean {
   return isReplyLine(clause) || (ASKS.test(clause) && /\b(?:by|before)(?:\s+\w+)?$/i.test(clause));
 }
 
-/** `Netball is on Monday 8 March`, 3-4pm`, and swimming on` … */
-const HOURS_AHEAD =
-  /^\W*(?:(?:at|from)\s)?\d{1,2}(?:[:.]\d\d)?\s?(?:[ap]m)?(?:\s?(?:-|to|until)\s?\d{1,2}(?:[:.]\d\d)?)?\s?[ap]m\b/i;
-
 const PREAMBLE =
-  /^(?:(?:updated\s+)?invitation:|for\s?:|(?:and\s+)?(?:please\s+)?don['’]t\s+forget|(?:.{0,60}\b)?(?:come|join\s+(?:us|me)|invited?(?:\s+you)?)\s+(?:to|for)|on|is|are|that\s+(?:it\s+)?(?:is|are)(?:\s+(?:an?|the))?)\s+/i;
+  /^(?:(?:updated\s+)?invitation:|and|(?:please\s+)?don['’]t\s+forget(?:\s+(?:that\s+)?it['’]s)?|(?:.{0,60}\b)?(?:come|join\s+(?:us|me)|invited?(?:\s+you)?)\s+(?:to|for)|on|is|are|that\s+(?:it\s+)?(?:is|are)(?:\s+(?:an?|the))?)\s+/i;
 const NO_TITLE =
-  /^(?:\(|[$£€]\d|it\s+(?:is|was)\b|\w+\s+o['’]clock\b|(?:the\s+)?(?:next|new|following)\s+(?:one|meeting|date|time)\b[:\s\d.]*$|(?:call|show|arrival|performance|kick[-\s]?off|works|fine)(?:\s+time)?!?$|(?:is|are|on|and)\s*,|\d{1,2}(?:[:.]\d\d)?\s?[-–]\s?\d{1,2}\b(?!\s?ye?a?r)|(?:my|our|his|her|their|at|till?|until|from|to|by|in)\s|(?:please\s+)?(?:join\s+(?:us|me)|come(?:\s+(?:along|over|round|around))*)$)/i;
+  /^(?:\(|[$£€]\d|(?:it\s+(?:is|was)|ha(?:s|ve)\s+been)\b|\w+\s+o['’]clock\b|(?:the\s+)?(?:next|new|following)\s+(?:one|meeting|date|time)\b[:\s\d.]*$|(?:call|show|performance|kick[-\s]?off|works|fine)(?:\s+time)?!?$|(?:is|are|on|and)\s*,|(?:my|our|his|her|their|at|till?|until|from|to|by|in)\s|(?:please\s+)?(?:join\s+(?:us|me)|come(?:\s+(?:along|over|round|around))*)$)/i;
+
+/** Of `12-3 Annual BBQ`, but not of `5-11 year olds`. */
+const LEADING_HOURS = /^[\s,]*(?:\d{1,2}(?:[:.]\d\d)?\s?[-–]\s?\d{1,2}(?:[:.]\d\d)?\s(?!ye?a?r))?/i;
 
 /** `, 1-2.30`, and what a date leaves between two commas. */
 const BARE_HOURS = /[,:](?=\s?,)|,\s?\d{1,2}(?:[:.]\d\d)?\s?[-–]\s?\d{1,2}(?:[:.]\d\d)?$|\snow$|\s?@$/gi;
 
 /** `Please join us for Mia's christening` is `Mia's christening`. Null for what is no name: `my party`, `till late`. */
 function plainTitle(title: string, subject: string): string | null {
-  const words = withoutHalfGroup(withoutReplyPrefixes(title).replace(PREAMBLE, ''));
+  const whole = withoutReplyPrefixes(title);
+  const words = /^\d/.test(whole) ? withoutTimes(whole).replace(LEADING_HOURS, '') : whole;
   const said = tidyTitle(
-    (/^\d/.test(words) ? withoutTimes(words) : words)
+    withoutHalfGroup(words.replace(PREAMBLE, ''))
       .replace(BARE_HOURS, '')
-      .replace(/\s(?:on|from)(?=\sand\b)/gi, '')
       .replace(/ ?\| ?/g, ' '),
   );
   const name = withoutConnectiveTail(said);
@@ -294,9 +283,6 @@ function writtenLines(text: string): WrittenLine[] {
 const ADDRESS = new RegExp(`^\\d{1,5}[a-z]?\\s+(?:[\\w'.-]+\\s+){1,4}${STREET}`, 'i');
 /** A line that only says where, or by when to answer. */
 const NAMELESS: LineReading = { isDateRow: false, isScheduleRow: true, isTime: false, name: '', title: '' };
-
-/** A line with a date of its own names nothing else. */
-const OF_ANOTHER: LineReading = { ...NAMELESS, isDateRow: true };
 
 interface LineReading {
   isDateRow: boolean;

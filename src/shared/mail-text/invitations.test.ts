@@ -332,9 +332,9 @@ const invitations: [subject: string, text: string, dates: string[]][] = [
     ['25 14:20 Clinic'],
   ],
   [
-    'Choir',
-    'Choir starts this Thursday (12.30-1pm). The concert is on Wednesday 24 February.',
-    ['02-24 The concert'],
+    'Club news',
+    'Swimming on Monday 18 January at 4pm has been moved to Thursday 21 January. / Judo moves from Friday 15 January at 5pm to Saturday 16 January at 9am.',
+    ['21 Club news', '16 09:00 Judo moves'],
   ],
   [
     'Uniform shop',
@@ -352,10 +352,26 @@ const invitations: [subject: string, text: string, dates: string[]][] = [
     ['18..22 Book Week', '18 book swap', '20 07:45 breakfast'],
   ],
   [
-    'Settling in',
+    'First visits',
     'Monday 18th: 10-11 (you stay) / Wednesday 20th: 9.30-11.30',
-    ['18 Settling in', '20 Settling in'],
+    ['18 First visits', '20 First visits'],
   ],
+  [
+    'Quiz Night Saturday 16 January',
+    'Tickets are selling fast! / Saturday 16 January 7.30pm / £8 per person',
+    ['16 19:30 Quiz Night'],
+  ],
+  [
+    'News',
+    'Half term is the week of 15 February. / This week: / Thursday: cake sale / Next week: / Friday: Family picnic, bring a sun hat',
+    ['02-15 Half term is the week', '07 cake sale', '08 Family picnic, bring a sun hat'],
+  ],
+  [
+    'Sport',
+    'Netball tournament on Wednesday 13 January, so choir is cancelled. / Sat 23 January 12-3 Family rounders',
+    ['13 Netball tournament', '23 Family rounders'],
+  ],
+  ['Easter', 'Egg hunt on Good Friday at 10am.', ['03-26 10:00 Egg hunt']],
 ];
 
 /** As mail programs lay them out: each label and what it says on lines of their own, or all as an office letter. */
