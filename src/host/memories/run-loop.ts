@@ -46,7 +46,7 @@ export interface RunLoop extends Reports {
   /** Answers once the pass has ended. */
   readonly _srRun: (runId: string, starting?: Starting) => Promise<SnapPass>;
   /** Begins a pass now, or right after the one that is under way. */
-  readonly _srKick: (runId: string, starting?: Starting) => void;
+  readonly _srKick: (runId: string) => void;
   /** The run that is sending stops at its next memory. */
   readonly _srPause: (run: SnapRun) => SnapSummary | { ok: true; pausing: true };
   /** Every run, once those are known whose window or pass has ended with the app. */

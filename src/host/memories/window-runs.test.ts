@@ -117,7 +117,7 @@ test('a parent who has all that they wanted ends the sign-in, once', async () =>
   expect(await mac.open(filesRun)).toEqual({ ok: false, error: 'no such window run' });
 });
 
-test('a parent who has paused a run may end it all the same', async () => {
+test('a pause of a parent’s holds also when they say that this was every file', async () => {
   const { start, opened } = await scene();
   const mac = await start();
   const runId = (await mac.open()).window.runId!;
@@ -125,7 +125,9 @@ test('a parent who has paused a run may end it all the same', async () => {
   await expect.poll(() => mac.status(runId), soon).toEqual(['awaiting-parts', true]);
   await mac.channels['snap:run-pause']({ runId });
   await mac.channels['snap:window-close']();
-  await expect.poll(() => mac.status(runId)).toEqual(['needs-click', false]);
+  expect(await mac.status(runId)).toEqual(['paused', false]);
+  await mac.channels['snap:run-continue']({ runId, retryHeld: true });
+  expect(await mac.status(runId)).toEqual(['needs-click', false]);
 });
 
 test('a parent who has closed what got stuck begins with a new export, also after a restart', async () => {

@@ -127,8 +127,6 @@ export function createWindowRuns({
       if (run && run.source === 'window' && !run.signInEndedAt)
         _srWrite(run, { r: { signInEndedAt: now() } });
       await window?.close({ end: true });
-      // "Finish now" also ends a pause of theirs.
-      if (run && run.state === 'paused') _srKick(run.runId, { person: true });
       return _snapWinStatus();
     },
   };
