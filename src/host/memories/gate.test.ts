@@ -46,7 +46,7 @@ test.each<[string, Reply[], number, number]>([
   ['a date', [[503, 'Wed, 21 Oct 2026 07:28:00 GMT'], 200], 1000, 2],
   ['a line that breaks', [new NoAnswer(false), 200], 1000, 2],
   ['a refusal', [404], 0, 1],
-  ['a storage that is full', [507], 0, 1],
+  ['a storage that is full for a moment', [507, 200], 1000, 2],
 ])('an upload through %s', async (_, replies, waited, requests) => {
   const { options, now } = clock();
   const { ask, limits } = relayOf(...replies);
@@ -67,7 +67,7 @@ test('all uploads of a pass wait together, and one that goes well ends the strea
   gate.until = 5000;
   // Moments wait like the others, go out once, and say nothing about the next upload.
   expect((await post(503)).status).toBe(503);
-  expect([now(), gate]).toEqual([5000, { until: 5000, streak: 0 }]);
+  expect([now(), gate]).toMatchObject([5000, { until: 5000, streak: 0 }]);
   gate.streak = 2;
   await put(502, 200);
   expect([now(), gate.streak]).toEqual([9000, 0]);

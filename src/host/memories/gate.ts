@@ -12,9 +12,11 @@ export interface BackoffGate {
   until: number;
   /** Failures in a row, of all uploads. */
   streak: number;
+  /** The latest failure said that the family's storage is full. */
+  isFull: boolean;
 }
 
-export const _srGate = (): BackoffGate => ({ until: 0, streak: 0 });
+export const _srGate = (): BackoffGate => ({ until: 0, streak: 0, isFull: false });
 
 export const SR_RETRY_MAX = 6;
 const SR_BACKOFF_MAX = 60_000;
@@ -47,6 +49,7 @@ export function _srGatedFetch(
 
   function backOff(tried: Tried): number {
     gate.streak++;
+    gate.isFull = 'answer' in tried && tried.answer.status === 507;
     const grown = tuning.SR_BACKOFF_BASE * 2 ** Math.min(10, gate.streak - 1);
     const jitter = Math.floor(random() * Math.min(250, tuning.SR_BACKOFF_BASE / 4 + 1));
     const wait = Math.max(retryAfter(tried), Math.min(SR_BACKOFF_MAX, grown)) + jitter;
@@ -76,9 +79,8 @@ export function _srGatedFetch(
   };
 }
 
-/** Where the family's storage is full only a parent can make room. */
 export function _srRetryable(status: number): boolean {
-  return status === 408 || status === 429 || (status >= 500 && status <= 599 && status !== 507);
+  return status === 408 || status === 429 || (status >= 500 && status <= 599);
 }
 
 export async function _srSleep(ms: number): Promise<void> {

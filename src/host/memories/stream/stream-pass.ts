@@ -31,7 +31,7 @@ export const _srStreamPass: StreamPass = async (run, passing) => {
   _srHooks.set(runId, {
     wakeProducer: pass.producer.wake,
     // All that were under way may have met with one hiccup.
-    isCutOff: () => gate.streak > passing.tuning.SNAP_UP_CONC,
+    isCutOff: () => gate.streak > passing.tuning.SNAP_UP_CONC && !gate.isFull,
   });
   const running = new Set<Promise<void>>();
   try {
