@@ -19,7 +19,8 @@ function cockpit(env = {}) {
   const scene = {
     url: `https://${HOST}/v2/download-my-data`,
     shows: 'rows',
-    isSignIn: true,
+    /** Whether the page asks for a check, and doesn't only mention one. */
+    isAsked: true,
     /** Why the mouse finds no "Download". */
     lacks: undefined as string | undefined,
     want: { label: ONE, n: 1, reason: 'not-yet', recent: [] } as WantedPart | null,
@@ -66,7 +67,7 @@ function cockpit(env = {}) {
       if (script === LIST) {
         scene.reads++;
         const rows = [ONE, TWO].map((name, index) => ({ name, index, sizeText: '2 GB' }));
-        return Promise.resolve({ state: scene.shows, rows, isSignIn: scene.isSignIn });
+        return Promise.resolve({ state: scene.shows, rows, isAsked: scene.isAsked });
       }
       if (scene.brings) setTimeout(() => pilot.caught(scene.want!.label), 300);
       if (scene.lacks && script.endsWith(',1)')) return Promise.resolve({ ok: false, why: scene.lacks });
@@ -110,7 +111,7 @@ test('signing in is left to the parent, however long it takes; then the wanted p
 
 test('a page that only mentions a check may say that the export is gone: a parent who has signed in is told', async () => {
   const scene = cockpit();
-  Object.assign(scene, { shows: 'challenge', isSignIn: false });
+  Object.assign(scene, { shows: 'challenge', isAsked: false });
   await scene.minutes(2);
   expect(scene.told).toEqual(['unknown-layout 1']);
   scene.shows = 'rows';
@@ -225,9 +226,12 @@ test('a window that was opened offline loads its page again by itself', async ()
   scene.url = 'chrome-error://chromewebdata/';
   await scene.minutes(1);
   expect([scene.loads.length > 0, scene.pilot.autoStatus().phase]).toEqual([true, 'busy']);
+  // It came by itself meanwhile: nothing is taken from a parent who signs in.
   scene.url = list;
-  await scene.minutes(1);
+  const loads = scene.loads.length;
+  await scene.minutes(20);
   expect([scene.told, scene.pilot.autoStatus().phase]).toEqual([[], 'sign-in']);
+  expect(scene.loads).toHaveLength(loads);
 });
 
 test('a press stays the window’s own however late its answer comes', async () => {

@@ -119,9 +119,7 @@ export function createAutopilot({
 
   async function apStep(run: AutoState): Promise<void> {
     if (run.broken) {
-      // With a check that nobody is a robot only the person gets on.
-      const isOver =
-        run.broken === 'loads' ? steady() > run.loadsUntil : (await read()).state === 'challenge';
+      const isOver = steady() > run.loadsUntil && (run.broken === 'loads' || (await isPersons()));
       if (!isOver || run !== usable()) return;
       apMended(run);
     }
@@ -141,7 +139,7 @@ export function createAutopilot({
       const wait = apWait(run, want);
       if (wait > 0) return apSchedule(wait);
     }
-    const { state: shows, rows, isSignIn } = await read();
+    const { state: shows, rows, isAsked } = await read();
     // The window may have closed, or a parent may have pressed, meanwhile.
     if (run !== usable() || run.stopped) return;
     switch (shows) {
@@ -159,7 +157,7 @@ export function createAutopilot({
       case 'challenge':
         if (run.everListed) return apStop(run, 'challenge', want);
         run.phase = 'sign-in';
-        if (isSignIn) return;
+        if (isAsked) return;
         // It may only be mentioned by a page that says that the export is gone.
         break;
       case 'collapsed':
@@ -177,6 +175,12 @@ export function createAutopilot({
     return (await runPinned(scripts.LIST)) ?? { state: 'unknown' };
   }
 
+  /** Only the person gets on with a sign-in or a check, and mustn't lose what they have typed. */
+  async function isPersons(): Promise<boolean> {
+    const { state: shows } = await read();
+    return !isBroken() && ['signed-out', 'off-host', 'challenge'].includes(String(shows));
+  }
+
   function isOnHost(): boolean {
     return hostOf(page()?.url() ?? '') === pageHost;
   }
@@ -189,8 +193,8 @@ export function createAutopilot({
 
   function apReload(run: AutoState): void {
     const wait = laterEachTime(rate.reload, run.reloads++);
-    run.broken = 'waits';
-    run.lookSince = null;
+    // The page before may still stand there for a moment.
+    Object.assign(run, { broken: 'waits', loadsUntil: steady() + AGAIN_MS, lookSince: null });
     say(`the page failed — the list is loaded again in ${_srCoolSay(wait)}`);
     clearTimeout(reload);
     reload = setTimeout(() => {

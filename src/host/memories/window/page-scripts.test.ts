@@ -24,9 +24,10 @@ test.each([
   [
     'a check in a frame',
     '<input type="password"><iframe title="Captcha"></iframe>',
-    { state: 'challenge', isSignIn: true },
+    { state: 'challenge', isAsked: true },
   ],
-  ['a check in words', `<button>Download</button><p>Verify you are HUMAN</p>`, { state: 'challenge' }],
+  ['a check in words', `<p>Verify you are HUMAN</p>`, { state: 'challenge', isAsked: true }],
+  ['no files', `<p>Protected by a captcha</p>`, { state: 'challenge', isAsked: false }],
   ['a password field', `${row(ONE)}<input type="password">`, { state: 'signed-out' }],
   ['a page to sign in', row(ONE), { state: 'signed-out' }, `https://${HOST}/v2/Log-In`],
   ['a folded list', '<a role="button">see  exports</a><iframe title="captcha">', { state: 'collapsed' }],

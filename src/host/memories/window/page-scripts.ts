@@ -67,11 +67,13 @@ const common = (pageHost: string): string => String.raw`
 const list = String.raw`
   if (isOffHost) return { state: 'off-host' };
   const isCheck = (frame) => /captcha|challenge/i.test(frame.src + ' ' + frame.title);
-  const mentionsCheck =
+  const text = textOf(document.body);
+  const isAsked =
     [...document.querySelectorAll('iframe')].some(isCheck) ||
-    /captcha|are you a robot|verify you are human/i.test(textOf(document.body));
+    /are you a robot|verify you are human/i.test(text);
+  const mentionsCheck = isAsked || /captcha/i.test(text);
   if (asksPassword || /log-?in/i.test(location.pathname))
-    return mentionsCheck ? { state: 'challenge', isSignIn: true } : { state: 'signed-out' };
+    return mentionsCheck ? { state: 'challenge', isAsked: true } : { state: 'signed-out' };
   const rows = [];
   downloads.forEach((control, index) => {
     const { name, text } = rowOf(control) ?? {};
@@ -80,7 +82,8 @@ const list = String.raw`
     rows.push({ name, sizeText, index });
   });
   if (rows.length > 0) return { state: 'rows', rows };
-  return { state: exports ? 'collapsed' : mentionsCheck ? 'challenge' : 'unknown' };
+  if (exports) return { state: 'collapsed' };
+  return mentionsCheck ? { state: 'challenge', isAsked } : { state: 'unknown' };
 `;
 
 const expand = `
