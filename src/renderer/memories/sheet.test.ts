@@ -57,7 +57,7 @@ test('a run that sends says what it does, how long it takes and what comes next'
     expect.stringMatching(/^3,412 memories sent/),
   ]);
   // The app ended in the middle of the third part.
-  expect(linesOf({ state: 'interrupted' })).toContain('Parts: 1 ✓ · 2 ✓ · next: 4, 5');
+  expect(linesOf({ state: 'interrupted' })).toContain('Parts: 1 ✓ · 2 ✓ · next: 3, 4, 5');
 });
 
 test('nobody is told how long it takes while nothing comes', () => {
@@ -97,17 +97,25 @@ test('a run asks for one part, and knows nothing of a window that serves another
 
 test('whoever is asked for a part that the service lists no more hears of a way out', () => {
   const queue = [part(1, 'done'), part(2, 'needs-click')];
-  const linesAt = (autoStop: string) =>
-    linesOf({ state: 'awaiting-parts', queue, head: head({ n: 2, ask: true, autoStop }) }, {});
-  const way =
-    'If Part 2 isn’t there any more or never comes, press “Finish now”. A new export brings the rest.';
+  const linesAt = (autoStop: string | null, inVain = false) =>
+    linesOf(
+      {
+        state: 'awaiting-parts',
+        queue: [queue[0]!, { ...queue[1]!, inVain }],
+        head: head({ n: 2, ask: true, autoStop }),
+      },
+      {},
+    );
+  const way = 'If Part 2 isn’t there any more, press “Finish now”. A new export brings the rest.';
   for (const autoStop of ['no-row', 'challenge'])
     expect(linesAt(autoStop)).toEqual(expect.arrayContaining([way, 'Finish now — that’s every file']));
-  expect(linesAt('signed-out')).not.toContain(way);
+  expect(linesAt(null, true)).toContain(way.replace('isn’t there any more', 'never comes'));
+  // Nobody is talked into ending one that only has to be clicked.
+  for (const autoStop of ['signed-out', null]) expect(linesAt(autoStop).join()).not.toContain('A new export');
   // The window was opened before the export was ready.
   const stopped = { ...auto, everListed: false, stopped: { reason: 'unknown-layout', n: null } } as const;
   expect(linesOf({ ...waiting, queue: [], dates: false, auto: stopped }, {})).toContain(
-    'If Snapchat lists no files, close its window and come back when its email is there.',
+    'If Snapchat lists no files once you’re signed in, close its window and come back when its email is there.',
   );
 });
 
@@ -322,7 +330,7 @@ test('a run that is over says how many came and how many didn’t, and what stil
     '✋ Not all of your Snapchat memories came.',
     '☁️ 3,412 memories sent (3,000 photos and 412 videos)',
     '✔︎ 118 already there — not sent twice',
-    '❓ 54 memories didn’t come. Ask Snapchat for a new export to get them — nothing is sent twice. Press Close to bring it in.',
+    '❓ 54 memories didn’t come. Ask Snapchat for a new export to get them — nothing is sent twice. Once it’s ready, press Close to begin with it.',
   ]);
   expect(words.at(-1)).toBe('Close');
   expect(linesOf({ ...left, stands: 'ended' }).slice(-2)).toEqual(['Open Snapchat again', 'Close']);
@@ -347,7 +355,7 @@ test('a run that is over says how many came and how many didn’t, and what stil
     ]),
   );
   expect(linesOf({ ...undated, stands: 'gone' })).toContain(
-    '❓ Part 1 didn’t come. Ask Snapchat for a new export to get it — nothing is sent twice. Press Close to bring it in.',
+    '❓ Part 1 didn’t come. Ask Snapchat for a new export to get it — nothing is sent twice. Once it’s ready, press Close to begin with it.',
   );
   // Until the family's cloud can be reached, and where a parent had paused it: no click at Snapchat is asked for.
   const offline = linesOf({ ...undated, stands: 'gone', counts });

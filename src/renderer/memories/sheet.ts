@@ -117,8 +117,8 @@ function notFetched(run: SnapSummary): Html | false {
   return signed(
     '❓',
     html`<b class="bad">${what} didn’t come.</b> Ask Snapchat for a new export to get
-      ${(dates ? count : parts.length) === 1 ? 'it' : 'them'} — nothing is sent twice. Press Close to bring it
-      in.`,
+      ${(dates ? count : parts.length) === 1 ? 'it' : 'them'} — nothing is sent twice. Once it’s ready, press
+      Close to begin with it.`,
   );
 }
 

@@ -31,7 +31,12 @@ export interface Standing {
 }
 
 export function standingOf(run: SnapSummary, status: SnapWindowStatus | null): Standing {
-  const { state, auto, head, queue = [] } = run;
+  const { state, auto, head } = run;
+  const isGoing = state === 'running' || state === 'awaiting-parts';
+  // A part on whose way the app ended is the next one.
+  const queue = (run.queue ?? []).map((part) =>
+    part.st === 'streaming' && !isGoing ? { ...part, st: 'queued' as const } : part,
+  );
   const window = status?.runId === run.runId ? status : null;
   const isOpen = !!window?.open;
   const isWindowRun = run.source === 'window';
@@ -46,7 +51,7 @@ export function standingOf(run: SnapSummary, status: SnapWindowStatus | null): S
     isOpen,
     isWindowRun,
     isGone,
-    isGoing: state === 'running' || state === 'awaiting-parts',
+    isGoing,
     queue,
     streaming,
     asked,

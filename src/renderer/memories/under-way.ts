@@ -92,7 +92,7 @@ function bodyLines(standing: Standing, rate: number | null): Html[] {
 }
 
 function figures(standing: Standing): string[] {
-  const { run, window, isWindowRun, isGoing, isAutoOn, streaming, queue, later } = standing;
+  const { run, window, isWindowRun, isAutoOn, streaming, queue, later } = standing;
   const { counts, bytes, dups, held } = run;
   const numbers = [
     `${memories(counts.sent)} sent`,
@@ -104,7 +104,7 @@ function figures(standing: Standing): string[] {
   const refused = window?.clicks.filter(({ st }) => st === 'refused') ?? [];
   const lines = [
     numbers.filter(Boolean).join(' · '),
-    _snapPartsLine(isGoing ? queue : queue.filter((part) => part !== streaming)),
+    _snapPartsLine(queue),
     isWindowRun && roomLine(standing),
     isAutoOn && (streaming?.presses ?? 0) > 1 && 'Snapchat’s link refreshed — carrying on.',
     _snapLaterLine(
@@ -124,12 +124,14 @@ function figures(standing: Standing): string[] {
 /** The service deletes an export after some days, or when it makes another: then nobody can click what is asked for. */
 function unlistedLine({ run, isOpen, queue, asked }: Standing): string | false {
   if (!isOpen) return false;
-  if (asked && asked.autoStop !== 'signed-out')
-    return ` If Part ${numberOf(asked)} isn’t there any more or never comes, press “Finish now”. A new export brings the rest.`;
+  // Whoever ends it for one that is only slow loses all behind it.
+  const isLast = queue.some(({ n, inVain }) => inVain && n === asked?.n);
+  if (asked && (isLast || (asked.autoStop && asked.autoStop !== 'signed-out')))
+    return ` If Part ${numberOf(asked)} ${isLast ? 'never comes' : 'isn’t there any more'}, press “Finish now”. A new export brings the rest.`;
   return (
     !queue.length &&
     !!run.auto?.stopped &&
-    ' If Snapchat lists no files, close its window and come back when its email is there.'
+    ' If Snapchat lists no files once you’re signed in, close its window and come back when its email is there.'
   );
 }
 
