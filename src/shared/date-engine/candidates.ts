@@ -59,7 +59,9 @@ export function findDates(
   const found = inTheirWeeks(layout, stated, reference);
   const dates = withoutNoise(layout, found, reference);
   const on = new Set(dates);
-  return [dates, found.filter((each) => each.specificity >= EXPLICIT && !on.has(each))];
+  // `Instead of Friday 4 June at 7pm`: the time is the new day's.
+  const isOff = (each: DateCandidate) => !on.has(each) && !INSTEAD.test(before(layout.text, each.index, 60));
+  return [dates, found.filter((each) => each.specificity >= EXPLICIT && isOff(each))];
 }
 
 interface Statement {
@@ -416,7 +418,7 @@ const WAS =
 
 /** `Your appointment on 22 March at 10:00` has been cancelled, or moved to another day. */
 const CANCELLED = new RegExp(
-  `^(?:(?![.!?]\\s|[,–-]\\s(?!at|\\d|has|is))[^\\n]){0,50}\\b(?:is|are|been)\\s+(?:now\\s+)?(?:cancell?ed|called\\s+off|(?:moved|changed|postponed|rescheduled)\\s+(?:to|until|till)\\s+(?:the\\s+)?(?:${WEEKDAY}|\\d+(?:st|nd|rd|th)?\\s+${MONTH}))\\b`,
+  `^(?:(?![.!?]\\s|[,–-]\\s(?!at|\\d|has|is))[^\\n]){0,50}\\b(?:(?:is|are|been)\\s+(?:now\\s+)?(?:cancell?ed|called\\s+off)|(?:moved|changed|postponed|rescheduled)\\s+(?:to|until|till)\\s+(?:the\\s+)?(?:${WEEKDAY}|\\d+(?:st|nd|rd|th)?\\s+${MONTH}))\\b`,
   'i',
 );
 

@@ -57,6 +57,7 @@ const NO_NAME = [
   // Of `2-4.30pm` the last clock ends the name before it.
   /\b\d{1,2}(?:[:.]\d\d)?\s*(?:-|–|—|to|until|till)\s*(?=\d{1,2}(?:[:.]\d\d)?\s*[ap]m\b)/gi,
   /\bbetween(?=\s\d{1,2}(?:[:.]\d\d)?(?:\s?[ap]m)?\sand\s\d)/gi,
+  /\b(?:until|till)\s\d{1,2}[:.]\d\d\b(?!\s?[ap]m)/gi,
   /\bdoors(?:\s+open)?(?:\s+at)?\s+(?=\d)/gi,
   new RegExp(`(?:${WEEKDAY}[\\s,]+)?\\bthe\\s+(?=\\d{1,2}(?:st|nd|rd|th)\\b)`, 'gi'),
   new RegExp(`${WEEKDAY}[\\s,]+(?=\\d{1,2}[/.]\\d)`, 'gi'),

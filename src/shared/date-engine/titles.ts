@@ -57,6 +57,8 @@ export function titleReader(
     const isNameless = ASKS.test(line) || ADDRESS.test(line) || NO_TITLE.test(reading.title);
     return !asPhones && isNameless ? NAMELESS : reading;
   });
+  /** A line with a date of its own names nothing else, unless it is the subject. */
+  const isOfAnother = (place: number) => !asPhones && place > 0 && spansOnLine.has(lines[place]!.start);
   // The days of one series stand in the same place and share their title.
   const byPlace = new Map(dates.map((date) => [date.index, date]));
   const spans = Array.from(byPlace.values(), ({ index, end }) => ({ start: index, end }));
@@ -135,7 +137,7 @@ export function titleReader(
   function titleAround(start: number, end: number): string | null {
     const above = placeOf(lineStarts, start - 1);
     const below = placeOf(lineStarts, end) + 1;
-    const next = below < lines.length ? lineReading(below) : null;
+    const next = below < lines.length && !isOfAnother(below) ? lineReading(below) : null;
     const heading = asPhones ? '' : headingAt(above);
     if (heading && !sharesSignificantWord(next?.title ?? '', fallback)) return heading;
     if (next && !next.isDateRow && !next.isScheduleRow && hasWords(next.title)) return next.title;
@@ -157,6 +159,7 @@ export function titleReader(
       const { isDateRow, name } = lineReading(place);
       // The event before this one ends here, so the lines in between belong to it.
       if (isDateRow) return null;
+      if (isOfAnother(place)) break;
       if (hasWords(name) && !isListingHeader(name)) names.push(name);
     }
     return names.find((name) => sharesSignificantWord(name, fallback)) ?? names[0] ?? null;
@@ -167,7 +170,7 @@ export function titleReader(
     for (let place = nearest; place < lines.length && place < nearest + LINES_FORWARD; place++) {
       const { isTime, isDateRow, isScheduleRow, title } = lineReading(place);
       if (isTime) continue;
-      if (isDateRow) return null;
+      if (isDateRow || isOfAnother(place)) return null;
       if (!isScheduleRow && hasWords(title)) return title;
     }
     return null;
@@ -225,7 +228,7 @@ function asksForReply(before: string): boolean {
 const PREAMBLE =
   /^(?:(?:updated\s+)?invitation:|and|(?:please\s+)?don['’]t\s+forget(?:\s+(?:that\s+)?it['’]s)?|(?:.{0,60}\b)?(?:come|join\s+(?:us|me)|invited?(?:\s+you)?)\s+(?:to|for)|on|is|are|that\s+(?:it\s+)?(?:is|are)(?:\s+(?:an?|the))?)\s+/i;
 const NO_TITLE =
-  /^(?:\(|[$£€]\d|(?:it\s+(?:is|was)|ha(?:s|ve)\s+been)\b|\w+\s+o['’]clock\b|(?:the\s+)?(?:next|new|following)\s+(?:one|meeting|date|time)\b[:\s\d.]*$|(?:call|show|performance|kick[-\s]?off|works|fine)(?:\s+time)?!?$|(?:is|are|on|and)\s*,|(?:my|our|his|her|their|at|till?|until|from|to|by|in)\s|(?:please\s+)?(?:join\s+(?:us|me)|come(?:\s+(?:along|over|round|around))*)$)/i;
+  /^(?:\(|[$£€]\d|(?:it\s+(?:is|was)|ha(?:s|ve)\s+been|will\s+be)\b|now(?:\s+it['’]s)?$|\w+\s+o['’]clock\b|(?:the\s+)?(?:next|new|following)\s+(?:one|meeting|date|time)\b[:\s\d.]*$|(?:call|show|performance|kick[-\s]?off|works|fine)(?:\s+time)?!?$|(?:is|are|on|and)\s*,|(?:my|our|his|her|their|at|till?|until|from|to|by|in)\s|(?:please\s+)?(?:join\s+(?:us|me)|come(?:\s+(?:along|over|round|around))*)$)/i;
 
 /** Of `12-3 Annual BBQ`, but not of `5-11 year olds`. */
 const LEADING_HOURS = /^[\s,]*(?:\d{1,2}(?:[:.]\d\d)?\s?[-–]\s?\d{1,2}(?:[:.]\d\d)?\s(?!ye?a?r))?/i;

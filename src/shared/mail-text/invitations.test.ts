@@ -333,8 +333,8 @@ const invitations: [subject: string, text: string, dates: string[]][] = [
   ],
   [
     'Club news',
-    'Swimming on Monday 18 January at 4pm has been moved to Thursday 21 January. / Judo moves from Friday 15 January at 5pm to Saturday 16 January at 9am.',
-    ['21 Club news', '16 09:00 Judo moves'],
+    'Swimming on Monday 18 January at 4pm has been moved to Thursday 21 January. / Judo moves from Friday 15 January at 5pm to Saturday 16 January at 9am. / Drama club is on Friday 22 January, not Friday 15 January, at 6pm.',
+    ['21 Club news', '16 09:00 Judo moves', '22 18:00 Drama club'],
   ],
   [
     'Uniform shop',
@@ -360,6 +360,11 @@ const invitations: [subject: string, text: string, dates: string[]][] = [
     'Quiz Night Saturday 16 January',
     'Tickets are selling fast! / Saturday 16 January 7.30pm / £8 per person',
     ['16 19:30 Quiz Night'],
+  ],
+  [
+    'Camp reminder',
+    'Friday 22 January, 3pm / Medication must be handed in on Tuesday 19 January.',
+    ['22 15:00 Camp reminder', '19 Medication must be handed'],
   ],
   [
     'News',
