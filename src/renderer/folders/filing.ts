@@ -24,8 +24,10 @@ export async function fileMomentToFolder(
   { received }: { received: boolean },
 ): Promise<boolean> {
   if (_folderIsAdminOnly(folderId) || _folderIsLocalOnly(folderId)) noteShown([moment]);
-  const cards = folderId === 'letters' ? fileAsCard(moment, received) : dropCard(moment, received);
-  moment.folderId = folderId || null;
+  // A card that was deleted since took it out of the letters again.
+  const home = received && folderId === 'letters' && isCardGone(moment) ? null : folderId || null;
+  const cards = home === 'letters' ? fileAsCard(moment, received) : dropCard(moment, received);
+  moment.folderId = home;
   moment.updatedAt = Date.now();
   return cards;
 }
@@ -53,9 +55,6 @@ async function fileAsCard(moment: Moment, received: boolean): Promise<boolean> {
     if (photo && !held.photoChosen) held.photo = photo;
     return saveLetttersCards();
   }
-  // It was deleted since, together with the moment: that deletion is still on its way.
-  const filedAt = asTime(moment._at?.['folderId']);
-  if (received && filedAt && goneAt(id) > filedAt) return true;
   const now = Date.now();
   const card: LettersItem = {
     kind: 'card',
@@ -78,6 +77,12 @@ async function fileAsCard(moment: Moment, received: boolean): Promise<boolean> {
   const saved = saveLetttersCards();
   if (!received) emitListOp({ domain: 'letters', op: 'item', item: card });
   return saved;
+}
+
+function isCardGone(moment: Moment): boolean {
+  const id = moment.lcItemId || letterCardId(moment);
+  const filedAt = asTime(moment._at?.['folderId']);
+  return !Object.hasOwn(state.lettersCards?.items ?? {}, id) && filedAt > 0 && goneAt(id) > filedAt;
 }
 
 async function dropCard(moment: Moment, received: boolean): Promise<boolean> {

@@ -301,6 +301,10 @@ export function phoneThatHeard(ops: readonly Op[]): Op {
       Object.assign(recordIn(), document.hidden[op['id']]);
       document.hidden[op['id']] = null;
     }
+    // In the next copy a moment has left the letters with its card.
+    const filed =
+      op['domain'] === 'letters' && document.events.find(({ id }: Op) => `lc-${id}` === op['itemId']);
+    if (filed?.folderId === 'letters') filed.folderId = null;
     // What a phone calls a date its to-do is called in the next copy, unless that date was deleted before anybody heard of it.
     const todo = document.lists?.todo?.items.find(
       ({ calEventId }: Op) => calEventId && calEventId === op['id'],

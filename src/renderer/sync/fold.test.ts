@@ -509,6 +509,11 @@ test('a card goes with its moment, whichever filing arrives first and though the
   state.listOps = [filing('m1', 9, 'gallery') as never];
   await fold(card('m1'), filing('m1', 5, 'letters'));
   expect(state.events[0]?.folderId).toBe('gallery');
+  // It has left the letters with its card, also where it arrives there only after that.
+  state.events.push({ id: 'm5', folderId: 'gallery' });
+  const ended = { kind: 'list-op', id: 'end', ts: 7, domain: 'letters', op: 'del', itemId: 'lc-m5' };
+  await fold(ended, filing('m5', 5, 'letters'));
+  expect(state.events[1]?.folderId).toBeNull();
 
   state.config.deletedMoments = { m2: 7, m3: 7 };
   await fold(card('m2'), filing('m2', 5, 'letters'), filing('m2', 9, 'gallery'), card('m2'));

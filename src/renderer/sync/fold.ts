@@ -56,7 +56,7 @@ export async function foldOp(given: Fields, arrivals: Arrivals, { silent = false
   hearOfSharing(received);
   if (what === 'refuse') {
     judgeAgain(given);
-    return noteRefused(op, arrivals);
+    return noteRefused(op);
   }
 
   fillUp(op);
@@ -99,14 +99,9 @@ function withTimeOfList(op: Fields): Fields {
   return { ...op, container: { ...container, ...(updatedAt && { updatedAt }) } };
 }
 
-async function noteRefused(op: Fields, arrivals: Arrivals): Promise<void> {
+function noteRefused(op: Fields): void {
   if (noteRefusedChange(op) || noteRefusedRecord(op)) toSave('events');
   if (noteRefusedDeletion(op)) toSave('config');
-  // Whoever moved a card elsewhere took it out of the letters first.
-  const moment = op.kind === 'event-folder' ? heldMoment(asId(op.eventId)) : undefined;
-  if (moment?.folderId !== 'letters' || state.lettersCards.items[moment.lcItemId ?? '']) return;
-  const filed = { eventId: moment.id, folderId: 'letters', meta: null };
-  await carryOut({ fileMoment: filed }, op, arrivals, true);
 }
 
 /** Answers whether it changed anything. */

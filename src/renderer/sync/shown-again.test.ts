@@ -479,7 +479,7 @@ test('a card that he files into a folder which she has just hidden is in the sam
   await settle();
   const cards = () =>
     all.map(({ state }) => [state.events[0]!.folderId, Object.keys(state.lettersCards.items)]);
-  expect(cards()).toEqual(Array(3).fill(['letters', ['lc-m']]));
+  expect(cards()).toEqual(Array(3).fill([null, []]));
 });
 
 test('her computer that missed that a moment was in a newsletter hears of it once it shows the moment again', async () => {
