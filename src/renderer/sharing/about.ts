@@ -81,7 +81,7 @@ export function aboutMoment(op: Fields): About {
   // One that a phone has deleted may only be private, and comes back with all that was ever written about it. Whoever deletes it
   // for good has the last word.
   const isBack = op.kind === 'event-del' || !!known.home;
-  const deletedAt = isBack && !known.isFinal ? 0 : known.deletedAt;
+  const deletedAt = isBack && !known.finalAt ? 0 : known.deletedAt;
   return { ...known, deletedAt, at: timeIn(op, op.ts), changedAt: Math.max(writtenAt, sharedAt) };
 }
 
@@ -92,17 +92,14 @@ export function aboutNewMoment(op: Fields): About {
   const isRecord = HEALTH_SCOPED.includes(asText(op.type));
   const changes = isRecord ? [recordChangedAt(op)] : Object.values(mapIn(op, '_at')).map(asTime);
   const at = timeIn(op, Math.max(asTime(op.addedAt), ...changes));
-  // A health record that turned private was deleted elsewhere, and comes back once it is shared again. When it was made says nothing
-  // of that: a clock that is ahead would bring it back.
-  const isBack = isSharedSince(op) || (isRecord && !known.isFinal && recordChangedAt(op) > known.deletedAt);
-  return { ...known, at, deletedAt: isBack ? 0 : known.deletedAt };
+  return { ...known, at, deletedAt: outlastsDeletion(op) ? 0 : known.deletedAt };
 }
 
 function momentBy(id: string) {
   const home = heldMoment(id);
   const finalAt = asTime(own(state.config.deletedMoments ?? {}, id));
   const deletedAt = goneAt(id) || finalAt;
-  return { deletedAt, isFinal: finalAt > 0, home, isHidden: !!home && isHiddenMoment(home) };
+  return { deletedAt, finalAt, home, isHidden: !!home && isHiddenMoment(home) };
 }
 
 export function heldMoment(id: string): Moment | undefined {
@@ -125,16 +122,21 @@ export function isHiddenMoment(moment: Moment): boolean {
   return (!!moment.folderId && isKeptToAdmin(moment.folderId)) || !isSharedMoment(moment);
 }
 
-/** Whether a health record was deleted here, and its parent, who had kept it private, has shared it since, also on a phone. */
-export function isSharedSince(op: Fields): boolean {
+/**
+ * Whether a health record outlasts its deletion here: somebody has shared it since, or changed it. Where it was deleted for good only
+ * a phone brings it back, by writing it anew. When it was made says nothing of that: a clock that is ahead would bring it back.
+ */
+export function outlastsDeletion(op: Fields): boolean {
+  if (op.kind || !HEALTH_SCOPED.includes(asText(op.type))) return false;
   const id = asId(op.id);
+  const known = momentBy(id);
   // The other parent's deletion may have been here before the record.
-  const deletedAt = Math.max(
-    momentBy(id).deletedAt,
-    isFromCoParent(op) ? asTime(own(state.config._pendingCpDeletes ?? {}, id)) : 0,
-  );
-  const writtenAt = HEALTH_SCOPED.includes(asText(op.type)) ? asTime(op._healthUpdatedAt) : 0;
-  return !op.kind && deletedAt > 0 && Math.max(saidWhoSees(op), writtenAt) > deletedAt;
+  const inAdvance = isFromCoParent(op) ? asTime(own(state.config._pendingCpDeletes ?? {}, id)) : 0;
+  const deletedAt = Math.max(known.deletedAt, inAdvance);
+  const finalAt = Math.max(known.finalAt, inAdvance);
+  const writtenAt = asTime(op._healthUpdatedAt);
+  const changedAt = finalAt && writtenAt <= finalAt ? 0 : recordChangedAt(op);
+  return deletedAt > 0 && Math.max(saidWhoSees(op), changedAt) > deletedAt;
 }
 
 /** When a parent said last who sees a health record. */

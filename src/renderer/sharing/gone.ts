@@ -39,6 +39,9 @@ export function noteGone(id: string, at = Date.now(), by?: Fields): void {
   if (!id) return;
   const gone = (state.config._gone ??= {});
   put(gone, id, Math.max(at, goneAt(id)));
+  // The shared rules note when a deletion arrived, and not when it was made.
+  const { deletedMoments = {} } = state.config;
+  if (Object.hasOwn(deletedMoments, id) && by?.kind !== 'health-op') deletedMoments[id] = at;
   if (by) put((state.config._goneAs ??= {}), id, whatGoes(by));
   const now = Date.now();
   // Thousands can go at once.

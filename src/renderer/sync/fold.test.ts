@@ -225,13 +225,16 @@ test('what went with a health record is back with it, though whoever brings that
   );
   expect(state.events).toMatchObject([{ title: 'Better', severity: 'bad', _at: { severity: at + 40 } }]);
 
-  // Deleted for good, and changed where a phone had written it since.
+  // Deleted for good, and changed where a phone had written it since, before the phone hid it.
   await fold(
     { kind: 'event-del', eventId: 'flu', id: 'd', ts: at + 70 },
     changed(at + 80, { title: 'Well' }),
   );
   expect(state.events).toEqual([]);
-  await fold({ ...changed(at + 80, { title: 'Well' }), _healthUpdatedAt: at + 75 });
+  await fold(
+    { ...phone, op: 'delete', updatedAt: at + 78 },
+    { ...changed(at + 80, { title: 'Well' }), _healthUpdatedAt: at + 75 },
+  );
   expect(state.events).toMatchObject([{ title: 'Well' }]);
 });
 

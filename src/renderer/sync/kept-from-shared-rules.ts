@@ -11,7 +11,7 @@ import {
   aboutMoment,
   aboutSubscriber,
   heldMoment,
-  isSharedSince,
+  outlastsDeletion,
 } from '../sharing/about';
 import { aboutList, itemsOnList } from '../sharing/about-lists';
 import { _folderIsLocalOnly, isHiding } from '../sharing/folders';
@@ -93,7 +93,7 @@ function comesBack(op: Fields): () => void {
   const id = asId(op.id);
   const { deletedMoments, _pendingCpDeletes } = state.config;
   const deletedAt = asTime(own(_pendingCpDeletes ?? {}, id));
-  if (!isSharedSince(op))
+  if (!outlastsDeletion(op))
     return () => {
       if (deletedAt && Object.hasOwn(state.config.deletedMoments ?? {}, id)) noteGone(id, deletedAt);
     };
