@@ -92,6 +92,7 @@ export function deedsOn(page: Page, name: string, upTo: Draw): Deed[][] {
         type: 'health-record',
         folderId: 'health',
         scope: 'shared',
+        newsletterExclude: true,
         title: name,
         photo: page.file(`h ${name}`, `${name}-scan.jpg`),
         attachment: {

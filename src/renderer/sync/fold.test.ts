@@ -18,6 +18,7 @@ import { removeChild } from '../people/children';
 import { tellOfFirstList } from '../sharing/first-lists';
 import { isKeptToAdmin } from '../sharing/folders';
 import { stampChange } from '../sharing/latest';
+import { everChanged } from '../sharing/moment-changes';
 import { mayLeave } from '../sharing/push-set';
 import { noArrivals, type Arrivals } from './arrivals';
 import { letGo } from '../core/loose-files';
@@ -590,6 +591,8 @@ test('what a folder keeps back stays in it when a phone deletes the folder, or w
     'Rash hers',
     'Rash health',
   ]);
+  // A computer that was off may have it elsewhere still, and is told.
+  expect(state.events.map(everChanged)).toEqual([[], [], ['event-folder']]);
   state.events[2]!.folderId = 'ours';
   await fold(
     ...ids.map((id) => ({ kind: 'folder-op', id: `gone ${id}`, ts: 9, folder: { id, _deleted: true } })),

@@ -124,23 +124,26 @@ function whoSees(folderId: string): () => void {
  */
 function newerFields(op: Fields): () => void {
   const { at, home } = aboutHealthRecord(op);
-  const deleted = (state.config.deletedMoments ?? {}) as Fields;
   const id = asId(op.id);
-  if (!home && Object.hasOwn(deleted, id))
-    return () => {
-      if (!heldMoment(id)) return;
-      delete deleted[id];
-      toSave('config');
-    };
-  if (home && deletedBy(op)) keepChanges(home as Moment);
+  const isWritten = !deletedBy(op);
+  if (home && !isWritten) keepChanges(home as Moment);
   const newer = Object.entries(home?._at ?? {}).filter(([, changedAt]) => changedAt > at);
-  const kept = newer.map(([field]) => [field, (home as Fields)[field]]);
+  const kept = Object.fromEntries(newer.map(([field]) => [field, (home as Fields)[field]]));
   // Phones put each record into the health folder, and would show it to whoever it is kept from.
   const folderId = asId((home as Fields | undefined)?.folderId);
-  if (folderId && isHiding(folderId)) kept.push(['folderId', folderId]);
+  if (folderId && isHiding(folderId)) kept['folderId'] = folderId;
   return () => {
-    Object.assign(home ?? {}, Object.fromEntries(kept));
-    passOnLate(heldMoment(id), at);
+    const record = heldMoment(id);
+    if (!record) return;
+    Object.assign(record, kept);
+    // Whoever was off may have it in another folder, and hears of this one in a full copy.
+    if (isWritten && !('folderId' in kept)) (record._at ??= {})['folderId'] = asTime(record._healthUpdatedAt);
+    const { deletedMoments = {} } = state.config;
+    if (Object.hasOwn(deletedMoments, id)) {
+      delete deletedMoments[id];
+      toSave('config');
+    }
+    passOnLate(record, at);
   };
 }
 
