@@ -94,7 +94,7 @@ const WEEKDAY_ALONE = `(${WEEKDAY})(?!${NTH}|\\s+(?:week\\b(?!\\s+\\d)|fortnight
 const HALF = `${LEAD}(?:${DAY_MONTH}|${MONTH_DAY})${YEAR}`;
 
 /** `Monday 8 and Tuesday 9 February`, `9, 10 and 11 March`: a day whose month stands behind the last one. */
-const LISTED = `(?<!\\d\\s?[-–.:]\\s?)${NAMED_LEAD}${DAY}(?=(?:\\s*,\\s*${LEAD}\\d{1,2}(?:st|nd|rd|th)?){0,3}\\s*,?\\s*(?:and|&)\\s*(?:the\\s+)?${LEAD}${DAY_MONTH}${YEAR})`;
+const LISTED = `${NAMED_LEAD}${DAY}(?=(?:\\s*,\\s*${LEAD}\\d{1,2}(?:st|nd|rd|th)?){0,3}\\s*,?\\s*(?:and|&)\\s*(?:the\\s+)?${LEAD}${DAY_MONTH}${YEAR})`;
 
 /** The days that letters call by name, counted from Easter Sunday. */
 const FEASTS = new Map([
@@ -151,7 +151,7 @@ const forms: readonly [pattern: RegExp, read: Read][] = [
     (match, reference) => {
       const [, weekday, date, last, month, year] = match;
       const lead = before(match.input, match.index, 24);
-      const isLabel = NUM_LABEL_BEFORE.test(lead) || /\bage[ds]?\s*$/i.test(lead);
+      const isLabel = NUM_LABEL_BEFORE.test(lead) || /(?:\bage[ds]?\s*|\d\s?[-–.:]\s?)$/i.test(lead);
       return isLabel || Number(date) >= Number(last) ? null : named(reference, month!, date!, year, weekday);
     },
   ],

@@ -8,7 +8,7 @@ const SHORT = [
     'g',
   ),
   // `3 p.m. Children` is where a sentence ends.
-  /[apAP](?<=\d\s*.)\.[mM]\b(?:\.(?!\s[A-Z][a-z]*(?<!day)\s[a-z]))?/g,
+  /[apAP]\.[mM]\b(?<=\d\s*...)(?:\.(?!\s[A-Z][a-z]*(?<!day)\s[a-z]))?/g,
   /\br\.s\.v\.p\b\.?/gi,
 ];
 

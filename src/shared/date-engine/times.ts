@@ -43,7 +43,8 @@ const EVENING_RE =
 const EVENT =
   '(?:party|dinner|lunch|breakfast|meeting|event|drinks|bbq|barbecue|catch[-\\s]?up|drop[-\\s]?off|pick[-\\s]?up|starts?|begins?)';
 
-const NOON = '(?:12\\s*)?(noon|midday|midnight)';
+/** `By midnight on Sunday` is when that day ends. */
+const NOON = '(?:12\\s*)?(noon|midday|(?<!\\bby\\s)midnight)';
 
 /** The forms of a time in the order of their priority. */
 const forms: readonly { pattern: RegExp; bare: boolean; read: Read }[] = [
@@ -80,8 +81,7 @@ const forms: readonly { pattern: RegExp; bare: boolean; read: Read }[] = [
     read: ([, hour, minute, half]) => ({ time: parseTimeToken(hour!, minute, half) }),
   },
   {
-    // `by midnight on Sunday` is when that day ends.
-    pattern: new RegExp(`\\b(?!(?<=\\bby\\s)midnight)${NOON}\\b`, 'gi'),
+    pattern: new RegExp(`\\b${NOON}\\b`, 'gi'),
     bare: true,
     read: ([, word]) => ({ time: middle(word!) }),
   },
