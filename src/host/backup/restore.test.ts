@@ -250,7 +250,9 @@ test('a backup whose copy on another drive broke off says how much of it is ther
   cpSync(bundle, copy, { recursive: true });
   const inCopy = files.map((file) => file.replace(mia, join(copy, 'kinhaven-data')));
   truncateSync(inCopy[4]!, 1);
-  expect(await restore(copy, ben)).toMatchObject(asks('That backup didn’t finish. Restoring'));
+  expect(await restore(copy, ben)).toMatchObject(
+    asks('damaged: some of its photos or other files are cut short'),
+  );
   rmSync(inCopy[4]!);
   rmSync(inCopy[3]!);
   // macOS puts one of these beside each file on some drives.

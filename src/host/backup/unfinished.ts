@@ -43,7 +43,9 @@ export function whyUnfinished(picked: string, isBundle: boolean, found: readonly
   const lost = isBundle && (records?.find((name) => !names.has(name)) ?? held.find(isDamagedRecord)?.rel);
   if (lost)
     return `That backup is damaged: the family’s records in its file ${lost} can’t be read. If you have another backup, use that one instead. Restoring this one brings back everything but them.`;
-  return bytesOf(held) < expectedBytes ? unfinishedWith() : null;
+  return bytesOf(held) < expectedBytes
+    ? 'That backup is damaged: some of its photos or other files are cut short. If you have another backup, use that one instead. Restoring this one brings back everything else.'
+    : null;
 }
 
 /** The records lie beside each other; below them are photos and films. */
