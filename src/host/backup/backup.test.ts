@@ -245,7 +245,7 @@ test('no parent is told to delete the only whole backup of a full drive', async 
   clock += 1000;
   const { dest } = await made();
   expect(await refused()).toMatch(/holds 2 Kinhaven backups .* deleting the oldest would make room\.$/);
-  renameSync(join(dest, 'backup-manifest.json'), join(dest, 'lost.json'));
+  rmSync(join(dest, 'backup-manifest.json'));
   expect(await refused()).toContain(
     `“${basename(dest)}” didn’t finish, so deleting that one would make room`,
   );

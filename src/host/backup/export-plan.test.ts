@@ -192,13 +192,13 @@ test('what was written without a picture says who it is about, and what was meas
   expect(entries.map(({ caption }) => caption)).toEqual(['At the doctor’s\n💉 MMR', 'Birthday']);
 });
 
-test('a scan bears its title, and a document is found from what was written of it', async () => {
+test('a scan without words bears its title, and a document is found from what was written of it', async () => {
   const ts = new Date(noon(3)).toISOString();
   const attachment = (path: string) => ({ path });
   const { notes, entries } = await buildPlan({
     events: [
       { ts, title: 'X-ray', photo: 'scan.jpg', attachment: attachment('scan.jpg') },
-      { ts, title: 'Dentist', text: 'Dentist, all good', photo: 'teeth.jpg' },
+      { ts, title: 'Dentist', text: 'All teeth are fine', photo: 'teeth.jpg' },
       { ts, title: 'Blood test', photo: '', attachment: attachment('/x/kinhaven-data/archive/blood #2.pdf') },
       { ts, type: 'document', text: 'Camp form', photo: 'form.pdf' },
       { ts, type: 'document', text: 'Lost', photo: 'lost.pdf' },
@@ -206,7 +206,7 @@ test('a scan bears its title, and a document is found from what was written of i
     files: ['scan.jpg', 'teeth.jpg', 'archive/blood #2.pdf', 'form.pdf'].map((name) => file(name)),
   });
   expect(entries.map(({ name }) => name)).toEqual([
-    '2019-06-03 1200 — Dentist, all good.jpg',
+    '2019-06-03 1200 — All teeth are fine.jpg',
     '2019-06-03 1200 — X-ray.jpg',
   ]);
   expect(notes.map(({ title, text, document }) => [title || text, document])).toEqual([

@@ -198,11 +198,11 @@ export function existingBackups(destRoot: string): PriorBackup[] {
 
 /** What a parent may delete from a full drive. It never is the only whole backup there. */
 export function whatMakesRoom(prior: readonly PriorBackup[]): string {
-  const whole = prior.filter(({ isWhole }) => isWhole).length;
-  const cutOff = prior.find(({ isWhole }) => !isWhole);
-  if (cutOff) return `“${cutOff.name}” didn’t finish, so deleting that one would make room`;
-  return whole > 1
-    ? 'deleting the oldest would make room'
+  const [oldest, ...newer] = prior;
+  if (!oldest?.isWhole || newer.some(({ isWhole }) => isWhole)) return 'deleting the oldest would make room';
+  const [cutOff] = newer;
+  return cutOff
+    ? `“${cutOff.name}” didn’t finish, so deleting that one would make room`
     : 'keep it until there is a newer one on another drive';
 }
 

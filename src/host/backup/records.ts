@@ -61,15 +61,15 @@ export function readRecords(input: Records): { told: Map<string, Told>; notes: P
   const add = (path: string, words: Told) => path && !told.has(relKey(path)) && told.set(relKey(path), words);
 
   const moments = records(input.events).map((moment) => {
-    const [title, text] = [asText(moment['title']), lines(asText(moment['text']), factsOf(moment))];
+    const [title, written, facts] = [asText(moment['title']), asText(moment['text']), factsOf(moment)];
     const words = {
       id: asId(moment['id']),
       takenMs: msOf(moment['ts']),
-      caption: text.startsWith(title) ? text : lines(title, text),
+      caption: lines(written || title, facts),
       person: people.get(moment['kidId']) ?? '',
       folder: folders.get(moment['folderId']) ?? '',
     };
-    return { moment, title, text, words };
+    return { moment, title, text: lines(written, facts), words };
   });
   for (const { moment, title, text, words } of moments) {
     const media = mediaOf(moment);
@@ -101,7 +101,7 @@ export function readRecords(input: Records): { told: Map<string, Told>; notes: P
   const letters = isRecord(input.letters) ? input.letters : {};
   const letterFolders = byId(letters['folders'], ({ name }) => asText(name));
   // The words of one that was filed from the timeline stand there too.
-  const filed = new Set(moments.map(({ moment, words }) => words.caption && moment['lcItemId']));
+  const filed = new Set(moments.map(({ moment, text }) => text && moment['lcItemId']));
   for (const letter of records(letters['items'])) {
     const { id, photo, createdAt, subject, from, kind, kidId, folderId } = letter;
     const what = kind === 'card' ? 'Card' : 'Letter';

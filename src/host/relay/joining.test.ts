@@ -116,6 +116,9 @@ test('a family grows by code and by invite, and nothing secret reaches a log', a
     await archive.ask['relay:coparent-revoke'](),
   ])
     expect(answer).toMatchObject({ ok: false, archiveOnly: true });
+  // It may be his, and comes back by his code.
+  writeRecord(archive.dataDir, 'config', { setupComplete: true, archiveMachine: true });
+  expect(await archive.ask['relay:pair-accept']({ code: partners })).toEqual({ ok: true });
 
   // Whatever goes wrong is told without what opens the family.
   const all = [admin, second2, partner, archive];

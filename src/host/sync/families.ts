@@ -69,7 +69,9 @@ export function createFamilies(
 
     isAdmins(account) {
       const { setupComplete, isCoParent } = config();
-      return setupComplete === true && !isCoParent && account === ownAccount();
+      // One that keeps the archive may be the other parent's, too.
+      const hasJoined = isCoParent || meta._syncMeta().joinedViaInvite;
+      return setupComplete === true && !hasJoined && account === ownAccount();
     },
 
     whose({ account, kids, archiveOnly, leaves }) {
