@@ -7,21 +7,20 @@
 export function mediaUrl(path: string | null | undefined): string {
   if (!path || /^https?:/i.test(path)) return '';
   if (/^(data|blob|file):/i.test(path)) return path;
-  const network = /^\\\\([^\\/]+)[\\/](.*)$/s.exec(path);
-  if (network) return `file://${encoded(network[1])}/${encoded(network[2])}`;
-  const drive = /^([a-z]:)[\\/](.*)$/is.exec(path);
-  if (drive) return `file:///${drive[1]}/${encoded(drive[2])}`;
-  return `file://${path.split('/').map(encodedName).join('/')}`;
+  const network = /^\\\\([^\\/]+[\\/].*)$/s.exec(path);
+  if (network) return `file://${encodedWindows(network[1])}`;
+  const drive = /^([a-z]:)([\\/].*)$/is.exec(path);
+  if (drive) return `file:///${drive[1]}${encodedWindows(drive[2])}`;
+  return `file://${encoded(path)}`;
 }
 
-/** The rest of a Windows path, which separates its names with either slash. */
-function encoded(path = ''): string {
-  return path.split(/[\\/]/).map(encodedName).join('/');
+/** There either slash separates names. */
+function encodedWindows(path = ''): string {
+  return encoded(path.replaceAll('\\', '/'));
 }
 
-function encodedName(name: string): string {
-  return encodeURIComponent(name.replace(/\p{Surrogate}/gu, '\uFFFD')).replace(
-    /['()]/g,
-    (sign) => `%${sign.charCodeAt(0).toString(16)}`,
-  );
+function encoded(path: string): string {
+  return encodeURIComponent(path.replace(/\p{Surrogate}/gu, '\uFFFD'))
+    .replaceAll('%2F', '/')
+    .replace(/['()]/g, (sign) => `%${sign.charCodeAt(0).toString(16)}`);
 }

@@ -1,12 +1,12 @@
-// The cards of a folder's moments, drawn so that only what changed is touched: a video plays on and the reader keeps
-// the place, however many cards there are.
+// The cards of a folder's moments.
 
 import type { Moment } from '../../shared/document';
 import { toast } from '../core/basics';
 import { fmtWhen } from '../core/dates';
-import { html, ownMarkup, update, type Html } from '../core/markup';
+import { html, type Html } from '../core/markup';
 import { mediaUrl } from '../core/media-url';
 import { _photoSrc } from '../core/outbox';
+import { appendRows, drawRows } from '../core/rows';
 import { whoseMoment } from '../health/people';
 import { missingMedia } from '../moments/missing-media';
 import { wordsOf } from '../moments/moment';
@@ -78,51 +78,19 @@ export async function openFolderFile(momentId: string): Promise<void> {
   if (problem) toast(problem);
 }
 
-/** The markup that each card was drawn from. */
-const drawn = new WeakMap<Element, string>();
-
 /** Makes `grid` show exactly these moments in this order. */
 export function drawCards(grid: Element, moments: readonly Moment[]): void {
-  const held = new Map([...grid.children].map((card) => [card.getAttribute('data-key'), card]));
-  const wanted = new Set(moments.map(({ id }) => id));
-  for (const [id, card] of held) if (!wanted.has(id ?? '')) card.remove();
-  if (!grid.firstElementChild) {
-    appendCards(grid, moments);
-    return;
-  }
-  let next = grid.firstElementChild as Element | null;
-  for (const moment of moments) {
-    const { markup } = _folderCardHtml(moment);
-    const card = held.get(moment.id);
-    if (!card) {
-      remember(grid.insertBefore(cardFrom(markup), next), markup);
-      continue;
-    }
-    if (drawn.get(card) !== markup) {
-      update(card, ownMarkup(cardFrom(markup).innerHTML));
-      remember(card, markup);
-    }
-    if (card === next) next = next.nextElementSibling;
-    else grid.insertBefore(card, next);
-  }
+  drawRows(grid, moments, _folderCardHtml);
+  watchFilms(grid);
 }
 
 export function appendCards(grid: Element, moments: readonly Moment[]): void {
-  const markups = moments.map((moment) => _folderCardHtml(moment).markup);
-  const fragment = parsed(markups.join(''));
-  const cards = [...fragment.children];
-  grid.append(fragment);
-  cards.forEach((card, i) => remember(card, markups[i]!));
+  appendRows(grid, moments, _folderCardHtml);
+  watchFilms(grid);
 }
 
-function cardFrom(markup: string): Element {
-  return parsed(markup).firstElementChild!;
-}
-
-function remember(card: Element, markup: string): void {
-  drawn.set(card, markup);
-  const film = card.querySelector('video:not([poster])');
-  if (film) firstFrames().observe(film);
+function watchFilms(grid: Element): void {
+  for (const film of grid.querySelectorAll('video[preload=none]:not([poster])')) firstFrames().observe(film);
 }
 
 let watcher: IntersectionObserver | undefined;
@@ -136,10 +104,4 @@ function firstFrames(): IntersectionObserver {
       watcher?.unobserve(target);
     }
   }));
-}
-
-function parsed(markup: string): DocumentFragment {
-  const template = document.createElement('template');
-  template.innerHTML = markup;
-  return template.content;
 }

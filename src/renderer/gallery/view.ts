@@ -6,6 +6,7 @@ import { writeDate } from '../core/dates';
 import { chip } from '../core/fields';
 import { html, update, type Html } from '../core/markup';
 import { _photoSrc } from '../core/outbox';
+import { appendRows, drawRows } from '../core/rows';
 import { state } from '../core/state';
 import { switchView } from '../core/views';
 import { galleryFolders } from '../folders/rules';
@@ -24,6 +25,7 @@ let shown = STEP;
 let filling: ReturnType<typeof setTimeout> | undefined;
 
 export function renderGallery(isOpened = false): void {
+  clearTimeout(filling);
   if (isOpened) shown = STEP;
   const tab = (state.galleryKid = galleryTab());
   const pictures = galleryEvents(tab);
@@ -59,12 +61,15 @@ export function renderGallery(isOpened = false): void {
         <p class="drop-hint">Drop photos here to add them ✨</p>
         ${
           pictures.length
-            ? html`<div class="photos">${pictures.slice(0, shown).map(tileOf)}</div>`
+            ? html`<div id="galleryWall" class="photos" data-live></div>`
             : emptyTab(tab, collection)
         }
       </div>`,
   );
-  fill(pictures);
+  const wall = $('galleryWall');
+  if (!wall) return;
+  drawRows(wall, pictures.slice(0, shown), tileOf);
+  fill(wall, pictures);
 }
 
 export function chooseGalleryTab(id: string): void {
@@ -80,16 +85,12 @@ export function showPicture(id: string): void {
   renderGallery();
 }
 
-function fill(pictures: readonly Moment[]): void {
-  clearTimeout(filling);
+function fill(wall: Element, pictures: readonly Moment[]): void {
   if (shown >= pictures.length) return;
   filling = setTimeout(() => {
     if (state.view !== 'gallery') return;
-    const next = pictures.slice(shown, (shown += STEP));
-    $('galleryGrid')
-      ?.querySelector('.photos')
-      ?.insertAdjacentHTML('beforeend', html`${next.map(tileOf)}`.markup);
-    fill(pictures);
+    appendRows(wall, pictures.slice(shown, (shown += STEP)), tileOf);
+    fill(wall, pictures);
   }, PAUSE);
 }
 
