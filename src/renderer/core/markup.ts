@@ -126,9 +126,16 @@ const AT_ONCE = ['input[type="checkbox"]', 'input[type="radio"]', 'select']
   .map((choice) => `${choice}[data-on-change]`)
   .join();
 
-/** Whether a person can tick or choose there what the records refuse. */
-function actsAtOnce(element: Element): boolean {
-  return element.matches(AT_ONCE) || !!element.querySelector(AT_ONCE);
+/** A person may have ticked or chosen there what the records refuse. */
+function showAsMarked(element: Element): void {
+  for (const choice of element.matches(AT_ONCE) ? [element] : element.querySelectorAll(AT_ONCE)) {
+    if (choice instanceof HTMLInputElement) choice.checked = choice.hasAttribute('checked');
+    else choose(namedChoice(choice));
+  }
+}
+
+function choose(option: HTMLOptionElement | null | undefined): void {
+  if (option) option.selected = true;
 }
 
 function updateNode(held: Node, wanted: Node): void {
@@ -139,7 +146,7 @@ function updateNode(held: Node, wanted: Node): void {
   if (keyOf(held)) {
     if (held.hasAttribute('data-live') && wanted.hasAttribute('data-live')) return;
     // Of hundreds of cards most are as they were, and the browser sees that faster.
-    if (held.isEqualNode(wanted) && !actsAtOnce(held)) return;
+    if (held.isEqualNode(wanted)) return showAsMarked(held);
   }
   const newValue = held.getAttribute('value') !== wanted.getAttribute('value');
   const newTick = held.hasAttribute('checked') !== wanted.hasAttribute('checked');
@@ -161,12 +168,11 @@ function updateNode(held: Node, wanted: Node): void {
   updateChildren(held, wanted);
   if (held instanceof HTMLInputElement) {
     if (held.type === 'checkbox' || held.type === 'radio') {
-      if (newTick || actsAtOnce(held)) held.checked = wanted.hasAttribute('checked');
+      if (newTick || held.matches(AT_ONCE)) held.checked = wanted.hasAttribute('checked');
     } else if (newValue && held.type !== 'file') held.value = wanted.getAttribute('value') ?? '';
   } else if (held instanceof HTMLSelectElement) {
-    const isTheirs = !newChoice && !actsAtOnce(held);
-    const option = (isTheirs && [...held.options].find(({ value }) => value === chosen)) || namedChoice(held);
-    if (option) option.selected = true;
+    const isTheirs = !newChoice && !held.matches(AT_ONCE);
+    choose((isTheirs && [...held.options].find(({ value }) => value === chosen)) || namedChoice(held));
   }
 }
 
