@@ -47,16 +47,24 @@ export function _folderVisLabel({ id }: Pick<Folder, 'id'>): string {
 
 /** How many things a folder holds: the number that this computer and the phones show. */
 export function folderItemCount(folderId: string): number {
-  if (folderId === 'letters') return Object.keys(state.lettersCards?.items ?? {}).length;
-  const belongs = contents.get(folderId) ?? ((moment: Moment) => moment.folderId === folderId);
-  return state.events.reduce((count, moment) => count + (belongs(moment) ? 1 : 0), 0);
+  return folderItemCounts().get(folderId) ?? 0;
 }
 
-const contents = new Map<string, (moment: Moment) => boolean>([
-  ['timeline', ({ folderId, type }) => !folderId && type !== 'drawing'],
-  ['gallery', ({ folderId, type, photo }) => !!photo && (type === 'drawing' || folderId === 'gallery')],
-  ['health', ({ folderId, type }) => type === 'medicine' || type === 'health-note' || folderId === 'health'],
-]);
+/** The same for all folders that hold any, in one look at the moments. */
+export function folderItemCounts(): ReadonlyMap<string, number> {
+  const counts = new Map<string, number>();
+  const add = (id: string): unknown => counts.set(id, (counts.get(id) ?? 0) + 1);
+  for (const { folderId, type, photo } of state.events) {
+    if (!folderId && type !== 'drawing') add('timeline');
+    if (photo && (type === 'drawing' || folderId === 'gallery')) add('gallery');
+    if (type === 'medicine' || type === 'health-note' || folderId === 'health') add('health');
+    if (folderId && !BUILT_IN.has(folderId)) add(folderId);
+  }
+  return counts.set('letters', Object.keys(state.lettersCards?.items ?? {}).length);
+}
+
+/** What they hold isn't only what is filed there. */
+const BUILT_IN = new Set(['timeline', 'gallery', 'health']);
 
 /** The deletes that the phones still have to hear of. */
 export function _deletedFoldersForSnapshot(

@@ -5,7 +5,7 @@ import { $ } from '../core/basics';
 import { ensureFolders } from '../core/ensure-folders';
 import { html, update } from '../core/markup';
 import { state } from '../core/state';
-import { folderItemCount, isCustomFolder } from './rules';
+import { folderItemCounts, isCustomFolder } from './rules';
 import { ensureFolderView, itemsOf } from './view';
 
 /** Above this the folders can be searched. */
@@ -38,9 +38,10 @@ export function renderFolderStrip(): void {
   const strip = $('folderStrip');
   // Counting takes a look at every moment; out of sight it can wait, for Today draws the strip when it opens.
   if (!strip || state.view !== 'today') return;
+  const counts = folderItemCounts();
   const tiles = ensureFolders(state.config)
     .filter((folder) => !isCustomFolder(folder) || folder.kind !== 'gallery')
-    .map((folder) => ({ folder, count: folderItemCount(folder.id) }))
+    .map((folder) => ({ folder, count: counts.get(folder.id) ?? 0 }))
     .toSorted((a, b) => b.count - a.count);
   update(
     strip,

@@ -5,7 +5,7 @@ import { kidById } from '../core/basics';
 import { ageOf, writeDate } from '../core/dates';
 import { ensureFolders } from '../core/ensure-folders';
 import { ensureLettersCards, ensureLists, state } from '../core/state';
-import { folderItemCount } from '../folders/rules';
+import { folderItemCounts } from '../folders/rules';
 import { pathOf } from '../letters/tree';
 import { fmtDue } from '../lists/todo';
 import { fateOf } from '../moments/newsletter';
@@ -163,23 +163,21 @@ function personRecord(person: Person): SearchRecord {
 }
 
 export function folderRecords(): SearchRecord[] {
-  return ensureFolders(state.config).map(({ id, name, icon }) => {
-    let count: number | undefined;
-    return {
-      kind: 'folder',
-      ts: 0,
-      icon: icon || '📁',
-      title: name || 'Folder',
-      // Counting looks at every moment: only for a hit, and once.
-      get subtitle() {
-        count ??= folderItemCount(id);
-        return `Folder · ${count} item${count === 1 ? '' : 's'}`;
-      },
-      snippet: '',
-      hay: hayOf(name, 'folder'),
-      nav: { view: `folder-${id}` },
-    };
-  });
+  let counts: ReturnType<typeof folderItemCounts> | undefined;
+  return ensureFolders(state.config).map(({ id, name, icon }) => ({
+    kind: 'folder',
+    ts: 0,
+    icon: icon || '📁',
+    title: name || 'Folder',
+    // Counting looks at every moment: only for a hit, and once.
+    get subtitle() {
+      const count = (counts ??= folderItemCounts()).get(id) ?? 0;
+      return `Folder · ${count} item${count === 1 ? '' : 's'}`;
+    },
+    snippet: '',
+    hay: hayOf(name, 'folder'),
+    nav: { view: `folder-${id}` },
+  }));
 }
 
 export function newsletterRecords(): SearchRecord[] {
