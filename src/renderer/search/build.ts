@@ -6,6 +6,7 @@ import { helpRecords } from '../help/records';
 import { birthdayRecords, calendarRecords } from './calendar';
 import { momentRecords } from './moments';
 import type { SearchRecord } from './records';
+import { hitsAmong, queryOf } from './score';
 import {
   contactRecords,
   folderRecords,
@@ -17,6 +18,8 @@ import {
 
 /** Records that are made at a time. */
 const PART = 1000;
+/** Nearly everything holds this letter. */
+const USUAL = queryOf('e');
 
 /** Between equal hits this order decides. */
 const stores: readonly (() => SearchRecord[])[] = [
@@ -39,10 +42,10 @@ export async function prepareSearch(): Promise<void> {
   await inParts(state.inbox, mailRecords);
 }
 
-async function inParts<T>(all: readonly T[], read: (part: readonly T[]) => unknown): Promise<void> {
+async function inParts<T>(all: readonly T[], read: (part: readonly T[]) => SearchRecord[]): Promise<void> {
   for (let from = 0; from < all.length; from += PART) {
     await breathe();
-    read(all.slice(from, from + PART));
+    hitsAmong(read(all.slice(from, from + PART)), USUAL);
   }
 }
 
