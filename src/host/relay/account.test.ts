@@ -71,16 +71,14 @@ test('what went to a former family is not sent on to the one it joins', async ()
 });
 
 test('keeps its role when it comes back by a code, and has none in a new account of the family', async () => {
-  const { ask, dataDir, binding } = await joined('archive');
+  const { ask, dataDir } = await joined('archive');
   const status = () => ask['relay:status']();
   const family = [{ id: 'k1', name: 'Ava', dob: '' }];
   writeRecord(dataDir, 'config', { setupComplete: true, accountId: phone.account });
   writeRecord(dataDir, 'family', family);
   await ask['relay:unpair']();
-  binding.updateSyncMeta((meta) => void (meta.relayPushed = ['m1']));
   expect(await ask['relay:pair-accept']({ code: phone.pairingCode() })).toEqual({ ok: true });
   expect(await status()).toMatchObject({ archiveOnly: true, coParent: true });
-  expect(binding._syncMeta().relayPushed).toEqual(['m1']);
 
   const anew = await createFamily(relay, { children: family });
   await anew.call('POST', '/v1/account/rotate');
@@ -94,8 +92,6 @@ test('keeps its role when it comes back by a code, and has none in a new account
   expect(await ask['relay:pair-accept']({ code })).toEqual({ ok: false, needsConfirm: 'same-children' });
   expect(await ask['relay:pair-accept']({ code, leaves: false })).toEqual({ ok: true });
   expect(await status()).toMatchObject({ account: newest.account, archiveOnly: false, coParent: false });
-  // Whoever began anew with an older backup lacks it.
-  expect(binding._syncMeta().relayPushed).toBeUndefined();
 });
 
 test('makes no account while the keystore is locked, nor without a secure relay', async () => {

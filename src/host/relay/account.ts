@@ -144,8 +144,6 @@ export function createAccount({
       const settle = (meta: SyncMeta): void => {
         // What it was in another family says nothing here. Whose it is in this one, the relay tells.
         if (isNew) forgetRoles(meta);
-        // The family began anew, maybe with an older backup: it may lack what its former account had.
-        if (isNew && (whose === 'unsure' || leaves === false)) delete meta.relayPushed;
         change?.(meta);
         if (invite) meta.unannounced = { invite };
         meta.arrival = { account, kids, ...how };

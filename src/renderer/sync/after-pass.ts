@@ -49,7 +49,7 @@ async function lookAround(): Promise<void> {
   try {
     const isSpeaking = await becomesAuthor(roster);
     if (!isSpeaking) leaveToOthers();
-    await askForCopy();
+    await askForCopy(roster);
     // The next pass takes in what the phones have, and only then are they told anew.
     if (hasPhonesNews()) syncPushSoon();
     else if (isSpeaking) begin('The phones’ snapshot', () => call('snapshotStep'));

@@ -1,12 +1,14 @@
 // @vitest-environment happy-dom
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import type { Moment } from '../../shared/document';
 import { fakeBridge } from '../core/fake-bridge';
 import { ensureLettersCards, ensureLists, ensureMemory, state } from '../core/state';
+import { _sync } from '../core/sync-state';
+import { becomesAuthor } from '../sharing/author';
 import { readPhonesCopy } from '../sharing/lacking';
 import { noArrivals } from './arrivals';
 import { foldOp } from './fold';
-import { isFromPhones, phonesNews } from './phones-news';
+import { askForCopy, isFromPhones, phonesNews } from './phones-news';
 import { buildPhoneSnapshot } from './snapshot/build';
 
 const backedUp = Date.now() - 9_000_000;
@@ -14,11 +16,14 @@ const since = backedUp + 1000;
 let copy: unknown;
 /** By this computer's clock. */
 let writtenAt: number | undefined;
+let asked: number;
 const DAY = 86_400_000;
 
 beforeEach(() => {
+  asked = 0;
   fakeBridge({
     'storage:set': () => true,
+    'relay:seed-request': () => ({ ok: true, pending: ++asked > 0 }),
     'photo:thumb': () => ({ ok: true, dataUrl: 'data:small' }),
     'calendar:upsert-event': (event) => event as never,
     'calendar:delete-event': (id, at = 0) => ({ ok: true, tombstone: { id, at } }),
@@ -270,4 +275,24 @@ test('an older moment has the words that phones browse by until all of it arrive
 test('whoever puts an older backup back on the same computer gets what was in it', async () => {
   await restore(since + 1000);
   expect(state.events).toMatchObject([{ text: 'Old words' }, { text: 'Deleted since' }, { title: 'Rash' }]);
+});
+
+test('where a family begins anew with a backup, whoever comes back to it is asked once for what that lacks', async () => {
+  copy = null;
+  const { relay } = _sync;
+  onTestFinished(() => void (_sync.relay = relay));
+  const askedAmong = async (account: string, others: { [id: string]: string }) => {
+    _sync.relay = { ...relay, account, replaces: 'lost' };
+    const members = Object.entries({ me: 'admin', ...others });
+    const devices = Object.fromEntries(members.map(([id, role]) => [id, { role, at: DAY }]));
+    const roster = Object.fromEntries(members.map(([id]) => [id, { joinedAt: id === 'me' ? 1 : 2 }]));
+    const answer = { ok: true, self: 'me', devices, roster } as const;
+    await becomesAuthor(answer);
+    await askForCopy(answer);
+    return asked;
+  };
+  expect(await askedAmong('former', { lost: 'admin', his: 'coparent' })).toBe(0);
+  expect(await askedAmong('new', { archive: 'archive' })).toBe(0);
+  expect(await askedAmong('new', { his: 'coparent' })).toBe(1);
+  expect(await askedAmong('new', { his: 'coparent' })).toBe(1);
 });

@@ -2,6 +2,7 @@
 // it in place of a lost one, or it was off while another one spoke. The rows come in as changes like all others, each as old
 // as it says; the first whole copy of a moment brings what phones have no use for.
 
+import type { Roster } from '../../shared/bridge/relay-mailbox';
 import type { Moment } from '../../shared/document';
 import { find } from '../../shared/ops-reducer/by-id';
 import {
@@ -15,6 +16,7 @@ import {
   put,
   type Fields,
 } from '../../shared/ops-reducer/foreign';
+import type { Result } from '../../shared/result';
 import { wellFormed } from '../../shared/well-formed';
 import { inSlices } from '../core/breath';
 import { isSamePicture } from '../core/carried';
@@ -30,12 +32,15 @@ import { isAwaited } from './media/everything-here';
 import { holidayRegion, mailActs } from './seed-changes';
 import { familyForPhones } from './snapshot/build';
 import { BROWSED_TEXT, indexRow, timelineRow } from './snapshot/moments';
+import { isHelped } from './tell-returned';
 import { toSave } from './unsaved';
 
 declare module '../../shared/document/config' {
   interface Config {
     /** Moments that were made of what the phones show of them, by their ids. */
     _fromPhones?: { [momentId: string]: true };
+    /** The account that the family began anew with a backup, once the others were asked there for what that lacks. */
+    _askedAnew?: string;
   }
 }
 
@@ -132,12 +137,21 @@ export function phonesNewsSaved(): void {
  * What came out of a backup in place of a lost computer, and what lost records, asks the others for all they have: they can't
  * know by themselves.
  */
-export async function askForCopy(): Promise<void> {
-  const hasLost = state.config._lostRecords === 'gone';
+export async function askForCopy(roster: Result<Roster>): Promise<void> {
+  const { config } = state;
+  const { account, replaces } = _sync.relay;
+  const hasLost = config._lostRecords === 'gone';
+  // The phones' copy went with the former account.
+  const isAnew = !!replaces && isAuthor() && roster.ok && !roster.roster[replaces] && isHelped(roster);
+  const asksAnew = isAnew && config._askedAnew !== account;
   // The other parent's never reads what the phones have: it holds what she keeps from him.
   if (hasLost && isAdmins() && !isAuthor()) await readPhonesCopy();
-  if (!hasLost && !(hasPhonesNews() && _sync.relay.replaces)) return;
+  if (!hasLost && !asksAnew && !(hasPhonesNews() && replaces)) return;
   const answer = await kinhaven.relay.seedRequest().catch(() => null);
+  if (asksAnew && answer?.ok) {
+    config._askedAnew = account;
+    await saveConfig();
+  }
   if (hasLost && answer?.ok && !hasPhonesNews()) await lostIsFound();
 }
 

@@ -76,12 +76,16 @@ export function isBereft(id: string, answer: Roster): boolean {
 
 /** To ask on the computer that speaks for the family: nothing is on its way here when no other one adds to the family. */
 export async function endOwnWait(answer: Roster): Promise<void> {
-  const { roster, devices, self } = answer;
-  const isAdding = ([id]: [string, Device]) => {
-    const { role, at, deniedAt } = devices[id] ?? {};
+  const { roster, self } = answer;
+  if (roster[self]?.seedDue && !isHelped(answer)) await supplied(self);
+}
+
+/** Whether another computer adds to the family, and can tell this one what it lacks. */
+export function isHelped(answer: Roster): boolean {
+  return otherComputers(answer).some(([id]) => {
+    const { role, at, deniedAt } = answer.devices[id] ?? {};
     return role !== 'archive' && asTime(deniedAt) <= asTime(at);
-  };
-  if (roster[self]?.seedDue && !otherComputers(answer).some(isAdding)) await supplied(self);
+  });
 }
 
 /** Tells the relay that a device has its copy: until then both sides promise one. */
