@@ -148,6 +148,9 @@ export function tellAsWritten(op: Fields): void {
   const updatedAt = Math.max(asTime(record.updatedAt), deletedAt + 1);
   const told = { writtenAt: writtenAt(record), ...op };
   record.updatedAt = updatedAt;
+  // The outbox forgets it before a computer is back that was off for months.
+  noteWrittenBefore(asId(record.id), updatedAt, asTime(told.writtenAt));
+  settingsChanged();
   emitListOp(told as object as ListChange, updatedAt);
 }
 

@@ -2,7 +2,7 @@
 
 import { containersIn, SHARED_LISTS, sharedLists, wholeChild } from '../../shared/ops-reducer/shared-records';
 import type { SharedListItems, ListChange, Moment, PhotoField } from '../../shared/document';
-import type { Fields } from '../../shared/ops-reducer/foreign';
+import { asId, asTime, mapIn, type Fields } from '../../shared/ops-reducer/foreign';
 import { isCarried } from '../../shared/document/carried';
 import { myRole } from '../core/basics';
 import { _lcWireItem, _opIsPrivate, _photoFlag, _photoSrc } from '../core/outbox';
@@ -11,6 +11,7 @@ import { isOfFullCopy } from '../sharing/about';
 import { _cpSharedFolders } from '../sharing/folders';
 import { goneAt } from '../sharing/gone';
 import { timesOf } from '../sharing/latest';
+import { writtenBefore } from '../sharing/list-marks';
 import { mayLeave, sharedCalendarForSync } from '../sharing/push-set';
 import { _thumbFor } from './snapshot/thumbs';
 import {
@@ -173,8 +174,11 @@ export function withoutFilm(moment: Moment): Moment {
   return { ...rest, photo: moment.photo || poster };
 }
 
+/** Words that were told later than they were written are no newer here than elsewhere. */
 function listOp(id: string, change: object): Op {
-  return { id: `seed-${id}`, kind: 'list-op', ...change };
+  const item = mapIn({ ...change }, 'item');
+  const writtenAt = writtenBefore(asId(item.id), asTime(item.updatedAt));
+  return { id: `seed-${id}`, kind: 'list-op', ...change, ...(writtenAt && { writtenAt }) };
 }
 
 function isShared(op: Op): boolean {

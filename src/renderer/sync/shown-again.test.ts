@@ -540,6 +540,23 @@ test('a letter that both kept to themselves, and that was deleted meanwhile, has
   expect(all.map((page) => letter(page).text)).toEqual(Array(3).fill('Dearest Ava'));
 });
 
+test('what he corrects in a letter that she has just hidden stands, though he was off until a full copy was due', async () => {
+  const id = 'lc-letter-1';
+  const letter = (page: Page | undefined) => page!.state.lettersCards.items[id]!;
+  on(hers).state.lettersCards.items[id] = { id, text: 'Dear Ewa', folderId: null, updatedAt: now };
+  hers!.outbox.emitListOp({ domain: 'letters', op: 'item', item: letter(hers) });
+  await settle();
+  on(his).change.stamp(Object.assign(letter(his), { text: 'Dear Ava' }));
+  his!.outbox.emitListOp({ domain: 'letters', op: 'item', item: letter(his) });
+  for (let each = 0; each < 2; each++) await on(hers).letters.lcToggleItemScope(id);
+  await push(hers);
+  hers!.state.listOps = [];
+  mail.set(his!, await hers!.fullCopy());
+  await pull(his);
+  await settle();
+  expect(all.map((page) => letter(page).text)).toEqual(Array(3).fill('Dear Ava'));
+});
+
 test('a to-do that went with its list before anybody heard of it stays here', async () => {
   const { state, outbox } = on(hers);
   const [container, item] = [
