@@ -239,6 +239,22 @@ test('what went with a health record is back with it, though whoever brings that
   expect(state.events).toMatchObject([{ title: 'Well' }]);
 });
 
+test('a health record of his that he deletes after a phone wrote it again is gone, whichever arrives first', async () => {
+  const at = Date.now() - 60_000;
+  const phone = { kind: 'health-op', id: 'flu', _role: 'admin' };
+  const written = (updatedAt: number) => ({ ...phone, title: 'Flu', scope: 'shared', updatedAt });
+  const deleted = { kind: 'event-del', id: 'd', eventId: 'flu', ts: at + 30, _role: 'coparent' };
+  await fold(
+    { id: 'flu', type: 'health-record', scope: 'shared', addedAt: at, _role: 'coparent' },
+    { ...phone, op: 'delete', updatedAt: at + 10 },
+    deleted,
+    written(at + 20),
+  );
+  expect(state.events).toEqual([]);
+  await fold(written(at + 40));
+  expect(state.events).toMatchObject([{ title: 'Flu' }]);
+});
+
 test('a health record goes out again once a phone’s older words of it arrive: whoever had deleted it took no change until these', async () => {
   const at = Date.now() - 60_000;
   const cut = { id: 'cut', type: 'health-record', scope: 'shared', severity: 'mild' } as const;

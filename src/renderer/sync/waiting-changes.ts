@@ -51,7 +51,12 @@ export function changesOf(op: Fields): Fields[] {
   const isOfIt = (each: Fields) => subjectOf(each) === id;
   const found = takeOut(isOfIt);
   const own = state.listOps as object[] as Fields[];
-  return isMoment ? [...found, ...own.filter((each) => kindOf(each)?.waits && isOfIt(each))] : found;
+  if (!isMoment) return found;
+  // The shared rules judge the other parent's deletion once a moment arrives, but for one that a phone writes.
+  const ts = asTime((state.config._pendingCpDeletes ?? {})[id]);
+  const deletion = { kind: 'event-del', id: `gone-${id}`, eventId: id, ts, _role: 'coparent' };
+  const changes = own.filter((each) => kindOf(each)?.waits && isOfIt(each));
+  return [...found, ...changes, ...(op.kind && ts ? [deletion] : [])];
 }
 
 /** Whether a change overtook what it is about. */
