@@ -98,13 +98,14 @@ export async function live(seed: number, all: readonly Page[], life: Life = {}):
   };
   const actOnPhone = (step: number): void => {
     const ts = Math.max(now, ...heard.map(stampOf)) + 1 + upTo(99);
-    const deeds = deedsOfPhone(phoneThatHeard(heard), `${seed}.${step}`, ts, upTo);
+    const name = `${seed}.${step}`;
+    const deeds = deedsOfPhone(phoneThatHeard(heard), name, ts, upTo);
     const op = pick(deeds)!() as Op | undefined;
     // The relay brings a record before what a phone makes of it.
     const isOnItsWay = ({ kind, id }: Op) => !kind && id === op?.['id'];
     if (!op || (op['kind'] === 'health-op' && [...waiting.values()].flat().some(isOnItsWay))) return;
     const told = { id: `phone ${step}`, ...(op.kind && { ts }), ...op, _role: 'admin' };
-    witness?.ofPhone(told);
+    witness?.ofPhone(told, name);
     send([told]);
   };
 

@@ -10,7 +10,7 @@ interface Word {
   at: number;
   /** The list that it stands on. */
   list: string;
-  /** What stands where its date in the calendar was renamed before the to-do was there, and is gone. */
+  /** What stands where its date in the calendar is gone, and was renamed while that was hidden or before the to-do was there. */
   or?: string[];
 }
 
@@ -56,21 +56,24 @@ export function createWitness() {
       }
       for (const { id } of keptBack(page) as { id: string }[]) hidden.add(id);
     },
-    ofPhone({ kind, op, eventId, id, text, folder, ...more }: Op): void {
+    /** `written`: the words that are new. Others a phone sends along as it has them. */
+    ofPhone({ kind, op, eventId, id, text, folder, ...more }: Op, written: string): void {
       if (kind === 'calendar') {
         const { _deleted, title, updatedAt } = more as Op;
         if (_deleted) deleted.add(id);
         else if (title !== words.get(id)?.text) {
           const todo = `td-${id.replace(' ', '-')}`;
           note(id, { text: title, at: updatedAt, list: '' });
-          if (words.has(todo)) note(todo, { ...words.get(todo)!, text: title, at: updatedAt });
+          const held = words.get(todo);
+          if (held) note(todo, { ...held, text: title, at: updatedAt, or: [...(held.or ?? []), held.text] });
         }
         return;
       }
       if (kind === 'list-op') {
-        const { item, itemId, containerId, ts } = more as Op;
+        const { domain, item, itemId, containerId, ts } = more as Op;
         if (itemId ?? containerId) deleted.add(itemId ?? containerId);
-        if (item && item.text !== words.get(item.id)?.text)
+        // Of a to-do the later words stand, of others the later record.
+        if (item && (domain === 'todo' ? item.text === written : item.text !== words.get(item.id)?.text))
           note(item.id, { text: item.text, at: ts, list: item.listId ?? item.catId ?? '' });
         return;
       }
