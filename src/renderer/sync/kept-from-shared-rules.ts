@@ -166,7 +166,7 @@ function subscription(op: Fields): () => void {
   const { id, email, _deleted } = isSwitch ? op : mapIn(op, 'person');
   const ofEmail = () =>
     state.people.filter((each) => each.email?.toLowerCase() === asId(email).toLowerCase());
-  const standIn = ofEmail().find((each) => each._at?.['rest'] === 0 && each.name === each.email);
+  const standIn = ofEmail().find(isStandIn);
   const person = isSwitch ? ofEmail()[0] : (state.people.find((each) => each.id === id) ?? standIn);
   // A switch can be here before its contact. The shared rules make one for it, which then becomes that contact.
   if (!person && isSwitch)
@@ -190,6 +190,11 @@ function subscription(op: Fields): () => void {
       updatedAt: switchedAt,
       _at: { rest: at, canReceive: switchedAt },
     });
+}
+
+/** Whether it was only made because a phone turned the newsletter on or off for an address that wasn't known here yet. */
+export function isStandIn({ name, email, _at }: Person): boolean {
+  return _at?.['rest'] === 0 && name === email;
 }
 
 /** Whether somebody gets the newsletter still holds, should a later change bring the contact back. */

@@ -13,6 +13,7 @@ import { goneAt } from '../sharing/gone';
 import { timesOf } from '../sharing/latest';
 import { writtenBefore } from '../sharing/list-marks';
 import { mayLeave, sharedCalendarForSync } from '../sharing/push-set';
+import { isStandIn } from './kept-from-shared-rules';
 import { _thumbFor } from './snapshot/thumbs';
 import {
   changesOf,
@@ -94,13 +95,15 @@ function contacts(): Op[] {
   const deleted = state.config.deletedPeople ?? {};
   return state.people
     .filter(({ id }) => !Object.hasOwn(deleted, id))
-    .flatMap(({ _at, ...person }) => {
+    .flatMap((held) => {
+      const { _at, ...person } = held;
       const { id, email, canReceive, updatedAt } = person;
       const told = { ...person, updatedAt: _at?.['rest'] ?? updatedAt };
       // Whether somebody gets the newsletter was changed later than the rest, and would make all of it later.
       const turned = { kind: 'people-nl-op', email, subscribed: !!canReceive, ts: _at?.['canReceive'] };
       return [
-        { id: `seed-ppl-${id}`, kind: 'people-op', person: told },
+        // Each device makes its own, which becomes the contact once that is there.
+        ...(isStandIn(held) ? [] : [{ id: `seed-ppl-${id}`, kind: 'people-op', person: told }]),
         ...(_at && email ? [{ id: `seed-nl-${id}`, ...turned }] : []),
       ];
     });
