@@ -3,6 +3,7 @@ import { expect, test, vi } from 'vitest';
 import { areas, type Kinhaven } from '../shared/bridge/index';
 import type { Moment, Newsletter } from '../shared/document';
 import type { Leaving } from '../shared/leaving';
+import { $ } from './core/basics';
 import { answerQuestions } from './core/fake-answers';
 import { fakeBridge } from './core/fake-bridge';
 import { ensureLettersCards, ensureLists, ensureMemory, state } from './core/state';
@@ -71,6 +72,8 @@ const issue: Newsletter = { id: 'nl-1', title: 'May', items: draft().map((item) 
 const publish = async (when: string) => {
   openPublish();
   pubSetWhen(when);
+  // What it offers by itself is too soon in the last minute of an hour.
+  $<HTMLInputElement>('pubAt')!.value = '2099-06-21T09:00';
   await doPublish();
 };
 

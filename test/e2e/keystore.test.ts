@@ -1,5 +1,5 @@
 import { execFileSync, spawnSync } from 'node:child_process';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { onTestFinished, test } from 'vitest';
@@ -20,6 +20,13 @@ function startKeyring() {
       encoding: 'utf8',
       stdio: ['pipe', 'pipe', 'ignore'],
     });
+  // The bus would begin this service of the desktop by itself, which then holds a folder in `home`.
+  const services = join(home, 'dbus-1/services');
+  mkdirSync(services, { recursive: true });
+  writeFileSync(
+    join(services, 'documents.service'),
+    '[D-BUS Service]\nName=org.freedesktop.portal.Documents\nExec=/bin/false\n',
+  );
   const started = run('dbus-daemon', ['--session', '--fork', '--print-address=1', '--print-pid=1']);
   const [address, pid] = started.split('\n') as [string, string];
   onTestFinished(() => {
