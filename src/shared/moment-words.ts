@@ -1,6 +1,6 @@
 // What a family wrote about a moment, and what that makes of it.
 
-import type { Moment, Times } from './document';
+import type { Moment } from './document';
 
 const pictures = /\.(jpe?g|jfif|png|gif|webp|avif|bmp|hei[cf]|tiff?|dng)$/i;
 
@@ -14,7 +14,7 @@ export function hasWords(moment: Moment): boolean {
 }
 
 /** Whether it has no words and never had any: a parent may have taken them away. */
-export function isUnwritten(moment: Pick<Moment, 'text' | 'editedTs'> & { _at?: Times }): boolean {
+export function isUnwritten(moment: Pick<Moment, 'text' | 'editedTs' | '_at'>): boolean {
   return !moment.text && !moment.editedTs && !moment._at?.['text'];
 }
 

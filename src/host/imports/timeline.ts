@@ -22,9 +22,6 @@ export interface Timeline {
   lacksDay(entry: ImportEntry): boolean;
 }
 
-/** With the times at which its fields were last changed. */
-type StoredMoment = Partial<Moment> & { _at?: Record<string, number> };
-
 /** As the page last saved it; null when it can't be read: then nobody can tell what a parent has deleted. */
 export async function readTimeline(dataDir: string): Promise<Timeline | null> {
   const ids = new Set<string>();
@@ -54,9 +51,9 @@ export async function readTimeline(dataDir: string): Promise<Timeline | null> {
   };
 }
 
-async function* momentsIn(file: string): AsyncGenerator<StoredMoment | null> {
+async function* momentsIn(file: string): AsyncGenerator<Partial<Moment> | null> {
   for (const piece of jsonPieces(await contentOf(file, '[]'))) {
-    yield* JSON.parse(piece) as StoredMoment[];
+    yield* JSON.parse(piece) as Partial<Moment>[];
     await breathe();
   }
 }

@@ -22,13 +22,6 @@ import { processInboxAnalysisQueue } from './queue';
 import { _assertEmailTombstone, type MailboxAccess } from './relay-mailbox';
 import { _applyTriageToInboxDesk, putAside } from './triage-fold';
 
-declare module '../../shared/document/config' {
-  interface Config {
-    /** More e-mails came while this computer was off than a check lists, and the older ones aren't here yet. */
-    _olderMailWaits?: true;
-  }
-}
-
 /** The newest e-mails that a check looks at first. */
 const LISTED = 50;
 /** How long the relay keeps an e-mail. */

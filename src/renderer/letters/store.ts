@@ -1,14 +1,13 @@
 // Letters and cards as records: what a parent does with them, without the screen.
 
 import type { LettersItem, Moment } from '../../shared/document';
-import { toast } from '../core/basics';
 import { ask } from '../core/dialogs';
 import { letGo } from '../core/loose-files';
 import { _lcFolderPrivate, _lid, emitListOp } from '../core/outbox';
 import { state, type Store } from '../core/state';
 import { refresh } from '../core/views';
 import { filesOf, forgetDrained } from '../moments/media-files';
-import { keepChange, NOT_SAVED, stamp, type Change } from '../sharing/change';
+import { keepChange, stamp, type Change } from '../sharing/change';
 import { shutAt } from '../sharing/list-marks';
 import { isShared } from '../sharing/scopes';
 import { isPhonesToSay, mayHide, privateFromNow, sharedWords } from '../sharing/stays-here';
@@ -135,10 +134,8 @@ export function scopeSaid(scope: 'shared' | 'private', within: string | null | u
 }
 
 /** `changed`: what else is to be saved. */
-export async function keepLetters(change: Change, changed: readonly Store[] = []): Promise<boolean> {
-  const saved = await keepChange(['lettersCards', ...changed], { draw: () => refresh('letters'), ...change });
-  if (!saved && change.say === undefined) toast(NOT_SAVED);
-  return saved;
+export function keepLetters(change: Change, changed: readonly Store[] = []): Promise<boolean> {
+  return keepChange(['lettersCards', ...changed], { draw: () => refresh('letters'), say: '', ...change });
 }
 
 function tellOfItem(item: LettersItem): void {

@@ -2,13 +2,12 @@
 // two devices begin with are the same ones.
 
 import type { ListContainer, WishlistItem } from '../../shared/document';
-import { toast } from '../core/basics';
 import { ask } from '../core/dialogs';
 import { _lid, emitListOp } from '../core/outbox';
 import { openMiniForm } from '../core/small-forms';
 import { ensureLists, state } from '../core/state';
 import { dropTyped } from '../core/writing';
-import { keepChange, NOT_SAVED, stamp } from '../sharing/change';
+import { keepChange, stamp } from '../sharing/change';
 import { isFamilyOnItsWay, tellOfFirstList } from '../sharing/first-lists';
 import { deleteWholeList, toggleListScope } from '../sharing/whole-list';
 import { wishlistChanged } from './changed';
@@ -46,7 +45,7 @@ export function _wishlistSeedDefaultsDesk(): boolean {
     state.wishlistListId = seeded[0]!.id;
     for (const container of seeded) tellOfFirstList('wishlist', container);
   }
-  void keepChange(isNew ? ['config', 'lists'] : 'config').then((saved) => saved || toast(NOT_SAVED));
+  void keepChange(isNew ? ['config', 'lists'] : 'config', { say: '' });
   return isNew;
 }
 

@@ -5,12 +5,11 @@
 //   await recipesChanged('Saved ✓');
 
 import type { ListContainer, RecipeItem } from '../../shared/document';
-import { toast } from '../core/basics';
 import { letGo } from '../core/loose-files';
 import { _lid, emitListOp } from '../core/outbox';
 import { ensureLists, state } from '../core/state';
 import { refresh } from '../core/views';
-import { keepChange, NOT_SAVED, stamp } from '../sharing/change';
+import { keepChange, stamp } from '../sharing/change';
 import { tellOfFirstList } from '../sharing/first-lists';
 import { saidHere } from '../sharing/stays-here';
 import { deleteWholeList, toggleListScope } from '../sharing/whole-list';
@@ -26,11 +25,8 @@ export const _RECIPE_SEEDS_DESK = [
 ] as const;
 
 /** Ends every change of recipes and their folders. Says `done` once it is on disk, and a refusal in any case. */
-export async function recipesChanged(done?: string): Promise<boolean> {
-  const saved = await keepChange('lists', { draw: () => refresh('recipes') });
-  if (!saved) toast(NOT_SAVED);
-  else if (done) toast(saidHere(done));
-  return saved;
+export function recipesChanged(done = ''): Promise<boolean> {
+  return keepChange('lists', { draw: () => refresh('recipes'), say: saidHere(done) });
 }
 
 /** Once for each family; answers whether it was now. */
@@ -46,7 +42,7 @@ export function _recipeSeedDefaultsDesk(): boolean {
     _RECIPE_SEEDS_DESK.forEach((seed, i) => putFolder({ ...seed, scope: 'shared', createdAt: now + i }));
     state.recipeListId = _RECIPE_SEEDS_DESK[0].id;
   }
-  void keepChange(isNew ? ['config', 'lists'] : 'config').then((saved) => saved || toast(NOT_SAVED));
+  void keepChange(isNew ? ['config', 'lists'] : 'config', { say: '' });
   return isNew;
 }
 

@@ -17,29 +17,6 @@ export interface Timed {
   _at?: Times;
 }
 
-declare module '../../shared/document/config' {
-  interface Config {
-    /** When each of the family's settings changed, such as `who sees f_1`. Kept for good. */
-    _at?: Times;
-  }
-}
-declare module '../../shared/document/moment' {
-  interface Moment {
-    _at?: Times;
-  }
-}
-declare module '../../shared/document/family' {
-  interface Child {
-    _at?: Times;
-  }
-}
-declare module '../../shared/document/person' {
-  interface Person {
-    /** Only while `canReceive` was changed later than the `rest`. */
-    _at?: Times;
-  }
-}
-
 export interface About {
   /** When the change was made. Infinity when it doesn't say: then it counts as made on its arrival. */
   at: number;

@@ -8,13 +8,6 @@ import { state } from '../core/state';
 import { isAhead } from './clocks';
 import { isShared } from './scopes';
 
-declare module '../../shared/document/calendar' {
-  interface CalendarEvent {
-    /** When each part of this `revision` was changed, and the `rest`. Of any other it says nothing, and that is new as a whole. */
-    _at?: Times;
-  }
-}
-
 /** What is changed together with another field. */
 const PART_OF: Fields = {
   timeEnd: 'time',

@@ -22,7 +22,7 @@ export interface Change {
   tell?: () => void;
   /** Shows it, whatever the disk says: it holds until the page ends, and goes in with the next save. */
   draw?: () => void;
-  /** What the parent hears once it is on disk. Nothing, when the caller says it; a refusal is always told then. */
+  /** What the parent hears once it is on disk; blank where they see it. A refusal is told then. Without it the caller says both. */
   say?: string;
   /** `say` tells that the family has it. While this computer has lost access, the message takes it back. */
   sync?: boolean;
@@ -38,7 +38,7 @@ export async function keepChange(
   const saving = [stores].flat().map((store) => savers[store]());
   syncPushSoon();
   const saved = (await Promise.all(saving)).every(Boolean);
-  if (say !== undefined)
+  if (say !== undefined && (say || !saved))
     toast(saved ? (tell || sync ? saidHere(say) : say) : NOT_SAVED, {
       sync: saved && sync && !keepsArchive(),
     });

@@ -15,15 +15,6 @@ declare module '../core/hooks' {
   }
 }
 
-declare module '../../shared/document/config' {
-  interface Config {
-    /** By the records' ids. The lasting marks of folders, people and moments are the family's own. */
-    _gone?: Times;
-    /** What each of them was (`whatGoes`). */
-    _goneAs?: { [id: string]: string };
-  }
-}
-
 const DAY = 86_400_000;
 /** Longer than a computer is off on a holiday, and than phones remember their changes. */
 const KEPT = 31 * DAY;

@@ -2,7 +2,6 @@
 // deleted. A file was damaged, a backup put back, or another computer spoke for the family until now. All of it rides on in
 // the phones' copy as it stood there, which keeps it for the next start too, until it is here again.
 
-import type { Milliseconds } from '../../shared/document';
 import { asId, asText, asTime, isRecord, put, type Fields } from '../../shared/ops-reducer/foreign';
 import { breathe } from '../core/breath';
 import { saveConfig, state } from '../core/state';
@@ -11,13 +10,6 @@ import { _folderIsLocalOnly, folderById, isKeptToAdmin } from './folders';
 import { goneIds } from './gone';
 import { mayLeave } from './push-set';
 import { _healthDefaultScope } from './scopes';
-
-declare module '../../shared/document/config' {
-  interface Config {
-    /** Since when something is missing that both parents should have. */
-    _lacksSince?: Milliseconds;
-  }
-}
 
 /** What hasn't come back after so long doesn't come by itself. */
 const HOPE = 14 * 86_400_000;

@@ -5,6 +5,7 @@
 import type { Milliseconds, Moment, Times } from '../../shared/document';
 import { asId, asTime, isRecord, mapIn, own, put, type Fields } from '../../shared/ops-reducer/foreign';
 import { state, type Store } from '../core/state';
+import { toSave } from '../core/to-save';
 import { bringsDay, isOfFullCopy, type About } from './about';
 import { heldInList, itemsOnList, listOf, recordIn } from './about-lists';
 import { isAhead } from './clocks';
@@ -139,22 +140,8 @@ export function stampChange(change: object): Milliseconds {
   for (const record of records) if (record && !isDeletion(op)) record.updatedAt = at;
   if (op.kind === 'people-op') delete state.people.find(({ id }) => id === mapIn(op, 'person').id)?._at;
   op.ts = at;
-  isUnsaved = noteChange(op).includes('config') || isUnsaved;
+  if (noteChange(op).includes('config')) toSave('config');
   return at;
-}
-
-let isUnsaved = false;
-
-/** What is noted in the settings beside a change of something else is saved with the next pass. */
-export function settingsChanged(): void {
-  isUnsaved = true;
-}
-
-/** Whether the settings have to be saved for what was changed here since this was asked last. */
-export function timesToSave(): boolean {
-  const was = isUnsaved;
-  isUnsaved = false;
-  return was;
 }
 
 let recalled: object | null = null;
@@ -177,7 +164,7 @@ export function hear(at: number): void {
   if (at <= Date.now() || isAhead(at)) return;
   if (at <= lastHeard()) return;
   (state.config._at ??= {})[HEARD] = at;
-  isUnsaved = true;
+  toSave('config');
 }
 
 /** Nothing from before this computer's own clock was put right. */

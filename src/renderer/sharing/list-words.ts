@@ -5,11 +5,11 @@ import type { ListChange } from '../../shared/document';
 import { asId, asTime, isRecord, mapIn, type Fields } from '../../shared/ops-reducer/foreign';
 import { _opIsPrivate, emitListOp } from '../core/outbox';
 import { state } from '../core/state';
+import { toSave } from '../core/to-save';
 import { aboutList, heldInList, listOf, recordIn, whatIsOn } from './about-lists';
 import { isAllToldAnew, syncPushSoon } from './ask-for-pass';
 import { deletedBy, goneAt, noteGone } from './gone';
 import { isDeletion } from './kinds';
-import { settingsChanged } from './latest';
 import {
   noteShownAgain,
   noteShut,
@@ -45,7 +45,7 @@ export function hearOfSharing(op: Fields): void {
   // It can be delivered again.
   if (!id || shownAgainAt(id).some((known) => known >= at)) return;
   noteShownAgain(id, at);
-  settingsChanged();
+  toSave('config');
 }
 
 /**
@@ -81,7 +81,7 @@ export function noteWords(op: Fields): void {
   const id = asId(op.kind === 'list-op' && op.writtenAt && recordIn(op)?.id);
   if (!id) return;
   noteWrittenBefore(id, asTime(op.ts), asTime(op.writtenAt));
-  settingsChanged();
+  toSave('config');
 }
 
 /** To call once a change of a list is folded: tells others what they lack of what is here. */
@@ -150,7 +150,7 @@ export function tellAsWritten(op: Fields): void {
   record.updatedAt = updatedAt;
   // The outbox forgets it before a computer is back that was off for months.
   noteWrittenBefore(asId(record.id), updatedAt, asTime(told.writtenAt));
-  settingsChanged();
+  toSave('config');
   emitListOp(told as object as ListChange, updatedAt);
 }
 

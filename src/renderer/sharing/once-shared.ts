@@ -13,15 +13,6 @@ import { changeIn, changeOf, everChanged, tellLater, type MomentChange } from '.
 import { isSharedMoment, mayLeave } from './push-set';
 import { HEALTH_SCOPED, isShared } from './scopes';
 
-declare module '../../shared/document/moment' {
-  interface Moment {
-    /** What the other parent wasn't told while it was hidden: the kinds of its changes, or `all` of it. */
-    _untold?: (MomentChange | 'all')[];
-    /** He had it before it was hidden, and what he wrote about it until he heard of that counts. */
-    _wasShown?: true;
-  }
-}
-
 /** The lists of those that are on their way. */
 const handedOut = new WeakSet<object>();
 

@@ -5,13 +5,6 @@ import type { Milliseconds } from '../../shared/document';
 import { asTime } from '../../shared/ops-reducer/foreign';
 import { state } from '../core/state';
 
-declare module '../../shared/document/config' {
-  interface Config {
-    /** Until when each other computer has all that this one sent, by the relay's clock. */
-    _heardUntil?: Times;
-  }
-}
-
 export type Device = Roster['roster'][string];
 
 const DAY = 86_400_000;

@@ -9,8 +9,9 @@ import { asId, asTime, type Fields } from '../../shared/ops-reducer/foreign';
 import { containersIn } from '../../shared/ops-reducer/shared-records';
 import { emitListOp } from '../core/outbox';
 import { state } from '../core/state';
+import { toSave } from '../core/to-save';
 import { recordIn, whatIsOn } from './about-lists';
-import { changeTime, settingsChanged } from './latest';
+import { changeTime } from './latest';
 import { noteShut, shutAt } from './list-marks';
 import { tellAsWritten } from './list-words';
 import { isShared } from './scopes';
@@ -54,7 +55,7 @@ function hide(op: Fields): void {
   const at = changeTime(...[op, ...whatIsOn(op)].map((each) => recordIn(each)?.updatedAt));
   record.scope = 'private';
   noteShut(id, at);
-  settingsChanged();
+  toSave('config');
   if (op.domain === 'notes') emitListOp({ domain: 'notes', op: 'del', itemId: id }, at);
   if (op.domain === 'shopping') emitListOp({ domain: 'shopping', op: 'delContainer', containerId: id }, at);
 }

@@ -14,7 +14,7 @@ import { isDeletion } from '../sharing/kinds';
 import { noteChange, timesOf } from '../sharing/latest';
 import { tellLaterWords } from '../sharing/once-shared';
 import { tellLackedWords } from '../sharing/list-words';
-import { toSave } from './unsaved';
+import { toSave } from '../core/to-save';
 
 /** To call once a change was folded, or wasn't for being old. `isNew`: whether it changed anything here. */
 export function answer(received: Fields, op: Fields, isNew: boolean): void {

@@ -4,6 +4,7 @@ import type { CalendarOp } from '../../shared/document';
 import { asTime, type Fields } from '../../shared/ops-reducer/foreign';
 import { deleteCalendarEvent, mirrorCalEvent } from '../calendar/store';
 import { state } from '../core/state';
+import { saveNoted } from '../core/to-save';
 import { syncPushSoon } from '../sharing/ask-for-pass';
 
 /** What the disk has refused so far, by event. */
@@ -33,11 +34,12 @@ export async function tellDeletedOnce({ kind, id, updatedAt, _deleted }: Fields)
   syncPushSoon();
 }
 
-/** Tries again what the disk refused. */
-export async function calendarWritten(): Promise<boolean> {
+/** Answers whether everything that ever arrived is on disk now: the relay keeps its copy until this computer acknowledges it. */
+export async function saveArrived(): Promise<boolean> {
+  const isSaved = await saveNoted();
   const again = [...waiting.values()];
   for (const op of again) await writeCalendarOp(op);
-  return waiting.size === 0;
+  return isSaved && waiting.size === 0;
 }
 
 /** What the shared rules made of the change goes to the host, never the change itself: it may say who sees the event. */

@@ -9,7 +9,6 @@ import { savesSettled } from '../core/saving';
 import { _sync } from '../core/sync-state';
 import { _bgWork, noteReceived } from '../notices/background-work';
 import { setSnapDirty } from '../sharing/ask-for-pass';
-import { timesToSave } from '../sharing/latest';
 import { hasChanges, noArrivals, type Arrivals } from './arrivals';
 import { purgeDeleted } from './deletions';
 import { forgetFilesLeft } from './files-left';
@@ -26,7 +25,7 @@ import { redraw } from './redraw';
 import { phonesBehind } from './snapshot/push';
 import { folderSaved, pullFromFolder } from './shared-folder';
 import { refreshSyncStatus, sayStatus, withoutConnection } from './status';
-import { saveArrived, toSave } from './unsaved';
+import { saveArrived } from './calendar-writes';
 
 /** How long after a delivery this computer looks whether that was all. */
 const LOOK_AGAIN = 1500;
@@ -84,8 +83,7 @@ async function pass(loud: boolean): Promise<void> {
   const isRelay = active === 'relay';
   // Others hear only of what is on this disk: it would be gone here after a power cut, and never come back.
   await savesSettled();
-  if (timesToSave()) toSave('config');
-  // Also what an earlier pass brought and the disk refused.
+  // What the settings remember of changes that were made here, and what an earlier pass brought and the disk refused.
   await saveArrived();
   if (isRelay) await tellNamesOnce();
   const shown = noArrivals(myRole());

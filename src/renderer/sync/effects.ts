@@ -12,7 +12,7 @@ import { syncPushSoon } from '../sharing/ask-for-pass';
 import { _momentOpMayTravel } from '../sharing/push-set';
 import type { Arrivals } from './arrivals';
 import { doNewsletterWork } from './newsletter-work';
-import { toSave } from './unsaved';
+import { toSave } from '../core/to-save';
 
 type Payload<Key extends string> = Extract<Effect, { [K in Key]: unknown }>[Key];
 

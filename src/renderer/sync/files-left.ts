@@ -9,7 +9,7 @@ import { letGo } from '../core/loose-files';
 import { saveConfig, state } from '../core/state';
 import { heldMoment } from '../sharing/about';
 import { BROUGHT, takeRecord } from '../sharing/health-records';
-import { toSave } from './unsaved';
+import { toSave } from '../core/to-save';
 
 /** For how long scans are kept: nobody tells whether the record was deleted or hidden. Documents stay. */
 const SCANS_KEPT = 31 * 86_400_000;

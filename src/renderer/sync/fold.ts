@@ -41,7 +41,7 @@ import { buryUnknownFolder, emptyDeletedList, judgedAt, noteMaker, settleCard } 
 import { onOthersCopy } from './on-others-copy';
 import { fillUp } from './phones-news';
 import { judgeAgain } from './shared-folder';
-import { toSave } from './unsaved';
+import { toSave } from '../core/to-save';
 import { changesOf, changesOfShown, isPresumed, letWait } from './waiting-changes';
 
 /** `silent`: it tells of the past, and is no news. */

@@ -6,7 +6,7 @@ import { eachFile, FILES } from '../../shared/document/files';
 import { asId, asTime, type Fields } from '../../shared/ops-reducer/foreign';
 import { letGo } from '../core/loose-files';
 import { heldMoment } from '../sharing/about';
-import { toSave } from './unsaved';
+import { toSave } from '../core/to-save';
 
 /** The moments among these changes that aren't here yet. To be asked before they are folded. */
 export function newMoments(ops: readonly Fields[]): string[] {

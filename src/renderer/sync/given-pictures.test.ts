@@ -8,7 +8,7 @@ import { stampChange } from '../sharing/latest';
 import { noArrivals } from './arrivals';
 import { foldOp } from './fold';
 import { noteGiven } from './given-pictures';
-import { saveArrived } from './unsaved';
+import { saveArrived } from './calendar-writes';
 
 provide({ stampChange, _drainedItemPath: () => '' });
 

@@ -15,14 +15,7 @@ import { asOthersHave, isPictureChangedHere } from '../sharing/others-have';
 import { kindOf } from '../sharing/kinds';
 import { picturedRows, SMALLER } from './snapshot/pictures';
 import { _thumbFor } from './snapshot/thumbs';
-import { toSave } from './unsaved';
-
-declare module '../../shared/document/config' {
-  interface Config {
-    /** By the record's id the marks of what the phones were given last, the newest first; blank for a picture left out. */
-    _givenPictures?: { [recordId: string]: string[] };
-  }
-}
+import { toSave } from '../core/to-save';
 
 /** Phones that were off for long may still have an older one. */
 const KEPT = 4;

@@ -10,7 +10,7 @@ import { call } from '../core/hooks';
 import { state } from '../core/state';
 import type { Arrivals } from './arrivals';
 import { accountsSeen } from './status';
-import { toSave } from './unsaved';
+import { toSave } from '../core/to-save';
 
 export interface CatchUp {
   ops: Fields[];

@@ -22,7 +22,7 @@ import { noteShownIn } from '../sharing/once-shared';
 import { HEALTH_SCOPED } from '../sharing/scopes';
 import { keepIssue } from './newsletter-work';
 import { letWait } from './waiting-changes';
-import { toSave } from './unsaved';
+import { toSave } from '../core/to-save';
 
 /** Keeps from the shared rules what they would change and mustn't. To call the answer once they are done. */
 export function setAside(op: Fields): () => void {

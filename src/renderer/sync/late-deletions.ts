@@ -19,7 +19,7 @@ import { changeTime, noteChange } from '../sharing/latest';
 import { asWrittenSince, tellAsWritten } from '../sharing/list-words';
 import { forgetMedia } from './deletions';
 import { takeOff } from './kept-from-shared-rules';
-import { toSave } from './unsaved';
+import { toSave } from '../core/to-save';
 import { letWait } from './waiting-changes';
 
 /** A change as it is to be taken when what it belongs to was deleted since. */

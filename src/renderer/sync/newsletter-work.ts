@@ -1,7 +1,7 @@
 // The newsletters that a phone has written or wants to have sent: only this computer has the full-size photos, and the
 // means to mail them.
 
-import type { Milliseconds, Newsletter, NewsletterItem, NewsletterWork } from '../../shared/document';
+import type { Config, Milliseconds, Newsletter, NewsletterItem, NewsletterWork } from '../../shared/document';
 import { asId, asTime, isRecord, listIn, mapIn, put, type Fields } from '../../shared/ops-reducer/foreign';
 import { toast } from '../core/basics';
 import { inboxAddress } from '../core/family-account';
@@ -14,20 +14,10 @@ import { SHOWN, smaller } from '../photo-editor/outgoing';
 import { isAdmins, mailsForPhones } from '../sharing/author';
 import { forBothParents, mayGo } from '../sharing/door';
 import type { Arrivals } from './arrivals';
-import { saveArrived, toSave } from './unsaved';
+import { toSave } from '../core/to-save';
+import { saveArrived } from './calendar-writes';
 
-declare module '../../shared/document/config' {
-  interface Config {
-    /** Issues that a phone asked to have mailed and that aren't known to have gone out, by their ids. */
-    _toMail?: { [issueId: string]: ToMail };
-  }
-}
-
-interface ToMail {
-  at: Milliseconds;
-  /** How the phone asked for it. */
-  mode: NewsletterWork['mode'];
-}
+type ToMail = NonNullable<Config['_toMail']>[string];
 
 export async function doNewsletterWork(work: NewsletterWork, op: Fields, arrivals: Arrivals): Promise<void> {
   const issue = state.newsletters.find(({ id }) => id === (work.mode === 'send' ? work.id : work.entryId));

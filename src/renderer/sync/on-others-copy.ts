@@ -17,7 +17,7 @@ import { tellParts } from '../sharing/health-records';
 import { isDeletion } from '../sharing/kinds';
 import { asOthersHave, become, isChangedHere, layOver, noteSeen } from '../sharing/others-have';
 import { keepsArchive } from '../sharing/stays-here';
-import { toSave } from './unsaved';
+import { toSave } from '../core/to-save';
 
 type Find = () => Fields | undefined;
 

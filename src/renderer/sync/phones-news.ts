@@ -33,16 +33,7 @@ import { holidayRegion, mailActs } from './seed-changes';
 import { familyForPhones } from './snapshot/build';
 import { BROWSED_TEXT, indexRow, timelineRow } from './snapshot/moments';
 import { isHelped } from './tell-returned';
-import { toSave } from './unsaved';
-
-declare module '../../shared/document/config' {
-  interface Config {
-    /** Moments that were made of what the phones show of them, by their ids. */
-    _fromPhones?: { [momentId: string]: true };
-    /** The account that the family began anew with a backup, once the others were asked there for what that lacks. */
-    _askedAnew?: string;
-  }
-}
+import { toSave } from '../core/to-save';
 
 /** What phones are told beside a record's own fields. */
 const DERIVED = new Set(['kidName', 'count', 'sharedWith', 'hasDoc', 'docName', 'thumb']);

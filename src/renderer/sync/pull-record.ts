@@ -4,7 +4,7 @@ import type { Fields } from '../../shared/ops-reducer/foreign';
 import { _notifyQuietNow } from '../core/quiet-hours';
 import { _notifyCfg, state } from '../core/state';
 import type { Arrivals } from './arrivals';
-import { toSave } from './unsaved';
+import { toSave } from '../core/to-save';
 
 const KEPT = 5;
 const MOST_KINDS = 8;

@@ -2,7 +2,7 @@
 // like everything that the relay no longer keeps, and are judged when it is here. So do changes of what is hidden, until it is
 // shown again.
 
-import type { Milliseconds, SyncOp } from '../../shared/document';
+import type { SyncOp } from '../../shared/document';
 import { find } from '../../shared/ops-reducer/by-id';
 import { isFromCoParent } from '../../shared/ops-reducer/fold';
 import { asId, asTime, mapIn, own, type Fields } from '../../shared/ops-reducer/foreign';
@@ -12,14 +12,7 @@ import { folderById, isMakerKnown } from '../sharing/folders';
 import { deletedBy, goneAt } from '../sharing/gone';
 import { kindOf } from '../sharing/kinds';
 import { isOfShownBefore } from '../sharing/once-shared';
-import { toSave } from './unsaved';
-
-declare module '../../shared/document/moment' {
-  interface Moment {
-    /** On its way: when it left its computer. Nobody was shown it before. */
-    _sentAt?: Milliseconds;
-  }
-}
+import { toSave } from '../core/to-save';
 
 /** What some of them are about will never come. */
 const MOST = 2000;

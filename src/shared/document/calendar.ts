@@ -1,4 +1,4 @@
-import type { DayText, Milliseconds, Scope, TimeText } from './common';
+import type { DayText, Milliseconds, Scope, TimeText, Times } from './common';
 
 /** The fields that turn an event into a series. Only the recurrence engine interprets them. */
 export interface Recurrence {
@@ -52,6 +52,8 @@ export interface CalendarEvent extends Recurrence {
   created_ts?: string;
   /** The revision: the latest writer wins. */
   updatedAt?: Milliseconds;
+  /** When each part of this `revision` was changed, and the `rest`. Of any other it says nothing, and that is new as a whole. */
+  _at?: Times;
 }
 
 /** A deleted event and when it was deleted. */

@@ -1,16 +1,18 @@
-import type { Milliseconds, PhotoField, Scope, TimeText } from './common';
+import type { Milliseconds, PhotoField, Scope, Times, TimeText } from './common';
 import type { BinEntry, Folder, FolderVisibility } from './folder';
-import type { TriageEntry } from './inbox';
+import type { EmailAttachment, MailFiling, TriageEntry } from './inbox';
 import type { FilingMeta, Moment } from './moment';
-import type { SyncOp } from './ops';
-
-/** Things that happened to records, by their id. */
-export type Times = { [id: string]: Milliseconds };
+import type { NewsletterWork, SyncOp } from './ops';
 
 /** What is kept of a health record that another device has deleted or made private. */
 export interface FilesLeft extends Partial<Omit<Moment, 'video' | 'poster'>> {
   /** By the relay's clock. */
   since?: Milliseconds;
+}
+
+/** How an e-mail was filed, and which of its attachments are still to come. */
+export interface LateFiling extends MailFiling {
+  files: Pick<EmailAttachment, 'id' | 'name' | 'type'>[];
 }
 
 /**
@@ -73,6 +75,29 @@ export interface Config {
   _pendingFolderFiles?: { [momentId: string]: { folderId: string | null; meta: FilingMeta | null } };
   /** Other changes that wait for what they are about. */
   _earlyChanges?: SyncOp[];
+
+  /** When each of these settings changed, such as `who sees f_1`. Kept for good. */
+  _at?: Times;
+  /** What was deleted, by the records' ids. The lasting marks of folders, people and moments are the family's own. */
+  _gone?: Times;
+  /** What each of them was (`sharing/gone`). */
+  _goneAs?: { [id: string]: string };
+  /** Until when each other computer has all that this one sent, by the relay's clock. */
+  _heardUntil?: Times;
+  /** Since when something is missing that both parents should have. */
+  _lacksSince?: Milliseconds;
+  /** Moments that were made of what the phones show of them, by their ids. */
+  _fromPhones?: { [momentId: string]: true };
+  /** By the record's id the marks of what the phones were given last, the newest first; blank for a picture left out. */
+  _givenPictures?: { [recordId: string]: string[] };
+  /** The account that the family began anew with a backup, once the others were asked there for what that lacks. */
+  _askedAnew?: string;
+  /** Issues that a phone asked to have mailed and that aren't known to have gone out, by their ids. */
+  _toMail?: { [issueId: string]: { at: Milliseconds; mode: NewsletterWork['mode'] } };
+  /** More e-mails came while this computer was off than a check lists, and the older ones aren't here yet. */
+  _olderMailWaits?: true;
+  /** E-mails that are filed but for these attachments. */
+  _lateMailFiles?: LateFiling[];
 
   notify?: NotifySettings;
 

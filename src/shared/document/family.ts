@@ -1,4 +1,4 @@
-import type { DayText, FileField } from './common';
+import type { DayText, FileField, Times } from './common';
 
 export interface Child {
   id: string;
@@ -9,4 +9,6 @@ export interface Child {
   photoData?: string;
   /** The avatar as a file of the archive. */
   photo?: FileField;
+  /** When its fields were changed last. */
+  _at?: Times;
 }

@@ -130,3 +130,20 @@ export interface TriageEntry {
   /** Marked unread, for each parent. */
   ur?: { [who in Role]?: Milliseconds };
 }
+
+/** Where what an e-mail brings goes. */
+export interface MailFiling {
+  /** Blank for mail that this computer fetched from a mailbox itself. */
+  relayId: string;
+  folderId: string;
+  kidId: string | null;
+  /** What the e-mail is about, in a line. */
+  summary: string;
+  from: string;
+  /** When its moments happened. */
+  ts: string;
+  /** When a parent filed it. What was deleted after that stays deleted. */
+  at: Milliseconds;
+  /** On another device. */
+  received?: boolean;
+}

@@ -1,5 +1,4 @@
-import type { DayText, Milliseconds, PhotoField, SenderRole, Scope, TimeText } from './common';
-import type { Times } from './config';
+import type { DayText, Milliseconds, PhotoField, SenderRole, Scope, TimeText, Times } from './common';
 
 interface Item {
   id: string;

@@ -1,4 +1,4 @@
-import type { FileField, Milliseconds, PhotoField, Scope, SenderRole } from './common';
+import type { FileField, Milliseconds, PhotoField, Scope, SenderRole, Times } from './common';
 
 /**
  * One entry of the family's archive: a caption with a photo, a video, a drawing, a quote, a dose, a health record.
@@ -98,6 +98,15 @@ export interface Moment {
   severity?: string;
   /** Time of the last edit that a phone made; its last writer wins. */
   _healthUpdatedAt?: Milliseconds;
+
+  /** When its fields were changed last. */
+  _at?: Times;
+  /** On its way: when it left its computer. Nobody was shown it before. */
+  _sentAt?: Milliseconds;
+  /** What the other parent wasn't told while it was hidden: the kinds of its changes, or `all` of it. */
+  _untold?: ('all' | 'event-cap' | 'event-nl' | 'event-folder' | 'photo-edit' | 'taken')[];
+  /** He had it before it was hidden, and what he wrote about it until he heard of that counts. */
+  _wasShown?: true;
 }
 
 export interface PackedFile {

@@ -2,8 +2,7 @@
 // Ops that arrive are foreign data: these types help the code that makes them and the code that has checked them.
 
 import type { CalendarEvent } from './calendar';
-import type { Times } from './config';
-import type { Milliseconds, PhotoField, Role, Scope, SenderRole } from './common';
+import type { Milliseconds, PhotoField, Role, Scope, SenderRole, Times } from './common';
 import type { Child } from './family';
 import type { Folder } from './folder';
 import type { EmailAttachment } from './inbox';

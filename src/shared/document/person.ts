@@ -1,4 +1,4 @@
-import type { DayText, FileField, Milliseconds } from './common';
+import type { DayText, FileField, Milliseconds, Times } from './common';
 
 /** A contact: grandparents, friends, teachers. */
 export interface Person {
@@ -23,4 +23,6 @@ export interface Person {
   /** May send photos and messages to the family's inbox. */
   canContribute?: boolean;
   updatedAt?: Milliseconds;
+  /** Only while `canReceive` was changed later than the `rest`. */
+  _at?: Times;
 }

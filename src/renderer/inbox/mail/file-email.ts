@@ -1,7 +1,7 @@
 // Files an e-mail: its attachments, or else its words, go into a folder, its dates onto the calendar, and the next mail of its
 // sender is known to belong there. All of that is on disk before the e-mail counts as filed.
 
-import type { Child, Folder, InboxItem, Milliseconds } from '../../../shared/document';
+import type { Child, Folder, InboxItem, MailFiling, Milliseconds } from '../../../shared/document';
 import { _senderEmail, wordsOfMail } from '../../../shared/mail-text';
 import { $, toast } from '../../core/basics';
 import { call } from '../../core/hooks';
@@ -24,7 +24,7 @@ import { cardOf, drawInbox, itemById } from '../screen/record';
 import { tellFiled } from '../triage';
 import { childNamed, isForAll, onlyChild } from '../children';
 import { addDates } from './filed-dates';
-import { fileAttachments, fileNote, type Filing, type Landed } from './filed-moments';
+import { fileAttachments, fileNote, type Landed } from './filed-moments';
 import { choicesFor, folderWanted, showFiling, type Choices } from './filing-controls';
 import { isOnDisk } from './into-folder';
 import { lateWords, lostWords, noteLate } from './late-files';
@@ -105,7 +105,7 @@ async function file(item: InboxItem, choices: Choices): Promise<void> {
   }
 }
 
-function filingOf(item: InboxItem, folder: Folder, kid: Child | undefined): Filing {
+function filingOf(item: InboxItem, folder: Folder, kid: Child | undefined): MailFiling {
   const { relayId = '', suggestion, subject, date, fromName, from } = item;
   return {
     relayId,
@@ -131,7 +131,7 @@ function noteOf(item: InboxItem, summary: string, { lost }: Landed): string {
 async function settle(
   item: InboxItem,
   folder: Folder,
-  filing: Filing,
+  filing: MailFiling,
   { childName, landed, isNew }: { childName: string; landed: Landed; isNew: boolean },
 ): Promise<void> {
   const { id: folderId, name: folderName = '', icon } = folder;

@@ -1,7 +1,7 @@
 // What of an e-mail goes into a folder: its files, or else its words. All computers that file it make the same moments under
 // the same ids, so there is one of each, however often and wherever it is filed.
 
-import type { EmailAttachment, Milliseconds, Moment } from '../../../shared/document';
+import type { EmailAttachment, MailFiling, Moment } from '../../../shared/document';
 import { asTime } from '../../../shared/ops-reducer/foreign';
 import { uid } from '../../core/basics';
 import { state } from '../../core/state';
@@ -9,22 +9,6 @@ import { momentById } from '../../moments/store';
 import { AttachmentError } from '../attachment-bytes';
 import { archive, attached, bytesOf, EmptyFileError, isPicture } from './attachment';
 import { categoryOf, putInto } from './into-folder';
-
-export interface Filing {
-  /** Blank for mail that this computer fetched from a mailbox itself. */
-  relayId: string;
-  folderId: string;
-  kidId: string | null;
-  /** What the e-mail is about, in a line. */
-  summary: string;
-  from: string;
-  /** When its moments happened. */
-  ts: string;
-  /** When a parent filed it. What was deleted after that stays deleted. */
-  at: Milliseconds;
-  /** On another device. */
-  received?: boolean;
-}
 
 export interface Landed {
   /** How many of the files are in the archive. */
@@ -35,7 +19,10 @@ export interface Landed {
   lost: string[];
 }
 
-export async function fileAttachments(filing: Filing, files: readonly EmailAttachment[]): Promise<Landed> {
+export async function fileAttachments(
+  filing: MailFiling,
+  files: readonly EmailAttachment[],
+): Promise<Landed> {
   const landed: Landed = { count: 0, late: [], lost: [] };
   for (const [i, file] of files.entries()) {
     const each = attached(file, i);
@@ -59,12 +46,12 @@ export async function fileAttachments(filing: Filing, files: readonly EmailAttac
   return landed;
 }
 
-export async function fileNote(filing: Filing, text: string): Promise<void> {
+export async function fileNote(filing: MailFiling, text: string): Promise<void> {
   const id = idFor(filing, 'note');
   if (id) await add(filing, id, { type: 'note', text });
 }
 
-async function add(filing: Filing, id: string, fields: Partial<Moment>): Promise<void> {
+async function add(filing: MailFiling, id: string, fields: Partial<Moment>): Promise<void> {
   // Another computer's may have arrived while the file came.
   if (_haveEvent(id)) return;
   const { relayId, folderId, kidId, ts, from, received } = filing;
@@ -85,7 +72,7 @@ export function _haveEvent(id: string): boolean {
  * The id of a deleted moment is dead on all of the family's devices: filed once more, it gets another. Blank for one that was
  * deleted since this filing.
  */
-function idFor({ relayId, at }: Filing, slot: string): string {
+function idFor({ relayId, at }: MailFiling, slot: string): string {
   const first = emailEventId(relayId, slot);
   const deleted = state.config.deletedMoments ?? {};
   let id = first;

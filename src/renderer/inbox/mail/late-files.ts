@@ -1,26 +1,16 @@
 // Files of filed e-mails that couldn't be brought in at once: the relay wasn't reached, or the disk was full. Its copy of the
 // e-mail stays until they are here. Each check of the mailbox tries again.
 
-import type { EmailAttachment } from '../../../shared/document';
+import type { EmailAttachment, LateFiling, MailFiling } from '../../../shared/document';
 import { toast } from '../../core/basics';
 import { saveConfig, state } from '../../core/state';
 import { keepMail } from '../change';
 import { _inboxHandled } from '../item';
-import { fileAttachments, type Filing } from './filed-moments';
+import { fileAttachments } from './filed-moments';
 import { isOnDisk } from './into-folder';
 
-interface LateFiling extends Filing {
-  files: Pick<EmailAttachment, 'id' | 'name' | 'type'>[];
-}
-
-declare module '../../../shared/document/config' {
-  interface Config {
-    _lateMailFiles?: LateFiling[];
-  }
-}
-
 /** Answers whether the disk has it. Only then may the e-mail count as filed: nothing else remembers the files. */
-export async function noteLate(filing: Filing, late: readonly EmailAttachment[]): Promise<boolean> {
+export async function noteLate(filing: MailFiling, late: readonly EmailAttachment[]): Promise<boolean> {
   const others = (state.config._lateMailFiles ?? []).filter(({ relayId }) => relayId !== filing.relayId);
   const files = late.map(({ id, name, type }) => ({ id, name, type }));
   if (!files.length && others.length === (state.config._lateMailFiles?.length ?? 0)) return true;

@@ -1,6 +1,6 @@
 // An e-mail that was filed on another device is filed here too, by the same rules and into the folder of the same name.
 
-import type { EmailAttachment, FileEmailOp, Folder } from '../../../shared/document';
+import type { EmailAttachment, FileEmailOp, Folder, MailFiling } from '../../../shared/document';
 import { asId, asText, asTime, isRecord, listIn, type Fields } from '../../../shared/ops-reducer/foreign';
 import { call } from '../../core/hooks';
 import { learnSenderFolder } from '../../core/sender-rules';
@@ -14,7 +14,7 @@ import { drawInbox } from '../screen/record';
 import { childNamed, onlyChild } from '../children';
 import { addEntry } from '../entries';
 import { isBeingFiled } from './file-email';
-import { emailEventId, fileAttachments, fileNote, type Filing, type Landed } from './filed-moments';
+import { emailEventId, fileAttachments, fileNote, type Landed } from './filed-moments';
 import { isOnDisk } from './into-folder';
 import { noteLate } from './late-files';
 
@@ -31,7 +31,7 @@ export async function applyFileEmailOp(op: FileEmailOp): Promise<void> {
 
   const { subject, summary, fullBody, senderName, senderEmail } = op;
   const child = childNamed(op.childName);
-  const filing: Filing = {
+  const filing: MailFiling = {
     relayId,
     folderId: folder.id,
     kidId: (child ?? (op.childName ? undefined : onlyChild()))?.id ?? null,
@@ -72,7 +72,11 @@ async function folderOf({ folderName, folderId }: FileEmailOp, relayId: string):
 }
 
 /** The device that filed it has told everybody. Here the relay is told too, which a phone may have left to others. */
-async function settle({ relayId, at }: Filing, { id, name = '' }: Folder, { late }: Landed): Promise<void> {
+async function settle(
+  { relayId, at }: MailFiling,
+  { id, name = '' }: Folder,
+  { late }: Landed,
+): Promise<void> {
   const item = state.inbox.find((each) => each.relayId === relayId);
   if (item) {
     markFiled(item, { folderId: id, folderName: name, at });
@@ -83,7 +87,7 @@ async function settle({ relayId, at }: Filing, { id, name = '' }: Folder, { late
 }
 
 /** Both parents' computers add them, and so under one id each. */
-async function addDates(op: FileEmailOp, { relayId, kidId }: Filing): Promise<void> {
+async function addDates(op: FileEmailOp, { relayId, kidId }: MailFiling): Promise<void> {
   const notes = asText(op.notes);
   const { events, deleted } = state.calendar;
   for (const [i, each] of listIn(op as object as Fields, 'dates').entries()) {

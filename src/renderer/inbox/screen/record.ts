@@ -1,11 +1,10 @@
 // The e-mail behind a control, and how a change to it is kept.
 
 import type { InboxItem } from '../../../shared/document';
-import { $, toast } from '../../core/basics';
+import { $ } from '../../core/basics';
 import { call } from '../../core/hooks';
 import { state } from '../../core/state';
 import { refresh } from '../../core/views';
-import { NOT_SAVED } from '../../sharing/change';
 import { keepMail, type MailChange } from '../change';
 
 /** It may be gone since the control was drawn. */
@@ -21,10 +20,8 @@ export function cardOf(id: string): Element | null {
 }
 
 /** For what the parent sees happen. Only a disk that refuses it is worth a message. */
-export async function keepSilently(change: MailChange = {}): Promise<boolean> {
-  const saved = await keepMail({ draw: drawInbox, ...change });
-  if (!saved) toast(NOT_SAVED);
-  return saved;
+export function keepSilently(change: MailChange = {}): Promise<boolean> {
+  return keepMail({ draw: drawInbox, say: '', ...change });
 }
 
 /** The window stays where it is: left to itself it would go along with the card at its top, to wherever that moves. */

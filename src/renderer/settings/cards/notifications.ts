@@ -5,7 +5,7 @@ import { _otherParentName, toast } from '../../core/basics';
 import { html, type Html } from '../../core/markup';
 import { _notifyCfg } from '../../core/state';
 import { refresh } from '../../core/views';
-import { keepChange, NOT_SAVED } from '../../sharing/change';
+import { keepChange } from '../../sharing/change';
 import { entry, line, type Card, twoLines } from '../card';
 import { sayDone } from '../message';
 
@@ -133,8 +133,7 @@ function systemHint(): Html {
 export async function notifyCfgSet<K extends Key>(key: K, value: NotifySettings[K]): Promise<void> {
   _notifyCfg()[key] = value;
   const dims = key === 'master' || key === 'quiet';
-  const isSaved = await keepChange('config', { draw: () => dims && refresh('settings') });
-  if (!isSaved) toast(NOT_SAVED);
+  await keepChange('config', { draw: () => dims && refresh('settings'), say: '' });
 }
 
 /** Shows a banner at once, whatever the settings say. */

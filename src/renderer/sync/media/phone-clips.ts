@@ -6,7 +6,7 @@ import { letGo } from '../../core/loose-files';
 import { saveEvents, state } from '../../core/state';
 import { momentById, redrawMoments } from '../../moments/store';
 import { syncPushSoon } from '../../sharing/ask-for-pass';
-import { toSave } from '../unsaved';
+import { toSave } from '../../core/to-save';
 import { _attachDrained } from './drain-marriage';
 
 /** How often the page asks for a clip that a parent may be waiting for, and for how long. Later each sync pass does. */
