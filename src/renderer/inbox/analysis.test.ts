@@ -73,7 +73,7 @@ test('an e-mail gets its dates, its folder and the details that a parent looks f
     learn: [],
     keepWorthwhile: true,
     safeToDelete: false,
-    _v: 15,
+    _v: 16,
   });
   expect(it.proposals).toMatchObject([
     { date: '2026-06-19', time: '09:00', ctx: expect.stringContaining('zoo') },

@@ -27,7 +27,7 @@ import { _isReplyInboxItem } from './item';
 import { areDatesOld, asWritten, joinDates, readDates } from './proposals';
 
 /** A suggestion of another version is worked out again. */
-const VERSION = 15;
+const VERSION = 16;
 const OWN_RECIPES = 'rl-seed-your';
 
 /**

@@ -4,12 +4,13 @@
 import type { CalendarEvent, InboxItem, Proposal } from '../../shared/document';
 import { groupBy, proposalsFromText, type DateProposal } from '../../shared/date-engine';
 import { emailParseText } from '../../shared/mail-text';
+import { holidayRegion } from '../calendar/holidays';
 import { isAway, isLost } from '../core/mail-pages';
 import { DAY_BEGINS, entryOf, slotOf } from './entries';
 import { emailRefDay } from './item';
 
 /** Of the rules by which dates are read. Mail that waits is read anew by later ones. */
-const VERSION = 13;
+const VERSION = 14;
 /** In characters; each date is compared with it. */
 const LONGEST_SUBJECT = 1000;
 
@@ -47,7 +48,13 @@ function datesIn(item: InboxItem): Proposal[] {
   const subject = item.subject?.slice(0, LONGEST_SUBJECT);
   const read = (asPhones: boolean): DateProposal[] => {
     const text = emailParseText({ ...item, subject }, asPhones);
-    return proposalsFromText(text, emailRefDay(item), subject || 'Event', asPhones);
+    return proposalsFromText(
+      text,
+      emailRefDay(item),
+      subject || 'Event',
+      asPhones,
+      !asPhones && holidayRegion() === 'US',
+    );
   };
   const found = read(false);
   const known = pairs(found, read(true));

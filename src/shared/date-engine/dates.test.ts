@@ -26,11 +26,13 @@ test.each([
   ['this Tuesday', '2026-03-10 +65'],
   ['next Tuesday', '2026-03-17 +70'],
   ['next Friday', '2026-03-13 +70'],
+  ['next Wednesday', '2026-03-18 +70'],
   ['by Friday', '2026-03-13 +70'],
   ['Friday next week', '2026-03-20 +72'],
-  ['next week on Monday', '2026-03-23 +72'],
-  ['next week, on Monday', '2026-03-23 +72'],
+  ['next week on Monday', '2026-03-16 +72'],
+  ['next week, on Monday', '2026-03-16 +72'],
   ['tomorrow', '2026-03-11 +60'],
+  ['a week tomorrow', ''],
   ['tonight', '2026-03-10 +60'],
   ['24 January', '2026-01-24 +90'],
   ['23 January', '2027-01-23 +90'],
@@ -40,6 +42,7 @@ test.each([
   ['29 February', ''],
   ['29 December – 2 January', '2026-12-29..2027-01-02 +108'],
   ['Mar 30 to Apr 2', '2026-03-30..2026-04-02 +108'],
+  ['1 January - 28 February 2026', '2026-01-01..2026-02-28 +108'],
   ['1 April - 31 August', '2026-04-01 +90, 2026-08-31 +90'],
   ['3-5 April', '2026-04-03..2026-04-05 +108'],
   ['Fri 3 – Sun 5 April', '2026-04-03..2026-04-05 +108'],
@@ -54,10 +57,12 @@ test.each([
   ['4/3/27', '2027-03-04 +86'],
   ['3/13', ''],
   ['24/7/365', '2026-07-24 +80'],
-  ['Year 3/4, Room 1/2, #3/4', ''],
+  ['Year 3/4, Room 1/2, #3/4, Table 5/6', ''],
   ['No. 3/4', '2026-04-03 +80'],
+  ['Lesson 2/6, next lesson 6/4', '2026-04-06 +80'],
   ['1/2 cup, 3/4 of the class, 1/2 an hour, 1/2 hourly', ''],
   ['2026-3-5', '2026-03-05 +88'],
+  ['2026/04/05', '2026-04-05 +88'],
   ['05-03-2026', '2026-03-05 +86'],
   ['5.3.26 at 9.30', '2026-03-05 09:30 +86'],
   ['7 March 10 am\n5 March 14:30', '2026-03-07 10:00 +90, 2026-03-05 14:30 +90'],
@@ -67,6 +72,7 @@ test.each([
   ['17 March 10 am', '2026-03-17 10:00 +90'],
   ['Sent: Monday, 2 March 2026 9:14 AM', ''],
   ['the last Friday and the first Friday', ''],
+  ['we sat in the garden with sun hats', ''],
   ['On Friday, 13 March we meet', '2026-03-13 +100'],
   ['Friday 13 March (13/3)', '2026-03-13 +100'],
   ['Friday 13 March\nFriday 13 March', '2026-03-13 +100, 2026-03-13 +100'],
@@ -97,6 +103,8 @@ test.each([
   ['Friday 13 March 6 o’clock', '18:00'],
   ['Friday 13 March 9:00an', '09:00'],
   ['Friday 13 March, party at 3', '15:00'],
+  ['Friday 13 March, breakfast at 6', '06:00'],
+  ['Friday 13 March, drop off at 6', '18:00'],
   ['Friday 13 March, lunch at 11', ''],
   ['Friday 13 March at 9', ''],
   ['Saturday 21 March\n2:00 - 4:00pm', '14:00-16:00'],
@@ -109,7 +117,7 @@ test.each([
 
 test('a time belongs to the nearest date, and is cut out of the name with what follows it', () => {
   expect(dates('16 March\n17 March at 9am')).toBe('2026-03-16 +90, 2026-03-17 09:00 +90');
-  expect(dates('Mon 16 March 9am and Tue 17 March')).toBe('2026-03-16 +100, 2026-03-17 09:00 +100');
+  expect(dates('Mon 16 March 9am and Tue 17 March')).toBe('2026-03-16 09:00 +100, 2026-03-17 +100');
 
   const cuts = (text: string) =>
     extractDates(text, TUESDAY).map(({ cutSpans = [] }) =>
@@ -130,7 +138,7 @@ test.each([
   ['Fortnightly on Thursdays', '2026-03-12 +75 every 2 on 4'],
   ['every Monday, Wednesday & Friday', '2026-03-11 +75 every 1 on 1 3 5'],
   ['every Monday for 30 weeks', '2026-03-16 +75 every 1 on 1'],
-  ['every second Tuesday of the month', '2026-03-10 +75 every 2 on 2'],
+  ['every second Tuesday of the month', ''],
   ['Tennis every Saturday starting 21 March at 9am', '2026-03-21 09:00 +75 every 1 on 6'],
   ['Lessons begin on Monday 16 March. They run each Monday at 3:30pm.', '2026-03-16 15:30 +75 every 1 on 1'],
   ['we missed the last few Mondays', ''],

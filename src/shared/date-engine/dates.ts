@@ -1,4 +1,5 @@
-import { EXPLICIT, findDates, referenceOf, type DateCandidate } from './candidates';
+import { findDates } from './appointments';
+import { EXPLICIT, referenceOf, type DateCandidate } from './candidates';
 import { groupBy, layoutOf, type Layout } from './layout';
 import { findPhrases, resolvePhrases } from './series';
 import { attachTimes, attachTimesBelow, findTimes } from './times';
@@ -11,8 +12,8 @@ export function extractDates(text: string | null | undefined, todayISO: DayText)
   return datesOf(layoutOf(String(text ?? '')), todayISO);
 }
 
-export function datesOf(layout: Layout, todayISO: DayText): DateCandidate[] {
-  const reference = referenceOf(todayISO);
+export function datesOf(layout: Layout, todayISO: DayText, monthFirst = false): DateCandidate[] {
+  const reference = { ...referenceOf(todayISO), monthFirst };
   const [found, off] = findDates(layout, reference);
   const phrases = findPhrases(layout, reference);
 

@@ -1,5 +1,4 @@
-// Reads the dates out of a family's mail: text and the day it was written in, calendar proposals out. The phones read with
-// the same rules, so both parents are offered the same events.
+// Reads the dates out of a family's mail: text and the day it was written in, calendar proposals out.
 export { contextForCandidate, proposalsFromText, type DateProposal } from './proposals';
 export { groupBy } from './layout';
 export { titleForCandidate } from './titles';

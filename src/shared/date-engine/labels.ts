@@ -1,6 +1,6 @@
 // An invitation says `When:`, `Where:` and `Time:`, and writes `Sat., Jan. 16, 2 p.m.`. Here a text loses what isn't its words
 // without getting shorter, so that its dates stay where they were.
-import { MONTH, WEEKDAY } from './words';
+import { MONTH, NUMBERS, WEEKDAY } from './words';
 
 const SHORT = [
   new RegExp(
@@ -17,6 +17,7 @@ const ORDINALS = [
   'first', 'second', 'third', 'fourth', 'fifth', 'sixth', 'seventh', 'eighth', 'ninth', 'tenth', 'eleventh', 'twelfth',
   'thirteenth', 'fourteenth', 'fifteenth', 'sixteenth', 'seventeenth', 'eighteenth', 'nineteenth', 'twentieth',
 ];
+const HOUR_IN_WORDS = new RegExp(`\\b(?:${NUMBERS.join('|')})(?=\\s+o\\s*['’]?\\s*clock\\b)`, 'gi');
 const IN_WORDS = new RegExp(
   `\\b(?:(twenty|thirty)[-\\s])?(${ORDINALS.join('|')}|thirtieth)(?=\\s+(?:day\\s+)?of\\s+${MONTH})`,
   'gi',
@@ -27,8 +28,13 @@ export function withoutAbbreviations(text: string, asPhones = false): string {
   const plain = (word: string): string => word.replaceAll('.', '').padEnd(word.length);
   const days = asPhones
     ? text
-    : text.replace(/\b(?:Tues|Weds|Thurs?)\b\.?/gi, (word) => word.slice(0, 3).padEnd(word.length));
-  return SHORT.reduce((rest, words) => rest.replace(words, plain), days).replace(
+    : text
+        .replace(/\b(?:https?:\/\/|www\.)\S+/gi, blank)
+        .replace(/\b(?:Tues|Weds|Thurs?)\b\.?/gi, (word) => word.slice(0, 3).padEnd(word.length));
+  const hours = days.replace(HOUR_IN_WORDS, (word) =>
+    `${NUMBERS.indexOf(word.toLowerCase()) + 1}`.padEnd(word.length),
+  );
+  return SHORT.reduce((rest, words) => rest.replace(words, plain), hours).replace(
     IN_WORDS,
     (words, tens: string | undefined, last: string) => {
       const units = ORDINALS.indexOf(last.toLowerCase()) + 1 || 30;

@@ -81,6 +81,15 @@ test('a proposal quotes its own row, and one event is proposed once', () => {
   expect(proposalsFromText(null, TUESDAY)).toEqual([]);
 });
 
+test.each([
+  ['Open 24/7. Swim meet 2/6', ['2026-02-06']],
+  ['Swim meet 02-06-2027', ['2027-02-06']],
+  ['Swim meet 2/6, picnic 27/6', ['2026-06-02', '2026-06-27']],
+])('where the month comes first, it does unless the mail proves otherwise: "%s"', (text, expected) => {
+  const found = proposalsFromText(text, TUESDAY, 'News', false, true);
+  expect(found.map(({ date }) => date)).toEqual(expected);
+});
+
 test('a series without an end is proposed as one repeating event', () => {
   expect(proposalsFromText('Choir every second Thursday', TUESDAY)).toEqual([
     expect.objectContaining({

@@ -2,7 +2,7 @@ import { datesOf } from './dates';
 import { groupBy, layoutOf, remember } from './layout';
 import { withoutAbbreviations, withoutLabels } from './labels';
 import { titleReader, withoutReplyPrefixes } from './titles';
-import type { DateCandidate } from './candidates';
+import { before, type DateCandidate } from './candidates';
 import type { DayText, TimeText } from '../document/common';
 
 /** A date of an e-mail with a name, offered for the calendar. */
@@ -40,11 +40,15 @@ export function proposalsFromText(
   todayISO: DayText,
   fallbackTitle?: string | null,
   asPhones = false,
+  monthFirst = false,
 ): DateProposal[] {
   const written = String(text ?? '');
   const layout = layoutOf(withoutAbbreviations(written, asPhones));
   const fallback = withoutReplyPrefixes(String(fallbackTitle ?? '')).trim() || 'Event';
-  const dates = datesOf(layout, todayISO);
+  // `Book today!`, `Newsletter of 1 January`: the mail's own day is an appointment only with an hour.
+  const dates = datesOf(layout, todayISO, monthFirst).filter(
+    (date) => date.date !== todayISO || date.time || /\btoday\W*$/i.test(before(layout.text, date.index, 12)),
+  );
   const named = layoutOf(asPhones ? written : withoutLabels(layout.text));
   const titleOf = titleReader(named, dates, fallback, asPhones);
   const rows = [...groupBy(dates, ({ index }) => layout.lineAt(index).start)];

@@ -8,17 +8,19 @@ import {
   MOVED,
   nextWeekday,
   referenceOf,
-  saysHours,
   type DateCandidate,
   type Reference,
 } from './candidates';
+import { saysHours } from './appointments';
 import { groupBy, remember, type Layout, type Span } from './layout';
-import { getMonthIndex, getWeekdayIndex, MONTH, WEEKDAY } from './words';
+import { getMonthIndex, getWeekdayIndex, MONTH, NUMBERS, WEEKDAY } from './words';
 import type { TimeToken } from './times';
 import type { DayText } from '../document/common';
 
 /** The words of a repetition. `end` takes in a stated count or month. */
 export interface RecurrencePhrase extends Span {
+  /** `Mondays`, and not `every Monday`. */
+  isPlural?: boolean;
   /** 0 (Sunday) to 6, ascending. */
   byWeekday: number[];
   /** Every Nth week. */
@@ -38,23 +40,21 @@ const TAIL_REACH = 47;
 const ORD_EVERY = new Map([
   ['second', 2], ['other', 2], ['2nd', 2], ['third', 3], ['3rd', 3], ['fourth', 4], ['4th', 4],
 ]);
-// prettier-ignore
-const WORDNUM = [
-  'one', 'two', 'three', 'four', 'five', 'six', 'seven', 'eight', 'nine', 'ten', 'eleven', 'twelve',
-];
 
 const FULL_WEEKDAY = `(?:${WEEKDAYS.join('|')})`;
 const EVERY = new RegExp(
   `\\b(?:every|each)\\s+(?:(${[...ORD_EVERY.keys()].join('|')})\\s+)?(${WEEKDAY}(?:\\s*(?:,|and|&)\\s*${WEEKDAY})*)`,
   'gi',
 );
+/** `every second Tuesday of the month` comes once a month, and no series here does. */
+const OF_MONTH = /^\s+(?:of|in)\s+(?:the|each|every|a)\s+month\b/i;
 const PLURAL = new RegExp(`\\b(${FULL_WEEKDAY})s\\b`, 'gi');
 const LOOKS_BACK = new RegExp(
-  `(?:\\b(?:few|last|past|previous|several|couple\\s+of|${WORDNUM.join('|')})|\\d)\\s*$`,
+  `(?:\\b(?:few|last|past|previous|several|was|were|couple\\s+of|${NUMBERS.join('|')})|\\d)\\s*$`,
   'i',
 );
 const COUNT_TAIL = new RegExp(
-  `^[^]{0,${TAIL_REACH}}?\\bfor\\s+(?:the\\s+(?:next|first)\\s+)?(\\d{1,2}|${WORDNUM.join('|')})\\s+(?:consecutive\\s+)?(?:(weeks?)|sessions?|times|${FULL_WEEKDAY}s)\\b`,
+  `^[^]{0,${TAIL_REACH}}?\\bfor\\s+(?:the\\s+(?:next|first)\\s+)?(\\d{1,2}|${NUMBERS.join('|')})\\s+(?:consecutive\\s+)?(?:(weeks?)|sessions?|times|${FULL_WEEKDAY}s)\\b`,
   'i',
 );
 const FORTNIGHT = /\b(?:fortnight(?:ly)?|bi-?weekly|every\s+other\s+week|alternate\s+weeks?)\b/i;
@@ -84,11 +84,13 @@ export function findPhrases(layout: Layout, reference: Reference): RecurrencePhr
 }
 
 function everyPhrases(text: string): RecurrencePhrase[] {
-  return Array.from(text.matchAll(EVERY), ({ 0: { length }, 1: ordinal, 2: days, index }) => {
+  return Array.from(text.matchAll(EVERY)).flatMap(({ 0: { length }, 1: ordinal, 2: days, index }) => {
+    const end = index + length;
+    if (ordinal && OF_MONTH.test(text.slice(end, end + 20))) return [];
     const weekdays = Array.from(days!.matchAll(new RegExp(WEEKDAY, 'gi')), ([day]) => getWeekdayIndex(day));
     return {
       start: index,
-      end: index + length,
+      end,
       byWeekday: [...new Set(weekdays)].toSorted((a, b) => a - b),
       recEvery: ORD_EVERY.get(ordinal?.toLowerCase() ?? '') ?? 1,
       count: null,
@@ -105,7 +107,8 @@ function pluralPhrases(text: string): RecurrencePhrase[] {
     if (MOVED.test(before(text, start, 60))) continue;
     if (LOOKS_BACK.test(before(text, start, 16)) || /^\s*ago\b/i.test(text.slice(end, end + 8))) continue;
     const byWeekday = [getWeekdayIndex(weekday!)];
-    phrases.push({ start, end, byWeekday, recEvery: 1, count: null, countUnit: null });
+    const isPlural = !/\bevery\s$/i.test(before(text, start, 6));
+    phrases.push({ start, end, isPlural, byWeekday, recEvery: 1, count: null, countUnit: null });
   }
   return phrases;
 }
@@ -115,7 +118,7 @@ function readCount(phrase: RecurrencePhrase, tail: string): void {
   const match = COUNT_TAIL.exec(tail);
   if (!match) return;
   const [{ length }, number = '', weeks] = match;
-  const count = Number(number) || WORDNUM.indexOf(number.toLowerCase()) + 1;
+  const count = Number(number) || NUMBERS.indexOf(number.toLowerCase()) + 1;
   if (count < 1 || count > MAX_OCCURRENCES) return;
   phrase.count = count;
   phrase.countUnit = weeks ? 'weeks' : 'occurrences';
@@ -134,6 +137,9 @@ function readMonth(phrase: RecurrencePhrase, tail: string, reference: Reference)
   phrase.untilISO = dayOfNumber(dayNumber(year, month, stopsBefore ? 0 : lastDate));
   phrase.end += length;
 }
+
+/** `Football on Tuesdays 6-7`. But `She reads on Mondays` names no hour, and is no event. */
+const HOURS_BEHIND = /^[^\w.\n]*(?:(?:at|from)\s)?\d/;
 
 /** Words in front of a date that make it the end or the start of a series. */
 const UNTIL_RE = /\b(?:until|through|thru|till|up\s+to|ending(?:\s+(?:on|by))?)$/i;
@@ -208,6 +214,8 @@ export function resolvePhrases(
     if (clock) cutSpans.push({ start: clock.start, end: clock.end });
 
     const isBounded = phrase.count !== null || last !== undefined;
+    const isHabit = phrase.isPlural && phrase.recEvery === 1 && !isBounded && !start && !clock;
+    if (isHabit && !HOURS_BEHIND.test(layout.text.slice(phrase.end, phrase.end + 10))) continue;
     const first: DateCandidate = {
       date: days[0]!,
       time: (time ? time : clock?.time) ?? null,

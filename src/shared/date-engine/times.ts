@@ -37,7 +37,7 @@ const FULL_MINUTES = '([0-5]\\d)';
 const NO_END = `(?<!\\d[:.]\\d\\d${TO}|[$£€]\\s?)`;
 const CUED_CLOCK = `(\\d{1,2})[:.]${FULL_MINUTES}(?![./]\\d)`;
 const TIME_CUE =
-  '(?:at|from|between|until|till|by|(?:starts?|begins?|commences|commencing|opens?|opening)(?:\\s+at)?|doors?(?:\\s+open)?(?:\\s+at)?)';
+  '(?:time\\s*:|at|from|between|until|till|by|(?:starts?|begins?|commences|commencing|opens?|opening)(?:\\s+at)?|doors?(?:\\s+open)?(?:\\s+at)?)';
 const EVENING_RE =
   /\b(?:evening|tonight|night|dinner|drinks|party|bbq|barbecue|concert|disco|dance|sunset|supper)\b/i;
 const EVENT =
@@ -70,10 +70,16 @@ const forms: readonly { pattern: RegExp; bare: boolean; read: Read }[] = [
       'gi',
     ),
     bare: false,
-    read: ([, hour, minute, half, endHour, endMinute, endHalf]) => ({
-      time: parseTimeToken(hour!, minute, half ?? endHalf),
-      timeEnd: parseTimeToken(endHour!, endMinute, endHalf),
-    }),
+    read: ([, hour, minute, half, endHour, endMinute, endHalf]) => {
+      const [time, timeEnd] = [
+        parseTimeToken(hour!, minute, half ?? endHalf),
+        parseTimeToken(endHour!, endMinute, endHalf),
+      ];
+      // `11-1pm` begins in the morning, `9-1am` in the evening.
+      const isOther = !half && !!time && !!timeEnd && time > timeEnd;
+      const other = /p/i.test(endHalf!) ? 'am' : 'pm';
+      return { time: isOther ? parseTimeToken(hour!, minute, other) : time, timeEnd };
+    },
   },
   {
     pattern: new RegExp(`${FIRST}\\b(\\d{1,2})${MINUTES}${HALF}\\b`, 'gi'),
@@ -98,7 +104,8 @@ const forms: readonly { pattern: RegExp; bare: boolean; read: Read }[] = [
     read: (match) => lateRange(match),
   },
   {
-    pattern: new RegExp(`${NO_END}\\b${LATE_HOUR}:${FULL_MINUTES}\\b`, 'g'),
+    // Also a ticket's `06:15`.
+    pattern: new RegExp(`${NO_END}\\b([01]\\d|2[0-3]):${FULL_MINUTES}\\b${NOT_HALF}`, 'gi'),
     bare: true,
     read: ([, hour, minute]) => ({ time: clock(Number(hour), Number(minute)) }),
   },
@@ -145,33 +152,42 @@ const forms: readonly { pattern: RegExp; bare: boolean; read: Read }[] = [
       'gi',
     ),
     bare: false,
-    read: ([, hour]) => ({
-      time: Number(hour) >= 1 && Number(hour) <= 7 ? clock(Number(hour) + 12, 0) : null,
-    }),
+    read: ([words, hour]) => {
+      // Nor breakfast at seven in the evening. But a sleepover's drop-off is at six.
+      const isEarly =
+        Number(hour) >= 5 && (/^breakfast/i.test(words) || (hour === '7' && /^drop/i.test(words)));
+      return {
+        time: Number(hour) >= 1 && Number(hour) <= 7 ? clock(Number(hour) + (isEarly ? 0 : 12), 0) : null,
+      };
+    },
   },
 ];
 
-/** All times, by priority: a token of an earlier form goes before a later one that covers the same words. */
+/** All times, by priority: of forms that share words the earlier one counts, `9am-3pm` and not the `3pm` in it. */
 export function findTimes({ text, segments, segmentAt }: Layout): TimeToken[] {
   const isEvening = remember((segment: number) => {
     const { start, end } = segments[segment] ?? { start: 0, end: 0 };
     return EVENING_RE.test(text.slice(start, end));
   });
+  const taken = new Uint8Array(text.length);
   return forms.flatMap(({ pattern, bare, read }) => {
     const tokens: TimeToken[] = [];
     for (const match of text.matchAll(pattern)) {
       if (/\btill?\s$|\buntil\s$/i.test(before(text, match.index, 6)) || /^(?:un)?till?\b/i.test(match[0]))
         continue;
       const { time, timeEnd = null } = read(match, () => isEvening(segmentAt(match.index))) ?? {};
-      if (time) tokens.push({ start: match.index, end: match.index + match[0].length, time, timeEnd, bare });
+      const [start, end] = [match.index, match.index + match[0].length];
+      if (!time || taken.subarray(start, end).includes(1)) continue;
+      taken.fill(1, start, end);
+      tokens.push({ start, end, time, timeEnd, bare });
     }
     return tokens;
   });
 }
 
-/** `9:30 - 14:00`: one late hour tells of which half of the day both are. */
+/** `9:30 - 14:00`: one late hour tells of which half of the day both are, and so do the two digits of `09:30`. */
 function lateRange([, hour, minute, endHour, endMinute]: RegExpExecArray): Required<Clock> | null {
-  if (Math.max(Number(hour), Number(endHour)) < 13) return null;
+  if (hour!.length < 2 && Math.max(Number(hour), Number(endHour)) < 13) return null;
   return {
     time: clock(Number(hour), Number(minute)),
     timeEnd: clock(Number(endHour), Number(endMinute)),
@@ -220,14 +236,20 @@ function mayBeDate({ 0: { length }, index, input }: RegExpExecArray, minute: str
   );
 }
 
-const OWN_TIME =
-  /^[\s,@(]*(?:(?:at|from|between)\s+)?\d{1,2}(?:[:.]\d\d)?(?:\s*(?:[-–]|to|until)\s*\d{1,2}(?:[:.]\d\d)?)?\s*[ap]m\b/i;
+/** Between a day and its own time: `Friday 19 March, from` 4pm. */
+const LINK = /^[\s,@(:–-]*(?:(?:at|from|between|by|about|around)\s+)*$/i;
+const LONGEST_LINK = 20;
+/** What a comma adds to the way from a time to a date, in characters. */
+const FAR = 60;
 
-/** `Friday 11 June at 10`, `17 February, 9.30-3.30`: when it is, though the rules can't tell of which half of the day. */
+/** `Friday 11 June at 10`, `17 February, 7-9`: when it is, though the rules can't tell of which half of the day. */
 const UNREAD =
-  /^[^\w\n]{0,3}(?:(?:at|from)\s)?(?:\d{1,2}(?:[:.]\d\d)?\s?[-–]\s?\d{1,2}(?:[:.]\d\d)?|(?<=at\s)\d{1,2}(?=[.,;!?)]|\n|$|\s(?:and|for|sharp|then)\b))\b(?![:.]\d|\s?(?:[ap]m|noon|mid|year|yr))/i;
+  /^[^\w\n]{0,3}(?:(?:at|from)\s)?(?:\d{1,2}(?:[:.]\d\d)?\s?[-–]\s?\d{1,2}(?:[:.]\d\d)?|(?<=at\s)\d{1,2}(?=[.,;!?)]|\n|$|\s(?:and|for|from|in|sharp|then|to)\b))\b(?![:.]\d|\s?(?:[ap]m|noon|mid|year|yr))/i;
 
-/** Gives each time to the nearest date of its segment. When that has one already, the time goes to none. */
+/**
+ * Gives each time to the date right before it, and then the others to the nearest date of their segment. When that has one
+ * already, the time goes to none.
+ */
 export function attachTimes(
   layout: Layout,
   times: readonly TimeToken[],
@@ -237,18 +259,29 @@ export function attachTimes(
   const ascending = dates.toSorted((a, b) => a.index - b.index);
   const starts = ascending.map(({ index }) => index);
   const cellEnds = Array.from(text.matchAll(/[\n|\t]/g), ({ index }) => index);
-
-  for (const { start, end, time, timeEnd, bare } of times) {
-    const segment = segmentAt(start);
+  const ownerOf = ({ start }: TimeToken): DateCandidate | undefined => {
+    const date = ascending[placeOf(starts, start)];
+    if (!date || start - date.end > LONGEST_LINK) return undefined;
+    return segmentAt(date.index) === segmentAt(start) && LINK.test(text.slice(date.end, start))
+      ? date
+      : undefined;
+  };
+  const nearest = ({ start, end }: TimeToken): DateCandidate | undefined => {
     const place = placeOf(starts, start);
-    const beside = ascending
+    // `Jan 12 hospital 10am, Jan 19 hair`
+    const distance = (date: DateCandidate) => {
+      const from = Math.min(date.end, end);
+      const isApart = /[,;]/.test(text.slice(from, Math.min(Math.max(date.index, start), from + FAR)));
+      return Math.abs(date.index - start) + (isApart ? FAR : 0);
+    };
+    return ascending
       .slice(Math.max(0, place), place + 2)
-      .filter(({ index }) => segmentAt(index) === segment);
-    // `From Friday 15 January, 6pm, to Sunday 17 January, 2pm`: each has its own behind it.
-    const isOwn = beside.length > 1 && beside.every(({ end }) => OWN_TIME.test(text.slice(end, end + 30)));
-    const distance = ({ index, end }: DateCandidate) => (isOwn && end <= start ? 0 : Math.abs(index - start));
-    const [date] = beside.toSorted((a, b) => distance(a) - distance(b) || bySpecificity(a, b));
-    if (!date || date.time) continue;
+      .filter(({ index }) => segmentAt(index) === segmentAt(start))
+      .toSorted((a, b) => distance(a) - distance(b) || bySpecificity(a, b))[0];
+  };
+  const attach = (token: TimeToken, date: DateCandidate | undefined): void => {
+    if (!date || date.time) return;
+    const { start, end, time, timeEnd, bare } = token;
     date.time = time;
     date.timeEnd = timeEnd;
     if (start < date.index) date.cutSpans = [{ start, end }];
@@ -256,7 +289,48 @@ export function attachTimes(
       const cellEnd = cellEnds[placeOf(cellEnds, start) + 1] ?? text.length;
       date.cutSpans = [{ start, end: cellEnd }];
     }
+  };
+  for (const token of times) attach(token, ownerOf(token));
+  // `Your 08:05 sailing on 23 January will now leave at 11:30.`
+  const isNew = ({ start }: TimeToken) => /\bnow\s(?:\w+\s){0,3}$/i.test(before(text, start, 30));
+  for (const token of [...times.filter(isNew), ...times]) if (!ownerOf(token)) attach(token, nearest(token));
+
+  readHours(text, ascending);
+  shareTimes(text, ascending);
+}
+
+/** `Saturday 6 February 10-12`. But `7-9` may be in either half of the day. */
+const HOURS =
+  /^[^\w\n]{0,3}(?:from\s)?(9|1[0-2]|[1-6])(?:[:.](\d\d))?\s?[-–]\s?(\d{1,2})(?:[:.](\d\d))?\b(?![:.]\d|\s?(?:[ap]m|noon|mid|year|yr))/;
+
+function readHours(text: string, dates: readonly DateCandidate[]): void {
+  for (const date of dates) {
+    const hours = date.time ? null : HOURS.exec(text.slice(date.end, date.end + 30));
+    if (!hours) continue;
+    const [{ length }, hour, minute, endHour, endMinute] = hours;
+    const at = (of?: string, past?: string) => bareHourTo24(Number(of), Number(past ?? 0), () => false);
+    const { time, timeEnd } = inOrder(at(hour, minute), at(endHour, endMinute));
+    // A game that ended 3-2 didn't begin at three.
+    if (!time || !timeEnd || timeEnd <= time) continue;
+    Object.assign(date, { time, timeEnd });
+    date.cutSpans = [{ start: date.end, end: date.end + length }];
   }
+}
+
+/** Between days that share a time: `Monday 8 and` `Tuesday 9 February, 3.30pm`. */
+const JOIN = /^\s*(?:,|,?\s*(?:and|&|or))\s*(?:on\s+)?(?:the\s+)?$/i;
+
+function shareTimes(text: string, ascending: readonly DateCandidate[]): void {
+  const isJoined = (place: number): boolean => {
+    const [first, last] = ascending.slice(place, place + 2);
+    return !!last && last.index - first!.end < LONGEST_LINK && JOIN.test(text.slice(first!.end, last.index));
+  };
+  const share = (date: DateCandidate, { time, timeEnd }: DateCandidate): void => {
+    if (!date.time && time) Object.assign(date, { time, timeEnd });
+  };
+  for (const [place, date] of [...ascending.entries()].toReversed())
+    if (isJoined(place)) share(date, ascending[place + 1]!);
+  for (const [place, date] of ascending.entries()) if (isJoined(place)) share(ascending[place + 1]!, date);
 }
 
 const IS_END =
@@ -273,6 +347,9 @@ const IS_DEADLINE = /\b(?:by|before)\s+(?:the\s+)?$/i;
 
 /** A cell of a table: short, and no sentence. */
 const LONGEST_CELL = 60;
+
+/** `Both at` 7pm, `all sessions start at` 7pm: said of the days before it. */
+const OF_ALL = /^\W*(?:both|all|each)(?: \w+)?(?: (?:are|is|starts?|begins?|runs?))?(?: (?:at|from))?\W*$/i;
 
 /** In lines: how far from its day an invitation may name its `Time:`. */
 const NEAR = 6;
@@ -309,10 +386,17 @@ export function attachTimesBelow(
         const words = segment ? wordsOf(segment) : '';
         // The day by which to answer has no time.
         if (!words || taken.has(next) || /^rsvp\b/i.test(words)) break;
-        if (/^time\b/i.test(words)) return firstTime.get(next) ?? firstTime.get(next + 1);
+        if (/^(?:what\s+)?time\b/i.test(words)) return firstTime.get(next) ?? firstTime.get(next + 1);
       }
     return undefined;
   };
+  for (const [place, { start, time, timeEnd }] of firstTime) {
+    const segment = segments[place];
+    if (!segment || taken.has(place) || !OF_ALL.test(text.slice(segment.start, start))) continue;
+    const isBefore = ({ index }: DateCandidate) =>
+      segmentAt(index) < place && segmentAt(index) >= place - NEAR;
+    for (const date of dates) if (!date.time && isBefore(date)) Object.assign(date, { time, timeEnd });
+  }
   for (const date of dates) {
     if (date.time || UNREAD.test(text.slice(date.end, date.end + 30))) continue;
     if (IS_DEADLINE.test(before(text, date.index, 12))) continue;

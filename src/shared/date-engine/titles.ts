@@ -125,7 +125,7 @@ export function titleReader(
     const after = withoutSpans(text, { start: end, end: place.end }, cutSpans);
     // Behind another date of the sentence begins what belongs to this one.
     const other = Math.max(0, ...cutSpans.map((span) => (span.end <= index ? span.end : 0)));
-    const own = text.slice(Math.max(place.start, other), index).replace(/^\W*(?:and|but|then)\b/i, '');
+    const own = withoutTimes(text.slice(Math.max(place.start, other), index)).replace(OPENING, '');
     if (!asPhones && other > place.start && hasWords(tidyTitle(own))) {
       const title = titleOnOwnLine(own, '');
       if (title) return title;
@@ -216,6 +216,9 @@ function isReplyLine(before: string): boolean {
   return /^rsvp\b[\s:,.|\-–—]*(?:by|before|(?:due\s+)?on)?$/i.test(before.trim());
 }
 
+/** What a date before it leaves in front of the next one's name: `about` midday `and`. */
+const OPENING = /^\W*(?:(?:at|from|about|around)\b\W*)?(?:(?:and|but|then)\b)?/i;
+
 const ASKS =
   /^(?:(?:please|kindly|can|could|would|you)\s+)*(?:rsvp|reply|respond|confirm|let\s+\w+(?:\s+\w+)?\s+know)\b/i;
 
@@ -228,7 +231,7 @@ function asksForReply(before: string): boolean {
 const PREAMBLE =
   /^(?:(?:updated\s+)?invitation:|and|(?:please\s+)?don['’]t\s+forget(?:\s+(?:that\s+)?it['’]s)?|(?:.{0,60}\b)?(?:come|join\s+(?:us|me)|invited?(?:\s+you)?)\s+(?:to|for)|on|is|are|that\s+(?:it\s+)?(?:is|are)(?:\s+(?:an?|the))?)\s+/i;
 const NO_TITLE =
-  /^(?:\(|[$£€]\d|(?:it\s+(?:is|was)|ha(?:s|ve)\s+been|will\s+be)\b|now(?:\s+it['’]s)?$|\w+\s+o['’]clock\b|(?:the\s+)?(?:next|new|following)\s+(?:one|meeting|date|time)\b[:\s\d.]*$|(?:call|show|performance|kick[-\s]?off|works|fine)(?:\s+time)?!?$|(?:is|are|on|and)\s*,|(?:my|our|his|her|their|at|till?|until|from|to|by|in)\s|(?:please\s+)?(?:join\s+(?:us|me)|come(?:\s+(?:along|over|round|around))*)$)/i;
+  /^(?:\(|[$£€]\d|(?:it\s+(?:is|was)|ha(?:s|ve)\s+been|will\s+be)\b|(?:will|both|all|now(?:\s+it['’]s)?)$|\w+\s+o['’]clock\b|(?:the\s+)?(?:next|new|following)\s+(?:one|meeting|date|time)\b[:\s\d.]*$|(?:call|show|performance|kick[-\s]?off|works|fine)(?:\s+time)?!?$|(?:is|are|on|and)\s*,|(?:my|our|his|her|their|at|till?|until|from|to|by|in)\s|(?:please\s+)?(?:join\s+(?:us|me)|come(?:\s+(?:along|over|round|around))*)$)/i;
 
 /** Of `12-3 Annual BBQ`, but not of `5-11 year olds`. */
 const LEADING_HOURS = /^[\s,]*(?:\d{1,2}(?:[:.]\d\d)?\s?[-–]\s?\d{1,2}(?:[:.]\d\d)?\s(?!ye?a?r))?/i;

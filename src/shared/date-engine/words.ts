@@ -11,6 +11,11 @@ export const MONTH = `\\b(?:${[...MONTH_INDEX.keys()].join('|')})\\b`;
 export const STREET =
   '(?:street|st|road|rd|avenue|ave|lane|ln|drive|dr|court|ct|place|pl|way|crescent|cres|parade|pde|boulevard|blvd|highway|hwy|terrace|tce|close|cl)\\b';
 
+// prettier-ignore
+export const NUMBERS = [
+  'one', 'two', 'three', 'four', 'five', 'six', 'seven', 'eight', 'nine', 'ten', 'eleven', 'twelve',
+];
+
 /** 0 (Sunday) to 6, or -1 for another word. */
 export function getWeekdayIndex(word: string): number {
   return WEEKDAY_INDEX.get(word.toLowerCase()) ?? -1;

@@ -1,6 +1,7 @@
 // Turns an e-mail into the plain lines that the date engine and the extractors read, and finds the day it speaks from.
 import type { DayText, InboxItem } from '../document';
 import { MONTH, WEEKDAY } from '../date-engine/words';
+import { _ymdLocal } from '../days';
 import { character, decodeCharacters } from './entities';
 import { replaceBetween, withoutElements } from './markup';
 
@@ -109,12 +110,17 @@ function withoutHeaders(lines: readonly string[], isMarkup: boolean): string[] {
         while (ADDRESS.test(lines[end] ?? ''));
     }
     if (end === at) kept.push(lines[at++]!);
-    else if (!labels.has('subject'))
+    else if (!labels.has('subject') || isOfEvent(labels.get('date'), lines[writtenFrom(lines, end)]))
       for (const [name, words] of labels)
         if (name === 'date' || (/^(?:from|to)$/.test(name) && /^\s*\d/.test(words))) kept.push(words);
     at = Math.max(at, end);
   }
   return kept;
+}
+
+/** A mail program names the year of what it forwards. A school's `Date:` below `Subject:` may stand above its `Time:`. */
+function isOfEvent(day: string | undefined, below = ''): boolean {
+  return !!day && (!/\d{4}|\/\d\d\b/.test(day) || /^[\s*]*(?:time|venue|where|place)\b/i.test(below));
 }
 
 function writtenFrom(lines: readonly string[], start: number): number {
@@ -189,11 +195,10 @@ export function emailParseText(it: InboxItem, asPhones = false): string {
 }
 
 /**
- * The day from which an e-mail's `tomorrow` is counted: the UTC day on which it came, which the phones use too. A wrong
- * clock never moves it past today.
+ * The day from which an e-mail's `tomorrow` is counted: where the family lives, the one on which it came. A wrong clock
+ * never moves it past today.
  */
 export function refDayFor(emailDate: string | null | undefined, now: Date = new Date()): DayText {
-  const received = Date.parse(emailDate ?? '');
-  const moment = received < now.getTime() ? received : now.getTime();
-  return new Date(moment).toISOString().slice(0, 10);
+  const received = new Date(emailDate ?? '');
+  return _ymdLocal(received < now ? received : now);
 }

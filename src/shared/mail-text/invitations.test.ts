@@ -12,6 +12,9 @@ const invitations: [subject: string, text: string, dates: string[]][] = [
     ['02-27 14:00-16:00 Kai is 9'],
   ],
   ['Tea', 'Sat 16 Jan / Time 2pm / Place 12 Oak Street', ['16 14:00 Tea']],
+  ['Pool party', 'When: Sunday 24 January, 11-1pm / Where: Rivertown Pool', ['24 11:00-13:00 Pool party']],
+  ['Playgroup', 'When: Tuesday 19 January, 10.30 - 12pm', ['19 10:30-12:00 Playgroup']],
+  ['Disco', 'Friday 29 January, 9-1am', ['29 21:00-01:00 Disco']],
   [
     'Theo’s 6th birthday',
     'Theo is turning 6! / Date: Sunday 24 January / Time: 11am - 1pm / Where: Jump House, 4 Mill Lane / RSVP by Monday 18th',
@@ -98,7 +101,7 @@ const invitations: [subject: string, text: string, dates: string[]][] = [
   [
     'Netball trials',
     'Trials will be held Sat 16th and Sun 17th, 9am.',
-    ['16 Netball trials', '17 09:00 Netball trials'],
+    ['16 09:00 Netball trials', '17 09:00 Netball trials'],
   ],
   ['Dinner', 'Dinner at ours on Saturday the 9th at 6?', ['09 18:00 Dinner']],
   ['Movie night', 'Movie night this Friday 8th, doors 6pm', ['08 18:00 Movie night']],
@@ -109,7 +112,11 @@ const invitations: [subject: string, text: string, dates: string[]][] = [
   ],
   ['Tea', 'Please come on Monday 12th at 3pm', []],
   ['Easter at Nana’s', 'Come for Easter lunch, March 28th, at noon.', ['03-28 12:00 Easter lunch']],
-  ['Max turns four', 'WHEN Saturday 6th of February 10-12 / WHERE The Treehouse', ['02-06 Max turns four']],
+  [
+    'Max turns four',
+    'WHEN Saturday 6th of February 10-12 / WHERE The Treehouse',
+    ['02-06 10:00-12:00 Max turns four'],
+  ],
   [
     'Ava’s party',
     'Time: 2pm-4pm / Date: Saturday 27 February / Place: 7 Oak Street',
@@ -174,12 +181,12 @@ const invitations: [subject: string, text: string, dates: string[]][] = [
   [
     'Parent teacher interviews',
     'Interviews will be held on Monday 8 and Tuesday 9 February, 3.30pm - 6pm.',
-    ['02-08 Parent teacher interviews', '02-09 15:30-18:00 Parent teacher interviews'],
+    ['02-08 15:30-18:00 Parent teacher interviews', '02-09 15:30-18:00 Parent teacher interviews'],
   ],
   ['Party!!', 'When - Sat 16th Jan @ 3pm / Where - our house / Bring - swimmers', ['16 15:00 Party!!']],
   ['Party', 'It is on Sat 16, 2pm to 4pm', ['16 14:00-16:00 Party']],
   ['Pool party', 'Party: 1/16, 2-4pm, Zoe’s house. RSVP by 1/9', []],
-  ['Zoe is 5', 'Sat 01/23/2027 2pm at Zoe’s', []],
+  ['Zoe is 5', 'Sat 01/23/2027 2pm at Zoe’s', ['23 14:00 Zoe is 5']],
   ['Hello', 'It was lovely to see you on Saturday! We miss you already.', []],
   ['Friday night footy', 'The season starts Friday 19 March, 6pm', ['03-19 18:00 The season']],
   [
@@ -340,8 +347,8 @@ const invitations: [subject: string, text: string, dates: string[]][] = [
     'Uniform shop',
     'The uniform shop is open Weds 20th January 10-4 and Weds 27th January 10-4. / Order by noon on Friday 15 January. / Pay by midnight on Sunday 17 January.',
     [
-      '20 The uniform shop is open 10-4 and 10-4',
-      '27 The uniform shop is open 10-4 and 10-4',
+      '20 10:00-16:00 The uniform shop is open and 10-4',
+      '27 10:00-16:00 The uniform shop is open 10-4',
       '15 12:00 Order',
       '17 Pay',
     ],
@@ -354,7 +361,7 @@ const invitations: [subject: string, text: string, dates: string[]][] = [
   [
     'First visits',
     'Monday 18th: 10-11 (you stay) / Wednesday 20th: 9.30-11.30',
-    ['18 First visits', '20 First visits'],
+    ['18 10:00-11:00 First visits', '20 09:30-11:30 First visits'],
   ],
   [
     'Quiz Night Saturday 16 January',
@@ -374,9 +381,34 @@ const invitations: [subject: string, text: string, dates: string[]][] = [
   [
     'Sport',
     'Netball tournament on Wednesday 13 January, so choir is cancelled. / Sat 23 January 12-3 Family rounders',
-    ['13 Netball tournament', '23 Family rounders'],
+    ['13 Netball tournament', '23 12:00-15:00 Family rounders'],
   ],
   ['Easter', 'Egg hunt on Good Friday at 10am.', ['03-26 10:00 Egg hunt']],
+  [
+    'Swimming',
+    'Lesson 1 - Tuesday 19 January / Lesson 2 - Tuesday 26 January',
+    ['19 Lesson 1', '26 Lesson 2'],
+  ],
+  [
+    'Concerts',
+    'Friday 15 January / Saturday 16 January / Both start at 7pm.',
+    ['15 19:00 Concerts', '16 19:00 Concerts'],
+  ],
+  [
+    'Visit',
+    'We arrive on Thursday 14 January about midday and go home on Monday 18th. / Grandpa sees his doctor on the 20th.',
+    ['14 12:00 We arrive', '18 go home', '20 Grandpa sees his doctor'],
+  ],
+  [
+    'Your dental appointment',
+    'Check-up on Monday 11 January at 4:10pm / See www.smiles.example/2027/01/12/news / Mon: 8.30-17.30 / Tue: 8.30am - 7pm / Wed: closed / Thu: 9-5',
+    ['11 16:10 Check-up'],
+  ],
+  [
+    'Party',
+    'Subject: Party / Date: Sunday 24 January / Time: 11am - 1pm / Venue: Rivertown Pool / RSVP by Monday 18th please',
+    ['24 11:00-13:00 Party', '18 RSVP: Party'],
+  ],
 ];
 
 /** As mail programs lay them out: each label and what it says on lines of their own, or all as an office letter. */

@@ -1,7 +1,7 @@
 // Letters as schools, clubs, practices and airlines write them, and what a parent would put on the calendar from each.
 import { expect, test } from 'vitest';
 import { proposalsFromText } from '../date-engine';
-import { emailParseText, refDayFor } from './clean';
+import { emailParseText } from './clean';
 import type { InboxItem } from '../document';
 
 interface Letter extends Pick<InboxItem, 'subject' | 'text' | 'html' | 'attText'> {
@@ -136,7 +136,10 @@ Flight 431 Brisbane - Melbourne
 Departs 17:40, arrives 20:05
 
 Check-in closes 30 minutes before departure. E-ticket 081-2403-119927.`,
-    dates: ['2026-09-19 Flight 412 Melbourne - Brisbane', '2026-09-27 17:40 Flight 431 Brisbane - Melbourne'],
+    dates: [
+      '2026-09-19 06:15 Flight 412 Melbourne - Brisbane',
+      '2026-09-27 17:40 Flight 431 Brisbane - Melbourne',
+    ],
   },
   {
     subject: 'Learn to Swim – Term 4 enrolment confirmed',
@@ -200,7 +203,11 @@ Date | Time | Who
 4/3/2026 | 9.00 - 11.00 | Sam Lee, Jo Park
 11/3/2026 | 9.00 - 11.00 | Priya Nair
 18/3/2026 | 13:30 | Stocktake with Dana`,
-    dates: ['2026-03-04 Sam Lee, Jo Park', '2026-03-11 Priya Nair', '2026-03-18 13:30 Stocktake with Dana'],
+    dates: [
+      '2026-03-04 09:00-11:00 Sam Lee, Jo Park',
+      '2026-03-11 09:00-11:00 Priya Nair',
+      '2026-03-18 13:30 Stocktake with Dana',
+    ],
   },
   {
     subject: 'Guitar lessons',
@@ -216,11 +223,7 @@ Tom`,
     received: '2026-06-16T08:10:00Z',
     text: `Hi everyone, training is cancelled tomorrow due to the wet ground. See you all on Saturday at 8.30am for the game against Bayside.
 Coach Dan`,
-    dates: [
-      '2026-06-17 No training',
-      '~2026-06-17 training is cancelled due to the wet ground ← training is cancelled due to the wet ground. See you all',
-      '~2026-06-20 08:30 See you all ← training is cancelled due to the wet ground. See you all',
-    ],
+    dates: ['~2026-06-20 08:30 See you all ← training is cancelled due to the wet ground. See you all'],
   },
   {
     subject: 'Invoice 2026-0457 from Little Oaks Childcare',
@@ -232,7 +235,7 @@ Amount due: $412.60
 Due date: 15/06/2026
 
 BPAY biller 12-3456, ref 0106 2026 44`,
-    dates: ['2026-06-01 Invoice date', '~2026-05-18 Period', '~2026-05-31 Period', '2026-06-15 Due date'],
+    dates: ['~2026-05-18 Period', '~2026-05-31 Period', '2026-06-15 Due date'],
   },
   {
     subject: 'Your order is on its way',
@@ -243,7 +246,6 @@ Item 1/2: Lunch box, size 3/4, version 1.2.10
 Returns within 30 days.`,
     dates: [
       '2026-05-14 Expected delivery',
-      '~2027-02-01 Item: Lunch box, size 3/4, version',
       '~2010-02-01 Lunch box, size 3/4, version ← Item: Lunch box, size 3/4, version',
     ],
   },
@@ -433,7 +435,7 @@ Oakfield Music, 3/12 Ridge Road, Oakfield`,
 ];
 
 test.each(letters)('$subject', ({ received, dates, ...letter }) => {
-  const today = refDayFor(received, new Date('2026-12-31T00:00:00Z'));
+  const today = received.slice(0, 10);
   const read = (asPhones: boolean) => {
     const text = emailParseText({ id: 'mail', ...letter }, asPhones);
     return proposalsFromText(text, today, letter.subject, asPhones).map((proposal) => {

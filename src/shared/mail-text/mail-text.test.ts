@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { calendarMatch } from './calendar-match';
 import { categorizeEmail } from './categorize';
 import { cleanEmailText, decodeEntities, emailParseText, parseSourceText, refDayFor } from './clean';
@@ -32,7 +32,7 @@ test('HTML is read without styles, scripts and comments, and only when there is 
 test('only what the sender wrote is left, once', () => {
   const text = `Begin forwarded message:
 From: office@oakfield.example
-Date: Thursday 5 March
+Date: Thursday 5 March 2026
 Subject: Hats
 ---------- Forwarded message ---------
 Disclaimers apply
@@ -54,24 +54,20 @@ Disclaimer: this e-mail is confidential
   expect(parseSourceText([' ', null, 'Body'])).toBe('Body');
 });
 
-test('an e-mail is read from its own UTC day, never from a later one', () => {
-  const now = new Date('2026-08-20T03:00:00Z');
-  const days = [
-    '2026-08-17T23:30:00Z',
-    '2026-08-18T01:00:00+10:00',
-    '2027-01-01T00:00:00Z',
-    'soon',
-    '',
-    undefined,
-  ];
-  expect(days.map((day) => refDayFor(day, now).slice(5))).toEqual([
-    '08-17',
-    '08-17',
-    '08-20',
-    '08-20',
-    '08-20',
-    '08-20',
-  ]);
+afterEach(() => {
+  vi.unstubAllEnvs();
+});
+
+test.each([
+  ['Australia/Sydney', '2026-08-17T22:30:00Z', '2026-08-18'],
+  ['Europe/London', '2026-08-17T22:30:00Z', '2026-08-17'],
+  ['America/New_York', '2026-08-18T00:30:00Z', '2026-08-17'],
+  ['Australia/Sydney', '2027-01-01T00:00:00Z', '2026-08-20'],
+  ['Australia/Sydney', 'soon', '2026-08-20'],
+  ['Australia/Sydney', undefined, '2026-08-20'],
+])('in %s an e-mail of %s speaks from %s, and never from a later day than today', (zone, received, day) => {
+  vi.stubEnv('TZ', zone);
+  expect(refDayFor(received, new Date('2026-08-19T22:00:00Z'))).toBe(day);
 });
 
 const DAY = '2026-08-21';

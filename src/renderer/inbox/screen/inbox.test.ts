@@ -93,7 +93,7 @@ function mail(item: Partial<InboxItem>): InboxItem {
   const known = {
     kind: 'email',
     from: 'office@school.example',
-    _propsV: 13,
+    _propsV: 14,
     date: new Date(now - count).toISOString(),
   };
   state.inbox.push({ id, relayId: `r-${id}`, ...known, ...item });

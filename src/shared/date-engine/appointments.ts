@@ -1,0 +1,290 @@
+// Which of the days that a text names are appointments. One press puts them all onto the family's calendar, and a wrong day
+// there is worse than none: what surely is no appointment is left out.
+import { WEEKDAYS, weekdayOf } from '../days';
+import {
+  EXPLICIT,
+  INSTEAD,
+  MOVED,
+  RANGE,
+  referenceOf,
+  statedDates,
+  TODAY,
+  WEEKDAY_ONLY,
+  YEAR_GRACE_DAYS,
+  type DateCandidate,
+  type Reference,
+} from './candidates';
+import { remember, type Layout } from './layout';
+import { inTheirWeeks, openingDays, weeklyDays, type Mention } from './weekdays';
+import { hasWords } from './wording';
+import { MONTH, WEEKDAY } from './words';
+
+/** The dates that count, the most specific first, and those that are off. */
+export function findDates(
+  layout: Layout,
+  reference: Reference,
+): [dates: DateCandidate[], off: DateCandidate[]] {
+  const without = (mentions: readonly Mention[], reasons: readonly Reason[]): Mention[] => {
+    const text = surroundingsOf(layout, mentions, reference);
+    const isOut = (mention: Mention) =>
+      reasons.some(({ upTo = RANGE, holds }) => mention.date.specificity <= upTo && holds(mention, text));
+    return mentions.filter((mention) => !isOut(mention));
+  };
+  const all = inTheirWeeks(layout, statedDates(layout.text, reference), reference);
+  const standing = without(all, OFF);
+  const isStanding = new Set(standing);
+  // `Instead of Friday 4 June at 7pm`: the time is the new day's.
+  const off = all.filter((mention) => !isStanding.has(mention) && !INSTEAD.test(mention.lead));
+  return [without(standing, VAGUE).map(({ date }) => date), off.map(({ date }) => date)];
+}
+
+/** What the reasons below ask of a text as a whole. */
+interface Surroundings {
+  reference: Reference;
+  /** The dates that say more than `today` or `Monday`. */
+  clear: readonly Mention[];
+  /** The lines and the sentences that hold an explicit date. */
+  explicitLines: ReadonlySet<number>;
+  explicitSegments: ReadonlySet<number>;
+  /** The days that the lines below the subject name. */
+  daysBelow: ReadonlySet<number>;
+  weekly: ReadonlySet<Mention>;
+  opening: ReadonlySet<Mention>;
+  isOfHours: (segment: number) => boolean;
+}
+
+function surroundingsOf(layout: Layout, mentions: readonly Mention[], reference: Reference): Surroundings {
+  const explicit = mentions.filter(({ date }) => date.specificity >= EXPLICIT);
+  return {
+    reference,
+    clear: mentions.filter(({ date }) => date.specificity > TODAY),
+    explicitLines: new Set(explicit.map(({ line }) => line)),
+    explicitSegments: new Set(explicit.map(({ segment }) => segment)),
+    daysBelow: new Set(mentions.filter(({ line }) => line > 0).map(({ day }) => day)),
+    weekly: weeklyDays(layout, mentions),
+    opening: openingDays(layout, mentions),
+    isOfHours: saysHours(layout),
+  };
+}
+
+function anyOf(...phrases: string[]): RegExp {
+  return new RegExp(phrases.join('|'), 'i');
+}
+
+interface Reason {
+  name: string;
+  /** The words between the brackets are no appointment. */
+  example: string;
+  /** Of how clear a date it may be said, if not of all. */
+  upTo?: number;
+  holds: (mention: Mention, text: Surroundings) => boolean;
+}
+
+const HEADER = /(?:^|\n)[^\S\n]*(?:sent|date|received)[^\S\n]*:[^\S\n]*$/i;
+/** `Payment received` today, `we tried to call you at 10.15` today. But it may still have to `be paid by` then. */
+const DONE = anyOf(
+  '(?<!\\bbe )\\b(?:sent|received|paid|delivered|dispatched|issued|printed|published|updated|ordered|placed|taken|returned|(?:order|letter|invoice) date)\\b[^.,;!?\\n]*$',
+  '\\b(?:[a-z]{3,}ed on|since) $',
+);
+const WE_DID = /\bwe (?!need)[a-z]+ed\b(?:[^.!?\n]|\.\d)*$/i;
+
+const SESSION =
+  '(?:class|lesson|training|practice|rehearsal|game|match|session|club|meeting|choir|swimming|cubs|scouts|brownies)';
+/** From a date to what is said of it: `at 10:00, is`. */
+const SAME_CLAUSE = '^(?:(?![.!?]\\s|[,–-]\\s(?!at|\\d|has|is))[^\\n]){0,50}\\b';
+const IS_CANCELLED = anyOf(
+  `${SAME_CLAUSE}(?:is|are|was|were|been) (?:now )?(?:cancell?ed|called off)\\b`,
+  `${SAME_CLAUSE}(?:(?:move[ds]|changed|postponed|rescheduled) (?:to|until)|now (?:\\w+ ){0,3}on) (?:the )?(?:${WEEKDAY}|\\d+(?:st|nd|rd|th)? ${MONTH})`,
+  `^[ ,:–-]*no ${SESSION}|^ (?:is|are) off\\b`,
+);
+/** But `if you have to cancel your appointment on` Monday, you still have it. */
+const CANCELS = anyOf(
+  '\\b(?:cancell(?:ed|ing)|(?:(?<!\\byou )ha(?:ve|s|d) to|please) cancel|call(?:ed|ing) off)\\b(?:(?!\\b(?:new|now|will|but)\\b)[^.!?,;:\\n])*$',
+  "(?<!\\byou )\\b(?:won['’]t|can['’]?t|cannot|will not) \\w+ (?:it )?(?:(?:on|this|next) )*$",
+  `\\b(?:no ${SESSION}|${SESSION} (?:is|are) off\\b)(?:(?!\\bbut\\b)[^.!?;\\d\\n])*$`,
+);
+
+const WAS =
+  /\b(?:(?:was|were|originally|previously)(?:\s+(?:originally|previously|going|to|be|held|born|scheduled|planned|due|set|meant|supposed|for|on|the))*\s+|(?:d\.?o\.?b|date\s+of\s+birth)\W*)$/i;
+
+const OFFER_ENDS =
+  /\b(?:(?:sale|offer|hurry),?|(?:discount|free delivery|\d+% off)\b[^.!?\n]{0,30}) (?:(?:is )?valid )?(?:ends?|until|till)\b[^.!?\n]*$/i;
+
+/** `Office hours`, `stores open 9-5`, `I work`, `closed on Mondays`: when somebody is there, and no event. */
+const HOURS_OF = anyOf(
+  '\\b(?:(?:hours|daily|I work)\\b|times:)',
+  '\\bopen (?:(?:from|between) )?\\d',
+  `\\b(?:open|closed)\\b[^\\n]{0,80}\\b(?:every|each|(?:${WEEKDAYS.join('|')})s)\\b`,
+);
+
+export function saysHours({ text, segments }: Layout): (segment: number) => boolean {
+  return remember((segment) => {
+    const { start, end } = segments[segment]!;
+    return HOURS_OF.test(text.slice(start, end));
+  });
+}
+
+/** `We went sledging on` Saturday, `on` Tuesday `Kai turned four`. But `it was moved to` Monday. */
+const PAST = anyOf(
+  '\\b(?:was|were) (?!you\\b|\\w+ing\\b|(?:\\w+ed|put|due)\\b.*\\b(?:to|for|until)\\b)\\w',
+  '(?<!\\b(?:be|is|are) )\\b(?:gave|went|came|saw|lost|fell|enjoyed|visited|played|celebrated|joined|attended|helped|turned|raised)\\b',
+  "\\b(?:born|did you|won(?!['’])|for (?:coming|having|joining))\\b",
+  '\\b(?:we|they|i|he|she) (?:all )?(?:had|made|did|met|took|got)\\b(?! to\\b|.*\\bfor\\b)',
+);
+/** `Ava turned six, and we have a party on` Saturday. */
+const BREAK =
+  /[;\n]|[,:](?!\d)|[.!?](?=\s)|\s[-–—]\s|\b(?:but|so|because)\b|\band\b(?=\s(?:we|i|it|they|he|she|there|on|will|please)\b)/i;
+
+function looksBack({ date, lead, tail }: Mention): boolean {
+  const clause = `${lead.split(BREAK).at(-1)}${date.raw}${tail.replace(/^,/, '').split(BREAK)[0]}`;
+  return PAST.test(clause) && !/\bfor\s+$/i.test(lead);
+}
+
+/** Another than the coming one, or any. */
+const NAMED_DAY = /\b(?:an?|any|the|that|our|your|my|his|her|their|usual|following|since|black|happy)\s+$/i;
+
+const NAMES_YEAR = /\d{4}|\d\D\d+\D\d\d$/;
+/** Further ahead, a date without a year may be one that is over. */
+const FAR = 200;
+
+/** `Training is on Thursday at 6pm.` */
+const HAS_HOUR =
+  /^,?\s*(?:(?:at|from|between)\s+)?\d{1,2}(?:[:.]\d\d)?(?:\s?[-–]\s?\d{1,2}(?:[:.]\d\d)?)?\s?[ap]m\b/i;
+
+/** So few dates are those of one event, and so few sentences speak of the same one. */
+const FEW = 3;
+
+/** Why a date is off, however clearly it is stated. */
+export const OFF: readonly Reason[] = [
+  {
+    name: 'the day on which it was written, or something was done',
+    example: 'This message was sent to you on [1 January 2027].',
+    holds: ({ day, lead }, { reference }) =>
+      HEADER.test(lead) || (day <= reference.day && (DONE.test(lead) || WE_DID.test(lead))),
+  },
+  {
+    name: 'cancelled, or moved away',
+    example: 'Your appointment on [22 March] at 10:00 has been cancelled.',
+    holds: ({ lead, tail }) => IS_CANCELLED.test(tail) || CANCELS.test(lead),
+  },
+  {
+    name: 'replaced by another day',
+    example: 'Sports day is on Friday 19 March instead of [Friday 12 March].',
+    holds: ({ date, lead }) => INSTEAD.test(lead) || (date.specificity < RANGE && MOVED.test(lead)),
+  },
+  {
+    name: 'left out',
+    example: 'We have the hall on Sundays except 17 January and [14 February].',
+    holds: ({ lead }) =>
+      /\b(?:except|excluding)\b(?:[^.!?\n]*(?:,|&|\band))?(?:\s+(?:for|on|the))*\s*$/i.test(lead),
+  },
+  {
+    name: 'some day of several',
+    example: 'The exam is between [8 March] and 19 March.',
+    holds: ({ lead }) => /\bbetween\s+(?:[^.,!?\n]{1,30}\s+and\s+)?(?:the\s+)?$/i.test(lead),
+  },
+  {
+    name: 'what was to be, and a birthday',
+    example: 'It was going to be on [Friday 18 September].',
+    holds: ({ lead }) => WAS.test(lead),
+  },
+  {
+    name: 'the end of an offer',
+    example: 'Our sale ends [Sunday 24 January].',
+    holds: ({ lead }) => OFFER_ENDS.test(lead),
+  },
+  {
+    name: 'when a shop or a practice is open',
+    example: 'Easter hours:\n[Friday 26 March] 9-12\nSaturday 27 March closed\nMonday 29 March closed',
+    holds: (mention, { opening }) => opening.has(mention),
+  },
+  {
+    name: 'over, though it names no year',
+    example: 'The photos of the play on [10 December] are ready.',
+    holds: (mention, { reference, clear }) => {
+      const { date, day, lead } = mention;
+      const ahead = day - reference.day;
+      if (date.specificity < EXPLICIT || NAMES_YEAR.test(date.raw)) return false;
+      if (ahead < FAR) return /\blast year\b/i.test(lead) && looksBack(mention);
+      // `Autumn 2026: 3 September`
+      const [, year = ''] = /\b(20\d\d)\W*$/.exec(lead) ?? [];
+      if (looksBack(mention) || DONE.test(lead) || !date.date.startsWith(year)) return true;
+      const isLastMonth = referenceOf(date.dateEnd ?? date.date).day - reference.day > 365 - YEAR_GRACE_DAYS;
+      if (date.specificity === 100) return isLastMonth && date.weekdayMismatch;
+      // A list of the year's dates names others before it.
+      const isListed = clear.some(
+        (other) => other.day > reference.day + YEAR_GRACE_DAYS && other.day < reference.day + FAR,
+      );
+      const isInSentence = hasWords(lead.slice(lead.lastIndexOf('\n') + 1));
+      return !isListed && (/^\d+\/\d+$/.test(date.raw) || (isLastMonth && isInSentence));
+    },
+  },
+];
+
+/** Of those that are left: why a vague one is none, such as `tomorrow`, `next Friday`, and least of all `Monday`. */
+export const VAGUE: readonly Reason[] = [
+  {
+    name: 'beside an explicit date',
+    example: 'The game is on 9 January, a [Saturday].',
+    upTo: EXPLICIT - 1,
+    holds: ({ date, line, segment, tail }, { explicitLines, explicitSegments }) =>
+      explicitLines.has(line) &&
+      (explicitSegments.has(segment) || (date.specificity <= TODAY && !HAS_HOUR.test(tail))),
+  },
+  {
+    name: 'the last one, or one of a month',
+    example: 'The first [Friday] of the month',
+    upTo: EXPLICIT - 1,
+    holds: ({ lead }) => /\b(?:last|first|second|third|fourth|fifth|1st|2nd|3rd|4th|5th)\s+$/i.test(lead),
+  },
+  {
+    name: 'looked back on',
+    example: 'It was lovely to see you on [Saturday]!',
+    upTo: EXPLICIT,
+    holds: looksBack,
+  },
+  {
+    name: 'the end of what a date before it begins',
+    example: 'Sleepover on 9 January!\nPick up [Sunday]',
+    upTo: EXPLICIT - 1,
+    holds: ({ date, lead }, { clear }) =>
+      /\b(?:pick(?:ed)?[-\s]?up|collect(?:ed|ion)?|home|back)(?:\s+\w+){0,3}\s*$/i.test(lead) &&
+      clear.some((other) => other.date.index < date.index),
+  },
+  {
+    name: 'of every week',
+    example: 'Uniform shop: [Tue] and Thu 8.15 - 9.15am',
+    upTo: WEEKDAY_ONLY,
+    holds: (mention, { weekly, isOfHours }) =>
+      weekly.has(mention) || (isOfHours(mention.segment) && !/\bon\s+$/i.test(mention.lead)),
+  },
+  {
+    name: 'no weekday in particular',
+    example: 'Have a happy [Friday]!',
+    upTo: WEEKDAY_ONLY,
+    holds: ({ lead }) => NAMED_DAY.test(lead),
+  },
+  {
+    name: 'said more clearly elsewhere',
+    example: 'For [Saturday]’s diary:\nthe party is on 9 January.',
+    upTo: WEEKDAY_ONLY,
+    holds: ({ tail }, { clear }) => clear.length > 0 && /^['’]s\b/i.test(tail),
+  },
+  {
+    name: 'a day that was named before',
+    example: 'The party is on 9 January.\nSee you on [Saturday]!',
+    upTo: WEEKDAY_ONLY,
+    holds: ({ segment, day }, { clear }) => {
+      const first = clear.length > FEW ? segment - FEW : 0;
+      const earlier = clear.filter((other) => other.segment >= first && other.segment < segment);
+      return earlier.some((other) => other.day > day && weekdayOf(other.day) === weekdayOf(day));
+    },
+  },
+  {
+    name: 'a subject that the mail explains',
+    example: '[Sunday] lunch\nCome on 10 January!',
+    upTo: WEEKDAY_ONLY,
+    holds: ({ line, day }, { clear, daysBelow }) =>
+      line === 0 && (daysBelow.has(day) || clear.some((other) => other.line > 0)),
+  },
+];

@@ -1,0 +1,137 @@
+// What a weekday means that stands alone: the coming one, that of a week which the text names, or that of every week.
+import { dayOfNumber } from '../days';
+import {
+  before,
+  EXPLICIT,
+  nextMonday,
+  nextWeekday,
+  referenceOf,
+  WEEKDAY_ONLY,
+  type DateCandidate,
+  type Reference,
+} from './candidates';
+import { groupBy, type Layout } from './layout';
+import { getWeekdayIndex } from './words';
+
+/** A date with what stands around it. */
+export interface Mention {
+  date: DateCandidate;
+  day: number;
+  /** The sixty characters before it, and the hundred behind it. */
+  lead: string;
+  tail: string;
+  /** Where its line starts, and which sentence it is in. */
+  line: number;
+  segment: number;
+  /** A weekday with which a line begins, below no heading that names a week. */
+  isOfAnyWeek: boolean;
+}
+
+const LONGEST_LABEL = 30;
+
+const WEEK_OF = /\b(?:w\W?[cb]|week(?:\s\d{1,2})?(?:\s(?:commencing|beginning|starting|of|from))?)\W*$/i;
+const WEEK_HEADING = /^.{0,40}?\b(?:(?:this|(next))\s+week|week\s+ahead|coming\s+up)\b.{0,40}$/gim;
+
+/**
+ * Below `Week commencing 11 January` or `Next week:` a line that begins with `Tuesday` speaks of that week's, and below
+ * `Camp: 3 to 5 March` the `Return: Fri 3pm` of the camp's.
+ */
+export function inTheirWeeks(
+  { text, lineAt, segmentAt }: Layout,
+  found: readonly DateCandidate[],
+  { day }: Reference,
+): Mention[] {
+  const headings = [
+    ...found
+      .map(({ index, date, dateEnd = date, specificity }) => {
+        const [from, to] = [referenceOf(date).day, referenceOf(dateEnd).day];
+        const isWeek = specificity >= EXPLICIT && WEEK_OF.test(before(text, index, 24));
+        return { index, from, to: isWeek ? from + 6 : to };
+      })
+      .filter(({ from, to }) => to > from && to < from + 7),
+    ...Array.from(text.matchAll(WEEK_HEADING), ({ index, 1: next }) => {
+      const from = next ? nextMonday(day) : day;
+      return { index, from, to: from + 6 };
+    }),
+  ].toSorted((a, b) => a.index - b.index);
+  // Clubs that `start w/c 11 January and finish w/c 15 March` are held from the first on.
+  const weeks = Array.from(
+    groupBy(headings, ({ index }) => lineAt(index).start).values(),
+    ([first]) => first!,
+  ).toReversed();
+  return found.map((date) => {
+    const { index, end, raw, specificity } = date;
+    const line = lineAt(index).start;
+    const words = text.slice(line, Math.min(end, line + LONGEST_LABEL));
+    // Also the second one of `Thursday: Throwback Thursday`.
+    const [first = ''] = /\w+/.exec(words.replace(/^\W*\w+:\s*(?=\w+$)/, '')) ?? [];
+    const isListed = specificity === WEEKDAY_ONLY && getWeekdayIndex(first) === getWeekdayIndex(raw);
+    const week = isListed ? weeks.find((heading) => heading.index < index) : undefined;
+    const inWeek = week ? nextWeekday(raw, week.from) : Infinity;
+    const own = week && inWeek <= week.to ? { ...date, date: dayOfNumber(inWeek) } : date;
+    return {
+      date: own,
+      day: referenceOf(own.date).day,
+      lead: before(text, index, 60),
+      tail: text.slice(end, end + 100),
+      line,
+      segment: segmentAt(index),
+      isOfAnyWeek: isListed && !week,
+    };
+  });
+}
+
+/** Between days: nothing but hours, and only a few of them. */
+const ONLY_HOURS = /^(?:[^a-z]|(?:and|or|on|to|till?|until|through|[ap]m|noon|late|closed)\b){0,40}$/i;
+
+/**
+ * The weekdays that are those of every week: `Mon-Fri 9-5, Sat 9-1`, `Tuesday and Thursday`, `Homework goes out on Friday
+ * and is due on Wednesday`, and the days of a list that names no week. But `Saturday and Sunday` may be the coming ones.
+ */
+export function weeklyDays({ text, segments }: Layout, mentions: readonly Mention[]): Set<Mention> {
+  const alone = mentions.filter(({ date }) => date.specificity === WEEKDAY_ONLY);
+  const isWeekly = (row: readonly Mention[]): boolean => {
+    const [first, second, third] = row;
+    if (!first || !second || third) return !!third;
+    const isNext = (second.day - first.day + 7) % 7 === 1;
+    return !isNext && second.day !== first.day && first.line === second.line;
+  };
+  const sentences = Array.from(
+    groupBy(alone, ({ segment }) => segment),
+    ([segment, days]) => {
+      const { start, end } = segments[segment]!;
+      const isOther = days.some(({ day }) => day !== days[0]!.day);
+      return isOther && !/\d/.test(text.slice(start, end)) ? days : [];
+    },
+  );
+  const listed = alone.filter(({ isOfAnyWeek }) => isOfAnyWeek);
+  return new Set([
+    ...rowsOf(text, alone).filter(isWeekly).flat(),
+    ...sentences.flat(),
+    ...(listed.length > 3 ? listed : []),
+  ]);
+}
+
+/** The days below `Christmas hours`, each with nothing but its own, or `closed`. */
+export function openingDays({ text }: Layout, mentions: readonly Mention[]): Set<Mention> {
+  const isOpening = ([first, , third, ...more]: Mention[]): boolean => {
+    if (!first || !third) return false;
+    const words = text.slice(first.date.end, (more.at(-1) ?? third).date.end + 10);
+    return (
+      /\bclosed\b/i.test(words) || /\b(?:opening times|hours)\b/i.test(before(text, first.date.index, 40))
+    );
+  };
+  return new Set(rowsOf(text, mentions).filter(isOpening).flat());
+}
+
+/** Days that follow each other with nothing but hours between them. */
+function rowsOf(text: string, mentions: readonly Mention[]): Mention[][] {
+  const rows: Mention[][] = [];
+  let last: Mention | undefined;
+  for (const mention of mentions.toSorted((a, b) => a.date.index - b.date.index)) {
+    if (last && ONLY_HOURS.test(text.slice(last.date.end, mention.date.index))) rows.at(-1)!.push(mention);
+    else rows.push([mention]);
+    last = mention;
+  }
+  return rows;
+}
