@@ -16,10 +16,10 @@ export interface Household {
 }
 
 /**
- * What keeps a moment back: it stays on this computer, is somebody's private health, or lies in a folder of the admin's or in
- * one that this computer doesn't know.
+ * What keeps a moment back: it stays on this computer, is of somebody's health, private or not, or lies in a folder of the
+ * admin's or in one that this computer doesn't know.
  */
-export type Reason = 'here' | 'private' | 'admin' | 'unknown';
+export type Reason = 'here' | 'private' | 'health' | 'admin' | 'unknown';
 
 /**
  * Something that was asked about. The door makes it, and the bridge takes nothing else where a family's records go out.
@@ -33,12 +33,14 @@ const KEPT_FROM: { readonly [reader in Reader]: readonly Reason[] } = {
   'both parents': ['here', 'private', 'admin'],
   // A new folder is the admin's alone, and what is in it belongs in the newsletter all the same.
   // Where the settings were damaged, nobody can tell which folders were to stay on this computer.
-  relatives: ['here', 'private', 'unknown'],
+  relatives: ['here', 'private', 'health', 'unknown'],
 };
 
 const HOLDS: { readonly [reason in Reason]: (moment: Moment, household: Household) => boolean } = {
   here: ({ folderId }, { config }) => isLocalFolder(folderId, config),
   private: (moment, household) => !isSharedMoment(moment, household),
+  // A photo that only lies in the Health folder may go.
+  health: ({ type }) => isOfHealth({ type }),
   admin: ({ folderId }, { config }) => isAdminsFolder(folderId, config),
   unknown: ({ folderId }, { config }) => !!folderId && !isKnownFolder(folderId, config),
 };

@@ -42,5 +42,5 @@ export function isWordless(moment: Moment): boolean {
 
 /** Who may see such a moment depends on what the family shares of a child's health. */
 export function isOfHealth({ type = '', folderId }: Pick<Moment, 'type' | 'folderId'>): boolean {
-  return folderId === 'health' || ['medicine', 'health', 'health-record'].includes(type);
+  return folderId === 'health' || ['medicine', 'health', 'health-note', 'health-record'].includes(type);
 }

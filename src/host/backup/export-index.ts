@@ -29,7 +29,7 @@ body { max-width: 1280px; margin: 0 auto; padding: 24px 24px 40px; font: 16px/1.
 h1, h2, b { font-family: Georgia, serif; font-weight: normal; color: var(--ink); }
 h1, h2 { line-height: 1.2; }
 h1 { font-size: 34px; }
-h2 { margin: 48px 0 16px; }
+h2 { margin: 48px 0 16px; break-after: avoid; }
 header p { max-width: 70ch; }
 h2 small, .when, footer, td:first-child, td small { font: 14px/1.5 system-ui, sans-serif; color: var(--quiet); }
 section { content-visibility: auto; contain-intrinsic-size: auto 1200px; }

@@ -192,6 +192,9 @@ export async function buildExportIndex(
         if ('uri' in each) {
           const { uri, ms: timeMs, caption } = each;
           file({ uri, timeMs, caption, snapIds: [], mediaType: null, raw: uri }, join(folder, 'list'));
+        } else if ('snapIds' in each) {
+          const { snapIds, ms: timeMs, mediaType } = each;
+          file({ uri: null, timeMs, caption: '', snapIds, mediaType, raw: '' }, join(folder, 'list'));
         } else {
           const records = albums.get(each.album) ?? new Map<string, object>();
           albums.set(each.album, records.set(each.name, each.record));
@@ -207,6 +210,14 @@ export async function buildExportIndex(
       for (const group of byUri.values()) {
         const [{ uri, timeMs: ms, caption }] = group as [ExportRow];
         if (group.some((row) => isWanted(listOf.get(row)!))) yield { uri: uri!, ms, caption };
+      }
+      // Part after part brings the same list again.
+      const memories = new Set<string>();
+      for (const [{ uri, snapIds, timeMs: ms, mediaType }, list] of listOf) {
+        const memory = [...snapIds, ms, mediaType].join();
+        if (uri || memories.has(memory) || !isWanted(list)) continue;
+        memories.add(memory);
+        yield { snapIds, ms, mediaType };
       }
       for (const { album, folders } of farRecords.folders()) {
         const seen = new Set<string>();

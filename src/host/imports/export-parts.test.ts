@@ -192,6 +192,27 @@ test('photos that nothing gives a date are counted until a part tells it', async
   });
 });
 
+test('the list of memories is kept for the parts behind it, and only once', async () => {
+  const { bringIn, moments, kept } = family();
+  const id = '0a1b2c3d-0000-4000-8000-000000000001';
+  const memory = { Date: '2019-07-07 09:15:33 UTC', 'Download Link': `https://a.example/?mid=${id}` };
+  const list = { 'json/memories_history.json': { 'Saved Media': [memory] } };
+  for (let time = 0; time < 2; time++) await bringIn('mydata~1781172000000.zip', list);
+  await bringIn('mydata~1781172000000-2.zip', { [`memories/2019-07-07_${id}-main.jpg`]: photo('the sea') });
+  expect(moments).toMatchObject([{ ts: '2019-07-07T09:15:33.000Z' }]);
+  expect(kept().split(id)).toHaveLength(2);
+});
+
+test('a photo that a parent has deleted isn’t said to be missing from the export', async () => {
+  const { bringIn, moments, save } = family();
+  const { place, list, tells } = SERVICES.facebook('a', 1_560_000_000, 'Words');
+  await bringIn('facebook-anna-2026-01-01.zip', { [place]: photo('of her') });
+  moments.pop();
+  save();
+  const { unread } = await bringIn('facebook-anna-2026-01-01-2.zip', { [list]: tells, 'b.jpg': photo('b') });
+  expect(unread).toMatchObject({ entries: 1, unmatchedEntries: 0 });
+});
+
 test('what a later part tells changes nothing that a parent has changed', async () => {
   const { bringIn, moments, save, told } = family();
   const { place, list, tells } = SERVICES.facebook('a', 1_560_000_000, 'Words');

@@ -223,6 +223,8 @@ export function createFiling(options: FilingOptions): Filing {
       if (!entry || own.has(entry) || earlier.has(entry)) continue;
       const places = origins.placesOf(entry);
       const { day, words } = places.length ? lacks(entry, await timeline()) : {};
+      // What a parent has deleted since isn't missing from the export.
+      if (places.length && !(await timeline())?.momentOf(entry.dest)) listed(places);
       // Most have no words anywhere, and their files needn't be read again for that.
       if (!day && !(words && listed(places)?.caption)) continue;
       const taken = known(entry.dest, places);

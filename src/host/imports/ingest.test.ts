@@ -83,6 +83,30 @@ test('an export in parts comes in beside loose photos, and never a second time',
   expect(stored()).toHaveLength(4);
 });
 
+test('what another of the family’s computers has brought in comes in no second time', async () => {
+  const { bringIn, put, source, host } = computer();
+  const [there, film] = ['photos/from her.jpg', 'videos/from her.mp4'].map((name) =>
+    join(host.dataDir, 'archive', name),
+  ) as [string, string];
+  for (const [path, data] of [
+    [there, photo('a')],
+    [film, mp4Bytes()],
+  ] as const) {
+    mkdirSync(dirname(path), { recursive: true });
+    writeFileSync(path, data);
+  }
+  const moments = [
+    { id: 'a', photo: there },
+    { id: 'b', video: film, poster: there },
+  ];
+  const events = JSON.stringify(moments.map((moment) => ({ ...moment, source: 'import' })));
+  writeFileSync(join(host.dataDir, 'events.json'), events);
+  put('a.jpg', photo('a'));
+  put('b.mp4', mp4Bytes());
+  put('c.jpg', photo('c'));
+  expect(await bringIn(source)).toMatchObject({ added: 1, skipped: 2, items: [{ origName: 'c.jpg' }] });
+});
+
 test('one part of an export gets its dates and words from the others', async () => {
   let happen = () => undefined as unknown;
   const { bringIn, imports, put, stored } = computer({ onProgress: () => happen() });

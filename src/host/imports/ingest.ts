@@ -19,6 +19,7 @@ import { codeOf } from '../backup/preflight';
 import { inWords } from '../core/failures';
 import type { Host } from '../core/host';
 import { freeBytes } from '../core/room';
+import { addBroughtElsewhere } from './brought-elsewhere';
 import type { ReadOverlay } from './captions';
 import { goneWords, isDiskFailure, whyStopped } from './disk-failure';
 import { buildExportIndex } from './export-index';
@@ -160,6 +161,7 @@ async function bringIn(
   const { index, lost } = indexFile._loadImportIndex();
   for (const [hash, entry] of indexFile.noted())
     if (!index.has(hash) && (await isWhole(hash, entry))) index.set(hash, entry);
+  await addBroughtElsewhere(dataDir, found, index);
   await refuseWithoutRoom(found, index, await free(dataDir));
   const lists = await buildExportIndex(roots, now, origins.shelfOf);
   for (const [name, folder] of origins.exports) await lists.learn(folder, toldBefore.read(name));

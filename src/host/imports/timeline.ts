@@ -20,6 +20,8 @@ export interface Timeline {
   lacksWords(entry: ImportEntry): boolean;
   /** Whether its moment still stands under the day that was guessed. */
   lacksDay(entry: ImportEntry): boolean;
+  /** The pictures and films of all imported moments, with their ids. */
+  imported: ReadonlyMap<string, string>;
 }
 
 /** As the page last saved it; null when it can't be read: then nobody can tell what a parent has deleted. */
@@ -28,12 +30,15 @@ export async function readTimeline(dataDir: string): Promise<Timeline | null> {
   const byPath = new Map<string, string>();
   const wordless = new Set<string>();
   const times = new Map<string, number>();
+  const imported = new Map<string, string>();
   try {
     for await (const moment of momentsIn(join(dataDir, 'events.json'))) {
       if (!moment?.id) continue;
       ids.add(moment.id);
       times.set(moment.id, Date.parse(moment.ts ?? ''));
       if (isUnwritten(moment)) wordless.add(moment.id);
+      const file = moment.origPhoto ?? moment.photo ?? moment.video;
+      if (moment.source === 'import' && typeof file === 'string') imported.set(file, moment.id);
       eachFile(FILES.moment, moment, (path) => void byPath.set(relKey(path), moment.id!));
     }
     const config = JSON.parse((await contentOf(join(dataDir, 'config.json'), '{}')).toString()) as Config;
@@ -44,6 +49,7 @@ export async function readTimeline(dataDir: string): Promise<Timeline | null> {
   const momentOf = (path: string) => byPath.get(relKey(path));
   return {
     momentOf,
+    imported,
     lacksWords: ({ dest }) => wordless.has(momentOf(dest) ?? ''),
     lacksDay: ({ dest, guessedMs }) =>
       guessedMs !== undefined && times.get(momentOf(dest) ?? '') === guessedMs,

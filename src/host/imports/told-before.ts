@@ -13,6 +13,8 @@ import { jsonPieces } from './json-pieces';
 /** A row of a list, or a photo's own record. */
 export type Told =
   | { uri: string; ms: number | null; caption: string }
+  /** Of a memory, which a list names by its ids or only by its second. */
+  | { snapIds: string[]; ms: number | null; mediaType: 'image' | 'video' | null }
   | { album: string; name: string; record: object };
 
 export interface ToldBefore {
@@ -68,10 +70,11 @@ export function createToldBefore({ dataDir, now, log }: Pick<Host, 'dataDir' | '
 /** A backup may have been in other hands. */
 function isTold(told: unknown): told is Told {
   if (!isRecord(told)) return false;
-  const { uri, ms, caption, album, name, record } = told;
+  const { uri, ms, caption, album, name, record, snapIds } = told;
+  const isMemory = Array.isArray(snapIds) && (ms === null || typeof ms === 'number');
   const isRow =
     typeof uri === 'string' && (ms === null || typeof ms === 'number') && typeof caption === 'string';
-  return isRow || (typeof album === 'string' && typeof name === 'string' && isRecord(record));
+  return isRow || isMemory || (typeof album === 'string' && typeof name === 'string' && isRecord(record));
 }
 
 async function* bytesOf(told: AsyncIterable<Told>): AsyncGenerator<Uint8Array> {

@@ -100,6 +100,9 @@ test('a family grows by code and by invite, and nothing secret reaches a log', a
   });
 
   const archive = testClient(relay);
+  // A backup of hers was put back there.
+  const toldUntil = '2026-05-01T10:00:00.000Z';
+  writeRecord(archive.dataDir, 'sync-meta', { relayAccount: account, relayLastPush: toldUntil });
   const closed = await phone.invite('archive');
   expect(
     await archive.ask['relay:invite-accept']({
@@ -107,6 +110,7 @@ test('a family grows by code and by invite, and nothing secret reaches a log', a
       code: closed.accessCode,
     }),
   ).toMatchObject({ ok: true, access: null, archiveOnly: true });
+  expect(await archive.ask['relay:status']()).toMatchObject({ archiveOnly: true, flippedAt: toldUntil });
   for (const answer of [
     await archive.ask['relay:pair-generate'](),
     await archive.ask['relay:invite-generate']({ access: null }),

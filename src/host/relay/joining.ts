@@ -132,6 +132,8 @@ export function joiningChannels({
             if (access) meta.coParentAccess = access;
             meta.joinedViaInvite = true;
             meta.archiveOnly = archiveOnly;
+            // What it told the family before it kept the archive, the phones have.
+            if (archiveOnly && meta.relayAccount === granted.account) meta.flippedAt ??= meta.relayLastPush;
             meta.coParentDevice = kind === 'coparent' || kind === 'cpdevice';
           },
         );

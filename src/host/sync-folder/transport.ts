@@ -8,8 +8,9 @@ import { join } from 'node:path';
 import { setImmediate as othersTurn } from 'node:timers/promises';
 import type { sync } from '../../shared/bridge/sync';
 import type { Handlers } from '../../shared/bridge/table';
+import { sizeOfCarried } from '../../shared/document/carried';
+import { eachFile, FILES } from '../../shared/document/files';
 import type { Failure, Result } from '../../shared/result';
-import { carriedSize } from '../archive/carried';
 import { _atomicWriteSync } from '../core/atomic-write';
 import { _decBlob, _encBlob } from '../core/envelope';
 import type { Host } from '../core/host';
@@ -65,7 +66,7 @@ export function syncChannels(options: FolderSyncOptions): Handlers<typeof sync> 
       const some = events.slice(at, at + STEP);
       const photos = some.map((item) => _photoFile({ ...item }, dataDir));
       for (const photo of photos) size += photo?.size ?? 0;
-      for (const item of some) size += carriedSize(item);
+      for (const item of some) eachFile(FILES.op, item, (path) => void (size += sizeOfCarried(path)));
       mark.update(JSON.stringify([some, photos]));
       await othersTurn();
     }

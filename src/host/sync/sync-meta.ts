@@ -36,7 +36,10 @@ export interface SyncMeta {
   /** Whether this computer holds the co-parent's secret; absent on computers that joined before this was kept. */
   coParentDevice?: boolean;
   archiveOnly?: boolean;
-  /** The stamp under which this computer handed the family over to the phones. */
+  /**
+   * The stamp under which this computer handed the family over to the phones; of one that joined as their archive, until when it
+   * had told them everything.
+   */
   flippedAt?: string | number;
   /** The same while it isn't known whether the phones have it. */
   flipping?: string | number;

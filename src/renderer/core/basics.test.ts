@@ -31,6 +31,12 @@ test('a toast takes its promise back while this computer is cut off from the fam
   expect(shown()).toBe(false);
 });
 
+test('a long toast stays twice as long', () => {
+  toast('Private from now on. Hannah keeps what was shared before.');
+  vi.advanceTimersByTime(5000);
+  expect($('toast')!.classList.contains('show')).toBe(true);
+});
+
 test('a parent is found like a child, by the name that the family uses', () => {
   state.family = [{ id: 'k1', name: 'Ava' }];
   state.people = [{ id: 'p1', name: 'Sam', relationship: 'partner' }];

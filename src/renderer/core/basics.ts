@@ -66,13 +66,13 @@ export function toast(message: string, { sync = false } = {}): void {
   line.textContent = cutOff ? `${message} — on this computer only until it reconnects` : message;
   line.classList.add('show');
   clearTimeout(toastHides);
-  // What fills more than one line takes longer to read.
-  const stays = line.offsetHeight > ONE_LINE ? 5200 : cutOff ? 4200 : 2600;
+  // More than a few words take longer to read.
+  const stays = message.length > FEW_WORDS ? 5200 : cutOff ? 4200 : 2600;
   toastHides = setTimeout(() => line.classList.remove('show'), stays);
 }
 
-/** In layout pixels, with its border. */
-const ONE_LINE = 50;
+/** In letters: less than a line. */
+const FEW_WORDS = 45;
 
 let toastHides: ReturnType<typeof setTimeout> | undefined;
 

@@ -7,7 +7,7 @@ import { html, type Html } from '../core/markup';
 import { state } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { _removeEmptyImportFolder, _setFolderReach, createCustomFolder } from '../folders/actions';
-import { isOnlyHere } from '../folders/rules';
+import { folderItemCount, isOnlyHere } from '../folders/rules';
 import { keepChange } from '../sharing/change';
 import { _folderIsLocalOnly } from '../sharing/folders';
 import {
@@ -50,7 +50,9 @@ export async function landingFolder({
   // An archive computer never files into what the phones hold.
   const isTaken = !!_sync.relay.archiveOnly && !!held && !_folderIsLocalOnly(held.id);
   const name = isTaken ? `${folderName} (this computer)` : folderName;
-  const isThere = !!folderNamed(name);
+  const there = folderNamed(name)?.id;
+  // Empty, it was left by an import that was cut off.
+  const isThere = !!there && (!_folderIsLocalOnly(there) || folderItemCount(there) > 0);
   const folder = await createCustomFolder(name, icon).catch(() => null);
   if (!folder) return null;
   const before = _pendingImport;

@@ -265,10 +265,10 @@ function undatedLine(answer: Landed['answer']): Html | undefined {
     ${count === 1 ? 'it stands' : 'they stand'} under the day of the file.
     ${
       mayCome &&
-      html`Another part of this export may tell it:
+      html`If this export has another part, that may tell it:
       ${
         isToSend
-          ? 'bring in all of them before you send any, because your phones keep the day that they get.'
+          ? 'bring in all of them before you send any, because your phones keep the day and the words that they get.'
           : 'bring in all of them.'
       }`
     }

@@ -339,6 +339,19 @@ test('an archive computer files nothing into what the phones hold, and may send 
   expect(state.config.folderVisibility![folderId]!.visibility).toBe('custom');
 });
 
+test('an archive computer may also send what comes into the folder that an import left when it was cut off', async () => {
+  _sync.relay.archiveOnly = true;
+  const [folderId, folderName] = ['f1', 'Google Photos'];
+  Object.assign(state.config, {
+    folders: [{ id: folderId, name: folderName }],
+    folderReach: { f1: 'local' },
+  });
+  await bringIn(brought([photo(1)]));
+  expect(bridge.calls.find(({ channel }) => channel === 'import:ingest')!.args).toEqual([
+    { srcPath: takeout.path, folderName, cloud: { folderId, folderName, minted: true } },
+  ]);
+});
+
 test('photos that may still get their day don’t go to the phones by themselves, until a part tells it', async () => {
   _sync.relay.archiveOnly = true;
   const went = () =>
@@ -360,7 +373,7 @@ test('photos that may still get their day don’t go to the phones by themselves
 
   await next(brought([photo(2, { dateFrom: 'stat' })], { ...run(2), undated }));
   expect(text('#importProg')).toContain(
-    'Another part of this export may tell it: bring in all of them before you send any, because your phones keep the day that they get. Keep the originals until it has its date.',
+    'If this export has another part, that may tell it: bring in all of them before you send any, because your phones keep the day and the words that they get. Keep the originals until it has its date.',
   );
   // It would take along the one that waits.
   await next(brought([photo(3)], { ...run(3), undated }));

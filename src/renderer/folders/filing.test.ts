@@ -46,6 +46,15 @@ test('a moment filed into the letters is one card there until it leaves', async 
   ]);
 });
 
+test('a card of somebody’s private health is private, and one of a photo that only lay there isn’t', async () => {
+  Object.assign(state, { family: [{ id: 'theo' }], config: { healthShare: { theo: 'private' } } });
+  const theos = { ...card, kidId: 'theo', folderId: 'health' };
+  await fileMomentToFolder({ ...theos, id: 'dose', type: 'medicine' }, 'letters', { received: false });
+  await fileMomentToFolder({ ...theos, id: 'photo' }, 'letters', { received: false });
+  const { items } = state.lettersCards;
+  expect([items['lc-dose'], items['lc-photo']]).toMatchObject([{ scope: 'private' }, { scope: 'shared' }]);
+});
+
 test('the other computer makes the same card of it, with its own copy of the picture, and tells nobody', async () => {
   const moment = { ...card };
   await fileMomentToFolder(moment, 'letters', { received: false });

@@ -8,6 +8,7 @@ import { _addedAt, wordsOf } from '../moments/moment';
 import { goneAt } from '../sharing/gone';
 import { _folderIsAdminOnly, _folderIsLocalOnly } from '../sharing/folders';
 import { noteShown, tellOfMoment } from '../sharing/once-shared';
+import { isSharedMoment } from '../sharing/push-set';
 import { isShared } from '../sharing/scopes';
 
 const SUBJECT_LENGTH = 60;
@@ -59,7 +60,9 @@ async function fileAsCard(moment: Moment, received: boolean): Promise<boolean> {
   const card: LettersItem = {
     kind: 'card',
     folderId: null,
-    scope: moment.scope === 'private' ? 'private' : 'shared',
+    // A dose follows its child, whatever it says itself, and a photo leaves the Health folder with this.
+    scope:
+      moment.scope === 'private' || !isSharedMoment({ ...moment, folderId: null }) ? 'private' : 'shared',
     createdAt: now,
     ...held,
     id,

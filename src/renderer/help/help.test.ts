@@ -137,6 +137,7 @@ test.each([
   ['switch to a new laptop', 'How do I move to a new computer?'],
   ['lost laptop', 'Settings'],
   ['my phone was lost', 'Settings'],
+  ['phone stolen', 'What if my co-parent and I separate, or I lose access?'],
   ['go back to my own family', 'Can a device — or one of us — belong to two families?'],
   ['remove my ex', 'What if my co-parent and I separate, or I lose access?'],
 ])('“%s” is answered', (question, title) => {

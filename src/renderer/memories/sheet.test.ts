@@ -60,6 +60,17 @@ test('a run that sends says what it does, how long it takes and what comes next'
   expect(linesOf({ state: 'interrupted' })).toContain('Parts: 1 ✓ · 2 ✓ · next: 3, 4, 5');
 });
 
+test.each<Changes>([
+  { state: 'held', reason: 'over-cap' },
+  { state: 'held', reason: 'refused-403' },
+  { state: 'interrupted' },
+  { state: 'paused', reason: 'no-disk-space' },
+])('whoever is asked to press Continue can, also before the first memory: %o', (stop) => {
+  const lines = linesOf({ ...nothingYet, retryable: 0, ...stop });
+  expect(lines.some((line) => /^👉.*ress Continue/.test(line))).toBe(true);
+  expect(lines).toContain('▶︎ Continue');
+});
+
 test('nobody is told how long it takes while nothing comes', () => {
   const queue = [part(1, 'done'), part(2, 'queued', { total: GB, reason: 'http-503' })];
   const linesAt = (wait: 'service' | null, queued: number) =>

@@ -180,12 +180,12 @@ export function heldLines(held: Record<string, number>): string[] {
 }
 
 function buttonsOf(standing: Standing): Button[] {
-  const { run, window, isOpen, isWindowRun, isGone, isGoing, queue, asked } = standing;
+  const { run, window, isOpen, isWindowRun, isGone, isGoing, queue, stop, asked } = standing;
   const { runId, state, pausing } = run;
   const buttons: Button[] = [];
   const isFilesGone = state === 'needs-click' && !isWindowRun;
   const isHeld = state === 'held';
-  if (state === 'paused' || state === 'interrupted' || isFilesGone || (isHeld && canGoAgain(run)))
+  if (state === 'paused' || state === 'interrupted' || isFilesGone || (isHeld && (canGoAgain(run) || stop?.act)))
     buttons.push({ words: '▶︎ Continue', does: 'snapContinue', rank: 'first', runId });
   if (isWindowRun && !isGone && !isHeld && !asked && !_snapWinStub(window))
     buttons.push({

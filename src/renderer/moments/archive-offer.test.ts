@@ -90,7 +90,10 @@ test('what stays on this computer is told last', async () => {
   Object.assign(state, { events: [], view: 'settings' });
   toast(saidOf(await addEvent({ type: 'video', video: '/a.mp4' }), 'Filed to the archive ✓'));
   await vi.advanceTimersByTimeAsync(0);
-  expect(said).toEqual(['Filed to the archive ✓', expect.stringContaining('Videos added here stay on it')]);
+  expect(said).toEqual([
+    'Filed to the archive ✓ — on this computer only',
+    expect.stringContaining('Videos added here stay on it'),
+  ]);
 });
 
 test('each photo that couldn’t go is explained once', async () => {

@@ -6,8 +6,7 @@ import type { Moment } from '../../shared/document';
 import { toast } from '../core/basics';
 import { _sync } from '../core/sync-state';
 import { _folderIsAdminOnly, _folderIsLocalOnly } from '../sharing/folders';
-
-export const ARCHIVE_PUBLISH_TYPES: readonly (string | undefined)[] = ['moment', 'photo', 'drawing'];
+import { ARCHIVE_PUBLISH_TYPES } from '../sharing/stays-here';
 
 const FLUSH_WAIT = 1500;
 

@@ -51,6 +51,8 @@ test('an issue is due by its cadence, and only when there is something to show',
     { folderOnly: true },
     { newsletterExclude: true },
     { newsletterPublished: true },
+    // Shared with the other parent, it is still nobody else's.
+    { type: 'health-record' },
     // After damaged settings nobody knows that it was to stay on this computer.
     { folderId: 'passports' },
   ];

@@ -46,6 +46,8 @@ function completed(fields: Partial<Moment>): Moment {
   moment.addedAt ||= Date.now();
   moment.type ||= 'moment';
   moment.scope ||= defaultScope(moment.type);
+  // Shared with the other parent, it is still nobody else's.
+  if (moment.type === 'health-record') moment.newsletterExclude ??= true;
   return moment;
 }
 

@@ -491,12 +491,13 @@ test('a phone’s issue goes to the subscribers, with the photos of this compute
   expect(await send()).toEqual({ ok: false, error: 'inbox not set' });
 });
 
-test('a birthday card shows the newest moment that its receiver was part of and that isn’t private', async () => {
+test('a birthday card shows the newest moment that its receiver was part of and that is neither private nor of somebody’s health', async () => {
   Object.assign(state.people[0]!, { name: 'Nana & Co', dob: '1959-06-20' });
   state.events = [
     moment('a', { ts: '2026-01-01T10:00', tags: ['nana'] }),
     moment('b', { ts: '2026-02-01T10:00', tags: ['nana'], text: 'Hats <3' }),
     moment('present', { ts: '2026-03-01T10:00', tags: ['nana'], folderId: 'presents' }),
+    moment('ill', { ts: '2026-02-02T10:00', tags: ['nana'], type: 'health-record', scope: 'shared' }),
   ];
   state.config.folderVisibility = { presents: { visibility: 'custom' } };
   await call('birthdayMemory', 'nana');

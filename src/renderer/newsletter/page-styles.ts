@@ -28,7 +28,10 @@ export const ISSUE = `
 .issue .reply .more { font-size: 16px; color: #7d5716 }
 .issue .qr { max-width: 62px; margin: 0 auto 12px; border: 0; border-radius: 0 }`;
 
-/** For the finished page alone. No rule stands inside another: some mail programs then drop all of them. */
+/**
+ * For the finished page alone. No rule stands inside another: some mail programs then drop all of them. On paper the border of
+ * the photos needs the pixel beside it.
+ */
 export const PAGE = `
 body { margin: 0; padding: 44px 20px 36px; background: #fbf7ef }
 @media screen and (max-width: 759px) {
@@ -40,7 +43,7 @@ body { margin: 0; padding: 44px 20px 36px; background: #fbf7ef }
   .issue h1 { font-size: 46px }
 }
 @media print {
-  body { padding: 0; background: #fff }
+  body { padding: 0 1px; background: #fff }
   .issue, .issue article img { width: 100% }
   .issue article, .issue .foot { break-inside: avoid }
   .issue article img { max-height: 8in; object-fit: contain; object-position: left }

@@ -3,7 +3,7 @@ import { fakeBridge } from '../core/fake-bridge';
 import { drawnTogether, undrawnWords } from './outgoing';
 
 const jpeg = 'data:image/jpeg;base64,';
-const gif = 'data:image/gif;base64,R0lGODlh';
+const gif = 'data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7';
 /** What the host draws of each photo; anything else is of a kind that it can't read. */
 const photos: Record<string, string> = {
   [`${jpeg}Exif`]: 'drawn',
@@ -39,13 +39,16 @@ test('nothing goes out as the camera has written it', async () => {
 
 test('a GIF goes as it is, without what it tells of its photo', async () => {
   host();
-  const start = 'GIF89a, two colours';
-  const end = '!\xf9 and its pictures;';
+  const content = gif.indexOf(',') + 1;
+  const bytes = atob(gif.slice(content));
+  const gifWith = (parts: string, behind = '') =>
+    gif.slice(0, content) + btoa(bytes.slice(0, 19) + parts + bytes.slice(19) + behind);
   // Behind the words each byte leads to the last one, wherever whoever skips them lands.
   const trailer = Array.from({ length: 256 }, (_, i) => String.fromCharCode(255 - i)).join('');
-  const notes = `!\xff\x0bXMP DataXMP<exif:GPSLatitude>33,51.4S</exif:GPSLatitude>\x01${trailer}\0`;
-  const gifWith = (words: string) => `data:image/gif;base64,${btoa(start + words + end)}`;
-  expect(await drawnTogether([gifWith(notes), gifWith('')])).toEqual([gifWith(''), gifWith('')]);
+  const place = '!\xff\x0bXMP DataXMP<exif:GPSLatitude>33,51.4S</exif:GPSLatitude>\x01';
+  const notes = `${place}${trailer}\0!\xfe\x04Home\0!\xff\x0bMGKIPTC0000\x04Home\0`;
+  const loop = '!\xff\x0bNETSCAPE2.0\x03\x01\0\0\0';
+  expect(await drawnTogether([gifWith(notes + loop, 'Home'), gif])).toEqual([gifWith(loop), gif]);
 });
 
 test('photos keep their size, and are made smaller only where all of them are too much for a mail', async () => {

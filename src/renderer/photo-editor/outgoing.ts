@@ -20,8 +20,8 @@ const ALL_TOGETHER = 20_000_000;
 /** No JPEG is larger. */
 const OWN_SIZE: ThumbOptions = { max: 65_500 };
 const GIF = /^data:[^,]*;base64,R0lGOD/;
-/** How the part of a GIF begins that may say where its photo was taken. */
-const NOTES = '!\xff\x0bXMP DataXMP';
+/** How the parts of a GIF begin that show something. All others may say where its photo was taken. */
+const SHOWING = [',', '!\xf9', '!\xff\x0bNETSCAPE2.0', '!\xff\x0bANIMEXTS1.0'];
 
 /**
  * The photos as strangers get them, each in its own size, or smaller where all of them are too much for one mail or page.
@@ -70,15 +70,23 @@ async function gifOf(photo: string, place = ''): Promise<string> {
   }
 }
 
+/** Its colours, its pictures, how long each stays and how often all of them come again. */
 function withoutNotes(gif: string): string {
   const content = gif.indexOf(',') + 1;
   const bytes = atob(gif.slice(content));
-  const start = bytes.indexOf(NOTES);
-  if (start < 0) return gif;
-  let end = start + NOTES.length;
-  // Blocks, each behind its length, up to an empty one.
-  while (bytes.charCodeAt(end)) end += bytes.charCodeAt(end) + 1;
-  return gif.slice(0, content) + btoa(bytes.slice(0, start) + bytes.slice(end + 1));
+  const colours = (flags: number) => (bytes.charCodeAt(flags) & 128 ? 6 << (bytes.charCodeAt(flags) & 7) : 0);
+  let from = 13 + colours(10);
+  let kept = bytes.slice(0, from);
+  while (/[!,]/.test(bytes.charAt(from))) {
+    let end = from + (bytes[from] === ',' ? 11 + colours(from + 9) : 2);
+    // Blocks, each behind its length, up to an empty one.
+    while (bytes.charCodeAt(end)) end += bytes.charCodeAt(end) + 1;
+    const part = bytes.slice(from, end + 1);
+    if (SHOWING.some((start) => part.startsWith(start))) kept += part;
+    from = end + 1;
+  }
+  if (from < bytes.length && bytes[from] !== ';') throw new Error('Here a part of it should begin.');
+  return `${gif.slice(0, content)}${btoa(`${kept};`)}`;
 }
 
 /**

@@ -22,7 +22,7 @@ export interface Change {
   tell?: () => void;
   /** Shows it, whatever the disk says: it holds until the page ends, and goes in with the next save. */
   draw?: () => void;
-  /** What the parent hears once it is on disk; blank where they see it. A refusal is told then. Without it the caller says both. */
+  /** What the parent hears once it is on disk, blank where they see it; a refusal is told too. Without it the caller says both. */
   say?: string;
   /** `say` tells that the family has it. While this computer has lost access, the message takes it back. */
   sync?: boolean;

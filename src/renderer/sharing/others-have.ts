@@ -9,9 +9,9 @@ import { sharedLists } from '../../shared/ops-reducer/shared-records';
 import { onceABurst } from '../core/burst';
 import { letGo, type Field } from '../core/loose-files';
 import { saveConfig, state } from '../core/state';
-import { isOfFullCopy } from './about';
+import { heldMoment, isOfFullCopy } from './about';
 import { heldInList } from './about-lists';
-import { deletedBy } from './gone';
+import { deletedBy, goneIds } from './gone';
 import { isDeletion } from './kinds';
 import { stampChange } from './latest';
 import { keepsArchive } from './stays-here';
@@ -39,6 +39,11 @@ export function lookAtRecords(anew = false): void {
     Object.values(lettersCards.items),
   ].flat();
   seen = new Map(all.filter(isRecord).map((record) => [asId(record.id), copyOf(record)]));
+  // The others have nothing any more of what they deleted.
+  const gone = goneIds();
+  const isHere = (id: string) => seen.has(id) || heldMoment(id) || find(state.calendar.events, id);
+  for (const id of Object.keys(state.config._othersHave ?? {}))
+    if (gone.has(id) && !isHere(id)) noteOthers(id);
 }
 
 export function isChangedHere(id: string): boolean {

@@ -22,6 +22,9 @@ test('who speaks of sharing says where that is true, and where it isn’t', () =
     [{ archiveOnly: true, coParent: true }, dose, true],
     [{ archiveOnly: true, coParent: true }, photo, false],
     [{ archiveOnly: true }, { ...photo, type: 'health-record', scope: 'shared' }, true],
+    [{ archiveOnly: true }, { ...photo, type: 'first' }, true],
+    [{ archiveOnly: true }, { ...photo, type: 'video', video: '/a.mp4' }, true],
+    [{ archiveOnly: true }, { ...photo, type: 'video', video: '/a.mp4', source: 'import' }, false],
     [{ archiveOnly: true }, { ...dose, _role: 'admin' }, false],
     [{ archiveOnly: true, flippedAt: 3 }, dose, false],
     // The other parent kept the folder to herself after it was shared.

@@ -12,8 +12,10 @@ import { _folderIsAdminOnly, _folderIsLocalOnly } from './folders';
 import { mayLeave } from './push-set';
 
 export const HERE_ONLY = 'on this computer only';
-const STAYS_HERE = '💻 On this computer only';
+export const STAYS_HERE = '💻 On this computer only';
 const ON_PHONE = 'Who sees this is managed from your phone';
+/** Moments whose photos an archive sends to the phones by itself. */
+export const ARCHIVE_PUBLISH_TYPES: readonly (string | undefined)[] = ['moment', 'photo', 'drawing'];
 
 /**
  * Whether this computer keeps the family's archive: it joined to do so, or has handed the family over to the phones. Nobody
@@ -39,8 +41,7 @@ export function isMadeHere({ id, _role, addedAt }: Pick<Moment, 'id' | '_role' |
 /** Without a moment: whatever is written here, a calendar entry, a list or a health record. */
 export function staysHere(moment?: Moment): boolean {
   if (_folderIsLocalOnly(moment?.folderId)) return true;
-  if (keepsArchive())
-    return !moment || (isMadeHere(moment) && (!hasPhoto(moment) || moment.type === 'health-record'));
+  if (keepsArchive()) return !moment || (isMadeHere(moment) && !goesToPhones(moment));
   // The other parent has kept the folder to herself since. His copy of it stays, and what he adds goes nowhere.
   return !!_sync.relay.coParent && _folderIsAdminOnly(moment?.folderId);
 }
@@ -116,6 +117,8 @@ function knownParent(): string {
   return isThere ? name : '';
 }
 
-function hasPhoto(moment: Moment | undefined): boolean {
-  return !!(moment?.photo || moment?.video);
+/** From an archive. What was imported goes when a parent sends it. */
+function goesToPhones({ type = 'moment', photo, video, source }: Moment): boolean {
+  if (source === 'import') return !!(photo || video);
+  return !!photo && !video && ARCHIVE_PUBLISH_TYPES.includes(type);
 }

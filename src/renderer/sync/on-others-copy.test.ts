@@ -190,6 +190,18 @@ test('others still have what was deleted on an archive computer and made there a
   }
 });
 
+test('nothing is kept of how others had what they deleted', async () => {
+  const note = KINDS['note']!;
+  await archive.take({ ...note.told({ text: 'first' }, start), _role: 'coparent' });
+  archive.use(start + HOUR);
+  note.change(archive, { text: 'hers' });
+  const deletion = { kind: 'list-op', domain: 'notes', op: 'del', itemId: 'r', ts: start + 2 * HOUR };
+  archive.use(start + 2 * HOUR);
+  await archive.take({ ...deletion, _role: 'coparent' });
+  archive.othersHave.lookAtRecords(true);
+  expect([note.held(archive), archive.state.config._othersHave]).toEqual([undefined, {}]);
+});
+
 test('a contact who has got another address on an archive computer still hears of the newsletter as the phones say', async () => {
   const nana = KINDS['contact']!;
   const email = 'nana@mail.example';

@@ -161,3 +161,41 @@ test('what he writes while she keeps it to herself is there once she shares it, 
   await settle();
   expect(words()).toEqual(['Nappies', 'Party on Sunday', 'Day at the sea']);
 });
+
+test('a recipe that is changed again and again brings its picture with the last change, and keeps it', async () => {
+  const [hers, his] = [await openComputer('admin'), await openComputer('coparent')];
+  const photo = `/data/archive/carried/${'a'.repeat(40)}-1900000.jpg`;
+  let now = START;
+  const change = ({ page }: Computer, fields: Op) => {
+    page.use((now += 1000));
+    const item = page.state.lists.recipes.items.find(({ id }) => id === 'ri-1')!;
+    page.outbox.emitListOp({
+      domain: 'recipes',
+      op: 'item',
+      item: page.change.stamp(Object.assign(item, fields)),
+    });
+  };
+  const settle = async () => {
+    for (const [own, other] of [
+      [hers, his],
+      [his, hers],
+      [hers, his],
+    ] as const)
+      await pass(own, other, (now += 1000));
+  };
+  hers.page.use(now);
+  hers.page.state.lists.recipes.items.push({ id: 'ri-1', listId: 'rl-1', text: 'Soup', photo } as never);
+  for (const method of ['Stir', 'Stir well', 'Stir gently']) change(hers, { method });
+  await settle();
+  const sent = hers.outbox.slice(0, 3).map(({ item }) => (item as Op).photo);
+  expect(sent).toEqual(['1', '1', photo]);
+  change(his, { ingredients: 'Carrots' });
+  change(hers, { method: 'Stir all day' });
+  await settle();
+  for (const { page } of [hers, his])
+    expect(page.state.lists.recipes.items.find(({ id }) => id === 'ri-1')).toMatchObject({
+      photo,
+      text: 'Soup',
+      method: 'Stir all day',
+    });
+});

@@ -2,6 +2,7 @@
 // time it holds the whole family as a newcomer gets it, behind the latest changes.
 
 import type { QueuedOp } from '../../shared/document';
+import { isCarried } from '../../shared/document/carried';
 import { asId, asTime, mapIn, type Fields } from '../../shared/ops-reducer/foreign';
 import type { Result } from '../../shared/result';
 import { myRole } from '../core/basics';
@@ -43,11 +44,24 @@ export async function pushToFolder(
   if (isThere && !isAsked) return { ok: true, count: 0 };
   // Judged only now: a parent may have hidden some of it meanwhile.
   const copy = await buildSeedCorpus();
-  const latest = changes as readonly object[] as readonly Fields[];
+  const latest = withEachPictureOnce(forBothParents(changes as readonly object[] as readonly Fields[]));
   const shared = forBothParents([...latest, ...copy].map((op) => ({ ...op, _role: myRole() })));
   const answer = await kinhaven.sync.push(shared);
   if (answer.ok) offered = { mark, at: Date.now() };
   return answer;
+}
+
+/** Of a record that was changed ten times the last change brings the picture, and the others say that it is elsewhere. */
+function withEachPictureOnce(changes: readonly Fields[]): Fields[] {
+  const told = new Set<string>();
+  const once = changes.toReversed().map((op) => {
+    const item = mapIn(op, 'item');
+    if (!isCarried(item.photo)) return op;
+    const isLast = !told.has(asId(item.id));
+    told.add(asId(item.id));
+    return isLast ? op : { ...op, item: { ...item, photo: '1' } };
+  });
+  return once.toReversed();
 }
 
 /**

@@ -16,6 +16,7 @@ import { _clipWaiting } from '../moments/waiting-clip';
 import { faceOf, initialOf } from '../people/avatar';
 import { folderById } from '../sharing/folders';
 import { mayLeave } from '../sharing/push-set';
+import { keepsArchive, STAYS_HERE, staysHere } from '../sharing/stays-here';
 
 export function momentCard(moment: Moment): Html {
   const kind = typeLabel(moment.type);
@@ -32,6 +33,7 @@ export function momentCard(moment: Moment): Html {
       </div>
       ${words && html`<p class="caption ${isBareQuote(moment.type, words) && 'said'}">${lines(words)}</p>`}
       ${!!there.length && html`<p class="with">with ${there.join(', ')}</p>`}
+      ${keepsArchive() && staysHere(moment) && html`<p class="with">${STAYS_HERE}</p>`}
       <div class="acts">${actionsOf(moment)}</div>
     </div>`;
 }

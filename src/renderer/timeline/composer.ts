@@ -19,6 +19,7 @@ import { EVENT_TYPES } from '../moments/moment';
 import { pictureOf } from '../moments/picture';
 import { addEvents, saidOf } from '../moments/store';
 import { droppedPaths, tellFailure, type TakenIn } from '../moments/taking-in';
+import { keepsArchive } from '../sharing/stays-here';
 
 declare module '../core/hooks' {
   interface Hooks {
@@ -272,6 +273,13 @@ function frame(): Html {
         🎬 Add video
       </button>
     </div>
+    ${
+      keepsArchive() &&
+      html`<p class="small quiet">
+        💻 This computer keeps your family’s archive: a moment or a drawing goes to your phones when it has a
+        photo, and all else stays on this computer only.
+      </p>`
+    }
     <div id="compTags"></div>
     <div class="end">
       <button class="button bare" data-do="closeDialog">Cancel</button>

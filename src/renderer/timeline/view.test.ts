@@ -4,6 +4,7 @@ import type { Moment } from '../../shared/document';
 import { pickFirst } from '../../shared/first-moments';
 import { firstMoments, setFirstMoments } from '../core/long-timeline';
 import { ensureLists, state } from '../core/state';
+import { _sync } from '../core/sync-state';
 import { view } from '../core/views';
 import { filterTimeline, renderTimeline, showMoment } from './view';
 
@@ -51,6 +52,20 @@ test('a card offers what its moment allows', () => {
   expect(controls({ ...photo, newsletterPublished: true })[0]).toBe('✅ Sent in a newsletter');
   expect(controls({ video: '/a.mp4' })).toEqual(['📁 Save to…', 'edit', 'delete']);
   expect(controls({ ...photo, photo: '/form.pdf' })).not.toContain('🎨 photo');
+});
+
+test('on a computer that keeps the archive a card says what nobody else has', () => {
+  _sync.relay.archiveOnly = true;
+  const made = { text: 'Moon', addedAt: 5 };
+  state.events = [
+    { ...made, id: 'words' },
+    { ...made, id: 'photo', photo: '/a.jpg' },
+    { ...made, id: 'theirs', _role: 'admin' },
+  ];
+  renderTimeline();
+  const isMarked = (id: string) => card(id).textContent.includes('💻 On this computer only');
+  expect(['words', 'photo', 'theirs'].map(isMarked)).toEqual([true, false, false]);
+  _sync.relay.archiveOnly = false;
 });
 
 test('a card shows what is here: a film, a film on its way, a picture, or none of what is still on the relay', () => {

@@ -58,6 +58,11 @@ beforeEach(() => {
     'storage:set': stored,
     'archive:count': () => ({ ok: true, count: 0 }),
     'calendar:replace-all': () => (done.push('empty calendar'), { ok: true }),
+    'carried:all': () => (answers.get('pictures') ?? []) as string[],
+    'media:purge-deleted'({ paths }) {
+      done.push(`delete ${paths.join()}`);
+      return { ok: true, removed: [...paths], kept: [] };
+    },
     'relay:start-own'({ keeping = null }) {
       done.push('new account');
       const arrival = { account: 'feedfacefeedface', kids: [], access: null, archiveOnly: false };
@@ -106,6 +111,7 @@ const identity = () => [state.config.isCoParent, state.config.accountId];
 
 test('a fresh start: backup, account, then the removal; the children stay', async () => {
   _soPick('fresh');
+  answers.set('pictures', ['/soup.jpg']);
   expect(await create()).toBe('');
   expect(done.slice(0, 2)).toEqual(['backup', 'new account']);
   // Until the settings name the account, the next start does all of it again.
@@ -117,6 +123,7 @@ test('a fresh start: backup, account, then the removal; the children stay', asyn
   expect(identity()).toEqual([false, 'feedfacefeedface']);
   // Nobody else is in the new family, and what was hidden for good stays hidden.
   expect(state.config.onboard).toEqual({ phone: '', coparent: '', import: true, hidden: true });
+  await expect.poll(() => done).toContain('delete /soup.jpg');
 });
 
 test('what was unticked goes, the rest stays; everything is kept without a backup', async () => {

@@ -10,6 +10,7 @@ import { ensureFolders } from '../core/ensure-folders';
 import { savesSettled } from '../core/saving';
 import { noteAccount } from '../core/family-account';
 import { call } from '../core/hooks';
+import { letGo } from '../core/loose-files';
 import { html, render, type Html } from '../core/markup';
 import {
   ensureLettersCards,
@@ -121,6 +122,8 @@ export async function beginOwn({ account, keeping }: Settling): Promise<void> {
   config.onboard = { ...config.onboard, phone: '', coparent: '' };
   // The settings last: until they name the new account, the next start does all of this again.
   for (const save of [...removals, saveConfig]) await surelySave(save);
+  // What still names one of the pictures keeps it.
+  if (keeping) void attempt('Pictures left behind', async () => letGo(await kinhaven.carried.all()));
   call('_setLockUi', false);
   await attempt('Sync status', () => call('refreshSyncStatus'));
   enterMain();

@@ -28,5 +28,5 @@ export type DayText = string;
 /** `HH:MM`, 24 hours, local time. */
 export type TimeText = string;
 
-/** Things that happened to records, by their id, or to the fields of one, by their names. */
+/** When things happened: to records, by their ids, or to the fields of one, by their names. */
 export type Times = { [name: string]: Milliseconds };

@@ -48,7 +48,7 @@ const GAP = '[^\\S\\n]+';
 const YEAR = `(?<=${MONTH}(?:,?\\s+\\d{1,2}(?:st|nd|rd|th)?)?,?\\s+|\\d[/.-])(?:19|20)\\d\\d\\b`;
 const HOUSE = `(?=\\d)(?<!${MONTH}\\s+|\\d[.:]|\\d{4}-\\d\\d?-)\\b(?!${YEAR})\\d{1,5}[a-z]?(?!\\s+${MONTH}\\s+(?!${STREET}))`;
 const STREET_ADDRESS = new RegExp(
-  `${HOUSE}${GAP}(?:[\\w'.-]+${GAP}){1,4}${STREET}(?:${GAP}[a-z][\\w'.-]+){0,2}`,
+  `${HOUSE}${GAP}(?:[\\w'.-]+${GAP}){1,4}${STREET}(?:${GAP}(?!(?:and|or)\\b)[a-z][\\w'.-]+){0,2}`,
   'i',
 );
 const NAMED_VENUE =

@@ -121,6 +121,7 @@ test.each([
   ['The disco is at the Oakfield Scout Hall from 6pm.', 'Oakfield Scout Hall'],
   ['Come to 3/12a Ridge Road Oakfield at 5pm', '12a Ridge Road Oakfield'],
   ['Come to 12 May Street', '12 May Street'],
+  ['Our crew comes to 22 Wattle Road and unloads at 9 Mill Lane', '22 Wattle Road'],
   ['Term 1: 28 January 2027\nBook Week parade', ''],
   ['Term 1: 28/01/2027 Book Week parade', ''],
   ['Camp, March 12, 2027 Book Week parade', ''],

@@ -136,8 +136,10 @@ export const APP_FAQ: readonly FaqRow[] = [
     a: html`Each of you keeps the copy on your own devices, also after access was removed. Only the parent who
       set the family up can delete photos and videos that are older than a day, so nobody else can empty your
       archive.<br />That parent ends the other’s access in <b>Settings</b>: find <b>👪 Co-parent</b> and press
-      <b>Remove access…</b>.`,
-    also: 'separated divorce divorced ex husband wife partner stop',
+      <b>Remove access…</b>.<br />Is a phone or a computer lost or stolen? <b>Change access code…</b> stands
+      there too, and shuts out every device but this one. What is already on the lost one stays readable
+      there.`,
+    also: 'separated divorce divorced ex husband wife partner stop phone laptop lose theft',
   },
   {
     cat: 'Sharing & co-parenting',

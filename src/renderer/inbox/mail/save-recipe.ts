@@ -22,6 +22,7 @@ import {
 } from '../../recipes/store';
 import { NOT_SAVED } from '../../sharing/change';
 import { isShared } from '../../sharing/scopes';
+import { saidHere } from '../../sharing/stays-here';
 import { fetchAttachmentBytes } from '../attachment-bytes';
 import { keepMail } from '../change';
 import { markFiled } from '../item';
@@ -116,7 +117,7 @@ async function save(item: InboxItem, listId: string | undefined): Promise<void> 
       call('updateInboxBadge');
     },
   });
-  toast(saved ? `🍳 Saved “${recipe.text}” to ${folderName}` : NOT_SAVED);
+  toast(saved ? saidHere(`🍳 Saved “${recipe.text}” to ${folderName}`) : NOT_SAVED);
   // The family may have given it another picture by now, or taken that one out.
   if (!recipe.photo && (!held || !item.reopenedAt)) await addPhoto(item, recipe.id);
 }

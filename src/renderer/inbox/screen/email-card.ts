@@ -18,11 +18,11 @@ export function emailCard(item: InboxItem, sender: Html, time: string, isRead: b
     ${whoLine(html`${!isRead && unreadDot()}📧 email`, sender, time)}
     <h3>${subject}</h3>
     ${text && html`<p class="excerpt prose quiet">${startOf(text, EXCERPT, '...')}</p>`}
+    ${!proposals?.length && html`<p class="small quiet">No calendar dates found</p>`}
     ${
-      proposals?.length
-        ? html`<p class="small quiet">Dates &amp; events found:</p>
-            ${proposalRows(item)}`
-        : html`<p class="small quiet">No calendar dates found</p>`
+      proposals?.some(({ dismissed }) => !dismissed) &&
+      html`<p class="small quiet">Dates &amp; events found:</p>
+        ${proposalRows(item)}`
     }
     ${call('_khDeskRecipeBanner', item)} ${calendarBanner(item)}
     <div class="row" data-key="deeds">

@@ -207,6 +207,9 @@ test('each date says when it is and whether the calendar has it; those that have
   ]);
   expect(words(document.querySelector('summary'))).toBe('1 date already gone · show');
   expect($(`pastd-${state.inbox[0]!.id}`)!.children).toHaveLength(1);
+  for (const proposal of state.inbox[0]!.proposals!) proposal.dismissed = true;
+  renderInbox();
+  expect(card()).not.toContain('found');
 });
 
 const swim = { title: 'Swim', source: 'email', scope: 'shared', kidId: 'ava' };
