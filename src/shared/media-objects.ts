@@ -20,6 +20,11 @@ export function mediaBaseId(key: string): string {
   return key.replace(/^t-/, '').replace(/(-(ov|ed))?(-px)?$/, '');
 }
 
+/** Of a letters item or a health record, not of an ordinary moment. */
+export function isItemKey(key: string): boolean {
+  return /^(lc|h)-/.test(key);
+}
+
 /** What the file of an edited picture is called, but for its extension: by the beginning of its moment's id, and its time. */
 export function editName(momentId: string, at: number): string {
   return `edited-${editOwner(momentId)}-${at}`;

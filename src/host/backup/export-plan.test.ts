@@ -170,7 +170,13 @@ test('what was written without a picture says who it is about, and what was meas
     people: [{ id: 'k', name: 'Ava' }],
     events: [
       { ts, type: 'medicine', kidId: 'adult:admin', text: 'Ibuprofen 400 mg given' },
-      { ts, title: 'Check-up', kidId: 'k', growth: { weight: '8.4', height: '71' }, nextDue: '2019-09-01' },
+      {
+        ts,
+        title: 'Check-up',
+        kidId: 'k',
+        growth: { weight: '8.4', height: '71' },
+        nextDue: new Date(2019, 8, 1, 12).toISOString(),
+      },
       { ts, photo: 'pass.jpg', vaccine: 'MMR', text: 'At the doctor’s' },
       { ts, text: 'For later', lcItemId: 'filed' },
     ],

@@ -172,7 +172,8 @@ test('the computer stays who it is: with its own id and role, and its token only
   const joined = { ...account, deviceId: 'ben', joinedViaInvite: true, coParentDevice: true };
   const reset = () => {
     put(ben, 'sync-meta.json', joined);
-    put(ben, 'config.json', { setupComplete: true, isCoParent: true, _toldPhonesAt: 7 });
+    const own = { isCoParent: true, _toldPhonesAt: 7, _lostRecords: 'maybe' };
+    put(ben, 'config.json', { setupComplete: true, ...own });
     put(ben, '_secrets.enc', vault);
   };
 
@@ -184,6 +185,7 @@ test('the computer stays who it is: with its own id and role, and its token only
     familyName: 'Finch',
     isCoParent: true,
     _putBackAfter: 7,
+    _lostRecords: 'maybe',
     _isPutBack: true,
   });
   expect(read(ben, '_secrets.enc')).toEqual(vault);

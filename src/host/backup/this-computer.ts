@@ -67,6 +67,8 @@ export function settleIn(
   if (settled.setupComplete)
     change<Config>(restored, CONFIG, (config) => {
       Object.assign(config, pick(settled, ROLE), { _putBackAfter: settled._toldPhonesAt });
+      // Whoever puts it in the place of records that couldn't be read wants what came since, too.
+      config._lostRecords = settled._lostRecords ?? config._lostRecords;
     });
   // The vault's password for a mailbox goes to whatever server stands there.
   const [mailbox, theirs] = [dataDir, restored].map((dir) => recordIn<MailboxSettings>(dir, MAILBOX));

@@ -194,7 +194,7 @@ test('a picture that lay over a photo comes with it, whichever part of the expor
   const [one, two] = [putPart(0), putPart(1)];
   const first = done(await bringIn(one));
   expect(first).toMatchObject({ added: 2, accessories: 2 });
-  const time = new Date(2020, 0, 2, 10, 20, 30).getTime();
+  const time = Date.UTC(2020, 0, 2, 10, 20, 30);
   expect(first.items.map(({ takenAt }) => takenAt)).toEqual([time, time]);
   expect(stored()).toHaveLength(4);
 

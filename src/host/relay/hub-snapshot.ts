@@ -13,7 +13,8 @@ export function hubChannels(
   async function read(link: Link, force: boolean): Promise<HubAnswer> {
     const key = familyKey(link);
     const { joinedViaInvite, hubSnapTag } = binding._syncMeta();
-    if (!joinedViaInvite) throw new Error('not an invite-joined machine');
+    // Nobody else tells one that has handed the family over what it lacks once a backup was put back on it.
+    if (!joinedViaInvite && !binding._isArchiveOnly()) throw new Error('not an invite-joined machine');
     const known = force || !hubSnapTag ? undefined : { 'if-none-match': hubSnapTag };
     const answer = await readSnapshot(binding, link, known);
     if (answer.status === 304) return { ok: true, changed: false };

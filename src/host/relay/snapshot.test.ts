@@ -182,6 +182,8 @@ test('a handover is cancelled by nobody who reads the phones’ copy meanwhile, 
     handover.snapshot,
     { archiveOnly: true, flippedAt: flipAt },
   ]);
+  // From now on the phones alone can tell this computer what it lacks.
+  expect(await ask['relay:hub-snapshot']({})).toMatchObject({ ok: true });
 });
 
 test('a computer that joined reads what the hub publishes, until it has saved it', async () => {

@@ -185,7 +185,12 @@ function buttonsOf(standing: Standing): Button[] {
   const buttons: Button[] = [];
   const isFilesGone = state === 'needs-click' && !isWindowRun;
   const isHeld = state === 'held';
-  if (state === 'paused' || state === 'interrupted' || isFilesGone || (isHeld && (canGoAgain(run) || stop?.act)))
+  if (
+    state === 'paused' ||
+    state === 'interrupted' ||
+    isFilesGone ||
+    (isHeld && (canGoAgain(run) || stop?.act))
+  )
     buttons.push({ words: '▶︎ Continue', does: 'snapContinue', rank: 'first', runId });
   if (isWindowRun && !isGone && !isHeld && !asked && !_snapWinStub(window))
     buttons.push({

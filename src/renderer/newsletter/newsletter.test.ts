@@ -263,6 +263,7 @@ test('each address that wants it gets one mail, however often the button is pres
   // She isn't on the list yet, and mustn't be forgotten again.
   await press('📤 Publish now');
   expect([toast(), mails().length]).toEqual(['✓ Added to your contacts', 1]);
+  expect(state.listOps.at(-1)).toMatchObject({ kind: 'people-op', person: { name: 'Lena' } });
   [at('pubEmail').value] = ['LENA@mail.example'];
   await press('＋ Add');
   expect([toast(), state.people.at(-1)]).toEqual([

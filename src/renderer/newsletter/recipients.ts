@@ -4,6 +4,7 @@ import type { Person } from '../../shared/document';
 import { $, toast, uid } from '../core/basics';
 import { html, update, type Html } from '../core/markup';
 import { saveConfig, state } from '../core/state';
+import { emitPersonUpsert } from '../people/contacts';
 import { keepChange, NOT_SAVED } from '../sharing/change';
 import { eachOnce } from './mail';
 
@@ -66,16 +67,22 @@ export async function pubAddContact(): Promise<void> {
     nameField.value = emailField.value = '';
     return toast('Already in the list');
   }
-  state.people.push({
+  const added = {
     id: uid(),
     name: nameField.value.trim() || email,
     email,
     relationship: 'family',
     canReceive: true,
     canContribute: false,
-  });
+  };
+  state.people.push(added);
   nameField.value = emailField.value = '';
-  await keepChange('people', { draw: pubRenderRecipients, say: '✓ Added to your contacts', sync: true });
+  await keepChange('people', {
+    tell: () => emitPersonUpsert(added),
+    draw: pubRenderRecipients,
+    say: '✓ Added to your contacts',
+    sync: true,
+  });
 }
 
 function rowOf(person: Person): Html {

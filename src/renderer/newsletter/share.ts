@@ -8,6 +8,7 @@ import { openDialog, type Dialog } from '../core/dialogs';
 import { html, render, update, type Html } from '../core/markup';
 import { askText } from '../core/small-forms';
 import { state } from '../core/state';
+import { emitPersonUpsert } from '../people/contacts';
 import { mailTo, openOutside } from '../people/messages';
 import { keepChange } from '../sharing/change';
 import { byHand, pass } from '../sharing/door';
@@ -137,9 +138,15 @@ export async function promptAddShareContact(): Promise<void> {
   if (!email) return;
   if (!email.includes('@')) return toast('Enter a valid email');
   const id = `c-${Date.now()}`;
-  state.people.push({ id, name, email, relationship: 'friend' });
+  const added = { id, name, email, relationship: 'friend' };
+  state.people.push(added);
   ticked.add(id);
-  await keepChange('people', { draw: renderSubscriberList, say: '✓ Contact added', sync: true });
+  await keepChange('people', {
+    tell: () => emitPersonUpsert(added),
+    draw: renderSubscriberList,
+    say: '✓ Contact added',
+    sync: true,
+  });
 }
 
 /** The parent's mail program takes words only, and so they attach the picture themselves. */

@@ -272,7 +272,12 @@ test('a published page leaves the list only when it is gone', async () => {
   have([{ id: 'a' }], []);
   renderRecipesView();
   const shares = [
-    { id: 'x', title: '<b>Soup', createdAt: Date.UTC(2026, 5, 15, 12), url: 'https://s.example/r/1' },
+    {
+      id: 'x',
+      title: '<b>Soup',
+      createdAt: new Date(2026, 5, 15, 12).getTime(),
+      url: 'https://s.example/r/1',
+    },
   ];
   const look = async (answer: typeof published) => {
     published = answer;

@@ -308,7 +308,7 @@ test('diagnostics: this computer and the others, and a report that names nobody'
     expect(text('#diagOrigBackfill')).toContain('1 that you keep to yourself is on this'),
   );
   expect(text('#diagMeta')).toBe('Kinhaven v0.1.38 · Linux (6.1) · this computer 3fa94c07 · 1 error logged');
-  expect(text('#diagPxBackfill')).toContain('1,200 photos to go');
+  expect(text('#diagPxBackfill')).toContain(`${(1200).toLocaleString()} photos to go`);
 
   const press = () => $('#diagSendBtn').click();
   for (const words of ["Couldn't send: Relay busy", '✓ Report sent — thank you']) {

@@ -54,10 +54,11 @@ export function changeRecord(record: Moment, fields: Partial<Moment>): void {
   noteOwnChange(record, before);
 }
 
-/** Tells of these parts of a record as written now. */
-export function tellParts(record: Moment, names: readonly string[]): void {
+/** Tells of these parts of a record as written now, or `asKnown` right after what is known of it. */
+export function tellParts(record: Moment, names: readonly string[], asKnown = false): void {
   const times = (record._at ??= {});
-  const at = changeTime(record._healthUpdatedAt, ...Object.values(times));
+  const known = [record._healthUpdatedAt, ...Object.values(times)];
+  const at = asKnown ? Math.max(...known.map(asTime)) + 1 : changeTime(...known);
   for (const name of ['record', ...names]) times[name] = at;
   tellWhole(record);
 }

@@ -142,7 +142,7 @@ function aboutGoneFolder(op: Fields): About {
 
 /** Undefined for a kind of a later version. */
 export function kindOf({ kind }: Fields): Kind | undefined {
-  const name = kind === undefined ? 'moment' : asId(kind);
+  const name = asId(kind) || 'moment';
   return Object.hasOwn(KINDS, name) ? KINDS[name as OpKind] : undefined;
 }
 

@@ -2,7 +2,7 @@
 // hidden or ticked off here. Every message that speaks of it asks here.
 
 import type { Moment } from '../../shared/document';
-import { asTime, own, type Fields } from '../../shared/ops-reducer/foreign';
+import { asTime, isRecord, own, type Fields } from '../../shared/ops-reducer/foreign';
 import { _otherParentName, toast } from '../core/basics';
 import { call } from '../core/hooks';
 import { state } from '../core/state';
@@ -34,8 +34,14 @@ export function isMadeHere({ id, _role, addedAt }: Pick<Moment, 'id' | '_role' |
   const others = own((state.config._othersHave ?? {}) as Fields, id);
   const { flippedAt } = _sync.relay;
   return (
-    others === null || (!_role && asTime(addedAt) > (Number(flippedAt) || Date.parse(`${flippedAt}`) || 0))
+    isNoteOfOwn(others) ||
+    (!_role && asTime(addedAt) > (Number(flippedAt) || Date.parse(`${flippedAt}`) || 0))
   );
+}
+
+/** Of a record that nobody else has. */
+export function isNoteOfOwn(others: unknown): boolean {
+  return others === null || (isRecord(others) && '_madeHere' in others);
 }
 
 /** Without a moment: whatever is written here, a calendar entry, a list or a health record. */

@@ -4,6 +4,7 @@ import { asId, asTime, mapIn, type Fields } from '../../shared/ops-reducer/forei
 import { wholeChild } from '../../shared/ops-reducer/shared-records';
 import { emitListOp, emitSyncOp } from '../core/outbox';
 import { state } from '../core/state';
+import { toSave } from '../core/to-save';
 import { tellWhatIsFollowed } from '../lists/todo-entry';
 import { aboutChild } from '../sharing/about';
 import { heldInList, itemsOnList, listOf } from '../sharing/about-lists';
@@ -14,7 +15,6 @@ import { isDeletion } from '../sharing/kinds';
 import { noteChange, timesOf } from '../sharing/latest';
 import { tellLaterWords } from '../sharing/once-shared';
 import { tellLackedWords } from '../sharing/list-words';
-import { toSave } from '../core/to-save';
 
 /** To call once a change was folded, or wasn't for being old. `isNew`: whether it changed anything here. */
 export function answer(received: Fields, op: Fields, isNew: boolean): void {

@@ -308,6 +308,52 @@ test.each([
   await vi.waitFor(() => expect(done.toSorted()).toEqual([...steps].toSorted()));
 });
 
+test('nothing is written over what the phones have while a pass takes it in', async () => {
+  const gate = () => {
+    let open = () => {};
+    return { opened: new Promise<void>((resolve) => (open = resolve)), open: () => open() };
+  };
+  const [slowList, slowPicture] = [gate(), gate()];
+  const roster = { ok: true as const, devices: {}, roster: {}, self: 'd' };
+  let looks = 0;
+  const { state, hooks, syncNow, asked } = await page({
+    'relay:devices': () => (++looks === 1 ? slowList.opened.then(() => roster) : roster) as typeof roster,
+    'relay:snapshot-read': () => ({
+      ok: true,
+      snapshot: { updatedAt: 5, timeline: [{ id: 'diary', caption: 'Corrected on the other one' }] },
+    }),
+    'photo:thumb': () => slowPicture.opened.then(() => ({ ok: true, dataUrl: 'data:small' })) as never,
+  });
+  state.family = [{ id: 'ava', name: 'Ava', photo: '/ava.jpg' }];
+  state.events = [{ id: 'diary', text: 'Written here' }];
+  const written: unknown[] = [];
+  hooks.provide({ snapshotStep: async () => void written.push(state.events[0]!.text) });
+  // What follows on the first pass takes longer than the second one.
+  await syncNow();
+  await vi.waitFor(() => expect(looks).toBe(1));
+  await syncNow();
+  await vi.waitFor(() => expect(asked('relay:snapshot-read')).toHaveLength(1));
+  const taking = syncNow();
+  await vi.waitFor(() => expect(asked('photo:thumb')).toHaveLength(1));
+  slowList.open();
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  slowPicture.open();
+  await taking;
+  await vi.waitFor(() => expect(written).toContain('Corrected on the other one'));
+  expect(written).not.toContain('Written here');
+});
+
+test('a parent who asks for a pass reads what a phone’s newsletter came to, also when the one before mailed it', async () => {
+  const { state, hooks, inbox, syncNow, said } = await page();
+  hooks.provide({ sendArchivedNewsletter: async () => ({ ok: false, error: 'it has no readers' }) });
+  state.newsletters = [{ id: 'spring', title: 'Spring' } as never];
+  inbox.push([{ kind: 'newsletter-op', op: 'send', id: 'spring', ts: Date.now(), _role: 'admin' }]);
+  for (let time = 0; time < 2; time++) {
+    await syncNow(true);
+    expect(said()).toBe('Phone asked to email the newsletter — it has no readers');
+  }
+});
+
 test('a caption that was overtaken doesn’t win when it arrives after a restart, nor over one written meanwhile', async () => {
   const cap = (id: string, ts: number, text: string) => ({ kind: 'event-cap', id, ts, eventId: 'm1', text });
   const before = await page();

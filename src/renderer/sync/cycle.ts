@@ -9,14 +9,16 @@ import { savesSettled } from '../core/saving';
 import { _sync } from '../core/sync-state';
 import { _bgWork, noteReceived } from '../notices/background-work';
 import { setSnapDirty } from '../sharing/ask-for-pass';
+import { phonesNewsHeard } from '../sharing/lacking';
 import { hasChanges, noArrivals, type Arrivals } from './arrivals';
+import { saveArrived } from './calendar-writes';
 import { purgeDeleted } from './deletions';
 import { forgetFilesLeft } from './files-left';
 import { foldOp, foldWaiting } from './fold';
 import { newMoments, takeUpFormerFiles } from './former-files';
 import { _hubCatchUp, hubCatchUpSaved } from './hub-catch-up';
 import { _composeSyncNotifications } from './notifications';
-import { mailForPhones } from './newsletter-work';
+import { mailForPhones, toldOfMailSince } from './newsletter-work';
 import { push, tellNamesOnce } from './outgoing';
 import { lostIsFound, phonesNews, phonesNewsSaved } from './phones-news';
 import { rememberPull } from './pull-record';
@@ -25,11 +27,11 @@ import { redraw } from './redraw';
 import { phonesBehind } from './snapshot/push';
 import { folderSaved, pullFromFolder } from './shared-folder';
 import { refreshSyncStatus, sayStatus, withoutConnection } from './status';
-import { saveArrived } from './calendar-writes';
 
 /** How long after a delivery this computer looks whether that was all. */
 const LOOK_AGAIN = 1500;
 const A_FRAME = 30;
+const TO_READ = 5000;
 const NOT_SAVED = '⚠️ What arrived couldn’t be saved: this computer’s disk takes nothing. Make some room.';
 
 interface Delivery {
@@ -74,6 +76,7 @@ export async function holdSync(hold: boolean): Promise<void> {
 }
 
 async function pass(loud: boolean): Promise<void> {
+  const begunAt = Date.now();
   const { active } = await refreshSyncStatus();
   if (!active) {
     if (loud) toast('Set up sync first (relay or folder)');
@@ -91,7 +94,7 @@ async function pass(loud: boolean): Promise<void> {
   if (hasChanges(shown)) redraw(shown);
   const unsent = await push(isRelay, loud);
   if (loud && unsent) toast(unsent);
-  const received = await whileArriving(() => receive(isRelay, loud));
+  const received = await whileArriving(() => receive(isRelay, loud)).finally(phonesNewsHeard);
   if (!received) {
     call('updateBgWorkBanner');
     await refreshSyncStatus();
@@ -117,7 +120,9 @@ async function pass(loud: boolean): Promise<void> {
   if (count && !delivery.ackIds?.length) lookAgain();
   const problem = isSaved ? unsent || (isRelay ? phonesBehind() : '') : NOT_SAVED;
   sayStatus(problem || `Synced ✓ (${active})  · ${arrivals.events ? 'updated' : 'up to date'}`);
-  if (loud) toast(outcome(arrivals, delivery, problem));
+  // A parent may have asked for this pass while the one before was mailing.
+  const mailed = toldOfMailSince(loud ? begunAt - TO_READ : begunAt);
+  if (loud || mailed.length) toast(outcome(mailed, arrivals, delivery, problem));
 }
 
 interface Received {
@@ -182,9 +187,14 @@ function lookAgain(): void {
   setTimeout(() => void syncNow(), LOOK_AGAIN);
 }
 
-/** What the parent who asked for the pass is told at its end. */
-function outcome({ news }: Arrivals, { undecryptable }: Delivery, problem: string): string {
+/** What the parent is told at the end of the pass. */
+function outcome(
+  mailed: readonly string[],
+  { news }: Arrivals,
+  { undecryptable }: Delivery,
+  problem: string,
+): string {
   const received = news.moments > 0 ? `${news.moments} new from your family ✓` : '';
   const unread = undecryptable > 0 ? "Note: some packets couldn't be read — codes may differ" : '';
-  return [received, problem, unread].filter(Boolean).join(' · ') || 'Up to date ✓';
+  return [...mailed, received, problem, unread].filter(Boolean).join(' · ') || 'Up to date ✓';
 }

@@ -6,13 +6,13 @@ import { attempt } from '../core/basics';
 import { call } from '../core/hooks';
 import { emitSyncOp } from '../core/outbox';
 import { state } from '../core/state';
+import { toSave } from '../core/to-save';
 import { fileMomentToFolder } from '../folders/filing';
 import { heldMoment } from '../sharing/about';
 import { syncPushSoon } from '../sharing/ask-for-pass';
 import { _momentOpMayTravel } from '../sharing/push-set';
 import type { Arrivals } from './arrivals';
 import { doNewsletterWork } from './newsletter-work';
-import { toSave } from '../core/to-save';
 
 type Payload<Key extends string> = Extract<Effect, { [K in Key]: unknown }>[Key];
 

@@ -55,6 +55,7 @@ export async function openPage(role: Role, skew: number, more: Answers = {}) {
     records: import('../sharing/health-records'),
     othersHave: import('../sharing/others-have'),
     othersCopy: import('./on-others-copy'),
+    staysHere: import('../sharing/stays-here'),
     rules: import('../core/sender-rules'),
     lacking: import('../sharing/lacking'),
     phonesNews: import('./phones-news'),

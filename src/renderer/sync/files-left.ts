@@ -7,9 +7,9 @@ import { eachFile, FILES } from '../../shared/document/files';
 import { asTime, put } from '../../shared/ops-reducer/foreign';
 import { letGo } from '../core/loose-files';
 import { saveConfig, state } from '../core/state';
+import { toSave } from '../core/to-save';
 import { heldMoment } from '../sharing/about';
 import { BROUGHT, takeRecord } from '../sharing/health-records';
-import { toSave } from '../core/to-save';
 
 /** For how long scans are kept: nobody tells whether the record was deleted or hidden. Documents stay. */
 const SCANS_KEPT = 31 * 86_400_000;

@@ -23,7 +23,7 @@ import { mayLeave } from '../sharing/push-set';
 import { noArrivals, type Arrivals } from './arrivals';
 import { letGo } from '../core/loose-files';
 import { purgeDeleted } from './deletions';
-import { foldOp } from './fold';
+import { foldOp, foldWaiting } from './fold';
 
 const done: unknown[] = [];
 provide({
@@ -394,6 +394,18 @@ test('changes that overtook their moment wait for it', async () => {
   await fold(filed, { id: 'his', folderId: null, _role: 'coparent' });
   expect(state.events.at(-1)).toMatchObject({ id: 'his', folderId: null });
   expect(state.listOps.at(-1)).toMatchObject({ kind: 'event-folder', eventId: 'his', folderId: null });
+});
+
+test('a change that only a later version knows makes no moment, and counts once this is one', async () => {
+  const chore = { kind: 'chore-op', id: 'op-1', ts: 5, chore: { id: 'dishes' }, _role: 'coparent' };
+  // A phone may say that a moment is of no kind.
+  await fold(chore, { kind: null, id: 'm1', text: 'First steps' });
+  expect(texts()).toEqual(['First steps']);
+  // As a version kept it that knew nothing of contacts.
+  const contact = { kind: 'people-op', id: 'op-2', ts: 5, person: { id: 'p1', name: 'Nana', updatedAt: 5 } };
+  state.config._earlyChanges!.push({ ...contact, isOfLater: true } as never);
+  await foldWaiting(arrivals);
+  expect([state.people, state.config._earlyChanges]).toMatchObject([[{ name: 'Nana' }], [chore]]);
 });
 
 test('a child that was deleted here and changed elsewhere comes back whole or not at all', async () => {

@@ -9,6 +9,7 @@ import { attempt, uid } from '../core/basics';
 import { call } from '../core/hooks';
 import { whileArriving } from '../core/loose-files';
 import { state } from '../core/state';
+import { toSave } from '../core/to-save';
 import { dropTyped } from '../core/writing';
 import { _setFolderReach, freeMoments } from '../folders/actions';
 import { withOwnPhoto } from '../letters/received';
@@ -41,7 +42,6 @@ import { buryUnknownFolder, emptyDeletedList, judgedAt, noteMaker, settleCard } 
 import { onOthersCopy } from './on-others-copy';
 import { fillUp } from './phones-news';
 import { judgeAgain } from './shared-folder';
-import { toSave } from '../core/to-save';
 import { changesOf, changesOfShown, isPresumed, letWait } from './waiting-changes';
 
 /** `silent`: it tells of the past, and is no news. */

@@ -5,8 +5,8 @@ import type { Moment } from '../../shared/document';
 import { eachFile, FILES } from '../../shared/document/files';
 import { asId, asTime, type Fields } from '../../shared/ops-reducer/foreign';
 import { letGo } from '../core/loose-files';
-import { heldMoment } from '../sharing/about';
 import { toSave } from '../core/to-save';
+import { heldMoment } from '../sharing/about';
 
 /** The moments among these changes that aren't here yet. To be asked before they are folded. */
 export function newMoments(ops: readonly Fields[]): string[] {

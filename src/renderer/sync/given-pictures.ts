@@ -8,6 +8,7 @@ import { carriedIn, isSamePicture } from '../core/carried';
 import { _photoFlag, _photoSrc, emitListOp, emitSyncOp } from '../core/outbox';
 import { state } from '../core/state';
 import { markOfPicture } from '../core/text-mark';
+import { toSave } from '../core/to-save';
 import { isOfFullCopy } from '../sharing/about';
 import { heldInList } from '../sharing/about-lists';
 import { isAdmins } from '../sharing/author';
@@ -15,7 +16,6 @@ import { asOthersHave, isPictureChangedHere } from '../sharing/others-have';
 import { kindOf } from '../sharing/kinds';
 import { picturedRows, SMALLER } from './snapshot/pictures';
 import { _thumbFor } from './snapshot/thumbs';
-import { toSave } from '../core/to-save';
 
 /** Phones that were off for long may still have an older one. */
 const KEPT = 4;

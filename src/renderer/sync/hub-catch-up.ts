@@ -8,9 +8,9 @@ import { asId, asText, asTime, isRecord, listIn, type Fields } from '../../share
 import { wellFormed } from '../../shared/well-formed';
 import { call } from '../core/hooks';
 import { state } from '../core/state';
+import { toSave } from '../core/to-save';
 import type { Arrivals } from './arrivals';
 import { accountsSeen } from './status';
-import { toSave } from '../core/to-save';
 
 export interface CatchUp {
   ops: Fields[];

@@ -5,6 +5,7 @@ import type { Moment, Person, TriageEntry } from '../../shared/document';
 import { isFromCoParent } from '../../shared/ops-reducer/fold';
 import { asId, asTime, isRecord, mapIn, own, put, type Fields } from '../../shared/ops-reducer/foreign';
 import { state } from '../core/state';
+import { toSave } from '../core/to-save';
 import {
   aboutContact,
   aboutHealthRecord,
@@ -22,7 +23,6 @@ import { noteShownIn } from '../sharing/once-shared';
 import { HEALTH_SCOPED } from '../sharing/scopes';
 import { keepIssue } from './newsletter-work';
 import { letWait } from './waiting-changes';
-import { toSave } from '../core/to-save';
 
 /** Keeps from the shared rules what they would change and mustn't. To call the answer once they are done. */
 export function setAside(op: Fields): () => void {

@@ -7,6 +7,7 @@ import { asId, asTime, isRecord, mapIn, own, type Fields } from '../../shared/op
 import { _opIsPrivate, emitListOp } from '../core/outbox';
 import { state } from '../core/state';
 import { _sync } from '../core/sync-state';
+import { toSave } from '../core/to-save';
 import { _tombstoneFolder, freeMoments } from '../folders/actions';
 import { letterCardId } from '../folders/filing';
 import { filesOf } from '../moments/media-files';
@@ -19,7 +20,6 @@ import { changeTime, noteChange } from '../sharing/latest';
 import { asWrittenSince, tellAsWritten } from '../sharing/list-words';
 import { forgetMedia } from './deletions';
 import { takeOff } from './kept-from-shared-rules';
-import { toSave } from '../core/to-save';
 import { letWait } from './waiting-changes';
 
 /** A change as it is to be taken when what it belongs to was deleted since. */

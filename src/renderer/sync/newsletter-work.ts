@@ -9,15 +9,18 @@ import { fewAtOnce } from '../core/few-at-once';
 import { call } from '../core/hooks';
 import { _photoSrc } from '../core/outbox';
 import { state } from '../core/state';
+import { toSave } from '../core/to-save';
 import { noteSent, useUp } from '../moments/newsletter';
 import { SHOWN, smaller } from '../photo-editor/outgoing';
 import { isAdmins, mailsForPhones } from '../sharing/author';
 import { forBothParents, mayGo } from '../sharing/door';
 import type { Arrivals } from './arrivals';
-import { toSave } from '../core/to-save';
 import { saveArrived } from './calendar-writes';
 
 type ToMail = NonNullable<Config['_toMail']>[string];
+
+/** What the parent was told of them. */
+const said: { at: Milliseconds; words: string }[] = [];
 
 export async function doNewsletterWork(work: NewsletterWork, op: Fields, arrivals: Arrivals): Promise<void> {
   const issue = state.newsletters.find(({ id }) => id === (work.mode === 'send' ? work.id : work.entryId));
@@ -101,7 +104,7 @@ async function mailNow(issue: Newsletter, { at, mode }: ToMail, arrivals: Arriva
   const answer = await mail(issue);
   if (!answer.ok) {
     const reason = answer.error || 'failed';
-    toast(
+    say(
       mode === 'send'
         ? `Phone asked to email the newsletter — ${reason}`
         : `Saved as a draft — email failed: ${reason}`,
@@ -120,7 +123,17 @@ async function mailNow(issue: Newsletter, { at, mode }: ToMail, arrivals: Arriva
   const told = { kind: 'newsletter-op', op: 'mark-sent', id: issue.id, ts: issue.sentAt };
   await kinhaven.relay.pushFull(forBothParents([told])).catch(() => undefined);
   const readers = mode === 'send' ? `${answer.sent ?? 'the'} family` : 'the family';
-  toast(`📧 Newsletter emailed to ${readers} ✓ (from phone)${answer.leftOut ?? ''}`);
+  say(`📧 Newsletter emailed to ${readers} ✓ (from phone)${answer.leftOut ?? ''}`);
+}
+
+function say(words: string): void {
+  said.push({ at: Date.now(), words });
+  toast(words);
+}
+
+/** What a pass says at its end would cover it at once. */
+export function toldOfMailSince(since: Milliseconds): string[] {
+  return said.filter(({ at }) => at >= since).map(({ words }) => words);
 }
 
 async function mail(

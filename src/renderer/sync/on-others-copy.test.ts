@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from 'vitest';
+import type { CalendarEvent } from '../../shared/document';
 import { openPage, type Op, type Page } from './fake-family';
 
 const HOUR = 3_600_000;
@@ -119,19 +120,74 @@ test.each(Object.entries(KINDS))(
     await hears({ [mine]: 'first', [theirs]: 'third' }, 3 * HOUR);
     expect(says()).toEqual(['hers', 'third']);
 
-    const before = structuredClone({ config: archive.state.config, record: kind.held(archive) });
+    const before = structuredClone({
+      config: archive.state.config,
+      record: kind.held(archive),
+      theirs: kind.held(others),
+    });
     await hears({ [mine]: 'theirs', [theirs]: 'third' }, 4 * HOUR);
     expect([says(), archive.state.config._othersHave]).toEqual([['theirs', 'third'], {}]);
 
-    // Had the handover been undone before that, everybody would have heard of it.
+    // Had the handover been undone before that, everybody would have heard of it. Out of a backup of then it comes too late.
+    const later = { ...kind.held(others) };
     Object.assign(archive.state, { config: { ...before.config, archiveMachine: false } });
     archive.othersHave.become(kind.held(archive), before.record);
     archive.use(start + 20 * HOUR);
     await archive.othersCopy.tellKeptChanges();
-    for (const op of archive.leaving()) await others.take(op);
-    expect([mine, theirs].map((part) => kind.held(others)[part])).toEqual(['hers', 'third']);
+    const told = archive.leaving();
+    for (const [held, said] of [
+      [before.theirs, 'hers'],
+      [later, 'theirs'],
+    ] as const) {
+      archive.othersHave.become(kind.held(others), held);
+      for (const op of structuredClone(told)) await others.take(op);
+      expect([mine, theirs].map((part) => kind.held(others)[part])).toEqual([said, 'third']);
+    }
   },
 );
+
+test('what was written into a date of an e-mail on an archive computer stays when he makes the same one', async () => {
+  const museum = { id: 'em-1', title: 'Museum', date: '2026-06-01' };
+  await archive.calendar.bringBackCalEvent(museum);
+  for (const notes of ['Inhaler', 'Inhaler in the red bag'])
+    await archive.calendar.changeCalEvent('em-1', () => ({ notes }));
+  expect(archive.staysHere.isMadeHere(museum)).toBe(true);
+  archive.use(start + 2 * HOUR);
+  await archive.take({
+    ...museum,
+    kind: 'calendar',
+    time: '10:00',
+    updatedAt: start + HOUR,
+    _role: 'coparent',
+  });
+  expect(archive.state.calendar.events).toMatchObject([{ time: '10:00', notes: 'Inhaler in the red bag' }]);
+  expect(archive.staysHere.isMadeHere(museum)).toBe(false);
+});
+
+test('what an archive computer kept to itself is told once the disk takes all of it', async () => {
+  let isFull = false;
+  const page = await openPage('admin', 0, {
+    'calendar:upsert-event': (event) => {
+      if (isFull) throw new Error('ENOSPC');
+      return event as CalendarEvent;
+    },
+  });
+  page.begin();
+  page.use(start);
+  const kinds = [KINDS['date']!, KINDS['note']!];
+  for (const kind of kinds) await page.take({ ...kind.told({}, start), _role: 'coparent' });
+  page.state.config.archiveMachine = true;
+  page.othersHave.lookAtRecords();
+  for (const kind of kinds) await kind.change(page, { [kind.parts[0]]: 'hers' });
+  page.leaving();
+  page.state.config.archiveMachine = false;
+  isFull = true;
+  await expect(page.othersCopy.tellKeptChanges()).rejects.toThrow('ENOSPC');
+  expect(page.leaving()).toEqual([]);
+  isFull = false;
+  await page.othersCopy.tellKeptChanges();
+  expect(page.leaving()).toMatchObject([{ notes: 'hers' }, { item: { text: 'hers' } }]);
+});
 
 test('the words that a to-do was given on an archive computer outlast another time for it and for its entry in the calendar', async () => {
   let [title, time, due] = ['Bins', '10:00', '2026-06-01'];

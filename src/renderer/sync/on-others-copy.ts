@@ -1,25 +1,25 @@
 // On a computer that keeps the archive a change is judged and folded as it is on the others, which haven't heard of what was
 // changed here.
 
-import type { ListChange } from '../../shared/document';
+import type { ListChange, Milliseconds } from '../../shared/document';
 import { find } from '../../shared/ops-reducer/by-id';
-import { asId, asText, mapIn, type Fields } from '../../shared/ops-reducer/foreign';
+import { asId, asText, asTime, mapIn, type Fields } from '../../shared/ops-reducer/foreign';
 import { containersIn, sharedLists } from '../../shared/ops-reducer/shared-records';
-import { bringBackCalEvent } from '../calendar/store';
+import { mirrorCalEvent } from '../calendar/store';
 import { letGo } from '../core/loose-files';
 import { emitListOp, emitSyncOp } from '../core/outbox';
 import { saveConfig, state } from '../core/state';
+import { toSave } from '../core/to-save';
 import { todoWith } from '../lists/todo-entry';
 import { heldMoment } from '../sharing/about';
 import { heldInList } from '../sharing/about-lists';
-import { stamp } from '../sharing/change';
 import { tellParts } from '../sharing/health-records';
 import { isDeletion } from '../sharing/kinds';
 import { asOthersHave, become, isChangedHere, layOver, noteSeen } from '../sharing/others-have';
 import { keepsArchive } from '../sharing/stays-here';
-import { toSave } from '../core/to-save';
 
 type Find = () => Fields | undefined;
+type Told = { id: string; updatedAt?: Milliseconds };
 
 /** Does it with the records that the change is about as the others have them. A deletion counts for what stands here. */
 export function onOthersCopy<T>(op: Fields, work: () => T): T {
@@ -74,30 +74,38 @@ export async function tellKeptChanges(): Promise<void> {
   const { config, lists, lettersCards, people, calendar } = state;
   const { _othersHave: others } = config;
   if (!others) return;
-  delete config._othersHave;
-  const changed = <R extends { id: string }>(records: readonly R[]) =>
+  const changed = <R extends Told>(records: readonly R[]) =>
     records.filter(({ id }) => Object.hasOwn(others, id));
+  // As of then and not as of now: these may have come out of an old backup, and what was written since stands.
+  const renewed = <R extends Told>(record: R): R =>
+    Object.assign(record, { updatedAt: asTime(record.updatedAt) + 1 });
+  // The only ones that the disk can refuse. Then all of it is told with the next pass. Each as it is, and not part by part.
+  for (const event of changed(calendar.events)) {
+    const stored = await kinhaven.calendar.upsertEvent(renewed({ ...event, _at: {} }));
+    if (stored) mirrorCalEvent(stored);
+  }
+  const tell = (domain: ListChange['domain'], op: 'container' | 'folder' | 'item', record: Told): void => {
+    emitListOp({ domain, op, [op]: renewed(record) } as ListChange, record.updatedAt);
+  };
   for (const [domain] of sharedLists) {
     for (const container of changed(containersIn(lists[domain] as never)))
-      emitListOp({ domain, op: 'container', container } as ListChange);
-    for (const item of changed<{ id: string }>(lists[domain].items))
-      emitListOp({ domain, op: 'item', item } as ListChange);
+      tell(domain, 'container', container);
+    for (const item of changed<Told>(lists[domain].items)) tell(domain, 'item', item);
   }
-  const { folders, items } = lettersCards;
-  for (const folder of changed(Object.values(folders)))
-    emitListOp({ domain: 'letters', op: 'folder', folder });
-  for (const item of changed(Object.values(items))) emitListOp({ domain: 'letters', op: 'item', item });
-  for (const person of changed(people)) emitSyncOp({ kind: 'people-op', person: { ...stamp(person) } });
-  // Told as it is, and not part by part.
-  for (const event of changed(calendar.events)) await bringBackCalEvent({ ...event, _at: {} });
+  for (const folder of changed(Object.values(lettersCards.folders))) tell('letters', 'folder', folder);
+  for (const item of changed(Object.values(lettersCards.items))) tell('letters', 'item', item);
+  for (const person of changed(people))
+    emitSyncOp({ kind: 'people-op', person: { ...renewed(person) } }, person.updatedAt);
   for (const id of Object.keys(others)) {
     const record = heldMoment(id);
     if (record)
       tellParts(
         record,
         Object.keys(others[id] ?? {}).filter((name) => !name.startsWith('_')),
+        true,
       );
   }
+  delete config._othersHave;
   await saveConfig();
   void letGo(Object.values(others).map((parts) => parts?.photo));
 }

@@ -7,7 +7,7 @@ import { eachFile, FILES } from '../../shared/document/files';
 import type { Leaving } from '../../shared/leaving';
 import { _pushKey } from '../../shared/push-key';
 import type { Failure } from '../../shared/result';
-import { myRole } from '../core/basics';
+import { attempt, myRole } from '../core/basics';
 import { inSlices } from '../core/breath';
 import { letGo } from '../core/loose-files';
 import { emitSyncOp, outboxTaken, waitingOps } from '../core/outbox';
@@ -34,7 +34,7 @@ let offered = { keys: '', problem: '' };
 
 /** Answers why not all of it went out; blank when it did. What others sent is fetched all the same. */
 export async function push(isRelay: boolean, isAsked: boolean): Promise<string> {
-  if (!_sync.relay.archiveOnly) await tellKeptChanges();
+  if (!_sync.relay.archiveOnly) await attempt('What an archive kept to itself', tellKeptChanges);
   const again = _sync.relay.archiveOnly ? [] : tellWhatBecameShared(await pickMoments(mayBeUntold));
   if (again.length && isRelay) {
     const answer = await kinhaven.relay

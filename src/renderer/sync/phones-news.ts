@@ -22,6 +22,7 @@ import { inSlices } from '../core/breath';
 import { isSamePicture } from '../core/carried';
 import { saveConfig, state } from '../core/state';
 import { _sync } from '../core/sync-state';
+import { toSave } from '../core/to-save';
 import { heldMoment } from '../sharing/about';
 import { heldInList } from '../sharing/about-lists';
 import { setSnapDirty } from '../sharing/ask-for-pass';
@@ -33,7 +34,6 @@ import { holidayRegion, mailActs } from './seed-changes';
 import { familyForPhones } from './snapshot/build';
 import { BROWSED_TEXT, indexRow, timelineRow } from './snapshot/moments';
 import { isHelped } from './tell-returned';
-import { toSave } from '../core/to-save';
 
 /** What phones are told beside a record's own fields. */
 const DERIVED = new Set(['kidName', 'count', 'sharedWith', 'hasDoc', 'docName', 'thumb']);

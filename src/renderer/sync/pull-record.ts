@@ -3,8 +3,8 @@
 import type { Fields } from '../../shared/ops-reducer/foreign';
 import { _notifyQuietNow } from '../core/quiet-hours';
 import { _notifyCfg, state } from '../core/state';
-import type { Arrivals } from './arrivals';
 import { toSave } from '../core/to-save';
+import type { Arrivals } from './arrivals';
 
 const KEPT = 5;
 const MOST_KINDS = 8;

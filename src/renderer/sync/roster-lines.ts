@@ -6,12 +6,15 @@ import { $, toast } from '../core/basics';
 import { fmtWhen } from '../core/dates';
 import { call } from '../core/hooks';
 import { _sync } from '../core/sync-state';
+import { FROM_PHONE } from './media/unnamed';
 import { arePhonesBehind } from './snapshot/push';
+import { isHelped, phonesLostUntil } from './tell-returned';
 
 const DAY = 86_400_000;
 const RESYNC_AWAY_MS = 7 * DAY;
 const CATCHING_UP =
   '⏳ Catching up — a full family copy arrives automatically when the other computer is next open.';
+const PHONES_LOST = `💤 This computer was off for more than a month, and what your phone sends is kept no longer than that. Photos of that time come into the folder “${FROM_PHONE}”. Captions, notes, dates and lists may be missing here, and what you have deleted may be back: your phone still shows the latest.`;
 
 /** What the relay saw of a device, in milliseconds. */
 interface Seen {
@@ -60,22 +63,23 @@ export function clearSeen(): void {
 }
 
 export function updateMachineSeen(roster: Roster): void {
-  const worries = Object.entries(roster.roster)
+  const others = Object.entries(roster.roster)
     .filter(([id, { kind }]) => id !== roster.self && !isPhone(id) && kind !== 'phone')
     .flatMap(([id, member]) => worryAbout(roster.devices[id] ?? {}, member) || []);
+  const worries = phonesLostUntil(roster) ? [PHONES_LOST, ...others] : others;
   const { lastPull } = _sync.relay;
   const healthy = lastPull && !arePhonesBehind() ? `🟢 Healthy — last synced ${fmtWhen(lastPull)}` : '';
   say('syncMachine', worries.join('  ·  ') || healthy, worries.length > 0);
   updateResyncRow(roster);
 }
 
-export function updateResyncRow({ roster, self }: Roster): void {
+export function updateResyncRow(answer: Roster): void {
   const row = $('syncResync');
   if (!row) return;
-  const own = roster[self];
+  const own = answer.roster[answer.self];
   const lastPull = Date.parse(_sync.relay.lastPull ?? '') || 0;
   const away = lastPull ? Date.now() - lastPull : 0;
-  if (own?.seedDue) return catchingUp();
+  if (own?.seedDue && isHelped(answer)) return catchingUp();
   row.hidden = !own?.stale && away <= RESYNC_AWAY_MS;
   if (row.hidden) return;
   const time = lastPull ? ` ${Math.floor(away / DAY)} days` : ' a while';

@@ -9,6 +9,7 @@ import { state } from '../core/state';
 import { bringsDay, heldMoment, isHiddenMoment } from '../sharing/about';
 import { heldInList } from '../sharing/about-lists';
 import { _folderIsLocalOnly, folderById, isKeptToAdmin, shutSince } from '../sharing/folders';
+import { goneAt } from '../sharing/gone';
 import { shutAt } from '../sharing/list-marks';
 import { asItIsNow } from '../sharing/moment-changes';
 import { asPhonesWrite } from '../sharing/health-records';
@@ -53,7 +54,7 @@ export function deletions(): Op[] {
     ...each(deletedPeople, (id, updatedAt) => [
       { kind: 'people-op', person: { id, _deleted: true, updatedAt } },
     ]),
-    ...each(_gone, (id, at) => (Object.hasOwn(told, id) ? [] : unmarked(id, at))),
+    ...each(_gone, (id) => (Object.hasOwn(told, id) ? [] : unmarked(id))),
     ...each(madePrivate('cats'), (containerId) => [
       { kind: 'list-op', domain: 'shopping', op: 'delContainer', containerId },
     ]),
@@ -97,7 +98,7 @@ export function whereFoldersLive(): Op[] {
 }
 
 /** What leaves no lasting mark when it is deleted, unless it was written again since. */
-function unmarked(id: string, updatedAt: number): Fields[] {
+function unmarked(id: string): Fields[] {
   const known = own(state.config._goneAs ?? {}, id) as string | undefined;
   const what = known ?? own(LISTS, id.split('-', 1)[0]!) ?? (id.includes('@') ? 'memory memdel' : '');
   const [domain, op] = (what as string).split(' ') as [string, string?];
@@ -110,7 +111,8 @@ function unmarked(id: string, updatedAt: number): Fields[] {
     return state.newsletters.some((issue) => issue.id === id) ? [] : [{ kind: what, op: 'delete', id }];
   const held = heldMoment(id);
   // A health record, or one of so many moments that no device remembers them all. Its id doesn't say that this is no news.
-  const record = { kind: 'health-op', id, op: 'delete', updatedAt, _made: myRole() };
+  // It is known by half a millisecond less than it was told with.
+  const record = { kind: 'health-op', id, op: 'delete', updatedAt: Math.ceil(goneAt(id)), _made: myRole() };
   // A phone deletes a record also to make it private, and then writes it again.
   if (held) return known === 'health-op' && isHiddenMoment(held) ? [{ ...record, scope: 'private' }] : [];
   if (state.family.some((child) => child.id === id)) return [];

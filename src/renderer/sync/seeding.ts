@@ -14,9 +14,10 @@ import { forBothParents } from '../sharing/door';
 import { lacksShared } from '../sharing/lacking';
 import { noteLeftOut } from '../sharing/once-shared';
 import { otherComputers, owedSince } from '../sharing/other-computers';
-import { endOwnWait, isBereft, relayTime, supplied, tellReturned } from './tell-returned';
+import { showUnnamed } from './media/unnamed';
 import { buildSeedCorpus } from './seed-corpus';
 import { sayStatus } from './status';
+import { endOwnWait, isBereft, phonesLostUntil, relayTime, supplied, tellReturned } from './tell-returned';
 
 const CHECK_EVERY = 300_000;
 
@@ -38,6 +39,8 @@ export async function seedSometimes(roster: Roster): Promise<void> {
   try {
     if (isAuthor() || isBeside(roster) || standsIn(roster)) await maybeSeedCoParents(false, roster);
     await (isAuthor() ? endOwnWait(roster) : tellReturned(roster));
+    const lostUntil = phonesLostUntil(roster);
+    if (lostUntil) await showUnnamed(lostUntil);
   } finally {
     isChecking = false;
   }

@@ -171,7 +171,12 @@ test.each<[string, Partial<Roster>, lines: string[], typeof seat?]>([
     { roster: { b: { seedDue: { at: 1 } } } },
     ['', '👋 The other family computer is back', ''],
   ],
-  ['this one, catching up', { roster: { me: { seedDue: { at: 1 } } } }, ['', '', '⏳ Catching up']],
+  [
+    'this one, catching up',
+    { roster: { me: { seedDue: { at: 1 } }, b: member } },
+    ['', '', '⏳ Catching up'],
+  ],
+  ['this one, with nobody to send it anything', { roster: { me: { seedDue: { at: 1 } } } }, ['', '', '']],
   [
     'this one, long away',
     { roster: { me: { stale: true } } },

@@ -3,10 +3,11 @@
 // more what was made or changed on it, as it is now.
 
 import type { Roster } from '../../shared/bridge/relay-mailbox';
+import type { Milliseconds } from '../../shared/document';
 import { asTime, mapIn, type Fields } from '../../shared/ops-reducer/foreign';
 import { myRole } from '../core/basics';
 import { saveConfig, state } from '../core/state';
-import { speaks } from '../sharing/author';
+import { isAuthor, speaks } from '../sharing/author';
 import { forBothParents } from '../sharing/door';
 import { kindOf } from '../sharing/kinds';
 import { noteLeftOut } from '../sharing/once-shared';
@@ -14,6 +15,8 @@ import { otherComputers, owedSince, type Device } from '../sharing/other-compute
 import { buildSeedCorpus } from './seed-corpus';
 
 const DAY = 86_400_000;
+/** So long the relay keeps a computer's post, and phones what they have sent. */
+const MONTH = 30 * DAY;
 /** How often it is noted that another computer is still there. */
 const NOTED_EVERY = 7 * DAY;
 
@@ -82,10 +85,26 @@ export async function endOwnWait(answer: Roster): Promise<void> {
 
 /** Whether another computer adds to the family, and can tell this one what it lacks. */
 export function isHelped(answer: Roster): boolean {
-  return otherComputers(answer).some(([id]) => {
+  return helpers(answer).length > 0;
+}
+
+function helpers(answer: Roster): [id: string, device: Device][] {
+  return otherComputers(answer).filter(([id]) => {
     const { role, at, deniedAt } = answer.devices[id] ?? {};
     return role !== 'archive' && asTime(deniedAt) <= asTime(at);
   });
+}
+
+/**
+ * Until when the family has lost what its phones sent: the computer that speaks for it was off for so long that the relay has let
+ * go of that, and so was every other one. 0 when it wasn't, and once the phones themselves show nothing of it any more.
+ */
+export function phonesLostUntil(answer: Roster): Milliseconds {
+  const backAt = asTime(answer.roster[answer.self]?.rejoinedAt);
+  const wasInUse = ({ joinedAt, rejoinedAt, stale }: Device) =>
+    !stale && Math.max(asTime(joinedAt), asTime(rejoinedAt)) < backAt - MONTH;
+  const isLost = isAuthor() && !helpers(answer).some(([, device]) => wasInUse(device));
+  return isLost && relayTime(answer) - backAt < MONTH ? backAt : 0;
 }
 
 /** Tells the relay that a device has its copy: until then both sides promise one. */

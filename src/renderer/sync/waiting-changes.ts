@@ -1,18 +1,18 @@
 // Changes that overtook what they are about, because its delivery broke off and comes again. They wait here for it, on disk
 // like everything that the relay no longer keeps, and are judged when it is here. So do changes of what is hidden, until it is
-// shown again.
+// shown again, and those of a kind that only a later version knows.
 
 import type { SyncOp } from '../../shared/document';
 import { find } from '../../shared/ops-reducer/by-id';
 import { isFromCoParent } from '../../shared/ops-reducer/fold';
 import { asId, asTime, mapIn, own, type Fields } from '../../shared/ops-reducer/foreign';
 import { state } from '../core/state';
+import { toSave } from '../core/to-save';
 import { heldMoment, isOfFullCopy } from '../sharing/about';
 import { folderById, isMakerKnown } from '../sharing/folders';
 import { deletedBy, goneAt } from '../sharing/gone';
 import { kindOf } from '../sharing/kinds';
 import { isOfShownBefore } from '../sharing/once-shared';
-import { toSave } from '../core/to-save';
 
 /** What some of them are about will never come. */
 const MOST = 2000;
@@ -21,7 +21,8 @@ export function letWait(op: Fields): void {
   const waiting = (state.config._earlyChanges ?? []) as object[] as Fields[];
   const isOp = ({ id, ts, updatedAt }: Fields) => id === op.id && ts === op.ts && updatedAt === op.updatedAt;
   if (waiting.some(isOp)) return;
-  state.config._earlyChanges = [...waiting, op].slice(-MOST) as object[] as SyncOp[];
+  const kept = kindOf(op) ? op : { ...op, isOfLater: true };
+  state.config._earlyChanges = [...waiting, kept].slice(-MOST) as object[] as SyncOp[];
   toSave('config');
 }
 
@@ -55,6 +56,8 @@ export function changesOf(op: Fields): Fields[] {
 /** Whether a change overtook what it is about. */
 export function isEarly(op: Fields): boolean {
   const { kind } = op;
+  // A later version sent it. The shared rules would make an empty moment of it.
+  if (!kindOf(op)) return true;
   const { config } = state;
   const id = subjectOf(op);
   // Only who made a folder may delete it, and that shows once it is here.
@@ -89,16 +92,17 @@ export function outlastsHiding(op: Fields): boolean {
   return isOnList || isOfFolder || op.kind === 'calendar' || isOfShownBefore(op);
 }
 
-/** What waited for moments, dates and folders that are shown again. */
+/** What waited for moments, dates and folders that are shown again, or for the version that knows its kind. */
 export function changesOfShown(): Fields[] {
   const isShown = (op: Fields): boolean => {
+    if (op.isOfLater) return !!kindOf(op);
     if (op.kind === 'list-op') return !kindOf(op)!.about(op).isHidden;
     if (heldMoment(asId(op.eventId))) return !isOfShownBefore(op);
     const isHere =
       op.kind === 'calendar' ? find(state.calendar.events, asId(op.id)) : folderById(idWithin(op));
     return !!isHere && outlastsHiding(op) && !kindOf(op)!.about(op).isHidden;
   };
-  return takeOut(isShown);
+  return takeOut(isShown).map(({ isOfLater: _isOfLater, ...op }) => op);
 }
 
 /** Those of the waiting changes that are to be judged anew. */

@@ -66,8 +66,8 @@ export interface Config {
   /** By the records' ids. */
   _filesLeft?: { [recordId: string]: FilesLeft };
   /**
-   * How the parts are elsewhere that were changed on a computer that keeps the archive, by the records' ids; null for a record that
-   * was made there, and that nobody else has.
+   * How the parts are elsewhere that were changed on a computer that keeps the archive, by the records' ids. Of a record that was
+   * made there, and that nobody else has: null, and once it is changed how they were first, with `_madeHere`.
    */
   _othersHave?: { [recordId: string]: { photo?: PhotoField | null } | null };
   /** Deletes and filings that arrived before their moment. */

@@ -1,6 +1,6 @@
 // Which of the phones' media come home to this computer, and up to which time it can vouch for them.
 
-import { mediaBaseId, type MediaEntry } from '../../../shared/media-objects';
+import { isItemKey, mediaBaseId, type MediaEntry } from '../../../shared/media-objects';
 
 export interface Known {
   /** What lies on this disk now. */
@@ -75,9 +75,4 @@ export function _drainWatermark(phone: readonly MediaEntry[], home: ReadonlySet<
 /** The key itself unless it is that of a preview. */
 export function originalOf(key: string): string {
   return key.replace(/-px$/, '');
-}
-
-/** Of a letters item or a health record, not of an ordinary moment. */
-export function isItemKey(key: string): boolean {
-  return /^(lc|h)-/.test(key);
 }

@@ -14,13 +14,13 @@ import type {
   relayDrain,
 } from '../../../shared/bridge/relay-drain';
 import type { Handlers } from '../../../shared/bridge/table';
-import type { MediaEntry } from '../../../shared/media-objects';
+import { isItemKey, type MediaEntry } from '../../../shared/media-objects';
 import type { Host } from '../../core/host';
 import type { Binding } from '../binding';
 import { answering } from '../failure';
 import { NoAnswer } from '../request';
 import { AccountLeft, type ArchiveRelayCtx, type MediaContext } from './context';
-import { _drainWatermark, isItemKey, originalOf, selectMedia } from './drain-selection';
+import { _drainWatermark, originalOf, selectMedia } from './drain-selection';
 import {
   bringHome,
   flushFolder,

@@ -5,7 +5,7 @@ import { _senderEmail, extractOriginalSender, wordsOfMail } from '../../../share
 import { toast, uid } from '../../core/basics';
 import { bringPages } from '../../core/mail-pages';
 import { state } from '../../core/state';
-import { peopleWithEmail } from '../../people/contacts';
+import { emitPersonUpsert, peopleWithEmail } from '../../people/contacts';
 import { keepChange } from '../../sharing/change';
 import { drawInbox, drawSuggestion, itemById } from './record';
 
@@ -39,13 +39,19 @@ export async function saveEmailAsContact(id: string, email: string, name: string
   const called = name || email;
   // Whoever writes to a family is a school or a shop as often as an aunt, and a forwarded e-mail can name anybody: the
   // children's photos go to them once a parent says so.
-  state.people.push({ id: uid(), name: called, email, mobile: '', canReceive: false, canContribute: false });
+  const added = { id: uid(), name: called, email, mobile: '', canReceive: false, canContribute: false };
+  state.people.push(added);
   const draw = (): void => {
     const item = itemById(id);
     if (item?.suggestion) drawSuggestion(item);
     drawInbox();
   };
-  await keepChange('people', { draw, say: `✓ Saved ${called} to contacts`, sync: true });
+  await keepChange('people', {
+    tell: () => emitPersonUpsert(added),
+    draw,
+    say: `✓ Saved ${called} to contacts`,
+    sync: true,
+  });
 }
 
 function keyOf(address: string): string {

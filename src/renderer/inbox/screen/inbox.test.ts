@@ -293,6 +293,7 @@ test('after that the card offers what comes next: the sender as a contact, a fol
     canReceive: false,
   });
   expect(said()).toBe('✓ Saved Priya Raman to contacts');
+  expect(state.listOps.at(-1)).toMatchObject({ kind: 'people-op', person: { name: 'Priya Raman' } });
   expect(card()).not.toContain('as contact');
   await press('Leave it here');
   expect(item.calendarBannerDismissed).toBe(true);

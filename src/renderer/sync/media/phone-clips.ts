@@ -4,9 +4,9 @@ import type { Moment } from '../../../shared/document';
 import { attempt } from '../../core/basics';
 import { letGo } from '../../core/loose-files';
 import { saveEvents, state } from '../../core/state';
+import { toSave } from '../../core/to-save';
 import { momentById, redrawMoments } from '../../moments/store';
 import { syncPushSoon } from '../../sharing/ask-for-pass';
-import { toSave } from '../../core/to-save';
 import { _attachDrained } from './drain-marriage';
 
 /** How often the page asks for a clip that a parent may be waiting for, and for how long. Later each sync pass does. */
