@@ -114,6 +114,7 @@ test('on a new computer everything comes back with its pictures, and the family 
   expect(await shown()).not.toContain('Written twice');
   await old.close();
   rmSync(old.dataDir, { recursive: true });
+  await phone.addMoment({ text: 'While it was broken' });
 
   const app = await launch({ relay, env: { PATH: `${choose.programs}:${process.env['PATH']}` } });
   choose.next((made as { dest: string }).dest);
@@ -133,6 +134,7 @@ test('on a new computer everything comes back with its pictures, and the family 
   await expect.poll(status).toMatchObject({ paired: true, coParent: false });
   expect((await status()).deviceId).not.toBe(deviceId);
   await page.locator('.moment').getByText('Since the backup').waitFor();
+  await page.locator('.moment').getByText('While it was broken').waitFor();
   await expect.poll(() => page.getByText('Written twice').count()).toBe(0);
   await phone.addMoment({ text: 'Home again' });
   await page.locator('.moment').getByText('Home again').waitFor();

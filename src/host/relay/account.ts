@@ -107,6 +107,7 @@ export function createAccount({
         // It marks what was read from the former family's phones. `relayPushed` stays: what went to that family isn't
         // passed on to this one.
         delete meta.hubSnapTag;
+        delete meta.inherits;
         delete meta.arrival;
         delete meta.deletion;
       }
@@ -146,6 +147,7 @@ export function createAccount({
         if (isNew) forgetRoles(meta);
         change?.(meta);
         if (invite) meta.unannounced = { invite };
+        meta.inherits = true;
         meta.arrival = { account, kids, ...how };
       };
       if (!isOther) {

@@ -8,8 +8,10 @@ import type { PhoneClips } from '../archive/phone-clips';
 import type { Host } from '../core/host';
 import { hasRoomFor } from '../core/room';
 import { _unpackFromSync, type DeletedMoments, type MediaStore, type SyncItem } from '../sync/packing';
+import type { Listed } from '../sync/sync-meta';
 import type { Binding, Link } from './binding';
 import { failureOf } from './failure';
+import { createInherited } from './inherited';
 import type { PushLedger } from './push-ledger';
 import { envelopeIn, familyKey, linked, NO_PROPER_ANSWER, unsealed } from './push-sealed';
 
@@ -19,12 +21,6 @@ export interface PullOptions extends Pick<Host, 'dataDir' | 'emit' | 'log' | 'no
   archive: MediaStore & Pick<PhoneClips, '_writeMediaChunk'>;
   deletedMoments?: DeletedMoments;
   hasRoom?: typeof hasRoomFor;
-}
-
-interface Listed {
-  id: string;
-  /** Absent on blobs from before the relay knew roles. */
-  role?: string;
 }
 
 interface Opened {
@@ -53,6 +49,9 @@ export function pullChannels(
   const large = new Set<string>();
   /** Of these the page has what could come in without their photos. They come again as a whole. */
   const inPart = new Set<string>();
+  /** Blobs that the relay doesn't give. */
+  const refused = new Set<string>();
+  const inherited = createInherited(binding);
   let isMoreWaiting = false;
 
   async function pull(link: Link) {
@@ -64,8 +63,10 @@ export function pullChannels(
       watched: true,
     });
     if (!listing.ok) throw new Error(`pull ${listing.status}`);
-    const { items } = listing.json<{ items: Listed[] }>();
-    if (!Array.isArray(items)) throw new Error(NO_PROPER_ANSWER);
+    const { items: own } = listing.json<{ items: Listed[] }>();
+    if (!Array.isArray(own)) throw new Error(NO_PROPER_ANSWER);
+    const others = await inherited.left(link).catch(() => []);
+    const items = [...new Map([...others, ...own].map((listed) => [listed.id, listed])).values()];
 
     if (!locked.key.equals(key)) locked = { key, ids: new Set() };
     isMoreWaiting = false;
@@ -80,6 +81,7 @@ export function pullChannels(
       for (const item of received.items) events.push({ ...item, _role: listed.role ?? '' });
       if (received.isWhole) ackIds.push(listed.id);
     }
+    inherited.settle(new Set([...locked.ids, ...refused]));
     // Noted as sent, or this computer would send it all back.
     ledger.add(link.account, events, 'relayLastPull');
     const undecryptable = items.filter(({ id }) => locked.ids.has(id)).length;
@@ -96,7 +98,10 @@ export function pullChannels(
         limit: 60_000,
         patient: true,
       });
-      if (!answer.ok) return null;
+      if (!answer.ok) {
+        if ([403, 404, 410].includes(answer.status)) refused.add(id);
+        return null;
+      }
       envelope = envelopeIn(answer.body);
       late.delete(id);
     } catch {
@@ -152,6 +157,7 @@ export function pullChannels(
     } catch (error) {
       return { ...failureOf(error), acked };
     }
+    inherited.settle(new Set(ids));
     if (isMoreWaiting) emit('relay:poke');
     isMoreWaiting = false;
     return { ok: true as const, acked };

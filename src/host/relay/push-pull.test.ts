@@ -327,6 +327,39 @@ test('brings a long delivery in portions, and asks for the next when one is safe
   expect(await dad.ask['relay:pull']()).toEqual({ ok: false, error: 'pull 401' });
 });
 
+test('a new computer reads once what waits for the parent’s others, which still get it', async () => {
+  const old = await computer();
+  await old.taken();
+  for (const id of ['gone by then', 'a', 'b']) await phone.push([{ id }]);
+  const fresh = await computer();
+  relay.next('GET /v1/devices', { status: 500 });
+  expect((await fresh.pulled()).events).toEqual([]);
+  relay.next('GET /v1/blob/*', { status: 404 });
+  const { events, ackIds } = await fresh.pulled();
+  expect(events).toMatchObject([{ id: 'a' }, { id: 'b' }]);
+  await fresh.ask['relay:ack']({ ids: ackIds.slice(0, 1) });
+  const restarted = await fresh.again();
+  expect(await restarted.taken()).toMatchObject([{ id: 'b' }]);
+  expect(await old.taken()).toHaveLength(3);
+  statuses('');
+  expect(await restarted.taken()).toEqual([]);
+  expect(statuses('')).toEqual([200]);
+
+  // Nobody asks for what waits for a former co-parent.
+  const former = await computer('coparent');
+  await former.taken();
+  await phone.call('POST', '/v1/coparent/revoke');
+  const his = await computer('coparent');
+  await his.taken();
+  await phone.push([{ id: 'c' }]);
+  const { code } = (await his.ask['relay:pair-generate']()) as { code: string };
+  const laptop = await computer();
+  await laptop.ask['relay:pair-accept']({ code });
+  expect(await laptop.taken()).toMatchObject([{ id: 'c' }]);
+  const asked = relay.calls.filter(({ path }) => path.endsWith(`?device=${former.meta._deviceId()}`));
+  expect(asked).toHaveLength(1);
+});
+
 test('knows the family’s devices, and who is owed a full copy', async () => {
   const [mum, dad] = [await computer(), await computer('coparent')];
   const self = dad.meta._deviceId();

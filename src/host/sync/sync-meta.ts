@@ -46,6 +46,8 @@ export interface SyncMeta {
   /** The last projection of the phones that the page has taken in. */
   hubSnapTag?: string;
 
+  /** What it still has to read of the post of this parent's other computers, since it joined; true before it has looked. */
+  inherits?: true | Listed[];
   /** This computer came here from another family, and may be an archive of this one: that doesn't make it the parent's own. */
   visiting?: true;
   /** How this computer came into its account, for the page to settle in by. */
@@ -56,6 +58,13 @@ export interface SyncMeta {
   deletion?: Asked;
   /** A new access code was asked for. `isLost`: the relay made one, and no device has it. */
   newCode?: Asked & { isLost?: true };
+}
+
+/** A sealed blob as the relay lists it. */
+export interface Listed {
+  id: string;
+  /** Absent on blobs from before the relay knew roles. */
+  role?: string;
 }
 
 /** What a parent asked of the account from here and the relay may have done, though its answer never came. */

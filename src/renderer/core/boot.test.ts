@@ -43,6 +43,7 @@ async function page(records: Record<string, unknown>, answers: Answers = {}) {
       document.getElementById('welcome')!.textContent = 'Join a family';
     },
     checkEmail: async () => void done.push(`mail at ${new Date().getHours()}`),
+    checkMailAtStart: async () => void done.push('mail at the start'),
     activeTransport: () => 'relay',
     refreshSyncStatus: async () => ({ active: inboxAddress() ? 'relay' : null }),
     syncNow: async () => void done.push('sync'),
@@ -179,8 +180,8 @@ test('records that can’t be read never look like an empty computer', async () 
   expect(after.done).toEqual(['welcome deck']);
 });
 
-test('mail is looked for each hour by day and in the evening, never at night', async () => {
-  const mails = ['mail at 21', 'mail at 22', 'mail at 6', 'mail at 7'];
+test('mail is looked for at the start and each hour, by day and in the evening, never at night', async () => {
+  const mails = ['mail at the start', 'mail at 21', 'mail at 22', 'mail at 6', 'mail at 7'];
   const { boot, enterMain, done } = await page(joined);
   await boot();
   enterMain();

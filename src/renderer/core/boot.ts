@@ -105,6 +105,7 @@ function watchMail(): void {
   mailWatched = true;
   setTimeout(() => void call('processInboxAnalysisQueue'), 6000);
   setTimeout(() => void call('fetchInboxBlockedDesk')?.catch(() => undefined), 8000);
+  setTimeout(() => void call('checkMailAtStart'), 10_000);
   setInterval(checkMailByDay, HOUR);
 }
 

@@ -28,6 +28,7 @@ export interface Hooks {
   processInboxAnalysisQueue(): Promise<void>;
   fetchInboxBlockedDesk(): Promise<void>;
   checkEmail(silent: boolean): Promise<void>;
+  checkMailAtStart(): Promise<void>;
   wireMobileCapture(): void;
   /** Makes a computer that came into another account that family's own, and enters the app. */
   settleIn(arrival: Settling): Promise<void>;

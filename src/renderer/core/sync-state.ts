@@ -12,6 +12,15 @@ export interface SyncState {
   isHeld?: boolean;
   /** The last pass could fetch nothing. */
   isMissing?: boolean;
+  /** Why the shared folder didn't take what is here; blank once it did. */
+  unsent?: string;
+  /** Nothing of another computer that this one can read lies in the shared folder. */
+  isAlone?: boolean;
+  /**
+   * Some of what the family has sent may never come here: the relay let go of it while this computer was off, or it is older than
+   * this archive, and no other computer tells it again.
+   */
+  mayLack?: boolean;
 }
 
 export interface RelayState {

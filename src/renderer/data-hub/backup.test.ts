@@ -155,7 +155,7 @@ test('what a restore has set aside comes back with two presses', async () => {
     openBackupSection();
     await findAside();
     expect(text('#bkAside')).toContain(
-      `lies in ${path}: the family of Tim, and your own Kinhaven (Ava). Once you don’t need any of them`,
+      `lies in ${path}: the family of Tim, and your own Kinhaven (Ava). What your family added last may lie only there now.`,
     );
     click('[data-do=takeBack]');
     expect(text('#bkRestoreMsg')).toContain('What is here now is set aside in turn');

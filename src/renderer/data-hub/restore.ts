@@ -64,8 +64,9 @@ function drawAside(): Html {
     ({ at, path, families }) =>
       html`<div class="aside" data-key="${path}">
         <p>
-          What was here until ${fmtWhen(at)} lies in <code>${path}</code>${holds(families)}. Once you don’t
-          need ${families.length > 1 ? 'any of them' : 'it'} any more, you can delete that folder.
+          What was here until ${fmtWhen(at)} lies in <code>${path}</code>${holds(families)}. What your family
+          added last may lie only there now. Once you don’t need ${families.length > 1 ? 'any of them' : 'it'}
+          any more, you can delete that folder.
         </p>
         <button class="link" data-do="takeBack" data-dir="${path}" data-live>Take it back…</button>
         <button class="link" data-do="revealBackup" data-dir="${path}">Show the folder</button>

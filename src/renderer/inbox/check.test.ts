@@ -256,6 +256,13 @@ test('a look every ten seconds leads to a check only when something has changed'
   await home._inboxTickDesk();
   expect(subjects()).toEqual([]);
   vi.useRealTimers();
+  // At the start of the app, without a line and with one.
+  await arrives({ subject: 'Of last week' });
+  family.relay.next('GET /v1/email/inbox', { cutAnswerAt: 0 });
+  await home.checkMailAtStart();
+  expect(subjects()).toEqual([]);
+  await home.checkMailAtStart();
+  expect(subjects()).toEqual(['Of last week']);
   // Nobody asked for it.
   expect(family.said).toEqual([]);
 });

@@ -4,7 +4,7 @@ import { provide } from '../core/hooks';
 import { blockedSenders, fetchInboxBlockedDesk } from './blocked-view';
 import { checkEmail } from './check';
 import { openedMail } from './mail';
-import { watchMailbox } from './peek';
+import { checkMailAtStart, watchMailbox } from './peek';
 import { processInboxAnalysisQueue } from './queue';
 import { inboxScreen } from './screen';
 import { _emailReadDesk } from './triage';
@@ -15,6 +15,7 @@ export function inbox(): void {
     _applyTriageToInboxDesk,
     _emailReadDesk,
     checkEmail,
+    checkMailAtStart,
     fetchInboxBlockedDesk,
     processInboxAnalysisQueue,
   });

@@ -27,6 +27,11 @@ export async function _inboxTickDesk(): Promise<void> {
   if (seen !== _inboxSigDesk || (doRemovalsWait && hasHeardFamily())) await checkEmail(true);
 }
 
+/** Whoever opens the app for some minutes a week would never get what the relay keeps for a month. Being offline is no news then. */
+export async function checkMailAtStart(): Promise<void> {
+  if ((await _inboxPeekDesk()) !== null) await checkEmail(true);
+}
+
 /** Null when the relay can't be asked. */
 export async function _inboxPeekDesk(): Promise<string | null> {
   try {

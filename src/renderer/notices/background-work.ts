@@ -101,7 +101,9 @@ function working(): string {
 function finished(): string {
   const { received: count } = _bgWork;
   const all = count > 0 ? ` (${items(count)} received)` : '';
-  return `✓ Up to date — everything your family has sent is now on this computer${all}.`;
+  return _sync.mayLack
+    ? `✓ All that was waiting for this computer has arrived${all}.`
+    : `✓ Up to date — everything your family has sent is now on this computer${all}.`;
 }
 
 function items(count: number): string {

@@ -78,7 +78,9 @@ test('all has arrived once the photos are here too, and what can’t be had is n
   expect(tell({ pulling: 0, wasActive: true })).toContain('arriving · 2 still to come');
   photos = 0;
   expect([tell({ wasActive: true }), _bgWork.wasActive]).toEqual([null, true]);
-  isAll = true;
+  isAll = _sync.mayLack = true;
+  expect(tell({ wasActive: true })).toBe('✓ All that was waiting for this computer has arrived.');
+  _sync.mayLack = false;
   expect(tell({ wasActive: true })).toContain('✓ Up to date');
 });
 

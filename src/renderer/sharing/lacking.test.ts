@@ -126,6 +126,7 @@ test('a full copy waits for what both parents should have, but not for ever', as
     index: [{ id: 'm1', ty: 'photo', f: 'diary' }],
     health: [{ id: 'h1', scope: 'private' }],
     newsletters: [{ id: 'n1' }],
+    newsletter: { id: 'n1' },
   };
   copy = hers;
   await readPhonesCopy();

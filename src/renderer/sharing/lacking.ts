@@ -92,7 +92,7 @@ export function lacksShared(now = Date.now()): boolean {
   noteAgain();
   const { config } = state;
   // The moments stand in the index too. The others travel in no copy.
-  const { timeline: _timeline, doses: _doses, newsletters: _issues, ...more } = lacking;
+  const { timeline: _timeline, doses: _doses, newsletters: _issues, newsletter: _last, ...more } = lacking;
   const isMissing = [...rowsIn(more)].some(isForBoth);
   if (isMissing === (config._lacksSince === undefined)) {
     if (isMissing) config._lacksSince = now;

@@ -14,6 +14,7 @@ import { askForCopy } from './phones-news';
 import { updatePhoneSeen } from './roster-lines';
 import { seedSometimes } from './seeding';
 import { _snapPushFailed, leaveToOthers } from './snapshot/push';
+import { isHelped, phonesLostUntil } from './tell-returned';
 
 export async function publish({ edited }: Arrivals): Promise<void> {
   const { coParent, archiveOnly } = _sync.relay;
@@ -45,7 +46,11 @@ async function refreshEdited(moments: ReadonlySet<string>, mayPublish: boolean):
 
 async function lookAround(): Promise<void> {
   const roster = await kinhaven.relay.devices();
-  if (roster.ok) await updatePhoneSeen(roster);
+  if (roster.ok) {
+    const isOwed = !!roster.roster[roster.self]?.seedDue || phonesLostUntil(roster) > 0;
+    _sync.mayLack = isOwed || (_sync.relay.archiveOnly === true && !isHelped(roster));
+    await updatePhoneSeen(roster);
+  }
   try {
     const isSpeaking = await becomesAuthor(roster);
     if (!isSpeaking) leaveToOthers();

@@ -24,7 +24,7 @@ afterAll(() => relay.close());
 const JPEG = Buffer.from('a photo of Anna');
 const CLIP = randomBytes(2 * MEDIA_CHUNK + 1);
 
-async function computer(options: { kind?: Kind; dir?: string } = {}) {
+async function computer(options: { kind?: Kind; dir?: string; now?: () => number } = {}) {
   const client = await mediaComputer(relay, phone, options);
   const progress: DrainProgress[] = [];
   const channels = drainChannels({
@@ -181,11 +181,21 @@ test('a pass ends at its limits and when the line is down, and the next one goes
   relay.next('GET /v1/media/*/manifest', { cutAnswerAt: 0 }, 3);
   expect(await drain()).toMatchObject({ taken: [], failed: 3, remaining: 2, stopped: false });
 
-  // A clip for which this disk has no room isn't fetched in vain, minute after minute.
+  // A long film keeps no photo waiting, and one for which this disk has no room isn't fetched in vain, minute after minute.
   const seen = relay.calls.length;
-  relay.next('GET /v1/media/m1/manifest', { status: 200, body: { n: 1e9, mime: 'video/mp4' } });
-  expect(await drain({ max: 1 })).toMatchObject({ taken: [{ eventId: 'm2' }], failed: 1 });
+  relay.next('GET /v1/media/m1/manifest', { status: 200, body: { n: 1e9, mime: 'video/mp4' } }, 2);
+  const photos = await drain();
+  expect(Object.keys(haveOf(photos))).toEqual(['m2', 'm3', 'm4', 'm5']);
+  expect(photos).toMatchObject({ remaining: 1, stopped: true });
+  expect(await drain({ have: haveOf(photos) })).toMatchObject({ taken: [], failed: 1 });
   expect(relay.calls.slice(seen).some(({ path }) => path === '/v1/media/m1/0')).toBe(false);
+});
+
+test('on a slow line a pass ends early, so that what came is kept when the app is quit', async () => {
+  let time = clock;
+  const { drain } = await computer({ now: () => (time += 40_000) });
+  for (const key of ['m1', 'm2', 'm3']) await phone.putMedia(key, JPEG);
+  expect(await drain()).toMatchObject({ taken: [{ eventId: 'm1' }], remaining: 2, stopped: true });
 });
 
 test('files that are here find their records also while the relay can’t help', async () => {

@@ -41,10 +41,16 @@ const MAX = 500;
 const BUDGET = 4 * 1024 ** 3;
 /** So many small calls in a row without an answer: the line is down, and the rest waits for the next pass. */
 const UNANSWERED = 3;
+/** The page hears of what came when a pass ends: an app that is quit before that fetches all of it again. */
+const PORTION_MS = 30_000;
+/** So many chunks, about 100 MB, may take longer than the app is open. */
+const LONG = 12;
 
 export function drainChannels(options: DrainingOptions): Handlers<typeof relayDrain> {
   const { binding, _archiveRelayCtx } = options;
   const names = new Set<string>();
+  /** Long ones: they come after everything else, each in a pass of its own. */
+  const films = new Set<string>();
   return {
     'relay:media-drain': (written) =>
       answering(binding, async () => {
@@ -52,7 +58,7 @@ export function drainChannels(options: DrainingOptions): Handlers<typeof relayDr
         const ctx = _archiveRelayCtx();
         // Before any call, so that files that are here find their records without the relay.
         const healed = await confirm(request.heal);
-        const answer = await answering(binding, () => drain(ctx, options, request, names));
+        const answer = await answering(binding, () => drain(ctx, options, request, { names, films }));
         return { ...answer, healed };
       }),
   };
@@ -62,7 +68,7 @@ async function drain(
   ctx: MediaContext,
   { binding, archive, emit }: DrainingOptions,
   request: DrainRequest,
-  names: Set<string>,
+  { names, films }: { names: Set<string>; films: Set<string> },
 ): Promise<Omit<Drained, 'healed'>> {
   const { max = MAX, budget = BUDGET } = request;
   const isCoParent = binding._isCoParentDevice();
@@ -85,14 +91,22 @@ async function drain(
 
   const taken: DrainedFile[] = [];
   let [failed, bytes, unanswered, stopped] = [0, 0, 0, false];
-  for (const key of toFetch) {
-    stopped = taken.length >= max || bytes >= budget;
+  const began = ctx.now();
+  const queue = toFetch.toSorted((a, b) => Number(films.has(a)) - Number(films.has(b)));
+  for (const key of queue) {
+    const isToBeTold = taken.length > 0 && (films.has(key) || ctx.now() - began > PORTION_MS);
+    stopped = taken.length >= max || bytes >= budget || isToBeTold;
     if (stopped || unanswered >= UNANSWERED) break;
     // The relay would be asked about every photo of the family, minute after minute, for nothing.
     if (!(await hasRoom(archive, 'photos')) && !(await hasRoom(archive, 'videos'))) break;
     try {
       const manifest = await readManifest(ctx, key);
       unanswered = 0;
+      if (manifest.n > LONG && !films.has(key)) {
+        films.add(key);
+        queue.push(key);
+        continue;
+      }
       const file = await bringHome(ctx, archive, key, manifest, names);
       bytes += file.bytes;
       const proxyOnly = originalOf(key) !== key;

@@ -18,7 +18,7 @@ import {
 import { lettersItem } from '../../letters/tree';
 import { momentById, redrawMoments } from '../../moments/store';
 import { _bgWork, noteReceived } from '../../notices/background-work';
-import { syncPushSoon } from '../../sharing/ask-for-pass';
+import { setSnapDirty, syncPushSoon } from '../../sharing/ask-for-pass';
 import { forgetMedia } from '../deletions';
 import { _attachDrained, type Files } from './drain-marriage';
 import { planDrain } from './drain-request';
@@ -83,9 +83,9 @@ async function pass(): Promise<void> {
   }
   const { taken, remaining, stopped } = answer;
   const files = { ledger: remember(taken), gone: missing(taken, have) };
-  const married = await marry(taken, files);
-
   const isMore = remaining > 0 || stopped;
+  const married = await marry(taken, files, isMore);
+
   if (!isMore) noteAsked(waiting, answer.failed);
   _drainAt = isMore ? 0 : Date.now();
   _bgWork.drainRemaining = Math.max(0, remaining);
@@ -116,7 +116,11 @@ function missing(taken: Drained['taken'], have: DrainLedger): Set<string> {
 }
 
 /** Answers which moments and health records got something. */
-async function marry(home: readonly (HealedFile & { mime?: string })[], files: Files): Promise<Set<string>> {
+async function marry(
+  home: readonly (HealedFile & { mime?: string })[],
+  files: Files,
+  isMore = false,
+): Promise<Set<string>> {
   const moments = new Set<string>();
   let hasLetters = false;
   for (const { eventId, path, mime } of home) {
@@ -131,7 +135,11 @@ async function marry(home: readonly (HealedFile & { mime?: string })[], files: F
   if (hasLetters) await saveLetttersCards();
   if (hasLetters || cards.length) refresh('letters');
   if (moments.size) redrawMoments();
-  // The phones read in their snapshot which records have a picture.
-  if (moments.size || hasLetters) syncPushSoon();
+  // The phones read in their snapshot which records have a picture. It is long, and one for each part of many photos would hold
+  // them up on a slow line.
+  if (moments.size || hasLetters) {
+    if (isMore) setSnapDirty(true);
+    else syncPushSoon();
+  }
   return moments;
 }

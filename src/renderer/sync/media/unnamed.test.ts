@@ -4,6 +4,7 @@ import type { Roster } from '../../../shared/bridge/relay-mailbox';
 import { fakeBridge } from '../../core/fake-bridge';
 import { ensureLettersCards, ensureLists, state } from '../../core/state';
 import { _saveDrainLedger } from '../../moments/drain-ledger';
+import { isNewsletterReady } from '../../moments/readiness';
 import { becomesAuthor } from '../../sharing/author';
 import { mayLeave } from '../../sharing/push-set';
 import { noArrivals } from '../arrivals';
@@ -65,7 +66,10 @@ test.each<[string, Roster['roster'], isLost: boolean]>([
     expect(state.events.slice(1).map(({ id }) => id)).toEqual(isLost ? ['beach'] : []);
     if (!isLost) return;
     const beach = state.events[1]!;
-    expect(mayLeave(beach, 'both parents')).toBe(false);
+    expect([mayLeave(beach, 'both parents'), isNewsletterReady({ ...beach, text: 'At last' })]).toEqual([
+      false,
+      false,
+    ]);
     // The phone tells of it all the same.
     await foldOp({ id: 'beach', text: 'First swim', photo: 1, _role: 'admin' }, noArrivals('admin'));
     expect(beach).toMatchObject({ text: 'First swim', photo: '/phone-beach.jpg' });

@@ -41,6 +41,8 @@ export async function showUnnamed(before: Milliseconds): Promise<void> {
     ts: new Date(at).toISOString(),
     addedAt: at,
     folderId: folder.id,
+    // Some may have been private on the phone.
+    newsletterExclude: true,
     // Once she shares it.
     _untold: ['all' as const],
   }));
