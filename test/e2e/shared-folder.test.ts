@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { appendFileSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -12,17 +12,24 @@ test(
   async () => {
     const [shared, userData] = [temporary('kh-drive-'), temporary('kh-family-')];
     await writeFamilyWithSecrets(join(userData, 'kinhaven-data'));
+    const photos = join(userData, 'kinhaven-data', 'archive', 'photos');
+    // So many bytes of photos don't lie in one file with the words.
+    for (const file of readdirSync(photos, { recursive: true, encoding: 'utf8' }))
+      if (file.endsWith('.jpg')) appendFileSync(join(photos, file), Buffer.alloc(1_000_000));
     const hers = await launch({ userData });
     // Once they are paired she may have his child at any moment.
-    const { family, people, lists, lettersCards, config } = await stored(hers);
+    const { family, events, people, lists, lettersCards, config } = await stored(hers);
+    const pictured = events.filter((each) => each.photo && !JSON.stringify(each).includes(SECRET));
     const child = { id: 'kid-typed-here-too', name: 'Ava' };
     const his = await launch({
       data: { config: { setupComplete: true, isCoParent: true }, family: [child] },
     });
     const code = await hers.page.evaluate(() => kinhaven.sync.pairGenerate());
     await his.page.evaluate((text) => kinhaven.sync.pairAccept(text), code.ok ? code.code : '');
-    for (const app of [hers, his]) await useFolder(app, shared);
-    for (const { page } of [hers, his]) await page.getByText('synced · folder').waitFor();
+    await useFolder(hers, shared);
+    await hers.page.getByText('not in step').waitFor();
+    await useFolder(his, shared);
+    await his.page.getByText('synced · folder').waitFor();
 
     await act(his.page, 'syncNow');
     const got = await vi.waitFor(
@@ -31,6 +38,7 @@ test(
         const there = await stored(his);
         // The child that both had typed in stands there twice: nothing is merged on a guess.
         expect(there.family).toHaveLength(family.length + 1);
+        expect(there.events.filter(({ photo }) => photo)).toHaveLength(pictured.length);
         expect(new Set(there.people.map(({ name }) => name))).toEqual(
           new Set(people.map(({ name }) => name)),
         );
@@ -68,12 +76,12 @@ test(
       expect((await stored(app)).lists.shopping.items.map(({ text }) => text)).toContain('Nappies');
 
     // Each computer calls a picture by what is in it.
-    const photos = async (app: App) =>
+    const inRecipes = async (app: App) =>
       (await stored(app)).lists.recipes.items
         .map(({ id, photo }) => `${id} ${nameOfCarried(photo)}`)
         .toSorted();
-    await expect.poll(() => photos(hers)).toContainEqual(expect.stringMatching(/\.jpg$/));
-    await expect.poll(() => photos(his)).toEqual(await photos(hers));
+    await expect.poll(() => inRecipes(hers)).toContainEqual(expect.stringMatching(/\.jpg$/));
+    await expect.poll(() => inRecipes(his)).toEqual(await inRecipes(hers));
 
     // His disk loses the moments, and the folder has them.
     const held = (await stored(his)).events.map(({ id }) => id);

@@ -8,6 +8,7 @@ const WORDS: Record<string, string> = {
   ENOENT: 'That file isn’t there any more.',
   EACCES: 'The system doesn’t let Kinhaven use that file.',
   EPERM: 'The system doesn’t let Kinhaven use that file.',
+  EROFS: 'Nothing can be written there.',
   EISDIR: 'That is a folder, not a file.',
   ERR_STRING_TOO_LONG: 'That file is too large.',
 };

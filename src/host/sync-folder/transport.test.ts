@@ -4,7 +4,9 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
+  statSync,
   symlinkSync,
   utimesSync,
   writeFileSync,
@@ -91,6 +93,7 @@ test('what one computer shares arrives at the other, its photos once however oft
     peers: 0,
     undecryptable: 0,
     marks: [],
+    isAlone: true,
   });
 
   writeFileSync(join(mum.photos, 'beach.jpg'), 'sand and sea');
@@ -103,7 +106,7 @@ test('what one computer shares arrives at the other, its photos once however oft
   const stored = join(dad.photos, 'beach.jpg');
   const arrived: object[] = [{ ...moments[0], photo: stored }, moments[1]!];
   const marks = [expect.any(String) as string];
-  const answer = { ok: true, events: arrived, peers: 1, undecryptable: 0, marks };
+  const answer = { ok: true, events: arrived, peers: 1, undecryptable: 0, marks, isAlone: false };
   for (let pass = 0; pass < 2; pass++) expect(await dad.ask['sync:pull']()).toEqual(answer);
   // The page has all of it on disk.
   const read = await dad.ask['sync:pull']();
@@ -145,6 +148,41 @@ test('what one computer shares arrives at the other, its photos once however oft
   expect(await mum.ask['sync:pull']()).toEqual({ ok: false, error: 'Sync folder not found' });
 });
 
+test('of many photos each is written once, whatever else changes, and all arrive', async () => {
+  const [mum, dad] = [computer('mum'), computer('dad')];
+  await pair(mum, dad);
+  const moments = Array.from({ length: 60 }, (_, i) => ({
+    id: `m${i}`,
+    photo: join(mum.photos, `${i}.jpg`),
+  }));
+  for (const { id, photo } of moments) writeFileSync(photo, id.padEnd(400_000));
+  const todo = (text: string) => ({ id: text, kind: 'list-op', item: { text } });
+  const files = () => readdirSync(shared).map((name) => `${name} ${statSync(join(shared, name)).ino}`);
+  const events = [...moments, todo('Milk')];
+  expect(await mum.ask['sync:push']({ events })).toEqual({ ok: true, count: 61, isMore: true });
+  expect(await mum.ask['sync:push']({ events })).toEqual({ ok: true, count: 61 });
+  const [words, ...photos] = files();
+  // The drive still has to bring one of them.
+  const late = join(shared, photos[1]!.split(' ')[0]!);
+  renameSync(late, join(dir, 'late'));
+  const arrived = async () => {
+    const answer = await dad.ask['sync:pull']();
+    return answer.ok && [answer.events[0]?.id, answer.events.length, readdirSync(dad.photos).length];
+  };
+  expect(await arrived()).toEqual(['Milk', 60, 59]);
+  renameSync(join(dir, 'late'), late);
+  expect(await arrived()).toEqual(['Milk', 61, 60]);
+
+  // After a restart, which had left half a file.
+  writeFileSync(join(shared, `${words!.split('.')[0]}_d.khbox.tmp-7`), '{');
+  await computer('mum').ask['sync:push']({ events: [...moments, todo('Nappies')] });
+  expect(files().slice(1)).toEqual(photos);
+  expect(files()[0]).not.toBe(words);
+  await mum.ask['sync:push']({ events: [] });
+  expect(files()).toHaveLength(1);
+  expect(await dad.ask['sync:pull']()).toMatchObject({ events: [], isAlone: true });
+});
+
 test("reads past outboxes that are cut short, half written or another family's", async () => {
   const [mum, dad] = [computer('mum'), computer('dad')];
   await pair(mum, dad);
@@ -164,6 +202,7 @@ test("reads past outboxes that are cut short, half written or another family's",
     peers: 3,
     undecryptable: 1,
     marks: [expect.any(String)],
+    isAlone: false,
   };
   expect(await dad.ask['sync:pull']()).toEqual(answer);
   // They aren't read again while they look the same.

@@ -1,8 +1,8 @@
-// Two computers in step through a folder that a cloud drive copies between them. Each writes one outbox file, sealed
-// under the family key, and reads the others'.
+// Two computers in step through a folder that a cloud drive copies between them. Each writes an outbox, sealed under the
+// family key, and reads the others': one file, and beside it one for each photo once there are many.
 
-import { createHash } from 'node:crypto';
-import { existsSync, readdirSync, statSync } from 'node:fs';
+import { createHash, createHmac } from 'node:crypto';
+import { existsSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setImmediate as othersTurn } from 'node:timers/promises';
@@ -13,7 +13,9 @@ import { eachFile, FILES } from '../../shared/document/files';
 import type { Failure, Result } from '../../shared/result';
 import { _atomicWriteSync } from '../core/atomic-write';
 import { _decBlob, _encBlob } from '../core/envelope';
+import { inWords } from '../core/failures';
 import type { Host } from '../core/host';
+import { quietly } from '../core/quietly';
 import type { Vault } from '../core/vault';
 import {
   _packForSync,
@@ -37,13 +39,22 @@ export interface FolderSyncOptions extends Pick<Host, 'dataDir' | 'log' | 'now'>
 }
 
 /**
- * Photos lie in the outbox as text within sealed text, and a text can't be longer than half a gigabyte. This many bytes
- * of photos come out just below that.
+ * So many bytes of photos lie in one file with the words, and the drive copies all of it whenever a word has changed. Of more,
+ * each photo has a file of its own.
  */
-const PHOTOS_MAX = 300_000_000;
+const PHOTOS_WITH_WORDS = 20_000_000;
+/** So many of these are written before the page says anew what may leave: a parent may have hidden some of the others. */
+const PHOTOS_AT_ONCE = 50;
 /** So many items are looked at before the page's other requests have their turn. */
 const STEP = 250;
-const TOO_MUCH = 'Your photos have become too many for a shared folder. Use "Sync anywhere" instead.';
+
+interface Told {
+  item: object;
+  /** Of its photo, in bytes. */
+  size: number;
+  /** Another one after every change of it. */
+  mark: string;
+}
 
 export function syncChannels(options: FolderSyncOptions): Handlers<typeof sync> {
   const { dataDir, log, now, vault, meta, deletedMoments = () => ({}) } = options;
@@ -54,34 +65,57 @@ export function syncChannels(options: FolderSyncOptions): Handlers<typeof sync> 
   /** Null for what this key doesn't open, and nothing for half a file: the drive is still copying it, and changes it again. */
   const read = new Map<string, { mark: string; items?: SyncItem[] | null }>();
 
-  async function push(events: readonly object[]): Promise<Result<{ count: number }>> {
+  async function push(events: readonly object[]): Promise<Result<{ count: number; isMore?: boolean }>> {
     const key = vault._syncKey();
     if (!key) return failed('Not paired');
     const { folder } = meta._syncMeta();
     if (!folder) return failed('No sync folder');
     if (!existsSync(folder)) return failed('Sync folder not found (is it still syncing?)');
-    const mark = createHash('sha256').update(key);
-    let size = 0;
-    for (let at = 0; at < events.length; at += STEP) {
-      const some = events.slice(at, at + STEP);
-      const photos = some.map((item) => _photoFile({ ...item }, dataDir));
-      for (const photo of photos) size += photo?.size ?? 0;
-      for (const item of some) eachFile(FILES.op, item, (path) => void (size += sizeOfCarried(path)));
-      mark.update(JSON.stringify([some, photos]));
-      await othersTurn();
-    }
-    if (size > PHOTOS_MAX) return failed(TOO_MUCH);
+    const told = await lookAt(events, key);
+    const isMuch = told.reduce((sum, { size }) => sum + size, 0) > PHOTOS_WITH_WORDS;
+    const isApart = ({ size }: Told) => isMuch && size > 0;
+    const own = outboxOf(meta._deviceId());
 
-    const deviceId = meta._deviceId();
-    const outbox = join(folder, outboxOf(deviceId));
-    const content = mark.digest('hex');
+    const words = told.filter((each) => !isApart(each));
+    const marks = words.map(({ mark }) => mark).join();
+    const content = createHmac('sha256', key).update(marks).digest('hex');
+    const outbox = join(folder, `${own}.khbox`);
     if (written !== `${content} ${markOf(outbox)}`) {
-      const payload = { deviceId, updatedAt: now(), events: _packForSync(events, dataDir) };
-      _atomicWriteSync(outbox, JSON.stringify(_encBlob(JSON.stringify(payload), key)));
+      write(outbox, words, key);
       written = `${content} ${markOf(outbox)}`;
     }
+
+    // Each is called by what is in it, and so never written twice. The names come behind that of the words, which are read first.
+    const photos = new Map(told.filter(isApart).map((each) => [`${own}_${each.mark}.khbox`, each]));
+    const isLeft = (name: string) => name.startsWith(own) && name !== `${own}.khbox` && !photos.has(name);
+    for (const name of readdirSync(folder).filter(isLeft)) quietly(() => rmSync(join(folder, name)));
+    const unwritten = [...photos].filter(([name]) => !existsSync(join(folder, name)));
+    for (const [name, photo] of unwritten.slice(0, PHOTOS_AT_ONCE)) {
+      write(join(folder, name), [photo], key);
+      await othersTurn();
+    }
     meta.noteTime('lastPush');
-    return { ok: true, count: events.length };
+    const isMore = unwritten.length > PHOTOS_AT_ONCE;
+    return { ok: true, count: events.length, ...(isMore && { isMore }) };
+  }
+
+  async function lookAt(events: readonly object[], key: Uint8Array): Promise<Told[]> {
+    const told: Told[] = [];
+    for (const item of events) {
+      const photo = _photoFile({ ...item }, dataDir);
+      let size = photo?.size ?? 0;
+      eachFile(FILES.op, item, (path) => void (size += sizeOfCarried(path)));
+      const mark = createHmac('sha256', key).update(JSON.stringify([item, photo]));
+      told.push({ item, size, mark: mark.digest('hex') });
+      if (told.length % STEP === 0) await othersTurn();
+    }
+    return told;
+  }
+
+  function write(file: string, told: readonly Told[], key: Uint8Array): void {
+    const items = told.map(({ item }) => item);
+    const payload = { deviceId: meta._deviceId(), updatedAt: now(), events: _packForSync(items, dataDir) };
+    _atomicWriteSync(file, JSON.stringify(_encBlob(JSON.stringify(payload), key)));
   }
 
   async function pull(seen: readonly string[]) {
@@ -90,8 +124,11 @@ export function syncChannels(options: FolderSyncOptions): Handlers<typeof sync> 
     const { folder } = meta._syncMeta();
     if (!folder || !existsSync(folder)) return failed('Sync folder not found');
     const own = outboxOf(meta._deviceId());
-    const others = readdirSync(folder).filter((name) => /^outbox-.+\.khbox$/.test(name) && name !== own);
+    const others = readdirSync(folder).filter(
+      (name) => /^outbox-.+\.khbox$/.test(name) && !name.startsWith(own),
+    );
 
+    const isSeen = new Set(seen);
     const shared: SyncItem[][] = [];
     const marks: string[] = [];
     let undecryptable = 0;
@@ -106,7 +143,7 @@ export function syncChannels(options: FolderSyncOptions): Handlers<typeof sync> 
         if (known.items === null) undecryptable++;
         if (!known.items) continue;
         marks.push(mark);
-        if (!seen.includes(mark)) shared.push(known.items);
+        if (!isSeen.has(mark)) shared.push(known.items);
         continue;
       }
       const text = await readFile(file, 'latin1').catch(() => null);
@@ -130,7 +167,11 @@ export function syncChannels(options: FolderSyncOptions): Handlers<typeof sync> 
       shared.push(items);
     }
     meta.noteTime('lastPull');
-    return { ok: true as const, events: shared.flat(), peers: others.length, undecryptable, marks };
+    const isAlone = others.every((name) => {
+      const { items } = read.get(join(folder, name)) ?? {};
+      return items === null || items?.length === 0;
+    });
+    return { ok: true as const, events: shared.flat(), peers: others.length, undecryptable, marks, isAlone };
   }
 
   /** An item whose photo the disk refuses stays out: once the page knows its id, the photo would never come again. */
@@ -164,10 +205,7 @@ export function syncChannels(options: FolderSyncOptions): Handlers<typeof sync> 
       await vault.opened();
       return await act();
     } catch (error) {
-      const { code, message } = error as NodeJS.ErrnoException;
-      return failed(
-        code === 'ERR_STRING_TOO_LONG' || message === 'Invalid string length' ? TOO_MUCH : message,
-      );
+      return failed(inWords(error));
     }
   }
 
@@ -191,7 +229,7 @@ export function syncChannels(options: FolderSyncOptions): Handlers<typeof sync> 
 }
 
 function outboxOf(deviceId: string): string {
-  return `outbox-${deviceId}.khbox`;
+  return `outbox-${deviceId}`;
 }
 
 /** Changes with every write of the file. */

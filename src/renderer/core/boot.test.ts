@@ -11,6 +11,7 @@ const answering = {
   'calendar:get': () => ({ events: [], deleted: [] }),
   'archive:count': () => ({ ok: true, count: 0 }),
   'relay:register': () => ({ ok: false, error: 'No relay configured yet' }),
+  'sync:status': () => ({ ok: true, paired: false }) as never,
   'relay:arrival': () => null,
 } satisfies Answers;
 
@@ -274,6 +275,16 @@ test('a computer without an account registers once, syncs, and its inbox address
     address,
     ['config', expect.objectContaining({ accountId: 'a1b2c3d4e5', inboxAddress: address })],
   ]);
+});
+
+test('a computer that shares a folder with another gets no account of its own by itself', async () => {
+  const { boot, sent } = await page(
+    { config: { setupComplete: true }, family },
+    { 'sync:status': () => ({ ok: true, paired: true, folder: '/drive' }) as never },
+  );
+  await boot();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(sent('relay:register')).toEqual([]);
 });
 
 test('the archive’s line tells how far the photo folder is', async () => {

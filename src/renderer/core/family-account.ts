@@ -46,6 +46,9 @@ export async function startAnew(): Promise<void> {
  */
 export async function ensureRelayAccount(): Promise<boolean> {
   if (isRegistered(state.config.accountId)) return false;
+  // An account of its own would cut this computer off from the one that it shares a folder with.
+  const { paired, folder } = await kinhaven.sync.status();
+  if (paired && folder) return false;
   const answer = await kinhaven.relay.register();
   if (!answer.ok) return false;
   noteAccount(answer.account);

@@ -37,7 +37,7 @@ export async function openPhone(): Promise<void> {
     if (!_sync.relay.paired) {
       closePhone();
       if (!_sync.relay.keystore) toast('Turn on Sync first — then show the code');
-      return void call('openSync');
+      return void call('openSync', 'relay');
     }
     const answer = await kinhaven.relay.pairGenerate();
     if (dialog !== own) return;

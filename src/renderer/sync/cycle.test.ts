@@ -217,6 +217,29 @@ test('a shared folder brings everything on each pass, and undoes nothing with it
   expect(document.getElementById('syncStatus')?.textContent).toBe('Synced ✓ (folder)  · up to date');
 });
 
+test('a computer whose shared folder takes or brings nothing doesn’t call itself synced', async () => {
+  const folder = { isFull: true, isAlone: true };
+  const relay = { paired: false };
+  const { syncNow } = await page(
+    {
+      'sync:status': () => ({ ok: true, paired: true, folder: '/drive' }) as never,
+      'sync:push': () => (folder.isFull ? { ok: false, error: 'The disk is full.' } : { ok: true, count: 0 }),
+      'sync:pull': () => ({ ok: true, events: [], peers: 1, undecryptable: 0, isAlone: folder.isAlone }),
+    },
+    relay,
+  );
+  const shown = async () => {
+    await syncNow();
+    const { textContent, title } = document.getElementById('syncPill')!;
+    return `${textContent}: ${title}`;
+  };
+  expect(await shown()).toMatch(/^not in step: What you add here .* The disk is full\.$/);
+  folder.isFull = false;
+  expect(await shown()).toMatch(/^not in step: Nothing comes from your partner’s computer/);
+  folder.isAlone = false;
+  expect(await shown()).toBe('synced · folder: ');
+});
+
 test('who asks during a pass gets one more right after it', async () => {
   const { syncNow, asked } = await page();
   await Promise.all([syncNow(), syncNow(), syncNow()]);

@@ -24,9 +24,8 @@ import { lostIsFound, phonesNews, phonesNewsSaved } from './phones-news';
 import { rememberPull } from './pull-record';
 import { publish } from './after-pass';
 import { redraw } from './redraw';
-import { phonesBehind } from './snapshot/push';
-import { folderSaved, pullFromFolder } from './shared-folder';
-import { refreshSyncStatus, sayStatus, withoutConnection } from './status';
+import { folderSaved, leaveFolder, pullFromFolder } from './shared-folder';
+import { notInStep, refreshSyncStatus, sayStatus, withoutConnection } from './status';
 
 /** How long after a delivery this computer looks whether that was all. */
 const LOOK_AGAIN = 1500;
@@ -88,6 +87,7 @@ async function pass(loud: boolean): Promise<void> {
   await savesSettled();
   // What the settings remember of changes that were made here, and what an earlier pass brought and the disk refused.
   await saveArrived();
+  if (isRelay) await attempt('Leaving the shared folder', leaveFolder);
   if (isRelay) await tellNamesOnce();
   const shown = noArrivals(myRole());
   await foldWaiting(shown);
@@ -118,7 +118,7 @@ async function pass(loud: boolean): Promise<void> {
   _bgWork.pulling = count;
   call('updateBgWorkBanner');
   if (count && !delivery.ackIds?.length) lookAgain();
-  const problem = isSaved ? unsent || (isRelay ? phonesBehind() : '') : NOT_SAVED;
+  const problem = isSaved ? unsent || notInStep(active) : NOT_SAVED;
   sayStatus(problem || `Synced ✓ (${active})  · ${arrivals.events ? 'updated' : 'up to date'}`);
   // A parent may have asked for this pass while the one before was mailing.
   const mailed = toldOfMailSince(loud ? begunAt - TO_READ : begunAt);

@@ -8,6 +8,10 @@ import { refreshSyncStatus } from './status';
 
 export function folderPane(): Html {
   return html`<div id="syncFolderPane" class="sync-pane" hidden>
+    <p id="syncFolderUnused" class="small" hidden>
+      This computer uses “Sync anywhere”, and no shared folder beside it. For a folder, which reaches no
+      phones, press “Unpair” first, here and on your partner's computer.
+    </p>
     <section>
       <h3>1 · A folder you both sync</h3>
       <div class="row">

@@ -21,7 +21,7 @@ interface Backlog {
 
 declare module '../core/hooks' {
   interface Hooks {
-    openSync(): void | Promise<void>;
+    openSync(mode?: 'relay'): void | Promise<void>;
     /**
      * Leads a computer that belongs to a family, and has no key to its account, back into it. Answers whether it had to;
      * `isStart` when the app has just opened.

@@ -17,7 +17,7 @@ export function sync(): void {
   makeSyncSheet();
   provide({ refreshSyncStatus, syncNow, holdSync, openSync, stampChange, isKeptBeside, askToLinkUp });
   actions({
-    openSync,
+    openSync: () => openSync(),
     closeSync,
     syncSetMode: ({ dataset }) => syncSetMode(dataset['mode'] === 'folder' ? 'folder' : 'relay'),
     syncNow: () => syncNow(true),
@@ -27,7 +27,7 @@ export function sync(): void {
     cpResendFullCopy: (button) => cpResendFullCopy(button as HTMLButtonElement),
     relayEnable: async () => (await askToLinkUp()) || relay.relayEnable(),
     syncAnew: async () => {
-      await openSync();
+      await openSync('relay');
       await relay.relayEnable(true);
     },
     enterFamilyCode,

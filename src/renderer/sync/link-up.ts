@@ -5,6 +5,7 @@ import { isRegistered } from '../core/family-account';
 import { openDialog } from '../core/dialogs';
 import { html, type Html } from '../core/markup';
 import { HOST, state } from '../core/state';
+import { activeTransport } from '../sharing/ask-for-pass';
 import { relayShowAccept } from './relay-pane';
 import { closeSync, openSync } from './sheet';
 
@@ -22,12 +23,7 @@ export async function askToLinkUp(isStart = false): Promise<boolean> {
   if (isHere && (isStart || keystore !== 'none')) return false;
   closeSync();
   const { card, close } = openDialog(
-    html`<h2>Your archive is all here. Now link this ${HOST} up again</h2>
-      <p>
-        It isn’t connected to your family’s phones and other computers yet, so nothing new is sent or
-        received. It takes two minutes: press <b>Enter a code</b> and paste the pairing code from a phone of
-        yours that has your family.
-      </p>
+    html`${activeTransport() === 'folder' ? beyondFolder() : again()}
       ${
         !!replaces &&
         html`<p>
@@ -48,8 +44,23 @@ export async function askToLinkUp(isStart = false): Promise<boolean> {
 }
 
 export async function enterFamilyCode(): Promise<void> {
-  await openSync();
+  await openSync('relay');
   relayShowAccept();
+}
+
+function again(): Html {
+  return html`<h2>Your archive is all here. Now link this ${HOST} up again</h2>
+    <p>
+      It isn’t connected to your family’s phones and other computers yet, so nothing new is sent or received.
+      It takes two minutes: press <b>Enter a code</b> and paste the pairing code from a phone of yours that
+      has your family.
+    </p>`;
+}
+
+/** It is in step with the family, and may never have had a phone. */
+function beyondFolder(): Html {
+  return html`<h2>Does a phone of yours have your family already?</h2>
+    <p>Then press <b>Enter a code</b> and paste its pairing code, so that it isn’t left behind.</p>`;
 }
 
 function byInvite(): Html | false {
@@ -61,8 +72,8 @@ function byInvite(): Html | false {
 
 function anew(): Html {
   return html`<p class="quiet">
-    No other phone or computer of your own has your family any more? Then begin anew, with all that is here,
-    and invite your co-parent again.
+    No other phone or computer of your own has your family? Then begin anew, with all that is here, and invite
+    your co-parent.
     <button class="link" data-do="syncAnew">Turn on Sync anew</button>
   </p>`;
 }

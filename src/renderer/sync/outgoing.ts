@@ -76,8 +76,9 @@ function asTheirs(moment: Moment): Moment {
 async function pushAll(isAsked: boolean): Promise<string> {
   const handed = [...state.listOps];
   const answer = await pushToFolder(handed, isAsked).catch(failure);
+  _sync.unsent = answer.ok ? '' : answer.error || 'failed';
   if (!answer.ok) return problemOf(answer);
-  noteTaken(handed);
+  if (!answer.isMore) noteTaken(handed);
   return '';
 }
 

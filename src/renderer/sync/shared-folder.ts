@@ -11,7 +11,7 @@ import { state } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { markOf } from '../core/text-mark';
 import { isOfFullCopy } from '../sharing/about';
-import { activeTransport } from '../sharing/ask-for-pass';
+import { activeTransport, syncPushSoon } from '../sharing/ask-for-pass';
 import { forBothParents } from '../sharing/door';
 import { buildSeedCorpus } from './seed-corpus';
 
@@ -36,7 +36,7 @@ let arrived: string[] = [];
 export async function pushToFolder(
   changes: readonly QueuedOp[],
   isAsked: boolean,
-): Promise<Result<{ count: number }>> {
+): Promise<Result<{ count: number; isMore?: boolean }>> {
   // A pass comes every half minute, and a recipe book with its photos takes a second to hand over.
   const marks = await inSlices([...changes, ...(await buildSeedCorpus())], (op) => markOf(inShort(op)));
   const mark = [_sync.folder.folder, myRole(), markOf(marks.join())].join(' ');
@@ -47,8 +47,17 @@ export async function pushToFolder(
   const latest = withEachPictureOnce(forBothParents(changes as readonly object[] as readonly Fields[]));
   const shared = forBothParents([...latest, ...copy].map((op) => ({ ...op, _role: myRole() })));
   const answer = await kinhaven.sync.push(shared);
-  if (answer.ok) offered = { mark, at: Date.now() };
+  if (answer.ok && answer.isMore) syncPushSoon();
+  else if (answer.ok) offered = { mark, at: Date.now() };
   return answer;
+}
+
+/** This computer uses the relay now: whoever still reads the folder is to see that nothing more comes that way. */
+export async function leaveFolder(): Promise<void> {
+  const { paired, folder } = _sync.folder;
+  const mark = `left ${folder}`;
+  if (!paired || !folder || offered.mark === mark) return;
+  if ((await kinhaven.sync.push(forBothParents([]))).ok) offered = { mark, at: Date.now() };
 }
 
 /** Of a record that was changed ten times the last change brings the picture, and the others say that it is elsewhere. */
@@ -72,6 +81,7 @@ export async function pullFromFolder() {
   const answer = await kinhaven.sync.pull(seen);
   if (!answer.ok) return answer;
   arrived = answer.marks ?? [];
+  _sync.isAlone = !!answer.isAlone;
   const events = await inSlices<Fields, Fields>(answer.events, (op) => (isNew(op) && asSettled(op)) || []);
   return { ...answer, events: [...refused.splice(0), ...events] };
 }

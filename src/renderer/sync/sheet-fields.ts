@@ -6,12 +6,12 @@ import { _sync } from '../core/sync-state';
 import { activeTransport } from '../sharing/ask-for-pass';
 import { keepsArchive } from '../sharing/stays-here';
 import { drawKeystore } from './keystore-line';
-import { phonesBehind } from './snapshot/push';
-import { sayStatus, withoutConnection } from './status';
+import { notInStep, sayStatus, withoutConnection } from './status';
 
 export function fillSheet(): void {
   const { folder, relay } = _sync;
   $('syncFolderPath')!.textContent = folder.folder || 'none chosen';
+  $('syncFolderUnused')!.hidden = activeTransport() !== 'relay';
   $<HTMLInputElement>('syncRelayUrl')!.value = relay.url;
   $('syncArchive')!.hidden = !keepsArchive();
   $('syncUnpair')!.hidden = !folder.paired && !relay.paired;
@@ -29,7 +29,7 @@ export function drawMainButton(): void {
 function connection(): string {
   const active = activeTransport();
   if (!active) return _sync.relay.keystore ? '' : 'Not connected yet.';
-  const behind = withoutConnection(active) || (active === 'relay' && phonesBehind());
+  const behind = withoutConnection(active) || notInStep(active);
   if (behind) return behind;
   const { lastPull } = _sync[active];
   const how =

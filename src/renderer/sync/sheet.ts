@@ -55,10 +55,11 @@ export function makeSyncSheet(): void {
   );
 }
 
-export async function openSync(): Promise<void> {
+/** On the pane of how this computer syncs, or on the one that is asked for. */
+export async function openSync(mode?: 'relay'): Promise<void> {
   await refreshSyncStatus();
   const { folder, relay } = _sync;
-  syncSetMode(folder.paired && !relay.url ? 'folder' : 'relay');
+  syncSetMode(mode ?? (folder.paired && !relay.url ? 'folder' : 'relay'));
   showRelayField(false);
   hideCodes();
   fillSheet();

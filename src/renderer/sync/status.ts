@@ -17,6 +17,9 @@ export interface SyncStatus extends Pick<SyncState, 'folder' | 'relay'> {
   active: 'relay' | 'folder' | null;
 }
 
+const ALONE =
+  'Nothing comes from your partner’s computer through the shared folder. Choose the same folder there, pair the two, and give the cloud drive some minutes. If “Sync anywhere” is on there, ask for an invite instead.';
+
 /** How often this computer has entered an account or left one since the page started. */
 export let accountsSeen = 0;
 
@@ -63,6 +66,13 @@ export function withoutConnection(active: SyncStatus['active']): string {
   return `No connection to your family${since}. Nothing is lost: what changes here goes out by itself once there is one.`;
 }
 
+/** What a parent is told while not all that is here reaches the others, or nothing comes from them; blank while all is well. */
+export function notInStep(active: SyncStatus['active']): string {
+  if (active === 'relay') return phonesBehind();
+  if (_sync.unsent) return `What you add here doesn’t get into the shared folder. ${_sync.unsent}`;
+  return _sync.isAlone ? ALONE : '';
+}
+
 /** Whose this computer is: the host knows, whatever this page was doing when that changed. */
 function knowOwnPlace(): void {
   const { config } = state;
@@ -96,9 +106,14 @@ function paintPill(): void {
 function lookOf(active: SyncStatus['active']): { isOn: boolean; label: string; title: string } {
   const missing = withoutConnection(active);
   if (missing) return { isOn: false, label: 'no connection', title: missing };
+  const behind = active && notInStep(active);
+  if (behind)
+    return {
+      isOn: false,
+      label: active === 'relay' ? 'phones not up to date' : 'not in step',
+      title: behind,
+    };
   if (active === 'folder') return { isOn: true, label: 'synced · folder', title: '' };
-  const behind = active === 'relay' && phonesBehind();
-  if (behind) return { isOn: false, label: 'phones not up to date', title: behind };
   if (active === 'relay' && _sync.relay.realtime)
     return {
       isOn: true,

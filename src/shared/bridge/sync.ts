@@ -20,8 +20,8 @@ export interface SyncArea {
   pairAccept(code: string): Promise<Result>;
   unpair(): Promise<{ ok: true }>;
   pickFolder(): Promise<Result<{ folder: string }>>;
-  /** Everything that this computer shares. */
-  push(events: Leaving<readonly object[]>): Promise<Result<{ count: number }>>;
+  /** Everything that this computer shares. `isMore`: some photos are still to be written, by the next push. */
+  push(events: Leaving<readonly object[]>): Promise<Result<{ count: number; isMore?: boolean }>>;
   /**
    * Everything that the other computers share, but for what hasn't changed since it was `seen`: by the marks that came with
    * it, once it was saved.
@@ -34,6 +34,8 @@ interface FolderDelivery {
   peers: number;
   undecryptable: number;
   marks?: string[];
+  /** Nothing of another computer that this one can read lies there. */
+  isAlone?: boolean;
 }
 
 export const sync = area<SyncArea>()({

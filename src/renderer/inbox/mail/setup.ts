@@ -92,6 +92,7 @@ function show(address: string): void {
               class="field"
               readonly
               value="${address}"
+              placeholder="Comes with “Sync anywhere”"
               aria-label="Your Kinhaven inbox address"
             />
             <button class="button gold" data-do="copyEmail">Copy</button>
