@@ -196,11 +196,11 @@ export function existingBackups(destRoot: string): PriorBackup[] {
     });
 }
 
-/** What a parent may delete from a full drive. It never is the only whole backup there. */
+/** What a parent may delete from a full drive: first what didn't finish, and never the only whole backup there. */
 export function whatMakesRoom(prior: readonly PriorBackup[]): string {
-  const [oldest, ...newer] = prior;
-  if (!oldest?.isWhole || newer.some(({ isWhole }) => isWhole)) return 'deleting the oldest would make room';
-  const [cutOff] = newer;
+  const whole = prior.filter(({ isWhole }) => isWhole);
+  const cutOff = prior.find(({ isWhole }) => !isWhole);
+  if (!whole.length || (!cutOff && whole.length > 1)) return 'deleting the oldest would make room';
   return cutOff
     ? `“${cutOff.name}” didn’t finish, so deleting that one would make room`
     : 'keep it until there is a newer one on another drive';

@@ -38,6 +38,7 @@ export function newsletter(): void {
     buildNewsletter,
     nlTitle: (heading) => {
       if (_nlMeta) _nlMeta.title = heading.innerText.replace(/\s+/g, ' ').trim();
+      keepSoon();
     },
     nlTitleDone: (heading) => heading.blur(),
     nlCaption: (element) => {
@@ -45,6 +46,7 @@ export function newsletter(): void {
       const item = _nlItems?.[Number(box.dataset['item'])];
       if (item) item.text = box.value;
       autogrowNL(box);
+      keepSoon();
     },
     nlCardDeletePhoto: ({ dataset }) => nlCardDeletePhoto(Number(dataset['item']), Number(dataset['photo'])),
     nlCardDelete: ({ dataset }) => nlCardDelete(Number(dataset['item'])),
@@ -72,4 +74,12 @@ export function newsletter(): void {
     promptAddShareContact: share.promptAddShareContact,
     emailNLtoList: share.emailNLtoList,
   });
+}
+
+let keeping: ReturnType<typeof setTimeout> | undefined;
+
+/** Forty captions take an evening, and a flat battery would take them all. */
+function keepSoon(): void {
+  clearTimeout(keeping);
+  keeping = setTimeout(() => void keepWhatIsWritten(), 3000);
 }

@@ -193,6 +193,9 @@ test('a draft is kept with its words, and taken up again with the photos that ar
   expect(toast()).toBe('💾 Draft saved — you can come back and finish it later');
   expect(JSON.stringify(stored)).not.toContain('base64');
   type(at<HTMLTextAreaElement>('nlcap0'), 'The sea!');
+  // The power may go.
+  await vi.advanceTimersByTimeAsync(3020);
+  expect(JSON.stringify(stored)).toContain('The sea!');
   await generate('2026-4');
   expect(captions()).toEqual(['old']);
 

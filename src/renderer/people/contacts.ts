@@ -3,7 +3,7 @@
 //   await keepChange('people', { tell: () => emitPersonUpsert(person), draw: drawPeople, say: 'Saved ✓' });
 
 import type { Moment, Person } from '../../shared/document';
-import { asTime, own, put, type Fields } from '../../shared/ops-reducer/foreign';
+import { asId, asTime, own, put, type Fields } from '../../shared/ops-reducer/foreign';
 import { toDate } from '../core/dates';
 import { emitSyncOp } from '../core/outbox';
 import { saveConfig, state } from '../core/state';
@@ -13,6 +13,18 @@ import { stamp } from '../sharing/change';
 
 export function personById(id: string | null | undefined): Person | undefined {
   return state.people.find((person) => person.id === id);
+}
+
+/** Those who were there at a moment, by its tags: also who has left the contacts since. */
+export function namesOf(tags: Moment['tags']): string[] {
+  const { _formerNames = {} } = state.config;
+  return [tags ?? []].flat().flatMap((id) => personById(id)?.name || asId(own(_formerNames, id)) || []);
+}
+
+/** To call before a contact goes: the tags on past moments hold only the id. */
+export function keepName(id: string): void {
+  const name = personById(id)?.name;
+  if (name) put((state.config._formerNames ??= {}), id, name);
 }
 
 /** All who have this address: some couples share one. */
@@ -49,6 +61,7 @@ export function tellAgain(person: Person): void {
 
 /** Announces that a contact is gone, and keeps older copies of it from coming back. The caller saves `people`. */
 export function emitPersonDelete(id: string): void {
+  keepName(id);
   const deleted = _personTombstones();
   const { updatedAt } = stamp({
     updatedAt: Math.max(asTime(personById(id)?.updatedAt), asTime(own(deleted, id))),

@@ -11,6 +11,7 @@ import { state } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { switchView } from '../core/views';
 import { openChildEditor } from './child-editor';
+import { namesOf } from './contacts';
 import { people } from './index';
 import { openPeople } from './people-dialog';
 import { openPhone } from './phone';
@@ -201,6 +202,7 @@ test('a profile writes a phone’s birthday into both fields and keeps a relatio
   press('Remove');
   await settled();
   expect([disk.people, told().at(-1)?._deleted, said()]).toEqual([[], true, 'Removed']);
+  expect(namesOf(['nan'])).toEqual(['Nan']);
 });
 
 test('the family screen sorts contacts by how they belong to the family, and shows no name as markup', () => {

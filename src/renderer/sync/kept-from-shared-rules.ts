@@ -6,6 +6,7 @@ import { isFromCoParent } from '../../shared/ops-reducer/fold';
 import { asId, asTime, isRecord, mapIn, own, put, type Fields } from '../../shared/ops-reducer/foreign';
 import { state } from '../core/state';
 import { toSave } from '../core/to-save';
+import { keepName } from '../people/contacts';
 import {
   aboutContact,
   aboutHealthRecord,
@@ -173,7 +174,10 @@ function subscription(op: Fields): () => void {
     return () => {
       for (const made of ofEmail()) made._at = { rest: 0, canReceive: asTime(op.ts) };
     };
-  if (person && _deleted) keepSwitch(person);
+  if (person && _deleted) {
+    keepSwitch(person);
+    keepName(person.id);
+  }
   if (!person || _deleted) return nothing;
   if (!isSwitch) person.id = asId(id);
   const { at } = isSwitch ? aboutSubscriber(op) : aboutContact(op);

@@ -6,7 +6,6 @@ import { fmtWhen } from '../core/dates';
 import { html, lines, type Html } from '../core/markup';
 import { mediaUrl } from '../core/media-url';
 import { _photoSrc } from '../core/outbox';
-import { state } from '../core/state';
 import { whoseMoment } from '../health/people';
 import { isFilmElsewhere, missingMedia } from '../moments/missing-media';
 import { typeLabel, wordsOf } from '../moments/moment';
@@ -14,6 +13,7 @@ import { fateOfMoment, type Fate } from '../moments/newsletter';
 import { fileName, isPicture, pictureOf } from '../moments/picture';
 import { _clipWaiting } from '../moments/waiting-clip';
 import { faceOf, initialOf } from '../people/avatar';
+import { namesOf } from '../people/contacts';
 import { folderById } from '../sharing/folders';
 import { mayLeave } from '../sharing/push-set';
 import { keepsArchive, STAYS_HERE, staysHere } from '../sharing/stays-here';
@@ -21,9 +21,7 @@ import { keepsArchive, STAYS_HERE, staysHere } from '../sharing/stays-here';
 export function momentCard(moment: Moment): Html {
   const kind = typeLabel(moment.type);
   const words = wordsOf(moment);
-  const there = [moment.tags ?? []]
-    .flat()
-    .flatMap((tag) => state.people.find(({ id }) => id === tag)?.name || []);
+  const there = namesOf(moment.tags);
   return html`${media(moment)}
     <div class="body">
       <div class="who">
