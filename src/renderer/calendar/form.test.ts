@@ -255,6 +255,8 @@ test('what the other parent changed while the form was open stays, but for what 
     startDate: '2026-01-07',
   });
   expect(toasted()).toBe('📅 Squad updated');
+  const mineToo = () => (at('calNotes').value = 'Towel\nHat');
+  expect(await savedOver({ notes: 'Towel\nLunch' }, mineToo)).toMatchObject({ notes: 'Towel\nLunch\nHat' });
   // The repeat is one thing: what was chosen here counts whole.
   const onMondays = { recurring: 'weekdays', byWeekday: [1], recEvery: 2 };
   const daily = () => choose('calRecurring', 'daily');

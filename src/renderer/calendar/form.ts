@@ -183,7 +183,8 @@ async function saveEdit(event: CalendarEvent, fields: Fields): Promise<CalendarE
     // Other devices may have changed it since the form opened: what this parent left alone stays as they have it.
     const theirs = keys.filter((key) => !isSame(current[key], event[key]) && !isMine(key));
     const kept = Object.fromEntries(theirs.map((key) => [key, current[key]])) as Partial<Fields>;
-    const revised = { ...fields, ...kept, ...owner(current) };
+    const notes = isMine('notes') && changedFields({ notes: fields.notes }, event, current);
+    const revised = { ...fields, ...kept, ...notes, ...owner(current) };
     return keys.every((key) => isSame(revised[key], current[key])) ? null : completed(revised);
   });
 }

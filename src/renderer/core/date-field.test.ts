@@ -41,3 +41,11 @@ test('a short year stays while it is being typed, and no form takes half a date'
   expect([field.value, dayIn('day'), datesAreWhole(document.body)]).toEqual(['0202-01-05', '', false]);
   expect(document.activeElement).toBe(field);
 });
+
+test('no form takes a time without its "pm"', () => {
+  document.body.innerHTML = '<input type="time" value="16:30" /><i id="toast"></i>';
+  const field = document.querySelector('input')!;
+  expect(datesAreWhole(document.body)).toBe(true);
+  Object.defineProperty(field, 'validity', { value: { badInput: true } });
+  expect([datesAreWhole(document.body), document.activeElement]).toEqual([false, field]);
+});

@@ -49,11 +49,16 @@ export function dayIn(field: string | HTMLInputElement | null | undefined): DayT
   return completed(written, birthday !== undefined);
 }
 
-/** Half a date reads as none, and would take the place of the one that is known: then the parent is told. */
+/**
+ * Half a date reads as none, and would take the place of the one that is known: then the parent is told. So does a time whose
+ * "am" or "pm" is missing.
+ */
 export function datesAreWhole(form: Element | null | undefined): boolean {
-  const half = [...(form?.querySelectorAll<HTMLInputElement>(FIELDS) ?? [])].find(isHalfWritten);
+  const half = [...(form?.querySelectorAll<HTMLInputElement>(`${FIELDS}, ${TIMES}`) ?? [])].find(
+    isHalfWritten,
+  );
   half?.focus();
-  if (half) toast('Write the whole date, or clear it');
+  if (half) toast(`Write the whole ${half.matches(TIMES) ? 'time' : 'date'}, or clear it`);
   return !half;
 }
 
@@ -116,9 +121,10 @@ function listenForYearZero(page: Document): void {
 }
 
 const FIELDS = 'input[type="date"], input[type="datetime-local"]';
+const TIMES = 'input[type="time"]';
 
 function isHalfWritten(field: HTMLInputElement): boolean {
-  return field.validity.badInput || (!!field.value && !dayIn(field));
+  return field.validity.badInput || (field.matches(FIELDS) && !!field.value && !dayIn(field));
 }
 
 /** A short year becomes the nearest that ends so, or for a birthday the last. One of three digits is none. */

@@ -168,9 +168,10 @@ function savedFor(person: string | null | undefined): string {
 function changedIn(asked: Form): Partial<Moment> {
   const none = { growth: undefined, vaccine: undefined, nextDue: undefined, severity: undefined };
   const fields: Partial<Moment> = { ...none, origPhoto: undefined, ...readForm(asked) };
-  if (asked.kind === asked.shown.hkind) return changedFields(fields, asked.shown);
+  const held = momentById(asked.record?.id);
+  if (asked.kind === asked.shown.hkind) return changedFields(fields, asked.shown, held);
   // What only the old kind had goes with it.
-  return { ...none, ...changedFields(fields, { ...asked.shown, ...none }) };
+  return { ...none, ...changedFields(fields, { ...asked.shown, ...none }, held) };
 }
 
 function isTouched(asked: Form): boolean {

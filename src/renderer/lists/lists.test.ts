@@ -4,6 +4,7 @@ import type { CalendarEvent, Lists, TodoItem } from '../../shared/document';
 import { changeCalEvent, deleteCalendarEvent } from '../calendar/store';
 import { listenForActions } from '../core/actions';
 import { listenForDialogs } from '../core/dialogs';
+import { withBoth } from '../core/both-texts';
 import { answerQuestions } from '../core/fake-answers';
 import { fakeBridge } from '../core/fake-bridge';
 import { watchFocus } from '../core/focus';
@@ -363,7 +364,8 @@ test('a note is written in place, and what arrives meanwhile takes no text from 
   renderLists();
   expect(field.value).toBe('Key under the second pot');
   await leave();
-  expect([note!.text, told()]).toEqual(['Key under the second pot', ['notes item Key under the second pot']]);
+  const both = 'Key is with Pete\nKey under the second pot';
+  expect([note!.text, field.value, told()]).toEqual([both, both, [`notes item ${both}`]]);
   field.focus();
   note!.text = 'Key is with Pete';
   renderLists();
@@ -397,6 +399,28 @@ test('a note is written in place, and what arrives meanwhile takes no text from 
   field.value = ' ';
   await leave();
   expect(state.lists.notes.items).toEqual([]);
+});
+
+test.each([
+  [
+    'a line each',
+    'Mia\nhas the key',
+    'Mia\nhas the key\nNo nuts!',
+    'Mia, 20 h\nhas the key',
+    'Mia, 20 h\nhas the key\nNo nuts!',
+  ],
+  ['both at the end', 'Mia', 'Mia\nNo nuts!', 'Mia\n7 pm', 'Mia\nNo nuts!\n7 pm'],
+  ['one emptied it', 'Mia', 'Mia\nNo nuts!', '', 'No nuts!'],
+  ['one took a line out', 'Mia\nMilk\nEggs', 'Mia\nMilk\nEggs\nTea', 'Mia\nEggs', 'Mia\nEggs\nTea'],
+])('two parents write in one note: %s', (_, shown, theirs, mine, both) =>
+  expect(withBoth(shown, theirs, mine)).toBe(both),
+);
+
+test('what was written on a list while somebody deleted it still shows', async () => {
+  have({ shopping: { cats: [], items: ['Milk', 'Tea'].map((text) => ({ id: text, catId: 'gone', text })) } });
+  setListsTab('shopping');
+  await tick('Milk');
+  expect(words('[data-key="left over"]')).toEqual([expect.stringMatching(/deleted Tea/)]);
 });
 
 test('a list of one’s own tells nobody', async () => {

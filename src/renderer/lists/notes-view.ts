@@ -99,9 +99,10 @@ export function keepWritten(): Promise<void> | null {
 export async function noteLeft(field: HTMLTextAreaElement): Promise<void> {
   // Before anything else: the next click may delete the note, and then it stays deleted.
   stopWriting();
+  const isUntouched = field.value === field.defaultValue;
+  if (!isUntouched) await keepTyped(field);
   // What another device wrote meanwhile shows now.
-  if (field.value === field.defaultValue) return renderNotes();
-  await keepTyped(field);
+  if (isUntouched || noteById(field.dataset['id'] ?? '')?.text !== field.value.trim()) renderNotes();
 }
 
 function stopWriting(): void {
@@ -110,8 +111,9 @@ function stopWriting(): void {
 }
 
 async function keepTyped(field: HTMLTextAreaElement): Promise<void> {
-  field.defaultValue = field.value;
-  await editNote(field.dataset['id'] ?? '', field.value);
+  const { defaultValue: shown, value } = field;
+  field.defaultValue = value;
+  await editNote(field.dataset['id'] ?? '', value, shown);
 }
 
 function noteCard(note: NoteItem): Html {

@@ -30,6 +30,24 @@ export function listCard(id: string, open: Value, done: Value = null): Html {
   </div>`;
 }
 
+/** What somebody wrote on a list while it was deleted elsewhere: the list is gone, and this would show nowhere. */
+export function leftOver<Item extends { done?: boolean }>(
+  lists: readonly ListContainer[],
+  items: readonly Item[],
+  listOf: (item: Item) => string | undefined,
+  row: (item: Item) => Html,
+): Html | null {
+  const left = items.filter((item) => !item.done && !lists.some(({ id }) => id === listOf(item)));
+  if (!left.length) return null;
+  return listCard(
+    'left over',
+    html`<h2>From a list that was deleted</h2>
+      <ul>
+        ${left.map(row)}
+      </ul>`,
+  );
+}
+
 export interface Row {
   id: string;
   /** Its actions, each with the row's id. */

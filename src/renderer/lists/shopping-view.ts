@@ -5,7 +5,7 @@ import { $ } from '../core/basics';
 import { chip } from '../core/fields';
 import { html, type Html } from '../core/markup';
 import { state } from '../core/state';
-import { drawLists, listCard, listRow, pillLabel, scopeButton } from './parts';
+import { drawLists, leftOver, listCard, listRow, pillLabel, scopeButton } from './parts';
 import { addToShopCat, curShopCat, itemsOfShopCat } from './shopping';
 
 const SCOPE_TITLES = {
@@ -15,15 +15,14 @@ const SCOPE_TITLES = {
 
 export function renderShopping(): void {
   const current = curShopCat();
+  const { cats, items } = state.lists.shopping;
   drawLists(
     $('listsBody'),
     html`<div class="chips" role="group" aria-label="Shopping lists" data-key="shopping lists">
-        ${state.lists.shopping.cats.map((cat) =>
-          chip('openShopCat', cat.id, pillOf(cat), cat.id === current?.id),
-        )}
+        ${cats.map((cat) => chip('openShopCat', cat.id, pillOf(cat), cat.id === current?.id))}
         <button class="chip new" data-do="newShopCat">＋ New list</button>
       </div>
-      ${current ? shopCat(current) : noShopCat()}`,
+      ${current ? shopCat(current) : noShopCat()} ${leftOver(cats, items, ({ catId }) => catId, itemRow)}`,
   );
 }
 

@@ -143,7 +143,8 @@ function addRow(): Html {
 function todoRow(todo: TodoItem): Html {
   const { id, text = '', due, time, color, done } = todo;
   const person = calWhoLabel(todo);
-  const details = [due && `📅 ${fmtDue(due, time)}`, person && `👤 ${person}`].filter(Boolean);
+  const when = due ? `📅 ${fmtDue(due, time)}` : time && `🕘 ${time}`;
+  const details = [when, person && `👤 ${person}`].filter(Boolean);
   return listRow({
     id,
     text,

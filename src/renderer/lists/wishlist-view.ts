@@ -7,7 +7,7 @@ import { chip } from '../core/fields';
 import { html, ownMarkup, type Html } from '../core/markup';
 import { saveConfig, ensureLists, state } from '../core/state';
 import { keepsArchive } from '../sharing/stays-here';
-import { archiveLine, drawLists, head, listCard, listRow, pillLabel, scopeButton } from './parts';
+import { archiveLine, drawLists, head, leftOver, listCard, listRow, pillLabel, scopeButton } from './parts';
 import {
   _wishlistSeedDefaultsDesk,
   _wishlistSeedMembersDesk,
@@ -19,7 +19,7 @@ import {
 export function renderWishlistView(): void {
   ensureLists();
   _wishlistSeedDefaultsDesk();
-  const { lists } = state.lists.wishlist;
+  const { lists, items } = state.lists.wishlist;
   const current = curWishlistList();
   drawLists(
     $('view-wishlist'),
@@ -32,6 +32,7 @@ export function renderWishlistView(): void {
           ${current && membersWithout(lists).map(memberChip)}
         </div>
         ${current ? wishlist(current) : noWishlist()}
+        ${leftOver(lists, items, ({ listId }) => listId, giftRow)}
       </div>`,
   );
 }

@@ -24,7 +24,7 @@ export async function changeChild(
   { photoData, ...fields }: ChildFields,
   shown: Partial<ChildFields> = child,
 ): Promise<void> {
-  const changed = changedFields({ ...fields, ...(photoData && { photoData }) }, shown);
+  const changed = changedFields({ ...fields, ...(photoData && { photoData }) }, shown, child);
   Object.assign(child, changed);
   await keepFamily('Saved ✓', Object.keys(changed).length ? { id: child.id, ...changed } : null);
 }

@@ -121,7 +121,7 @@ export async function saveRecipeDesktop(id: string, then?: Next, folderId = ''):
   // Saved by a first press, or closed, while the photo was on its way.
   if (!form || form !== dialog) return;
   const written = typed();
-  const { listId, ...fields } = changedFields(written, shown);
+  const { listId, ...fields } = changedFields(written, shown, recipeById(id));
   const wanted = folderId || listId;
   if (wanted === NEW_FOLDER) return newRecipeList((made) => saveRecipeDesktop(id, then, made));
 

@@ -7,9 +7,10 @@ import { isOfHealth } from '../../shared/moment-words';
 import { toDate } from '../core/dates';
 import { state } from '../core/state';
 import { whoseMoment } from '../health/people';
-import { doseGiven } from '../health/records';
+import { _hkind } from '../health/kinds';
+import { _healthExtraSummary, doseGiven } from '../health/records';
 import { typeLabel, whenOf, wordsOf } from '../moments/moment';
-import { hayOf, type SearchKind, type SearchRecord, type Target } from './records';
+import { _sStr, hayOf, type SearchKind, type SearchRecord, type Target } from './records';
 
 const known = new WeakMap<Moment, Found>();
 /** The words for a time, such as "yesterday", hold for a day. */
@@ -48,6 +49,7 @@ abstract class Found implements SearchRecord {
   readonly snippet: string = '';
   readonly ts: number;
   protected readonly words: string;
+  protected readonly facts: string;
   readonly #was: Pick<Moment, 'text' | 'type' | 'title' | 'ts' | 'med'>;
   #subtitle = '';
   #day = '';
@@ -59,11 +61,13 @@ abstract class Found implements SearchRecord {
     const { text, type, title, ts, med } = moment;
     this.#was = { text, type, title, ts, med: med && { ...med } } as typeof moment;
     this.words = wordsOf(moment);
+    this.facts = factsOf(moment);
     this.ts = (ts && toDate(ts).getTime()) || 0;
   }
 
   /** Whether the moment still says what this record was made of. */
-  says({ text, type, title, ts, med }: Moment, who: string): boolean {
+  says(moment: Moment, who: string): boolean {
+    const { text, type, title, ts, med } = moment;
     const was = this.#was;
     return (
       was.text === text &&
@@ -72,7 +76,8 @@ abstract class Found implements SearchRecord {
       was.ts === ts &&
       was.med?.name === med?.name &&
       was.med?.dose === med?.dose &&
-      this.who === who
+      this.who === who &&
+      this.facts === factsOf(moment)
     );
   }
 
@@ -101,8 +106,9 @@ class Captured extends Found {
     // Health records have a title beside their notes: "Cashews".
     const name = (moment.type === 'health-record' && moment.title) || '';
     this.title = name || this.words || `${label} — ${who}`;
-    this.snippet = name && this.words;
-    this.hay = hayOf(name, this.words, who, label, moment.type);
+    this.snippet = _sStr(this.facts, name && this.words);
+    const asked = [moment.growth && 'weight height', moment.vaccine && 'vaccine vaccination'];
+    this.hay = hayOf(name, this.words, who, label, moment.type, this.facts, ...asked);
   }
   get icon(): string {
     const { photo, video, _video, _videoRef, _videoPending } = this.moment;
@@ -115,6 +121,12 @@ class Captured extends Found {
   protected about(): string[] {
     return [this.who, typeLabel(this.moment.type)];
   }
+}
+
+/** What a health record says in fields of its own: "Immunisation 💉 MMR". */
+function factsOf(moment: Moment): string {
+  if (moment.type !== 'health-record') return '';
+  return _sStr(_hkind(moment.hkind).label, _healthExtraSummary(moment));
 }
 
 class Drawing extends Found {

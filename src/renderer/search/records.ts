@@ -57,9 +57,12 @@ export function _sStr(...parts: unknown[]): string {
   return parts.filter(Boolean).join(' ');
 }
 
-/** What is alike for whoever searches: small letters, and the apostrophes of phones and of keyboards. */
+/** What is alike for whoever searches: small letters, the apostrophes of phones and of keyboards, and "Zoë" and "Zoe". */
 export function folded(text: string): string {
-  return text.toLowerCase().replaceAll('’', "'");
+  const small = text.toLowerCase().replaceAll('’', "'");
+  return /[\u00c0-\u036f\u1e00-\u1eff]/.test(small)
+    ? small.normalize('NFD').replace(/[\u0300-\u036f]/g, '')
+    : small;
 }
 
 /** The words by which a record is found. */

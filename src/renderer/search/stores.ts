@@ -122,7 +122,7 @@ export function contactRecords(): SearchRecord[] {
   return [...state.family.map(childRecord), ...state.people.map(personRecord)];
 }
 
-function childRecord({ id, name, dob }: Child): SearchRecord {
+function childRecord({ id, name, dob, notes = '' }: Child): SearchRecord {
   const age = ageOf(dob);
   return {
     kind: 'contact',
@@ -130,8 +130,8 @@ function childRecord({ id, name, dob }: Child): SearchRecord {
     icon: '🧒',
     title: name || 'Child',
     subtitle: `Your child${age && ` · ${age}`}`,
-    snippet: '',
-    hay: hayOf(name, 'child kid age old birthday born', age, bornOn(dob)),
+    snippet: notes,
+    hay: hayOf(name, 'child kid age old birthday born', age, bornOn(dob), notes),
     nav: { view: 'family', id },
   };
 }

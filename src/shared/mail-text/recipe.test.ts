@@ -69,6 +69,12 @@ test.each(['xx Jo', 'Jo xxx', 'Enjoy, Nana xx', 'xoxo\nJo'])('"%s" is no step of
   });
 });
 
+test('a step may say with whom it is shared', () => {
+  const method = 'Bake. Best shared with friends.\nEat the rest cold.';
+  const text = `Ingredients:\n2 x eggs\n\nMethod:\n${method}\nShared with love`;
+  expect(_khDeskParseRecipe(mail({ text })).method).toBe(method);
+});
+
 test('a shared page brings its own title', () => {
   const shareText = _khDeskText(mail({ html: shared })).trim();
   const it = mail({ subject: 'You must try this', text: 'https://…', shareText });

@@ -33,7 +33,7 @@ const OWN_HEADING = new RegExp(
 /** `xx Jo` and `Jo xx`. */
 const KISSES = `x[xo]+\\b|[^\\s\\d]+(?:[^\\S\\n]+[^\\s\\d]+)?[^\\S\\n]+x[xo]+${BLANKS}$`;
 const END = new RegExp(
-  `Shared from Kinhaven|Shared with|Start your own at|^${BLANKS}(?:Unsubscribe\\b|Sent from my |--\\s*\\n|(?:Love|Cheers|Regards),|Kind regards|${KISSES})`,
+  `Shared from Kinhaven|Start your own at|^${BLANKS}(?:Shared with|Unsubscribe\\b|Sent from my |--\\s*\\n|(?:Love|Cheers|Regards),|Kind regards|${KISSES})`,
   'im',
 );
 const FORWARDED = /^\s*(?:(?:fwd?|re)\s*:\s*)*/i;

@@ -13,7 +13,7 @@ export function linesOf(text: string | undefined): string[] {
 /** For a list, which sets its signs and numbers itself: a recipe from a mail or a web page often brings its own. */
 export function entriesOf(text: string | undefined, kind: 'ul' | 'ol'): string[] {
   return linesOf(text).map((line, at) => {
-    const sign = kind === 'ul' ? /^(?:[•·]\s*|[*–-]\s+)/ : new RegExp(`^${at + 1}[.)]\\s+`);
+    const sign = kind === 'ul' ? /^(?:[•·▢□☐]\s*|[*–-]\s+)/ : new RegExp(`^${at + 1}[.)]\\s+`);
     return line.replace(sign, '') || line;
   });
 }
