@@ -34,6 +34,8 @@ export interface DesktopOptions {
   exit?: () => void;
 }
 
+/** The version of the browser that the page is built for. In an older one parts of it stay empty, without a word. */
+const OLDEST = 120;
 /** A page that shows a question has no turn until it is answered. */
 const TURN = 2000;
 
@@ -109,6 +111,13 @@ export function createDesktop({
       headless,
       testPort: env.KINHAVEN_TEST_PORT === '1',
     });
+    const { product } = await browser.devtools.send('Browser.getVersion').catch(() => ({ product: '' }));
+    if (Number(/\/(\d+)/.exec(product)?.[1]) < OLDEST) {
+      await browser.end();
+      throw new Error(
+        `The browser that shows Kinhaven’s window is too old (${program.program}). Update it, and open Kinhaven again.`,
+      );
+    }
     current = browser;
     let close = browser.end;
     const ended = browser.devtools.closed.then(browser.end).then(opened(() => close()));

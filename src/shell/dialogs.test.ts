@@ -56,6 +56,9 @@ test('closing a dialog is an answer, a dialog that can’t be shown an error in 
   ] as const;
   for (const [platform, end] of closed)
     expect(await createDialogs(platform, recorded(end).run).pickFolder()).toBe(null);
+  const message = recorded({ code: 1, complaint: theme });
+  await createDialogs('linux', message.run).alert('Kinhaven can’t start');
+  expect(message.calls.length).toBe(1);
 
   const failed = [
     ['linux', 'Gtk-WARNING **: cannot open display: :9', 'no screen to show on'],

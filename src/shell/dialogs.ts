@@ -49,7 +49,7 @@ export function createDialogs(
       for (const command of messageBoxes(platform, message, detail))
         if (
           await run(...command).then(
-            ({ code }) => code === 0,
+            (done) => done.code === 0 || wasClosed(done, platform),
             () => false,
           )
         )

@@ -75,7 +75,8 @@ test('a launch while the window is still saving waits for that and opens the app
   ).toBe(150_000);
 });
 
-test('a window that is closed while it opens ends the app without a complaint', async () => {
+/** Starts the app with a browser that has opened its window and then runs this script. */
+async function withBrowser(script: string): Promise<{ exit: unknown; logs: string[] }> {
   const userData = mkdtempSync(join(tmpdir(), 'kh-app-'));
   onTestFinished(() => rmSync(userData, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 }));
   const browser = join(userData, 'browser');
@@ -83,11 +84,27 @@ test('a window that is closed while it opens ends the app without a complaint', 
     method: 'Target.attachedToTarget',
     params: { sessionId: 'a', targetInfo: { type: 'page', targetId: 'b' } },
   };
-  const script = `require('node:fs').writeSync(4, ${JSON.stringify(JSON.stringify(opened))} + '\\0');`;
-  writeFileSync(browser, `#!${process.execPath}\n${script}`, { mode: 0o755 });
+  const say = `const say = (message) => require('node:fs').writeSync(4, JSON.stringify(message) + '\\0');`;
+  writeFileSync(browser, `#!${process.execPath}\n${say} say(${JSON.stringify(opened)}); ${script}`, {
+    mode: 0o755,
+  });
   const logs: string[] = [];
-  const host = spawnHost(userData, { env: { KINHAVEN_BROWSER: browser } }, logs);
-  expect([await once(host, 'exit'), logs]).toEqual([[0, null], []]);
+  const env = { KINHAVEN_BROWSER: browser, DISPLAY: '' };
+  return { exit: await once(spawnHost(userData, { env }, logs), 'exit'), logs };
+}
+
+test('a window that is closed while it opens ends the app without a complaint', async () => {
+  expect(await withBrowser('')).toEqual({ exit: [0, null], logs: [] });
+});
+
+test('a browser that is too old for the page is called so', async () => {
+  const { exit, logs } = await withBrowser(`
+    require('node:fs').createReadStream('', { fd: 3, encoding: 'utf8' }).on('data', (text) => {
+      for (const { id, method } of text.split('\\0').filter((each) => each).map((each) => JSON.parse(each)))
+        if (method === 'Browser.close') process.exit();
+        else say({ id, result: { product: 'Chrome/109.0.5414.119' } });
+    });`);
+  expect([exit, logs.join('\n')]).toEqual([[1, null], expect.stringContaining('is too old')]);
 });
 
 test('a PDF that is being made when the app closes is still written, and nothing of it stays elsewhere', async () => {

@@ -7,6 +7,7 @@ import {
   readdirSync,
   readFileSync,
   rmSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { createServer } from 'node:https';
@@ -101,11 +102,13 @@ async function world() {
     versions: readdirSync(join(root, 'versions')).toSorted(),
   });
   const downloads = () => (existsSync(join(root, 'downloads')) ? readdirSync(join(root, 'downloads')) : []);
-  return { release, start, installed, downloads, disk, line, feedFile: join(offered, 'feed.json') };
+  /** The exchange was long ago. */
+  const settle = () => utimesSync(join(root, 'current'), 0, 0);
+  return { release, start, installed, settle, downloads, disk, line, feedFile: join(offered, 'feed.json') };
 }
 
 test('a newer build comes home while the app runs, takes its place at the quit, and then clears away the old one', async () => {
-  const { release, start, installed } = await world();
+  const { release, start, installed, settle } = await world();
   await release('1.10.0');
   const first = start();
   expect(await first.client.check()).toBe('1.10.0');
@@ -132,6 +135,10 @@ test('a newer build comes home while the app runs, takes its place at the quit, 
   const second = start('1.10.0');
   expect(await second.client.check()).toBe('1.10.0');
   expect([second.kinds(), second.client.install()]).toEqual([['checking', 'none'], null]);
+  // Somebody else who is logged in may still run the version before.
+  expect(installed().versions).toEqual(['1.0.0', '1.10.0']);
+  settle();
+  start('1.10.0');
   await expect.poll(installed, PATIENT).toEqual({ starts: '1.10.0', versions: ['1.10.0'] });
 });
 

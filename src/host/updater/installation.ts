@@ -3,7 +3,7 @@
 // adds a folder beside the running one; replacing that one line, by a rename, is all there is to the exchange.
 
 import { execFile } from 'node:child_process';
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, statSync } from 'node:fs';
 import { mkdir, open, readdir, rename, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { promisify } from 'node:util';
@@ -19,9 +19,12 @@ export interface Installation {
   readonly startWith: (version: string) => void;
   /** The command that starts a version that is here. */
   readonly commandOf: (version: string) => string[];
-  /** Removes what earlier versions and broken updates left. */
+  /** Removes what broken updates left, and earlier versions once nobody runs them any more. */
   readonly tidy: () => Promise<void>;
 }
+
+/** Somebody else who is logged in may still run an earlier version, and needs its files until they restart it. */
+const OTHERS_STAY = 7 * 24 * 60 * 60 * 1000;
 
 /** Null when the app wasn't unpacked from an archive of ours. `appDir` is the folder of the built app. */
 export function findInstallation(
@@ -65,8 +68,10 @@ export function findInstallation(
 
     async tidy() {
       const kept = new Set([own, next()]);
+      const isOver = Date.now() - statSync(current).mtimeMs > OTHERS_STAY;
       for (const name of await readdir(versions))
-        if (!kept.has(name)) await rm(join(versions, name), { recursive: true, force: true });
+        if (!kept.has(name) && (isOver || join(versions, name) === unpacked))
+          await rm(join(versions, name), { recursive: true, force: true });
     },
   };
 }
