@@ -3,7 +3,7 @@
 
 import type { Child, Config, Moment, Scope } from './document';
 import { isOfHealth } from './moment-words';
-import { own, type Fields } from './ops-reducer/foreign';
+import { own } from './ops-reducer/foreign';
 import { folderIsAdminOnly } from './ops-reducer/visibility';
 
 /** Who gets it: the phones and computers of the parent who keeps it, both parents, or whoever the family writes to. */
@@ -61,10 +61,7 @@ export function keptBecause(
 }
 
 /** Known to be deleted. What is only missing may be on its way, or in a file that was damaged. */
-export function isDeleted(
-  id: string,
-  { deletedMoments = {}, _gone = {} }: Config & { _gone?: Fields },
-): boolean {
+export function isDeleted(id: string, { deletedMoments = {}, _gone = {} }: Config): boolean {
   return !!own(deletedMoments, id) || !!own(_gone, id);
 }
 

@@ -179,7 +179,7 @@ test('the computer stays who it is: with its own id and role, and its token only
 
   reset();
   expect(await restore(bundle, ben)).toMatchObject({ credentials: 'kept' });
-  expect(read(ben, 'sync-meta.json')).toEqual({ ...joined, relayPushed: ['m'] });
+  expect(read(ben, 'sync-meta.json')).toEqual({ ...joined, relayPushed: ['m'], inherits: true });
   expect(read(ben, 'config.json')).toEqual({
     setupComplete: true,
     familyName: 'Finch',

@@ -55,8 +55,10 @@ export function settleIn(
   // Under another computer's id this one would be handed that one's mail. Without any it makes a new one.
   change<SyncMeta>(restored, META, (meta) => {
     const replaces = credentials === 'kept' ? own.replaces : meta.deviceId;
+    // What phones have sent since to the computer whose backup it is, they tell nobody again.
+    const inherits = meta.deviceId === own.deviceId ? own.inherits : true;
     Object.assign(meta, { deviceId: own.deviceId, folder: own.folder, replaces });
-    if (credentials === 'kept') Object.assign(meta, pick(own, PLACE));
+    if (credentials === 'kept') Object.assign(meta, pick(own, PLACE), { inherits });
     else if (meta.relayUrl !== relayOf(dataDir, settings)) delete meta.relayUrl;
   });
   change<Config>(restored, CONFIG, (config) => {

@@ -8,9 +8,8 @@ import { join } from 'node:path';
 import { setImmediate as othersTurn } from 'node:timers/promises';
 import type { sync } from '../../shared/bridge/sync';
 import type { Handlers } from '../../shared/bridge/table';
-import { sizeOfCarried } from '../../shared/document/carried';
-import { eachFile, FILES } from '../../shared/document/files';
 import type { Failure, Result } from '../../shared/result';
+import { carriedSize } from '../archive/carried';
 import { _atomicWriteSync } from '../core/atomic-write';
 import { _decBlob, _encBlob } from '../core/envelope';
 import { inWords } from '../core/failures';
@@ -103,8 +102,7 @@ export function syncChannels(options: FolderSyncOptions): Handlers<typeof sync> 
     const told: Told[] = [];
     for (const item of events) {
       const photo = _photoFile({ ...item }, dataDir);
-      let size = photo?.size ?? 0;
-      eachFile(FILES.op, item, (path) => void (size += sizeOfCarried(path)));
+      const size = (photo?.size ?? 0) + carriedSize(item);
       const mark = createHmac('sha256', key).update(JSON.stringify([item, photo]));
       told.push({ item, size, mark: mark.digest('hex') });
       if (told.length % STEP === 0) await othersTurn();

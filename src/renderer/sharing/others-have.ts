@@ -14,7 +14,7 @@ import { heldInList } from './about-lists';
 import { deletedBy, goneIds } from './gone';
 import { isDeletion } from './kinds';
 import { stampChange } from './latest';
-import { isNoteOfOwn, keepsArchive } from './stays-here';
+import { isNobodyElses, keepsArchive } from './stays-here';
 
 /** What a change leaves behind beside the parts that a parent has written. */
 const MARKS = ['updatedAt', '_at', '_healthUpdatedAt', 'was'];
@@ -91,7 +91,7 @@ export function noteOwnChange(record: object, before?: object | null): void {
   const known = own(othersHave(), id);
   const was = before === undefined ? seen.get(id) : before;
   // What is made of an e-mail or a moment here may be made of it elsewhere too, without what was changed here since.
-  const mine = isNoteOfOwn(known) && { _madeHere: null };
+  const mine = isNobodyElses(known) && { _madeHere: null };
   const others = was ? { ...changedParts(asOthersHave(was as Fields, known), now), ...mine } : null;
   noteOthers(id, others);
   noteSeen(now);

@@ -34,13 +34,13 @@ export function isMadeHere({ id, _role, addedAt }: Pick<Moment, 'id' | '_role' |
   const others = own((state.config._othersHave ?? {}) as Fields, id);
   const { flippedAt } = _sync.relay;
   return (
-    isNoteOfOwn(others) ||
+    isNobodyElses(others) ||
     (!_role && asTime(addedAt) > (Number(flippedAt) || Date.parse(`${flippedAt}`) || 0))
   );
 }
 
-/** Of a record that nobody else has. */
-export function isNoteOfOwn(others: unknown): boolean {
+/** Of what is kept in `_othersHave`: whether it speaks of a record that nobody else has. */
+export function isNobodyElses(others: unknown): boolean {
   return others === null || (isRecord(others) && '_madeHere' in others);
 }
 

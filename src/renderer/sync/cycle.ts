@@ -30,6 +30,7 @@ import { notInStep, refreshSyncStatus, sayStatus, withoutConnection } from './st
 /** How long after a delivery this computer looks whether that was all. */
 const LOOK_AGAIN = 1500;
 const A_FRAME = 30;
+/** So long a parent has what the pass before has told them. */
 const TO_READ = 5000;
 const NOT_SAVED = '⚠️ What arrived couldn’t be saved: this computer’s disk takes nothing. Make some room.';
 

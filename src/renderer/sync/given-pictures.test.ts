@@ -6,9 +6,9 @@ import { ensureLettersCards, ensureLists, ensureMemory, state } from '../core/st
 import { _sync } from '../core/sync-state';
 import { stampChange } from '../sharing/latest';
 import { noArrivals } from './arrivals';
+import { saveArrived } from './calendar-writes';
 import { foldOp } from './fold';
 import { noteGiven } from './given-pictures';
-import { saveArrived } from './calendar-writes';
 
 provide({ stampChange, _drainedItemPath: () => '' });
 

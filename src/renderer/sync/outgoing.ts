@@ -22,7 +22,7 @@ import { tellKeptChanges } from './on-others-copy';
 import { isFromPhones } from './phones-news';
 import { knownNames, withMaker, withoutFilm } from './seed-corpus';
 import { pushToFolder } from './shared-folder';
-import { accountsSeen } from './status';
+import { accountsSeen, notInStep } from './status';
 
 const TOO_LARGE =
   'Something you added is too large for your family’s relay and stays on this computer. Everything else was sent.';
@@ -77,7 +77,7 @@ async function pushAll(isAsked: boolean): Promise<string> {
   const handed = [...state.listOps];
   const answer = await pushToFolder(handed, isAsked).catch(failure);
   _sync.unsent = answer.ok ? '' : answer.error || 'failed';
-  if (!answer.ok) return problemOf(answer);
+  if (!answer.ok) return notInStep('folder');
   if (!answer.isMore) noteTaken(handed);
   return '';
 }

@@ -6,6 +6,7 @@ import { $, toast } from '../core/basics';
 import { fmtWhen } from '../core/dates';
 import { call } from '../core/hooks';
 import { _sync } from '../core/sync-state';
+import { otherComputers } from '../sharing/other-computers';
 import { FROM_PHONE } from './media/unnamed';
 import { arePhonesBehind } from './snapshot/push';
 import { isHelped, phonesLostUntil } from './tell-returned';
@@ -14,7 +15,7 @@ const DAY = 86_400_000;
 const RESYNC_AWAY_MS = 7 * DAY;
 const CATCHING_UP =
   '⏳ Catching up — a full family copy arrives automatically when the other computer is next open.';
-const PHONES_LOST = `💤 This computer was off for more than a month, and what your phone sends is kept no longer than that. Photos of that time come into the folder “${FROM_PHONE}”. Captions, notes, dates and lists may be missing here, and what you have deleted may be back: your phone still shows the latest.`;
+const PHONES_LOST = `💤 For more than a month none of your computers was on, and what your phone sends is kept no longer than that. Photos of that time come into the folder “${FROM_PHONE}”. Captions, notes, dates and lists may be missing here, and what you have deleted may be back: your phone still shows the latest.`;
 
 /** What the relay saw of a device, in milliseconds. */
 interface Seen {
@@ -63,8 +64,9 @@ export function clearSeen(): void {
 }
 
 export function updateMachineSeen(roster: Roster): void {
-  const others = Object.entries(roster.roster)
-    .filter(([id, { kind }]) => id !== roster.self && !isPhone(id) && kind !== 'phone')
+  // The one whose backup lives on here has broken, or stays closed.
+  const others = otherComputers(roster)
+    .filter(([id]) => id !== _sync.relay.replaces)
     .flatMap(([id, member]) => worryAbout(roster.devices[id] ?? {}, member) || []);
   const worries = phonesLostUntil(roster) ? [PHONES_LOST, ...others] : others;
   const { lastPull } = _sync.relay;

@@ -166,6 +166,7 @@ test.each<[string, Partial<Roster>, lines: string[], typeof seat?]>([
     { roster: { b: { ...member, stale: true } } },
     ['', '🖥 The other family computer hasn’t synced in 30+ days', ''],
   ],
+  ['one that this one has replaced', { roster: { old: { ...member, stale: true } } }, ['', '', '']],
   [
     'one that is back',
     { roster: { b: { seedDue: { at: 1 } } } },
@@ -184,7 +185,7 @@ test.each<[string, Partial<Roster>, lines: string[], typeof seat?]>([
   ],
 ])('the sheet tells of %s', async (_, roster, lines, taken = null) => {
   seat = taken;
-  _sync.relay.lastPull = null;
+  Object.assign(_sync.relay, { lastPull: null, replaces: 'old' });
   await updatePhoneSeen({ self: 'me', devices: {}, roster: {}, ...roster });
   const shown = ['syncPhone', 'syncMachine'].map((id) => $(id).textContent);
   const resync = $('syncResync').hidden ? '' : $('syncResyncText').textContent;

@@ -7,6 +7,7 @@ import type { Milliseconds } from '../../shared/document';
 import { asTime, mapIn, type Fields } from '../../shared/ops-reducer/foreign';
 import { myRole } from '../core/basics';
 import { saveConfig, state } from '../core/state';
+import { _sync } from '../core/sync-state';
 import { isAuthor, speaks } from '../sharing/author';
 import { forBothParents } from '../sharing/door';
 import { kindOf } from '../sharing/kinds';
@@ -85,7 +86,11 @@ export async function endOwnWait(answer: Roster): Promise<void> {
 
 /** Whether another computer adds to the family, and can tell this one what it lacks. */
 export function isHelped(answer: Roster): boolean {
-  return helpers(answer).length > 0;
+  const { roster, devices, self } = answer;
+  // It broke or was sold, and its backup lives on here.
+  const isOver = (id: string) =>
+    id === _sync.relay.replaces && asTime(devices[id]?.at) < asTime(roster[self]?.joinedAt);
+  return helpers(answer).some(([id]) => !isOver(id));
 }
 
 function helpers(answer: Roster): [id: string, device: Device][] {
@@ -96,14 +101,20 @@ function helpers(answer: Roster): [id: string, device: Device][] {
 }
 
 /**
- * Until when the family has lost what its phones sent: the computer that speaks for it was off for so long that the relay has let
- * go of that, and so was every other one. 0 when it wasn't, and once the phones themselves show nothing of it any more.
+ * Until when the family has lost what its phones sent: no computer of its own was on for so long that the relay has let go of that.
+ * 0 when one was, and once the phones themselves show nothing of it any more.
  */
 export function phonesLostUntil(answer: Roster): Milliseconds {
-  const backAt = asTime(answer.roster[answer.self]?.rejoinedAt);
+  const { roster, devices, self } = answer;
+  const others = helpers(answer);
+  // A new one may stand in for one that broke as long ago.
+  const newAt = asTime(roster[self]?.joinedAt);
+  const lastOn = Math.max(...others.map(([id]) => asTime(devices[id]?.at)));
+  const isLate = lastOn > 0 && lastOn < newAt - MONTH;
+  const backAt = asTime(roster[self]?.rejoinedAt) || (isLate ? newAt : 0);
   const wasInUse = ({ joinedAt, rejoinedAt, stale }: Device) =>
     !stale && Math.max(asTime(joinedAt), asTime(rejoinedAt)) < backAt - MONTH;
-  const isLost = isAuthor() && !helpers(answer).some(([, device]) => wasInUse(device));
+  const isLost = isAuthor() && !others.some(([, device]) => wasInUse(device));
   return isLost && relayTime(answer) - backAt < MONTH ? backAt : 0;
 }
 

@@ -155,6 +155,7 @@ function leaveBehind(keeping: Keeping): (() => Promise<boolean>)[] {
   }
   if (!keeping.people) {
     state.people = [];
+    delete config._formerNames;
     saves.push(savePeople);
   }
   return saves;

@@ -80,10 +80,10 @@ export interface Config {
   _at?: Times;
   /** What was deleted, by the records' ids. The lasting marks of folders, people and moments are the family's own. */
   _gone?: Times;
-  /** Of contacts that were deleted, by their ids: they stay on the moments that they are tagged in. */
-  _formerNames?: { [personId: string]: string };
   /** What each of them was (`sharing/gone`). */
   _goneAs?: { [id: string]: string };
+  /** What deleted contacts were called, by their ids: they stay on the moments that they are tagged in. */
+  _formerNames?: { [personId: string]: string };
   /** Until when each other computer has all that this one sent, by the relay's clock. */
   _heardUntil?: Times;
   /** Since when something is missing that both parents should have. */

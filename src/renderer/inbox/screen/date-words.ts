@@ -1,16 +1,16 @@
 // What a date that an e-mail names says beside its day: how long it runs, how often it returns, whether the e-mail's weekday
 // fits it, and whether it has passed.
 
-import { WEEKDAYS } from '../../../shared/days';
+import { getTodayStr, WEEKDAYS } from '../../../shared/days';
 import type { Proposal } from '../../../shared/document';
 import { toDate } from '../../core/dates';
 
 type Dated = Partial<Proposal>;
 
-/** On its last day it isn't past, and a series never is. The day is the phones': that of UTC. */
+/** On its last day it isn't past, and a series never is. */
 export function _isPastDateDesk(p: Dated | null | undefined, now = new Date()): boolean {
   if (!p?.date || p.recurring) return false;
-  return (p.dateEnd || p.date) < now.toISOString().slice(0, 10);
+  return (p.dateEnd || p.date) < getTodayStr(now);
 }
 
 /** " – Fri, 12 Feb" */

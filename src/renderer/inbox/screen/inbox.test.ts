@@ -12,6 +12,7 @@ import { _sync } from '../../core/sync-state';
 import { switchView } from '../../core/views';
 import { _inboxHousekeep, _inboxStaleIds } from './housekeeping';
 import { inboxScreen } from './index';
+import { _isPastDateDesk } from './date-words';
 import { eventNotesFrom } from './event-notes';
 import { getContactName } from './contacts';
 import { approveProposal } from './to-calendar';
@@ -210,6 +211,12 @@ test('each date says when it is and whether the calendar has it; those that have
   for (const proposal of state.inbox[0]!.proposals!) proposal.dismissed = true;
   renderInbox();
   expect(card()).not.toContain('found');
+});
+
+test('what is on tonight isn’t gone in the evening', () => {
+  onTestFinished(() => void vi.unstubAllEnvs());
+  vi.stubEnv('TZ', 'America/New_York');
+  expect(_isPastDateDesk({ date: '2026-06-15' }, new Date(2026, 5, 15, 21))).toBe(false);
 });
 
 const swim = { title: 'Swim', source: 'email', scope: 'shared', kidId: 'ava' };

@@ -19,6 +19,11 @@ test.each<[string, Roster['roster'], isLost: boolean]>([
   ['there is no other computer', {}, true],
   ['the other computer was off as well', { his: { joinedAt: ago(600), stale: true } }, true],
   ['the other computer was in use', { his: { joinedAt: ago(600) } }, false],
+  [
+    'it stands in for one that broke',
+    { me: { joinedAt: ago(2) }, old: { joinedAt: ago(600), stale: true } },
+    true,
+  ],
 ])(
   'photos that a phone sent while this one was off for a summer show where %s',
   async (_, others, isLost) => {
@@ -55,7 +60,11 @@ test.each<[string, Roster['roster'], isLost: boolean]>([
     ensureLettersCards();
     document.body.innerHTML = '<p id="syncMachine"></p>';
     const me = { joinedAt: ago(500), rejoinedAt: ago(2) };
-    const devices = { me: { role: 'admin', at: Date.now() }, his: { role: 'coparent' } };
+    const devices = {
+      me: { role: 'admin', at: Date.now() },
+      his: { role: 'coparent' },
+      old: { role: 'admin', at: ago(50) },
+    };
     const answer = { ok: true, self: 'me', devices, roster: { me, ...others } } as const;
     await becomesAuthor(answer);
     await seedSometimes(answer);

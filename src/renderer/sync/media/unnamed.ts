@@ -1,4 +1,4 @@
-// Photos and clips that the phones sent while this computer was off for so long that the relay has let go of the moments which
+// Photos and clips that the phones sent while no computer was on, for so long that the relay has let go of the moments which
 // would show them. The files still come home.
 
 import type { Folder, Milliseconds } from '../../../shared/document';
