@@ -13,8 +13,8 @@ const SENDERS = {
   'import-cloud/upload-item.ts': 'itself, as below',
   'relay/media/outbox-flush.ts': 'itself, as below',
   // Straight out of an export: nothing of it was ever here, and a parent pressed Send.
-  'memories/put-tier.ts': 'a parent',
-  'memories/send-moments.ts': 'a parent',
+  'memories/upload/put-tier.ts': 'a parent',
+  'memories/upload/send-moments.ts': 'a parent',
   'relay/media/publish.ts': 'the page’s door',
   'relay/push.ts': 'the page’s door',
   'relay/snapshot.ts': 'the page’s door',
@@ -45,7 +45,7 @@ const CALLERS = {
   'renderer/settings/cards/terms.ts': 'an address',
   // Words of their own, which ask nobody outside.
   'host/core/machine-key.ts': 'nothing',
-  'host/memories/reservation-lock.ts': 'nothing',
+  'host/memories/upload/reservation-lock.ts': 'nothing',
   'renderer/folders/delete.ts': 'nothing',
 };
 

@@ -6,7 +6,7 @@ import { sampleFamily } from '../../tools/sample-family';
 import { createKinhaven } from '../shared/bridge/index';
 import { defaultSettings } from '../shared/settings';
 import { hasAction } from './core/actions';
-import { listenForDialogs } from './core/dialogs';
+import { listenForDialogs } from './core/forms/dialogs';
 import { isProvided, type Hooks } from './core/hooks';
 import { loadAll, startPage, state } from './core/state';
 import { _sync } from './core/sync-state';

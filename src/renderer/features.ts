@@ -4,7 +4,7 @@
 import { calendar } from './calendar';
 import { calendarViews } from './calendar/views';
 import { coParent } from './co-parent';
-import { carriedPictures } from './core/carried';
+import { carriedPictures } from './core/records/carried';
 import { dataHub } from './data-hub';
 import { folders } from './folders';
 import { gallery } from './gallery';

@@ -23,7 +23,7 @@ import { beAuthor } from './sharing/fake-author';
 import { syncNow } from './sync/cycle';
 import { publishRequestedThumbs } from './sync/media/pictures';
 import { publishRecentMedia } from './sync/media/recent';
-import { maybeSeedCoParents } from './sync/seeding';
+import { maybeSeedCoParents } from './sync/returned/seeding';
 import { runFlip } from './sync/snapshot/flip';
 import { snapshotStep } from './sync/snapshot/push';
 

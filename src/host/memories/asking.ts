@@ -1,8 +1,8 @@
 // What a run does when the download window or a part of the export needs a parent.
 
 import type { AutoStopReason } from '../../shared/bridge/snap-window';
-import type { Reporting } from './pass-tools';
-import { isStreamPart, type SnapRun } from './records';
+import type { Reporting } from './tools/pass-tools';
+import { isStreamPart, type SnapRun } from './tools/records';
 
 type Asking = Pick<Reporting, '_srWrite' | '_srLoad' | '_srLog' | '_srProgress'>;
 

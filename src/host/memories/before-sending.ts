@@ -2,9 +2,9 @@
 // relay already.
 
 import { tierKeys } from '../runs/tier-keys';
-import type { Engine } from './engine';
-import { _srMapOf } from './live-state';
-import { type SnapEntry, type SnapItem, type SnapRun, SR_RETRYABLE, type Tier } from './records';
+import type { Engine } from './tools/engine';
+import { _srMapOf } from './tools/live-state';
+import { type SnapEntry, type SnapItem, type SnapRun, SR_RETRYABLE, type Tier } from './tools/records';
 
 type Writing = Pick<Engine, '_srWrite'>;
 

@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { closeOutdated, closeRun } from './close-run';
-import type { SnapRun } from './records';
+import type { SnapRun } from './tools/records';
 import { anItem, aPart, aWindowRun, testEngine } from './testing';
 
 test.each<[string, boolean, Partial<SnapRun>]>([

@@ -1,7 +1,7 @@
 // Of some runs nobody wants to hear any more. What has landed of them still reaches the family.
 
-import type { Engine } from './engine';
-import { isStreamPart, type SnapRun } from './records';
+import type { Engine } from './tools/engine';
+import { isStreamPart, type SnapRun } from './tools/records';
 
 type Closing = Pick<Engine, 'now' | '_srWrite' | '_srWorkClean'>;
 

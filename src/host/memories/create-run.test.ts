@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type ZipItem, zipBytes } from '../imports/zip/testing/zip-writer';
 import { _srCreate } from './create-run';
-import type { SnapRun } from './records';
+import type { SnapRun } from './tools/records';
 import { type TestEngine, testEngine } from './testing';
 
 let engine: TestEngine;

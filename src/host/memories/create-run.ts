@@ -2,13 +2,20 @@
 
 import type { Failure } from '../../shared/result';
 import { validatePart } from '../imports/zip/snap-stream';
-import type { Engine } from './engine';
-import { _srExpandPaths, _srIndexZip, _srWalkDir, byCode, folderStamps, readRowsOf } from './index-parts';
-import { newRunId } from './journal';
-import type { MemoryRow } from './match';
-import { _srMatch } from './match-run';
+import type { Engine } from './tools/engine';
+import {
+  _srExpandPaths,
+  _srIndexZip,
+  _srWalkDir,
+  byCode,
+  folderStamps,
+  readRowsOf,
+} from './export/index-parts';
+import { newRunId } from './tools/journal';
+import type { MemoryRow } from './export/match';
+import { _srMatch } from './export/match-run';
 import { newRun } from './new-run';
-import { _srItemOf, type FilePart, type IndexedFile, type SnapRun } from './records';
+import { _srItemOf, type FilePart, type IndexedFile, type SnapRun } from './tools/records';
 
 /** What the parts hold together. */
 interface Found {

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { _srAutoListed, _srAutoPressed, _srAutoWant, _srClick } from './download-requests';
-import type { PauseReason } from './pass-tools';
-import type { SnapRun, StreamPart } from './records';
+import type { PauseReason } from './tools/pass-tools';
+import type { SnapRun, StreamPart } from './tools/records';
 import type { RunLoop } from './run-loop';
 import { aPart, aRun, aWindow, aWindowRun, type TestEngine, testEngine } from './testing';
 

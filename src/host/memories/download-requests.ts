@@ -3,18 +3,18 @@
 
 import type { Failure } from '../../shared/result';
 import { _srNeedsClick } from './asking';
-import { linkLifetime } from './link-lifetime';
-import { _srHostOf } from './links';
-import { _srMapOf } from './live-state';
-import { partLabel, partNumberOf } from './names';
-import { isStreamPart, type SnapRun, type StreamPart } from './records';
+import { linkLifetime } from './tools/link-lifetime';
+import { _srHostOf } from './tools/links';
+import { _srMapOf } from './tools/live-state';
+import { partLabel, partNumberOf } from './export/names';
+import { isStreamPart, type SnapRun, type StreamPart } from './tools/records';
 import type { RunLoop } from './run-loop';
 import { isAllTried, noteDownload } from './stream/in-vain';
 import { letRest } from './stream/resting';
 import { _srHeadOf, _srNextPart, _srResumeRoom } from './stream/part-queue';
-import { SR_PRESS_TIMES, SR_RESUME_REASONS } from './tuning';
+import { SR_PRESS_TIMES, SR_RESUME_REASONS } from './tools/tuning';
 import type { CaughtDownload, WantedPart } from './window/engine-side';
-import { _srGB, _srSizeOf } from './words';
+import { _srGB, _srSizeOf } from './tools/words';
 
 type Verdict = 'starting' | 'queued' | 'already';
 

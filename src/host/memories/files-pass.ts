@@ -3,15 +3,15 @@
 import { IC_TIER_EST, IC_VIDEO_FLOOR_EST } from '../runs/media-sizes';
 import { IC_BATCH_MAX_EVENTS } from '../runs/post-moments';
 import { reserve, type Wanted } from '../runs/reservation';
-import type { SeenMaps } from './claims';
-import { whyPartFails, zipReaders } from './item-source';
-import type { Passing, Stopped } from './pass-tools';
-import type { SnapItem, SnapRun } from './records';
+import type { SeenMaps } from './upload/claims';
+import { whyPartFails, zipReaders } from './upload/item-source';
+import type { Passing, Stopped } from './tools/pass-tools';
+import type { SnapItem, SnapRun } from './tools/records';
 import { _srReleasePart } from './release-part';
-import { _srSend } from './send-moments';
+import { _srSend } from './upload/send-moments';
 import type { Ended } from './states';
-import { SR_HEADROOM } from './tuning';
-import { _srItem } from './upload-item';
+import { SR_HEADROOM } from './tools/tuning';
+import { _srItem } from './upload/upload-item';
 
 const PROGRESS_MS = 400;
 

@@ -30,8 +30,8 @@ import {
   _srAutoWant,
   _srClick,
 } from './download-requests';
-import { createEngine, type EngineOptions } from './engine';
-import { oneAtATime } from './read-caption';
+import { createEngine, type EngineOptions } from './tools/engine';
+import { oneAtATime } from './upload/read-caption';
 import { createRunLoop, NO_SUCH_RUN, NOT_ARCHIVE, type RunLoopOptions } from './run-loop';
 import { createWindowRuns } from './window-runs';
 import type { WindowEngine } from './window/engine-side';

@@ -1,6 +1,6 @@
-import type { Engine } from './engine';
-import { _srFolder } from './family-folder';
-import type { SnapRun } from './records';
+import type { Engine } from './tools/engine';
+import { _srFolder } from './upload/family-folder';
+import type { SnapRun } from './tools/records';
 
 /** A run of which nothing has gone anywhere yet. */
 export function newRun(

@@ -1,5 +1,5 @@
-import type { Engine } from './engine';
-import type { SnapRun } from './records';
+import type { Engine } from './tools/engine';
+import type { SnapRun } from './tools/records';
 
 /** Once nothing waits for a part it's done. One that the app downloaded goes, unless a memory in it was held. */
 export function _srReleasePart(

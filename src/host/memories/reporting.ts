@@ -1,9 +1,9 @@
 // Tells the page, and the desktop around it, how a run stands.
 
 import type { SnapSummary } from '../../shared/bridge/snap-run';
-import type { Engine } from './engine';
-import type { Reporting } from './pass-tools';
-import type { SnapRun } from './records';
+import type { Engine } from './tools/engine';
+import type { Reporting } from './tools/pass-tools';
+import type { SnapRun } from './tools/records';
 import { isOver } from './standing';
 import { _srAskHead } from './stream/part-queue';
 import { _srSummary, type SummaryOptions } from './summary';

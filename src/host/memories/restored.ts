@@ -3,11 +3,11 @@
 
 import type { Host } from '../core/host';
 import { safeSegment } from '../core/win-names';
-import { createSnapJournals } from './journal';
-import { createLiveState } from './live-state';
-import { isStreamPart } from './records';
+import { createSnapJournals } from './tools/journal';
+import { createLiveState } from './tools/live-state';
+import { isStreamPart } from './tools/records';
 import { step } from './states';
-import { readTuning } from './tuning';
+import { readTuning } from './tools/tuning';
 
 /** Throws when the disk refuses. */
 export function pauseRestoredMemories(host: Pick<Host, 'dataDir' | 'now'>): void {

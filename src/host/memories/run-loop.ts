@@ -10,19 +10,19 @@ import { listedMedia } from '../runs/listed-media';
 import { quietly } from '../core/quietly';
 import { enterAccount, holdWaiting, leaveOutSent, markLanded, takeUpHeld } from './before-sending';
 import { closeOutdated } from './close-run';
-import { _srNamespace } from './content-id';
-import type { Engine } from './engine';
+import { _srNamespace } from './upload/content-id';
+import type { Engine } from './tools/engine';
 import { canGoOn, filesPass } from './files-pass';
-import { isOfAccount } from './journal';
-import { _srNoUrl } from './links';
-import type { Passing, PauseReason } from './pass-tools';
-import type { SnapRun } from './records';
+import { isOfAccount } from './tools/journal';
+import { _srNoUrl } from './tools/links';
+import type { Passing, PauseReason } from './tools/pass-tools';
+import type { SnapRun } from './tools/records';
 import { createReporting, type ReportingOptions, type Reports } from './reporting';
 import { isOver, standingOf } from './standing';
 import { type Ended, QUIT, settle, step } from './states';
 import { createStayingAwake, type Rest } from './staying-awake';
 import { _srStreamPass } from './stream/stream-pass';
-import { isDiskFull } from './upload-failure';
+import { isDiskFull } from './upload/upload-failure';
 
 export interface RunLoopOptions
   extends Pick<ReportingOptions, 'setBadge'>, Pick<Passing, 'archive' | '_srOcr'> {

@@ -2,8 +2,8 @@
 // answer.
 
 import type { SnapStanding } from '../../shared/bridge/snap-run';
-import type { Engine } from './engine';
-import type { SnapRun } from './records';
+import type { Engine } from './tools/engine';
+import type { SnapRun } from './tools/records';
 import { _srHeadOf } from './stream/part-queue';
 
 /** As long as its window is open, parts may come. */

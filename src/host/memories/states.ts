@@ -2,10 +2,10 @@
 
 import type { DiskShortage } from '../../shared/bridge/snap-run';
 import { isWaiting } from './before-sending';
-import type { Engine } from './engine';
-import type { PauseReason, Stopped } from './pass-tools';
-import type { SnapRun } from './records';
-import { SR_HEADROOM } from './tuning';
+import type { Engine } from './tools/engine';
+import type { PauseReason, Stopped } from './tools/pass-tools';
+import type { SnapRun } from './tools/records';
+import { SR_HEADROOM } from './tools/tuning';
 
 /** Why a run was interrupted whose pass wrote no end. */
 export const QUIT = 'quit';

@@ -1,7 +1,7 @@
 // A run may take a night: it keeps the computer awake, and rests while that sleeps all the same or runs on its battery.
 
 import type { PowerChange, Shell } from '../../shell/index';
-import type { PauseReason } from './pass-tools';
+import type { PauseReason } from './tools/pass-tools';
 
 export type Rest = Exclude<PauseReason, 'person'>;
 

@@ -1,7 +1,7 @@
 import { afterEach, expect, test } from 'vitest';
 import type { SnapStanding } from '../../shared/bridge/snap-run';
 import type { AutoStatus } from '../../shared/bridge/snap-window';
-import type { SnapRun } from './records';
+import type { SnapRun } from './tools/records';
 import { _srSummary } from './summary';
 import { anItem, aPart, aRun, aWindow, aWindowRun, type TestEngine, testEngine } from './testing';
 

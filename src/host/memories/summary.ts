@@ -8,13 +8,13 @@ import type {
   SnapSummary,
 } from '../../shared/bridge/snap-run';
 import type { AutoStatus } from '../../shared/bridge/snap-window';
-import type { Engine } from './engine';
-import { isStreamPart, type MissingRows, type SnapRun, SR_RETRYABLE } from './records';
-import { _srDownloading, _srModeNow, _srOrd } from './room';
+import type { Engine } from './tools/engine';
+import { isStreamPart, type MissingRows, type SnapRun, SR_RETRYABLE } from './tools/records';
+import { _srDownloading, _srModeNow, _srOrd } from './tools/room';
 import { goneAt, standingOf } from './standing';
 import { isInVain } from './stream/in-vain';
 import { _srHeadOf } from './stream/part-queue';
-import { _srCapSay } from './words';
+import { _srCapSay } from './tools/words';
 
 export interface SummaryOptions extends Engine {
   /** Whether the computer is being kept awake for a run. */

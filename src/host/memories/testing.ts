@@ -4,11 +4,11 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { defaultSettings } from '../../shared/settings';
-import { createEngine, type DownloadWindow, type Engine, type EngineOptions } from './engine';
-import { newRunId } from './journal';
+import { createEngine, type DownloadWindow, type Engine, type EngineOptions } from './tools/engine';
+import { newRunId } from './tools/journal';
 import { newRun } from './new-run';
-import type { SnapItem, SnapRun, StreamPart } from './records';
-import { StreamError } from './stream-error';
+import type { SnapItem, SnapRun, StreamPart } from './tools/records';
+import { StreamError } from './tools/stream-error';
 import { NO_WINDOW } from './window/no-window';
 
 export interface TestEngine extends Engine {

@@ -3,16 +3,16 @@
 import { mkdirSync } from 'node:fs';
 import type { SnapWindowAnswer } from '../../shared/bridge/snap-window';
 import type { Failure } from '../../shared/result';
-import { isOfAccount, newRunId } from './journal';
+import { isOfAccount, newRunId } from './tools/journal';
 import { newRun } from './new-run';
-import type { SnapRun } from './records';
+import type { SnapRun } from './tools/records';
 import type { RunLoop } from './run-loop';
 import { isOver, standingOf } from './standing';
 import { step } from './states';
 import { NO_WINDOW } from './window/no-window';
 import { PARTITION_DIR_RE } from './window/sign-ins';
 import type { SnapWindow } from './window/snap-window';
-import { namesIn } from './work-folders';
+import { namesIn } from './tools/work-folders';
 
 export interface WindowRunsOptions {
   loop: RunLoop;

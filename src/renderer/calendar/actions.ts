@@ -3,9 +3,9 @@
 import { _calAddDaysStr, fmtDate, getTodayStr } from '../../shared/days';
 import type { DayText } from '../../shared/document';
 import { attempt, toast } from '../core/basics';
-import { dateField, datesAreWhole, dayIn } from '../core/date-field';
+import { dateField, datesAreWhole, dayIn } from '../core/forms/date-field';
 import { writeDate } from '../core/dates';
-import { openDialog, type Dialog } from '../core/dialogs';
+import { openDialog, type Dialog } from '../core/forms/dialogs';
 import { call } from '../core/hooks';
 import { html } from '../core/markup';
 import { state } from '../core/state';

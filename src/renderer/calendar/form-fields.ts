@@ -1,9 +1,9 @@
 // The markup of the event form, filled with an event.
 
-import { chip } from '../core/fields';
+import { chip } from '../core/forms/fields';
 import { html, type Html, type Value } from '../core/markup';
 import type { CalendarEvent } from '../../shared/document';
-import { dateField } from '../core/date-field';
+import { dateField } from '../core/forms/date-field';
 import { archiveWords, sharedRecordWords } from '../sharing/stays-here';
 import { _calRecLabel, WD_SHORT } from './labels';
 

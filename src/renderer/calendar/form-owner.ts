@@ -1,7 +1,7 @@
 // "Whose event?" in the event form: one or both parents, or one child.
 
 import { $, _whoName } from '../core/basics';
-import { chip } from '../core/fields';
+import { chip } from '../core/forms/fields';
 import { html, render } from '../core/markup';
 import { state } from '../core/state';
 import { kidLabel } from './owners';

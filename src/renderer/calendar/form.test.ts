@@ -2,7 +2,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { CalendarEvent } from '../../shared/document';
 import { listenForActions } from '../core/actions';
-import { listenForDialogs } from '../core/dialogs';
+import { listenForDialogs } from '../core/forms/dialogs';
 import { fakeBridge } from '../core/fake-bridge';
 import { provide } from '../core/hooks';
 import { state } from '../core/state';

@@ -3,13 +3,13 @@
 import { fmtDate, getTodayStr } from '../../shared/days';
 import type { CalendarEvent, DayText, TimeText } from '../../shared/document';
 import { $, myRole, toast } from '../core/basics';
-import { changedFields } from '../core/changed-fields';
-import { datesAreWhole, dayIn } from '../core/date-field';
+import { changedFields } from '../core/forms/changed-fields';
+import { datesAreWhole, dayIn } from '../core/forms/date-field';
 import { toDate, writeDate } from '../core/dates';
-import { openConfirm, type Dialog } from '../core/dialogs';
+import { openConfirm, type Dialog } from '../core/forms/dialogs';
 import { call } from '../core/hooks';
 import { refreshCurrentView } from '../core/views';
-import { openWriting } from '../core/writing-dialog';
+import { openWriting } from '../core/forms/writing-dialog';
 import { isShared } from '../sharing/scopes';
 import { keepsArchive, mayHide, privateFromNow, saidHere } from '../sharing/stays-here';
 import { openBumpChooser, showSaved, toggleCalDone } from './actions';

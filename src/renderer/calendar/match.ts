@@ -2,7 +2,7 @@
 
 import { calendarMatch, type CalendarMatch, type Proposed } from '../../shared/mail-text';
 import { _niceDate } from '../core/dates';
-import { ask } from '../core/dialogs';
+import { ask } from '../core/forms/dialogs';
 import { state } from '../core/state';
 import { areSiblings } from './owners';
 

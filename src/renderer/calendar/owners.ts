@@ -2,7 +2,7 @@
 
 import type { CalendarEvent, Child } from '../../shared/document';
 import { $, _whoName, kidById } from '../core/basics';
-import { chip } from '../core/fields';
+import { chip } from '../core/forms/fields';
 import { html, render, type Html } from '../core/markup';
 import { state } from '../core/state';
 import { refreshCurrentView } from '../core/views';

@@ -3,7 +3,7 @@
 
 import type { CalendarEvent, Milliseconds, Times } from '../../shared/document';
 import { toast } from '../core/basics';
-import { ask } from '../core/dialogs';
+import { ask } from '../core/forms/dialogs';
 import { call } from '../core/hooks';
 import { state } from '../core/state';
 import { refreshCurrentView } from '../core/views';

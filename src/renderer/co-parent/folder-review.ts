@@ -2,7 +2,7 @@
 
 import type { Folder } from '../../shared/document';
 import { $, toast } from '../core/basics';
-import { ensureFolders } from '../core/ensure-folders';
+import { ensureFolders } from '../core/records/ensure-folders';
 import { html, render, type Html } from '../core/markup';
 import { state } from '../core/state';
 import { refresh } from '../core/views';

@@ -3,7 +3,7 @@ import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { EmailPayload } from '../../shared/bridge/relay-rail';
 import type { Config } from '../../shared/document';
 import { listenForActions } from '../core/actions';
-import { listenForDialogs } from '../core/dialogs';
+import { listenForDialogs } from '../core/forms/dialogs';
 import { fakeBridge, type Answers } from '../core/fake-bridge';
 import { state } from '../core/state';
 import { coParent } from '.';

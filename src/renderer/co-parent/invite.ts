@@ -4,8 +4,8 @@
 import type { RelayAnswer } from '../../shared/bridge/relay-rail';
 import { $, toast } from '../core/basics';
 import { _copyText } from '../core/clipboard';
-import { titled } from '../core/dialog-title';
-import { openDialog, type Dialog } from '../core/dialogs';
+import { titled } from '../core/forms/dialog-title';
+import { openDialog, type Dialog } from '../core/forms/dialogs';
 import { html, type Html } from '../core/markup';
 import { saveConfig, state } from '../core/state';
 import { refresh } from '../core/views';

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test } from 'vitest';
 import { actions, listenForActions } from './actions';
-import { openDialog } from './dialogs';
+import { openDialog } from './forms/dialogs';
 import { html, update } from './markup';
 
 test('a double click takes one row, answers no question, and turns two pages', () => {

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test } from 'vitest';
-import { openDialog } from './dialogs';
+import { openDialog } from './forms/dialogs';
 import { watchFocus } from './focus';
 import { html, update } from './markup';
 

@@ -13,13 +13,13 @@ import type {
 } from '../../shared/document';
 import { sharedLists } from '../../shared/ops-reducer/shared-records';
 import { wellFormedList } from '../../shared/well-formed';
-import { _backfillFolderTombstones, ensureFolders } from './ensure-folders';
+import { _backfillFolderTombstones, ensureFolders } from './records/ensure-folders';
 import { call } from './hooks';
-import { allMoments, setFirstMoments, setMoments } from './long-timeline';
-import { withoutPages } from './mail-pages';
+import { allMoments, setFirstMoments, setMoments } from './records/long-timeline';
+import { withoutPages } from './records/mail-pages';
 import { html, render, type Html } from './markup';
-import { isShrinking, saveRecord } from './saving';
-import { soundConfig, soundLetters, soundLists, soundMemory } from './sound-records';
+import { isShrinking, saveRecord } from './records/saving';
+import { soundConfig, soundLetters, soundLists, soundMemory } from './records/sound-records';
 
 declare module './hooks' {
   interface Hooks {

@@ -1,6 +1,6 @@
 // "Bring your calendar over". There is no import here: the phone takes calendars, where a parent reviews every event.
 
-import { inboxAddress } from '../core/family-account';
+import { inboxAddress } from '../core/family/family-account';
 import { html, type Html } from '../core/markup';
 import { hubCard } from './hub-card';
 

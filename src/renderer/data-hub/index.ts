@@ -2,7 +2,7 @@
 
 import { actions, withId } from '../core/actions';
 import { attempt } from '../core/basics';
-import { askAtClose } from '../core/closing';
+import { askAtClose } from '../core/forms/closing';
 import { provide } from '../core/hooks';
 import { view } from '../core/views';
 import { revealArchiveFolder } from './archive-folder';

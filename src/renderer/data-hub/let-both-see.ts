@@ -3,7 +3,7 @@
 
 import type { ImportSize } from '../../shared/bridge/import-cloud';
 import { toast } from '../core/basics';
-import { ask } from '../core/dialogs';
+import { ask } from '../core/forms/dialogs';
 import { setFolderVisibility } from '../folders/actions';
 import { NOT_SAVED } from '../sharing/change';
 import { exportOf } from './export-parts';

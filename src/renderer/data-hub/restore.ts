@@ -3,10 +3,10 @@
 import type { RestoreResult, SetAside } from '../../shared/bridge/backup';
 import { $ } from '../core/basics';
 import { fmtWhen } from '../core/dates';
-import { openDialog } from '../core/dialogs';
+import { openDialog } from '../core/forms/dialogs';
 import { html, update, type Html } from '../core/markup';
-import { familyName } from '../core/left-families';
-import { isSecondPress } from '../core/second-press';
+import { familyName } from '../core/family/left-families';
+import { isSecondPress } from '../core/forms/second-press';
 import { HOST } from '../core/state';
 import { grouped, reasonOf } from './words';
 

@@ -2,8 +2,8 @@
 // family's other devices.
 
 import type { Folder, FolderVisibility } from '../../shared/document';
-import { ensureFolders } from '../core/ensure-folders';
-import { guessFolderIcon } from '../core/folder-types';
+import { ensureFolders } from '../core/records/ensure-folders';
+import { guessFolderIcon } from '../core/records/folder-types';
 import { call } from '../core/hooks';
 import { emitSyncOp } from '../core/outbox';
 import { saveConfig, state } from '../core/state';

@@ -2,7 +2,7 @@
 
 import type { Folder } from '../../shared/document';
 import { _otherParentName, toast } from '../core/basics';
-import { ask } from '../core/dialogs';
+import { ask } from '../core/forms/dialogs';
 import { call } from '../core/hooks';
 import { state } from '../core/state';
 import { MEDIA_LOCK_MS } from '../../shared/ops-reducer/fold';

@@ -2,12 +2,12 @@
 
 import type { Folder } from '../../shared/document';
 import { toast } from '../core/basics';
-import { titled } from '../core/dialog-title';
-import { openDialog, type Dialog } from '../core/dialogs';
-import { ensureFolders } from '../core/ensure-folders';
-import { FOLDER_TYPES, guessFolderIcon } from '../core/folder-types';
+import { titled } from '../core/forms/dialog-title';
+import { openDialog, type Dialog } from '../core/forms/dialogs';
+import { ensureFolders } from '../core/records/ensure-folders';
+import { FOLDER_TYPES, guessFolderIcon } from '../core/records/folder-types';
 import { html, update, type Html } from '../core/markup';
-import { askText } from '../core/small-forms';
+import { askText } from '../core/forms/small-forms';
 import { state } from '../core/state';
 import { folderVisibility, isKeptToAdmin } from '../sharing/folders';
 import { saidHere } from '../sharing/stays-here';

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import type { Moment } from '../../shared/document';
-import { guessFolderIcon } from '../core/folder-types';
+import { guessFolderIcon } from '../core/records/folder-types';
 import { state } from '../core/state';
 import { _cpSharedFolders, _folderIsAdminOnly, _folderIsLocalOnly } from '../sharing/folders';
 import {

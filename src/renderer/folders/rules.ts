@@ -1,8 +1,8 @@
 // What a folder is and what it holds. Who sees it stands in `sharing/folders`.
 
 import type { Folder, Moment } from '../../shared/document';
-import { ensureFolders } from '../core/ensure-folders';
-import { SYSTEM_FOLDER_IDS } from '../core/folder-types';
+import { ensureFolders } from '../core/records/ensure-folders';
+import { SYSTEM_FOLDER_IDS } from '../core/records/folder-types';
 import { call } from '../core/hooks';
 import { state } from '../core/state';
 import { _folderIsLocalOnly, folderById, folderVisibility, isKeptToAdmin } from '../sharing/folders';

@@ -2,13 +2,13 @@
 
 import type { Folder, Moment } from '../../shared/document';
 import { toast } from '../core/basics';
-import { titled } from '../core/dialog-title';
-import { openDialog, type Dialog } from '../core/dialogs';
-import { ensureFolders } from '../core/ensure-folders';
-import { guessFolderIcon } from '../core/folder-types';
+import { titled } from '../core/forms/dialog-title';
+import { openDialog, type Dialog } from '../core/forms/dialogs';
+import { ensureFolders } from '../core/records/ensure-folders';
+import { guessFolderIcon } from '../core/records/folder-types';
 import { call } from '../core/hooks';
 import { html } from '../core/markup';
-import { openMiniForm } from '../core/small-forms';
+import { openMiniForm } from '../core/forms/small-forms';
 import { state } from '../core/state';
 import { refresh } from '../core/views';
 import { _archiveOfferMoment } from '../moments/archive-offer';

@@ -2,7 +2,7 @@
 
 import type { Folder } from '../../shared/document';
 import { $ } from '../core/basics';
-import { ensureFolders } from '../core/ensure-folders';
+import { ensureFolders } from '../core/records/ensure-folders';
 import { html, update } from '../core/markup';
 import { state } from '../core/state';
 import { folderItemCounts, isCustomFolder } from './rules';

@@ -3,8 +3,8 @@
 import { fmtBytes } from '../../shared/bytes';
 import type { Folder, Moment } from '../../shared/document';
 import { $, toast } from '../core/basics';
-import { titled } from '../core/dialog-title';
-import { openDialog, type Dialog } from '../core/dialogs';
+import { titled } from '../core/forms/dialog-title';
+import { openDialog, type Dialog } from '../core/forms/dialogs';
 import { call } from '../core/hooks';
 import { html, render, type Html } from '../core/markup';
 import { _photoFlag, _photoSrc } from '../core/outbox';

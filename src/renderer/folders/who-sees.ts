@@ -2,9 +2,9 @@
 
 import type { FolderVisibility, Person } from '../../shared/document';
 import { toast } from '../core/basics';
-import { titled } from '../core/dialog-title';
-import { openDialog, type Dialog } from '../core/dialogs';
-import { chip } from '../core/fields';
+import { titled } from '../core/forms/dialog-title';
+import { openDialog, type Dialog } from '../core/forms/dialogs';
+import { chip } from '../core/forms/fields';
 import { html, update, type Html } from '../core/markup';
 import { state } from '../core/state';
 import { refresh } from '../core/views';

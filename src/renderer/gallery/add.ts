@@ -4,7 +4,7 @@ import type { ImportedPhoto } from '../../shared/bridge/photos';
 import type { ImportedVideo } from '../../shared/bridge/videos';
 import type { Moment } from '../../shared/document';
 import { kidById, toast } from '../core/basics';
-import { takeIn } from '../core/loose-files';
+import { takeIn } from '../core/records/loose-files';
 import { HOST } from '../core/state';
 import { refresh } from '../core/views';
 import { addEvents, saidOf } from '../moments/store';

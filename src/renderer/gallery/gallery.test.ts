@@ -3,7 +3,7 @@ import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { ImportError } from '../../shared/bridge/photos';
 import type { Moment } from '../../shared/document';
 import { listenForActions } from '../core/actions';
-import { listenForDialogs } from '../core/dialogs';
+import { listenForDialogs } from '../core/forms/dialogs';
 import { fakeBridge } from '../core/fake-bridge';
 import { provide } from '../core/hooks';
 import { state } from '../core/state';

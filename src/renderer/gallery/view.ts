@@ -3,7 +3,7 @@
 import type { Folder, Moment } from '../../shared/document';
 import { $, kidById } from '../core/basics';
 import { writeDate } from '../core/dates';
-import { chip } from '../core/fields';
+import { chip } from '../core/forms/fields';
 import { html, update, type Html } from '../core/markup';
 import { _photoSrc } from '../core/outbox';
 import { appendRows, drawRows } from '../core/rows';

@@ -5,7 +5,7 @@ import type { CalendarEvent, Moment, Scope } from '../../shared/document';
 import { bringBackCalEvent } from '../calendar/store';
 import { kidById, toast, uid } from '../core/basics';
 import { toDate } from '../core/dates';
-import { openConfirm } from '../core/dialogs';
+import { openConfirm } from '../core/forms/dialogs';
 import { state } from '../core/state';
 import { refresh } from '../core/views';
 import { momentById } from '../moments/store';

@@ -1,8 +1,8 @@
 // Logging a dose in two taps, also at three in the night.
 
 import { $, toast } from '../core/basics';
-import { titled } from '../core/dialog-title';
-import { openDialog, type Dialog } from '../core/dialogs';
+import { titled } from '../core/forms/dialog-title';
+import { openDialog, type Dialog } from '../core/forms/dialogs';
 import { html } from '../core/markup';
 import { suggestAgain } from '../core/views';
 import { addEvent, saidOf } from '../moments/store';

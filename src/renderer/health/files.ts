@@ -1,8 +1,8 @@
 // Opening what is attached to a health record.
 
 import { toast } from '../core/basics';
-import { titled } from '../core/dialog-title';
-import { openDialog } from '../core/dialogs';
+import { titled } from '../core/forms/dialog-title';
+import { openDialog } from '../core/forms/dialogs';
 import { html } from '../core/markup';
 import { _photoSrc } from '../core/outbox';
 import { pictureOf } from '../moments/picture';

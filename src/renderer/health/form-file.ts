@@ -4,7 +4,7 @@ import type { HealthAttachment, PhotoField } from '../../shared/document';
 import { editName } from '../../shared/media-objects';
 import { $, toast } from '../core/basics';
 import { call } from '../core/hooks';
-import { takeIn } from '../core/loose-files';
+import { takeIn } from '../core/records/loose-files';
 import { html, render, type Html } from '../core/markup';
 import { _photoFlag, _photoSrc } from '../core/outbox';
 import { pictureOf } from '../moments/picture';

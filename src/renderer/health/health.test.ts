@@ -2,7 +2,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { CalendarEvent, Moment } from '../../shared/document';
 import { listenForActions } from '../core/actions';
-import { listenForDialogs } from '../core/dialogs';
+import { listenForDialogs } from '../core/forms/dialogs';
 import { answerQuestions } from '../core/fake-answers';
 import { fakeBridge } from '../core/fake-bridge';
 import { state } from '../core/state';

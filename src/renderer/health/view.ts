@@ -3,7 +3,7 @@
 import type { Moment } from '../../shared/document';
 import { $, agoText } from '../core/basics';
 import { fmtWhen, toDate } from '../core/dates';
-import { chip } from '../core/fields';
+import { chip } from '../core/forms/fields';
 import { html, lines, update, type Html } from '../core/markup';
 import { _photoFlag, _photoSrc } from '../core/outbox';
 import './health.css';

@@ -1,6 +1,6 @@
 // The feature cards in a dialog: what Kinhaven can do, and the steps of doing it.
 
-import { hideDialog, keepDialog, showDialog, tell } from '../core/dialogs';
+import { hideDialog, keepDialog, showDialog, tell } from '../core/forms/dialogs';
 import { html } from '../core/markup';
 import { render } from '../welcome/feature-deck';
 

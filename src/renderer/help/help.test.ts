@@ -3,7 +3,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeAll, beforeEach, expect, test } from 'vitest';
 import { listenForActions } from '../core/actions';
-import { listenForDialogs } from '../core/dialogs';
+import { listenForDialogs } from '../core/forms/dialogs';
 import { fakeBridge } from '../core/fake-bridge';
 import { html } from '../core/markup';
 import { startPage, state } from '../core/state';

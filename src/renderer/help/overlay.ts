@@ -1,6 +1,6 @@
 // One answer of the app's help, over whatever shows. It stays until it is closed: Escape belongs to what lies below.
 
-import { keepDialog, hideDialog, showDialog, type Dialog } from '../core/dialogs';
+import { keepDialog, hideDialog, showDialog, type Dialog } from '../core/forms/dialogs';
 import { html, render, type Html } from '../core/markup';
 import { hasView } from '../core/views';
 import { _SEARCH_KINDS } from '../search/records';

@@ -16,9 +16,9 @@ import {
   mayWantSomething,
   wordsOfMail,
 } from '../../shared/mail-text';
-import { ensureFolders } from '../core/ensure-folders';
-import { bringPages } from '../core/mail-pages';
-import { childOfRule, matchSenderRule } from '../core/sender-rules';
+import { ensureFolders } from '../core/records/ensure-folders';
+import { bringPages } from '../core/records/mail-pages';
+import { childOfRule, matchSenderRule } from '../core/family/sender-rules';
 import { saveMemory, state } from '../core/state';
 import { peopleWithEmail } from '../people/contacts';
 import { folderById } from '../sharing/folders';

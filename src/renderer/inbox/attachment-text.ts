@@ -2,7 +2,7 @@
 // this address, and everything is read on this computer.
 
 import type { EmailAttachment, InboxItem } from '../../shared/document';
-import { bringPages } from '../core/mail-pages';
+import { bringPages } from '../core/records/mail-pages';
 import { saveInbox, state } from '../core/state';
 import { refresh } from '../core/views';
 import { AttachmentError, fetchAttachmentBytes } from './attachment-bytes';

@@ -2,7 +2,7 @@
 
 import { actions } from '../core/actions';
 import { $ } from '../core/basics';
-import { openDialog } from '../core/dialogs';
+import { openDialog } from '../core/forms/dialogs';
 import { call } from '../core/hooks';
 import { html, render, type Html } from '../core/markup';
 import {

@@ -5,7 +5,7 @@ import { startRelay, type LocalRelay } from '../../../tools/relay/server';
 import { trustingFetch } from '../../../tools/relay/trust';
 import { listenForActions } from '../core/actions';
 import { $ } from '../core/basics';
-import { listenForDialogs } from '../core/dialogs';
+import { listenForDialogs } from '../core/forms/dialogs';
 import { fakeBridge } from '../core/fake-bridge';
 import { state } from '../core/state';
 import { blockedSenders, fetchInboxBlockedDesk } from './blocked-view';

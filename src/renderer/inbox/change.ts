@@ -7,7 +7,7 @@
 // to this computer, the e-mail is where it was.
 
 import type { InboxItem } from '../../shared/document';
-import { bringPages } from '../core/mail-pages';
+import { bringPages } from '../core/records/mail-pages';
 import { state } from '../core/state';
 import { keepChange, type Change } from '../sharing/change';
 import { tellOfDone } from './done';

@@ -3,9 +3,9 @@
 
 import type { InboxItem } from '../../shared/document';
 import { toast, uid } from '../core/basics';
-import { noteAccount } from '../core/family-account';
+import { noteAccount } from '../core/family/family-account';
 import { call } from '../core/hooks';
-import { bringPages } from '../core/mail-pages';
+import { bringPages } from '../core/records/mail-pages';
 import { saveConfig, saveInbox, state } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { refresh, suggestAgain } from '../core/views';

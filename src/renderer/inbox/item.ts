@@ -5,7 +5,7 @@ import type { DayText, InboxItem, Milliseconds } from '../../shared/document';
 import { refDayFor } from '../../shared/mail-text';
 import { asTime } from '../../shared/ops-reducer/foreign';
 import { triageTs } from '../../shared/ops-reducer/triage';
-import { isLost } from '../core/mail-pages';
+import { isLost } from '../core/records/mail-pages';
 import { state } from '../core/state';
 import { keepsArchive } from '../sharing/stays-here';
 import { triageOf } from './triage';

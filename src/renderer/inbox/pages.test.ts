@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { InboxItem, MailPage } from '../../shared/document';
 import { fakeBridge } from '../core/fake-bridge';
-import { bringPages } from '../core/mail-pages';
+import { bringPages } from '../core/records/mail-pages';
 import { saveInbox, state } from '../core/state';
 import { bringWaiting, settlePages } from './pages';
 

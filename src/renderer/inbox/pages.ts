@@ -5,7 +5,7 @@ import type { InboxItem } from '../../shared/document';
 import { call } from '../core/hooks';
 import { wordsOfMail } from '../../shared/mail-text';
 import { toast } from '../core/basics';
-import { bringPages, isLost, keepPages } from '../core/mail-pages';
+import { bringPages, isLost, keepPages } from '../core/records/mail-pages';
 import { saveInbox, state } from '../core/state';
 import { refresh } from '../core/views';
 import { analyzeEmail } from './analysis';

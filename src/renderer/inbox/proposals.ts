@@ -5,7 +5,7 @@ import type { CalendarEvent, InboxItem, Proposal } from '../../shared/document';
 import { groupBy, proposalsFromText, type DateProposal } from '../../shared/date-engine';
 import { emailParseText } from '../../shared/mail-text';
 import { holidayRegion } from '../calendar/holidays';
-import { isAway, isLost } from '../core/mail-pages';
+import { isAway, isLost } from '../core/records/mail-pages';
 import { DAY_BEGINS, entryOf, slotOf } from './entries';
 import { emailRefDay } from './item';
 

@@ -2,13 +2,13 @@
 
 import type { LettersItem, Scope } from '../../shared/document';
 import { $, kidById, toast } from '../core/basics';
-import { changedFields } from '../core/changed-fields';
-import type { Dialog } from '../core/dialogs';
-import { takeIn } from '../core/loose-files';
+import { changedFields } from '../core/forms/changed-fields';
+import type { Dialog } from '../core/forms/dialogs';
+import { takeIn } from '../core/records/loose-files';
 import { html, update, type Html } from '../core/markup';
 import { _lcFolderPrivate, _photoSrc } from '../core/outbox';
 import { state } from '../core/state';
-import { openWriting } from '../core/writing-dialog';
+import { openWriting } from '../core/forms/writing-dialog';
 import { isShared } from '../sharing/scopes';
 import { mayHide, privateFromNow, saidHere, sharedRecordWords } from '../sharing/stays-here';
 import { isPhotoOnItsWay, photoElsewhere } from './photo';

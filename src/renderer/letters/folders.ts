@@ -1,9 +1,9 @@
 // The folders of letters and cards: made, renamed, shared and deleted.
 
 import type { LettersFolder } from '../../shared/document';
-import { ask } from '../core/dialogs';
+import { ask } from '../core/forms/dialogs';
 import { _lcFolderPrivate, emitListOp } from '../core/outbox';
-import { askText } from '../core/small-forms';
+import { askText } from '../core/forms/small-forms';
 import { lettersFolderId, state } from '../core/state';
 import { stamp } from '../sharing/change';
 import { isShared } from '../sharing/scopes';

@@ -2,7 +2,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { LettersFolder, LettersItem, Moment, Scope } from '../../shared/document';
 import { listenForActions } from '../core/actions';
-import { listenForDialogs } from '../core/dialogs';
+import { listenForDialogs } from '../core/forms/dialogs';
 import { answerQuestions } from '../core/fake-answers';
 import { fakeBridge } from '../core/fake-bridge';
 import { call, provide } from '../core/hooks';

@@ -3,11 +3,11 @@
 import type { Moment } from '../../shared/document';
 import { $, toast, uid } from '../core/basics';
 import { writeDate } from '../core/dates';
-import { titled } from '../core/dialog-title';
-import type { Dialog } from '../core/dialogs';
+import { titled } from '../core/forms/dialog-title';
+import type { Dialog } from '../core/forms/dialogs';
 import { html } from '../core/markup';
 import { state } from '../core/state';
-import { openWriting } from '../core/writing-dialog';
+import { openWriting } from '../core/forms/writing-dialog';
 import { redrawMoments } from '../moments/store';
 import { keepChange } from '../sharing/change';
 

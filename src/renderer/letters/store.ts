@@ -1,8 +1,8 @@
 // Letters and cards as records: what a parent does with them, without the screen.
 
 import type { LettersItem, Moment } from '../../shared/document';
-import { ask } from '../core/dialogs';
-import { letGo } from '../core/loose-files';
+import { ask } from '../core/forms/dialogs';
+import { letGo } from '../core/records/loose-files';
 import { _lcFolderPrivate, _lid, emitListOp } from '../core/outbox';
 import { state, type Store } from '../core/state';
 import { refresh } from '../core/views';

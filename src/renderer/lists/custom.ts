@@ -1,11 +1,11 @@
 // Lists of the parents' own making. They stay on this computer, so nothing here queues an op.
 
 import type { CustomList } from '../../shared/document';
-import { ask } from '../core/dialogs';
+import { ask } from '../core/forms/dialogs';
 import { _lid } from '../core/outbox';
-import { askText } from '../core/small-forms';
+import { askText } from '../core/forms/small-forms';
 import { ensureLists, state } from '../core/state';
-import { dropTyped } from '../core/writing';
+import { dropTyped } from '../core/forms/writing';
 import { listsChanged } from './changed';
 
 /** The one on show. */

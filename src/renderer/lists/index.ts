@@ -1,7 +1,7 @@
 // What the family's lists bring to the page.
 
 import { actions, withId } from '../core/actions';
-import { keepAtClose } from '../core/closing';
+import { keepAtClose } from '../core/forms/closing';
 import { provide } from '../core/hooks';
 import { view } from '../core/views';
 import * as custom from './custom';

@@ -4,9 +4,9 @@ import { getTodayStr } from '../../shared/days';
 import type { NoteItem } from '../../shared/document';
 import { addCalendarEvent } from '../calendar/store';
 import { toast } from '../core/basics';
-import { letGo } from '../core/loose-files';
+import { letGo } from '../core/records/loose-files';
 import { _lid, emitListOp } from '../core/outbox';
-import { openMiniForm } from '../core/small-forms';
+import { openMiniForm } from '../core/forms/small-forms';
 import { state, writeLater } from '../core/state';
 import { syncPushSoon } from '../sharing/ask-for-pass';
 import { NOT_SAVED, stamp } from '../sharing/change';
@@ -14,7 +14,7 @@ import { isShared } from '../sharing/scopes';
 import { mayHide, saidHere } from '../sharing/stays-here';
 import { toggleScope } from '../sharing/whole-list';
 import { changedInPlace, listsChanged } from './changed';
-import { withBoth } from '../core/both-texts';
+import { withBoth } from '../core/forms/both-texts';
 
 export async function writeNote(text: string): Promise<void> {
   const now = Date.now();

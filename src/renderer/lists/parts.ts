@@ -2,7 +2,7 @@
 
 import type { ListContainer } from '../../shared/document';
 import { html, update, type Html, type Value } from '../core/markup';
-import { keepingTyped } from '../core/writing';
+import { keepingTyped } from '../core/forms/writing';
 import { isShared } from '../sharing/scopes';
 import { archiveWords, hidingWords, sharedRecordWords } from '../sharing/stays-here';
 

@@ -2,7 +2,7 @@
 
 import type { ListContainer, ShoppingItem } from '../../shared/document';
 import { $ } from '../core/basics';
-import { chip } from '../core/fields';
+import { chip } from '../core/forms/fields';
 import { html, type Html } from '../core/markup';
 import { state } from '../core/state';
 import { drawLists, leftOver, listCard, listRow, pillLabel, scopeButton } from './parts';

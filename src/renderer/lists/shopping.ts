@@ -1,11 +1,11 @@
 // Shopping lists. A private one stays on this computer with all that is on it: the others see it go.
 
 import type { ListContainer, ShoppingItem } from '../../shared/document';
-import { openConfirm } from '../core/dialogs';
+import { openConfirm } from '../core/forms/dialogs';
 import { _lid, emitListOp } from '../core/outbox';
-import { openMiniForm } from '../core/small-forms';
+import { openMiniForm } from '../core/forms/small-forms';
 import { state } from '../core/state';
-import { dropTyped } from '../core/writing';
+import { dropTyped } from '../core/forms/writing';
 import { stamp } from '../sharing/change';
 import { deleteWholeList, toggleListScope } from '../sharing/whole-list';
 import { listsChanged } from './changed';

@@ -3,7 +3,7 @@
 import type { CalendarEvent, Times, TodoItem } from '../../shared/document';
 import { find } from '../../shared/ops-reducer/by-id';
 import { asId, asTime, type Fields } from '../../shared/ops-reducer/foreign';
-import { changedFields } from '../core/changed-fields';
+import { changedFields } from '../core/forms/changed-fields';
 import { state } from '../core/state';
 import { keepTimes, partAt, wordsAt } from '../sharing/calendar-words';
 import { goneAt } from '../sharing/gone';

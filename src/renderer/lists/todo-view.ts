@@ -3,7 +3,7 @@
 import type { TodoItem } from '../../shared/document';
 import { calWhoLabel } from '../calendar/owners';
 import { $, _whoName } from '../core/basics';
-import { dateField, datesAreWhole, dayIn } from '../core/date-field';
+import { dateField, datesAreWhole, dayIn } from '../core/forms/date-field';
 import { html, type Html } from '../core/markup';
 import { state } from '../core/state';
 import { isFamilyOnItsWay } from '../sharing/first-lists';

@@ -3,7 +3,7 @@
 
 import type { Milliseconds, TodoItem } from '../../shared/document';
 import { asId, asTime, mapIn, type Fields } from '../../shared/ops-reducer/foreign';
-import { contentOf } from '../core/changed-fields';
+import { contentOf } from '../core/forms/changed-fields';
 import { emitListOp } from '../core/outbox';
 import { state } from '../core/state';
 import { stampChange } from '../sharing/latest';

@@ -3,10 +3,10 @@
 
 import type { ListContainer, TodoItem } from '../../shared/document';
 import { addCalendarEvent, bringBackCalEvent, deleteCalendarEvent, reviseCalEvent } from '../calendar/store';
-import { changedFields } from '../core/changed-fields';
+import { changedFields } from '../core/forms/changed-fields';
 import { writeDate } from '../core/dates';
 import { _lid, emitListOp } from '../core/outbox';
-import { openMiniForm } from '../core/small-forms';
+import { openMiniForm } from '../core/forms/small-forms';
 import { ensureLists, state, writeLater } from '../core/state';
 import { refresh } from '../core/views';
 import { keepChange, stamp } from '../sharing/change';

@@ -3,7 +3,7 @@
 import type { ListContainer, WishlistItem } from '../../shared/document';
 import { _wishlistNoteHtml, _wlLinkCard, titleFor } from '../../shared/wishlist-link';
 import { $ } from '../core/basics';
-import { chip } from '../core/fields';
+import { chip } from '../core/forms/fields';
 import { html, ownMarkup, type Html } from '../core/markup';
 import { saveConfig, ensureLists, state } from '../core/state';
 import { keepsArchive } from '../sharing/stays-here';

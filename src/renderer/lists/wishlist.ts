@@ -2,11 +2,11 @@
 // two devices begin with are the same ones.
 
 import type { ListContainer, WishlistItem } from '../../shared/document';
-import { ask } from '../core/dialogs';
+import { ask } from '../core/forms/dialogs';
 import { _lid, emitListOp } from '../core/outbox';
-import { openMiniForm } from '../core/small-forms';
+import { openMiniForm } from '../core/forms/small-forms';
 import { ensureLists, state } from '../core/state';
-import { dropTyped } from '../core/writing';
+import { dropTyped } from '../core/forms/writing';
 import { keepChange, stamp } from '../sharing/change';
 import { isFamilyOnItsWay, tellOfFirstList } from '../sharing/first-lists';
 import { deleteWholeList, toggleListScope } from '../sharing/whole-list';

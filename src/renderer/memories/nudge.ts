@@ -2,7 +2,7 @@
 
 import type { QueueHead, SnapSummary } from '../../shared/bridge/snap-run';
 import { toast } from '../core/basics';
-import { _notifyQuietNow } from '../core/quiet-hours';
+import { _notifyQuietNow } from '../core/family/quiet-hours';
 import { _notifyCfg } from '../core/state';
 import { _snapNeeds, numberOf } from './parts';
 import { _snapNeedWords } from './words';

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Moment } from '../../shared/document';
 import { answerQuestions } from '../core/fake-answers';
 import { fakeBridge } from '../core/fake-bridge';
-import { letGo } from '../core/loose-files';
+import { letGo } from '../core/records/loose-files';
 import { state } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { canDeleteEvent, deleteEventConfirm } from './delete';

@@ -4,8 +4,8 @@
 import type { Moment } from '../../shared/document';
 import { enter } from '../../shared/ops-reducer/times';
 import { _otherParentName, toast } from '../core/basics';
-import { ask, tell } from '../core/dialogs';
-import { letGo } from '../core/loose-files';
+import { ask, tell } from '../core/forms/dialogs';
+import { letGo } from '../core/records/loose-files';
 import { emitSyncOp } from '../core/outbox';
 import { saveConfig, saveEvents, state } from '../core/state';
 import { _sync } from '../core/sync-state';

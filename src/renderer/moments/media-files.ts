@@ -1,5 +1,5 @@
 // The files that go with a deleted moment or letter. They are collected while it is still here, since nothing else leads from
-// its id to them, and let go (`core/loose-files`) once the deletion is on disk.
+// its id to them, and let go (`core/records/loose-files`) once the deletion is on disk.
 
 import { eachFile, FILES } from '../../shared/document/files';
 import { mediaKey } from '../../shared/media-objects';

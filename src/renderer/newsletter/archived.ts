@@ -2,7 +2,7 @@
 
 import type { Newsletter } from '../../shared/document';
 import type { Result } from '../../shared/result';
-import { inboxAddress } from '../core/family-account';
+import { inboxAddress } from '../core/family/family-account';
 import { fewAtOnce } from '../core/few-at-once';
 import { getNewsletterSubscribers } from '../people/recipients';
 import { undrawnWords } from '../photo-editor/outgoing';

@@ -3,7 +3,7 @@
 import type { Moment, NewsletterItem } from '../../shared/document';
 import { isDeleted } from '../../shared/leaving';
 import { kidById } from '../core/basics';
-import { keepShown, letGo } from '../core/loose-files';
+import { keepShown, letGo } from '../core/records/loose-files';
 import { mediaUrl } from '../core/media-url';
 import { _photoSrc } from '../core/outbox';
 import { state } from '../core/state';

@@ -1,8 +1,8 @@
 // What a parent does to the draft, besides writing on it.
 
 import { toast } from '../core/basics';
-import { ask } from '../core/dialogs';
-import { letGo, takeIn } from '../core/loose-files';
+import { ask } from '../core/forms/dialogs';
+import { letGo, takeIn } from '../core/records/loose-files';
 import { _nlItems, addedBlock, type DraftItem } from './draft';
 import { focusNext, renderNLDraft } from './draft-view';
 

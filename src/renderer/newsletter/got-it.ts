@@ -1,7 +1,7 @@
 // Nobody gets the same issue twice by a second press, because somebody else was added after the first, or because the other
 // parent was faster.
 
-import { ask } from '../core/dialogs';
+import { ask } from '../core/forms/dialogs';
 import { fateOfMoment, type Fate } from '../moments/newsletter';
 import { momentById } from '../moments/store';
 import { _nlMeta, type DraftMeta } from './draft';

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { EmailPayload, RelayAnswer, ScheduledEmail } from '../../shared/bridge/relay-rail';
 import type { Moment, Newsletter } from '../../shared/document';
 import { listenForActions } from '../core/actions';
-import { listenForDialogs } from '../core/dialogs';
+import { listenForDialogs } from '../core/forms/dialogs';
 import { answerQuestions } from '../core/fake-answers';
 import { fakeBridge, type FakeBridge } from '../core/fake-bridge';
 import { call } from '../core/hooks';

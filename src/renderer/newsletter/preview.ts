@@ -1,6 +1,6 @@
 // The finished page, as its receivers will see it.
 
-import { openDialog, type Dialog } from '../core/dialogs';
+import { openDialog, type Dialog } from '../core/forms/dialogs';
 import { html } from '../core/markup';
 import { _nlItems, nlSyncHtml } from './draft';
 

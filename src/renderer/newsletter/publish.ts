@@ -2,11 +2,11 @@
 
 import type { RelayAnswer } from '../../shared/bridge/relay-rail';
 import { $, toast } from '../core/basics';
-import { dateField, dayIn } from '../core/date-field';
-import { titled } from '../core/dialog-title';
-import { openDialog, type Dialog } from '../core/dialogs';
-import { inboxAddress } from '../core/family-account';
-import { chip } from '../core/fields';
+import { dateField, dayIn } from '../core/forms/date-field';
+import { titled } from '../core/forms/dialog-title';
+import { openDialog, type Dialog } from '../core/forms/dialogs';
+import { inboxAddress } from '../core/family/family-account';
+import { chip } from '../core/forms/fields';
 import { html, render, update } from '../core/markup';
 import { _sendBlockedByLockout } from '../notices/blocked-send';
 import { undrawnWords } from '../photo-editor/outgoing';

@@ -7,7 +7,7 @@ import { eachFile, FILES } from '../../shared/document/files';
 import { wellFormedMap } from '../../shared/well-formed';
 import { toast } from '../core/basics';
 import { fewAtOnce } from '../core/few-at-once';
-import { letGo } from '../core/loose-files';
+import { letGo } from '../core/records/loose-files';
 import { writeLater } from '../core/state';
 import { _nlItems, _nlMeta, type DraftItem, type DraftMeta } from './draft';
 import { keptItem, readBack } from './kept-item';

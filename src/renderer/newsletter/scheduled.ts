@@ -4,7 +4,7 @@ import type { ScheduledEmail } from '../../shared/bridge/relay-rail';
 import type { Newsletter } from '../../shared/document';
 import { $, toast } from '../core/basics';
 import { writeDate, writeTime } from '../core/dates';
-import { ask } from '../core/dialogs';
+import { ask } from '../core/forms/dialogs';
 import { html, update, type Html } from '../core/markup';
 import { saveNewsletters, state } from '../core/state';
 import { _sync } from '../core/sync-state';

@@ -1,5 +1,5 @@
 import { toast } from '../core/basics';
-import { openConfirm } from '../core/dialogs';
+import { openConfirm } from '../core/forms/dialogs';
 import { call } from '../core/hooks';
 
 /** For an answer with `authLost`: nothing was sent, because the family's account no longer lets this computer in. */

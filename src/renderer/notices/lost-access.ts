@@ -2,7 +2,7 @@
 // loss, a whole screen that says why and leads back. The host alone decides that access is lost.
 
 import { $, attempt, showScreen } from '../core/basics';
-import { findLeftFamilies, leftFamilies, wayBack } from '../core/left-families';
+import { findLeftFamilies, leftFamilies, wayBack } from '../core/family/left-families';
 import { html, render, type Html } from '../core/markup';
 import { _sync } from '../core/sync-state';
 import { refreshCurrentView } from '../core/views';

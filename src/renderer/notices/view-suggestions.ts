@@ -4,7 +4,7 @@ import { birthdayLabel } from '../../shared/days';
 import { isWordless } from '../../shared/moment-words';
 import { call } from '../core/hooks';
 import { html, type Html } from '../core/markup';
-import { firstMoments } from '../core/long-timeline';
+import { firstMoments } from '../core/records/long-timeline';
 import { state } from '../core/state';
 import { refresh } from '../core/views';
 import { cadenceLabel, hasWords, isNewsletterReady, newsletterDue } from '../moments/readiness';

@@ -3,7 +3,7 @@
 
 import type { Child } from '../../shared/document';
 import type { ChildFields } from '../../shared/ops-reducer/shared-records';
-import { changedFields } from '../core/changed-fields';
+import { changedFields } from '../core/forms/changed-fields';
 import { call } from '../core/hooks';
 import { emitSyncOp } from '../core/outbox';
 import { state } from '../core/state';

@@ -3,7 +3,7 @@
 import { actions, withId } from '../core/actions';
 import { toast } from '../core/basics';
 import { provide } from '../core/hooks';
-import { askText } from '../core/small-forms';
+import { askText } from '../core/forms/small-forms';
 import { view } from '../core/views';
 import * as child from './child-editor';
 import { messagePerson } from './messages';

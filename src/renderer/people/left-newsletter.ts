@@ -1,6 +1,6 @@
 // Whoever is taken off the newsletter may still get one that is scheduled: the relay holds it, with everyone it was for.
 
-import { ask } from '../core/dialogs';
+import { ask } from '../core/forms/dialogs';
 import { state } from '../core/state';
 import { switchView } from '../core/views';
 import { dateAndTime } from '../newsletter/scheduled';

@@ -3,9 +3,9 @@
 
 import type { Config, Person } from '../../shared/document';
 import { $, uid } from '../core/basics';
-import { changedFields } from '../core/changed-fields';
-import type { Dialog } from '../core/dialogs';
-import { chip } from '../core/fields';
+import { changedFields } from '../core/forms/changed-fields';
+import type { Dialog } from '../core/forms/dialogs';
+import { chip } from '../core/forms/fields';
 import { call } from '../core/hooks';
 import { html, update, type Html } from '../core/markup';
 import { state } from '../core/state';

@@ -2,7 +2,7 @@
 
 import { $, toast } from '../core/basics';
 import { _copyText } from '../core/clipboard';
-import { openDialog, type Dialog } from '../core/dialogs';
+import { openDialog, type Dialog } from '../core/forms/dialogs';
 import { call } from '../core/hooks';
 import { html, render, type Html } from '../core/markup';
 import { HOST, phoneInstallStep } from '../core/state';

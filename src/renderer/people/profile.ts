@@ -3,10 +3,10 @@
 import { birthdayLabel } from '../../shared/days';
 import type { Moment, Person } from '../../shared/document';
 import { $, toast } from '../core/basics';
-import { changedFields } from '../core/changed-fields';
-import { dateField, datesAreWhole, dayIn } from '../core/date-field';
+import { changedFields } from '../core/forms/changed-fields';
+import { dateField, datesAreWhole, dayIn } from '../core/forms/date-field';
 import { writeDate } from '../core/dates';
-import { openConfirm, type Dialog } from '../core/dialogs';
+import { openConfirm, type Dialog } from '../core/forms/dialogs';
 import { call } from '../core/hooks';
 import { html, update, type Html } from '../core/markup';
 import { _photoSrc } from '../core/outbox';

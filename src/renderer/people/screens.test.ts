@@ -4,7 +4,7 @@ import type { Config, PeopleOp, Person } from '../../shared/document';
 import { _ymdLocal } from '../../shared/days';
 import { listenForActions } from '../core/actions';
 import { $ } from '../core/basics';
-import { listenForDialogs } from '../core/dialogs';
+import { listenForDialogs } from '../core/forms/dialogs';
 import { fakeBridge } from '../core/fake-bridge';
 import { provide } from '../core/hooks';
 import { state } from '../core/state';

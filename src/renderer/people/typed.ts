@@ -2,10 +2,10 @@
 
 import type { Person } from '../../shared/document';
 import { toast } from '../core/basics';
-import { changedFields } from '../core/changed-fields';
-import type { Dialog, DialogOptions } from '../core/dialogs';
+import { changedFields } from '../core/forms/changed-fields';
+import type { Dialog, DialogOptions } from '../core/forms/dialogs';
 import { html, type Html } from '../core/markup';
-import { openWriting } from '../core/writing-dialog';
+import { openWriting } from '../core/forms/writing-dialog';
 import { RELATIONS } from './relations';
 
 /** What dialogs show of a contact. */

@@ -2,8 +2,8 @@
 // never touches the disk; whoever opened it decides where the edit goes.
 
 import { $, toast } from '../core/basics';
-import { keepDialog, showDialog, type Dialog } from '../core/dialogs';
-import { chip } from '../core/fields';
+import { keepDialog, showDialog, type Dialog } from '../core/forms/dialogs';
+import { chip } from '../core/forms/fields';
 import { html, render, update } from '../core/markup';
 import { _peBakeFromImg, cropped, put, readPicture, turned } from './canvas';
 import { boxOf, cropOf, dragged, gripAt, type Box, type Grip } from './crop';

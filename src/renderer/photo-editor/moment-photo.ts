@@ -4,9 +4,9 @@
 import type { Moment, PhotoField } from '../../shared/document';
 import { editName } from '../../shared/media-objects';
 import { attempt, toast } from '../core/basics';
-import { ask } from '../core/dialogs';
+import { ask } from '../core/forms/dialogs';
 import { call } from '../core/hooks';
-import { takeIn } from '../core/loose-files';
+import { takeIn } from '../core/records/loose-files';
 import { _photoSrc } from '../core/outbox';
 import { momentById, redrawMoments } from '../moments/store';
 import { keepChange } from '../sharing/change';

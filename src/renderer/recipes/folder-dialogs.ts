@@ -1,7 +1,7 @@
 // What is asked before a folder of recipes is made, renamed or deleted.
 
-import { ask } from '../core/dialogs';
-import { openMiniForm } from '../core/small-forms';
+import { ask } from '../core/forms/dialogs';
+import { openMiniForm } from '../core/forms/small-forms';
 import {
   addRecipeFolder,
   recipeFolder,

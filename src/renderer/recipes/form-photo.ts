@@ -2,7 +2,7 @@
 
 import { $, toast } from '../core/basics';
 import { call } from '../core/hooks';
-import { takeIn } from '../core/loose-files';
+import { takeIn } from '../core/records/loose-files';
 import { html, render } from '../core/markup';
 import { pictureOf } from '../moments/picture';
 import { readPicture } from '../photo-editor/canvas';

@@ -2,13 +2,13 @@
 
 import type { RecipeItem } from '../../shared/document';
 import { $ } from '../core/basics';
-import { changedFields } from '../core/changed-fields';
-import { titled } from '../core/dialog-title';
-import type { Dialog } from '../core/dialogs';
+import { changedFields } from '../core/forms/changed-fields';
+import { titled } from '../core/forms/dialog-title';
+import type { Dialog } from '../core/forms/dialogs';
 import { html, type Html } from '../core/markup';
 import { _photoSrc } from '../core/outbox';
 import { state } from '../core/state';
-import { openWriting } from '../core/writing-dialog';
+import { openWriting } from '../core/forms/writing-dialog';
 import { isShared } from '../sharing/scopes';
 import { _rcDeskPhoto, drawPhoto, holdPhoto, photoPicked } from './form-photo';
 import { newRecipeList } from './folder-dialogs';

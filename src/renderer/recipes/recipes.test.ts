@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { RelayAnswer, SharedPage } from '../../shared/bridge/relay-rail';
 import type { ListContainer, RecipeItem } from '../../shared/document';
 import { listenForActions } from '../core/actions';
-import { listenForDialogs } from '../core/dialogs';
+import { listenForDialogs } from '../core/forms/dialogs';
 import { answerQuestions } from '../core/fake-answers';
 import { fakeBridge, type FakeBridge } from '../core/fake-bridge';
 import { ensureLists, state } from '../core/state';

@@ -5,7 +5,7 @@
 //   await recipesChanged('Saved ✓');
 
 import type { ListContainer, RecipeItem } from '../../shared/document';
-import { letGo } from '../core/loose-files';
+import { letGo } from '../core/records/loose-files';
 import { _lid, emitListOp } from '../core/outbox';
 import { ensureLists, state } from '../core/state';
 import { refresh } from '../core/views';

@@ -2,7 +2,7 @@
 
 import type { ListContainer, RecipeItem } from '../../shared/document';
 import { $ } from '../core/basics';
-import { chip } from '../core/fields';
+import { chip } from '../core/forms/fields';
 import { html, update, type Html } from '../core/markup';
 import { ensureLists, saveConfig, state } from '../core/state';
 import { archiveLine, head, pillLabel, scopeButton } from '../lists/parts';

@@ -3,7 +3,7 @@
 import type { Child, InboxItem, LettersItem, ListContainer, Newsletter, Person } from '../../shared/document';
 import { kidById } from '../core/basics';
 import { ageOf, writeDate } from '../core/dates';
-import { ensureFolders } from '../core/ensure-folders';
+import { ensureFolders } from '../core/records/ensure-folders';
 import { ensureLettersCards, ensureLists, state } from '../core/state';
 import { folderItemCounts } from '../folders/rules';
 import { pathOf } from '../letters/tree';

@@ -3,7 +3,7 @@ import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { UpdaterStatus } from '../../shared/bridge/updater';
 import type { Config } from '../../shared/document';
 import { listenForActions } from '../core/actions';
-import { listenForDialogs } from '../core/dialogs';
+import { listenForDialogs } from '../core/forms/dialogs';
 import { answerQuestions } from '../core/fake-answers';
 import { fakeBridge, type Answers } from '../core/fake-bridge';
 import { provide } from '../core/hooks';

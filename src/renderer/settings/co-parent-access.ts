@@ -1,9 +1,9 @@
 // Taking the second parent's access away, and the one step that surely locks every other device out: a new access code.
 
 import { toast } from '../core/basics';
-import { ask, tell as tellAll } from '../core/dialogs';
+import { ask, tell as tellAll } from '../core/forms/dialogs';
 import { call } from '../core/hooks';
-import { isSecondPress } from '../core/second-press';
+import { isSecondPress } from '../core/forms/second-press';
 import { saveConfig, state } from '../core/state';
 import { refresh } from '../core/views';
 import { NOT_SAVED } from '../sharing/change';

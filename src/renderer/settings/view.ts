@@ -2,7 +2,7 @@
 // is in the middle of it.
 
 import { $, attempt } from '../core/basics';
-import { ensureFolders } from '../core/ensure-folders';
+import { ensureFolders } from '../core/records/ensure-folders';
 import { html, render, update, type Html } from '../core/markup';
 import { state } from '../core/state';
 import type { Card } from './card';

@@ -5,7 +5,7 @@
 import type { Milliseconds, Moment, Times } from '../../shared/document';
 import { asId, asTime, isRecord, mapIn, own, put, type Fields } from '../../shared/ops-reducer/foreign';
 import { state, type Store } from '../core/state';
-import { toSave } from '../core/to-save';
+import { toSave } from '../core/records/to-save';
 import { bringsDay, isOfFullCopy, type About } from './about';
 import { heldInList, itemsOnList, listOf, recordIn } from './about-lists';
 import { isAhead } from './clocks';

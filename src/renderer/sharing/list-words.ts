@@ -5,7 +5,7 @@ import type { ListChange } from '../../shared/document';
 import { asId, asTime, isRecord, mapIn, type Fields } from '../../shared/ops-reducer/foreign';
 import { _opIsPrivate, emitListOp } from '../core/outbox';
 import { state } from '../core/state';
-import { toSave } from '../core/to-save';
+import { toSave } from '../core/records/to-save';
 import { aboutList, heldInList, listOf, recordIn, whatIsOn } from './about-lists';
 import { isAllToldAnew, syncPushSoon } from './ask-for-pass';
 import { deletedBy, goneAt, noteGone } from './gone';

@@ -7,7 +7,7 @@ import { find } from '../../shared/ops-reducer/by-id';
 import { asId, isRecord, listIn, mapIn, own, put, type Fields } from '../../shared/ops-reducer/foreign';
 import { sharedLists } from '../../shared/ops-reducer/shared-records';
 import { onceABurst } from '../core/burst';
-import { letGo, type Field } from '../core/loose-files';
+import { letGo, type Field } from '../core/records/loose-files';
 import { saveConfig, state } from '../core/state';
 import { heldMoment, isOfFullCopy } from './about';
 import { heldInList } from './about-lists';

@@ -9,7 +9,7 @@ import { asId, asTime, type Fields } from '../../shared/ops-reducer/foreign';
 import { containersIn } from '../../shared/ops-reducer/shared-records';
 import { emitListOp } from '../core/outbox';
 import { state } from '../core/state';
-import { toSave } from '../core/to-save';
+import { toSave } from '../core/records/to-save';
 import { recordIn, whatIsOn } from './about-lists';
 import { changeTime } from './latest';
 import { noteShut, shutAt } from './list-marks';

@@ -10,11 +10,11 @@ import { syncPushSoon } from '../sharing/ask-for-pass';
 import { becomesAuthor, isAdmins } from '../sharing/author';
 import { hasPhonesNews } from '../sharing/lacking';
 import type { Arrivals } from './arrivals';
-import { askForCopy } from './phones-news';
-import { updatePhoneSeen } from './roster-lines';
-import { seedSometimes } from './seeding';
+import { askForCopy } from './returned/phones-news';
+import { updatePhoneSeen } from './sheet/roster-lines';
+import { seedSometimes } from './returned/seeding';
 import { _snapPushFailed, leaveToOthers } from './snapshot/push';
-import { isHelped, phonesLostUntil } from './tell-returned';
+import { isHelped, phonesLostUntil } from './returned/tell-returned';
 
 export async function publish({ edited }: Arrivals): Promise<void> {
   const { coParent, archiveOnly } = _sync.relay;

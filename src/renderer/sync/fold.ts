@@ -7,10 +7,10 @@ import { isFromCoParent, isFromOtherParent } from '../../shared/ops-reducer/fold
 import { asId, asTime, isRecord, type Fields } from '../../shared/ops-reducer/foreign';
 import { attempt, uid } from '../core/basics';
 import { call } from '../core/hooks';
-import { whileArriving } from '../core/loose-files';
+import { whileArriving } from '../core/records/loose-files';
 import { state } from '../core/state';
-import { toSave } from '../core/to-save';
-import { dropTyped } from '../core/writing';
+import { toSave } from '../core/records/to-save';
+import { dropTyped } from '../core/forms/writing';
 import { _setFolderReach, freeMoments } from '../folders/actions';
 import { withOwnPhoto } from '../letters/received';
 import {
@@ -29,20 +29,20 @@ import { noteRefusedRecord, takeRecord } from '../sharing/health-records';
 import { hear, noteChange, recallOwnChanges } from '../sharing/latest';
 import { noteHiddenChange, noteRefusedChange, passOnEarly } from '../sharing/once-shared';
 import { hearOfSharing, noteRefusedDeletion, noteWords } from '../sharing/list-words';
-import { answer } from './answers';
+import { answer } from './rules/answers';
 import type { Arrivals } from './arrivals';
-import { tellDeletedOnce, writeCalendarOp } from './calendar-writes';
-import { doomedBy, forgetMedia, replacedBy } from './deletions';
-import { carryOut, noteStore } from './effects';
-import { withoutFilesLeft } from './files-left';
+import { tellDeletedOnce, writeCalendarOp } from './effects/calendar-writes';
+import { doomedBy, forgetMedia, replacedBy } from './effects/deletions';
+import { carryOut, noteStore } from './effects/effects';
+import { withoutFilesLeft } from './effects/files-left';
 import { tellOwnPicture, withOwnPicture } from './given-pictures';
-import { judge } from './judge';
-import { setAside } from './kept-from-shared-rules';
-import { buryUnknownFolder, emptyDeletedList, judgedAt, noteMaker, settleCard } from './late-deletions';
-import { onOthersCopy } from './on-others-copy';
-import { fillUp } from './phones-news';
+import { judge } from './rules/judge';
+import { setAside } from './rules/kept-from-shared-rules';
+import { buryUnknownFolder, emptyDeletedList, judgedAt, noteMaker, settleCard } from './rules/late-deletions';
+import { onOthersCopy } from './rules/on-others-copy';
+import { fillUp } from './returned/phones-news';
 import { judgeAgain } from './shared-folder';
-import { changesOf, changesOfShown, isPresumed, letWait } from './waiting-changes';
+import { changesOf, changesOfShown, isPresumed, letWait } from './rules/waiting-changes';
 
 /** `silent`: it tells of the past, and is no news. */
 export async function foldOp(given: Fields, arrivals: Arrivals, { silent = false } = {}): Promise<void> {

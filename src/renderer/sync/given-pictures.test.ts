@@ -6,7 +6,7 @@ import { ensureLettersCards, ensureLists, ensureMemory, state } from '../core/st
 import { _sync } from '../core/sync-state';
 import { stampChange } from '../sharing/latest';
 import { noArrivals } from './arrivals';
-import { saveArrived } from './calendar-writes';
+import { saveArrived } from './effects/calendar-writes';
 import { foldOp } from './fold';
 import { noteGiven } from './given-pictures';
 

@@ -4,11 +4,11 @@
 
 import type { Child } from '../../shared/document';
 import { asId, asTime, mapIn, own, put, type Fields } from '../../shared/ops-reducer/foreign';
-import { carriedIn, isSamePicture } from '../core/carried';
+import { carriedIn, isSamePicture } from '../core/records/carried';
 import { _photoFlag, _photoSrc, emitListOp, emitSyncOp } from '../core/outbox';
 import { state } from '../core/state';
 import { markOfPicture } from '../core/text-mark';
-import { toSave } from '../core/to-save';
+import { toSave } from '../core/records/to-save';
 import { isOfFullCopy } from '../sharing/about';
 import { heldInList } from '../sharing/about-lists';
 import { isAdmins } from '../sharing/author';

@@ -5,12 +5,12 @@ import { provide } from '../core/hooks';
 import { stampChange } from '../sharing/latest';
 import { isKeptBeside } from '../sharing/others-have';
 import { holdSync, syncNow } from './cycle';
-import { syncAccept, syncGenerate, syncPickFolder, syncShowAccept } from './folder-pane';
-import { askToLinkUp, enterFamilyCode } from './link-up';
-import * as relay from './relay-pane';
-import { resyncNowDesk } from './roster-lines';
-import { cpResendFullCopy } from './seeding';
-import { closeSync, makeSyncSheet, openSync, syncSetMode, syncUnpair, unlockKeystore } from './sheet';
+import { syncAccept, syncGenerate, syncPickFolder, syncShowAccept } from './sheet/folder-pane';
+import { askToLinkUp, enterFamilyCode } from './sheet/link-up';
+import * as relay from './sheet/relay-pane';
+import { resyncNowDesk } from './sheet/roster-lines';
+import { cpResendFullCopy } from './returned/seeding';
+import { closeSync, makeSyncSheet, openSync, syncSetMode, syncUnpair, unlockKeystore } from './sheet/sheet';
 import { refreshSyncStatus } from './status';
 
 export function sync(): void {

@@ -13,7 +13,7 @@ import { goneAt } from '../sharing/gone';
 import { timesOf } from '../sharing/latest';
 import { writtenBefore } from '../sharing/list-marks';
 import { mayLeave, sharedCalendarForSync } from '../sharing/push-set';
-import { isStandIn } from './kept-from-shared-rules';
+import { isStandIn } from './rules/kept-from-shared-rules';
 import { _thumbFor } from './snapshot/thumbs';
 import {
   changesOf,

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { Role } from '../../shared/document';
-import { openPage, type Op } from './fake-family';
+import { openPage, type Op } from './histories/fake-family';
 
 const START = Date.UTC(2026, 4, 20, 10);
 

@@ -2,8 +2,8 @@
 
 import { $ } from '../core/basics';
 import { fmtWhen } from '../core/dates';
-import { noteAccount } from '../core/family-account';
-import { setWsLive } from '../core/heartbeat';
+import { noteAccount } from '../core/family/family-account';
+import { setWsLive } from '../core/start/heartbeat';
 import { call } from '../core/hooks';
 import { saveConfig, state } from '../core/state';
 import { _sync, type SyncState } from '../core/sync-state';

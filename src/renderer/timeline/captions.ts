@@ -2,11 +2,11 @@
 // what a parent has really written takes its place.
 
 import { $, toast } from '../core/basics';
-import { titled } from '../core/dialog-title';
-import { type Dialog } from '../core/dialogs';
+import { titled } from '../core/forms/dialog-title';
+import { type Dialog } from '../core/forms/dialogs';
 import { html } from '../core/markup';
-import { askText } from '../core/small-forms';
-import { openWriting } from '../core/writing-dialog';
+import { askText } from '../core/forms/small-forms';
+import { openWriting } from '../core/forms/writing-dialog';
 import { wordsOf } from '../moments/moment';
 import { DELETED_MEANWHILE, momentById, updateEventText } from '../moments/store';
 

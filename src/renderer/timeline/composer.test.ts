@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import { dictate } from '../core/dictation';
-import { _downsampleInt16 } from '../core/downsample';
+import { dictate } from '../core/forms/dictation';
+import { _downsampleInt16 } from '../core/forms/downsample';
 import { fakeBridge, type Answers } from '../core/fake-bridge';
 import { provide } from '../core/hooks';
 import { state } from '../core/state';

@@ -2,7 +2,7 @@
 
 import { dashDeleteCalEvent } from '../calendar/store';
 import { actions, withId, type Action } from '../core/actions';
-import { dictate, warmVoice } from '../core/dictation';
+import { dictate, warmVoice } from '../core/forms/dictation';
 import { call, provide } from '../core/hooks';
 import { refresh, view } from '../core/views';
 import { deleteEventConfirm } from '../moments/delete';

@@ -3,13 +3,13 @@
 
 import type { Moment } from '../../shared/document';
 import { $, toast } from '../core/basics';
-import type { Dialog } from '../core/dialogs';
-import { wordsWritten } from '../core/dictation';
-import { chip, dictated } from '../core/fields';
+import type { Dialog } from '../core/forms/dialogs';
+import { wordsWritten } from '../core/forms/dictation';
+import { chip, dictated } from '../core/forms/fields';
 import { html, render } from '../core/markup';
 import { _photoSrc } from '../core/outbox';
 import { state } from '../core/state';
-import { openWriting } from '../core/writing-dialog';
+import { openWriting } from '../core/forms/writing-dialog';
 import { isPicture, pictureOf } from '../moments/picture';
 import { hasWords } from '../moments/readiness';
 import { addEvent, DELETED_MEANWHILE, keepCaption, momentById, saidOf, saidOfChange } from '../moments/store';

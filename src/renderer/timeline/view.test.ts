@@ -2,7 +2,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import type { Moment } from '../../shared/document';
 import { pickFirst } from '../../shared/first-moments';
-import { firstMoments, setFirstMoments } from '../core/long-timeline';
+import { firstMoments, setFirstMoments } from '../core/records/long-timeline';
 import { ensureLists, state } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { view } from '../core/views';

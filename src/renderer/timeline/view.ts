@@ -3,8 +3,8 @@
 
 import type { Moment } from '../../shared/document';
 import { $ } from '../core/basics';
-import { chip } from '../core/fields';
-import { firstMoments } from '../core/long-timeline';
+import { chip } from '../core/forms/fields';
+import { firstMoments } from '../core/records/long-timeline';
 import { html, render, update, type Html } from '../core/markup';
 import { state } from '../core/state';
 import { switchView } from '../core/views';

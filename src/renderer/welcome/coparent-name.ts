@@ -1,7 +1,7 @@
 // Asks a new co-parent for the first name under which the whole family then sees them.
 
 import { toast } from '../core/basics';
-import { openDialog } from '../core/dialogs';
+import { openDialog } from '../core/forms/dialogs';
 import { html } from '../core/markup';
 import { emitSyncOp } from '../core/outbox';
 import { state } from '../core/state';

@@ -4,7 +4,7 @@
 import { actions } from '../core/actions';
 import { $, showScreen } from '../core/basics';
 import { provide } from '../core/hooks';
-import { returnToFamily } from '../core/left-families';
+import { returnToFamily } from '../core/family/left-families';
 import { joinExistingFamily, settleIn } from './join';
 import { _fmtAccessCode, _joinDoorForThisMachine, joinBack, openJoinDoor } from './join-screen';
 import { followLinkSoon } from './links';

@@ -1,6 +1,6 @@
 // The join screen: an invite and its code, with the texts of the door that was taken.
 
-import { enterMain } from '../core/boot';
+import { enterMain } from '../core/start/boot';
 import { $, showScreen } from '../core/basics';
 import { html, update } from '../core/markup';
 import { state } from '../core/state';

@@ -2,7 +2,7 @@
 import { beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { listenForActions } from '../core/actions';
 import { $ } from '../core/basics';
-import { listenForDialogs, openDialog } from '../core/dialogs';
+import { listenForDialogs, openDialog } from '../core/forms/dialogs';
 import { fakeBridge } from '../core/fake-bridge';
 import { provide } from '../core/hooks';
 import { html } from '../core/markup';

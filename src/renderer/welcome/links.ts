@@ -1,7 +1,7 @@
 // `kinhaven://` links. Any page, mail or program can open one, so a link only ever opens a screen, a form or a question.
 
 import { $, attempt, toast } from '../core/basics';
-import { isDialogOpen, openConfirm } from '../core/dialogs';
+import { isDialogOpen, openConfirm } from '../core/forms/dialogs';
 import { call } from '../core/hooks';
 import { _joinDoorForThisMachine, openJoinDoor } from './join-screen';
 

@@ -3,8 +3,8 @@
 
 import type { Result } from '../../shared/result';
 import { toast } from '../core/basics';
-import { ask } from '../core/dialogs';
-import { askText } from '../core/small-forms';
+import { ask } from '../core/forms/dialogs';
+import { askText } from '../core/forms/small-forms';
 
 /** Asks for one word in capitals before something that can't be taken back. */
 export async function typedWord(question: string, word: string): Promise<boolean> {

@@ -2,8 +2,8 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { listenForActions } from '../core/actions';
 import { showScreen } from '../core/basics';
-import { listenForDialogs } from '../core/dialogs';
-import { ensureFolders } from '../core/ensure-folders';
+import { listenForDialogs } from '../core/forms/dialogs';
+import { ensureFolders } from '../core/records/ensure-folders';
 import { fakeBridge } from '../core/fake-bridge';
 import { ensureLists, state } from '../core/state';
 import { keptFolders, keptMoments } from './keeping';

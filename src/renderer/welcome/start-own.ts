@@ -4,13 +4,13 @@
 import type { Settling } from '../../shared/bridge/relay-account';
 import type { Lists, LettersCards } from '../../shared/document';
 import { $, attempt, showScreen, toast } from '../core/basics';
-import { enterMain } from '../core/boot';
-import { ask } from '../core/dialogs';
-import { ensureFolders } from '../core/ensure-folders';
-import { savesSettled } from '../core/saving';
-import { noteAccount } from '../core/family-account';
+import { enterMain } from '../core/start/boot';
+import { ask } from '../core/forms/dialogs';
+import { ensureFolders } from '../core/records/ensure-folders';
+import { savesSettled } from '../core/records/saving';
+import { noteAccount } from '../core/family/family-account';
 import { call } from '../core/hooks';
-import { letGo } from '../core/loose-files';
+import { letGo } from '../core/records/loose-files';
 import { html, render, type Html } from '../core/markup';
 import {
   ensureLettersCards,

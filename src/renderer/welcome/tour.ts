@@ -1,7 +1,7 @@
 // The cards that a newcomer sees over the main screen, while the family's copy is still on its way to this computer.
 
 import { toast } from '../core/basics';
-import { keepDialog, showDialog, type Dialog } from '../core/dialogs';
+import { keepDialog, showDialog, type Dialog } from '../core/forms/dialogs';
 import { html, render, type Html } from '../core/markup';
 import { saveConfig, state } from '../core/state';
 import { missingInBackup } from '../notices/missing-in-backup';

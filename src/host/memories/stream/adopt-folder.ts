@@ -4,8 +4,8 @@
 import { realpathSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { isAbsolute, join } from 'node:path';
-import type { Engine } from '../engine';
-import { namesIn, pathBelow } from '../work-folders';
+import type { Engine } from '../tools/engine';
+import { namesIn, pathBelow } from '../tools/work-folders';
 import { type FoundFile, foundFile, statusOf } from './files';
 
 /** Null unless one is named that exists and lies outside of what runs write. */

@@ -1,7 +1,7 @@
 // Whether an export is in whole, so that a run may end without a parent who says so.
 
-import { _srMatch } from '../match-run';
-import { isStreamPart, type SnapRun, type StreamPart } from '../records';
+import { _srMatch } from '../export/match-run';
+import { isStreamPart, type SnapRun, type StreamPart } from '../tools/records';
 import { isAllTried } from './in-vain';
 
 /** `last-part-in`: some memories of its list are in no part, and there is no further part. */

@@ -1,9 +1,9 @@
 // The half of a pass that sends: it keeps a few uploads under way, tries again what the relay didn't take, and tells the family
 // of what has landed.
 
-import type { Passing } from '../pass-tools';
+import type { Passing } from '../tools/pass-tools';
 import { IC_BATCH_MAX_EVENTS } from '../../runs/post-moments';
-import { _srCoolFor, _srCoolSay } from '../words';
+import { _srCoolFor, _srCoolSay } from '../tools/words';
 import type { Job } from './jobs';
 import { hasLeft, type Pass } from './pass-state';
 import { memoryKey } from './pass-items';

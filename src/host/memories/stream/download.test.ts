@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { afterEach, expect, test } from 'vitest';
-import type { RunBuffer } from '../live-state';
+import type { RunBuffer } from '../tools/live-state';
 import { type TestEngine, testEngine } from '../testing';
 import { _srMeter } from './meter';
 import { _srOpenBody } from './open-body';

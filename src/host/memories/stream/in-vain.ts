@@ -1,9 +1,9 @@
 // Parts whose downloads come and bring them no further, time after time. They keep no other part away: those go first, and at
 // the end a parent is asked.
 
-import type { Engine } from '../engine';
-import { isStreamPart, type SnapRun, type StreamPart } from '../records';
-import { _srOrd } from '../room';
+import type { Engine } from '../tools/engine';
+import { isStreamPart, type SnapRun, type StreamPart } from '../tools/records';
+import { _srOrd } from '../tools/room';
 import { PRESS_FAILS_MAX } from '../window/press-rate';
 
 /** Whether a part has been tried in vain: what is fetched, pressed, asked for and told of it follows from this. */

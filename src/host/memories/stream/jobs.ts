@@ -1,7 +1,7 @@
 // What waits to go up, in its order. An overlay waits until its photo or video has landed.
 
-import type { OverlayInHand } from '../live-state';
-import type { SnapItem } from '../records';
+import type { OverlayInHand } from '../tools/live-state';
+import type { SnapItem } from '../tools/records';
 
 export interface MainJob {
   kind: 'main';

@@ -1,10 +1,10 @@
 // How a pass leaves its run. Nothing that lies on the disk is deleted: the next pass goes on with it.
 
 import { quietly } from '../../core/quietly';
-import type { Passing } from '../pass-tools';
-import { _srSpoolKept, isStreamPart, type SnapRun } from '../records';
-import { _srBufWake } from '../live-state';
-import { baseName, snapName } from '../names';
+import type { Passing } from '../tools/pass-tools';
+import { _srSpoolKept, isStreamPart, type SnapRun } from '../tools/records';
+import { _srBufWake } from '../tools/live-state';
+import { baseName, snapName } from '../export/names';
 import { standingOf } from '../standing';
 import { settle } from '../states';
 import { _srAutoFinishReady } from './auto-finish';

@@ -1,7 +1,7 @@
 // Counts a download as it comes in, and gives it up when nothing comes any more.
 
-import type { Engine } from '../engine';
-import { StreamError } from '../stream-error';
+import type { Engine } from '../tools/engine';
+import { StreamError } from '../tools/stream-error';
 
 /** `count` hears of each chunk before it is handed on. The clock runs only while somebody waits for one. */
 export async function* _srMeter(

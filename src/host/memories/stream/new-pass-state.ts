@@ -1,6 +1,6 @@
-import type { Passing, Stopped } from '../pass-tools';
-import type { SnapRun } from '../records';
-import { _srBufWake } from '../live-state';
+import type { Passing, Stopped } from '../tools/pass-tools';
+import type { SnapRun } from '../tools/records';
+import { _srBufWake } from '../tools/live-state';
 import { createQueue, type Job } from './jobs';
 import { overlaysInHand } from './overlays';
 import type { Pass } from './pass-state';

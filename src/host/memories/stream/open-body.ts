@@ -2,7 +2,7 @@
 // document, now and then as if all were well.
 
 import { _sniffHead, type HeadSniff } from '../../imports/zip/snap-stream';
-import { SR_PK_LOCAL } from '../tuning';
+import { SR_PK_LOCAL } from '../tools/tuning';
 
 const HEAD_BYTES = 4096;
 const SIGNATURE_BYTES = SR_PK_LOCAL.length;

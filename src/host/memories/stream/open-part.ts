@@ -2,16 +2,16 @@
 // the header of the first entry that is still needed, else at its first byte. A link that has expired is asked for again once,
 // through the page of the export that it came from.
 
-import type { Passing } from '../pass-tools';
-import { linkLifetime } from '../link-lifetime';
-import { _srMapOf } from '../live-state';
-import { _srHostOf, _srIsSnapHost } from '../links';
-import type { SnapRun, StreamPart } from '../records';
-import { StreamError } from '../stream-error';
-import type { TailOnDisk } from '../tails';
-import { SR_PK_LOCAL } from '../tuning';
+import type { Passing } from '../tools/pass-tools';
+import { linkLifetime } from '../tools/link-lifetime';
+import { _srMapOf } from '../tools/live-state';
+import { _srHostOf, _srIsSnapHost } from '../tools/links';
+import type { SnapRun, StreamPart } from '../tools/records';
+import { StreamError } from '../tools/stream-error';
+import type { TailOnDisk } from '../tools/tails';
+import { SR_PK_LOCAL } from '../tools/tuning';
 import type { PartAnswer, PartOptions } from '../window/part-request';
-import { _srGB, _srHdr } from '../words';
+import { _srGB, _srHdr } from '../tools/words';
 import { codeOf } from './files';
 import { inTime } from './meter';
 import { _srOpenBody } from './open-body';

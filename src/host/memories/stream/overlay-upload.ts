@@ -1,13 +1,13 @@
 // Sends what was drawn over a memory: its words become the memory's caption, and the picture lies beside the photo.
 
 import { mediaKey } from '../../../shared/media-objects';
-import type { ItemUpload, Passing, Stopped } from '../pass-tools';
-import { _srPut } from '../put-tier';
-import { readCaption } from '../read-caption';
-import type { SnapItem, SnapRun } from '../records';
-import type { OverlayInHand } from '../live-state';
-import { SNIFF_BYTES, sniffMedia } from '../sniff';
-import { whyFailed } from '../upload-failure';
+import type { ItemUpload, Passing, Stopped } from '../tools/pass-tools';
+import { _srPut } from '../upload/put-tier';
+import { readCaption } from '../upload/read-caption';
+import type { SnapItem, SnapRun } from '../tools/records';
+import type { OverlayInHand } from '../tools/live-state';
+import { SNIFF_BYTES, sniffMedia } from '../upload/sniff';
+import { whyFailed } from '../upload/upload-failure';
 
 /** Answers why the pass must stop, if it must. A memory goes without an overlay that is refused, and says so. */
 export async function _srOvUp(

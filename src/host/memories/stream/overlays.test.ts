@@ -1,7 +1,7 @@
 import { readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import type { SnapItem, SnapRun } from '../records';
+import type { SnapItem, SnapRun } from '../tools/records';
 import { anItem, aPart, aWindowRun, type TestEngine, testEngine } from '../testing';
 import { createQueue } from './jobs';
 import { overlaysInHand } from './overlays';

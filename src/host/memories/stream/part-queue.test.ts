@@ -1,7 +1,7 @@
 import { afterEach, expect, test } from 'vitest';
 import type { PartAsked, WindowNews } from '../../../shared/bridge/snap-window';
-import type { Reporting } from '../pass-tools';
-import type { StreamPart } from '../records';
+import type { Reporting } from '../tools/pass-tools';
+import type { StreamPart } from '../tools/records';
 import { aPart, aWindow, aWindowRun, type TestEngine, testEngine } from '../testing';
 import { _srAskHead, _srHeadOf, _srNextPart, _srResumeRoom } from './part-queue';
 

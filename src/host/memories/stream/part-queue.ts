@@ -2,13 +2,13 @@
 // a parent who is asked for one thing at a time knows what to do.
 
 import type { QueueHead } from '../../../shared/bridge/snap-run';
-import type { Engine } from '../engine';
-import { _srIsSnapHost } from '../links';
-import type { Reporting } from '../pass-tools';
-import { isStreamPart, type SnapPart, type SnapRun, type StreamPart } from '../records';
-import { _srCapFor, _srHasRoom } from '../room';
-import { SR_RESUME_REASONS, SR_RESUME_ROOM_FRAC } from '../tuning';
-import { _srGB } from '../words';
+import type { Engine } from '../tools/engine';
+import { _srIsSnapHost } from '../tools/links';
+import type { Reporting } from '../tools/pass-tools';
+import { isStreamPart, type SnapPart, type SnapRun, type StreamPart } from '../tools/records';
+import { _srCapFor, _srHasRoom } from '../tools/room';
+import { SR_RESUME_REASONS, SR_RESUME_ROOM_FRAC } from '../tools/tuning';
+import { _srGB } from '../tools/words';
 import { firstOf, isInVain } from './in-vain';
 import { isResting } from './resting';
 

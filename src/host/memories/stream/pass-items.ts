@@ -1,7 +1,7 @@
 // The memories of a run as a pass looks for them.
 
-import { baseName, snapName } from '../names';
-import type { SnapItem, SnapRun } from '../records';
+import { baseName, snapName } from '../export/names';
+import type { SnapItem, SnapRun } from '../tools/records';
 
 export interface PassItems {
   /** By their part and name. */

@@ -1,8 +1,8 @@
 // What the two loops of a pass share with the reading of a part and with the uploads.
 
-import type { RunBuffer } from '../live-state';
-import type { Passing, Stopped } from '../pass-tools';
-import { _srSpoolKept, type SnapRun, type StreamPart } from '../records';
+import type { RunBuffer } from '../tools/live-state';
+import type { Passing, Stopped } from '../tools/pass-tools';
+import { _srSpoolKept, type SnapRun, type StreamPart } from '../tools/records';
 import type { Job, JobQueue } from './jobs';
 import type { Overlays } from './overlays';
 import type { PassItems } from './pass-items';

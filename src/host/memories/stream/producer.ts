@@ -1,9 +1,9 @@
 // The half of a pass that reads the parts of the export, one after the other, as their links come in.
 
-import { isStreamPart, type StreamPart } from '../records';
-import { _srHasRoom } from '../room';
-import { SR_HEADROOM } from '../tuning';
-import { _srCoolFor, _srCoolSay, _srGB } from '../words';
+import { isStreamPart, type StreamPart } from '../tools/records';
+import { _srHasRoom } from '../tools/room';
+import { SR_HEADROOM } from '../tools/tuning';
+import { _srCoolFor, _srCoolSay, _srGB } from '../tools/words';
 import { _srHeadOf, _srHeadRefreshable, _srNextPart } from './part-queue';
 import { called, type Pass, stopForHeld } from './pass-state';
 import { isResting } from './resting';

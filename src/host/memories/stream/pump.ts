@@ -1,9 +1,9 @@
 // Keeps a download alive that must wait for room: now and then a single chunk is read ahead, so that the connection never
 // stands still for minutes. Storage hangs up on such ones.
 
-import type { Engine } from '../engine';
-import type { RunBuffer } from '../live-state';
-import { SR_KA_SLICE } from '../tuning';
+import type { Engine } from '../tools/engine';
+import type { RunBuffer } from '../tools/live-state';
+import { SR_KA_SLICE } from '../tools/tuning';
 import { closeQuietly } from './meter';
 
 export interface Pump extends AsyncIterable<Uint8Array> {

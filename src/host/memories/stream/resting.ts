@@ -1,11 +1,11 @@
 // A service that is busy, broken or out of reach is asked for a part again, later each time, and the other parts go first
 // meanwhile. Only one that stays so for good counts as tried in vain.
 
-import type { Engine } from '../engine';
-import { linkLifetime } from '../link-lifetime';
-import { _srMapOf } from '../live-state';
-import type { SnapRun, StreamPart } from '../records';
-import { _srCoolSay, laterEachTime } from '../words';
+import type { Engine } from '../tools/engine';
+import { linkLifetime } from '../tools/link-lifetime';
+import { _srMapOf } from '../tools/live-state';
+import type { SnapRun, StreamPart } from '../tools/records';
+import { _srCoolSay, laterEachTime } from '../tools/words';
 import { countAsInVain } from './in-vain';
 
 /** By a clock that only goes on. */

@@ -1,9 +1,9 @@
 // From where a part is read again after it was cut off: the first entry that isn't in good hands yet. What is behind it has
 // gone up, or lies whole in a file that the journal names.
 
-import type { Engine } from '../engine';
-import { _srMapOf } from '../live-state';
-import { isStreamPart, type SnapRun, type StreamPart } from '../records';
+import type { Engine } from '../tools/engine';
+import { _srMapOf } from '../tools/live-state';
+import { isStreamPart, type SnapRun, type StreamPart } from '../tools/records';
 import type { PassItems } from './pass-items';
 
 /** One entry of a part, as this pass has read it. */

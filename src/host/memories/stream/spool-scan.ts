@@ -5,11 +5,11 @@ import { linkSync, mkdirSync } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { crc32 } from '../../imports/zip/snap-stream';
-import type { Engine } from '../engine';
-import { _srMapOf, _srSpoolSig } from '../live-state';
-import { _srSpoolKept, isStreamPart, type SnapItem, type SnapRun, type SpoolFile } from '../records';
+import type { Engine } from '../tools/engine';
+import { _srMapOf, _srSpoolSig } from '../tools/live-state';
+import { _srSpoolKept, isStreamPart, type SnapItem, type SnapRun, type SpoolFile } from '../tools/records';
 import { _srAdoptDir, _srFilesUnder } from './adopt-folder';
-import { namesIn } from '../work-folders';
+import { namesIn } from '../tools/work-folders';
 import { codeOf, type FoundFile, foundFile, statusOf } from './files';
 
 export interface SpoolScan {

@@ -3,10 +3,10 @@
 
 import { closeSync, ftruncateSync, openSync } from 'node:fs';
 import type { StreamEntry } from '../../imports/zip/snap-stream';
-import type { Engine } from '../engine';
-import { _srBufWake, type RunBuffer } from '../live-state';
-import { _srAbortErr } from '../stream-error';
-import { SR_LOW_FREE } from '../tuning';
+import type { Engine } from '../tools/engine';
+import { _srBufWake, type RunBuffer } from '../tools/live-state';
+import { _srAbortErr } from '../tools/stream-error';
+import { SR_LOW_FREE } from '../tools/tuning';
 import { writeWhole } from './files';
 
 export interface SpoolControl {

@@ -2,10 +2,10 @@
 // one may come in the next part: until then they wait.
 
 import type { Stop } from '../../runs/answers';
-import { _srMatch } from '../match-run';
-import type { Passing } from '../pass-tools';
-import { isStreamPart, type SnapItem, type SnapRun } from '../records';
-import { _srSend } from '../send-moments';
+import { _srMatch } from '../export/match-run';
+import type { Passing } from '../tools/pass-tools';
+import { isStreamPart, type SnapItem, type SnapRun } from '../tools/records';
+import { _srSend } from '../upload/send-moments';
 import { isOver, standingOf } from '../standing';
 import { isAllTried } from './in-vain';
 

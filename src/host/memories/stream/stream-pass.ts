@@ -2,13 +2,13 @@
 // read. Whatever ends it, the next pass goes on from the journal and from what lies on the disk.
 
 import { setTimeout as passed } from 'node:timers/promises';
-import { newClaims, type SeenMaps } from '../claims';
-import { type BackoffGate, _srGate, _srGatedFetch } from '../gate';
-import { createJobLog } from '../job-log';
-import type { Passing, StreamPass } from '../pass-tools';
-import type { SnapRun } from '../records';
-import { _srRwLock } from '../reservation-lock';
-import { isDiskFull } from '../upload-failure';
+import { newClaims, type SeenMaps } from '../upload/claims';
+import { type BackoffGate, _srGate, _srGatedFetch } from '../upload/gate';
+import { createJobLog } from '../upload/job-log';
+import type { Passing, StreamPass } from '../tools/pass-tools';
+import type { SnapRun } from '../tools/records';
+import { _srRwLock } from '../upload/reservation-lock';
+import { isDiskFull } from '../upload/upload-failure';
 import { consume } from './consumer';
 import { endPass } from './leave-run';
 import { newPass } from './new-pass-state';

@@ -3,9 +3,9 @@
 
 import { IC_TIER_EST } from '../../runs/media-sizes';
 import { reserve } from '../../runs/reservation';
-import type { Passing, Stopped } from '../pass-tools';
-import { isStreamPart, type SnapRun } from '../records';
-import { SR_PART_EST } from '../tuning';
+import type { Passing, Stopped } from '../tools/pass-tools';
+import { isStreamPart, type SnapRun } from '../tools/records';
+import { SR_PART_EST } from '../tools/tuning';
 
 const OBJECT_BYTES = 4 * 1024 * 1024;
 

@@ -1,6 +1,6 @@
 import { readdirSync } from 'node:fs';
 import { afterEach, expect, test } from 'vitest';
-import type { StreamPart } from '../records';
+import type { StreamPart } from '../tools/records';
 import { anItem, aPart, aWindowRun, type TestEngine, testEngine } from '../testing';
 import { passItems } from './pass-items';
 import { resumePoint } from './resume-point';

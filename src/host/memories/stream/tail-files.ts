@@ -3,14 +3,14 @@
 
 import { closeSync, fstatSync, mkdirSync, openSync, readSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Engine } from '../engine';
-import { _srBufWake, type RunBuffer } from '../live-state';
-import { isStreamPart, type SnapRun, type StreamPart } from '../records';
-import { StreamError } from '../stream-error';
-import { _srTailInfo, type TailOnDisk } from '../tails';
-import { SR_LOW_FREE, SR_PK_LOCAL, SR_TAIL_READ } from '../tuning';
-import { _srGB } from '../words';
-import { namesIn } from '../work-folders';
+import type { Engine } from '../tools/engine';
+import { _srBufWake, type RunBuffer } from '../tools/live-state';
+import { isStreamPart, type SnapRun, type StreamPart } from '../tools/records';
+import { StreamError } from '../tools/stream-error';
+import { _srTailInfo, type TailOnDisk } from '../tools/tails';
+import { SR_LOW_FREE, SR_PK_LOCAL, SR_TAIL_READ } from '../tools/tuning';
+import { _srGB } from '../tools/words';
+import { namesIn } from '../tools/work-folders';
 import { codeOf, writeWhole } from './files';
 import { called } from './pass-state';
 

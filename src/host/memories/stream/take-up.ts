@@ -2,10 +2,10 @@
 // sent, and what was drawn over them.
 
 import { mkdirSync } from 'node:fs';
-import { _srMapOf } from '../live-state';
-import { isStreamPart, type SnapItem, type StreamPart } from '../records';
-import { _srOrd } from '../room';
-import { _srGB } from '../words';
+import { _srMapOf } from '../tools/live-state';
+import { isStreamPart, type SnapItem, type StreamPart } from '../tools/records';
+import { _srOrd } from '../tools/room';
+import { _srGB } from '../tools/words';
 import type { Pass } from './pass-state';
 import { _srSpoolScan, type SpoolScan } from './spool-scan';
 

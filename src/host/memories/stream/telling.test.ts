@@ -1,9 +1,9 @@
 import { afterEach, expect, test } from 'vitest';
 import type { MediaAsk } from '../../relay/media/context';
 import type { Received } from '../../relay/request';
-import type { Passing } from '../pass-tools';
-import type { SnapItem, SnapRun, StreamPart } from '../records';
-import { _srRwLock } from '../reservation-lock';
+import type { Passing } from '../tools/pass-tools';
+import type { SnapItem, SnapRun, StreamPart } from '../tools/records';
+import { _srRwLock } from '../upload/reservation-lock';
 import { anItem, aPart, aWindowRun, type TestEngine, testEngine } from '../testing';
 import { _srAutoFinishReady } from './auto-finish';
 import { endPass } from './leave-run';

@@ -4,8 +4,8 @@
 
 import type { AutoStatus, AutoStopReason } from '../../../shared/bridge/snap-window';
 import type { SiteWindow } from '../../../shell/index';
-import { partLabel } from '../names';
-import { _srCoolSay, laterEachTime } from '../words';
+import { partLabel } from '../export/names';
+import { _srCoolSay, laterEachTime } from '../tools/words';
 import { freshState, pressedPart, statusOf, type AutoState, type ListedRow } from './auto-state';
 import { hostOf, PART_NAME_RE } from './destinations';
 import { guarded, type WantedPart, type WindowEngine } from './engine-side';

@@ -1,8 +1,8 @@
 // Fetches a part of the export as the window would, with its sign-in. No failure carries an address: a signed link is a key.
 
 import type { SiteWindow } from '../../../shell/index';
-import { _srNoUrl } from '../links';
-import { _srAbortErr, StreamError } from '../stream-error';
+import { _srNoUrl } from '../tools/links';
+import { _srAbortErr, StreamError } from '../tools/stream-error';
 import { hostOf } from './destinations';
 
 export interface PartOptions {

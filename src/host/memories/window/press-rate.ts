@@ -1,6 +1,6 @@
 // How often "Download" may be pressed: rarely enough that a service which watches for haste finds none.
 
-import { aboveZero, envNumber, envSwitch, zeroOrMore, type Env } from '../environment';
+import { aboveZero, envNumber, envSwitch, zeroOrMore, type Env } from '../tools/environment';
 
 export const PRESS_GAP_MS = 2 * 60_000;
 export const PRESS_WAIT_MS = 20_000;

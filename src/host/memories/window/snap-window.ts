@@ -6,9 +6,9 @@ import type { RefusedDestination, SnapClick, WindowNews } from '../../../shared/
 import type { Failure } from '../../../shared/result';
 import type { SiteWindow, SiteWindowOptions } from '../../../shell/index';
 import type { Host } from '../../core/host';
-import type { DownloadWindow } from '../engine';
-import type { Env } from '../environment';
-import { _srNoUrl } from '../links';
+import type { DownloadWindow } from '../tools/engine';
+import type { Env } from '../tools/environment';
+import { _srNoUrl } from '../tools/links';
 import { isBusy } from '../stream/resting';
 import { createAutopilot } from './autopilot';
 import { createClickLog } from './click-log';

@@ -3,7 +3,7 @@
 import type { DayText } from '../../../shared/document';
 import { daysInMonth } from '../../../shared/recur';
 import { $ } from '../../core/basics';
-import { dateField } from '../../core/date-field';
+import { dateField } from '../../core/forms/date-field';
 import { html, render } from '../../core/markup';
 import { _paintWhoNames } from '../owners';
 import { renderCalAgenda } from './agenda';

@@ -5,7 +5,7 @@ import { listenForActions } from '../../core/actions';
 import { fakeBridge } from '../../core/fake-bridge';
 import { state } from '../../core/state';
 import { noArrivals } from '../../sync/arrivals';
-import { redraw } from '../../sync/redraw';
+import { redraw } from '../../sync/effects/redraw';
 import { calendar } from '../index';
 import { setCalWhoFilter } from '../owners';
 import { calendarViews } from './index';

@@ -6,7 +6,7 @@ import { _senderEmail, wordsOfMail } from '../../../shared/mail-text';
 import { $, toast } from '../../core/basics';
 import { call } from '../../core/hooks';
 import { emitSyncOp } from '../../core/outbox';
-import { learnSenderFolder } from '../../core/sender-rules';
+import { learnSenderFolder } from '../../core/family/sender-rules';
 import { state } from '../../core/state';
 import { refresh } from '../../core/views';
 import { createCustomFolder } from '../../folders/actions';

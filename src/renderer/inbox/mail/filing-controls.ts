@@ -3,9 +3,9 @@
 import type { InboxItem, Suggestion } from '../../../shared/document';
 import { _senderEmail } from '../../../shared/mail-text';
 import { $ } from '../../core/basics';
-import { guessFolderIcon } from '../../core/folder-types';
+import { guessFolderIcon } from '../../core/records/folder-types';
 import { html, render, type Html } from '../../core/markup';
-import { openMiniForm } from '../../core/small-forms';
+import { openMiniForm } from '../../core/forms/small-forms';
 import { state } from '../../core/state';
 import { folderById } from '../../sharing/folders';
 import { busy } from './busy';

@@ -1,4 +1,4 @@
-import { openDialog } from '../../core/dialogs';
+import { openDialog } from '../../core/forms/dialogs';
 import { html } from '../../core/markup';
 
 /** Above everything else of the page. */

@@ -2,7 +2,7 @@
 
 import { actions, withId, type Action } from '../../core/actions';
 import { provide } from '../../core/hooks';
-import { forgetSenderRule } from '../../core/sender-rules';
+import { forgetSenderRule } from '../../core/family/sender-rules';
 import { rememberChildFact } from '../child-facts';
 import { reanalyzeCurrentEmail } from '../queue';
 import { openFolder } from '../where-filed';

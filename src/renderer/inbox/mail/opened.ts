@@ -3,9 +3,9 @@
 import type { InboxItem } from '../../../shared/document';
 import { $, toast } from '../../core/basics';
 import { fmtWhen } from '../../core/dates';
-import { hideDialog, keepDialog, showDialog } from '../../core/dialogs';
+import { hideDialog, keepDialog, showDialog } from '../../core/forms/dialogs';
 import { call } from '../../core/hooks';
-import { bringPages, isLost } from '../../core/mail-pages';
+import { bringPages, isLost } from '../../core/records/mail-pages';
 import { html, render } from '../../core/markup';
 import { takeFromRelay } from '../pages';
 import { getContactName } from '../screen/contacts';

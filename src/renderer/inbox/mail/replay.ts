@@ -3,7 +3,7 @@
 import type { EmailAttachment, FileEmailOp, Folder, MailFiling } from '../../../shared/document';
 import { asId, asText, asTime, isRecord, listIn, type Fields } from '../../../shared/ops-reducer/foreign';
 import { call } from '../../core/hooks';
-import { learnSenderFolder } from '../../core/sender-rules';
+import { learnSenderFolder } from '../../core/family/sender-rules';
 import { state } from '../../core/state';
 import { createCustomFolder } from '../../folders/actions';
 import { NOT_SAVED } from '../../sharing/change';

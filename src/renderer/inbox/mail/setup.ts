@@ -2,8 +2,8 @@
 
 import { $, toast } from '../../core/basics';
 import { _copyText } from '../../core/clipboard';
-import { openDialog } from '../../core/dialogs';
-import { ensureRelayAccount, inboxAddress, noteAccount } from '../../core/family-account';
+import { openDialog } from '../../core/forms/dialogs';
+import { ensureRelayAccount, inboxAddress, noteAccount } from '../../core/family/family-account';
 import { html, render, update } from '../../core/markup';
 import { saveConfig, state } from '../../core/state';
 import { _fetchAllowlistDesk, distrustSender, trustedSenders, trustSender } from './trusted';

@@ -3,7 +3,7 @@
 import type { InboxItem, Suggestion } from '../../../shared/document';
 import { _senderEmail } from '../../../shared/mail-text';
 import { $, toast } from '../../core/basics';
-import { bringPages } from '../../core/mail-pages';
+import { bringPages } from '../../core/records/mail-pages';
 import { html, render, update, type Html } from '../../core/markup';
 import { saveInbox, state } from '../../core/state';
 import { peopleWithEmail } from '../../people/contacts';

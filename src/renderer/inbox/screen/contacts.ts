@@ -3,7 +3,7 @@
 import type { InboxItem } from '../../../shared/document';
 import { _senderEmail, extractOriginalSender, wordsOfMail } from '../../../shared/mail-text';
 import { toast, uid } from '../../core/basics';
-import { bringPages } from '../../core/mail-pages';
+import { bringPages } from '../../core/records/mail-pages';
 import { state } from '../../core/state';
 import { emitPersonUpsert, peopleWithEmail } from '../../people/contacts';
 import { keepChange } from '../../sharing/change';

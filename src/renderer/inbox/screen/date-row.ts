@@ -3,7 +3,7 @@
 
 import type { InboxItem, Proposal } from '../../../shared/document';
 import { $ } from '../../core/basics';
-import { dateField, datesAreWhole, dayIn } from '../../core/date-field';
+import { dateField, datesAreWhole, dayIn } from '../../core/forms/date-field';
 import { html, type Html } from '../../core/markup';
 
 export type Written = NonNullable<Proposal['written']>;

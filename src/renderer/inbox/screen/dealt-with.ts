@@ -2,7 +2,7 @@
 
 import type { InboxItem } from '../../../shared/document';
 import { toast } from '../../core/basics';
-import { ask } from '../../core/dialogs';
+import { ask } from '../../core/forms/dialogs';
 import { state } from '../../core/state';
 import { NOT_SAVED } from '../../sharing/change';
 import { saidHere } from '../../sharing/stays-here';

@@ -3,7 +3,7 @@
 import type { InboxItem } from '../../../shared/document';
 import { call, type Hooks } from '../../core/hooks';
 import { html, type Html } from '../../core/markup';
-import { matchSenderRule } from '../../core/sender-rules';
+import { matchSenderRule } from '../../core/family/sender-rules';
 import { calendarBanner } from './calendar-banner';
 import { bin, deed, startOf, unreadDot, whoLine } from './card-parts';
 import { proposalRows } from './proposal-rows';

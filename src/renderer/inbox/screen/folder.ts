@@ -2,7 +2,7 @@
 
 import type { InboxItem } from '../../../shared/document';
 import { call } from '../../core/hooks';
-import { matchSenderRule } from '../../core/sender-rules';
+import { matchSenderRule } from '../../core/family/sender-rules';
 import { folderByWords } from '../analysis';
 import { itemById, keepSilently } from './record';
 

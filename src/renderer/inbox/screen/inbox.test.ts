@@ -6,7 +6,7 @@ import { $ } from '../../core/basics';
 import { answerQuestions } from '../../core/fake-answers';
 import { fakeBridge } from '../../core/fake-bridge';
 import { provide } from '../../core/hooks';
-import { forgetSenderRule, learnSenderFolder } from '../../core/sender-rules';
+import { forgetSenderRule, learnSenderFolder } from '../../core/family/sender-rules';
 import { ensureLettersCards, ensureLists, state } from '../../core/state';
 import { _sync } from '../../core/sync-state';
 import { switchView } from '../../core/views';

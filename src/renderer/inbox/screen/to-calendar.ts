@@ -2,7 +2,7 @@
 
 import type { InboxItem, Proposal } from '../../../shared/document';
 import { _calDupConfirmDesk } from '../../calendar/match';
-import { bringPages } from '../../core/mail-pages';
+import { bringPages } from '../../core/records/mail-pages';
 import { state } from '../../core/state';
 import { refreshCurrentView } from '../../core/views';
 import type { Change } from '../../sharing/change';

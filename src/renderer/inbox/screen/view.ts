@@ -2,7 +2,7 @@
 
 import { $, attempt } from '../../core/basics';
 import { timeOf } from '../../core/dates';
-import { chip } from '../../core/fields';
+import { chip } from '../../core/forms/fields';
 import { call } from '../../core/hooks';
 import { html, update, type Html } from '../../core/markup';
 import { saveInbox, state } from '../../core/state';

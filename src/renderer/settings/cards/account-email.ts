@@ -2,9 +2,9 @@
 // relay's to say.
 
 import { $, toast } from '../../core/basics';
-import { tell } from '../../core/dialogs';
+import { tell } from '../../core/forms/dialogs';
 import { html, render, type Html } from '../../core/markup';
-import { askText } from '../../core/small-forms';
+import { askText } from '../../core/forms/small-forms';
 import { state } from '../../core/state';
 import { _sync } from '../../core/sync-state';
 import { entry, type Card } from '../card';

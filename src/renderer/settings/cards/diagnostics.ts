@@ -2,7 +2,7 @@ import { $, toast } from '../../core/basics';
 import { _copyText } from '../../core/clipboard';
 import { call } from '../../core/hooks';
 import { html, render, type Html } from '../../core/markup';
-import { isSecondPress } from '../../core/second-press';
+import { isSecondPress } from '../../core/forms/second-press';
 import { _sync } from '../../core/sync-state';
 import { byHand } from '../../sharing/door';
 import { entry, line, type Card } from '../card';

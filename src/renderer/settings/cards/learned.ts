@@ -3,7 +3,7 @@
 import type { Child, ChildFact, SenderRule } from '../../../shared/document';
 import { toast } from '../../core/basics';
 import { html, type Html } from '../../core/markup';
-import { childOfRule, forgetSenderRule } from '../../core/sender-rules';
+import { childOfRule, forgetSenderRule } from '../../core/family/sender-rules';
 import { state } from '../../core/state';
 import { refresh } from '../../core/views';
 import { syncPushSoon } from '../../sharing/ask-for-pass';

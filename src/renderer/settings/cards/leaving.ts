@@ -1,9 +1,9 @@
 // The last card, reached only past everything else.
 
-import { tell as tellAll } from '../../core/dialogs';
+import { tell as tellAll } from '../../core/forms/dialogs';
 import { call } from '../../core/hooks';
 import { html, type Html } from '../../core/markup';
-import { askText } from '../../core/small-forms';
+import { askText } from '../../core/forms/small-forms';
 import { state } from '../../core/state';
 import { _sync } from '../../core/sync-state';
 import { refresh } from '../../core/views';

@@ -1,6 +1,6 @@
 // Shows on a computer that went from one family to another.
 
-import { findLeftFamilies, leftFamilies, wayBack } from '../../core/left-families';
+import { findLeftFamilies, leftFamilies, wayBack } from '../../core/family/left-families';
 import { html } from '../../core/markup';
 import { refresh } from '../../core/views';
 import { entry, type Card } from '../card';

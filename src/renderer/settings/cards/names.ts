@@ -1,5 +1,5 @@
 import { $ } from '../../core/basics';
-import { ask } from '../../core/dialogs';
+import { ask } from '../../core/forms/dialogs';
 import { html, type Html } from '../../core/markup';
 import { emitSyncOp } from '../../core/outbox';
 import { state } from '../../core/state';

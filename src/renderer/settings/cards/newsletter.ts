@@ -1,4 +1,4 @@
-import { chip } from '../../core/fields';
+import { chip } from '../../core/forms/fields';
 import { html } from '../../core/markup';
 import { state } from '../../core/state';
 import { refresh } from '../../core/views';

@@ -1,4 +1,4 @@
-import { startArchiver } from '../../core/archive-line';
+import { startArchiver } from '../../core/family/archive-line';
 import { attempt, toast } from '../../core/basics';
 import { html } from '../../core/markup';
 import { HOST, state } from '../../core/state';

@@ -19,7 +19,7 @@ import { lettersItem } from '../../letters/tree';
 import { momentById, redrawMoments } from '../../moments/store';
 import { _bgWork, noteReceived } from '../../notices/background-work';
 import { setSnapDirty, syncPushSoon } from '../../sharing/ask-for-pass';
-import { forgetMedia } from '../deletions';
+import { forgetMedia } from '../effects/deletions';
 import { _attachDrained, type Files } from './drain-marriage';
 import { planDrain } from './drain-request';
 import { awaited, hasAskedForAll, isEverythingHere, noteAsked, stillToCome } from './everything-here';

@@ -2,9 +2,9 @@
 
 import type { Moment } from '../../../shared/document';
 import { attempt } from '../../core/basics';
-import { letGo } from '../../core/loose-files';
+import { letGo } from '../../core/records/loose-files';
 import { saveEvents, state } from '../../core/state';
-import { toSave } from '../../core/to-save';
+import { toSave } from '../../core/records/to-save';
 import { momentById, redrawMoments } from '../../moments/store';
 import { syncPushSoon } from '../../sharing/ask-for-pass';
 import { _attachDrained } from './drain-marriage';

@@ -9,8 +9,8 @@ import { becomesAuthor } from '../../sharing/author';
 import { mayLeave } from '../../sharing/push-set';
 import { noArrivals } from '../arrivals';
 import { foldOp } from '../fold';
-import { updateMachineSeen } from '../roster-lines';
-import { seedSometimes } from '../seeding';
+import { updateMachineSeen } from '../sheet/roster-lines';
+import { seedSometimes } from '../returned/seeding';
 
 const DAY = 86_400_000;
 const ago = (days: number) => Date.now() - days * DAY;

@@ -5,7 +5,7 @@ import type { Folder, Milliseconds } from '../../../shared/document';
 import { isItemKey, mediaBaseId, mediaKey } from '../../../shared/media-objects';
 import { put } from '../../../shared/ops-reducer/foreign';
 import { state } from '../../core/state';
-import { toSave } from '../../core/to-save';
+import { toSave } from '../../core/records/to-save';
 import { createCustomFolder } from '../../folders/actions';
 import { _drainLedger } from '../../moments/drain-ledger';
 import { addEvents, momentById } from '../../moments/store';

@@ -3,7 +3,7 @@
 
 import type { Lists, Moment, SharedListItems } from '../../../shared/document';
 import { asId } from '../../../shared/ops-reducer/foreign';
-import { carriedIn } from '../../core/carried';
+import { carriedIn } from '../../core/records/carried';
 import { ensureLettersCards, ensureLists, state } from '../../core/state';
 import { mayLeave } from '../../sharing/push-set';
 import { knownNames } from '../seed-corpus';

@@ -4,7 +4,7 @@
 import type { Roster } from '../../../shared/bridge/relay-mailbox';
 import type { Result } from '../../../shared/result';
 import { toast } from '../../core/basics';
-import { ask, tell } from '../../core/dialogs';
+import { ask, tell } from '../../core/forms/dialogs';
 import { call } from '../../core/hooks';
 import { saveConfig, state } from '../../core/state';
 import { _sync } from '../../core/sync-state';

@@ -2,7 +2,7 @@
 
 import type { Newsletter } from '../../../shared/document';
 import { isCarried } from '../../../shared/document/carried';
-import { carriedIn } from '../../core/carried';
+import { carriedIn } from '../../core/records/carried';
 import { mayGo } from '../../sharing/door';
 import { _thumbFor } from './thumbs';
 

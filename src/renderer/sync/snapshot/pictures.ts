@@ -13,7 +13,7 @@ import {
   type Fields,
 } from '../../../shared/ops-reducer/foreign';
 import { breathe, jsonInSlices } from '../../core/breath';
-import { carriedIn, isSamePicture } from '../../core/carried';
+import { carriedIn, isSamePicture } from '../../core/records/carried';
 import { _thumbFor } from './thumbs';
 
 interface Row {

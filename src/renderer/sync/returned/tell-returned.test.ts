@@ -1,0 +1,107 @@
+import { beforeEach, expect, test } from 'vitest';
+import type { Roster } from '../../../shared/bridge/relay-mailbox';
+import { fakeBridge } from '../../core/fake-bridge';
+import { ensureLettersCards, ensureLists, ensureMemory, state } from '../../core/state';
+import { endOwnWait, tellReturned } from './tell-returned';
+
+const DAY = 86_400_000;
+const now = Date.UTC(2026, 4, 20);
+const ago = (days: number) => now - days * DAY;
+let sent: { id: string }[] | null;
+let isOnline: boolean;
+let supplied: string[];
+
+beforeEach(() => {
+  sent = null;
+  isOnline = true;
+  supplied = [];
+  fakeBridge({
+    'relay:device-seeded': ({ deviceId }) => (supplied.push(deviceId), { ok: true }),
+    'storage:set': () => true,
+    'relay:push-full': ({ events }) => {
+      sent = events as { id: string }[];
+      return isOnline ? { ok: true, count: events.length } : { ok: false };
+    },
+  });
+  const moment = (id: string, days: number, _role?: 'admin' | 'coparent') => ({
+    id,
+    addedAt: ago(days),
+    ...(_role && { _role }),
+  });
+  Object.assign(state, { lists: null, lettersCards: null, memory: null, family: [], people: [] });
+  ensureLists();
+  ensureLettersCards();
+  ensureMemory();
+  state.config = {
+    isCoParent: true,
+    deletedMoments: { 'deleted here': ago(3) },
+    _heardUntil: { hers: ago(35) },
+  };
+  state.calendar = {
+    events: [
+      { id: 'swim', updatedAt: ago(5) },
+      { id: 'old', updatedAt: ago(90) },
+    ],
+    deleted: [],
+  };
+  state.events = [
+    moment('before', 60),
+    moment('made here', 20),
+    moment('of his phone', 10, 'coparent'),
+    { ...moment('hers', 40, 'admin'), text: 'First steps', _at: { text: ago(2) } },
+    { ...moment('her record', 50, 'admin'), type: 'health-record', scope: 'shared', _at: { title: ago(2) } },
+    moment('of her phone', 9, 'admin'),
+  ];
+});
+
+const rosterOf = (hers: object, at = now): Roster => ({
+  self: 'me',
+  roster: {
+    me: { joinedAt: ago(300) },
+    hers: { joinedAt: ago(400), ...hers },
+    'phone-1': { rejoinedAt: now },
+  },
+  devices: { me: { at: now }, hers: { at, role: 'admin' } },
+});
+
+test('a computer that comes back gets what was made and changed here meanwhile, as it is now, until it got through', async () => {
+  const back = rosterOf({ rejoinedAt: ago(0.1), seedDue: { at: ago(0.1) } });
+  isOnline = false;
+  expect(await tellReturned(back)).toBe(false);
+  isOnline = true;
+  expect(await tellReturned(back)).toBe(true);
+  expect(sent?.map(({ id }) => id)).toEqual([
+    'seed-del-deleted here',
+    'swim',
+    'made here',
+    'of his phone',
+    'her record',
+    'of her phone',
+    'seed-event-cap-hers',
+  ]);
+  expect(sent?.at(-1)).toMatchObject({ text: 'First steps', _at: { text: ago(2) } });
+  sent = null;
+  expect([await tellReturned(back), sent]).toEqual([false, null]);
+  // Nobody else sends the family's own computer a copy, and it is promised none any longer.
+  expect(supplied).toEqual(['hers']);
+});
+
+test('the family’s own computer waits for nothing when there is no other one', async () => {
+  const { roster, devices, ...rest } = rosterOf({ seedDue: { at: now } });
+  await endOwnWait({ ...rest, roster, devices, self: 'hers' });
+  expect(supplied).toEqual([]);
+  await endOwnWait({ ...rest, roster, devices: { ...devices, me: { role: 'archive' } }, self: 'hers' });
+  expect(supplied).toEqual(['hers']);
+});
+
+test('one that takes the place of another gets all that was made here, and one that is in use gets nothing twice', async () => {
+  state.config._heardUntil = {};
+  await tellReturned(rosterOf({}));
+  expect([sent, state.config._heardUntil]).toEqual([null, { hers: now }]);
+  state.config._heardUntil = { hers: ago(8) };
+  await tellReturned(rosterOf({}, ago(3)));
+  expect(state.config._heardUntil).toEqual({ hers: ago(8) });
+  state.config._heardUntil = {};
+  await tellReturned(rosterOf({ joinedAt: ago(1) }));
+  expect(sent?.map(({ id }) => id)).toEqual(expect.arrayContaining(['before', 'made here', 'old']));
+});

@@ -1,0 +1,137 @@
+// The relay keeps nothing for a computer that was away for too long, and the full copy that it gets then comes from the one
+// that speaks for the family. Where that one was away itself, and for what it never heard of, every other computer sends once
+// more what was made or changed on it, as it is now.
+
+import type { Roster } from '../../../shared/bridge/relay-mailbox';
+import type { Milliseconds } from '../../../shared/document';
+import { asTime, mapIn, type Fields } from '../../../shared/ops-reducer/foreign';
+import { myRole } from '../../core/basics';
+import { saveConfig, state } from '../../core/state';
+import { _sync } from '../../core/sync-state';
+import { isAuthor, speaks } from '../../sharing/author';
+import { forBothParents } from '../../sharing/door';
+import { kindOf } from '../../sharing/kinds';
+import { noteLeftOut } from '../../sharing/once-shared';
+import { otherComputers, owedSince, type Device } from '../../sharing/other-computers';
+import { buildSeedCorpus } from '../seed-corpus';
+
+const DAY = 86_400_000;
+/** So long the relay keeps a computer's post, and phones what they have sent. */
+const MONTH = 30 * DAY;
+/** How often it is noted that another computer is still there. */
+const NOTED_EVERY = 7 * DAY;
+
+/** Now, by the relay's clock: what it says of its devices can't be told from this computer's, which may be wrong. */
+export function relayTime({ devices, self }: Roster): number {
+  return asTime(devices[self]?.at) || Date.now();
+}
+
+/** Answers whether anything went out. */
+export async function tellReturned(answer: Roster): Promise<boolean> {
+  const { roster, devices, self } = answer;
+  const now = relayTime(answer);
+  const heard = (state.config._heardUntil ??= {});
+  const { coParentSeeded: seeded = {} } = state.config;
+  const joinedAt = asTime(roster[self]?.joinedAt);
+  const needy: string[] = [];
+  let isNoted = false;
+  for (const [id, device] of otherComputers(answer)) {
+    // A new one of the parent who set the family up may stand in for one that broke, and gets no full copy then.
+    const { at, role } = devices[id] ?? {};
+    const missed = Math.max(owedSince(device), role === 'admin' ? asTime(device.joinedAt) : 0);
+    // A full copy from here had all of it.
+    if (missed > Math.max(heard[id] ?? joinedAt, seeded[id] ?? 0)) {
+      needy.push(id);
+    } else if (now - asTime(at) < DAY && now - (heard[id] ?? 0) > NOTED_EVERY) {
+      heard[id] = now;
+      isNoted = true;
+    }
+  }
+  // 0 for a new one, which also lacks what has no time.
+  const since = Math.max(0, Math.min(...needy.map((id) => heard[id] ?? 0)) - DAY);
+  // Nobody else sends the one that speaks what the phones made while it was off. They tell it again for a month at most.
+  const withOthers = since > 0 && needy.some((id) => speaks(id, answer));
+  const own = needy.length ? (await buildSeedCorpus()).filter((op) => isOwn(op, since, withOthers)) : [];
+  if (own.length && !(await kinhaven.relay.pushFull(forBothParents(own))).ok) return false;
+  if (needy.length) noteLeftOut();
+  for (const id of needy) {
+    heard[id] = now;
+    // All others get their copy from the one that speaks for the family. It has now what there is for it.
+    if (roster[id]!.seedDue && speaks(id, answer)) void supplied(id);
+  }
+  if (isNoted || needy.length) await saveConfig();
+  return own.length > 0;
+}
+
+/**
+ * Whether a computer of the admin's joined when no other one of hers was in use: one that only sleeps is back within a day.
+ * One that came out of a backup says at once that it needs a copy.
+ */
+export function isBereft(id: string, answer: Roster): boolean {
+  const { roster, devices, self } = answer;
+  const joinedAt = asTime(roster[id]?.joinedAt);
+  const isHers = (each: string) => devices[each]?.role === 'admin';
+  const isLeft = ([each]: [string, Device]) =>
+    each !== id && isHers(each) && asTime(devices[each]?.at) > joinedAt;
+  const isOld = asTime(devices[self]?.at) - joinedAt > DAY;
+  const hasAsked = !!roster[id]?.seedDue && !roster[id]?.rejoinedAt;
+  return isHers(id) && (isOld || hasAsked) && !otherComputers(answer).some(isLeft);
+}
+
+/** To ask on the computer that speaks for the family: nothing is on its way here when no other one adds to the family. */
+export async function endOwnWait(answer: Roster): Promise<void> {
+  const { roster, self } = answer;
+  if (roster[self]?.seedDue && !isHelped(answer)) await supplied(self);
+}
+
+/** Whether another computer adds to the family, and can tell this one what it lacks. */
+export function isHelped(answer: Roster): boolean {
+  const { roster, devices, self } = answer;
+  // It broke or was sold, and its backup lives on here.
+  const isOver = (id: string) =>
+    id === _sync.relay.replaces && asTime(devices[id]?.at) < asTime(roster[self]?.joinedAt);
+  return helpers(answer).some(([id]) => !isOver(id));
+}
+
+function helpers(answer: Roster): [id: string, device: Device][] {
+  return otherComputers(answer).filter(([id]) => {
+    const { role, at, deniedAt } = answer.devices[id] ?? {};
+    return role !== 'archive' && asTime(deniedAt) <= asTime(at);
+  });
+}
+
+/**
+ * Until when the family has lost what its phones sent: no computer of its own was on for so long that the relay has let go of that.
+ * 0 when one was, and once the phones themselves show nothing of it any more.
+ */
+export function phonesLostUntil(answer: Roster): Milliseconds {
+  const { roster, devices, self } = answer;
+  const others = helpers(answer);
+  // A new one may stand in for one that broke as long ago.
+  const newAt = asTime(roster[self]?.joinedAt);
+  const lastOn = Math.max(...others.map(([id]) => asTime(devices[id]?.at)));
+  const isLate = lastOn > 0 && lastOn < newAt - MONTH;
+  const backAt = asTime(roster[self]?.rejoinedAt) || (isLate ? newAt : 0);
+  const wasInUse = ({ joinedAt, rejoinedAt, stale }: Device) =>
+    !stale && Math.max(asTime(joinedAt), asTime(rejoinedAt)) < backAt - MONTH;
+  const isLost = isAuthor() && !others.some(([, device]) => wasInUse(device));
+  return isLost && relayTime(answer) - backAt < MONTH ? backAt : 0;
+}
+
+/** Tells the relay that a device has its copy: until then both sides promise one. */
+export async function supplied(id: string): Promise<void> {
+  await kinhaven.relay.deviceSeeded(id).catch(() => undefined);
+}
+
+/** What others made travels from their own computers, as far as they have any in use. */
+function isOwn(op: Fields, since: number, withOthers: boolean): boolean {
+  const isOthers = !op.kind && !!op._role && op._role !== myRole();
+  const times = [
+    ...(withOthers ? [op.addedAt, op._healthUpdatedAt] : []),
+    // A health record that was changed here travels whole, whoever made it.
+    ...(op.type === 'health-record' ? Object.values(mapIn(op, '_at')) : []),
+  ];
+  const at = isOthers ? Math.max(0, ...times.map(asTime)) : (kindOf(op)?.about(op).at ?? 0);
+  // A family's first lists have no time.
+  return at > since || (!since && !isOthers) || (!at && op.op === 'container');
+}

@@ -1,0 +1,155 @@
+// What the sync sheet says of the family's other devices, and of this one after a long time away.
+
+import type { Roster } from '../../../shared/bridge/relay-mailbox';
+import { asTime } from '../../../shared/ops-reducer/foreign';
+import { $, toast } from '../../core/basics';
+import { fmtWhen } from '../../core/dates';
+import { call } from '../../core/hooks';
+import { _sync } from '../../core/sync-state';
+import { otherComputers } from '../../sharing/other-computers';
+import { FROM_PHONE } from '../media/unnamed';
+import { arePhonesBehind } from '../snapshot/push';
+import { isHelped, phonesLostUntil } from '../returned/tell-returned';
+
+const DAY = 86_400_000;
+const RESYNC_AWAY_MS = 7 * DAY;
+const CATCHING_UP =
+  '⏳ Catching up — a full family copy arrives automatically when the other computer is next open.';
+const PHONES_LOST = `💤 For more than a month none of your computers was on, and what your phone sends is kept no longer than that. Photos of that time come into the folder “${FROM_PHONE}”. Captions, notes, dates and lists may be missing here, and what you have deleted may be back: your phone still shows the latest.`;
+
+/** What the relay saw of a device, in milliseconds. */
+interface Seen {
+  at?: unknown;
+  lastPush?: unknown;
+  deniedAt?: unknown;
+  role?: unknown;
+}
+
+/** A sync pass brings the roster that it has read; the sheet, when it opens, has none. Never rejects. */
+export async function updatePhoneSeen(known?: Roster): Promise<void> {
+  try {
+    await tellOfDevices(known);
+  } catch (error) {
+    console.warn('The relay’s list of devices:', error);
+    say('syncPhone', '');
+  }
+}
+
+async function tellOfDevices(known: Roster | undefined): Promise<void> {
+  const roster = known ?? (await readRoster());
+  if (!roster) return say('syncPhone', '');
+  if (!known) await call('_refreshCpSeat')?.catch(() => undefined);
+  updateMachineSeen(roster);
+  const [phone] = Object.entries(roster.devices)
+    .filter(([id]) => isPhone(id) && id !== roster.self)
+    .map(([, seen]) => ({ at: asTime(seen.at), sentAt: asTime(seen.lastPush) }))
+    .toSorted((a, b) => b.at - a.at);
+  if (!phone) return say('syncPhone', '');
+  const isLate = phone.sentAt > 0 && Date.now() - phone.sentAt > DAY;
+  say(
+    'syncPhone',
+    [
+      `📱 Phone: ${phone.sentAt ? `last sent ${fmtWhen(phone.sentAt)}` : 'nothing sent yet'}`,
+      phone.at ? ` · last active ${fmtWhen(phone.at)}` : '',
+      isLate ? ' — open Kinhaven on the phone to send anything waiting' : '',
+    ].join(''),
+    isLate,
+  );
+}
+
+/** Of a computer in no account there is nothing to say. */
+export function clearSeen(): void {
+  for (const line of ['syncPhone', 'syncMachine']) say(line, '');
+  $('syncResync')!.hidden = true;
+}
+
+export function updateMachineSeen(roster: Roster): void {
+  // The one whose backup lives on here has broken, or stays closed.
+  const others = otherComputers(roster)
+    .filter(([id]) => id !== _sync.relay.replaces)
+    .flatMap(([id, member]) => worryAbout(roster.devices[id] ?? {}, member) || []);
+  const worries = phonesLostUntil(roster) ? [PHONES_LOST, ...others] : others;
+  const { lastPull } = _sync.relay;
+  const healthy = lastPull && !arePhonesBehind() ? `🟢 Healthy — last synced ${fmtWhen(lastPull)}` : '';
+  say('syncMachine', worries.join('  ·  ') || healthy, worries.length > 0);
+  updateResyncRow(roster);
+}
+
+export function updateResyncRow(answer: Roster): void {
+  const row = $('syncResync');
+  if (!row) return;
+  const own = answer.roster[answer.self];
+  const lastPull = Date.parse(_sync.relay.lastPull ?? '') || 0;
+  const away = lastPull ? Date.now() - lastPull : 0;
+  if (own?.seedDue && isHelped(answer)) return catchingUp();
+  row.hidden = !own?.stale && away <= RESYNC_AWAY_MS;
+  if (row.hidden) return;
+  const time = lastPull ? ` ${Math.floor(away / DAY)} days` : ' a while';
+  say(
+    'syncResyncText',
+    `💤 This computer has been away${time} — re-sync to catch up on everything it missed.`,
+  );
+  $('syncResyncButton')!.hidden = false;
+}
+
+export async function resyncNowDesk(): Promise<void> {
+  const button = $<HTMLButtonElement>('syncResyncButton');
+  if (button) button.disabled = true;
+  try {
+    const answer = await kinhaven.relay.seedRequest();
+    if (answer.ok) {
+      toast(
+        answer.pending
+          ? 'Already catching up — the full copy is on its way ✓'
+          : '✓ Re-sync requested — the full copy arrives when the other computer is next open',
+      );
+      catchingUp();
+    } else {
+      toast(answer.error || 'Couldn’t request a re-sync just now — it will happen automatically anyway');
+    }
+  } catch (error) {
+    toast(`Re-sync request failed: ${(error as Error).message}`);
+  }
+  if (button) button.disabled = false;
+  // Whatever the relay still holds comes at once.
+  await call('syncNow', true);
+}
+
+function worryAbout(seen: Seen, { joinedAt, rejoinedAt, stale, seedDue }: Roster['roster'][string]): string {
+  const lastGood = Math.max(...[seen.at, seen.lastPush, rejoinedAt, joinedAt].map(asTime));
+  const days = lastGood ? Math.floor((Date.now() - lastGood) / DAY) : 0;
+  if (asTime(seen.deniedAt) > asTime(seen.at)) {
+    const seat = call('_cpSeatDesk');
+    const wasRemoved = seen.role === 'coparent' && !!seat && !seat.joined && !seat.hasSecret;
+    if (wasRemoved) return '';
+    if (Date.now() - lastGood >= 2 * DAY)
+      return `🔒 The other family computer lost access${days ? ` ~${days} days ago` : ''} — to reconnect it: Settings → 👪 Co-parent → Remove access, then send a fresh invite, then “Send full copy”. (The co-parent place has to be free before a new invite can be made.)`;
+  }
+  if (stale)
+    return `🖥 The other family computer hasn’t synced in ${days ? `${days}+ days` : 'a while'} — just open Kinhaven there and it catches itself up automatically (no re-invite needed).`;
+  if (seedDue)
+    return '👋 The other family computer is back after time away — leave this app open a while so the fresh full copy can send.';
+  return '';
+}
+
+function catchingUp(): void {
+  $('syncResync')!.hidden = false;
+  $('syncResyncButton')!.hidden = true;
+  say('syncResyncText', CATCHING_UP);
+}
+
+async function readRoster(): Promise<Roster | null> {
+  const answer = await kinhaven.relay.devices().catch(() => null);
+  return answer?.ok ? answer : null;
+}
+
+function isPhone(deviceId: string): boolean {
+  return deviceId.startsWith('phone-');
+}
+
+function say(id: string, text: string, isWorry = id === 'syncResyncText'): void {
+  const line = $(id);
+  if (!line) return;
+  line.textContent = text;
+  line.classList.toggle('warn', isWorry);
+}
