@@ -5,12 +5,12 @@ import type { CalendarEvent, InboxItem, Proposal } from '../../shared/document';
 import type { CalendarMatch } from '../../shared/mail-text';
 import { _calMatchDesk } from '../calendar/match';
 import { addCalendarEvent } from '../calendar/store';
+import { uid } from '../core/basics';
 import { writeDate } from '../core/dates';
 import { markOf } from '../core/text-mark';
 import { state } from '../core/state';
 import { whoseDate } from './children';
-import { emailEventId } from './mail/filed-moments';
-import { _rangeNoteDesk } from './screen/date-words';
+import { _rangeNoteDesk } from './date-words';
 
 /** An event without a time would hide at the top of its day. */
 export const DAY_BEGINS = '08:00';
@@ -100,6 +100,12 @@ export function _recurFieldsDesk({ recurring, byWeekday, recEvery, date }: Propo
     dayOfWeek: writeDate(date, { weekday: 'long' }),
     startDate: date,
   };
+}
+
+/** The id of what is made of an e-mail, the same on all of the family's computers. */
+export function emailEventId(relayId: string, slot: string): string {
+  const known = relayId.replace(/[^\w-]/g, '');
+  return known ? `fe-${known}-${slot}` : uid();
 }
 
 /**

@@ -10,7 +10,7 @@ import { momentById } from '../moments/store';
 import { recipeById, recipeFolder } from '../recipes/store';
 import { heldMoment } from '../sharing/about';
 import { folderById } from '../sharing/folders';
-import { emailEventId } from './mail/filed-moments';
+import { emailEventId } from './entries';
 
 /** The first of its moments that is there; a picture rather than a paper. */
 export function filedMoment({ relayId = '', attachments = [] }: InboxItem): Moment | undefined {

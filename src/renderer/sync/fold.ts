@@ -33,7 +33,7 @@ import { answer } from './rules/answers';
 import type { Arrivals } from './arrivals';
 import { tellDeletedOnce, writeCalendarOp } from './effects/calendar-writes';
 import { doomedBy, forgetMedia, replacedBy } from './effects/deletions';
-import { carryOut, noteStore } from './effects/effects';
+import { carryOut, noteStore } from './effects/carry-out';
 import { withoutFilesLeft } from './effects/files-left';
 import { tellOwnPicture, withOwnPicture } from './given-pictures';
 import { judge } from './rules/judge';

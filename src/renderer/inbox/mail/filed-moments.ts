@@ -3,10 +3,10 @@
 
 import type { EmailAttachment, MailFiling, Moment } from '../../../shared/document';
 import { asTime } from '../../../shared/ops-reducer/foreign';
-import { uid } from '../../core/basics';
 import { state } from '../../core/state';
 import { momentById } from '../../moments/store';
 import { AttachmentError } from '../attachment-bytes';
+import { emailEventId } from '../entries';
 import { archive, attached, bytesOf, EmptyFileError, isPicture } from './attachment';
 import { categoryOf, putInto } from './into-folder';
 
@@ -57,11 +57,6 @@ async function add(filing: MailFiling, id: string, fields: Partial<Moment>): Pro
   const { relayId, folderId, kidId, ts, from, received } = filing;
   const moment = { ...fields, id, emailId: relayId || null, kidId, ts, from, scope: 'shared' as const };
   await putInto(folderId, moment, { received });
-}
-
-export function emailEventId(relayId: string, slot: string): string {
-  const known = relayId.replace(/[^\w-]/g, '');
-  return known ? `fe-${known}-${slot}` : uid();
 }
 
 export function _haveEvent(id: string): boolean {

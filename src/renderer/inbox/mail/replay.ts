@@ -12,9 +12,9 @@ import { keepMail } from '../change';
 import { markFiled } from '../item';
 import { drawInbox } from '../screen/record';
 import { childNamed, onlyChild } from '../children';
-import { addEntry } from '../entries';
+import { addEntry, emailEventId } from '../entries';
 import { isBeingFiled } from './file-email';
-import { emailEventId, fileAttachments, fileNote, type Landed } from './filed-moments';
+import { fileAttachments, fileNote, type Landed } from './filed-moments';
 import { isOnDisk } from './into-folder';
 import { noteLate } from './late-files';
 

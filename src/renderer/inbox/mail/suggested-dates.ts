@@ -6,7 +6,7 @@ import { html, type Html } from '../../core/markup';
 import { onCalendar } from '../entries';
 import { asWritten } from '../proposals';
 import { dateEditor, waysOntoCalendar } from '../screen/date-row';
-import { _mismatchNoteDesk, _rangeLabelDesk } from '../screen/date-words';
+import { _mismatchNoteDesk, _rangeLabelDesk } from '../date-words';
 
 export function suggestedDates(item: InboxItem): Html | null {
   const { proposals: dates = [] } = item;

@@ -12,7 +12,7 @@ import { _sync } from '../../core/sync-state';
 import { switchView } from '../../core/views';
 import { _inboxHousekeep, _inboxStaleIds } from './housekeeping';
 import { inboxScreen } from './index';
-import { _isPastDateDesk } from './date-words';
+import { _isPastDateDesk } from '../date-words';
 import { eventNotesFrom } from './event-notes';
 import { getContactName } from './contacts';
 import { approveProposal } from './to-calendar';

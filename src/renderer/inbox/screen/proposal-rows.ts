@@ -4,7 +4,7 @@ import type { InboxItem, Proposal } from '../../../shared/document';
 import { html, type Html } from '../../core/markup';
 import { onCalendar } from '../entries';
 import { asWritten } from '../proposals';
-import { _isPastDateDesk, _mismatchNoteDesk, _rangeLabelDesk, _recurLabelDesk } from './date-words';
+import { _isPastDateDesk, _mismatchNoteDesk, _rangeLabelDesk, _recurLabelDesk } from '../date-words';
 import { dateEditor, waysOntoCalendar } from './date-row';
 
 export interface Row {

@@ -1,9 +1,9 @@
 // What a date that an e-mail names says beside its day: how long it runs, how often it returns, whether the e-mail's weekday
 // fits it, and whether it has passed.
 
-import { getTodayStr, WEEKDAYS } from '../../../shared/days';
-import type { Proposal } from '../../../shared/document';
-import { toDate } from '../../core/dates';
+import { getTodayStr, WEEKDAYS } from '../../shared/days';
+import type { Proposal } from '../../shared/document';
+import { toDate } from '../core/dates';
 
 type Dated = Partial<Proposal>;
 
