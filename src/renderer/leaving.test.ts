@@ -2,7 +2,7 @@
 import { expect, test, vi } from 'vitest';
 import { areas, type Kinhaven } from '../shared/bridge/index';
 import type { Moment, Newsletter } from '../shared/document';
-import type { Leaving } from '../shared/leaving';
+import type { Leaving, Reader } from '../shared/leaving';
 import { $ } from './core/basics';
 import { answerQuestions } from './core/fake-answers';
 import { fakeBridge } from './core/fake-bridge';
@@ -52,7 +52,7 @@ type Ways = {
     : { [M in WaysOf<A> & string]: Way };
 };
 /** Who gets it, and what a parent or a pass does that sends it; or why no moment can be in it. */
-type Way = ['own devices' | 'both parents' | 'relatives', ...(() => unknown)[]] | string;
+type Way = [Reader, ...(() => unknown)[]] | string;
 
 /** What stands in the words, the picture and the file name of each moment. */
 const MARKS = {
@@ -60,7 +60,14 @@ const MARKS = {
   lost: 'MarkInDeletedFolder',
   gone: 'MarkDeleted',
   record: 'MarkPrivateRecord',
+  health: 'MarkSharedHealth',
   fine: 'MarkFine',
+};
+const GOES: Record<Reader, (keyof typeof MARKS)[]> = {
+  'own devices': ['record', 'health', 'fine'],
+  'both parents': ['health', 'fine'],
+  relatives: ['fine'],
+  anyone: ['fine'],
 };
 const ids = Object.keys(MARKS) as (keyof typeof MARKS)[];
 const draft = (): DraftItem[] =>
@@ -124,7 +131,7 @@ const WAYS: Ways = {
   },
   newsletter: {
     export: ['relatives', () => exportNewsletter('pdf')],
-    image: ['relatives', () => birthdayMemory('nana'), saveShareImage],
+    image: ['anyone', () => birthdayMemory('nana'), saveShareImage],
   },
 };
 
@@ -142,7 +149,7 @@ test.each(
   await expect.poll(() => calls.some((call) => call.channel === channel)).toBe(true);
   const out = calls.filter((call) => call.channel === channel).map(({ args }) => textOf(args[0]));
   const went = ids.filter((id) => out.some((text) => text.includes(MARKS[id])));
-  expect(went).toEqual(to === 'own devices' ? ['record', 'fine'] : ['fine']);
+  expect(went).toEqual(GOES[to as Reader]);
 });
 
 test('a list of records is never sent by hand', () => {
@@ -159,7 +166,7 @@ function textOf(sent: unknown): string {
     : JSON.stringify({ snapshot, ...rest });
 }
 
-/** All five could go once. Then one of each kind was hidden or deleted, as a parent does it. */
+/** All of them could go once. Then one of each kind was hidden or deleted, as a parent does it. */
 async function family() {
   answerQuestions(() => true);
   vi.stubGlobal('alert', () => undefined);
@@ -214,7 +221,7 @@ async function family() {
   _sync.relay = { paired: true, url: 'https://r', account: 'abcdefghij' };
   Object.assign(state, { lists: null, lettersCards: null, memory: null, listOps: [] });
   state.config = { referralCode: 'AVA1', _namesOpV: 1 };
-  // It went out while all five could.
+  // It went out while all of them could.
   const html = renderNewsletterHTML({ title: 'May', items: draft(), qr: '', code: '', commentTo: '' });
   state.newsletters = [{ ...issue, html }];
   state.family = [{ id: 'ava', name: 'Ava' }];
@@ -227,6 +234,7 @@ async function family() {
   const [here, lost] = folders.map((folder) => folder!.id) as [string, string];
   const more: { [id: string]: Partial<Moment> } = {
     record: { type: 'health-record', scope: 'private' },
+    health: { type: 'medicine' },
     here: { folderId: here },
     lost: { folderId: lost },
   };

@@ -6,8 +6,11 @@ import { isOfHealth } from './moment-words';
 import { own } from './ops-reducer/foreign';
 import { folderIsAdminOnly } from './ops-reducer/visibility';
 
-/** Who gets it: the phones and computers of the parent who keeps it, both parents, or whoever the family writes to. */
-export type Reader = 'own devices' | 'both parents' | 'relatives';
+/**
+ * Who gets it: the phones and computers of the parent who keeps it, both parents, whoever the family writes to, or whoever sees
+ * a card for which the app has picked the moment.
+ */
+export type Reader = 'own devices' | 'both parents' | 'relatives' | 'anyone';
 
 /** What the rules read of the family. */
 export interface Household {
@@ -19,7 +22,7 @@ export interface Household {
  * What keeps a moment back: it stays on this computer, is of somebody's health, private or not, or lies in a folder of the
  * admin's or in one that this computer doesn't know.
  */
-export type Reason = 'here' | 'private' | 'health' | 'admin' | 'unknown';
+export type Reason = 'here' | 'private' | 'health' | 'health notes' | 'admin' | 'unknown';
 
 /**
  * Something that was asked about. The door makes it, and the bridge takes nothing else where a family's records go out.
@@ -34,13 +37,15 @@ const KEPT_FROM: { readonly [reader in Reader]: readonly Reason[] } = {
   // A new folder is the admin's alone, and what is in it belongs in the newsletter all the same.
   // Where the settings were damaged, nobody can tell which folders were to stay on this computer.
   relatives: ['here', 'private', 'health', 'unknown'],
+  anyone: ['here', 'private', 'health notes', 'admin'],
 };
 
 const HOLDS: { readonly [reason in Reason]: (moment: Moment, household: Household) => boolean } = {
   here: ({ folderId }, { config }) => isLocalFolder(folderId, config),
   private: (moment, household) => !isSharedMoment(moment, household),
-  // A photo that only lies in the Health folder may go.
+  // A photo that only lies in the Health folder may go where a parent looks at it first.
   health: ({ type }) => isOfHealth({ type }),
+  'health notes': isOfHealth,
   admin: ({ folderId }, { config }) => isAdminsFolder(folderId, config),
   unknown: ({ folderId }, { config }) => !!folderId && !isKnownFolder(folderId, config),
 };

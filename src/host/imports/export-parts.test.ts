@@ -203,11 +203,17 @@ test('the list of memories is kept for the parts behind it, and only once', asyn
   expect(kept().split(id)).toHaveLength(2);
 });
 
-test('a photo that a parent has deleted isn’t said to be missing from the export', async () => {
+test.each<[string, (moments: Saved[]) => unknown]>([
+  ['deleted', (moments) => moments.pop()],
+  [
+    'dated and written about',
+    ([moment]) => Object.assign(moment!, { ts: '2018-01-01T10:00:00.000Z', text: 'Hers' }),
+  ],
+])('a photo that a parent has %s isn’t said to be missing from the export', async (_, change) => {
   const { bringIn, moments, save } = family();
   const { place, list, tells } = SERVICES.facebook('a', 1_560_000_000, 'Words');
   await bringIn('facebook-anna-2026-01-01.zip', { [place]: photo('of her') });
-  moments.pop();
+  change(moments);
   save();
   const { unread } = await bringIn('facebook-anna-2026-01-01-2.zip', { [list]: tells, 'b.jpg': photo('b') });
   expect(unread).toMatchObject({ entries: 1, unmatchedEntries: 0 });

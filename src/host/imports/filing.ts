@@ -222,11 +222,12 @@ export function createFiling(options: FilingOptions): Filing {
       if (++seen % AT_ONCE === 0) await breathe();
       if (!entry || own.has(entry) || earlier.has(entry)) continue;
       const places = origins.placesOf(entry);
-      const { day, words } = places.length ? lacks(entry, await timeline()) : {};
-      // What a parent has deleted since isn't missing from the export.
-      if (places.length && !(await timeline())?.momentOf(entry.dest)) listed(places);
+      if (!places.length) continue;
+      // Looked up for each: what a parent has deleted or written about since isn't missing from the export.
+      const told = listed(places);
+      const { day, words } = lacks(entry, await timeline());
       // Most have no words anywhere, and their files needn't be read again for that.
-      if (!day && !(words && listed(places)?.caption)) continue;
+      if (!day && !(words && told?.caption)) continue;
       const taken = known(entry.dest, places);
       if (day) fillDate(taken, entry);
       if (words) await fillCaption(taken, entry);

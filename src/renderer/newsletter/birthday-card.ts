@@ -1,6 +1,5 @@
 // A birthday card with a moment that the person was part of.
 
-import { isOfHealth } from '../../shared/moment-words';
 import { toast } from '../core/basics';
 import { _photoSrc } from '../core/outbox';
 import { wordsOf } from '../moments/moment';
@@ -31,9 +30,8 @@ export async function birthdayMemory(personId: string): Promise<void> {
   if (!person) return;
   const { name = '' } = person;
   const from = familyLabel();
-  // Nobody chose it: what is private, of somebody's health or kept on this computer isn't for a card.
   const moment = eventsWithPerson(personId).find(
-    (each) => isPicture(_photoSrc(each.photo)) && !isOfHealth(each) && mayLeave(each, 'both parents'),
+    (each) => isPicture(_photoSrc(each.photo)) && mayLeave(each, 'anyone'),
   );
   const photo = moment ? await readable(_photoSrc(moment.photo)).catch(() => '') : '';
   const age = nextBirthday(personDob(person))?.turning;

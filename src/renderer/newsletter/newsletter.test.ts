@@ -516,10 +516,12 @@ test('a birthday card shows the newest moment that its receiver was part of and 
   expect(page.querySelector('img')!.getAttribute('src')).toBe(`${jpeg}b`);
 
   // It was made before this, and would leave only now.
-  state.events[1]!.folderId = 'presents';
   const asked = bridge.calls.length;
-  await press('🖼 Save image to post');
-  expect([toast(), bridge.calls.length]).toEqual([expect.stringContaining('make the card anew'), asked]);
+  for (const folderId of ['presents', 'health']) {
+    state.events[1]!.folderId = folderId;
+    await press('🖼 Save image to post');
+    expect([toast(), bridge.calls.length]).toEqual([expect.stringContaining('make the card anew'), asked]);
+  }
 });
 
 test('a birthday card is mailed with its own words, to whom it is for and nobody who wasn’t ticked', async () => {

@@ -166,7 +166,7 @@ export async function emailNLtoList(): Promise<void> {
 export async function saveShareImage(button: HTMLElement | null = null): Promise<void> {
   if (!shared) return toast('Nothing to share yet');
   const { html: page, name, momentId } = shared;
-  const picture = pass({ html: page, name }, [momentId], 'both parents');
+  const picture = pass({ html: page, name }, [momentId], 'anyone');
   if (!picture) return toast('Its photo has been deleted or made private since — make the card anew');
   try {
     const answer = await whileBusy(button as HTMLButtonElement | null, 'Rendering...', () =>
