@@ -46,7 +46,8 @@ interface Surroundings {
   /** The lines and the sentences that hold an explicit date. */
   explicitLines: ReadonlySet<number>;
   explicitSegments: ReadonlySet<number>;
-  /** The days that the lines below the subject name. */
+  /** The days that the subject names, and those of the lines below it. */
+  daysOfSubject: ReadonlySet<number>;
   daysBelow: ReadonlySet<number>;
   weekly: ReadonlySet<Mention>;
   opening: ReadonlySet<Mention>;
@@ -60,6 +61,7 @@ function surroundingsOf(layout: Layout, mentions: readonly Mention[], reference:
     clear: mentions.filter(({ date }) => date.specificity > TODAY),
     explicitLines: new Set(explicit.map(({ line }) => line)),
     explicitSegments: new Set(explicit.map(({ segment }) => segment)),
+    daysOfSubject: new Set(mentions.filter(({ line }) => line === 0).map(({ day }) => day)),
     daysBelow: new Set(mentions.filter(({ line }) => line > 0).map(({ day }) => day)),
     weekly: weeklyDays(layout, mentions),
     opening: openingDays(layout, mentions),
@@ -84,28 +86,30 @@ const HEADER = /(?:^|\n)[^\S\n]*(?:sent|date|received)[^\S\n]*:[^\S\n]*$/i;
 /** `Payment received` today, `we tried to call you at 10.15` today. But it may still have to `be paid by` then. */
 const DONE = anyOf(
   '(?<!\\bbe )\\b(?:sent|received|paid|delivered|dispatched|issued|printed|published|updated|ordered|placed|taken|returned|(?:order|letter|invoice) date)\\b[^.,;!?\\n]*$',
-  '\\b(?:[a-z]{3,}ed on|since) $',
+  '\\b(?!(?:re)?(?:book|schedul|arrang|plann|confirm|need|expect|invit))(?:[a-z]{3,}ed on|since) $',
 );
 const WE_DID = /\bwe (?!need)[a-z]+ed\b(?:[^.!?\n]|\.\d)*$/i;
 
 const SESSION =
   '(?:class|lesson|training|practice|rehearsal|game|match|session|club|meeting|choir|swimming|cubs|scouts|brownies)';
-/** From a date to what is said of it: `at 10:00, is`. */
-const SAME_CLAUSE = '^(?:(?![.!?]\\s|[,–-]\\s(?!at|\\d|has|is))[^\\n]){0,50}\\b';
+/** From a date to what is said of it: `at 10:00, is`. But it may take place `unless it is` cancelled. */
+const SAME_CLAUSE = '^(?:(?![.!?]\\s|[,–-]\\s(?!at|\\d|has|is)|\\b(?:unless|if)\\b)[^\\n]){0,50}\\b';
 const IS_CANCELLED = anyOf(
   `${SAME_CLAUSE}(?:is|are|was|were|been) (?:now )?(?:cancell?ed|called off)\\b`,
   `${SAME_CLAUSE}(?:(?:move[ds]|changed|postponed|rescheduled) (?:to|until)|now (?:\\w+ ){0,3}on) (?:the )?(?:${WEEKDAY}|\\d+(?:st|nd|rd|th)? ${MONTH})`,
-  `^[ ,:–-]*no ${SESSION}|^ (?:is|are) off\\b`,
+  `^[ ,:–-]*no ${SESSION}|^(?: ${SESSION})? (?:is|are) off\\b`,
 );
+/** Behind these, and behind a comma that lists no further day, something else takes place: `so we play on` Saturday. */
+const ELSE = `\\b(?:new|now|will|but|so|we|(?:is|are)(?= on))\\b|, (?!(?:and |or )?(?:on )?${WEEKDAY})`;
 /** But `if you have to cancel your appointment on` Monday, you still have it. */
 const CANCELS = anyOf(
-  '\\b(?:cancell(?:ed|ing)|(?:(?<!\\byou )ha(?:ve|s|d) to|please) cancel|call(?:ed|ing) off)\\b(?:(?!\\b(?:new|now|will|but)\\b)[^.!?,;:\\n])*$',
-  "(?<!\\byou )\\b(?:won['’]t|can['’]?t|cannot|will not) \\w+ (?:it )?(?:(?:on|this|next) )*$",
-  `\\b(?:no ${SESSION}|${SESSION} (?:is|are) off\\b)(?:(?!\\bbut\\b)[^.!?;\\d\\n])*$`,
+  `\\b(?:cancell(?:ed|ing)|(?:(?<!\\byou )ha(?:ve|s|d) to|please) cancel|call(?:ed|ing) off)\\b(?:(?!${ELSE})[^.!?;:\\n])*$`,
+  "(?<!\\byou )\\b(?:won['’]t|can['’]?t|cannot|will not) (?:be )?\\w+ (?:(?:it|place|ahead) )?(?:(?:on|this|next) )*$",
+  `\\b(?:no ${SESSION}|${SESSION} (?:is|are) off)\\b(?:(?!${ELSE})[^.!?;\\d\\n])*$`,
 );
 
 const WAS =
-  /\b(?:(?:was|were|originally|previously)(?:\s+(?:originally|previously|going|to|be|held|born|scheduled|planned|due|set|meant|supposed|for|on|the))*\s+|(?:d\.?o\.?b|date\s+of\s+birth)\W*)$/i;
+  /\b(?:(?:was|were|originally|previously)(?:\s+(?:originally|previously|going|to|be|held|born|scheduled|planned|due|set|meant|supposed|for|on|the))*\s+|(?:d\.?o\.?b|date\s+of\s+birth|born(?:\s+on)?)\W*)$/i;
 
 const OFFER_ENDS =
   /\b(?:(?:sale|offer|hurry),?|(?:discount|free delivery|\d+% off)\b[^.!?\n]{0,30}) (?:(?:is )?valid )?(?:ends?|until|till)\b[^.!?\n]*$/i;
@@ -126,14 +130,14 @@ export function saysHours({ text, segments }: Layout): (segment: number) => bool
 
 /** `We went sledging on` Saturday, `on` Tuesday `Kai turned four`. But `it was moved to` Monday. */
 const PAST = anyOf(
-  '\\b(?:was|were) (?!you\\b|\\w+ing\\b|(?:\\w+ed|put|due)\\b.*\\b(?:to|for|until)\\b)\\w',
+  '\\b(?:was|were) (?!you\\b|\\w+ing\\b|(?:\\w+ed|put|due)\\b.*\\b(?:(?<!\\bdue )to|for|until)\\b)\\w',
   '(?<!\\b(?:be|is|are) )\\b(?:gave|went|came|saw|lost|fell|enjoyed|visited|played|celebrated|joined|attended|helped|turned|raised)\\b',
   "\\b(?:born|did you|won(?!['’])|for (?:coming|having|joining))\\b",
   '\\b(?:we|they|i|he|she) (?:all )?(?:had|made|did|met|took|got)\\b(?! to\\b|.*\\bfor\\b)',
 );
 /** `Ava turned six, and we have a party on` Saturday. */
 const BREAK =
-  /[;\n]|[,:](?!\d)|[.!?](?=\s)|\s[-–—]\s|\b(?:but|so|because)\b|\band\b(?=\s(?:we|i|it|they|he|she|there|on|will|please)\b)/i;
+  /[;\n]|[,:](?!\d)|[.!?](?=\s)|\s[-–—]\s|\b(?:but|so(?!\s(?:many|much)\b)|because)\b|\band\b(?=\s(?:we|i|it|they|he|she|there|on|will|please)\b)/i;
 
 function looksBack({ date, lead, tail }: Mention): boolean {
   const clause = `${lead.split(BREAK).at(-1)}${date.raw}${tail.replace(/^,/, '').split(BREAK)[0]}`;
@@ -284,7 +288,17 @@ export const VAGUE: readonly Reason[] = [
     name: 'a subject that the mail explains',
     example: '[Sunday] lunch\nCome on 10 January!',
     upTo: WEEKDAY_ONLY,
-    holds: ({ line, day }, { clear, daysBelow }) =>
-      line === 0 && (daysBelow.has(day) || clear.some((other) => other.line > 0)),
+    holds: ({ line, day, tail }, { clear, daysBelow }) =>
+      line === 0 && ((daysBelow.has(day) && !HAS_HOUR.test(tail)) || clear.some((other) => other.line > 0)),
+  },
+  {
+    name: 'a goodbye until the day that the subject names',
+    example: 'Disco today 6pm\nSee you [tonight]!',
+    upTo: TODAY,
+    holds: ({ line, day, lead, tail }, { daysOfSubject }) =>
+      line > 0 &&
+      daysOfSubject.has(day) &&
+      /\bsee you (?:\w+ ){0,2}$/i.test(lead) &&
+      /^\W*(?:\n|$)/.test(tail),
   },
 ];

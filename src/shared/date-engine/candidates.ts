@@ -44,6 +44,8 @@ export const EXPLICIT = 80;
 export const WEEKDAY_ONLY = 40;
 /** Of `today`, `tonight` and `tomorrow`. */
 export const TODAY = 60;
+/** Of a day of a series. */
+export const SERIES = 75;
 export const RANGE = 108;
 
 /** A date without a year is read as past when it lies at most so many days back. */
@@ -88,8 +90,8 @@ const NTH_DAY = `(?:this\\s+)?(${WEEKDAY})${NTH}`;
 /** `On the 29th after school`, but not `on the 4th floor`. */
 const THE_NTH =
   '(?<=\\b(?:on|by|from|until|before|be|is|of)\\s+)the\\s+(\\d{1,2})(?:st|nd|rd|th)(?=\\W*(?:$|\\n)|[.,;:!?)]|\\s+(?:\\W|\\d|at|from|to|until|after|before|and|or|for|if|so|because|when|the|we|I)\\b)';
-/** `Sunday week` is another Sunday, and `Sat 1/23` no Saturday that the rules know. */
-const WEEKDAY_ALONE = `(${WEEKDAY})(?!${NTH}|\\s+(?:week\\b(?!\\s+\\d)|fortnight\\b|after\\s+next\\b)|\\s*,?\\s*\\d{1,2}/\\d)`;
+/** `Sunday week` is another Sunday, and `Sat 1/23` and `Wed 11.11.` are no weekdays that the rules know. */
+const WEEKDAY_ALONE = `(${WEEKDAY})(?!${NTH}|\\s+(?:week\\b(?!\\s+\\d)|fortnight\\b|after\\s+next\\b)|\\s*,?\\s*\\d{1,2}(?:/\\d|\\.(?:0?[1-9]|1[0-2])\\.))`;
 const HALF = `${LEAD}(?:${DAY_MONTH}|${MONTH_DAY})${YEAR}`;
 
 /** `Monday 8 and Tuesday 9 February`, `9, 10 and 11 March`: a day whose month stands behind the last one. */
@@ -310,7 +312,7 @@ function range(day: number | null, lastDay: number | null): Statement | null {
 }
 
 export const MOVED =
-  /\b(?:mov(?:e[ds]?|ing)|swap\w*|switch\w*|chang(?:e[ds]?|ing)|rescheduled?|postponed?|been\s+extended|shifted|brought\s+forward|put\s+back)\b(?:(?!\bfrom\b)[^.!?\n])*\bfrom\s+(?:the\s+)?$/i;
+  /\b(?:mov(?:e[ds]?|ing)|swap\w*|switch\w*|chang(?:e[ds]?|ing)|rescheduled?|postponed?|been\s+extended|shifted|brought\s+forward|put\s+back)\b(?:(?!\bfrom\b)[^.!?\n])*\bfrom\s+(?:[\d:.]+\s?(?:[ap]m\s)?on\s+)?(?:the\s+)?$/i;
 
 export const INSTEAD = /\b(?:instead\s+of|rather\s+than|not)\s+(?:on\s+)?(?:the\s+)?$/i;
 

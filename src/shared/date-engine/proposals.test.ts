@@ -90,6 +90,13 @@ test.each([
   expect(found.map(({ date }) => date)).toEqual(expected);
 });
 
+test('what begins on the day of the mail is proposed, and the day itself isn’t', () => {
+  const found = ['News of 10 March', 'Choir every Tuesday', 'Book fair 10-13 March'].map((text) =>
+    titles(text),
+  );
+  expect(found).toEqual([[], ['Choir'], ['Book fair']]);
+});
+
 test('a series without an end is proposed as one repeating event', () => {
   expect(proposalsFromText('Choir every second Thursday', TUESDAY)).toEqual([
     expect.objectContaining({

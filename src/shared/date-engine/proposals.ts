@@ -2,7 +2,7 @@ import { datesOf } from './dates';
 import { groupBy, layoutOf, remember } from './layout';
 import { withoutAbbreviations, withoutLabels } from './labels';
 import { titleReader, withoutReplyPrefixes } from './titles';
-import { before, type DateCandidate } from './candidates';
+import { before, SERIES, type DateCandidate } from './candidates';
 import type { DayText, TimeText } from '../document/common';
 
 /** A date of an e-mail with a name, offered for the calendar. */
@@ -45,9 +45,9 @@ export function proposalsFromText(
   const written = String(text ?? '');
   const layout = layoutOf(withoutAbbreviations(written, asPhones));
   const fallback = withoutReplyPrefixes(String(fallbackTitle ?? '')).trim() || 'Event';
-  // `Book today!`, `Newsletter of 1 January`: the mail's own day is an appointment only with an hour.
   const dates = datesOf(layout, todayISO, monthFirst).filter(
-    (date) => date.date !== todayISO || date.time || /\btoday\W*$/i.test(before(layout.text, date.index, 12)),
+    (date) =>
+      date.date !== todayISO || isMore(date) || /\btoday\W*$/i.test(before(layout.text, date.index, 12)),
   );
   const named = layoutOf(asPhones ? written : withoutLabels(layout.text));
   const titleOf = titleReader(named, dates, fallback, asPhones);
@@ -68,10 +68,25 @@ export function proposalsFromText(
   }
   const all = [...proposals.values()];
   if (asPhones) return all;
-  // The subject names the day, and the e-mail its time as well.
-  const eventOf = ({ date, title }: DateProposal): string => `${date} ${title.toLowerCase()}`;
-  const timed = new Set(all.filter(({ time }) => time).map(eventOf));
-  return all.filter((one) => one.time || one.recurring || !timed.has(eventOf(one)));
+  // The subject says `Mufti day tomorrow!`, and the e-mail `tomorrow is mufti day`, perhaps with its time.
+  const eventOf = ({ date, title }: DateProposal): string =>
+    `${date} ${title
+      .toLowerCase()
+      .replace(/\b(?:today|tonight|tomorrow)\b|[^\p{L}\p{N}]+/gu, ' ')
+      .trim()}`;
+  const events = groupBy(all, eventOf);
+  return all.filter((one) => {
+    const same = events.get(eventOf(one))!;
+    return one.time || one.recurring || one === (same.find(({ time }) => time) ?? same[0]);
+  });
+}
+
+/**
+ * `Book today!`, `Newsletter of 1 January`: the mail's own day is an appointment only with an hour, or where something begins
+ * that runs for days or comes every week.
+ */
+function isMore({ time, dateEnd, specificity }: DateCandidate): boolean {
+  return !!time || !!dateEnd || specificity === SERIES;
 }
 
 function proposalOf(candidate: DateCandidate, title: string, context: string): DateProposal {

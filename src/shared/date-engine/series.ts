@@ -8,6 +8,7 @@ import {
   MOVED,
   nextWeekday,
   referenceOf,
+  SERIES,
   type DateCandidate,
   type Reference,
 } from './candidates';
@@ -223,7 +224,7 @@ export function resolvePhrases(
       raw: layout.text.slice(phrase.start, phrase.end),
       index: anchor?.date.index ?? phrase.start,
       end: anchor?.date.end ?? phrase.end,
-      specificity: 75,
+      specificity: SERIES,
       weekdayMismatch: false,
       cutSpans,
     };

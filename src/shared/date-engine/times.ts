@@ -37,7 +37,7 @@ const FULL_MINUTES = '([0-5]\\d)';
 const NO_END = `(?<!\\d[:.]\\d\\d${TO}|[$£€]\\s?)`;
 const CUED_CLOCK = `(\\d{1,2})[:.]${FULL_MINUTES}(?![./]\\d)`;
 const TIME_CUE =
-  '(?:time\\s*:|at|from|between|until|till|by|(?:starts?|begins?|commences|commencing|opens?|opening)(?:\\s+at)?|doors?(?:\\s+open)?(?:\\s+at)?)';
+  '(?:time\\s*:|@|at|from|between|until|till|by|(?:starts?|begins?|commences|commencing|opens?|opening)(?:\\s+at)?|doors?(?:\\s+open)?(?:\\s+at)?)';
 const EVENING_RE =
   /\b(?:evening|tonight|night|dinner|drinks|party|bbq|barbecue|concert|disco|dance|sunset|supper)\b/i;
 const EVENT =
@@ -127,7 +127,7 @@ const forms: readonly { pattern: RegExp; bare: boolean; read: Read }[] = [
       mayBeDate(match, match[2]!) ? null : { time: clock(Number(match[1]), Number(match[2])) },
   },
   {
-    pattern: new RegExp(`\\b${TIME_CUE}\\s+${CUED_CLOCK}${TO}${CUED_CLOCK}${NOT_HALF}`, 'gi'),
+    pattern: new RegExp(`(?<!\\w)${TIME_CUE}\\s+${CUED_CLOCK}${TO}${CUED_CLOCK}${NOT_HALF}`, 'gi'),
     bare: true,
     read: ([, hour, minute, endHour, endMinute], evening) =>
       inOrder(
@@ -136,7 +136,7 @@ const forms: readonly { pattern: RegExp; bare: boolean; read: Read }[] = [
       ),
   },
   {
-    pattern: new RegExp(`\\b${TIME_CUE}\\s+${CUED_CLOCK}${NOT_HALF}`, 'gi'),
+    pattern: new RegExp(`(?<!\\w)${TIME_CUE}\\s+${CUED_CLOCK}${NOT_HALF}`, 'gi'),
     bare: true,
     read: ([, hour, minute], evening) => ({ time: bareHourTo24(Number(hour), Number(minute), evening) }),
   },
@@ -318,7 +318,10 @@ function readHours(text: string, dates: readonly DateCandidate[]): void {
 }
 
 /** Between days that share a time: `Monday 8 and` `Tuesday 9 February, 3.30pm`. */
-const JOIN = /^\s*(?:,|,?\s*(?:and|&|or))\s*(?:on\s+)?(?:the\s+)?$/i;
+const JOIN = new RegExp(
+  `^\\s*(?:,|,?\\s*(?:and|&|or))\\s*(?:on\\s+)?(?:the\\s+)?(?:${WEEKDAY}\\s*,?\\s*)?$`,
+  'i',
+);
 
 function shareTimes(text: string, ascending: readonly DateCandidate[]): void {
   const isJoined = (place: number): boolean => {
@@ -343,7 +346,7 @@ function isOfAnother(words: string, day: DayText): boolean {
 }
 
 /** What stands below `RSVP by 29 January` is something else's time. */
-const IS_DEADLINE = /\b(?:by|before)\s+(?:the\s+)?$/i;
+const IS_DEADLINE = /\b(?:by|before|due(?:\s+on)?)\W+(?:the\s+)?$/i;
 
 /** A cell of a table: short, and no sentence. */
 const LONGEST_CELL = 60;

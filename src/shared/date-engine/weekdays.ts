@@ -85,11 +85,12 @@ export function inTheirWeeks(
 const ONLY_HOURS = /^(?:[^a-z]|(?:and|or|on|to|till?|until|through|[ap]m|noon|late|closed)\b){0,40}$/i;
 
 /**
- * The weekdays that are those of every week: `Mon-Fri 9-5, Sat 9-1`, `Tuesday and Thursday`, `Homework goes out on Friday
- * and is due on Wednesday`, and the days of a list that names no week. But `Saturday and Sunday` may be the coming ones.
+ * The weekdays that are those of every week: `Mon-Fri 9-5, Sat 9-1`, `Tuesday and Thursday`, and the days of a list that
+ * names no week. But `Saturday and Sunday` may be the coming ones. Whoever tells of the coming days names them in their order:
+ * on a Monday, `Homework goes out on Friday and is due on Wednesday` speaks of any week.
  */
 export function weeklyDays({ text, segments }: Layout, mentions: readonly Mention[]): Set<Mention> {
-  const alone = mentions.filter(({ date }) => date.specificity === WEEKDAY_ONLY);
+  const alone = inOrder(mentions.filter(({ date }) => date.specificity === WEEKDAY_ONLY));
   const isWeekly = (row: readonly Mention[]): boolean => {
     const [first, second, third] = row;
     if (!first || !second || third) return !!third;
@@ -100,8 +101,8 @@ export function weeklyDays({ text, segments }: Layout, mentions: readonly Mentio
     groupBy(alone, ({ segment }) => segment),
     ([segment, days]) => {
       const { start, end } = segments[segment]!;
-      const isOther = days.some(({ day }) => day !== days[0]!.day);
-      return isOther && !/\d/.test(text.slice(start, end)) ? days : [];
+      const isInOrder = days.every(({ day }, place) => day >= days[Math.max(0, place - 1)]!.day);
+      return !isInOrder && !/\d/.test(text.slice(start, end)) ? days : [];
     },
   );
   const listed = alone.filter(({ isOfAnyWeek }) => isOfAnyWeek);
@@ -124,11 +125,16 @@ export function openingDays({ text }: Layout, mentions: readonly Mention[]): Set
   return new Set(rowsOf(text, mentions).filter(isOpening).flat());
 }
 
+/** As the text names them. */
+function inOrder(mentions: readonly Mention[]): Mention[] {
+  return mentions.toSorted((a, b) => a.date.index - b.date.index);
+}
+
 /** Days that follow each other with nothing but hours between them. */
 function rowsOf(text: string, mentions: readonly Mention[]): Mention[][] {
   const rows: Mention[][] = [];
   let last: Mention | undefined;
-  for (const mention of mentions.toSorted((a, b) => a.date.index - b.date.index)) {
+  for (const mention of inOrder(mentions)) {
     if (last && ONLY_HOURS.test(text.slice(last.date.end, mention.date.index))) rows.at(-1)!.push(mention);
     else rows.push([mention]);
     last = mention;

@@ -409,6 +409,26 @@ const invitations: [subject: string, text: string, dates: string[]][] = [
     'Subject: Party / Date: Sunday 24 January / Time: 11am - 1pm / Venue: Rivertown Pool / RSVP by Monday 18th please',
     ['24 11:00-13:00 Party', '18 RSVP: Party'],
   ],
+  [
+    'Rain',
+    'As the first game was cancelled we play on Saturday 9 January. / There is no training on Monday and the final is on Saturday 16 January unless it is cancelled.',
+    ['09 As the first game was cancelled we play', '16 the final'],
+  ],
+  [
+    'Piano',
+    'Ava’s lesson has moved from 4pm on Thursday to 5pm on Friday 8 January.',
+    ['08 17:00 Ava’s lesson has moved'],
+  ],
+  ['Today', 'Your check-up is booked on 1 January at 3:30pm.', ['01 15:30 Your check-up is booked']],
+  [
+    'This week',
+    'The photographer comes on Monday and the nurse on Wednesday.',
+    ['04 The photographer comes', '06 the nurse'],
+  ],
+  ['Mufti day tomorrow!', 'Just a reminder: tomorrow is mufti day.', ['02 Mufti day!']],
+  ['Disco Friday 6pm', 'See you on Friday!', ['01 18:00 Disco']],
+  ['Trip', 'We go on 21 January. / Payment due: 14 January / Departure: 8.45am', ['21 We go', '14 Payment']],
+  ['Lanterns', 'We meet on Wed 13.1., 17:00.', []],
 ];
 
 /** As mail programs lay them out: each label and what it says on lines of their own, or all as an office letter. */

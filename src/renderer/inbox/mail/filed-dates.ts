@@ -6,6 +6,7 @@ import { _sameCalEvent, reviseCalEvent } from '../../calendar/store';
 import { state } from '../../core/state';
 import { whoseDate } from '../children';
 import { addEntry, DAY_BEGINS, entryOf, isEntryDeleted, isMisread, newEntryId } from '../entries';
+import { emailRefDay } from '../item';
 import { asWritten } from '../proposals';
 import { eventNotesFrom } from '../screen/event-notes';
 
@@ -24,12 +25,17 @@ export async function addDates(item: InboxItem, kidId: string | null, before?: s
       if (held && isMisread(held, date)) await reviseCalEvent(held.id, () => ({ time: wanted.time }));
       if (held && [before ?? null, whoseDate(item, date, before)].includes(childOf(held)))
         await giveTo(held, whose);
-      else if (!held && !date.added && !isEntryDeleted(item, date))
+      else if (!held && !date.added && !wasOver(item, date) && !isEntryDeleted(item, date))
         await addEntry(wanted, { kidId: whose, notes, ...newEntryId(item, date) });
     } catch (error) {
       console.warn('A date of an e-mail stays off the calendar:', error);
     }
   }
+}
+
+/** `Invoice for 1 to 28 February`, `born on 4 February 2022`: unless a parent has written another day over it. */
+function wasOver(item: InboxItem, { date, dateEnd, written }: Proposal): boolean {
+  return !written?.date && (dateEnd ?? date) < emailRefDay(item);
 }
 
 /** One that a phone has made of the e-mail has another id. */

@@ -308,6 +308,7 @@ test('where an e-mail without files shows, and which of its dates go onto the ca
     { date: '2099-06-13', time: '10:00', title: 'Reading for Theo', written: { title: 'Reading' } },
     { date: '2099-06-14', title: 'Set aside', dismissed: true },
     { date: '2099-06-15', title: 'There', added: true },
+    { date: '2020-06-01', title: 'Period' },
   ];
   await fileIt(item, { folder: 'School/Term 3', dates });
   expect(home.state.events).toMatchObject([{ type: 'note', text: 'Fair\n\nBring a hat.', kidId: null }]);
