@@ -30,6 +30,7 @@ beforeEach(() => {
 afterEach(() => {
   vi.useRealTimers();
   vi.unstubAllGlobals();
+  vi.unstubAllEnvs();
   vi.restoreAllMocks();
 });
 
@@ -61,6 +62,19 @@ function rule(child: string | null = null): void {
     lastUsed: 1,
   };
 }
+
+test.each([
+  ['US', 'Australia/Sydney', '2026-09-10'],
+  ['AU-NSW', 'America/New_York', '2026-10-09'],
+  ['', 'America/New_York', '2026-09-10'],
+  ['none', 'Australia/Sydney', '2026-10-09'],
+])('with the holidays of "%s", in %s, 9/10/2026 is %s', async (holidayRegion, zone, date) => {
+  vi.stubEnv('TZ', zone);
+  state.config.holidayRegion = holidayRegion;
+  const item = mail({ subject: 'Check-up', text: 'Your appointment: 9/10/2026 2:30 pm' });
+  await analyzeEmail(item);
+  expect(item.proposals).toMatchObject([{ date, time: '14:30' }]);
+});
 
 test('an e-mail gets its dates, its folder and the details that a parent looks for', async () => {
   const it = excursion();

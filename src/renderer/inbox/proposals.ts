@@ -4,7 +4,7 @@
 import type { CalendarEvent, InboxItem, Proposal } from '../../shared/document';
 import { groupBy, proposalsFromText, type DateProposal } from '../../shared/date-engine';
 import { emailParseText } from '../../shared/mail-text';
-import { holidayRegion } from '../calendar/holidays';
+import { isMonthFirst } from '../calendar/holidays';
 import { isAway, isLost } from '../core/records/mail-pages';
 import { DAY_BEGINS, entryOf, slotOf } from './entries';
 import { emailRefDay } from './item';
@@ -53,7 +53,7 @@ function datesIn(item: InboxItem): Proposal[] {
       emailRefDay(item),
       subject || 'Event',
       asPhones,
-      !asPhones && holidayRegion() === 'US',
+      !asPhones && isMonthFirst(),
     );
   };
   const found = read(false);

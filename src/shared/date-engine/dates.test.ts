@@ -136,6 +136,10 @@ test.each([
   ['every Tuesday', '2026-03-10 +75 every 1 on 2'],
   ['every second Monday', '2026-03-16 +75 every 2 on 1'],
   ['Fortnightly on Thursdays', '2026-03-12 +75 every 2 on 4'],
+  [
+    'Piano every Tuesday at 4pm and every Thursday 5-6pm',
+    '2026-03-10 16:00 +75 every 1 on 2, 2026-03-12 17:00-18:00 +75 every 1 on 4',
+  ],
   ['every Monday, Wednesday & Friday', '2026-03-11 +75 every 1 on 1 3 5'],
   ['every Monday for 30 weeks', '2026-03-16 +75 every 1 on 1'],
   ['every second Tuesday of the month', ''],

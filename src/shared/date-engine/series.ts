@@ -13,7 +13,7 @@ import {
   type Reference,
 } from './candidates';
 import { saysHours } from './appointments';
-import { groupBy, remember, type Layout, type Span } from './layout';
+import { groupBy, placeOf, remember, type Layout, type Span } from './layout';
 import { getMonthIndex, getWeekdayIndex, MONTH, NUMBERS, WEEKDAY } from './words';
 import type { TimeToken } from './times';
 import type { DayText } from '../document/common';
@@ -180,6 +180,7 @@ export function resolvePhrases(
   // `Tuesdays and Thursdays, starting Tuesday 24 August`: neither begins before.
   const starts = new Map(neighbours.filter(({ isStart }) => isStart).map((each) => [each.segment, each]));
   const clocks = times.map((token) => ({ token, segment: layout.segmentAt(token.start) }));
+  const phraseStarts = phrases.map(({ start }) => start).toSorted((a, b) => a - b);
   const series: DateCandidate[] = [];
 
   for (const phrase of phrases) {
@@ -203,11 +204,15 @@ export function resolvePhrases(
     for (const used of [until, anchor, span]) if (used) used.consumed = true;
 
     const time = anchor?.date.time;
-    const clock = clocks.find((each) =>
+    const near = clocks.filter((each) =>
       time
         ? each.token.time === time && (each.segment === segment || each.segment === anchor.segment)
         : each.segment === segment,
-    )?.token;
+    );
+    // `Every Tuesday at 4pm and every Thursday at 5pm`: each has its own behind it.
+    const next = phraseStarts[placeOf(phraseStarts, phrase.start) + 1] ?? Infinity;
+    const own = near.find(({ token }) => token.start >= phrase.end && token.start < next);
+    const clock = (own ?? near[0])?.token;
     const cutSpans: Span[] = [];
     if (anchor) cutSpans.push({ start: phrase.start, end: phrase.end });
     else if (start) cutSpans.push({ start: start.date.index, end: start.date.end });
