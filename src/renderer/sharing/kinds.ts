@@ -3,7 +3,7 @@
 
 import type { CalendarEvent, Moment, QueuedOp, SyncOp } from '../../shared/document';
 import { asId, isRecord, mapIn, type Fields } from '../../shared/ops-reducer/foreign';
-import { CHILD_FIELDS } from '../../shared/ops-reducer/shared-records';
+import { CHILD_FIELDS, SHARED_LISTS } from '../../shared/ops-reducer/shared-records';
 import {
   aboutChild,
   aboutContact,
@@ -138,6 +138,16 @@ const KINDS: { readonly [K in OpKind]: Kind } = {
 /** Of one that is gone too it tells whether what was in it may leave, and who sees that. */
 function aboutGoneFolder(op: Fields): About {
   return { ...aboutFolder(op), deletedAt: 0 };
+}
+
+/** What a `list-op` can be about beside the shared lists. `custom`: the lists of phones. */
+const OTHER_DOMAINS = ['letters', 'memory', 'custom'];
+
+/** Whether only a later version knows what to make of a change: a kind or a list that there isn't yet. */
+export function isOfLaterVersion(op: Fields): boolean {
+  const domain = asId(op.domain);
+  const isKnown = !domain || Object.hasOwn(SHARED_LISTS, domain) || OTHER_DOMAINS.includes(domain);
+  return !kindOf(op) || (op.kind === 'list-op' && !isKnown);
 }
 
 /** Undefined for a kind of a later version. */

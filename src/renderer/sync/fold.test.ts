@@ -406,6 +406,18 @@ test('a change that only a later version knows makes no moment, and counts once 
   state.config._earlyChanges!.push({ ...contact, isOfLater: true } as never);
   await foldWaiting(arrivals);
   expect([state.people, state.config._earlyChanges]).toMatchObject([[{ name: 'Nana' }], [chore]]);
+
+  // Nor is what is on a list lost that there isn't yet, and an update that never comes costs nothing that is waited for here.
+  const packing = (id: string) => ({ kind: 'list-op', id, ts: 5, domain: 'packing', op: 'item' });
+  const long = { id: 'tent', text: 'x'.repeat(900_000) };
+  const first = cap('on its way', 5, 'At the lake');
+  await fold(
+    first,
+    ...['op-3', 'op-4', 'op-5'].map((id) => ({ ...packing(id), item: long })),
+    packing('op-6'),
+  );
+  const waiting = state.config._earlyChanges!.map(({ id }) => id);
+  expect(waiting).toEqual(['op-1', first.id, 'op-4', 'op-5', 'op-6']);
 });
 
 test('a child that was deleted here and changed elsewhere comes back whole or not at all', async () => {

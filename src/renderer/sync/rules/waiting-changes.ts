@@ -1,6 +1,6 @@
 // Changes that overtook what they are about, because its delivery broke off and comes again. They wait here for it, on disk
 // like everything that the relay no longer keeps, and are judged when it is here. So do changes of what is hidden, until it is
-// shown again, and those of a kind that only a later version knows.
+// shown again, and those that only a later version knows.
 
 import type { SyncOp } from '../../../shared/document';
 import { find } from '../../../shared/ops-reducer/by-id';
@@ -11,19 +11,33 @@ import { toSave } from '../../core/records/to-save';
 import { heldMoment, isOfFullCopy } from '../../sharing/about';
 import { folderById, isMakerKnown } from '../../sharing/folders';
 import { deletedBy, goneAt } from '../../sharing/gone';
-import { kindOf } from '../../sharing/kinds';
+import { isOfLaterVersion, kindOf } from '../../sharing/kinds';
 import { isOfShownBefore } from '../../sharing/once-shared';
 
 /** What some of them are about will never come. */
 const MOST = 2000;
+/** Characters of those that wait for an update. That may never come either, and the settings are saved whole each time. */
+const ROOM = 2_000_000;
 
 export function letWait(op: Fields): void {
   const waiting = (state.config._earlyChanges ?? []) as object[] as Fields[];
   const isOp = ({ id, ts, updatedAt }: Fields) => id === op.id && ts === op.ts && updatedAt === op.updatedAt;
   if (waiting.some(isOp)) return;
-  const kept = kindOf(op) ? op : { ...op, isOfLater: true };
-  state.config._earlyChanges = [...waiting, kept].slice(-MOST) as object[] as SyncOp[];
+  const kept = isOfLaterVersion(op) ? { ...op, isOfLater: JSON.stringify(op).length } : op;
+  state.config._earlyChanges = latestOf([...waiting, kept]) as object[] as SyncOp[];
   toSave('config');
+}
+
+/** What waits for an update takes the place of nothing that this version needs. */
+function latestOf(waiting: Fields[]): Fields[] {
+  let [left, room] = [MOST, ROOM];
+  const hasPlace = ({ isOfLater: length }: Fields): boolean => {
+    if (!length) return left-- > 0;
+    const fits = Number(length) <= room;
+    if (fits) room -= Number(length);
+    return fits;
+  };
+  return waiting.toReversed().filter(hasPlace).toReversed();
 }
 
 /** Whether the other parent changed a moment that he hadn't been shown, and knew by its name alone. */
@@ -56,8 +70,8 @@ export function changesOf(op: Fields): Fields[] {
 /** Whether a change overtook what it is about. */
 export function isEarly(op: Fields): boolean {
   const { kind } = op;
-  // A later version sent it. The shared rules would make an empty moment of it.
-  if (!kindOf(op)) return true;
+  // The shared rules would make an empty moment of it, or nothing.
+  if (isOfLaterVersion(op)) return true;
   const { config } = state;
   const id = subjectOf(op);
   // Only who made a folder may delete it, and that shows once it is here.
@@ -92,10 +106,10 @@ export function outlastsHiding(op: Fields): boolean {
   return isOnList || isOfFolder || op.kind === 'calendar' || isOfShownBefore(op);
 }
 
-/** What waited for moments, dates and folders that are shown again, or for the version that knows its kind. */
+/** What waited for moments, dates and folders that are shown again, or for the version that knows them. */
 export function changesOfShown(): Fields[] {
   const isShown = (op: Fields): boolean => {
-    if (op.isOfLater) return !!kindOf(op);
+    if (op.isOfLater) return !isOfLaterVersion(op);
     if (op.kind === 'list-op') return !kindOf(op)!.about(op).isHidden;
     if (heldMoment(asId(op.eventId))) return !isOfShownBefore(op);
     const isHere =
