@@ -1,4 +1,5 @@
 import {
+  cpSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -35,7 +36,8 @@ function computer(name: string) {
   const dataDir = join(dir, name);
   const photos = join(dataDir, 'archive', 'photos');
   mkdirSync(photos, { recursive: true });
-  const state = { full: false, log: [] as unknown[] };
+  const state = { full: false, hasRoom: true, isSlow: false, log: [] as unknown[] };
+  let time = 1_700_000_000_000;
   const save = (bytes: Uint8Array, wanted: string) => {
     if (state.full) throw new Error('no space left on device');
     let path = join(photos, wanted);
@@ -54,7 +56,7 @@ function computer(name: string) {
   };
   const host = {
     dataDir,
-    now: () => 1_700_000_000_000,
+    now: () => (time += state.isSlow ? 1000 : 0),
     log: (...entry: unknown[]) => void state.log.push(entry),
   };
   const keystore = createFakeKeystore(join(dir, `${name}-keystore`));
@@ -67,6 +69,7 @@ function computer(name: string) {
     meta,
     media,
     deletedMoments: () => deleted,
+    hasRoom: () => Promise.resolve(state.hasRoom),
     pickFolder: () => Promise.resolve(shared),
   });
   return { deleted, dataDir, photos, state, media, keystore, vault, meta, ask };
@@ -181,6 +184,51 @@ test('of many photos each is written once, whatever else changes, and all arrive
   await mum.ask['sync:push']({ events: [] });
   expect(files()).toHaveLength(1);
   expect(await dad.ask['sync:pull']()).toMatchObject({ events: [], isAlone: true });
+});
+
+test('photos come in portions, no start reads them anew, and a full or stubborn disk keeps only some back', async () => {
+  const mum = computer('mum');
+  let dad = computer('dad');
+  await pair(mum, dad);
+  const events = Array.from({ length: 30 }, (_, i) => ({ id: `m${i}`, photo: join(mum.photos, `${i}.jpg`) }));
+  for (const { id, photo } of events) writeFileSync(photo, id.padEnd(1_000_000));
+  const photos = () => readdirSync(shared).filter((name) => name.includes('_'));
+
+  mum.state.hasRoom = false;
+  expect(await mum.ask['sync:push']({ events })).toMatchObject({ error: expect.stringMatching(/room/) });
+  expect([readdirSync(shared).length, photos().length]).toEqual([1, 0]);
+  mum.state.hasRoom = true;
+  await mum.ask['sync:push']({ events });
+  const stubborn = join(shared, photos()[0]!);
+  rmSync(stubborn);
+  mkdirSync(`${stubborn}.tmp-${process.pid}`);
+  rmSync(join(shared, photos()[9]!));
+  expect(await mum.ask['sync:push']({ events })).toMatchObject({ ok: false });
+  expect(photos().filter((name) => name.endsWith('.khbox'))).toHaveLength(29);
+  rmSync(`${stubborn}.tmp-${process.pid}`, { recursive: true });
+  expect(await mum.ask['sync:push']({ events })).toEqual({ ok: true, count: 30 });
+
+  dad.state.hasRoom = false;
+  expect(await dad.ask['sync:pull']()).toMatchObject({ events: [], isAlone: false });
+  Object.assign(dad.state, { hasRoom: true, isSlow: true });
+  const first = await dad.ask['sync:pull']();
+  expect(first).toMatchObject({ isMore: true });
+  expect(readdirSync(dad.photos).length).toBeLessThan(30);
+  await dad.ask['sync:pull']();
+  expect(await dad.ask['sync:pull']()).not.toHaveProperty('isMore');
+
+  // One was lost on his disk since, and the drive has put the files away.
+  cpSync(shared, join(dir, 'away'), { recursive: true });
+  for (const name of photos()) writeFileSync(join(shared, name), '');
+  rmSync(join(dad.photos, '7.jpg'));
+  dad = computer('dad');
+  const held = async () => {
+    const answer = await dad.ask['sync:pull']();
+    return answer.ok && answer.events.map(({ photo }) => existsSync(photo as string));
+  };
+  expect(await held()).toEqual(events.slice(1).map(() => true));
+  cpSync(join(dir, 'away'), shared, { recursive: true });
+  expect(await held()).toEqual(events.map(() => true));
 });
 
 test("reads past outboxes that are cut short, half written or another family's", async () => {

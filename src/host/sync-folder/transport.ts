@@ -15,6 +15,7 @@ import { _decBlob, _encBlob } from '../core/envelope';
 import { inWords } from '../core/failures';
 import type { Host } from '../core/host';
 import { quietly } from '../core/quietly';
+import { hasRoomFor } from '../core/room';
 import type { Vault } from '../core/vault';
 import {
   _packForSync,
@@ -27,12 +28,14 @@ import {
 } from '../sync/packing';
 import { acceptPairingCode, generatePairingCode } from '../sync/pairing';
 import type { SyncMetaFile } from '../sync/sync-meta';
+import { keepRead, readBefore, type ReadFile } from './read-files';
 
 export interface FolderSyncOptions extends Pick<Host, 'dataDir' | 'log' | 'now'> {
   vault: Vault;
   meta: SyncMetaFile;
   media: MediaStore;
   deletedMoments?: DeletedMoments;
+  hasRoom?: typeof hasRoomFor;
   /** Null when the parent closed the chooser. */
   pickFolder(message: string): Promise<string | null>;
 }
@@ -46,6 +49,12 @@ const PHOTOS_WITH_WORDS = 20_000_000;
 const PHOTOS_AT_ONCE = 50;
 /** So many items are looked at before the page's other requests have their turn. */
 const STEP = 250;
+/** The photos of some years come in portions, so that what has come shows and what changes here goes out. */
+const PORTION_MS = 20_000;
+/** A photo is text within sealed text there. */
+const AS_SEALED = 1.8;
+const NO_ROOM =
+  'There is too little room on the disk where it lies: photos wait until you have deleted something large.';
 
 interface Told {
   item: object;
@@ -56,13 +65,12 @@ interface Told {
 }
 
 export function syncChannels(options: FolderSyncOptions): Handlers<typeof sync> {
-  const { dataDir, log, now, vault, meta, deletedMoments = () => ({}) } = options;
+  const { dataDir, log, now, vault, meta, deletedMoments = () => ({}), hasRoom = hasRoomFor } = options;
   const media = rememberFiled(options.media);
   // A pass comes every half minute and an outbox can be huge. One that would say the same again is neither written, which
   // would keep the cloud drive busy for good, nor read.
   let written = '';
-  /** Null for what this key doesn't open, and nothing for half a file: the drive is still copying it, and changes it again. */
-  const read = new Map<string, { mark: string; items?: SyncItem[] | null }>();
+  let read: { key: Uint8Array; files: Map<string, ReadFile> } | null = null;
 
   async function push(events: readonly object[]): Promise<Result<{ count: number; isMore?: boolean }>> {
     const key = vault._syncKey();
@@ -88,11 +96,19 @@ export function syncChannels(options: FolderSyncOptions): Handlers<typeof sync> 
     const photos = new Map(told.filter(isApart).map((each) => [`${own}_${each.mark}.khbox`, each]));
     const isLeft = (name: string) => name.startsWith(own) && name !== `${own}.khbox` && !photos.has(name);
     for (const name of readdirSync(folder).filter(isLeft)) quietly(() => rmSync(join(folder, name)));
+    let problem = '';
     const unwritten = [...photos].filter(([name]) => !existsSync(join(folder, name)));
     for (const [name, photo] of unwritten.slice(0, PHOTOS_AT_ONCE)) {
-      write(join(folder, name), [photo], key);
+      if (!(await hasRoom(folder, photo.size * AS_SEALED))) return failed(NO_ROOM);
+      try {
+        write(join(folder, name), [photo], key);
+      } catch (error) {
+        // One that can't be written keeps none of the others from it.
+        problem ||= inWords(error);
+      }
       await othersTurn();
     }
+    if (problem) return failed(problem);
     meta.noteTime('lastPush');
     const isMore = unwritten.length > PHOTOS_AT_ONCE;
     return { ok: true, count: events.length, ...(isMore && { isMore }) };
@@ -122,54 +138,70 @@ export function syncChannels(options: FolderSyncOptions): Handlers<typeof sync> 
     const { folder } = meta._syncMeta();
     if (!folder || !existsSync(folder)) return failed('Sync folder not found');
     const own = outboxOf(meta._deviceId());
-    const others = readdirSync(folder).filter(
-      (name) => /^outbox-.+\.khbox$/.test(name) && !name.startsWith(own),
-    );
+    // Words first: photos can take long.
+    const others = readdirSync(folder)
+      .filter((name) => /^outbox-.+\.khbox$/.test(name) && !name.startsWith(own))
+      .toSorted((a, b) => Number(isOfPhoto(a)) - Number(isOfPhoto(b)));
+    if (!read || !key.equals(read.key)) read = { key, files: readBefore(dataDir, key) };
+    const { files } = read;
 
     const isSeen = new Set(seen);
     const shared: SyncItem[][] = [];
     const marks: string[] = [];
-    let undecryptable = 0;
+    const began = now();
+    let isMore = false;
+    let hasNewPhotos = false;
     for (const name of others) {
       const file = join(folder, name);
+      // That of a photo is called by what is in it.
       const mark = createHash('sha256')
         .update(key)
-        .update(`${name} ${markOf(file)}`)
+        .update(isOfPhoto(name) ? name : `${name} ${markOf(file)}`)
         .digest('hex');
-      const known = read.get(file);
+      const known = files.get(name);
       if (known?.mark === mark) {
-        if (known.items === null) undecryptable++;
         if (!known.items) continue;
         marks.push(mark);
         if (!isSeen.has(mark)) shared.push(known.items);
         continue;
       }
+      isMore ||= now() - began > PORTION_MS;
+      if (isMore) continue;
+      if (isOfPhoto(name) && !(await hasRoom(dataDir))) continue;
       const text = await readFile(file, 'latin1').catch(() => null);
       if (text === null) continue;
       const envelope = parsed(text);
       if (envelope === undefined) {
-        read.set(file, { mark });
+        if (!isOfPhoto(name)) files.set(name, { mark });
         continue;
       }
       const sent = openOutbox(envelope, key);
       if (!sent) {
-        read.set(file, { mark, items: null });
-        undecryptable++;
+        files.set(name, { mark, items: null });
         continue;
       }
       const items = await unpack(sent);
       if (items.length === sent.length) {
-        read.set(file, { mark, items });
+        files.set(name, { mark, items });
         marks.push(mark);
+        hasNewPhotos ||= isOfPhoto(name);
       }
       shared.push(items);
     }
+    const isThere = new Set(others);
+    for (const name of files.keys()) if (!isThere.has(name)) files.delete(name);
+    if (hasNewPhotos) keepRead(files, dataDir, key);
     meta.noteTime('lastPull');
-    const isAlone = others.every((name) => {
-      const { items } = read.get(join(folder, name)) ?? {};
-      return items === null || items?.length === 0;
-    });
-    return { ok: true as const, events: shared.flat(), peers: others.length, undecryptable, marks, isAlone };
+    const held = others.map((name) => files.get(name)?.items);
+    return {
+      ok: true as const,
+      events: shared.flat(),
+      peers: others.length,
+      undecryptable: held.filter((items) => items === null).length,
+      marks,
+      isAlone: held.every((items) => items === null || items?.length === 0),
+      ...(isMore && { isMore }),
+    };
   }
 
   /** An item whose photo the disk refuses stays out: once the page knows its id, the photo would never come again. */
@@ -178,6 +210,8 @@ export function syncChannels(options: FolderSyncOptions): Handlers<typeof sync> 
     const deleted = deletedMoments();
     for (const item of items) {
       if (typeof item !== 'object' || item === null) continue;
+      // The family's next records need what room there is.
+      if ('_photo' in item && !(await hasRoom(dataDir))) continue;
       try {
         unpacked.push(await _unpackItem(item as SyncItem, media, now, deleted));
       } catch (error) {
@@ -228,6 +262,10 @@ export function syncChannels(options: FolderSyncOptions): Handlers<typeof sync> 
 
 function outboxOf(deviceId: string): string {
   return `outbox-${deviceId}`;
+}
+
+function isOfPhoto(name: string): boolean {
+  return /_[0-9a-f]{64}\.khbox$/.test(name);
 }
 
 /** Changes with every write of the file. */

@@ -233,7 +233,7 @@ test('a computer whose shared folder takes or brings nothing doesn’t call itse
     const { textContent, title } = document.getElementById('syncPill')!;
     return `${textContent}: ${title}`;
   };
-  expect(await shown()).toMatch(/^not in step: What you add here .* The disk is full\.$/);
+  expect(await shown()).toMatch(/^not in step: Not all that is here .* The disk is full\.$/);
   folder.isFull = false;
   expect(await shown()).toMatch(/^not in step: Nothing comes from your partner’s computer/);
   folder.isAlone = false;

@@ -82,6 +82,7 @@ export async function pullFromFolder() {
   if (!answer.ok) return answer;
   arrived = answer.marks ?? [];
   _sync.isAlone = !!answer.isAlone;
+  if (answer.isMore) syncPushSoon();
   const events = await inSlices<Fields, Fields>(answer.events, (op) => (isNew(op) && asSettled(op)) || []);
   return { ...answer, events: [...refused.splice(0), ...events] };
 }

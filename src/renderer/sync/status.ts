@@ -69,7 +69,7 @@ export function withoutConnection(active: SyncStatus['active']): string {
 /** What a parent is told while not all that is here reaches the others, or nothing comes from them; blank while all is well. */
 export function notInStep(active: SyncStatus['active']): string {
   if (active === 'relay') return phonesBehind();
-  if (_sync.unsent) return `What you add here doesn’t get into the shared folder. ${_sync.unsent}`;
+  if (_sync.unsent) return `Not all that is here gets into the shared folder. ${_sync.unsent}`;
   return _sync.isAlone ? ALONE : '';
 }
 

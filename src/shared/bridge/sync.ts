@@ -36,6 +36,8 @@ interface FolderDelivery {
   marks?: string[];
   /** Nothing of another computer that this one can read lies there. */
   isAlone?: boolean;
+  /** Some photos are still to be read, by the next pull. */
+  isMore?: boolean;
 }
 
 export const sync = area<SyncArea>()({
