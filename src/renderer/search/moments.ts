@@ -107,8 +107,8 @@ class Captured extends Found {
     const name = (moment.type === 'health-record' && moment.title) || '';
     this.title = name || this.words || `${label} — ${who}`;
     this.snippet = _sStr(this.facts, name && this.words);
-    const asked = [moment.growth && 'weight height', moment.vaccine && 'vaccine vaccination'];
-    this.hay = hayOf(name, this.words, who, label, moment.type, this.facts, ...asked);
+    const alsoCalled = this.facts && ALSO_CALLED[moment.hkind ?? ''];
+    this.hay = hayOf(name, this.words, who, label, moment.type, this.facts, alsoCalled);
   }
   get icon(): string {
     const { photo, video, _video, _videoRef, _videoPending } = this.moment;
@@ -122,6 +122,13 @@ class Captured extends Found {
     return [this.who, typeLabel(this.moment.type)];
   }
 }
+
+/** What parents look for, and what is called otherwise in a health record. */
+const ALSO_CALLED: Readonly<Record<string, string>> = {
+  immunisation: 'vaccines vaccinations immunizations',
+  growth: 'weights heights',
+  allergy: 'allergies',
+};
 
 /** What a health record says in fields of its own: "Immunisation 💉 MMR". */
 function factsOf(moment: Moment): string {

@@ -57,11 +57,17 @@ export function _sStr(...parts: unknown[]): string {
   return parts.filter(Boolean).join(' ');
 }
 
-/** What is alike for whoever searches: small letters, the apostrophes of phones and of keyboards, and "Zoë" and "Zoe". */
+/**
+ * What is alike for whoever searches: small letters, the apostrophes of phones and of keyboards, "Zoë" and "Zoe". Composed again,
+ * so that each letter stays in its place, and those of other scripts stay whole.
+ */
 export function folded(text: string): string {
   const small = text.toLowerCase().replaceAll('’', "'");
-  return /[\u00c0-\u036f\u1e00-\u1eff]/.test(small)
-    ? small.normalize('NFD').replace(/[\u0300-\u036f]/g, '')
+  return /[\u00c0-\u1fff]/.test(small)
+    ? small
+        .normalize('NFD')
+        .replace(/[\u0300-\u036f]/g, '')
+        .normalize('NFC')
     : small;
 }
 
