@@ -5,6 +5,7 @@ import { ask } from '../core/forms/dialogs';
 import { letGo, takeIn } from '../core/records/loose-files';
 import { _nlItems, addedBlock, type DraftItem } from './draft';
 import { focusNext, renderNLDraft } from './draft-view';
+import { keepSoon } from './saved-drafts';
 
 export function nlCardDeletePhoto(item: number, photo: number): void {
   const held = _nlItems?.[item];
@@ -13,6 +14,7 @@ export function nlCardDeletePhoto(item: number, photo: number): void {
   void letGo(held.files.splice(photo, 1));
   held.img = held.imgs[0] ?? '';
   renderNLDraft();
+  keepSoon();
 }
 
 /** The moment itself stays as it is. */
@@ -24,6 +26,7 @@ export async function nlCardDelete(item: number): Promise<void> {
   _nlItems!.splice(at, 1);
   void letGo(moment.files);
   renderNLDraft();
+  keepSoon();
 }
 
 export function nlAddPhotoMoment(): Promise<void> {
@@ -53,4 +56,5 @@ function append(block: DraftItem): void {
   if (!_nlItems) return;
   focusNext(_nlItems.push(block) - 1);
   renderNLDraft();
+  keepSoon();
 }

@@ -17,7 +17,14 @@ import { renderNewsletterHTML } from './page';
 import { previewNewsletter } from './preview';
 import * as publish from './publish';
 import { pubAddContact, pubToggle } from './recipients';
-import { filesOfDrafts, isDraftKept, itemsOfDrafts, keepWhatIsWritten, saveNLDraft } from './saved-drafts';
+import {
+  filesOfDrafts,
+  isDraftKept,
+  itemsOfDrafts,
+  keepSoon,
+  keepWhatIsWritten,
+  saveNLDraft,
+} from './saved-drafts';
 import { lookForCalledOff, pubCancelJob } from './scheduled';
 import * as share from './share';
 
@@ -74,12 +81,4 @@ export function newsletter(): void {
     promptAddShareContact: share.promptAddShareContact,
     emailNLtoList: share.emailNLtoList,
   });
-}
-
-let keeping: ReturnType<typeof setTimeout> | undefined;
-
-/** Forty captions take an evening, and a flat battery would take them all. */
-function keepSoon(): void {
-  clearTimeout(keeping);
-  keeping = setTimeout(() => void keepWhatIsWritten(), 3000);
 }

@@ -13,6 +13,7 @@ import { momentById } from '../moments/store';
 import { chosen, readyMoments } from './build';
 import { _nlItems, _nlMeta, itemOf } from './draft';
 import { renderNLDraft } from './draft-view';
+import { keepSoon } from './saved-drafts';
 
 const TILE_WORDS = 70;
 
@@ -42,6 +43,7 @@ export async function nlPickMoment(id: string): Promise<void> {
   toast('✓ Added to newsletter');
   drawPicks();
   renderNLDraft();
+  keepSoon();
 }
 
 /** Moments whose photo is being read. */

@@ -76,6 +76,14 @@ export async function keepWhatIsWritten(): Promise<boolean> {
   return isDraftKept() || saveNLDraft(true);
 }
 
+let keeping: ReturnType<typeof setTimeout> | undefined;
+
+/** Forty captions take an evening, and a flat battery would take them all. To call after each change. */
+export function keepSoon(): void {
+  clearTimeout(keeping);
+  keeping = setTimeout(() => void keepWhatIsWritten(), 3000);
+}
+
 export function isDraftKept(): boolean {
   return written() === settled;
 }
