@@ -58,7 +58,8 @@ export function datesAreWhole(form: Element | null | undefined): boolean {
     isHalfWritten,
   );
   half?.focus();
-  if (half) toast(`Write the whole ${half.matches(TIMES) ? 'time' : 'date'}, or clear it`);
+  if (half)
+    toast(`Write the whole ${half.matches(TIMES) ? `time, such as ${EXAMPLE}` : 'date'}, or clear it`);
   return !half;
 }
 
@@ -122,6 +123,8 @@ function listenForYearZero(page: Document): void {
 
 const FIELDS = 'input[type="date"], input[type="datetime-local"]';
 const TIMES = 'input[type="time"]';
+/** As the browser has it: with "PM" in some countries only. */
+const EXAMPLE = new Date(2000, 0, 1, 16, 30).toLocaleTimeString([], { timeStyle: 'short' });
 
 function isHalfWritten(field: HTMLInputElement): boolean {
   return field.validity.badInput || (field.matches(FIELDS) && !!field.value && !dayIn(field));

@@ -45,7 +45,8 @@ export function keepingTyped(place: Element | null, redraw: () => void): void {
   };
   const typed = touchedIn(place, SELF_KEPT).map((field) => [nameOf(field), field] as const);
   redraw();
-  for (const [name, field] of typed) if (!field.isConnected) waiting.set(name, field.value);
+  for (const [name, field] of typed)
+    if (!field.isConnected && !field.validity.badInput) waiting.set(name, field.value);
   if (waiting.size)
     for (const field of fieldsIn(place)) {
       const words = waiting.get(nameOf(field));
@@ -88,7 +89,8 @@ function typedIn(place: HTMLElement, except?: string): string[] {
 function touchedIn(place: Element | null, except = '[readonly]'): Field[] {
   return fieldsIn(place).filter(
     (field) =>
-      field.value.trim() !== field.defaultValue.trim() &&
+      // Half a date or time reads as none.
+      (field.value.trim() !== field.defaultValue.trim() || field.validity.badInput) &&
       !field.matches(`${except}, [data-confirms]`) &&
       !field.closest('[hidden]'),
   );
