@@ -19,11 +19,15 @@ import { inTheirWeeks, openingDays, weeklyDays, type Mention } from './weekdays'
 import { hasWords } from './wording';
 import { MONTH, WEEKDAY } from './words';
 
-/** The dates that count, the most specific first, and those that are off. */
-export function findDates(
-  layout: Layout,
-  reference: Reference,
-): [dates: DateCandidate[], off: DateCandidate[]] {
+interface Found {
+  /** Those that count, the most specific first. */
+  dates: DateCandidate[];
+  off: DateCandidate[];
+  /** When something doesn't take place. */
+  notHeld: DateCandidate[];
+}
+
+export function findDates(layout: Layout, reference: Reference): Found {
   const without = (mentions: readonly Mention[], reasons: readonly Reason[]): Mention[] => {
     const text = surroundingsOf(layout, mentions, reference);
     const isOut = (mention: Mention) =>
@@ -31,11 +35,16 @@ export function findDates(
     return mentions.filter((mention) => !isOut(mention));
   };
   const all = inTheirWeeks(layout, statedDates(layout.text, reference), reference);
-  const standing = without(all, OFF);
-  const isStanding = new Set(standing);
+  const [standing, held] = [OFF, NOT_HELD].map((reasons) => new Set(without(all, reasons)));
   // `Instead of Friday 4 June at 7pm`: the time is the new day's.
-  const off = all.filter((mention) => !isStanding.has(mention) && !INSTEAD.test(mention.lead));
-  return [without(standing, VAGUE).map(({ date }) => date), off.map(({ date }) => date)];
+  const off = all.filter((mention) => !standing!.has(mention) && !INSTEAD.test(mention.lead));
+  const notHeld = all.filter((mention) => !held!.has(mention));
+  const dateOf = ({ date }: Mention) => date;
+  return {
+    dates: without([...standing!], VAGUE).map(dateOf),
+    off: off.map(dateOf),
+    notHeld: notHeld.map(dateOf),
+  };
 }
 
 /** What the reasons below ask of a text as a whole. */
@@ -95,7 +104,7 @@ const SESSION =
 /** From a date to what is said of it: `at 10:00, is`. But it may take place `unless it is` cancelled. */
 const SAME_CLAUSE = '^(?:(?![.!?]\\s|[,–-]\\s(?!at|\\d|has|is)|\\b(?:unless|if)\\b)[^\\n]){0,50}\\b';
 const IS_CANCELLED = anyOf(
-  `${SAME_CLAUSE}(?:is|are|was|were|been) (?:now )?(?:cancell?ed|called off)\\b`,
+  `${SAME_CLAUSE}(?:is|are|was|were|been) (?:now )?(?:cancell?ed|called off|(?:postponed|rescheduled)(?=[.,;!\\n]|$| (?:due|because|until)))\\b`,
   `${SAME_CLAUSE}(?:(?:move[ds]|changed|postponed|rescheduled) (?:to|until)|now (?:\\w+ ){0,3}on) (?:the )?(?:${WEEKDAY}|\\d+(?:st|nd|rd|th)? ${MONTH})`,
   `^[ ,:–-]*no ${SESSION}|^(?: ${SESSION})? (?:is|are) off\\b`,
 );
@@ -151,21 +160,15 @@ const NAMES_YEAR = /\d{4}|\d\D\d+\D\d\d$/;
 /** Further ahead, a date without a year may be one that is over. */
 const FAR = 200;
 
-/** `Training is on Thursday at 6pm.` */
+/** `Training is on Thursday at 6pm`, `the meeting is tomorrow night at 6.30`. */
 const HAS_HOUR =
-  /^,?\s*(?:(?:at|from|between)\s+)?\d{1,2}(?:[:.]\d\d)?(?:\s?[-–]\s?\d{1,2}(?:[:.]\d\d)?)?\s?[ap]m\b/i;
+  /^(?:\s(?:morning|afternoon|evening|night))?,?\s*(?:(?:(?:at|from|between)\s+)?\d{1,2}(?:[:.]\d\d)?(?:\s?[-–]\s?\d{1,2}(?:[:.]\d\d)?)?\s?[ap]m\b|(?:at|from)\s+\d{1,2}[:.]\d\d\b)/i;
 
 /** So few dates are those of one event, and so few sentences speak of the same one. */
 const FEW = 3;
 
-/** Why a date is off, however clearly it is stated. */
-export const OFF: readonly Reason[] = [
-  {
-    name: 'the day on which it was written, or something was done',
-    example: 'This message was sent to you on [1 January 2027].',
-    holds: ({ day, lead }, { reference }) =>
-      HEADER.test(lead) || (day <= reference.day && (DONE.test(lead) || WE_DID.test(lead))),
-  },
+/** Why something doesn't take place on a day. */
+const NOT_HELD: readonly Reason[] = [
   {
     name: 'cancelled, or moved away',
     example: 'Your appointment on [22 March] at 10:00 has been cancelled.',
@@ -182,6 +185,17 @@ export const OFF: readonly Reason[] = [
     holds: ({ lead }) =>
       /\b(?:except|excluding)\b(?:[^.!?\n]*(?:,|&|\band))?(?:\s+(?:for|on|the))*\s*$/i.test(lead),
   },
+];
+
+/** Why a date is off, however clearly it is stated. */
+export const OFF: readonly Reason[] = [
+  {
+    name: 'the day on which it was written, or something was done',
+    example: 'This message was sent to you on [1 January 2027].',
+    holds: ({ day, lead }, { reference }) =>
+      HEADER.test(lead) || (day <= reference.day && (DONE.test(lead) || WE_DID.test(lead))),
+  },
+  ...NOT_HELD,
   {
     name: 'some day of several',
     example: 'The exam is between [8 March] and 19 March.',
@@ -231,9 +245,11 @@ export const VAGUE: readonly Reason[] = [
     name: 'beside an explicit date',
     example: 'The game is on 9 January, a [Saturday].',
     upTo: EXPLICIT - 1,
-    holds: ({ date, line, segment, tail }, { explicitLines, explicitSegments }) =>
+    // But `Tomorrow is mufti day. Term ends on 1 April.`
+    holds: ({ date, day, line, segment, tail }, { reference, explicitLines, explicitSegments }) =>
       explicitLines.has(line) &&
-      (explicitSegments.has(segment) || (date.specificity <= TODAY && !HAS_HOUR.test(tail))),
+      (explicitSegments.has(segment) ||
+        ((date.specificity === WEEKDAY_ONLY || day === reference.day) && !HAS_HOUR.test(tail))),
   },
   {
     name: 'the last one, or one of a month',

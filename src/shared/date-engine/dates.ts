@@ -14,7 +14,7 @@ export function extractDates(text: string | null | undefined, todayISO: DayText)
 
 export function datesOf(layout: Layout, todayISO: DayText, monthFirst = false): DateCandidate[] {
   const reference = { ...referenceOf(todayISO), monthFirst };
-  const [found, off] = findDates(layout, reference);
+  const { dates: found, off, notHeld } = findDates(layout, reference);
   const phrases = findPhrases(layout, reference);
 
   // The bare `Monday` of `every Monday` isn't next Monday too.
@@ -31,7 +31,7 @@ export function datesOf(layout: Layout, todayISO: DayText, monthFirst = false): 
   attachTimesBelow(layout, times, dates, new Set(Array.from(taken, layout.segmentAt)));
   const isOff = new Set(off);
   const all = onceALine(layout, [...withEnds(layout, dates), ...off]).filter((date) => !isOff.has(date));
-  return resolvePhrases(layout, reference, phrases, times, all);
+  return resolvePhrases(layout, reference, phrases, times, all, notHeld);
 }
 
 /** `Ends: Saturday 4pm` below a date says how long that lasts, and `Saturday, October 10` below `OCT 10` when it begins. */

@@ -23,6 +23,9 @@ const IN_WORDS = new RegExp(
   'gi',
 );
 
+/** `We land at 6.05 in the morning.` */
+const IN_THE = /(?<=\d[:.]\d\d|\bat \d{1,2})\s+in\s+the\s+(morning|afternoon|evening)\b/g;
+
 /** As the rules for dates know them: `Jan 16`, `2 pm`, `the 10th of October`. The phones know no `Thurs`. */
 export function withoutAbbreviations(text: string, asPhones = false): string {
   const plain = (word: string): string => word.replaceAll('.', '').padEnd(word.length);
@@ -30,7 +33,8 @@ export function withoutAbbreviations(text: string, asPhones = false): string {
     ? text
     : text
         .replace(/\b(?:https?:\/\/|www\.)\S+/gi, blank)
-        .replace(/\b(?:Tues|Weds|Thurs?)\b\.?/gi, (word) => word.slice(0, 3).padEnd(word.length));
+        .replace(/\b(?:Tues|Weds|Thurs?)\b\.?/gi, (word) => word.slice(0, 3).padEnd(word.length))
+        .replace(IN_THE, (words, half: string) => (half === 'morning' ? ' am' : ' pm').padEnd(words.length));
   const hours = days.replace(HOUR_IN_WORDS, (word) =>
     `${NUMBERS.indexOf(word.toLowerCase()) + 1}`.padEnd(word.length),
   );
@@ -57,7 +61,8 @@ const LABELLED = new RegExp(
 );
 const IS_BARE = new RegExp(`^(?:${PLACE}|time|when)\\s+\\d`, 'i');
 const NAMES_NOTHING = new RegExp(`^(?:${PLACE}|${ASIDE}|at)$`, 'i');
-const DAYS = '(?:sun|mon|tues|wednes|thurs|fri|satur)days';
+const DAYS =
+  '(?:sun|mon|tues|wednes|thurs|fri|satur)days\\b(?:\\s(?:at\\s)?\\d{1,2}(?:[:.]\\d\\d)?(?:-\\d{1,2})?(?:\\s?[ap]m)?\\b)?';
 const NO_NAME = [
   /^(?:hi|hello|hey|dear|(?:good\s)?(?:morning|afternoon|evening)|g['’]day) (?:\w+ )?(?:all|both|every(?:one|body)|folks|friends|guys|team|families|parents)\b(?!['’]) ?[-–—!:,]*/gim,
   // Of `2-4.30pm` the last clock ends the name before it.
@@ -69,8 +74,8 @@ const NO_NAME = [
   new RegExp(`${WEEKDAY}[\\s,]+(?=\\d{1,2}[/.]\\d)`, 'gi'),
   new RegExp(`(?<=${WEEKDAY}\\s)(?:morning|afternoon|evening|night)(?=\\s*(?:,|$))`, 'gim'),
   /\b(?:on\s)?(?:good\s+(?=friday\b)|ash\s+(?=wednesday\b)|shrove\s+(?=tuesday\b))/gi,
-  // `PE is on Mondays and Thursdays`
-  new RegExp(`\\b(?:on\\s)?${DAYS}(?:\\s?(?:,|and|&)\\s?${DAYS})+\\b`, 'gi'),
+  // `PE is on Mondays and Thursdays`, `on Mondays at 4 and Thursdays at 5`
+  new RegExp(`\\b(?:on\\s)?${DAYS}(?:\\s?(?:,|and|&)\\s?${DAYS})+`, 'gi'),
   // `April 14-16` begins on the 14th.
   new RegExp(
     `(?<=(?<!\\d(?:st|nd|rd|th)?\\s)${MONTH}\\s{1,2}\\d{1,2})\\s?[-–]\\s?\\d{1,2}\\b(?![:.]\\d|\\s?[ap]m)`,
@@ -82,7 +87,7 @@ const NO_NAME = [
   /\b(?:[A-Z][a-z]+\s){0,3}(?:Standard|Daylight|Summer|Kingdom|European|Eastern|Central|Mountain|Pacific)\sTime\b.*/g,
   /(?<=[ap]m\s)\(?[A-Z]{2,4}T\b\)?/g,
   /(?<=[AP]M\s)\(?[A-Z]{2,4}T\b\)?/g,
-  /^two thousand and .*/gim,
+  /\btwo thousand and \w+(?:-\w+)?/gi,
   /\bsave the date\b[^\w\n]*/gi,
   /📍.*/g,
 ];

@@ -15,7 +15,7 @@ import {
 import { saysHours } from './appointments';
 import { groupBy, placeOf, remember, type Layout, type Span } from './layout';
 import { getMonthIndex, getWeekdayIndex, MONTH, NUMBERS, WEEKDAY } from './words';
-import type { TimeToken } from './times';
+import { UNREAD, type TimeToken } from './times';
 import type { DayText } from '../document/common';
 
 /** The words of a repetition. `end` takes in a stated count or month. */
@@ -144,7 +144,14 @@ const HOURS_BEHIND = /^[^\w.\n]*(?:(?:at|from)\s)?\d/;
 
 /** Words in front of a date that make it the end or the start of a series. */
 const UNTIL_RE = /\b(?:until|through|thru|till|up\s+to|ending(?:\s+(?:on|by))?)$/i;
-const START_RE = /\b(?:start|starts|starting|commences|commencing|begins?|beginning|from)(?:\s+on)?$/i;
+const START_RE =
+  /\b(?:start(?:\s+date)?|starts|starting|commences|commencing|begins?|beginning|from)(?:\s+on|\s*:)?$/i;
+
+/**
+ * `The first lesson is on 1 March. Then we meet` every Monday. But `Choir is` every Monday, whatever the line above speaks of.
+ */
+const CONTINUES =
+  /^\W*(?:(?:and|then|after that)\W+)?(?:(?:they|we|it|these|this|(?:the )?(?:classes|lessons|sessions))(?: \w+){1,3}\W+)?(?:on )?$/i;
 
 /** A date as a phrase nearby sees it. */
 interface Neighbour {
@@ -168,6 +175,7 @@ export function resolvePhrases(
   phrases: readonly RecurrencePhrase[],
   times: readonly TimeToken[],
   dates: readonly DateCandidate[],
+  notHeld: readonly DateCandidate[],
 ): DateCandidate[] {
   if (phrases.length === 0) return [...dates];
   const neighbours = dates.map((date) => neighbourOf(layout, date));
@@ -181,20 +189,31 @@ export function resolvePhrases(
   const starts = new Map(neighbours.filter(({ isStart }) => isStart).map((each) => [each.segment, each]));
   const clocks = times.map((token) => ({ token, segment: layout.segmentAt(token.start) }));
   const phraseStarts = phrases.map(({ start }) => start).toSorted((a, b) => a - b);
+  // `Each Monday until April. There is no lesson on 29 March.`
+  const leftOut = new Set(
+    notHeld.flatMap(({ date, index }) =>
+      [-1, 0, 1].map((step) => `${date} ${layout.segmentAt(index) + step}`),
+    ),
+  );
   const series: DateCandidate[] = [];
 
   for (const phrase of phrases) {
     const segment = layout.segmentAt(phrase.start);
     const isNearby = (each: Neighbour) => !each.consumed && Math.abs(each.segment - segment) <= 1;
     const until = endings.find(isNearby);
-    const anchor = anchorOf(phrase, onWeekday, (each) => each !== until && isNearby(each));
+    const isContinued = CONTINUES.test(layout.text.slice(layout.segments[segment]?.start, phrase.start));
+    const mayStart = (each: Neighbour) =>
+      each.segment === segment ||
+      each.isStart ||
+      (each.segment < segment ? isContinued : phrase.recEvery > 1);
+    const anchor = anchorOf(phrase, onWeekday, (each) => each !== until && isNearby(each) && mayStart(each));
     const start = anchor ?? starts.get(segment);
     const from = Math.max(start?.day ?? 0, reference.day);
     const base = anchor?.day ?? Math.min(...phrase.byWeekday.map((day) => nextWeekday(day, from)));
     // `from 17 February until 24 March` is the whole of it, and no event.
     const span = start?.isStart && start.date.dateEnd ? start : undefined;
     const last = until?.date.date ?? span?.date.dateEnd ?? phrase.untilISO;
-    const days = seriesDates(phrase, base, last);
+    const days = seriesDates(phrase, base, last).filter((day) => !leftOut.has(`${day} ${segment}`));
     // A letter that lists the days of a series has said it all.
     const listed = days
       .slice(0, 8)
@@ -203,16 +222,18 @@ export function resolvePhrases(
     if (days.length === 0 || listed.length >= 2) continue;
     for (const used of [until, anchor, span]) if (used) used.consumed = true;
 
-    const time = anchor?.date.time;
+    // `Mondays at 4 and Thursdays at 4.30`
+    const isUnread = UNREAD.test(layout.text.slice(phrase.end, phrase.end + 30));
+    const timed = !isUnread && anchor?.date.time ? anchor : undefined;
     const near = clocks.filter((each) =>
-      time
-        ? each.token.time === time && (each.segment === segment || each.segment === anchor.segment)
+      timed
+        ? each.token.time === timed.date.time && (each.segment === segment || each.segment === timed.segment)
         : each.segment === segment,
     );
     // `Every Tuesday at 4pm and every Thursday at 5pm`: each has its own behind it.
     const next = phraseStarts[placeOf(phraseStarts, phrase.start) + 1] ?? Infinity;
     const own = near.find(({ token }) => token.start >= phrase.end && token.start < next);
-    const clock = (own ?? near[0])?.token;
+    const clock = (own ?? (isUnread ? undefined : near[0]))?.token;
     const cutSpans: Span[] = [];
     if (anchor) cutSpans.push({ start: phrase.start, end: phrase.end });
     else if (start) cutSpans.push({ start: start.date.index, end: start.date.end });
@@ -224,8 +245,8 @@ export function resolvePhrases(
     if (isHabit && !HOURS_BEHIND.test(layout.text.slice(phrase.end, phrase.end + 10))) continue;
     const first: DateCandidate = {
       date: days[0]!,
-      time: (time ? time : clock?.time) ?? null,
-      timeEnd: (time ? anchor.date.timeEnd : clock?.timeEnd) ?? null,
+      time: (timed?.date ?? clock)?.time ?? null,
+      timeEnd: (timed?.date ?? clock)?.timeEnd ?? null,
       raw: layout.text.slice(phrase.start, phrase.end),
       index: anchor?.date.index ?? phrase.start,
       end: anchor?.date.end ?? phrase.end,

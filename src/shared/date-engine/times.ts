@@ -1,7 +1,7 @@
 // The clock times of a text, and the dates that they belong to. No time is better than a doubtful one, so a time reaches
 // only the nearest date of its own sentence or line, or the date just above it.
 import { weekdayOf } from '../days';
-import { bySpecificity, before, referenceOf, type DateCandidate } from './candidates';
+import { bySpecificity, before, MOVED, referenceOf, type DateCandidate } from './candidates';
 import { placeOf, remember, type Layout, type Span } from './layout';
 import { hasWords } from './wording';
 import { getWeekdayIndex, WEEKDAY } from './words';
@@ -175,7 +175,10 @@ export function findTimes({ text, segments, segmentAt }: Layout): TimeToken[] {
     for (const match of text.matchAll(pattern)) {
       if (/\btill?\s$|\buntil\s$/i.test(before(text, match.index, 6)) || /^(?:un)?till?\b/i.test(match[0]))
         continue;
-      const { time, timeEnd = null } = read(match, () => isEvening(segmentAt(match.index))) ?? {};
+      const found = read(match, () => isEvening(segmentAt(match.index)));
+      // `Rehearsals have moved from 2pm to 3pm`
+      const isMoved = found?.timeEnd && MOVED.test(before(text, match.index + match[0].search(/\d/), 60));
+      const { time, timeEnd = null } = (isMoved ? { time: found.timeEnd! } : found) ?? {};
       const [start, end] = [match.index, match.index + match[0].length];
       if (!time || taken.subarray(start, end).includes(1)) continue;
       taken.fill(1, start, end);
@@ -243,7 +246,7 @@ const LONGEST_LINK = 20;
 const FAR = 60;
 
 /** `Friday 11 June at 10`, `17 February, 7-9`: when it is, though the rules can't tell of which half of the day. */
-const UNREAD =
+export const UNREAD =
   /^[^\w\n]{0,3}(?:(?:at|from)\s)?(?:\d{1,2}(?:[:.]\d\d)?\s?[-–]\s?\d{1,2}(?:[:.]\d\d)?|(?<=at\s)\d{1,2}(?=[.,;!?)]|\n|$|\s(?:and|for|from|in|sharp|then|to)\b))\b(?![:.]\d|\s?(?:[ap]m|noon|mid|year|yr))/i;
 
 /**

@@ -2,10 +2,12 @@
 import { dayOfNumber } from '../days';
 import {
   before,
+  bySpecificity,
   EXPLICIT,
   nextMonday,
   nextWeekday,
   referenceOf,
+  TODAY,
   WEEKDAY_ONLY,
   type DateCandidate,
   type Reference,
@@ -59,7 +61,7 @@ export function inTheirWeeks(
     groupBy(headings, ({ index }) => lineAt(index).start).values(),
     ([first]) => first!,
   ).toReversed();
-  return found.map((date) => {
+  return besideOthers(text, found).map((date) => {
     const { index, end, raw, specificity } = date;
     const line = lineAt(index).start;
     const words = text.slice(line, Math.min(end, line + LONGEST_LABEL));
@@ -79,6 +81,25 @@ export function inTheirWeeks(
       isOfAnyWeek: isListed && !week,
     };
   });
+}
+
+const AND = /^\s*(?:,|and|&|or|to|-|–)\s*$/i;
+
+/** Both days of `next Tuesday and Wednesday` are in that week, and so are those of `Monday and Tuesday next week`. */
+function besideOthers(text: string, found: readonly DateCandidate[]): DateCandidate[] {
+  const dates = found.toSorted((a, b) => a.index - b.index);
+  const follow = (place: number, other: DateCandidate | undefined, from: number): void => {
+    const date = dates[place]!;
+    if (date.specificity !== WEEKDAY_ONLY || !other) return;
+    if (other.specificity <= TODAY || other.specificity >= EXPLICIT) return;
+    const [first, second] = from > 0 ? [other, date] : [date, other];
+    if (!AND.test(text.slice(first.end, second.index))) return;
+    const day = nextWeekday(date.raw, referenceOf(other.date).day + from);
+    dates[place] = { ...date, date: dayOfNumber(day), specificity: other.specificity };
+  };
+  for (const place of dates.keys()) follow(place, dates[place - 1], 1);
+  for (const place of [...dates.keys()].toReversed()) follow(place, dates[place + 1], -7);
+  return dates.toSorted(bySpecificity);
 }
 
 /** Between days: nothing but hours, and only a few of them. */

@@ -429,6 +429,39 @@ const invitations: [subject: string, text: string, dates: string[]][] = [
   ['Disco Friday 6pm', 'See you on Friday!', ['01 18:00 Disco']],
   ['Trip', 'We go on 21 January. / Payment due: 14 January / Departure: 8.45am', ['21 We go', '14 Payment']],
   ['Lanterns', 'We meet on Wed 13.1., 17:00.', []],
+  [
+    'Swimming',
+    'Swimming is each Monday at 4:15pm until 25 January. There is no lesson on Monday 18 January.',
+    ['04 16:15 Swimming', '11 16:15 Swimming', '25 16:15 Swimming'],
+  ],
+  [
+    'Clubs',
+    'Choir every Tuesday 3.30pm / Netball trials: Tuesday 19 January / Chess every Tuesday 8am',
+    ['05 15:30 Choir', '19 Netball trials', '05 08:00 Chess'],
+  ],
+  ['Bins', 'Bins go out every second Tuesday. Next collection: 12 January.', ['12 Next collection']],
+  [
+    'Tennis',
+    'Tennis is on Mondays at 4 and Thursdays at 4.30pm, starting Monday 11 January.',
+    ['14 16:30 Tennis', '11 Tennis'],
+  ],
+  [
+    'Photos',
+    'School photos are next Friday and Saturday. / The nurse comes on Friday and Saturday next week.',
+    ['08 School photos', '09 School photos', '08 The nurse comes', '09 The nurse comes'],
+  ],
+  [
+    'Carnival',
+    'The swimming carnival is tomorrow. The race is on 6 May.',
+    ['02 The swimming carnival', '05-06 The race'],
+  ],
+  ['Band', 'Band on Sunday has moved from 2pm to 3pm.', ['03 15:00 Band has moved']],
+  ['Nana', 'We land on Saturday 9 January at 6.05 in the morning.', ['09 06:05 We land']],
+  [
+    'Your flight',
+    'Your flight on 3 July departing 07:15 has been rescheduled. / New departure: 3 July at 09:40',
+    ['07-03 09:40 New departure'],
+  ],
 ];
 
 /** As mail programs lay them out: each label and what it says on lines of their own, or all as an office letter. */
