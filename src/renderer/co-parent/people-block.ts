@@ -3,7 +3,7 @@
 import { $, _otherParentName } from '../core/basics';
 import { html, render, type Html } from '../core/markup';
 import { state } from '../core/state';
-import { _sync } from '../core/sync-state';
+import { keepsArchive } from '../sharing/stays-here';
 import { NAMELESS } from './invite-mail';
 import { _refreshCpSeat, hasCoParent } from './seat';
 
@@ -18,7 +18,7 @@ function draw(): void {
   if (!block) return;
   block.hidden = state.config.isCoParent === true;
   if (block.hidden) return;
-  const content = _sync.relay.archiveOnly ? managedByPhone() : hasCoParent() ? taken() : free();
+  const content = keepsArchive() ? managedByPhone() : hasCoParent() ? taken() : free();
   render(block, html`<section class="card panel partner">${content}</section>`);
 }
 

@@ -5,6 +5,7 @@ import { saveConfig, state } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { refresh } from '../core/views';
 import { activeTransport } from '../sharing/ask-for-pass';
+import { keepsArchive } from '../sharing/stays-here';
 
 export interface Seat {
   joined: boolean;
@@ -17,7 +18,7 @@ export let _cpSeatDesk: Seat | null = null;
 
 /** Asks the relay. A question that fails leaves the last answer as it was. */
 export async function _refreshCpSeat(): Promise<void> {
-  if (state.config.isCoParent || _sync.relay.archiveOnly) return;
+  if (state.config.isCoParent || keepsArchive()) return;
   const answer = await kinhaven.relay.coparentStatus().catch(() => null);
   if (!answer?.ok) return;
   const held = _cpSeatDesk;

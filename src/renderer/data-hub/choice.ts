@@ -10,6 +10,7 @@ import { _removeEmptyImportFolder, _setFolderReach, createCustomFolder } from '.
 import { folderItemCount, isOnlyHere } from '../folders/rules';
 import { keepChange } from '../sharing/change';
 import { _folderIsLocalOnly } from '../sharing/folders';
+import { keepsArchive } from '../sharing/stays-here';
 import {
   _pendingImport,
   isImporting,
@@ -48,7 +49,7 @@ export async function landingFolder({
 > | null> {
   const held = folderNamed(folderName);
   // An archive computer never files into what the phones hold.
-  const isTaken = !!_sync.relay.archiveOnly && !!held && !_folderIsLocalOnly(held.id);
+  const isTaken = keepsArchive() && !!held && !_folderIsLocalOnly(held.id);
   const name = isTaken ? `${folderName} (this computer)` : folderName;
   const there = folderNamed(name)?.id;
   // Empty, it was left by an import that was cut off.
@@ -80,7 +81,7 @@ function readyTo(
     file: kind === 'file' && source.isVideo ? 'this video' : 'this photo',
   }[kind];
   const reach = _folderIsLocalOnly(folderId)
-    ? _sync.relay.archiveOnly
+    ? keepsArchive()
       ? onArchive(folderId, path)
       : '💻 That folder stays on this computer — nothing is uploaded unless you later choose to share it to phones.'
     : _sync.relay.paired &&

@@ -3,8 +3,8 @@
 import type { ImportProgress, IngestResult, UnreadLists } from '../../shared/bridge/import-data';
 import { html, type Html } from '../core/markup';
 import { HOST } from '../core/state';
-import { _sync } from '../core/sync-state';
 import { _folderIsLocalOnly } from '../sharing/folders';
+import { keepsArchive } from '../sharing/stays-here';
 import type { PendingImport } from './import-box';
 import { isUnsent, mayGo } from './send-sheet';
 import { counted, ending, grouped, joined, nameOf, pluralOf } from './words';
@@ -332,11 +332,11 @@ function fromThisExport(count: number, noun: string): Html {
 
 /** The dialog that lets the phones have the folder changes the line under this id. */
 function reachLine(folderId: string, runId: string | undefined): Html {
-  if (_sync.relay.archiveOnly && runId && mayGo(folderId))
+  if (keepsArchive() && runId && mayGo(folderId))
     return html`<p id="impReachLine" class="quiet" data-unsent="${runId}" ${!isUnsent(runId) && 'hidden'}>
       💻 They’re on this computer — nothing has been uploaded yet.
     </p>`;
-  if (_sync.relay.archiveOnly)
+  if (keepsArchive())
     return html`<p id="impReachLine" class="quiet">
       💻 They stay on this computer only — nothing has been uploaded, and they won’t appear on your phones.
     </p>`;

@@ -3,11 +3,11 @@
 import { toast } from '../core/basics';
 import { call } from '../core/hooks';
 import { html, type Html } from '../core/markup';
-import { _sync } from '../core/sync-state';
 import { _removeEmptyImportFolder } from '../folders/actions';
 import { redrawMoments } from '../moments/store';
 import { keepChange } from '../sharing/change';
 import { folderById } from '../sharing/folders';
+import { keepsArchive } from '../sharing/stays-here';
 import { _onboard } from '../today/onboard';
 import { _showImportChoice, landingFolder } from './choice';
 import { goesByItself, nextPart, partCameIn, sentBefore } from './export-parts';
@@ -104,7 +104,7 @@ export async function rereadImportCaptions(): Promise<void> {
 /** Null when nothing came in, which is told. */
 async function bringIn(pending: PendingImport, guide: SourceGuide): Promise<Landed | null> {
   if (!(await hasFolder(pending, guide))) return end(noFolderLine, 'Try again');
-  if (_sync.relay.archiveOnly) pending.cloud = true;
+  if (keepsArchive()) pending.cloud = true;
   const { path, folderId, folderName, folderCreated: minted, cloud } = pending;
   const answer = await kinhaven.importData.ingest(
     path,

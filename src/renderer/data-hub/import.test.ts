@@ -392,12 +392,11 @@ test('a computer that joined as the archive promises no way to the phones for wh
   click('#importGoBtn');
   await sees('#importProg', '1 brought in');
   await choose();
-  expect(text('#importPickResult')).toContain('it won’t appear on your phones. ');
+  expect(text('#importPickResult')).toContain('💻 What comes in now stays on this computer. ');
   ingest = () => ({ ...brought([photo(1)]), cloud: { runId: 'ic-1' } });
   click('#importGoBtn');
   await sees('#impReachLine', 'nothing has been uploaded, and they won’t appear on your phones.');
   // Open again, the folder is on the phones.
-  state.config.archiveMachine = true;
   state.config.folderVisibility![folder.id] = { visibility: 'family' };
   await choose();
   await sees('#importPickResult', '💻 What comes in now stays on this computer unless, afterwards,');

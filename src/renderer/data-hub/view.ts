@@ -3,8 +3,8 @@
 
 import { $ } from '../core/basics';
 import { html, render, update, type Html } from '../core/markup';
-import { _sync } from '../core/sync-state';
 import { switchView } from '../core/views';
+import { keepsArchive } from '../sharing/stays-here';
 import { backupCard, renderBackupDests } from './backup-card';
 import { calendarCard } from './calendar-card';
 import './data-hub.css';
@@ -25,7 +25,7 @@ export function renderDataHub(isOpened = false): void {
   update($('dataInner'), guide ? renderImportGuide(guide) : drawHub());
   if (!guide) {
     void renderBackupDests();
-    if (_sync.relay.archiveOnly) void _icHubRefresh();
+    if (keepsArchive()) void _icHubRefresh();
   }
   // Whoever comes back may have seen to what held an import.
   const sheets = `#importPickResult [data-ic-run]${isOpened ? '' : ':empty'}`;
@@ -62,7 +62,7 @@ export function openBackupSection(): void {
 }
 
 function drawHub(): Html {
-  const isArchive = !!_sync.relay.archiveOnly;
+  const isArchive = keepsArchive();
   return html`<div class="hub" data-key="hub">
     ${importCard(isArchive)} ${calendarCard()} ${backupCard()} ${offSiteCard()}
   </div>`;

@@ -6,6 +6,7 @@ import { SYSTEM_FOLDER_IDS } from '../core/records/folder-types';
 import { call } from '../core/hooks';
 import { state } from '../core/state';
 import { _folderIsLocalOnly, folderById, folderVisibility, isKeptToAdmin } from '../sharing/folders';
+import { keepsArchive } from '../sharing/stays-here';
 
 /** A deleted folder is told to the phones for so long; here it stays dead for good. */
 export const DELETED_FOLDER_KEEP_MS = 60 * 24 * 60 * 60 * 1000;
@@ -30,7 +31,7 @@ export function folderEvents(folderId: string): Moment[] {
 
 /** Whether nobody else has what is in it: of an archive's own folder a parent may have sent some to the family. */
 export function isOnlyHere(folderId: string): boolean {
-  const isSent = () => !!state.config.archiveMachine && (call('_icSentInto', folderId) ?? 0) > 0;
+  const isSent = () => keepsArchive() && (call('_icSentInto', folderId) ?? 0) > 0;
   return _folderIsLocalOnly(folderId) && !isSent();
 }
 

@@ -12,6 +12,7 @@ import { HOST, state } from '../core/state';
 import { _clipWaiting } from '../moments/waiting-clip';
 import { NOT_SAVED, keepChange } from '../sharing/change';
 import { _folderIsAdminOnly, _folderIsLocalOnly, folderById } from '../sharing/folders';
+import { keepsArchive } from '../sharing/stays-here';
 import { _setFolderReach } from './actions';
 import { closeFolderManager } from './manager';
 import { folderEvents } from './rules';
@@ -76,7 +77,7 @@ function originalOf({ video, photo, photoEdited, origPhoto }: Moment): string {
 /** What this computer may only tell. */
 function settledElsewhere(folderId: string): Html | null {
   const local = _folderIsLocalOnly(folderId);
-  if (state.config.archiveMachine) {
+  if (keepsArchive()) {
     if (!local)
       return html`<p>
         This ${HOST} is the family’s archive — what phones can see is managed from your phone.

@@ -10,6 +10,7 @@ import { state } from '../core/state';
 import { refresh } from '../core/views';
 import { NOT_SAVED } from '../sharing/change';
 import { folderById, folderVisibility, isKeptToAdmin } from '../sharing/folders';
+import { keepsArchive } from '../sharing/stays-here';
 import { setFolderVisibility } from './actions';
 import { isManagerOpen, renderFolderList } from './manager';
 import { renderFolderView } from './view';
@@ -99,7 +100,7 @@ function managedElsewhere(): Html | null {
       Folder sharing is managed by the family admin.<br />Folders they share with both parents sync here
       automatically.
     </p>`;
-  if (state.config.archiveMachine) return html`<p>Folder sharing is managed from your phone.</p>`;
+  if (keepsArchive()) return html`<p>Folder sharing is managed from your phone.</p>`;
   return null;
 }
 

@@ -2,9 +2,9 @@
 
 import { toast } from '../core/basics';
 import { saveConfig, state } from '../core/state';
-import { _sync } from '../core/sync-state';
 import { asId, asText, asTime, isRecord, listIn, type Fields } from '../../shared/ops-reducer/foreign';
 import { wellFormedList } from '../../shared/well-formed';
+import { keepsArchive } from '../sharing/stays-here';
 import { askMailbox, mailboxAccess } from './relay-mailbox';
 
 export interface BlockedSender {
@@ -63,7 +63,7 @@ export async function decideOn(id: string, action: 'allow' | 'ignore'): Promise<
 
 /** When the relay doesn't take a change of whom the family trusts. From an archive it takes none. */
 export function notSaved(): string {
-  return _sync.relay.archiveOnly
+  return keepsArchive()
     ? 'This computer is your family’s archive — choose on your phone who can email you.'
     : 'Could not save — try again';
 }

@@ -4,9 +4,8 @@
 import type { Parked } from '../../shared/bridge/relay-outbox';
 import type { Moment } from '../../shared/document';
 import { toast } from '../core/basics';
-import { _sync } from '../core/sync-state';
 import { _folderIsAdminOnly, _folderIsLocalOnly } from '../sharing/folders';
-import { ARCHIVE_PUBLISH_TYPES } from '../sharing/stays-here';
+import { ARCHIVE_PUBLISH_TYPES, keepsArchive } from '../sharing/stays-here';
 
 const FLUSH_WAIT = 1500;
 
@@ -17,7 +16,7 @@ export async function _archiveOfferMoment(
   moment: Moment | undefined,
   { moved = false }: { moved?: boolean } = {},
 ): Promise<void> {
-  if (!_sync.relay.archiveOnly || !moment) return;
+  if (!keepsArchive() || !moment) return;
   if (moment.source === 'import' && !moved) return;
   if (_folderIsLocalOnly(moment.folderId)) return;
   if (moment.video) {
@@ -46,7 +45,7 @@ export async function _archiveOfferMoment(
 
 /** Takes a deleted moment back from the phones, or out of the queue when it never went. */
 export async function retractFromPhones(id: string): Promise<void> {
-  if (!_sync.relay.archiveOnly) return;
+  if (!keepsArchive()) return;
   const answer = await kinhaven.relay.archiveMomentRetract(id);
   if (answer.ok && answer.queued) _archiveFlushSoon(0);
 }
@@ -58,7 +57,7 @@ export function _archiveFlushSoon(wait = FLUSH_WAIT): void {
 }
 
 export async function _archiveFlushNow(): Promise<void> {
-  if (!_sync.relay.archiveOnly) return;
+  if (!keepsArchive()) return;
   const answer = await kinhaven.relay.archiveMomentFlush().catch(() => null);
   if (!answer?.ok) return;
   const photos = (answer.sent ?? []).filter((id) => !isDelete(id)).length;

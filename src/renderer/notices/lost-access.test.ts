@@ -3,6 +3,7 @@ import { beforeEach, expect, test } from 'vitest';
 import type { RelayStatus } from '../../shared/bridge/relay-account';
 import { $, showScreen } from '../core/basics';
 import { fakeBridge } from '../core/fake-bridge';
+import { state } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { _setLockUi, dismissDisconnected, maybeShowDisconnected } from './lost-access';
 
@@ -15,6 +16,7 @@ const shown = () => [
 ];
 
 beforeEach(() => {
+  state.config = {};
   document.body.innerHTML = `<i class="screen active" id="s-main"></i><i class="screen" id="s-disconnected"></i>
     <i class="screen" id="s-join-family"></i>
     <i id="lockBanner" hidden></i><button id="syncPill" class="pill on" data-do="openSync">synced</button>`;

@@ -7,6 +7,7 @@ import { html, render, type Html } from '../core/markup';
 import { _sync } from '../core/sync-state';
 import { refreshCurrentView } from '../core/views';
 import { isAdmins } from '../sharing/author';
+import { keepsArchive } from '../sharing/stays-here';
 
 /** Whether the screen has been shown for the present loss. */
 let _disconnectedShown = false;
@@ -159,7 +160,7 @@ function disconnected(): Html {
       </p>
     </div>
     ${
-      !_sync.relay.archiveOnly &&
+      !keepsArchive() &&
       html`<div>
         <button class="button" data-do="enterFamilyCode">Enter a pairing code</button>
         <p class="small quiet">

@@ -5,6 +5,7 @@ import { html, type Html } from '../core/markup';
 import { _photoSrc } from '../core/outbox';
 import { state } from '../core/state';
 import { grouped } from '../data-hub/words';
+import { keepsArchive } from '../sharing/stays-here';
 import { toCome } from './background-work';
 
 export function missingInBackup(): Html {
@@ -33,7 +34,7 @@ function wordsNow(): string {
 /** Just after it joined nobody knows yet how many there are. */
 function isBeginning(): boolean {
   const { config, events } = state;
-  const hasJoined = !!config.isCoParent || !!config.archiveMachine;
+  const hasJoined = !!config.isCoParent || keepsArchive();
   const isKnown = call('hasAskedForAll') !== false && events.length > 0;
   return hasJoined && !isKnown && !events.some(({ photo, video }) => _photoSrc(photo) || _photoSrc(video));
 }

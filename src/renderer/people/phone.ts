@@ -7,6 +7,7 @@ import { call } from '../core/hooks';
 import { html, render, type Html } from '../core/markup';
 import { HOST, phoneInstallStep } from '../core/state';
 import { _sync } from '../core/sync-state';
+import { keepsArchive } from '../sharing/stays-here';
 
 interface PairingCode {
   qr: string | null;
@@ -21,7 +22,7 @@ let _phoneLink = '';
 export async function openPhone(): Promise<void> {
   closePhone();
   if (!_sync.relay.paired && (await call('askToLinkUp'))) return;
-  if (_sync.relay.archiveOnly) return tellArchive();
+  if (keepsArchive()) return tellArchive();
   const own = (dialog = openDialog(steps(), {
     width: 760,
     onClose() {

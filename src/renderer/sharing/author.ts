@@ -31,8 +31,8 @@ let read = { at: 0, account: '', phoneLeads: false };
 let reading: Promise<void> | undefined;
 
 /** Whether it belongs to the parent who set the family up: the relay takes media from no other. */
-export function isAdmins({ coParent, archiveOnly } = _sync.relay): boolean {
-  return !coParent && !archiveOnly && ownRole === 'admin';
+export function isAdmins(): boolean {
+  return !_sync.relay.coParent && !keepsArchive() && ownRole === 'admin';
 }
 
 export function isAuthor(): boolean {

@@ -109,10 +109,9 @@ export function keptByOthers(): string {
 
 /** The parent whom only its folder keeps from seeing a moment: he sees it once it leaves. Blank where there is none. */
 export function unseenInFolderBy(moment: Moment): string {
-  const { isCoParent, archiveMachine } = state.config;
   const isHidden =
     !mayLeave(moment, 'both parents') && mayLeave({ ...moment, folderId: null }, 'both parents');
-  return isHidden && activeTransport() && !isCoParent && !archiveMachine ? knownParent() : '';
+  return isHidden && activeTransport() && !state.config.isCoParent && !keepsArchive() ? knownParent() : '';
 }
 
 /** By name, or without one as somebody who has joined. A name alone may be that of a parent in another family. */

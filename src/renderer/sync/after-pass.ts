@@ -9,6 +9,7 @@ import { _archiveFlushSoon } from '../moments/archive-offer';
 import { syncPushSoon } from '../sharing/ask-for-pass';
 import { becomesAuthor, isAdmins } from '../sharing/author';
 import { hasPhonesNews } from '../sharing/lacking';
+import { keepsArchive } from '../sharing/stays-here';
 import type { Arrivals } from './arrivals';
 import { askForCopy } from './returned/phones-news';
 import { updatePhoneSeen } from './sheet/roster-lines';
@@ -17,11 +18,11 @@ import { _snapPushFailed, leaveToOthers } from './snapshot/push';
 import { isHelped, phonesLostUntil } from './returned/tell-returned';
 
 export async function publish({ edited }: Arrivals): Promise<void> {
-  const { coParent, archiveOnly } = _sync.relay;
+  const { coParent } = _sync.relay;
   begin('The family’s devices', lookAround);
   await refreshEdited(edited, !coParent);
-  if (!coParent || archiveOnly) begin('Recent media', () => call('publishRecentMedia'));
-  if (archiveOnly) {
+  if (!coParent || keepsArchive()) begin('Recent media', () => call('publishRecentMedia'));
+  if (keepsArchive()) {
     _archiveFlushSoon(0);
     begin('Resuming an import', () => kinhaven.importCloud.resume());
     begin('Resuming the memories', async () => {
@@ -48,7 +49,7 @@ async function lookAround(): Promise<void> {
   const roster = await kinhaven.relay.devices();
   if (roster.ok) {
     const isOwed = !!roster.roster[roster.self]?.seedDue || phonesLostUntil(roster) > 0;
-    _sync.mayLack = isOwed || (_sync.relay.archiveOnly === true && !isHelped(roster));
+    _sync.mayLack = isOwed || (keepsArchive() && !isHelped(roster));
     await updatePhoneSeen(roster);
   }
   try {

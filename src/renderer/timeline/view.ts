@@ -11,6 +11,7 @@ import { switchView } from '../core/views';
 import { notHere } from '../moments/not-here';
 import { isNewsletterReady } from '../moments/readiness';
 import { momentById } from '../moments/store';
+import { keepsArchive } from '../sharing/stays-here';
 import { momentCard } from './card';
 import { listed, newestFirst, readyThisMonth } from './feed';
 import { focusPanel } from './focus';
@@ -199,13 +200,12 @@ function chips(): Html {
 }
 
 function nothingYet(): Html {
-  const { isCoParent, archiveMachine } = state.config;
   const missing = notHere(true);
   if (missing) return html`<div class="empty">${missing}</div>`;
   return html`<div class="empty">
     <h2>The archive starts here</h2>
     ${
-      (isCoParent || archiveMachine) &&
+      (state.config.isCoParent || keepsArchive()) &&
       html`<p>
         What your family has saved already comes here by itself, a few minutes after its other computer or
         phone is on.

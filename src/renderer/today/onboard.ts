@@ -2,6 +2,7 @@
 
 import type { Config } from '../../shared/document';
 import { saveConfig, state } from '../core/state';
+import { keepsArchive } from '../sharing/stays-here';
 
 export interface OnboardStep {
   id: 'install' | 'phone' | 'coparent' | 'import';
@@ -55,8 +56,7 @@ export function isStepDone(id: OnboardStep['id']): boolean {
 
 /** The steps as this computer has them: one that joined a family can't invite to it. */
 export function stepsHere(): readonly OnboardStep[] {
-  const { isCoParent, archiveMachine } = state.config;
-  if (!isCoParent && !archiveMachine) return ONBOARD_STEPS;
+  if (!state.config.isCoParent && !keepsArchive()) return ONBOARD_STEPS;
   return ONBOARD_STEPS.map((step) =>
     step.id === 'coparent'
       ? { id: step.id, icon: step.icon, label: 'Connected to your family', skippable: true }

@@ -7,6 +7,7 @@ import { html, render, type Html } from '../../core/markup';
 import { askText } from '../../core/forms/small-forms';
 import { state } from '../../core/state';
 import { _sync } from '../../core/sync-state';
+import { keepsArchive } from '../../sharing/stays-here';
 import { entry, type Card } from '../card';
 import { reason } from '../message';
 
@@ -42,8 +43,7 @@ export const accountEmail: Card = {
 
 /** From any other computer the relay takes no address. */
 function mayChange(): boolean {
-  const { isCoParent, archiveMachine } = state.config;
-  return !isCoParent && !archiveMachine && !_sync.relay.archiveOnly && !_sync.relay.authLost;
+  return !state.config.isCoParent && !keepsArchive() && !_sync.relay.authLost;
 }
 
 let asked = 0;

@@ -6,6 +6,7 @@ import { state } from '../../core/state';
 import { _sync } from '../../core/sync-state';
 import { _refreshCpSeat, hasCoParent, isInviteWaiting, knownSeat } from '../../co-parent/seat';
 import { activeTransport } from '../../sharing/ask-for-pass';
+import { keepsArchive } from '../../sharing/stays-here';
 import { entry, line, type Card, twoLines } from '../card';
 import { armRevokeCoParent, changeFamilyKey } from '../co-parent-access';
 import { isAccountDeleted } from './leaving';
@@ -13,9 +14,8 @@ import { isAccountDeleted } from './leaving';
 export const coParent: Card = {
   draw() {
     if (isAccountDeleted()) return null;
-    const { relay } = _sync;
-    const leads = !state.config.isCoParent && !relay.archiveOnly;
-    const canInvite = leads && !relay.authLost && !hasCoParent();
+    const leads = !state.config.isCoParent && !keepsArchive();
+    const canInvite = leads && !_sync.relay.authLost && !hasCoParent();
     return entry(
       '👪',
       'Co-parent',
@@ -42,7 +42,7 @@ export const coParent: Card = {
 };
 
 function status(leads: boolean): Html {
-  const { archiveOnly, authLost } = _sync.relay;
+  const { authLost } = _sync.relay;
   const seat = knownSeat();
   const connectedTo = (words: string): Html => html`<b class="accent">Connected ✓</b> — ${words}`;
   const hasLeft = !leads && !activeTransport();
@@ -57,7 +57,7 @@ function status(leads: boolean): Html {
         )
       : html`${isCodeOut() ? 'The co-parent place is free.' : 'No co-parent has access right now.'} Send an
         invite when you’re ready — they get their own copy on their computer, synced with yours.`;
-  if (archiveOnly)
+  if (keepsArchive())
     return html`<b class="accent">Backing up ✓</b> — this computer is your family's archive. Your phone runs
       the family; this machine keeps a full copy of everything safe.`;
   if (state.config.isCoParent)
@@ -72,11 +72,11 @@ function status(leads: boolean): Html {
 }
 
 function hint(): Html {
-  const { archiveOnly, authLost } = _sync.relay;
+  const { authLost } = _sync.relay;
   if (authLost)
     return html`Reconnect from the ⚠️ banner at the top, or the sync pill — you'll need the most recent
     invite.`;
-  if (archiveOnly)
+  if (keepsArchive())
     return html`The co-parent place is managed from your phone, in Settings → 👥 Co-parent — invites, and
       <b>Remove co-parent access</b>. A family has one place, and the phone knows whether it's free.`;
   if (state.config.isCoParent) return html`The admin controls which folders are shared with you.`;
@@ -153,8 +153,7 @@ function accessCode(): Html {
 }
 
 function join(): Html {
-  const { isCoParent, archiveMachine } = state.config;
-  const isMember = isCoParent || archiveMachine;
+  const isMember = state.config.isCoParent || keepsArchive();
   return line(
     html`${
       isMember

@@ -7,6 +7,7 @@ import { askText } from '../../core/forms/small-forms';
 import { state } from '../../core/state';
 import { _sync } from '../../core/sync-state';
 import { refresh } from '../../core/views';
+import { keepsArchive } from '../../sharing/stays-here';
 import { entry, type Card } from '../card';
 import { reason, say } from '../message';
 
@@ -23,8 +24,8 @@ export function isAccountDeleted(): boolean {
 
 export const leaving: Card = {
   draw() {
-    const isArchive = _sync.relay.archiveOnly;
-    if (isArchive || state.config.isCoParent) return entry('🗑', 'Leaving Kinhaven', whoCan(!!isArchive));
+    const isArchive = keepsArchive();
+    if (isArchive || state.config.isCoParent) return entry('🗑', 'Leaving Kinhaven', whoCan(isArchive));
     if (isAccountDeleted())
       return entry('🗑', 'Delete my family account', html`<p>Your family account has been deleted.</p>`);
     return entry(

@@ -9,6 +9,7 @@ import { state } from '../../core/state';
 import { refresh } from '../../core/views';
 import { keepChange } from '../../sharing/change';
 import { changeTime } from '../../sharing/latest';
+import { keepsArchive } from '../../sharing/stays-here';
 import { entry, type Card } from '../card';
 
 export const publicHolidays: Card = {
@@ -26,7 +27,7 @@ export const publicHolidays: Card = {
           }
         </p>
         ${
-          state.config.archiveMachine
+          keepsArchive()
             ? html`<p class="quiet">
                 Set this on your phone (Settings → Date format → Public holidays) — this computer is the
                 family’s archive and follows it.
@@ -79,7 +80,7 @@ export async function setHolidayRegion(region: string): Promise<void> {
   if (!region) return;
   const { config } = state;
   // The relay takes no changes from it.
-  if (config.archiveMachine) return toast('Set this on your phone — this computer is the family’s archive');
+  if (keepsArchive()) return toast('Set this on your phone — this computer is the family’s archive');
   const updatedAt = changeTime(config.holidayRegionAt);
   Object.assign(config, { holidayRegion: region, holidayRegionAt: updatedAt });
   await keepChange('config', {

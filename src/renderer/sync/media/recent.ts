@@ -5,13 +5,13 @@ import type { PublishEntry, Withdrawn } from '../../../shared/bridge/relay-media
 import type { Moment } from '../../../shared/document';
 import { mediaKey, type MediaEntry } from '../../../shared/media-objects';
 import { saveConfig, state } from '../../core/state';
-import { _sync } from '../../core/sync-state';
 import { _drainLedger } from '../../moments/drain-ledger';
 import { momentById } from '../../moments/store';
 import { heldMoment, pickMoments } from '../../sharing/about';
 import { isAuthor } from '../../sharing/author';
 import { goneIds } from '../../sharing/gone';
 import { mayLeave } from '../../sharing/push-set';
+import { keepsArchive } from '../../sharing/stays-here';
 import { capturedAt, newestFirst } from '../snapshot/moments';
 import { isForFamily, isKeptBack, originalsOf, sendOriginals } from './originals';
 
@@ -24,19 +24,19 @@ let _lastMediaSig: string | null = '';
 
 export async function publishRecentMedia(now = Date.now()): Promise<void> {
   // The family's own computer looks after the rest; an archive only helps out with what a phone misses.
-  const archiveOnly = !!_sync.relay.archiveOnly;
-  const found = archiveOnly ? [] : await recentMedia(now);
+  const isArchive = keepsArchive();
+  const found = isArchive ? [] : await recentMedia(now);
   const withdrawn = isAuthor() ? await withdrawnMedia() : [];
   // A parent may have hidden one of them just now.
   const hidden = new Set(withdrawn.map(({ eventId }) => eventId));
   const recent = found.filter(({ eventId }) => !hidden.has(eventId));
   const entries = [...recent, ...requestedMedia(now, recent)];
-  if (archiveOnly && !entries.length) return;
+  if (isArchive && !entries.length) return;
   const signature = [...entries, ...withdrawn].map(({ eventId }) => eventId).join(',');
   if (signature === _lastMediaSig) return;
   _lastMediaSig = signature;
   try {
-    await sendOriginals(entries, archiveOnly, { withdrawn });
+    await sendOriginals(entries, isArchive, { withdrawn });
   } catch (error) {
     _lastMediaSig = null;
     throw error;

@@ -94,6 +94,7 @@ test('a joined computer makes up for what it lacks, and for nothing that was del
       newsletterPublished: true,
     },
   ];
+  state.config = {};
   expect(_hubCatchUpPlan(projection, document)).toEqual({
     ops,
     dropFolders: ['taken'],
@@ -101,8 +102,8 @@ test('a joined computer makes up for what it lacks, and for nothing that was del
   });
   expect(_hubCatchUpPlan({ ...projection, cp: 0 }, document).ops).toEqual([]);
   // The family's own archive keeps what the other parent no longer sees.
-  const archive = { ...document, config: { ...document.config, archiveMachine: true } };
-  expect(_hubCatchUpPlan(projection, archive)).toMatchObject({ dropFolders: [], dropMoments: [] });
+  state.config = { archiveMachine: true };
+  expect(_hubCatchUpPlan(projection, document)).toMatchObject({ dropFolders: [], dropMoments: [] });
 });
 
 test('what was taken back goes without a trace, and the relay hears of it once that is saved', async () => {

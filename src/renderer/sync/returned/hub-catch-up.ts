@@ -9,6 +9,7 @@ import { wellFormed } from '../../../shared/well-formed';
 import { call } from '../../core/hooks';
 import { state } from '../../core/state';
 import { toSave } from '../../core/records/to-save';
+import { keepsArchive } from '../../sharing/stays-here';
 import type { Arrivals } from '../arrivals';
 import { accountsSeen } from '../status';
 
@@ -32,8 +33,7 @@ let hasForced = false;
 let _hubCatchUpTag = '';
 
 export async function _hubCatchUp(arrivals: Arrivals): Promise<Fields[]> {
-  const { isCoParent, archiveMachine } = state.config;
-  if (!isCoParent && !archiveMachine) return [];
+  if (!state.config.isCoParent && !keepsArchive()) return [];
   const isKnown = Math.abs(Date.now() - looked.at) < LOOK_AGAIN && looked.accountsSeen === accountsSeen;
   if (isKnown) return [];
   // What was lost here is in one that was seen already.
@@ -67,7 +67,7 @@ export function _hubCatchUpPlan(
   const held = new Set(events.map(({ id }) => id));
   const [deadFolders, deadMoments] = [config.deletedFolders ?? {}, config.deletedMoments ?? {}];
   // They are about the co-parent. The family's own archive keeps what it has.
-  const [withdrawnFolders, withdrawn] = config.archiveMachine
+  const [withdrawnFolders, withdrawn] = keepsArchive()
     ? [new Set<string>(), new Set<string>()]
     : [idsIn(projection, 'withdrawnFolders'), idsIn(projection, 'withdrawn')];
   plan.dropFolders = [...withdrawnFolders].filter((id) => known.has(id) && !BUILT_IN_PLACES.has(id));

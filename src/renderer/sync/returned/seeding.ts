@@ -7,13 +7,13 @@ import type { Result } from '../../../shared/result';
 import { _otherParentName, toast } from '../../core/basics';
 import { call } from '../../core/hooks';
 import { saveConfig, state } from '../../core/state';
-import { _sync } from '../../core/sync-state';
 import { _bgWork } from '../../notices/background-work';
 import { isAuthor, isBeside, speaks, standsIn } from '../../sharing/author';
 import { forBothParents } from '../../sharing/door';
 import { lacksShared } from '../../sharing/lacking';
 import { noteLeftOut } from '../../sharing/once-shared';
 import { otherComputers, owedSince } from '../../sharing/other-computers';
+import { keepsArchive } from '../../sharing/stays-here';
 import { showUnnamed } from '../media/unnamed';
 import { buildSeedCorpus } from '../seed-corpus';
 import { sayStatus } from '../status';
@@ -34,7 +34,7 @@ export async function seedSometimes(roster: Roster): Promise<void> {
     .join();
   const isKnown = others === _seedCheckOf && Math.abs(Date.now() - _seedCheckAt) <= CHECK_EVERY;
   // On a slow line years of photos take longer than that, and mustn't go up beside themselves.
-  if (isKnown || isChecking || _sync.relay.archiveOnly) return;
+  if (isKnown || isChecking || keepsArchive()) return;
   [_seedCheckAt, _seedCheckOf, isChecking] = [Date.now(), others, true];
   try {
     if (isAuthor() || isBeside(roster) || standsIn(roster)) await maybeSeedCoParents(false, roster);
